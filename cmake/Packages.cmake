@@ -1,0 +1,20 @@
+# Every library from outside that the project uses, as one target each.
+find_package(PkgConfig REQUIRED)
+find_package(GTest REQUIRED)
+find_package(Threads REQUIRED)
+
+function(qz_package name)
+  pkg_check_modules(${name} REQUIRED IMPORTED_TARGET GLOBAL ${ARGN})
+  add_library(pkg_${name} ALIAS PkgConfig::${name})
+endfunction()
+
+qz_package(fmt fmt)
+qz_package(openssl libcrypto)
+qz_package(argon2 libargon2)
+qz_package(quic libngtcp2 libngtcp2_crypto_gnutls gnutls)
+qz_package(openh264 openh264)
+qz_package(png libpng)
+qz_package(utf8proc libutf8proc)
+qz_package(xcb xcb xcb-shm xcb-damage xcb-xfixes xcb-composite xcb-randr xcb-xtest xcb-shape xcb-xinput xcb-screensaver)
+qz_package(xlib x11 xext xtst xi xrandr xft)
+qz_package(pulse libpulse)

@@ -1,0 +1,51 @@
+include(GoogleTest)
+enable_testing()
+
+# qz_library(<name> [DEPENDS <libraries of ours>...] [PACKAGES <other libraries>...])
+#
+# Builds every source below the current folder into the library qz_<name>, and its *_test.cpp files into
+# the program qz_<name>_tests. Headers are included as "<name>/file.h".
+function(qz_library name)
+  cmake_parse_arguments(ARG "" "" "DEPENDS;PACKAGES" ${ARGN})
+  file(GLOB_RECURSE sources CONFIGURE_DEPENDS *.cpp)
+  set(tests ${sources})
+  list(FILTER tests INCLUDE REGEX "_test\\.cpp$")
+  list(FILTER sources EXCLUDE REGEX "_test\\.cpp$")
+
+  set(kind PUBLIC)
+  if(sources)
+    add_library(qz_${name} STATIC ${sources})
+  else()
+    add_library(qz_${name} INTERFACE)
+    set(kind INTERFACE)
+  endif()
+  target_include_directories(qz_${name} ${kind} ${CMAKE_SOURCE_DIR}/libs)
+  foreach(dependency IN LISTS ARG_DEPENDS)
+    if(NOT TARGET qz_${dependency})
+      message(FATAL_ERROR "${name} can't depend on ${dependency}, which lies above it")
+    endif()
+    target_link_libraries(qz_${name} ${kind} qz_${dependency})
+  endforeach()
+  target_link_libraries(qz_${name} ${kind} ${ARG_PACKAGES})
+
+  if(tests)
+    qz_test(qz_${name}_tests SOURCES ${tests} DEPENDS ${name})
+  endif()
+endfunction()
+
+# qz_program(<name> SOURCES <files>... DEPENDS <libraries of ours>...): a program in build/bin.
+function(qz_program name)
+  cmake_parse_arguments(ARG "" "" "SOURCES;DEPENDS" ${ARGN})
+  add_executable(${name} ${ARG_SOURCES})
+  list(TRANSFORM ARG_DEPENDS PREPEND qz_)
+  target_link_libraries(${name} PRIVATE ${ARG_DEPENDS})
+endfunction()
+
+# qz_test(<name> SOURCES <files>... DEPENDS <libraries of ours>...): a GoogleTest program; CTest runs each test by itself.
+function(qz_test name)
+  cmake_parse_arguments(ARG "" "" "SOURCES;DEPENDS" ${ARGN})
+  qz_program(${name} SOURCES ${ARG_SOURCES} DEPENDS ${ARG_DEPENDS})
+  target_include_directories(${name} PRIVATE ${CMAKE_SOURCE_DIR}/tests)
+  target_link_libraries(${name} PRIVATE GTest::gmock GTest::gtest_main)
+  gtest_discover_tests(${name} DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 120)
+endfunction()

@@ -1,0 +1,20 @@
+set(CMAKE_CXX_STANDARD 23)
+set(CMAKE_CXX_STANDARD_REQUIRED ON)
+set(CMAKE_CXX_EXTENSIONS OFF)
+set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
+set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
+set(QZ_SANITIZE "" CACHE STRING "Sanitizers for the whole build, as -fsanitize takes them")
+
+add_compile_options(-O2 -g1 -Wall -Wextra -Werror -Wno-missing-designated-field-initializers)
+add_link_options(-fuse-ld=mold)
+if(QZ_SANITIZE)
+  add_compile_options(-fsanitize=${QZ_SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer)
+  add_link_options(-fsanitize=${QZ_SANITIZE})
+endif()
+
+# Checkouts side by side share what they compile.
+find_program(CCACHE ccache)
+if(CCACHE)
+  set(CMAKE_CXX_COMPILER_LAUNCHER
+    env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1 CCACHE_MAXSIZE=20G ${CCACHE})
+endif()

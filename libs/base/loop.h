@@ -1,0 +1,107 @@
+// Tasks on the loop thread: coroutines, timers, time limits, blocking work and queues between them.
+#pragma once
+#include <boost/asio/awaitable.hpp>
+#include <boost/asio/basic_waitable_timer.hpp>
+#include <boost/asio/experimental/awaitable_operators.hpp>
+#include <boost/asio/experimental/concurrent_channel.hpp>
+#include <boost/asio/io_context.hpp>
+#include <boost/asio/post.hpp>
+#include <boost/asio/thread_pool.hpp>
+#include <boost/asio/this_coro.hpp>
+#include <boost/asio/use_awaitable.hpp>
+#include <boost/asio/as_tuple.hpp>
+#include <memory>
+#include <optional>
+#include <type_traits>
+#include <variant>
+
+#include "base/clock.h"
+#include "base/result.h"
+
+namespace qz {
+
+namespace asio = boost::asio;
+using Loop = asio::io_context;
+using Timer = asio::basic_waitable_timer<Clock>;
+template <class T = void>
+using Task = asio::awaitable<T>;
+
+// A wait whose outcome comes as a value: (error_code, results...) instead of an exception.
+inline constexpr auto as_value = asio::as_tuple(asio::use_awaitable);
+
+Task<> pause_for(Clock::duration time);
+
+// Runs `op`, which must not throw, for at most `limit`; nothing when the time is up (`op` is cancelled then).
+// Both must belong to this task's loop.
+template <class T>
+Task<std::optional<T>> within(Clock::duration limit, Task<T> op) {
+    using namespace asio::experimental::awaitable_operators;
+    auto done = co_await (std::move(op) || pause_for(limit));
+    if (done.index() == 0) co_return std::optional<T>(std::get<0>(std::move(done)));
+    co_return std::nullopt;
+}
+
+// A queue into a loop from any thread. `push` never waits; `pop` waits for the next item.
+// Items still queued when the queue goes are dropped.
+template <class T>
+class Inbox {
+public:
+    explicit Inbox(Loop& loop, std::size_t bound = std::size_t(1) << 30)
+        : channel_(std::make_shared<Channel>(loop.get_executor(), bound)) {}
+
+    // False when the queue is full or closed.
+    bool push(T item) const { return channel_->try_send(boost::system::error_code(), std::make_shared<T>(std::move(item))); }
+    // Nothing once the queue is closed.
+    Task<std::optional<T>> pop() {
+        auto channel = channel_;
+        auto [error, item] = co_await channel->async_receive(as_value);
+        if (error) co_return std::nullopt;
+        co_return std::optional<T>(std::move(*item));
+    }
+    std::optional<T> try_pop() {
+        std::optional<T> item;
+        channel_->try_receive([&](boost::system::error_code error, std::shared_ptr<T> next) {
+            if (!error) item = std::move(*next);
+        });
+        return item;
+    }
+    void close() { channel_->close(); }
+
+private:
+    using Channel = asio::experimental::concurrent_channel<void(boost::system::error_code, std::shared_ptr<T>)>;
+    std::shared_ptr<Channel> channel_;
+};
+
+// Threads for what blocks: files, Argon2, name look-up. Nothing that runs there may touch what a loop owns.
+class Pool {
+public:
+    explicit Pool(std::size_t threads = 4) : pool_(threads) {}
+    ~Pool() { pool_.join(); }
+
+    void post(auto work) { asio::post(pool_, std::move(work)); }
+
+    // Runs `work`, which must not throw, on the pool and resumes this task with its result.
+    // When the task is cancelled meanwhile, the work still ends and its result is dropped.
+    template <class F>
+    auto run(F work) -> Task<std::invoke_result_t<F&>> {
+        using T = std::invoke_result_t<F&>;
+        auto& loop = static_cast<Loop&>((co_await asio::this_coro::executor).context());
+        if constexpr (std::is_void_v<T>) {
+            co_await run([work = std::move(work)]() mutable { return work(), true; });
+        } else {
+            Inbox<T> answer(loop, 1);
+            post([answer, work = std::move(work)]() mutable { answer.push(work()); });
+            auto result = co_await answer.pop();
+            if (!result) throw boost::system::system_error(asio::error::operation_aborted);
+            co_return std::move(*result);
+        }
+    }
+
+private:
+    asio::thread_pool pool_;
+};
+
+// For tests: fires the timers of `loop` that advance_clock has made due.
+void wake_timers(Loop& loop);
+
+}  // namespace qz

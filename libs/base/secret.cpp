@@ -1,0 +1,9 @@
+#include "base/secret.h"
+
+#include <string.h>
+
+namespace qz {
+
+void wipe(void* data, std::size_t size) { explicit_bzero(data, size); }
+
+}  // namespace qz

@@ -1,0 +1,25 @@
+#include "diag/tasks.h"
+
+#include "diag/log.h"
+
+namespace qz {
+
+void report_escaped(std::string_view name, std::exception_ptr error) {
+    try {
+        std::rethrow_exception(error);
+    } catch (const boost::system::system_error& e) {
+        if (e.code() != asio::error::operation_aborted) diag("сбой: {}: {}", name, e.what());
+    } catch (const std::exception& e) {
+        diag("сбой: {}: {}", name, e.what());
+    } catch (...) {
+        diag("сбой: {}", name);
+    }
+}
+
+void spawn(Loop& loop, std::string name, Task<> task) {
+    asio::co_spawn(loop, std::move(task), [name = std::move(name)](std::exception_ptr error) {
+        if (error) report_escaped(name, error);
+    });
+}
+
+}  // namespace qz

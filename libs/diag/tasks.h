@@ -1,0 +1,33 @@
+// Starting tasks and threads: what escapes one ends it alone and stands in the log.
+#pragma once
+#include <boost/asio/co_spawn.hpp>
+#include <exception>
+#include <string>
+#include <thread>
+
+#include "base/loop.h"
+
+namespace qz {
+
+// Logs "сбой: <name>: <what>"; a task that ended because it was cancelled is no failure.
+void report_escaped(std::string_view name, std::exception_ptr error);
+
+// Starts a task on `loop` that nobody awaits.
+void spawn(Loop& loop, std::string name, Task<> task);
+
+// A thread that is told to stop and joined when its owner goes.
+template <class F>
+std::jthread start_thread(std::string name, F run) {
+    return std::jthread([name = std::move(name), run = std::move(run)](std::stop_token stop) mutable {
+        try {
+            if constexpr (std::is_invocable_v<F&, std::stop_token>)
+                run(stop);
+            else
+                run();
+        } catch (...) {
+            report_escaped(name, std::current_exception());
+        }
+    });
+}
+
+}  // namespace qz

@@ -1,0 +1,250 @@
+// The compact encoding of every structured message.
+//
+// A message is a plain struct with its fields in wire order; a choice between messages is a std::variant
+// (enumeration in the encoding), its alternatives in index order. From these descriptions alone come
+// writer and reader:
+//
+//   bool, std::uint8_t                one byte
+//   other whole numbers               varint; signed ones zigzag first
+//   ByteArray<N>                      the bytes
+//   std::string, SecretText, Bytes    varint length, bytes; texts are checked to be UTF-8
+//   std::vector<T>                    varint count, elements
+//   std::optional<T>                  0, or 1 and the value
+//   std::unique_ptr<T>                the value (for messages that contain their own kind)
+//   enum class                        varint index; variant_count(E) tells how many there are
+#pragma once
+#include <boost/pfr/core.hpp>
+#include <concepts>
+#include <cstdint>
+#include <limits>
+#include <memory>
+#include <optional>
+#include <string>
+#include <type_traits>
+#include <utility>
+#include <variant>
+#include <vector>
+
+#include "base/bytes.h"
+#include "base/secret.h"
+
+namespace qz::proto {
+
+// An index that no message uses any more: refused when read.
+template <int index>
+struct Reserved {};
+
+bool is_utf8(ByteView text);
+
+namespace compact {
+
+template <class T, template <class...> class Template>
+constexpr bool is_a = false;
+template <template <class...> class Template, class... A>
+constexpr bool is_a<Template<A...>, Template> = true;
+template <class T>
+constexpr bool is_byte_array = false;
+template <std::size_t N>
+constexpr bool is_byte_array<ByteArray<N>> = true;
+template <class T>
+constexpr bool is_reserved = false;
+template <int index>
+constexpr bool is_reserved<Reserved<index>> = true;
+
+template <std::unsigned_integral T>
+void put_varint(Bytes& out, T value) {
+    while (value >= 0x80) {
+        out.push_back(std::uint8_t(value) | 0x80);
+        value >>= 7;
+    }
+    out.push_back(std::uint8_t(value));
+}
+
+template <class T>
+void put(Bytes& out, const T& value) {
+    if constexpr (std::same_as<T, bool> || std::same_as<T, std::uint8_t>) {
+        out.push_back(value);
+    } else if constexpr (std::unsigned_integral<T>) {
+        put_varint(out, value);
+    } else if constexpr (std::signed_integral<T>) {
+        static_assert(sizeof(T) > 1);
+        using U = std::make_unsigned_t<T>;
+        put_varint(out, U(U(U(value) << 1) ^ U(value >> (sizeof(T) * 8 - 1))));
+    } else if constexpr (std::is_enum_v<T>) {
+        put_varint(out, std::uint32_t(value));
+    } else if constexpr (is_byte_array<T>) {
+        append(out, value);
+    } else if constexpr (std::same_as<T, std::string>) {
+        put_varint(out, std::uint64_t(value.size()));
+        append(out, as_bytes(value));
+    } else if constexpr (std::same_as<T, SecretText>) {
+        put(out, value.reveal());
+    } else if constexpr (std::same_as<T, Bytes>) {
+        put_varint(out, std::uint64_t(value.size()));
+        append(out, value);
+    } else if constexpr (is_a<T, std::vector>) {
+        put_varint(out, std::uint64_t(value.size()));
+        for (const auto& element : value) put(out, element);
+    } else if constexpr (is_a<T, std::optional>) {
+        out.push_back(value.has_value());
+        if (value) put(out, *value);
+    } else if constexpr (is_a<T, std::unique_ptr>) {
+        put(out, *value);
+    } else if constexpr (is_a<T, std::variant>) {
+        put_varint(out, std::uint32_t(value.index()));
+        std::visit([&](const auto& alternative) { put(out, alternative); }, value);
+    } else if constexpr (!std::is_empty_v<T>) {
+        boost::pfr::for_each_field(value, [&](const auto& field) { put(out, field); });
+    }
+}
+
+struct Reader {
+    ByteView rest;
+    int depth = 0;
+
+    bool take(std::size_t size, ByteView& part) {
+        if (size > rest.size()) return false;
+        part = rest.first(size);
+        rest = rest.subspan(size);
+        return true;
+    }
+    bool take_length(ByteView& part) {
+        std::uint64_t size;
+        return varint(size) && take(size, part);
+    }
+    template <std::unsigned_integral T>
+    bool varint(T& value) {
+        constexpr int width = std::numeric_limits<T>::digits;
+        value = 0;
+        for (int shift = 0; shift < width; shift += 7) {
+            if (rest.empty()) return false;
+            const std::uint8_t byte = rest.front();
+            rest = rest.subspan(1);
+            if (width - shift < 7 && (byte & 0x7f) >> (width - shift)) return false;
+            value = T(value | T(T(byte & 0x7f) << shift));
+            if (!(byte & 0x80)) return true;
+        }
+        return false;
+    }
+};
+
+// Messages that contain their own kind may do so this often.
+inline constexpr int max_depth = 8;
+
+template <class T>
+bool get(Reader& in, T& value);
+
+template <class V, std::size_t index>
+bool get_alternative(Reader& in, V& value) {
+    using T = std::variant_alternative_t<index, V>;
+    if constexpr (is_reserved<T>) {
+        return false;
+    } else {
+        return get(in, value.template emplace<index>());
+    }
+}
+
+template <class V>
+bool get_variant(Reader& in, V& value) {
+    std::uint32_t index;
+    if (!in.varint(index) || index >= std::variant_size_v<V>) return false;
+    static constexpr auto readers = []<std::size_t... i>(std::index_sequence<i...>) {
+        return std::array{&get_alternative<V, i>...};
+    }(std::make_index_sequence<std::variant_size_v<V>>());
+    return readers[index](in, value);
+}
+
+template <class T>
+bool get(Reader& in, T& value) {
+    ByteView part;
+    if constexpr (std::same_as<T, bool>) {
+        if (!in.take(1, part) || part[0] > 1) return false;
+        value = part[0];
+        return true;
+    } else if constexpr (std::same_as<T, std::uint8_t>) {
+        if (!in.take(1, part)) return false;
+        value = part[0];
+        return true;
+    } else if constexpr (std::unsigned_integral<T>) {
+        return in.varint(value);
+    } else if constexpr (std::signed_integral<T>) {
+        std::make_unsigned_t<T> zigzag;
+        if (!in.varint(zigzag)) return false;
+        value = T(T(zigzag >> 1) ^ -T(zigzag & 1));
+        return true;
+    } else if constexpr (std::is_enum_v<T>) {
+        std::uint32_t index;
+        if (!in.varint(index) || index >= variant_count(T())) return false;
+        value = T(index);
+        return true;
+    } else if constexpr (is_byte_array<T>) {
+        if (!in.take(value.size(), part)) return false;
+        std::copy(part.begin(), part.end(), value.begin());
+        return true;
+    } else if constexpr (std::same_as<T, std::string>) {
+        if (!in.take_length(part) || !is_utf8(part)) return false;
+        value = as_text(part);
+        return true;
+    } else if constexpr (std::same_as<T, SecretText>) {
+        return get(in, value.reveal());
+    } else if constexpr (std::same_as<T, Bytes>) {
+        if (!in.take_length(part)) return false;
+        value.assign(part.begin(), part.end());
+        return true;
+    } else if constexpr (is_a<T, std::vector>) {
+        std::uint64_t count;
+        if (!in.varint(count) || count > in.rest.size()) return false;
+        // No memory is reserved for elements that only the count announces.
+        value.clear();
+        while (count--)
+            if (!get(in, value.emplace_back())) return false;
+        return true;
+    } else if constexpr (is_a<T, std::optional>) {
+        bool present;
+        if (!get(in, present)) return false;
+        if (present) return get(in, value.emplace());
+        value.reset();
+        return true;
+    } else if constexpr (is_a<T, std::unique_ptr>) {
+        if (in.depth == max_depth) return false;
+        ++in.depth;
+        value = std::make_unique<typename T::element_type>();
+        const bool whole = get(in, *value);
+        --in.depth;
+        return whole;
+    } else if constexpr (is_a<T, std::variant>) {
+        return get_variant(in, value);
+    } else if constexpr (std::is_empty_v<T>) {
+        return true;
+    } else {
+        bool whole = true;
+        boost::pfr::for_each_field(value, [&](auto& field) { whole = whole && get(in, field); });
+        return whole;
+    }
+}
+
+}  // namespace compact
+
+// Appends the encoded message to `out`.
+template <class T>
+void pack_to(Bytes& out, const T& message) {
+    compact::put(out, message);
+}
+
+template <class T>
+Bytes pack(const T& message) {
+    Bytes out;
+    compact::put(out, message);
+    return out;
+}
+
+// Reads one message from the front of `bytes`; what follows it is ignored. Nothing when it does not decode.
+template <class T>
+std::optional<T> unpack(ByteView bytes) {
+    compact::Reader in{bytes};
+    std::optional<T> message(std::in_place);
+    if (!compact::get(in, *message)) message.reset();
+    return message;
+}
+
+}  // namespace qz::proto
