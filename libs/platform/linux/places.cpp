@@ -1,0 +1,62 @@
+#include "platform/places.h"
+
+#include <pwd.h>
+#include <stdlib.h>
+#include <unistd.h>
+
+#include <utf8proc.h>
+
+namespace qz::platform {
+namespace {
+
+Path home() {
+    if (auto set = variable("HOME"); set && set->starts_with('/')) return *set;
+    const auto* user = getpwuid(geteuid());
+    return user && user->pw_dir ? Path(user->pw_dir) : Path("/");
+}
+
+Path machine(const char* moved, const char* for_root, const char* for_user) {
+    if (auto root = variable("QZ_PLATFORM_ROOT"); root && !root->empty()) return std::filesystem::absolute(*root) / moved;
+    return geteuid() == 0 ? Path(for_root) : home() / ".local/share/q-zandrel-machine" / for_user;
+}
+
+Path configured_or(const char* name, Path place) {
+    const auto set = variable(name);
+    return set && set->starts_with('/') ? Path(*set) : place;
+}
+
+}  // namespace
+
+std::optional<std::string> variable(const char* name) {
+    const char* value = getenv(name);
+    if (!value) return std::nullopt;
+    std::string text(value);
+    for (std::size_t at = 0; at < text.size();) {
+        utf8proc_int32_t point;
+        const auto size = utf8proc_iterate(reinterpret_cast<const utf8proc_uint8_t*>(value) + at, text.size() - at, &point);
+        if (size <= 0) return std::nullopt;
+        at += size;
+    }
+    return text;
+}
+
+Path program_data() { return configured_or("PROGRAMDATA", machine("data", "/var/lib", "data")); }
+Path local_data() { return configured_or("LOCALAPPDATA", home() / ".local/share"); }
+Path program_files() { return machine("programs", "/opt", "programs"); }
+Path public_folder() { return machine("public", "/srv/public", "public"); }
+Path run_folder() { return machine("run", "/run/q-zandrel", "run"); }
+Path records() { return machine("records", "/var/lib/q-zandrel-records", "records"); }
+
+Path default_state_dir() {
+    if (auto set = variable("QZ_CLIENT_DIR")) return *set;
+    return program_data() / "Q-Zandrel";
+}
+
+Path own_image() {
+    std::error_code error;
+    return std::filesystem::read_symlink("/proc/self/exe", error);
+}
+
+std::string program_file_name(std::string_view stem) { return std::string(stem); }
+
+}  // namespace qz::platform

@@ -1,0 +1,31 @@
+// Where things lie on this PC. Everything machine-wide moves under QZ_PLATFORM_ROOT when it is set;
+// otherwise root gets the usual places and anyone else a folder of their own. All paths are absolute.
+#pragma once
+#include <filesystem>
+#include <optional>
+#include <string>
+
+namespace qz::platform {
+
+using Path = std::filesystem::path;
+
+// An environment variable; nothing when it is unset or not UTF-8.
+std::optional<std::string> variable(const char* name);
+
+Path program_data();   // PROGRAMDATA, else the machine's folder for data of programs
+Path local_data();     // LOCALAPPDATA, else this user's
+Path program_files();  // where programs are installed
+Path public_folder();  // what all users of the PC share
+Path run_folder();     // sockets, locks and shared-memory names; gone after a restart
+Path records();        // stand-ins for what other systems keep in a registry and a service manager
+
+// The service's state folder: QZ_CLIENT_DIR, else "Q-Zandrel" among the program data.
+Path default_state_dir();
+
+// The running program's own file; empty when it cannot be had.
+Path own_image();
+
+// The file name of the program `stem` on this platform.
+std::string program_file_name(std::string_view stem);
+
+}  // namespace qz::platform
