@@ -3,25 +3,9 @@
 namespace qz::proto {
 
 std::unexpected<Error> fail(ProtoError kind) {
-    const char* text = "";
-    switch (kind) {
-        case frame_too_large:
-            text = "кадр слишком большой";
-            break;
-        case undecodable:
-            text = "сообщение не разобрано";
-            break;
-        case bad_signature:
-            text = "подпись не сошлась";
-            break;
-        case ticket_refused:
-            text = "билет реле не принят";
-            break;
-        case crypto_mismatch:
-            text = "не сошлась криптография";
-            break;
-    }
-    return fail(text, kind);
+    static constexpr const char* texts[] = {"кадр слишком большой", "сообщение не разобрано", "подпись не сошлась",
+                                            "билет реле не принят", "не сошлась криптография"};
+    return fail(texts[kind - frame_too_large], kind);
 }
 
 }  // namespace qz::proto
