@@ -10,6 +10,7 @@
 #include "base/secret.h"
 
 struct evp_cipher_ctx_st;
+struct evp_mac_ctx_st;
 
 namespace qz::proto {
 
@@ -50,10 +51,18 @@ public:
 private:
     struct Free {
         void operator()(evp_cipher_ctx_st* context) const;
+        void operator()(evp_mac_ctx_st* context) const;
     };
-    using Context = std::unique_ptr<evp_cipher_ctx_st, Free>;
-    Context sealing_, opening_;
-    Bytes associated_;  // header of the datagram in hand, then length and bytes of the session's context
+    // Encrypts or decrypts `text` into work_, behind the block that gives the key of the tag.
+    bool crypt(const Header& header, ByteView text);
+    // The tag over this datagram's header, the session's context and `sealed`.
+    bool authenticate(ByteView datagram_header, ByteView sealed, ByteArray<16>& tag);
+
+    std::unique_ptr<evp_cipher_ctx_st, Free> stream_;
+    std::unique_ptr<evp_mac_ctx_st, Free> mac_;
+    Bytes associated_;  // header of the datagram in hand, then length and bytes of the session's context, padded
+    std::size_t associated_size_;
+    SecretBytes work_;
 };
 
 // One end's sending side: numbers its datagrams, so that no number is used twice.
