@@ -11,7 +11,7 @@
 #include "base/clock.h"
 #include "base/result.h"
 #include "proto/cipher.h"
-#include "proto/compact.h"
+#include "proto/pack.h"
 
 namespace qz::proto {
 
@@ -98,7 +98,7 @@ public:
 
 private:
     void begin(const VideoChunk& first, Instant now);
-    Step accept(const VideoChunk& chunk, Instant now);
+    Step store(const VideoChunk& chunk, Instant now);
     Step rebuild(std::uint16_t group, Instant now);
 
     std::optional<FrameHeader> frame_;  // the last one begun
@@ -124,5 +124,8 @@ private:
     std::vector<bool> seen_;
     std::size_t seen_count_ = 0;
 };
+
+extern template void pack_to(Bytes&, const VideoChunk&);
+extern template std::optional<VideoChunk> unpack(ByteView, const char**);
 
 }  // namespace qz::proto
