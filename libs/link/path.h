@@ -7,8 +7,6 @@
 // A path lives on the loop thread. Its data functions never wait. Its tasks may be awaited while the path is
 // destroyed: they then end with an error or `false`, and touch nothing of it.
 #pragma once
-#include <boost/asio/ip/udp.hpp>
-#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -16,14 +14,12 @@
 #include "base/bytes.h"
 #include "base/loop.h"
 #include "base/secret.h"
+#include "link/datagram_socket.h"
 #include "link/path_relay.h"
 #include "proto/cipher.h"
-#include "proto/compact.h"
+#include "proto/control.h"
 
 namespace qz::link {
-
-using Endpoint = asio::ip::udp::endpoint;
-using UdpSocket = asio::ip::udp::socket;
 
 enum class PathOutcome {
     unchanged,
@@ -65,10 +61,7 @@ public:
     // Seals a payload of 1 to 1365 bytes and sends it on its way. False when it was not: no key, no road, too large,
     // or the lane is full.
     bool send_channel(proto::Channel channel, ByteView payload);
-    template <class ControlMessage>
-    bool send_control(const ControlMessage& message) {
-        return send_channel(proto::Channel::control, proto::pack(message));
-    }
+    bool send_control(const proto::ControlMessage& message);
     // How many messages of the bulk channels (clipboard, files, disk, tunnel) would be taken now. Pumps send no more
     // than that.
     std::size_t bulk_room() const;
@@ -99,10 +92,19 @@ public:
     };
     const std::optional<CheckCode>& verify_code() const;
 
-private:
     struct State;
+
+private:
     explicit PathFollower(std::shared_ptr<State> state);
     std::shared_ptr<State> state_;
 };
+
+// What arrived on all paths since the program started.
+struct ReceiveCounters {
+    std::uint64_t relay_bodies, relay_bytes;
+    std::uint64_t unreadable;  // did not open
+    std::uint64_t repeated;    // opened, but had been seen before or was our own
+};
+const ReceiveCounters& receive_counters();
 
 }  // namespace qz::link
