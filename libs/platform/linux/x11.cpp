@@ -64,6 +64,9 @@ std::shared_ptr<const Connection> shared() {
     static std::string held_for;
     const char* display = std::getenv("DISPLAY");
     std::lock_guard guard(lock);
+    // Nobody wants these events; reading them also shows whether the display is still there.
+    while (held && Owned<xcb_generic_event_t>(xcb_poll_for_event(*held))) {
+    }
     if (!held || !held->alive() || held_for != (display ? display : "")) {
         held_for = display ? display : "";
         held = display ? std::make_shared<Connection>() : nullptr;
