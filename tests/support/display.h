@@ -16,13 +16,13 @@ namespace qz::test {
 
 class Display {
 public:
-    explicit Display(int width = 1920, int height = 1080) {
+    // `missing`: an extension that this server shall not have.
+    explicit Display(int width = 1920, int height = 1080, const char* missing = "SECURITY") {
         int report[2];
         if (pipe(report)) abort();
         std::string size = std::to_string(width) + "x" + std::to_string(height) + "x24";
-        // The SECURITY extension keeps cursors of ended programs from being read.
-        const char* command[] = {"Xvfb",     "-displayfd", "3",   "-screen",    "0",        size.c_str(),
-                                 "-noreset", "-nolisten",  "tcp", "-extension", "SECURITY", nullptr};
+        const char* command[] = {"Xvfb",     "-displayfd", "3",   "-screen",    "0",     size.c_str(),
+                                 "-noreset", "-nolisten",  "tcp", "-extension", missing, nullptr};
         posix_spawn_file_actions_t files;
         posix_spawn_file_actions_init(&files);
         posix_spawn_file_actions_adddup2(&files, report[1], 3);

@@ -39,6 +39,7 @@ std::vector<Monitor> monitors() {
         if (!size) return {};
         found.push_back({{0, 0, size->width, size->height}, {}, true});
     }
+    if (std::ranges::none_of(found, &Monitor::primary)) found.front().primary = true;
     Rect work = work_area(*link);
     for (auto& monitor : found) {
         monitor.work = overlap(monitor.area, work);
