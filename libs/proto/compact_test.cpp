@@ -17,7 +17,7 @@ struct Empty {};
 struct Nested;
 using Message = std::variant<Empty, Inner, Reserved<2>, Nested>;
 struct Nested {
-    std::unique_ptr<Message> inside;
+    std::shared_ptr<const Message> inside;
 };
 struct All {
     bool flag;
@@ -37,16 +37,28 @@ struct All {
 
 Bytes hex(std::string_view text) {
     Bytes out;
-    for (std::size_t i = 0; i + 1 < text.size(); i += 3) out.push_back(std::stoi(std::string(text.substr(i, 2)), nullptr, 16));
+    for (std::size_t i = 0; i + 1 < text.size(); i += 3)
+        out.push_back(std::stoi(std::string(text.substr(i, 2)), nullptr, 16));
     return out;
 }
 
 TEST(Compact, EveryKindOfFieldHasItsBytes) {
-    All all{true, 255, 300, -1, std::numeric_limits<std::int32_t>::min(), ~0ull, "ab", SecretText("п"), {9}, {7, 8},
-            {{5, 5}, {128, {}}}, Colour::green, Inner{1, {}}};
-    const auto expected = hex(
-        "01 FF AC 02 01 FF FF FF FF 0F FF FF FF FF FF FF FF FF FF 01 02 61 62 02 D0 BF 01 09 07 08 "
-        "02 05 01 05 80 01 00 01 01 01 00");
+    All all{true,
+            255,
+            300,
+            -1,
+            std::numeric_limits<std::int32_t>::min(),
+            ~0ull,
+            "ab",
+            SecretText("п"),
+            {9},
+            {7, 8},
+            {{5, 5}, {128, {}}},
+            Colour::green,
+            Inner{1, {}}};
+    const auto expected =
+        hex("01 FF AC 02 01 FF FF FF FF 0F FF FF FF FF FF FF FF FF FF 01 02 61 62 02 D0 BF 01 09 07 08 "
+            "02 05 01 05 80 01 00 01 01 01 00");
     EXPECT_EQ(pack(all), expected);
     const auto back = unpack<All>(expected);
     ASSERT_TRUE(back);
