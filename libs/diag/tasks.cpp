@@ -16,6 +16,17 @@ void report_escaped(std::string_view name, std::exception_ptr error) {
     }
 }
 
+void diag_panics() {
+    static const std::terminate_handler before = std::get_terminate();
+    std::set_terminate([] {
+        if (auto error = std::current_exception())
+            report_escaped("программа", error);
+        else
+            diag("сбой: программа");
+        before();
+    });
+}
+
 void spawn(Loop& loop, std::string name, Task<> task) {
     asio::co_spawn(loop, std::move(task), [name = std::move(name)](std::exception_ptr error) {
         if (error) report_escaped(name, error);

@@ -12,6 +12,9 @@ namespace qz {
 // Logs "сбой: <name>: <what>"; a task that ended because it was cancelled is no failure.
 void report_escaped(std::string_view name, std::exception_ptr error);
 
+// Also logs what ends the whole program. Every program calls this first.
+void diag_panics();
+
 // Starts a task on `loop` that nobody awaits.
 void spawn(Loop& loop, std::string name, Task<> task);
 

@@ -16,7 +16,8 @@ Path home() {
 }
 
 Path machine(const char* moved, const char* for_root, const char* for_user) {
-    if (auto root = variable("QZ_PLATFORM_ROOT"); root && !root->empty()) return std::filesystem::absolute(*root) / moved;
+    if (auto root = variable("QZ_PLATFORM_ROOT"); root && !root->empty())
+        return std::filesystem::absolute(*root) / moved;
     return geteuid() == 0 ? Path(for_root) : home() / ".local/share/q-zandrel-machine" / for_user;
 }
 
@@ -33,7 +34,8 @@ std::optional<std::string> variable(const char* name) {
     std::string text(value);
     for (std::size_t at = 0; at < text.size();) {
         utf8proc_int32_t point;
-        const auto size = utf8proc_iterate(reinterpret_cast<const utf8proc_uint8_t*>(value) + at, text.size() - at, &point);
+        const auto size =
+            utf8proc_iterate(reinterpret_cast<const utf8proc_uint8_t*>(value) + at, text.size() - at, &point);
         if (size <= 0) return std::nullopt;
         at += size;
     }
@@ -54,7 +56,11 @@ Path default_state_dir() {
 
 Path own_image() {
     std::error_code error;
-    return std::filesystem::read_symlink("/proc/self/exe", error);
+    auto image = std::filesystem::read_symlink("/proc/self/exe", error).string();
+    // An update that replaced the file must not change the program's name.
+    constexpr std::string_view replaced = " (deleted)";
+    if (image.ends_with(replaced)) image.resize(image.size() - replaced.size());
+    return image;
 }
 
 std::string program_file_name(std::string_view stem) { return std::string(stem); }
