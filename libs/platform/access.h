@@ -1,4 +1,5 @@
-// Who may do what with a file or folder: a value, its text form, and how it is put on a file.
+// Who may do what with a file or folder: a value, its text form, and how it is put on a file. The owner may do
+// everything, also without a grant.
 //
 // The text form, for example "O:SYD:P(A;OICI;FA;;;SY)(A;;0x1200a9;;;BU)", names the owner, then each grant with its
 // flags, rights and account.
@@ -17,13 +18,18 @@ namespace qz::platform {
 
 // Rights that rules name; a set of them is a mask.
 enum Right : std::uint32_t {
+    read_data = 0x1,    // of a folder: list it
     write_data = 0x2,   // of a folder: create files in it
     append_data = 0x4,  // of a folder: create folders in it
+    traverse = 0x20,    // of a file: run it
     delete_child = 0x40,
     delete_self = 0x10000,
     read_only = 0x120089,
-    read_and_execute = 0x1200a9,
+    write_only = 0x120116,
+    execute_only = 0x1200a0,
+    read_and_execute = read_only | execute_only,
     everything = 0x1f01ff,
+    everything_generic = 0x10000000,  // the same, written for whatever kind of thing takes the grant over
 };
 
 struct Grant {

@@ -32,6 +32,7 @@ public:
     ~Handle();
 
     int get() const { return number_; }
+    int release() { return std::exchange(number_, -1); }  // the caller closes it
     explicit operator bool() const { return number_ >= 0; }
 
 private:

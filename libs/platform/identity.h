@@ -21,7 +21,8 @@ void pretend_local_system(bool answer);
 bool is_administrator();
 
 Sid own_sid();
-Sid sid_of_user(std::uint32_t user);  // a user by the system's own number
+// A user by the system's own number. Root is the administrators.
+Sid sid_of_user(std::uint32_t user);
 
 // The rights of this process, as one line for the log.
 std::string token_facts();

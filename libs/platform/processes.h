@@ -22,8 +22,7 @@ public:
     static Result<Process> hold(std::uint32_t id);  // `gone` when there is none
 
     std::uint32_t id() const { return id_; }
-    Result<Path> image() const;  // its program file, under the old name when that was replaced
-    Result<std::uint32_t> user() const;
+    Result<Path> image() const;               // its program file, under the old name when that was replaced
     Result<Clock::duration> started() const;  // after the start of the PC
     bool ended() const { return wait({}); }
     bool wait(Clock::duration limit) const;  // blocks; false when it still runs
@@ -47,10 +46,10 @@ struct Launch {
     std::vector<std::string> arguments;
     std::vector<std::string> environment;  // "NAME=value": these and no others
     std::optional<User> user;              // nothing: as this process
-    Path folder = "/";
-    int input = -1, output = -1;  // handles; -1: nothing comes and goes. Errors go where the output goes.
-    bool held = false;            // starts to run with Child::release
-    bool dies_with_us = false;    // killed when this process ends, however it ends
+    Path folder;                           // empty: this process's own
+    int input = -1, output = -1;           // handles; -1: nothing comes and goes. Errors go where the output goes.
+    bool held = false;                     // starts to run with Child::release
+    bool dies_with_us = false;             // killed when this process ends, however it ends
 };
 
 // This process's environment without `left_out`, for Launch. A later entry of the same name counts.
@@ -58,7 +57,7 @@ std::vector<std::string> own_environment(std::initializer_list<std::string_view>
 // What a program of `session` needs besides, own_session included.
 void append_session(std::vector<std::string>& environment, const Session& session);
 
-// A process that we started. It runs on when this goes; one that never ran is ended.
+// A process that we started. It runs on when this goes; one that was never released is ended.
 class Child : public Process {
 public:
     Result<> release();
@@ -66,13 +65,15 @@ public:
     std::optional<int> exit_code();
 
     Child(Child&&) = default;
-    Child& operator=(Child&&);
+    Child& operator=(Child&&) = default;
     ~Child();
 
 private:
     friend Result<Child> start(const Launch&);
-    using Process::Process;
-    Handle gate_, report_;
+    Child(Handle handle, std::uint32_t id, Handle gate, Path program)
+        : Process(std::move(handle), id), gate_(std::move(gate)), program_(std::move(program)) {}
+    Handle gate_;  // the held process waits at its other end
+    Path program_;
     std::optional<int> exit_code_;
 };
 
@@ -90,21 +91,21 @@ class Job {
 public:
     // Output and errors, as they come; nothing when there is none now. Never blocks.
     Result<Bytes> read(std::size_t most);
-    // How the command itself ended; nothing while it runs.
+    // How the command itself ended; nothing while it runs. Never blocks.
     Result<std::optional<int>> exit_code();
 
     Job(Job&&) = default;
-    Job& operator=(Job&&);
+    Job& operator=(Job&&) = default;
     ~Job();
 
 private:
     friend Result<Job> start_job(Launch, JobLimits);
     Job() = default;
-    Handle output_, lifeline_, report_;
-    std::uint32_t supervisor_ = 0;
+    Handle supervisor_, link_, output_;
     std::optional<int> exit_code_;
 };
-// `launch` needs no output handle.
+
+// Gives the command an output of its own.
 Result<Job> start_job(Launch launch, JobLimits limits);
 
 }  // namespace qz::platform

@@ -6,6 +6,8 @@
 
 #include <utf8proc.h>
 
+#include "platform/linux/proc.h"
+
 namespace qz::platform {
 namespace {
 
@@ -18,7 +20,7 @@ Path home() {
 Path machine(const char* moved, const char* for_root, const char* for_user) {
     if (auto root = variable("QZ_PLATFORM_ROOT"); root && !root->empty())
         return std::filesystem::absolute(*root) / moved;
-    return geteuid() == 0 ? Path(for_root) : home() / ".local/share/q-zandrel-machine" / for_user;
+    return !for_user || geteuid() == 0 ? Path(for_root) : home() / ".local/share/q-zandrel-machine" / for_user;
 }
 
 Path configured_or(const char* name, Path place) {
@@ -47,6 +49,7 @@ Path local_data() { return configured_or("LOCALAPPDATA", home() / ".local/share"
 Path program_files() { return machine("programs", "/opt", "programs"); }
 Path public_folder() { return machine("public", "/srv/public", "public"); }
 Path run_folder() { return machine("run", "/run/q-zandrel", "run"); }
+Path shared_run_folder() { return machine("run", "/run/q-zandrel", nullptr); }
 Path records() { return machine("records", "/var/lib/q-zandrel-records", "records"); }
 
 Path default_state_dir() {
@@ -54,14 +57,7 @@ Path default_state_dir() {
     return program_data() / "Q-Zandrel";
 }
 
-Path own_image() {
-    std::error_code error;
-    auto image = std::filesystem::read_symlink("/proc/self/exe", error).string();
-    // An update that replaced the file must not change the program's name.
-    constexpr std::string_view replaced = " (deleted)";
-    if (image.ends_with(replaced)) image.resize(image.size() - replaced.size());
-    return image;
-}
+Path own_image() { return image_at("/proc/self/exe").value_or(Path()); }
 
 std::string program_file_name(std::string_view stem) { return std::string(stem); }
 
