@@ -1,5 +1,5 @@
-// Trimming and cutting UTF-8 texts, and the numbers in them. Cuts fall between characters; every result is part of the
-// argument.
+// Checking, trimming and cutting UTF-8 texts, and the numbers in them. Cuts fall between characters; every result is
+// part of the argument.
 #pragma once
 #include <charconv>
 #include <concepts>
@@ -9,6 +9,7 @@
 
 namespace qz {
 
+bool is_utf8(std::string_view text);
 std::string_view trim(std::string_view text);  // without white space at both ends
 std::string_view first_chars(std::string_view text, std::size_t count);
 std::string_view first_bytes(std::string_view text, std::size_t size);  // at most so many, whole characters

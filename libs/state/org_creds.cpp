@@ -1,8 +1,8 @@
 #include "state/org_creds.h"
 
+#include "base/text.h"
 #include "diag/log.h"
 #include "platform/sealing.h"
-#include "proto/compact.h"
 #include "state/state_files.h"
 #include "state/trusted_files.h"
 
@@ -26,7 +26,7 @@ std::optional<Credentials> load(const platform::Path& state_dir) {
     const std::size_t login_size = load_le<std::uint16_t>(record->reveal().data());
     if (!login_size || login_size >= texts.size()) return std::nullopt;
     const auto login = texts.first(login_size), password = texts.subspan(login_size);
-    if (!proto::is_utf8(login) || !proto::is_utf8(password)) return std::nullopt;
+    if (!is_utf8(as_text(login)) || !is_utf8(as_text(password))) return std::nullopt;
     return Credentials{std::string(as_text(login)), SecretText(std::string(as_text(password)))};
 }
 

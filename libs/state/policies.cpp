@@ -4,7 +4,6 @@
 
 #include "base/text.h"
 #include "diag/log.h"
-#include "proto/compact.h"
 #include "proto/policy.h"
 #include "state/trusted_files.h"
 
@@ -39,7 +38,7 @@ Result<std::optional<std::string>> secure_policy::text(const Path& state_dir, co
     const auto content = setup::read_trusted_service_file(state_dir / name, 65536);
     if (!content) return std::unexpected(content.error());
     if (!*content) return std::nullopt;
-    if (!proto::is_utf8(**content)) return fail(name + ": политика не UTF-8");
+    if (!is_utf8(as_text(**content))) return fail(name + ": политика не UTF-8");
     return std::string(as_text(**content));
 }
 
