@@ -140,6 +140,12 @@ Result<Bytes> read_file(const Handle& file, std::uint64_t limit) {
     return content;
 }
 
+Result<Bytes> read_plain_file(const Path& path, std::uint64_t limit) {
+    const Handle file(open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC | O_NOCTTY));
+    if (!file) return os_failure();
+    return read_file(file, limit);
+}
+
 Result<> write_file(const Handle& file, ByteView bytes) {
     while (!bytes.empty()) {
         const auto put = write(file.get(), bytes.data(), bytes.size());
