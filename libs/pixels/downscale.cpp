@@ -31,20 +31,18 @@ struct Taps {
     }
 };
 
-using Real = double;
-
 template <class Number, int pixels>
 using Channels [[gnu::vector_size(pixels * 4 * sizeof(Number))]] = Number;
 
-// Makes output pixels: `pixels` of them at a time, that have the same taps. Their source pixels lie `beside` bytes from
-// each other, those of the taps `along`.
+// Makes output pixels that share their taps, `pixels` at a time. In the source, those of neighbours lie `beside` bytes
+// from each other, those of one output pixel `along`.
 struct Weigher {
     const std::int32_t* weights;
     // Means are rounded half up, and exact: a quotient is at least half a unit of 1 / total away from a whole number.
-    Real half, scale;
+    double half, scale;
 
     explicit Weigher(const Taps& taps)
-        : weights(taps.weights.data()), half(taps.total / 2 + Real(0.5)), scale(Real(1) / taps.total) {}
+        : weights(taps.weights.data()), half(taps.total / 2 + 0.5), scale(1.0 / taps.total) {}
 
     template <int pixels>
     [[gnu::always_inline]] void make(Taps::Run run, const std::uint8_t* in, std::size_t along, std::size_t beside,
@@ -59,7 +57,7 @@ struct Weigher {
             std::memcpy(&bytes, whole, sizeof bytes);
             sums += weights[run.first + k] * __builtin_convertvector(bytes, Sums);
         }
-        const auto means = (__builtin_convertvector(sums, Channels<Real, pixels>) + half) * scale;
+        const auto means = (__builtin_convertvector(sums, Channels<double, pixels>) + half) * scale;
         const auto bytes = __builtin_convertvector(__builtin_convertvector(means, Sums), Bytes);
         std::memcpy(whole, &bytes, sizeof bytes);
         for (int i = 0; i < pixels; ++i) {
