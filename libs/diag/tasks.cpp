@@ -2,6 +2,8 @@
 
 #include <boost/asio/bind_cancellation_slot.hpp>
 #include <cassert>
+#include <condition_variable>
+#include <mutex>
 
 #include "diag/log.h"
 
@@ -55,6 +57,12 @@ Task<> TaskGroup::end() {
         for (const auto& stop : std::set(running_)) stop->emit(asio::cancellation_type::terminal);
         co_await asio::post(loop_, asio::use_awaitable);
     }
+}
+
+void pause(Clock::duration time, const std::stop_token& stop) {
+    std::mutex lock;
+    std::unique_lock guard(lock);
+    std::condition_variable_any().wait_for(guard, stop, time, [] { return false; });
 }
 
 }  // namespace qz
