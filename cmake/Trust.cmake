@@ -6,3 +6,22 @@ if(QZ_TRUST_DIR)
 elseif(NOT EXISTS ${trust}/release.ed25519.pub)
   execute_process(COMMAND ${CMAKE_SOURCE_DIR}/scripts/make-trust.sh ${trust} COMMAND_ERROR_IS_FATAL ANY)
 endif()
+
+# What programs carry of them, as "trust/built_in.h".
+function(qz_trust_bytes variable file)
+  file(READ ${trust}/${file} bytes HEX)
+  string(REGEX REPLACE "(..)" "0x\\1," bytes ${bytes})
+  set(${variable} ${bytes} PARENT_SCOPE)
+endfunction()
+qz_trust_bytes(control_certificate control.cert.der)
+qz_trust_bytes(server_signing_key server.ed25519.pub)
+file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/generated/trust/built_in.h CONTENT
+"#pragma once
+#include <array>
+#include <cstdint>
+
+namespace qz::trust {
+inline constexpr auto control_certificate = std::to_array<std::uint8_t>({@control_certificate@});  // DER
+inline constexpr std::array<std::uint8_t, 32> server_signing_key{@server_signing_key@};
+}  // namespace qz::trust
+" @ONLY)

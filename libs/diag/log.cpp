@@ -1,9 +1,84 @@
 #include "diag/log.h"
 
-#include <cstdio>
+#include <errno.h>
+#include <fcntl.h>
+#include <fmt/chrono.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <mutex>
+
+#include "platform/locks.h"
+#include "platform/places.h"
 
 namespace qz {
+namespace {
 
-void write_log(std::string_view text) { fmt::print(stderr, "{}\n", text); }
+constexpr off_t log_limit = 0x100000;
+// Longer than any healthy writer holds the folder; a stopped process must not stop the others.
+constexpr auto lock_limit = 20ms;
+
+std::mutex file_gate;
+std::mutex sink_gate;
+std::function<void(std::string_view)> log_sink;
+
+platform::Path log_folder(const std::string& program) {
+    const bool among_state = platform::variable("QZ_CLIENT_DIR") || program.find("service") != std::string::npos;
+    return (among_state ? platform::default_state_dir() : platform::local_data() / "Q-Zandrel") / "logs";
+}
+
+void append_line(const platform::Path& folder, const std::string& program, std::string_view line) {
+    std::error_code error;
+    std::filesystem::create_directories(folder, error);
+    const int handle = open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    if (handle < 0) return;
+
+    // Several processes write one log: only who holds the folder may decide that the log is full.
+    const auto log = program + ".log";
+    struct stat found;
+    if (platform::lock_open(handle, lock_limit) && fstatat(handle, log.c_str(), &found, 0) == 0 &&
+        found.st_size > log_limit)
+        renameat(handle, log.c_str(), handle, (program + ".old.log").c_str());
+
+    if (const int file = openat(handle, log.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0644); file >= 0) {
+        while (!line.empty()) {
+            const auto written = write(file, line.data(), line.size());
+            if (written > 0)
+                line.remove_prefix(written);
+            else if (written == 0 || errno != EINTR)
+                break;
+        }
+        close(file);
+    }
+    close(handle);
+}
+
+}  // namespace
+
+void write_log(std::string_view text) try {
+    {
+        std::lock_guard hold(sink_gate);
+        if (log_sink) log_sink(text);
+    }
+    std::lock_guard hold(file_gate);
+    const std::time_t now = unix_seconds();
+    std::tm local{};
+    localtime_r(&now, &local);
+    auto line = fmt::format("{:%Y-%m-%d %H:%M:%S} {} {}", local, build_version, text);
+    for (char& c : line)
+        if (c == '\r' || c == '\n') c = ' ';
+    line += '\n';
+
+    const auto image = platform::own_image();
+    const auto program = image.empty() ? std::string("qzandrel") : image.stem().string();
+    append_line(log_folder(program), program, line);
+} catch (...) {
+    // Whoever logs has something better to do than to deal with this.
+}
+
+void forward_log(std::function<void(std::string_view)> sink) {
+    std::lock_guard hold(sink_gate);
+    log_sink = std::move(sink);
+}
 
 }  // namespace qz

@@ -2,17 +2,23 @@
 #pragma once
 #include <fmt/format.h>
 
+#include <functional>
 #include <string_view>
 
 namespace qz {
 
 inline constexpr std::string_view build_version = "0.72a24";
 
+// Appends "<local time> <version> <text>" to "<program>.log": among the service's state for the service, or
+// wherever QZ_CLIENT_DIR is set, else in the user's own data. A log over 1 MiB becomes "<program>.old.log".
 void write_log(std::string_view text);
 
 template <class... A>
 void diag(fmt::format_string<A...> format, A&&... values) {
     write_log(fmt::format(format, std::forward<A>(values)...));
 }
+
+// Also hands every text to `sink`, on the thread that logs it: it must neither wait nor log.
+void forward_log(std::function<void(std::string_view)> sink);
 
 }  // namespace qz

@@ -21,6 +21,8 @@ enum Code : int {
     service_silent = 1061,
     service_not_running = 1062,
     service_doomed = 1072,   // marked for deletion
+    service_exists = 1073,
+    redirected = 10040,      // a link stands where none may
 };
 
 // The number for an errno value; values without one of ours become 10000 + errno.

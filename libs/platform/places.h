@@ -17,6 +17,7 @@ Path local_data();     // LOCALAPPDATA, else this user's
 Path program_files();  // where programs are installed
 Path public_folder();  // what all users of the PC share
 Path run_folder();     // sockets, locks and shared-memory names; gone after a restart
+Path shared_run_folder();  // the run folder of programs with all rights, where everyone finds them
 Path records();        // stand-ins for what other systems keep in a registry and a service manager
 
 // The service's state folder: QZ_CLIENT_DIR, else "Q-Zandrel" among the program data.

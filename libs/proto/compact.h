@@ -7,10 +7,12 @@
 //   bool, std::uint8_t                one byte
 //   other whole numbers               varint; signed ones zigzag first
 //   ByteArray<N>                      the bytes
-//   std::string, SecretText, Bytes    varint length, bytes; texts are checked to be UTF-8
+//   std::string, Bytes                varint length, bytes; texts are checked to be UTF-8
+//   std::string_view, ByteView        the same; what is read lies in the bytes that were given
+//   Secret<T>, SecretArray<N>         as the plain type
 //   std::vector<T>                    varint count, elements
 //   std::optional<T>                  0, or 1 and the value
-//   std::unique_ptr<T>                the value (for messages that contain their own kind)
+//   std::shared_ptr<const T>          the value (shared bytes, and messages that contain their own kind)
 //   enum class                        varint index; variant_count(E) tells how many there are
 #pragma once
 #include <boost/pfr/core.hpp>
@@ -18,23 +20,16 @@
 #include <cstdint>
 #include <limits>
 #include <memory>
-#include <optional>
 #include <string>
 #include <type_traits>
 #include <utility>
 #include <variant>
 #include <vector>
 
-#include "base/bytes.h"
 #include "base/secret.h"
+#include "proto/pack.h"
 
 namespace qz::proto {
-
-// An index that no message uses any more: refused when read.
-template <int index>
-struct Reserved {};
-
-bool is_utf8(ByteView text);
 
 namespace compact {
 
@@ -47,18 +42,26 @@ constexpr bool is_byte_array = false;
 template <std::size_t N>
 constexpr bool is_byte_array<ByteArray<N>> = true;
 template <class T>
+constexpr bool is_secret = is_a<T, Secret>;
+template <std::size_t N>
+constexpr bool is_secret<SecretArray<N>> = true;
+template <class T>
 constexpr bool is_reserved = false;
 template <int index>
 constexpr bool is_reserved<Reserved<index>> = true;
 
-template <std::unsigned_integral T>
-void put_varint(Bytes& out, T value) {
-    while (value >= 0x80) {
-        out.push_back(std::uint8_t(value) | 0x80);
-        value >>= 7;
-    }
-    out.push_back(std::uint8_t(value));
+// As std::visit, which takes far longer to compile for large sets.
+template <class V, class F>
+void visit(const V& value, F&& f) {
+    [&]<std::size_t... i>(std::index_sequence<i...>) {
+        using Call = void (*)(const V&, F&);
+        static constexpr Call calls[] = {[](const V& v, F& g) { g(*std::get_if<i>(&v)); }...};
+        calls[value.index()](value, f);
+    }(std::make_index_sequence<std::variant_size_v<V>>());
 }
+
+void put_varint(Bytes& out, std::uint64_t value);
+void put_bytes(Bytes& out, ByteView value);
 
 template <class T>
 void put(Bytes& out, const T& value) {
@@ -74,25 +77,23 @@ void put(Bytes& out, const T& value) {
         put_varint(out, std::uint32_t(value));
     } else if constexpr (is_byte_array<T>) {
         append(out, value);
-    } else if constexpr (std::same_as<T, std::string>) {
-        put_varint(out, std::uint64_t(value.size()));
-        append(out, as_bytes(value));
-    } else if constexpr (std::same_as<T, SecretText>) {
+    } else if constexpr (std::same_as<T, std::string> || std::same_as<T, std::string_view>) {
+        put_bytes(out, as_bytes(value));
+    } else if constexpr (is_secret<T>) {
         put(out, value.reveal());
-    } else if constexpr (std::same_as<T, Bytes>) {
-        put_varint(out, std::uint64_t(value.size()));
-        append(out, value);
+    } else if constexpr (std::same_as<T, Bytes> || std::same_as<T, ByteView>) {
+        put_bytes(out, value);
     } else if constexpr (is_a<T, std::vector>) {
-        put_varint(out, std::uint64_t(value.size()));
+        put_varint(out, value.size());
         for (const auto& element : value) put(out, element);
     } else if constexpr (is_a<T, std::optional>) {
         out.push_back(value.has_value());
         if (value) put(out, *value);
-    } else if constexpr (is_a<T, std::unique_ptr>) {
+    } else if constexpr (is_a<T, std::shared_ptr>) {
         put(out, *value);
     } else if constexpr (is_a<T, std::variant>) {
         put_varint(out, std::uint32_t(value.index()));
-        std::visit([&](const auto& alternative) { put(out, alternative); }, value);
+        visit(value, [&](const auto& alternative) { put(out, alternative); });
     } else if constexpr (!std::is_empty_v<T>) {
         boost::pfr::for_each_field(value, [&](const auto& field) { put(out, field); });
     }
@@ -101,30 +102,23 @@ void put(Bytes& out, const T& value) {
 struct Reader {
     ByteView rest;
     int depth = 0;
+    const char* fault = nullptr;
 
-    bool take(std::size_t size, ByteView& part) {
-        if (size > rest.size()) return false;
-        part = rest.first(size);
-        rest = rest.subspan(size);
-        return true;
-    }
-    bool take_length(ByteView& part) {
-        std::uint64_t size;
-        return varint(size) && take(size, part);
-    }
+    bool refuse(const char* why);
+    bool refuse_end();
+    bool refuse_index();
+
+    bool take(std::size_t size, ByteView& part);
+    bool take_length(ByteView& part);  // the length lies in front
+    bool take_text(ByteView& part);    // the same, and UTF-8
+    bool take_flag(bool& flag, const char* fault);
+    bool varint(std::uint64_t& value, int width);
     template <std::unsigned_integral T>
     bool varint(T& value) {
-        constexpr int width = std::numeric_limits<T>::digits;
-        value = 0;
-        for (int shift = 0; shift < width; shift += 7) {
-            if (rest.empty()) return false;
-            const std::uint8_t byte = rest.front();
-            rest = rest.subspan(1);
-            if (width - shift < 7 && (byte & 0x7f) >> (width - shift)) return false;
-            value = T(value | T(T(byte & 0x7f) << shift));
-            if (!(byte & 0x80)) return true;
-        }
-        return false;
+        std::uint64_t wide;
+        if (!varint(wide, std::numeric_limits<T>::digits)) return false;
+        value = T(wide);
+        return true;
     }
 };
 
@@ -138,7 +132,7 @@ template <class V, std::size_t index>
 bool get_alternative(Reader& in, V& value) {
     using T = std::variant_alternative_t<index, V>;
     if constexpr (is_reserved<T>) {
-        return false;
+        return in.refuse_index();
     } else {
         return get(in, value.template emplace<index>());
     }
@@ -147,7 +141,8 @@ bool get_alternative(Reader& in, V& value) {
 template <class V>
 bool get_variant(Reader& in, V& value) {
     std::uint32_t index;
-    if (!in.varint(index) || index >= std::variant_size_v<V>) return false;
+    if (!in.varint(index)) return false;
+    if (index >= std::variant_size_v<V>) return in.refuse_index();
     static constexpr auto readers = []<std::size_t... i>(std::index_sequence<i...>) {
         return std::array{&get_alternative<V, i>...};
     }(std::make_index_sequence<std::variant_size_v<V>>());
@@ -158,9 +153,7 @@ template <class T>
 bool get(Reader& in, T& value) {
     ByteView part;
     if constexpr (std::same_as<T, bool>) {
-        if (!in.take(1, part) || part[0] > 1) return false;
-        value = part[0];
-        return true;
+        return in.take_flag(value, "Found a bool that wasn't 0 or 1");
     } else if constexpr (std::same_as<T, std::uint8_t>) {
         if (!in.take(1, part)) return false;
         value = part[0];
@@ -174,43 +167,47 @@ bool get(Reader& in, T& value) {
         return true;
     } else if constexpr (std::is_enum_v<T>) {
         std::uint32_t index;
-        if (!in.varint(index) || index >= variant_count(T())) return false;
+        if (!in.varint(index)) return false;
+        if (index >= variant_count(T())) return in.refuse_index();
         value = T(index);
         return true;
     } else if constexpr (is_byte_array<T>) {
         if (!in.take(value.size(), part)) return false;
         std::copy(part.begin(), part.end(), value.begin());
         return true;
-    } else if constexpr (std::same_as<T, std::string>) {
-        if (!in.take_length(part) || !is_utf8(part)) return false;
+    } else if constexpr (std::same_as<T, std::string> || std::same_as<T, std::string_view>) {
+        if (!in.take_text(part)) return false;
         value = as_text(part);
         return true;
-    } else if constexpr (std::same_as<T, SecretText>) {
+    } else if constexpr (is_secret<T>) {
         return get(in, value.reveal());
+    } else if constexpr (std::same_as<T, ByteView>) {
+        return in.take_length(value);
     } else if constexpr (std::same_as<T, Bytes>) {
         if (!in.take_length(part)) return false;
         value.assign(part.begin(), part.end());
         return true;
     } else if constexpr (is_a<T, std::vector>) {
         std::uint64_t count;
-        if (!in.varint(count) || count > in.rest.size()) return false;
+        if (!in.varint(count)) return false;
+        if (count > in.rest.size()) return in.refuse_end();
         // No memory is reserved for elements that only the count announces.
         value.clear();
         while (count--)
             if (!get(in, value.emplace_back())) return false;
         return true;
     } else if constexpr (is_a<T, std::optional>) {
-        bool present;
-        if (!get(in, present)) return false;
-        if (present) return get(in, value.emplace());
         value.reset();
-        return true;
-    } else if constexpr (is_a<T, std::unique_ptr>) {
-        if (in.depth == max_depth) return false;
+        bool present;
+        if (!in.take_flag(present, "Found an Option discriminant that wasn't 0 or 1")) return false;
+        return !present || get(in, value.emplace());
+    } else if constexpr (is_a<T, std::shared_ptr>) {
+        if (in.depth == max_depth) return in.refuse_index();
         ++in.depth;
-        value = std::make_unique<typename T::element_type>();
-        const bool whole = get(in, *value);
+        auto inner = std::make_shared<std::remove_const_t<typename T::element_type>>();
+        const bool whole = get(in, *inner);
         --in.depth;
+        value = std::move(inner);
         return whole;
     } else if constexpr (is_a<T, std::variant>) {
         return get_variant(in, value);
@@ -225,25 +222,19 @@ bool get(Reader& in, T& value) {
 
 }  // namespace compact
 
-// Appends the encoded message to `out`.
 template <class T>
 void pack_to(Bytes& out, const T& message) {
     compact::put(out, message);
 }
 
 template <class T>
-Bytes pack(const T& message) {
-    Bytes out;
-    compact::put(out, message);
-    return out;
-}
-
-// Reads one message from the front of `bytes`; what follows it is ignored. Nothing when it does not decode.
-template <class T>
-std::optional<T> unpack(ByteView bytes) {
+std::optional<T> unpack(ByteView bytes, const char** fault) {
     compact::Reader in{bytes};
     std::optional<T> message(std::in_place);
-    if (!compact::get(in, *message)) message.reset();
+    if (!compact::get(in, *message)) {
+        message.reset();
+        if (fault) *fault = in.fault;
+    }
     return message;
 }
 

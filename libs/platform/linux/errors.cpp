@@ -21,6 +21,7 @@ int code_of(int errno_value) {
         case ESRCH: return gone;
         case EADDRINUSE: return already_there;
         case EBUSY: return busy;
+        case ELOOP: return redirected;
         default: return 10000 + errno_value;
     }
 }

@@ -4,7 +4,9 @@
 #include <stdlib.h>
 #include <unistd.h>
 
-#include <utf8proc.h>
+#include "base/text.h"
+
+#include "platform/linux/proc.h"
 
 namespace qz::platform {
 namespace {
@@ -16,8 +18,9 @@ Path home() {
 }
 
 Path machine(const char* moved, const char* for_root, const char* for_user) {
-    if (auto root = variable("QZ_PLATFORM_ROOT"); root && !root->empty()) return std::filesystem::absolute(*root) / moved;
-    return geteuid() == 0 ? Path(for_root) : home() / ".local/share/q-zandrel-machine" / for_user;
+    if (auto root = variable("QZ_PLATFORM_ROOT"); root && !root->empty())
+        return std::filesystem::absolute(*root) / moved;
+    return !for_user || geteuid() == 0 ? Path(for_root) : home() / ".local/share/q-zandrel-machine" / for_user;
 }
 
 Path configured_or(const char* name, Path place) {
@@ -30,14 +33,8 @@ Path configured_or(const char* name, Path place) {
 std::optional<std::string> variable(const char* name) {
     const char* value = getenv(name);
     if (!value) return std::nullopt;
-    std::string text(value);
-    for (std::size_t at = 0; at < text.size();) {
-        utf8proc_int32_t point;
-        const auto size = utf8proc_iterate(reinterpret_cast<const utf8proc_uint8_t*>(value) + at, text.size() - at, &point);
-        if (size <= 0) return std::nullopt;
-        at += size;
-    }
-    return text;
+    if (!is_utf8(value)) return std::nullopt;
+    return value;
 }
 
 Path program_data() { return configured_or("PROGRAMDATA", machine("data", "/var/lib", "data")); }
@@ -45,6 +42,7 @@ Path local_data() { return configured_or("LOCALAPPDATA", home() / ".local/share"
 Path program_files() { return machine("programs", "/opt", "programs"); }
 Path public_folder() { return machine("public", "/srv/public", "public"); }
 Path run_folder() { return machine("run", "/run/q-zandrel", "run"); }
+Path shared_run_folder() { return machine("run", "/run/q-zandrel", nullptr); }
 Path records() { return machine("records", "/var/lib/q-zandrel-records", "records"); }
 
 Path default_state_dir() {
@@ -52,10 +50,7 @@ Path default_state_dir() {
     return program_data() / "Q-Zandrel";
 }
 
-Path own_image() {
-    std::error_code error;
-    return std::filesystem::read_symlink("/proc/self/exe", error);
-}
+Path own_image() { return image_at("/proc/self/exe").value_or(Path()); }
 
 std::string program_file_name(std::string_view stem) { return std::string(stem); }
 

@@ -1,0 +1,58 @@
+#include "base/text.h"
+
+#include <utf8proc.h>
+
+#include <algorithm>
+#include <array>
+
+namespace qz {
+
+namespace {
+
+// The white space of Unicode, longest encodings first.
+constexpr std::array<std::string_view, 25> spaces = {
+    "\u1680", "\u2000", "\u2001", "\u2002", "\u2003", "\u2004", "\u2005", "\u2006", "\u2007",
+    "\u2008", "\u2009", "\u200a", "\u2028", "\u2029", "\u202f", "\u205f", "\u3000", "\u0085",
+    "\u00a0", " ",      "\t",     "\n",     "\v",     "\f",     "\r"};
+
+constexpr bool continues(char byte) { return (byte & 0xc0) == 0x80; }
+
+}  // namespace
+
+bool is_utf8(std::string_view text) {
+    while (!text.empty()) {
+        utf8proc_int32_t point;
+        const auto size = utf8proc_iterate(reinterpret_cast<const utf8proc_uint8_t*>(text.data()),
+                                           std::min<std::size_t>(text.size(), 4), &point);
+        if (size <= 0) return false;
+        text.remove_prefix(size);
+    }
+    return true;
+}
+
+std::string_view trim(std::string_view text) {
+    const auto cut = [&](auto touches, auto remove) {
+        for (;;) {
+            const auto space = std::ranges::find_if(spaces, touches);
+            if (space == spaces.end()) return;
+            remove(space->size());
+        }
+    };
+    cut([&](auto space) { return text.starts_with(space); }, [&](auto size) { text.remove_prefix(size); });
+    cut([&](auto space) { return text.ends_with(space); }, [&](auto size) { text.remove_suffix(size); });
+    return text;
+}
+
+std::string_view first_chars(std::string_view text, std::size_t count) {
+    for (std::size_t i = 0; i < text.size(); ++i)
+        if (!continues(text[i]) && count-- == 0) return text.substr(0, i);
+    return text;
+}
+
+std::string_view first_bytes(std::string_view text, std::size_t size) {
+    if (text.size() <= size) return text;
+    while (size && continues(text[size])) --size;
+    return text.substr(0, size);
+}
+
+}  // namespace qz

@@ -1,0 +1,56 @@
+#include "lan/addresses.h"
+
+#include <gmock/gmock.h>
+
+#include "lan/allow.h"
+
+using namespace qz;
+using namespace qz::lan;
+using testing::ElementsAre;
+
+namespace {
+
+Address ip(const char* text) { return asio::ip::make_address(text); }
+
+TEST(LanAllow, ReadsSubnets) {
+    using lan_allow::Cidr;
+    for (const auto good : {"192.168.1.0/24", " 10.0.0.1 ", "0.0.0.0/0", "fd00::/8", "::1/128", "::ffff:10.0.0.0/8"})
+        EXPECT_TRUE(Cidr::parse(good)) << good;
+    for (const auto bad : {"", "192.168.1.5/24", "1.2.3.4/0", "1.2.3.4/33", "1.2.3.4/+8", "1.2.3.4/", "1.2.3", "pc",
+                           "fd00::1/8", "::/129", "1.2.3.4/0032"})
+        EXPECT_FALSE(Cidr::parse(bad)) << bad;
+
+    const auto list = lan_allow::parse_lines({"192.168.1.0/24", "", "# office", "192.168.1.0/24", "fd00::/8"});
+    ASSERT_TRUE(list);
+    EXPECT_EQ(list->size(), 2u);
+    EXPECT_TRUE(allows(*list, ip("192.168.1.77")));
+    EXPECT_TRUE(allows(*list, ip("::ffff:192.168.1.77")));
+    EXPECT_TRUE(allows(*list, ip("fd12::1")));
+    EXPECT_FALSE(allows(*list, ip("192.168.2.77")));
+    EXPECT_FALSE(allows(*list, ip("fe80::1")));
+    EXPECT_TRUE(lan_allow::allows({}, ip("192.168.2.77")));
+
+    EXPECT_EQ(lan_allow::parse_lines({" 192.168.1.7/24 "}).error().text, "192.168.1.7/24");
+    std::vector<std::string> many;
+    for (int i = 0; i < 65; ++i) many.push_back("10.0.0." + std::to_string(i));
+    EXPECT_EQ(lan_allow::parse_lines(many).error().text, "записей больше 64");
+}
+
+TEST(LanAddresses, KnowWhatIsPrivate) {
+    for (const auto address : {"10.1.2.3", "172.31.0.1", "192.168.0.9", "127.0.0.1", "169.254.1.1", "fd00::1", "::1",
+                               "fe80::1", "::ffff:10.0.0.1"})
+        EXPECT_TRUE(private_ip(ip(address))) << address;
+    for (const auto address : {"11.0.0.1", "172.32.0.1", "8.8.8.8", "2001:db8::1", "::ffff:8.8.8.8"})
+        EXPECT_FALSE(private_ip(ip(address))) << address;
+}
+
+TEST(LanAddresses, PreferRealAdapters) {
+    using platform::Adapter;
+    const Adapter vpn{"Office VPN", {"10.9.0.2"}, {}}, card{"enp3s0", {"192.168.1.4", "169.254.3.3"}, {}},
+        tape{"tape drive", {"10.0.0.8"}, {}}, loopback{"lo", {"127.0.0.1"}, {}};
+    EXPECT_THAT(local_addrs({vpn, card, card, tape}), ElementsAre("192.168.1.4", "10.0.0.8"));
+    EXPECT_THAT(local_addrs({loopback, vpn}), ElementsAre("10.9.0.2"));
+    EXPECT_THAT(local_addrs({loopback}), ElementsAre());
+}
+
+}  // namespace

@@ -1,0 +1,206 @@
+#include "link/path.h"
+
+#include "link/path_state.h"
+#include "proto/video.h"
+
+namespace qz::link {
+namespace {
+
+constexpr std::size_t max_datagram = 1400;
+constexpr unsigned packets_in_a_row = 16;  // then the loop's other work gets its turn
+
+ReceiveCounters counters;
+
+}  // namespace
+
+const ReceiveCounters& receive_counters() { return counters; }
+
+Lane lane_of(proto::Channel channel) {
+    using enum proto::Channel;
+    switch (channel) {
+        case video:
+        case parity:
+            return Lane::video;
+        case clipboard:
+        case legacy_files:
+        case disk:
+        case tunnel:
+            return Lane::bulk;
+        default:
+            return Lane::urgent;
+    }
+}
+
+PathFollower::PathFollower(std::shared_ptr<State> state) : state_(std::move(state)) {}
+PathFollower::PathFollower(PathFollower&&) noexcept = default;
+PathFollower& PathFollower::operator=(PathFollower&& other) noexcept {
+    std::swap(state_, other.state_);
+    return *this;
+}
+PathFollower::~PathFollower() {
+    if (state_) state_->close();
+}
+
+PathFollower PathFollower::lan(UdpSocket socket, const Endpoint& peer, std::string session_id, const Key32& session_key,
+                               bool is_initiator) {
+    const auto state = std::make_shared<State>(socket.get_executor());
+    state->open_socket(std::move(socket));
+    state->session_id = std::move(session_id);
+    state->is_initiator = is_initiator;
+    state->peer.set_candidates({peer});
+    state->set_key(session_key);
+    state->live = true;
+    return PathFollower(state);
+}
+
+void PathFollower::State::close() {
+    closed = true;
+    relay.reset();
+    socket.reset();
+    sealer.reset();
+    wake();
+}
+
+void PathFollower::State::open_socket(UdpSocket bound) {
+    socket = DatagramSocket::make(std::move(bound), [weak = weak_from_this()] {
+        if (const auto state = weak.lock()) state->wake();
+    });
+}
+
+// Numbers go on when only the session's id has changed.
+void PathFollower::State::set_key(const Key32& key) {
+    const auto counter = sealer ? sealer->counter : 0;
+    sealer.emplace(proto::SessionCipher(key, as_bytes(session_id)), std::uint8_t(is_initiator), counter);
+}
+
+Task<bool> PathFollower::receive(PathPacket& packet) {
+    const auto state = state_;
+    if (++state->packets % packets_in_a_row == 0)
+        co_await asio::post(co_await asio::this_coro::executor, asio::use_awaitable);
+    while (!state->closed) {
+        if (state->next_packet(packet)) co_return true;
+        co_await state->news.async_wait(as_value);
+    }
+    co_return false;
+}
+
+bool PathFollower::State::next_packet(PathPacket& packet) {
+    relay_first = !relay_first;
+    for (const bool from_relay : {relay_first, !relay_first}) {
+        if (from_relay && relay && relay->next_body(packet.data)) {
+            packet.kind = PathPacket::Kind::relay_body;
+            ++counters.relay_bodies;
+            counters.relay_bytes += packet.data.size();
+            return true;
+        }
+        if (!from_relay && socket && socket->receive(packet.data, packet.from)) {
+            packet.kind = PathPacket::Kind::datagram;
+            return true;
+        }
+    }
+    lost = lost || (relay && relay->lost()) || (socket && socket->failed());
+    if (!lost || std::exchange(loss_told, true)) return false;
+    packet.kind = PathPacket::Kind::path_gone;
+    return true;
+}
+
+std::optional<PathFollower::Opened> PathFollower::take_channel(const PathPacket& packet, Bytes& plain) {
+    if (packet.kind != PathPacket::Kind::datagram) return take_channel(packet.data, plain);
+    if (const auto probe = read_probe(packet.data)) {
+        if (probe->session_id == state_->session_id) state_->on_probe(*probe, packet.from);
+        return std::nullopt;
+    }
+    auto opened = state_->open(packet.data, plain);
+    if (opened && state_->socket) {
+        const auto size = challenge_size(state_->session_id);
+        if (const auto token = state_->peer.opened(packet.from, packet.data.size(), size, Clock::now()))
+            state_->socket->send(packet.from, encode_probe({Probe::challenge, *token, state_->session_id}));
+    }
+    return opened;
+}
+
+std::optional<PathFollower::Opened> PathFollower::take_channel(ByteView datagram, Bytes& plain) {
+    return state_->open(datagram, plain);
+}
+
+std::optional<PathFollower::Opened> PathFollower::State::open(ByteView datagram, Bytes& plain) {
+    if (!sealer) return std::nullopt;
+    const auto header = sealer->cipher.open_into(datagram, plain);
+    if (!header) {
+        ++counters.unreadable;
+        return std::nullopt;
+    }
+    if (header->direction == sealer->direction || !replay[header->channel].accept(header->counter)) {
+        ++counters.repeated;
+        return std::nullopt;
+    }
+    return Opened{header->channel, plain};
+}
+
+void PathFollower::State::on_probe(const Probe& probe, const Endpoint& from) {
+    const auto answer = [&](Probe::Kind kind) {
+        if (socket) socket->send(from, encode_probe({kind, probe.token, session_id}));
+    };
+    switch (probe.kind) {
+        case Probe::probe:
+            return answer(Probe::probe_reply);
+        case Probe::probe_reply:
+            return peer.answered(from, Clock::now());
+        case Probe::challenge:
+            return answer(Probe::challenge_reply);
+        case Probe::challenge_reply:
+            return peer.challenge_answered(from, probe.token, Clock::now());
+    }
+}
+
+bool PathFollower::send_channel(proto::Channel channel, ByteView payload) {
+    auto& state = *state_;
+    if (payload.empty() || !state.sealer || !has_road()) return false;
+    return state.sealer->seal(channel, payload, state.sealed) && state.sealed.size() <= max_datagram &&
+           state.dispatch(channel, state.sealed);
+}
+
+bool PathFollower::State::dispatch(proto::Channel channel, ByteView datagram) {
+    bool sent = false;
+    if (socket)
+        for (const auto& target : peer.targets(Clock::now())) sent |= socket->send(target, datagram);
+    if (relay) sent |= relay->send(lane_of(channel), datagram);
+    return sent;
+}
+
+bool PathFollower::send_control(const proto::ControlMessage& message) {
+    return send_channel(proto::Channel::control, proto::pack(message));
+}
+
+std::size_t PathFollower::bulk_room() const {
+    if (state_->relay) return state_->relay->bulk_room();
+    return state_->socket ? state_->socket->room() / max_datagram : 0;
+}
+
+PathFollower::VideoSent PathFollower::send_video(ByteView blob, bool key) {
+    const auto chunks = proto::blob_chunks(blob);
+    const bool taken =
+        !chunks.empty() && proto::send_frame(chunks, key, [this](proto::Channel channel, ByteView piece) {
+            return send_channel(channel, piece);
+        });
+    return {taken, !taken};
+}
+
+VideoWriter* PathFollower::video_writer() { return state_->relay ? state_->relay->video_writer() : nullptr; }
+
+Bytes PathFollower::seal_for_server(ByteView payload) {
+    Bytes sealed;
+    if (payload.empty() || !state_->sealer || !state_->sealer->seal(proto::Channel::control, payload, sealed))
+        return {};
+    return sealed;
+}
+
+const std::string& PathFollower::session_id() const { return state_->session_id; }
+bool PathFollower::keyed() const { return state_->sealer.has_value(); }
+bool PathFollower::is_initiator() const { return state_->is_initiator; }
+bool PathFollower::has_road() const { return state_->socket || state_->relay; }
+bool PathFollower::live() const { return state_->live; }
+bool PathFollower::lost() const { return state_->lost; }
+const std::optional<PathFollower::CheckCode>& PathFollower::verify_code() const { return state_->check_code; }
+
+}  // namespace qz::link

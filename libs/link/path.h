@@ -1,0 +1,110 @@
+// The path of one session: how its sealed messages reach the other PC and come from there.
+//
+// Every seat owns one. LAN mode builds it ready to use; otherwise the control server's pushes lead it: it agrees on the
+// session's key with the peer, looks for a direct road by probing the peer's addresses, follows the peer when its
+// address changes, and takes the relay when there is no direct road.
+//
+// A path lives on the loop thread. Its data functions never wait. Its tasks may be awaited while the path is
+// destroyed: they then end with an error or `false`, and touch nothing of it.
+#pragma once
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "base/bytes.h"
+#include "base/loop.h"
+#include "base/secret.h"
+#include "link/datagram_socket.h"
+#include "link/path_relay.h"
+#include "proto/cipher.h"
+#include "proto/control.h"
+
+namespace qz::link {
+
+enum class PathOutcome {
+    unchanged,
+    live,     // the direct road has just been confirmed
+    relayed,  // the session now goes over the relay
+};
+
+// What the receive step yields. One object serves all packets of a path; its memory is used again.
+struct PathPacket {
+    enum class Kind { datagram, relay_body, path_gone } kind;
+    Endpoint from;  // of a datagram
+    Bytes data;
+};
+
+class PathFollower {
+public:
+    // A direct session of the local network. The socket is bound and used by nobody else.
+    static PathFollower lan(UdpSocket socket, const Endpoint& peer, std::string session_id, const Key32& session_key,
+                            bool is_initiator);
+
+    PathFollower(PathFollower&&) noexcept;
+    PathFollower& operator=(PathFollower&&) noexcept;
+    ~PathFollower();  // leaves the relay, closes the socket, wipes the keys
+
+    // Waits for the next packet: a datagram, a relay body or, once for each loss, "path gone".
+    // One task at a time may wait. False when the path is destroyed.
+    Task<bool> receive(PathPacket& packet);
+
+    // Opens a packet into `plain`. Nothing for what needs no more care: probes, which are answered here, and
+    // whatever is forged, repeated or for another session.
+    struct Opened {
+        proto::Channel channel;
+        ByteView payload;  // lies in `plain`
+    };
+    std::optional<Opened> take_channel(const PathPacket& packet, Bytes& plain);
+    // The same for a datagram that came through the control server.
+    std::optional<Opened> take_channel(ByteView datagram, Bytes& plain);
+
+    // Seals a payload of 1 to 1365 bytes and sends it on its way. False when it was not: no key, no road, too large,
+    // or the lane is full.
+    bool send_channel(proto::Channel channel, ByteView payload);
+    bool send_control(const proto::ControlMessage& message);
+    // How many messages of the bulk channels (clipboard, files, disk, tunnel) would be taken now. Pumps send no more
+    // than that.
+    std::size_t bulk_room() const;
+
+    // Sends an encoded picture (its chunk blob). `taken` is false when it was dropped; `need_key` asks for a key frame.
+    struct VideoSent {
+        bool taken;
+        bool need_key;
+    };
+    VideoSent send_video(ByteView blob, bool key);
+    // The relay's video writer, for its pace and figures; null on a direct road.
+    VideoWriter* video_writer();
+
+    // Seals a control message that travels through the control server. Empty without a key.
+    Bytes seal_for_server(ByteView payload);
+
+    const std::string& session_id() const;
+    bool keyed() const;         // the session key is agreed
+    bool is_initiator() const;  // this PC asked for the session: it is the one that views
+    bool has_road() const;      // a direct socket or the relay
+    bool live() const;          // the road is confirmed
+    bool lost() const;          // the road failed, and the next search has not begun
+
+    // The six digits, and whether the peer had committed to its key share before it could see ours.
+    struct CheckCode {
+        std::string digits;
+        bool verified;
+    };
+    const std::optional<CheckCode>& verify_code() const;
+
+    struct State;
+
+private:
+    explicit PathFollower(std::shared_ptr<State> state);
+    std::shared_ptr<State> state_;
+};
+
+// What arrived on all paths since the program started.
+struct ReceiveCounters {
+    std::uint64_t relay_bodies, relay_bytes;
+    std::uint64_t unreadable;  // did not open
+    std::uint64_t repeated;    // opened, but had been seen before or was our own
+};
+const ReceiveCounters& receive_counters();
+
+}  // namespace qz::link

@@ -1,0 +1,195 @@
+#include "link/path.h"
+
+#include <gmock/gmock.h>
+
+#include "diag/tasks.h"
+#include "link/probe.h"
+#include "proto/compact.h"
+#include "proto/video.h"
+#include "support/rough_road.h"
+#include "support/run.h"
+
+using namespace qz;
+using namespace qz::link;
+using proto::Channel;
+using test::RoughRoad;
+
+namespace {
+
+const std::string session = "lan-0011223344556677";
+const Key32 key(ByteArray<32>{1, 2, 3});
+
+struct Message {
+    Channel channel;
+    std::string text;
+    bool operator==(const Message&) const = default;
+};
+void PrintTo(const Message& message, std::ostream* out) { *out << int(message.channel) << " " << message.text; }
+
+// One end of a session, with all that it has heard.
+struct End {
+    End(Loop& loop, const Endpoint& peer, bool initiator)
+        : socket(RoughRoad::local_socket(loop)),
+          address(socket.local_endpoint()),
+          path(PathFollower::lan(std::move(socket), peer, session, key, initiator)) {
+        spawn(loop, "end", listen());
+    }
+    Task<> listen() {
+        PathPacket packet;
+        Bytes plain;
+        while (co_await path.receive(packet)) {
+            ++packets;
+            if (packet.kind == PathPacket::Kind::path_gone) continue;
+            if (auto opened = path.take_channel(packet, plain))
+                heard.push_back({opened->channel, std::string(as_text(opened->payload))});
+        }
+        ended = true;
+    }
+
+    UdpSocket socket;
+    Endpoint address;
+    PathFollower path;
+    std::vector<Message> heard;
+    int packets = 0;
+    bool ended = false;
+};
+
+struct PathTest : testing::Test {
+    Loop loop;
+    RoughRoad road{loop};
+    End viewer{loop, road.address(0), true};
+    End host{loop, road.address(1), false};
+
+    PathTest() {
+        road.set_target(0, viewer.address);
+        road.set_target(1, host.address);
+    }
+    bool until(const auto& done) { return test::run_until(loop, done); }
+    // From an address that neither end knows.
+    void stranger_sends(const Endpoint& to, const Bytes& datagram) {
+        auto socket = RoughRoad::local_socket(loop);
+        socket.send_to(asio::buffer(datagram), to);
+    }
+};
+
+TEST_F(PathTest, CarriesSealedMessagesBothWays) {
+    EXPECT_TRUE(viewer.path.send_channel(Channel::input, as_bytes("key")));
+    EXPECT_TRUE(host.path.send_channel(Channel::disk, as_bytes(std::string(1365, 'x'))));
+    EXPECT_FALSE(host.path.send_channel(Channel::disk, as_bytes(std::string(1366, 'x'))));
+    EXPECT_FALSE(host.path.send_channel(Channel::disk, {}));
+    ASSERT_TRUE(until([&] { return !host.heard.empty() && !viewer.heard.empty(); }));
+    EXPECT_THAT(host.heard, testing::ElementsAre(Message{Channel::input, "key"}));
+    EXPECT_THAT(viewer.heard, testing::ElementsAre(Message{Channel::disk, std::string(1365, 'x')}));
+
+    // What travels through the control server opens too, once.
+    const Bytes sealed = viewer.path.seal_for_server(as_bytes("password"));
+    Bytes plain;
+    const auto opened = host.path.take_channel(sealed, plain);
+    ASSERT_TRUE(opened);
+    EXPECT_EQ(as_text(opened->payload), "password");
+    EXPECT_FALSE(host.path.take_channel(sealed, plain));
+    EXPECT_FALSE(viewer.path.take_channel(sealed, plain)) << "its own";
+}
+
+TEST(Path, RoughRoadLosesAndMixesButNothingIsTakenTwice) {
+    Loop loop;
+    RoughRoad road(loop, {.lost = 0.05, .doubled = 0.1, .late = 0.1});
+    End viewer(loop, road.address(0), true), host(loop, road.address(1), false);
+    road.set_target(0, viewer.address);
+    road.set_target(1, host.address);
+
+    // Pictures and messages at once. Key frames bring their parity.
+    proto::VideoAssembly assembly;
+    const Bytes picture(20'000, 5);
+    int frames = 0;
+    for (std::uint32_t i = 0; i < 50; ++i) {
+        Bytes blob;
+        ASSERT_TRUE(proto::video_chunks_blob({i, 1, 640, 480, true}, picture, blob));
+        EXPECT_TRUE(host.path.send_video(blob, true).taken);
+        EXPECT_TRUE(host.path.send_channel(Channel::chat, as_bytes(std::to_string(i))));
+        for (int turn = 0; turn < 200; ++turn) loop.poll_one();
+    }
+    host.path.send_channel(Channel::chat, as_bytes("end"));
+    int last = 0;
+    ASSERT_TRUE(test::run_until(loop, [&] {
+        if (std::exchange(last, viewer.packets) != viewer.packets) return false;
+        return viewer.packets > 1000;
+    }));
+    std::set<std::string> chat;
+    for (const auto& message : viewer.heard) {
+        if (message.channel == Channel::chat) EXPECT_TRUE(chat.insert(message.text).second) << "twice";
+        if (message.channel == Channel::video) frames += assembly.push(as_bytes(message.text)).frame.has_value();
+        if (message.channel == Channel::parity) frames += assembly.push_fec(as_bytes(message.text)).frame.has_value();
+    }
+    EXPECT_GT(chat.size(), 40u);
+    EXPECT_GT(frames, 25);
+}
+
+TEST_F(PathTest, FollowsThePeerToANewPort) {
+    const auto exchange = [&](const std::string& text) {
+        viewer.path.send_channel(Channel::chat, as_bytes(text));
+        return until([&] { return !host.heard.empty() && host.heard.back().text == text; });
+    };
+    ASSERT_TRUE(exchange("before"));
+    road.change_port(1);
+    ASSERT_TRUE(exchange("after"));
+    // The host has challenged the new port; once answered, its own messages arrive there.
+    ASSERT_TRUE(until([&] {
+        host.path.send_channel(Channel::chat, as_bytes("reply"));
+        return !viewer.heard.empty();
+    }));
+}
+
+TEST_F(PathTest, AStrangerMovesNothingAndOpensNothing) {
+    viewer.path.send_channel(Channel::chat, as_bytes("hello"));
+    ASSERT_TRUE(until([&] { return host.heard.size() == 1; }));
+
+    auto stranger = RoughRoad::local_socket(loop);
+    const auto send = [&](const Bytes& datagram) {
+        const int before = host.packets;
+        stranger.send_to(asio::buffer(datagram), host.address);
+        ASSERT_TRUE(until([&] { return host.packets > before; }));
+    };
+    Bytes forged(60, 0);
+    std::copy_n("qz-sess-1", 9, forged.begin());
+    send(forged);
+    send(encode_probe({Probe::probe_reply, 0, session}));
+    send(encode_probe({Probe::challenge_reply, 7, session}));
+    send(encode_probe({Probe::probe, 0, "another"}));
+    stranger.non_blocking(true);
+    Bytes answer(100);
+    boost::system::error_code error;
+    stranger.receive(asio::buffer(answer), 0, error);
+    EXPECT_EQ(error, asio::error::would_block) << "no challenge, no answer";
+
+    host.path.send_channel(Channel::chat, as_bytes("still here"));
+    ASSERT_TRUE(until([&] { return viewer.heard.size() == 1; }));
+    EXPECT_EQ(host.heard.size(), 1u);
+}
+
+TEST_F(PathTest, EndsItsReceiverWhenItGoes) {
+    loop.poll();
+    EXPECT_FALSE(viewer.ended);
+    {
+        const PathFollower gone = std::move(viewer.path);
+    }
+    ASSERT_TRUE(until([&] { return viewer.ended; }));
+}
+
+TEST(Probe, HasItsBytesAndItsLimits) {
+    const auto bytes = encode_probe({Probe::challenge, 0x0102, "s"});
+    EXPECT_EQ(as_text(bytes), std::string_view("qz-probe-1\2\0\0\0\0\0\0\1\2s", 20));
+    EXPECT_EQ(encode_probe({Probe::probe, 0, "s"}).size(), 12u);
+    const auto reads = [](std::string_view rest) {
+        return read_probe(as_bytes("qz-probe-1" + std::string(rest))).has_value();
+    };
+    EXPECT_TRUE(reads(std::string("\0s", 2)));
+    EXPECT_TRUE(reads(std::string(1, '\1') + std::string(64, 's')));
+    EXPECT_FALSE(reads(std::string(1, '\1') + std::string(65, 's')));
+    EXPECT_FALSE(reads(std::string(1, '\0')));
+    EXPECT_FALSE(reads("\4s"));
+    EXPECT_FALSE(reads("\1\xC3\x28"));
+    EXPECT_FALSE(reads(std::string("\2\0\0\0\0\0\0\0\1", 9)));
+}
+
+}  // namespace

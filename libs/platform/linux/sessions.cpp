@@ -1,0 +1,128 @@
+#include "platform/sessions.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <fstream>
+#include <nlohmann/json.hpp>
+
+#include "platform/errors.h"
+#include "platform/places.h"
+
+namespace qz::platform {
+namespace {
+
+using Json = nlohmann::json;
+
+constexpr auto table = "sessions.json";
+
+Json to_json(const Session& session) {
+    return {{"id", session.id},         {"user", session.user ? Json(*session.user) : Json()},
+            {"logon", session.logon},   {"console", session.console},
+            {"locked", session.locked}, {"environment", session.environment}};
+}
+
+Session from_json(const Json& json) {
+    Session session;
+    json.at("id").get_to(session.id);
+    if (const auto& user = json.at("user"); !user.is_null()) session.user = user.get<std::uint32_t>();
+    json.at("logon").get_to(session.logon);
+    json.at("console").get_to(session.console);
+    json.at("locked").get_to(session.locked);
+    json.at("environment").get_to(session.environment);
+    return session;
+}
+
+std::optional<Session> session_of_environment() {
+    Session session{.user = geteuid()};
+    for (const char* name :
+         {"DISPLAY", "XAUTHORITY", "XDG_RUNTIME_DIR", "DBUS_SESSION_BUS_ADDRESS", "PULSE_SERVER", "PULSE_COOKIE"})
+        if (auto value = variable(name); value && !value->empty()) session.environment[name] = *value;
+    if (session.display().empty()) return std::nullopt;
+
+    struct stat file;
+    // The display belongs to whoever owns its key, also when the service was started with all rights.
+    if (auto key = session.environment.find("XAUTHORITY");
+        key != session.environment.end() && stat(key->second.c_str(), &file) == 0)
+        session.user = file.st_uid;
+    // Every logon starts a display of its own.
+    auto number = session.display().substr(1);
+    number.resize(std::min(number.find('.'), number.size()));
+    if (session.display().starts_with(':') && stat(("/tmp/.X11-unix/X" + number).c_str(), &file) == 0)
+        session.logon = std::uint64_t(file.st_ctim.tv_sec) * 1'000'000'000 + file.st_ctim.tv_nsec;
+    return session;
+}
+
+std::optional<Session> first(auto matches) {
+    const auto all = sessions();
+    const auto found = std::ranges::find_if(all, matches);
+    return found == all.end() ? std::nullopt : std::optional(*found);
+}
+
+}  // namespace
+
+std::string Session::display() const {
+    const auto found = environment.find("DISPLAY");
+    return found == environment.end() ? "" : found->second;
+}
+
+std::vector<Session> sessions() {
+    std::vector<Session> all;
+    std::ifstream file(run_folder() / table);
+    if (!file) file.open(shared_run_folder() / table);
+    if (file) try {
+            for (const auto& json : Json::parse(file)) all.push_back(from_json(json));
+        } catch (const Json::exception&) {
+            all.clear();
+        }
+    else if (auto session = session_of_environment())
+        all.push_back(std::move(*session));
+    return all;
+}
+
+std::optional<Session> console_session() {
+    return first([](const Session& s) { return s.console; });
+}
+std::optional<Session> find_session(std::uint32_t id) {
+    return first([=](const Session& s) { return s.id == id; });
+}
+std::optional<Session> session_of_user(std::uint32_t user) {
+    if (auto console = console_session(); console && console->user == user) return console;
+    return first([=](const Session& s) { return s.user == user; });
+}
+
+std::uint32_t own_session() {
+    if (const auto given = variable("QZ_SESSION")) return std::strtoul(given->c_str(), nullptr, 10);
+    if (variable("QZ_SERVICE_CONTROL")) return 0;
+    const auto display = variable("DISPLAY").value_or("");
+    const auto here = display.empty() ? std::nullopt : first([&](const Session& s) { return s.display() == display; });
+    return here ? here->id : 0;
+}
+
+Result<> set_sessions(std::span<const Session> sessions) {
+    auto all = Json::array();
+    for (const auto& session : sessions) all.push_back(to_json(session));
+    std::error_code error;
+    create_directories(run_folder(), error);
+    const auto place = run_folder() / table, fresh = Path(place) += "." + std::to_string(getpid());
+    std::ofstream file(fresh);
+    file << all.dump(1);
+    file.close();
+    if (!file || rename(fresh.c_str(), place.c_str()) != 0) return os_failure(place.string());
+    return {};
+}
+
+Result<ByteArray<16>> boot_id() {
+    std::ifstream file("/proc/sys/kernel/random/boot_id");
+    std::string text;
+    file >> text;
+    std::erase(text, '-');
+    ByteArray<16> id;
+    if (text.size() != 2 * id.size()) return os_failure("boot_id", EIO);
+    for (std::size_t i = 0; i < id.size(); ++i) id[i] = std::stoul(text.substr(2 * i, 2), nullptr, 16);
+    return id;
+}
+
+}  // namespace qz::platform

@@ -1,0 +1,43 @@
+// Facts about this PC. Each can fail alone.
+#pragma once
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/bytes.h"
+#include "base/clock.h"
+#include "base/result.h"
+
+namespace qz::platform {
+
+std::string computer_name();  // COMPUTERNAME, else the host name; never empty
+std::string system_name();    // such as "Debian GNU/Linux 12 (bookworm)"
+Clock::duration uptime();
+
+// Since the start of the PC, all processors together; the load is what grew between two readings.
+struct ProcessorTimes {
+    std::uint64_t idle, total;
+};
+Result<ProcessorTimes> processor_times();
+
+struct Memory {
+    std::uint64_t total, available;  // bytes
+};
+Result<Memory> memory();
+
+// One network adapter, in the system's order.
+struct Adapter {
+    std::string name;
+    std::vector<std::string> addresses;    // IPv4
+    std::optional<ByteArray<6>> hardware;  // nothing when it has none
+};
+Result<std::vector<Adapter>> adapters();
+
+struct Disk {
+    std::string name;           // where it is mounted
+    std::uint64_t total, free;  // bytes; free to ordinary users
+};
+std::vector<Disk> fixed_disks();
+
+}  // namespace qz::platform

@@ -1,0 +1,42 @@
+// Named pipes between the programs of this PC: sockets in the run folder, opened by name.
+#pragma once
+#include <boost/asio/local/stream_protocol.hpp>
+#include <cstdint>
+#include <string_view>
+
+#include "base/loop.h"
+#include "platform/files.h"
+
+namespace qz::platform {
+
+using Pipe = asio::local::stream_protocol::socket;
+
+enum class PipeUsers { administrators /* and whoever serves it */, everyone };
+
+// Serves a name; `already_there` while another process does. The name goes with this, or with the process.
+class PipeServer {
+public:
+    static Result<PipeServer> open(Loop& loop, std::string_view name, PipeUsers users);
+    PipeServer(PipeServer&&) = default;
+    ~PipeServer();
+
+    Task<Result<Pipe>> accept();
+
+private:
+    PipeServer(asio::local::stream_protocol::acceptor acceptor) : acceptor_(std::move(acceptor)) {}
+    asio::local::stream_protocol::acceptor acceptor_;
+    Handle lock_;
+    Path socket_;
+};
+
+// `missing` when nobody serves the name, `busy` while its server keeps too many others waiting.
+// Names of this user come before those of the whole PC.
+Result<Pipe> connect_pipe(Loop& loop, std::string_view name);
+
+// The process at the other end, as it was when it connected or began to serve.
+struct PipePeer {
+    std::uint32_t process, user;
+};
+Result<PipePeer> peer_of(Pipe& pipe);
+
+}  // namespace qz::platform

@@ -1,0 +1,45 @@
+#include "platform/sealing.h"
+
+#include <gtest/gtest.h>
+
+#include <thread>
+
+#include "support/scratch.h"
+
+namespace qz::platform {
+namespace {
+
+TEST(Sealing, OpensOnlyWhereItWasSealed) {
+    test::ScratchDir here, elsewhere;
+    const test::ScratchVariable root("QZ_PLATFORM_ROOT", here.path()), data("LOCALAPPDATA", here.path());
+    for (auto whom : {SealedFor::machine, SealedFor::user}) {
+        const auto sealed = seal(as_bytes("семя"), whom);
+        ASSERT_TRUE(sealed) << sealed.error().text;
+        EXPECT_EQ(as_text(*sealed).find("семя"), std::string::npos);
+        EXPECT_EQ(as_text(unseal(*sealed)->reveal()), "семя");
+        for (std::size_t at = 0; at < sealed->size(); ++at) {
+            auto damaged = *sealed;
+            damaged[at] ^= 1;
+            EXPECT_FALSE(unseal(damaged)) << at;
+        }
+        EXPECT_FALSE(unseal({sealed->data(), 20}));
+
+        const test::ScratchVariable root("QZ_PLATFORM_ROOT", elsewhere.path()), data("LOCALAPPDATA", elsewhere.path());
+        EXPECT_FALSE(unseal(*sealed));
+    }
+}
+
+TEST(Sealing, ProgramsThatStartTogetherShareOneKey) {
+    test::ScratchDir scratch;
+    const test::ScratchVariable root("QZ_PLATFORM_ROOT", scratch.path());
+    std::vector<Bytes> sealed(8);
+    {
+        std::vector<std::jthread> threads;
+        for (auto& one : sealed)
+            threads.emplace_back([&] { one = seal(as_bytes("x"), SealedFor::machine).value_or(Bytes()); });
+    }
+    for (const auto& one : sealed) EXPECT_TRUE(unseal(one));
+}
+
+}  // namespace
+}  // namespace qz::platform

@@ -1,0 +1,96 @@
+// The clipboard between the two PCs of a session (channel 5). Three kinds of payload share the channel:
+//   image part             begins with "QIMG"
+//   clipboard text frame   begins with "QTX2"; checked by its digest, lost pieces are sent again
+//   text part              anything else; at most 8000 bytes of text
+#pragma once
+#include <string>
+#include <string_view>
+#include <variant>
+#include <vector>
+
+#include "proto/pack.h"
+
+namespace qz::proto {
+
+// Puts a text or an image together from its numbered parts, in any order. A part of another one drops what is held.
+class PartAssembly {
+public:
+    std::optional<Bytes> push(std::uint32_t id, std::uint16_t index, std::uint16_t count, ByteView data);
+
+private:
+    std::uint32_t id_ = 0;
+    std::vector<std::optional<Bytes>> slots_;
+    std::size_t filled_ = 0;
+};
+
+// Text parts. The text is trimmed and cut to 8000 bytes; none come out of an empty one.
+std::vector<Bytes> text_parts(std::uint32_t id, std::string_view text);
+
+class TextAssembly {
+public:
+    std::optional<std::string> push(ByteView payload);  // the text, once it is whole
+
+private:
+    PartAssembly parts_;
+};
+
+// Image parts: PNG bytes, at most 16 MiB.
+inline constexpr std::size_t max_image = 16'777'216;
+std::size_t image_part_count(std::size_t image_size);
+Bytes image_part(std::uint32_t id, std::size_t index, ByteView image);
+
+class ImageAssembly {
+public:
+    std::optional<Bytes> push(ByteView payload);  // the image, once it is whole
+
+private:
+    PartAssembly parts_;
+};
+
+// Clipboard text frames.
+namespace clip_text {
+
+inline constexpr std::size_t max_size = 1'048'576;
+inline constexpr std::size_t piece_size = 1000;
+
+struct Start {
+    std::uint32_t id;
+    std::uint32_t size;
+    ByteArray<32> sha256;
+};
+struct Piece {
+    std::uint32_t id;
+    std::uint16_t index;
+    Bytes data;  // piece_size bytes; the last piece holds the rest
+};
+struct Received {
+    std::uint32_t id;
+    Bytes bitmap;  // a bit for each piece held, least significant first
+};
+
+}  // namespace clip_text
+
+using ClipText2 = std::variant<clip_text::Start, clip_text::Piece, clip_text::Received>;
+
+Bytes clip_text2_frame(const ClipText2& message);
+std::optional<ClipText2> parse_clip_text2(ByteView payload);
+
+class ClipText2Assembly {
+public:
+    // Nothing when the size is 0 or above max_size.
+    static std::optional<ClipText2Assembly> open(const clip_text::Start& start);
+
+    bool piece(const clip_text::Piece& piece);  // false: refused, it doesn't fit this text
+    std::optional<std::string> finish() const;  // nothing while pieces are missing, or when the digest differs
+
+    std::uint32_t id() const { return start_.id; }
+    const Bytes& bitmap() const { return bitmap_; }
+
+private:
+    clip_text::Start start_{};
+    Bytes text_;
+    Bytes bitmap_;
+    std::size_t missing_ = 0;
+};
+
+}  // namespace qz::proto

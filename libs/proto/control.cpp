@@ -1,0 +1,12 @@
+#include "proto/control.h"
+
+#include "proto/compact.h"
+
+namespace qz::proto {
+
+static_assert(std::variant_size_v<ControlMessage> == 43);
+
+template void pack_to(Bytes&, const ControlMessage&);
+template std::optional<ControlMessage> unpack(ByteView, const char**);
+
+}  // namespace qz::proto

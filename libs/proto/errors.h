@@ -1,0 +1,19 @@
+// The failures of frames, messages, signatures and keys: `return fail(proto::undecodable);`
+// A stream that fails passes its own error on instead.
+#pragma once
+#include "base/result.h"
+
+namespace qz::proto {
+
+enum ProtoError : int {
+    frame_too_large = 20001,
+    undecodable,
+    bad_signature,
+    ticket_refused,
+    crypto_mismatch,
+};
+
+using qz::fail;
+std::unexpected<Error> fail(ProtoError kind);
+
+}  // namespace qz::proto

@@ -1,0 +1,47 @@
+// What the specialist may do on the supported PC in a session.
+#pragma once
+#include <cstdint>
+#include <string_view>
+
+namespace qz::proto::policy {
+
+// The bits of a session's rights mask.
+enum Right : std::uint32_t {
+    view = 0x1,
+    control = 0x2,  // input, screen blank, input lock, power actions
+    files = 0x4,
+    clipboard = 0x8,
+    no_files_in = 0x10,  // to this PC; only with `files`
+    no_files_out = 0x20,
+    no_clipboard_files = 0x40,
+    tunnels = 0x80,           // to this PC
+    network_tunnels = 0x100,  // to private networks it can reach
+    processes = 0x200,
+    terminal = 0x400,
+    printing = 0x800,
+    virtual_display = 0x1000,
+    no_sound = 0x2000,
+};
+
+// "In" and "out" as the supported PC sees it, also when the specialist's end asks.
+enum class Action : std::uint8_t {
+    view,
+    control,
+    files_in,
+    files_out,
+    clipboard,
+    clipboard_files_in,
+    clipboard_files_out,
+    processes,
+    terminal,
+    printing,
+    virtual_display,
+    sound,
+};
+
+bool allows(std::uint32_t rights, Action action);
+
+// What both sides are told when the answer is no.
+std::string_view refusal(Action action);
+
+}  // namespace qz::proto::policy

@@ -1,0 +1,78 @@
+#include "state/access_password.h"
+
+#include <argon2.h>
+
+
+#include "base/text.h"
+#include "platform/random.h"
+#include "state/state_files.h"
+
+namespace qz {
+namespace {
+
+constexpr std::uint32_t passes = 2, memory_kib = 19456, lanes = 1;
+constexpr std::size_t hash_size = 32, longest_password = 256;
+
+constexpr std::size_t most_guards = 256;
+constexpr std::uint32_t tolerated_failures = 4;
+constexpr Clock::duration lock_time = 600s;
+
+}  // namespace
+
+Result<std::string> hash_access_password(std::string_view password) {
+    const auto salt = platform::random_bytes<16>();
+    if (!salt) return std::unexpected(salt.error());
+    std::string text(argon2_encodedlen(passes, memory_kib, lanes, salt->size(), hash_size, Argon2_id), '\0');
+    const int status = argon2id_hash_encoded(passes, memory_kib, lanes, password.data(), password.size(), salt->data(),
+                                             salt->size(), hash_size, text.data(), text.size());
+    if (status != ARGON2_OK) return fail(argon2_error_message(status));
+    text.resize(text.find('\0'));
+    return text;
+}
+
+bool access_password_matches(std::string_view password, const std::optional<std::string>& stored) {
+    if (!stored || first_chars(password, longest_password).size() < password.size()) return false;
+    const std::string hash(trim(*stored));
+    const auto kind = hash.starts_with("$argon2id$") ? Argon2_id : hash.starts_with("$argon2i$") ? Argon2_i : Argon2_d;
+    return argon2_verify(hash.c_str(), password.data(), password.size(), kind) == ARGON2_OK;
+}
+
+std::uint64_t password_epoch(const platform::Path& state_dir) {
+    const auto content = platform::read_plain_file(state_dir / "access.epoch", 64);
+    return content ? to_number<std::uint64_t>(as_text(*content)).value_or(0) : 0;
+}
+
+void bump_password_epoch(const platform::Path& state_dir) {
+    const auto epoch = password_epoch(state_dir);
+    secure_state::write(state_dir / "access.epoch", std::to_string(epoch + (epoch != UINT64_MAX)));
+}
+
+bool lan_guard_allowed(LanAccessGuard& guard) {
+    if (Clock::now() < guard.next_attempt) return false;
+    if (guard.failures > tolerated_failures) guard = {};
+    return true;
+}
+
+bool lan_attempt_result(LanAccessGuard& guard, bool correct, bool final) {
+    if (correct && final) guard = {};
+    if (!correct) {
+        ++guard.failures;
+        const auto delay = guard.failures > tolerated_failures ? lock_time
+                           : guard.failures == 4               ? 2s
+                           : guard.failures == 3               ? 1s
+                                                               : Clock::duration::zero();
+        guard.next_attempt = Clock::now() + delay;
+    }
+    return guard.failures > tolerated_failures;
+}
+
+std::shared_ptr<LanAccessGuard> LanAccessBook::peer(const ByteArray<32>& device_key) {
+    if (const auto known = guards_.find(device_key); known != guards_.end()) return known->second;
+    if (guards_.size() >= most_guards)
+        std::erase_if(guards_,
+                      [](const auto& entry) { return lan_guard_allowed(*entry.second) && !entry.second->failures; });
+    if (guards_.size() >= most_guards) return nullptr;
+    return guards_[device_key] = std::make_shared<LanAccessGuard>();
+}
+
+}  // namespace qz

@@ -1,0 +1,21 @@
+// The small files of the service's state folder (platform::default_state_dir): settings, policies, keys, records.
+#pragma once
+#include <string>
+
+#include "base/bytes.h"
+#include "base/result.h"
+#include "platform/files.h"
+
+namespace qz::secure_state {
+
+// Replaces the whole file. Whoever reads it, and whenever this process ends, finds the old or the new content.
+Result<> write(const platform::Path& file, ByteView content);
+inline Result<> write(const platform::Path& file, std::string_view text) { return write(file, as_bytes(text)); }
+
+// The same in a folder that the caller holds open. A launch record is written under a draft name of its own kind and
+// also replaces what is no plain file.
+enum class Kind { state_file, launch_record };
+Result<> publish(const platform::Handle& folder, const std::string& name, ByteView content,
+                 Kind kind = Kind::state_file);
+
+}  // namespace qz::secure_state
