@@ -31,8 +31,6 @@
 
 namespace qz::proto {
 
-bool is_utf8(ByteView text);
-
 namespace compact {
 
 template <class T, template <class...> class Template>
@@ -52,14 +50,18 @@ constexpr bool is_reserved = false;
 template <int index>
 constexpr bool is_reserved<Reserved<index>> = true;
 
-template <std::unsigned_integral T>
-void put_varint(Bytes& out, T value) {
-    while (value >= 0x80) {
-        out.push_back(std::uint8_t(value) | 0x80);
-        value >>= 7;
-    }
-    out.push_back(std::uint8_t(value));
+// As std::visit, which takes far longer to compile for large sets.
+template <class V, class F>
+void visit(const V& value, F&& f) {
+    [&]<std::size_t... i>(std::index_sequence<i...>) {
+        using Call = void (*)(const V&, F&);
+        static constexpr Call calls[] = {[](const V& v, F& g) { g(*std::get_if<i>(&v)); }...};
+        calls[value.index()](value, f);
+    }(std::make_index_sequence<std::variant_size_v<V>>());
 }
+
+void put_varint(Bytes& out, std::uint64_t value);
+void put_bytes(Bytes& out, ByteView value);
 
 template <class T>
 void put(Bytes& out, const T& value) {
@@ -76,15 +78,13 @@ void put(Bytes& out, const T& value) {
     } else if constexpr (is_byte_array<T>) {
         append(out, value);
     } else if constexpr (std::same_as<T, std::string> || std::same_as<T, std::string_view>) {
-        put_varint(out, std::uint64_t(value.size()));
-        append(out, as_bytes(value));
+        put_bytes(out, as_bytes(value));
     } else if constexpr (is_secret<T>) {
         put(out, value.reveal());
     } else if constexpr (std::same_as<T, Bytes> || std::same_as<T, ByteView>) {
-        put_varint(out, std::uint64_t(value.size()));
-        append(out, value);
+        put_bytes(out, value);
     } else if constexpr (is_a<T, std::vector>) {
-        put_varint(out, std::uint64_t(value.size()));
+        put_varint(out, value.size());
         for (const auto& element : value) put(out, element);
     } else if constexpr (is_a<T, std::optional>) {
         out.push_back(value.has_value());
@@ -93,7 +93,7 @@ void put(Bytes& out, const T& value) {
         put(out, *value);
     } else if constexpr (is_a<T, std::variant>) {
         put_varint(out, std::uint32_t(value.index()));
-        std::visit([&](const auto& alternative) { put(out, alternative); }, value);
+        visit(value, [&](const auto& alternative) { put(out, alternative); });
     } else if constexpr (!std::is_empty_v<T>) {
         boost::pfr::for_each_field(value, [&](const auto& field) { put(out, field); });
     }
@@ -104,39 +104,21 @@ struct Reader {
     int depth = 0;
     const char* fault = nullptr;
 
-    bool refuse(const char* why) {
-        fault = why;
-        return false;
-    }
-    bool refuse_end() { return refuse("Hit the end of buffer, expected more data"); }
-    bool refuse_varint() {
-        return refuse("Found a varint that didn't terminate. Is the usize too big for this platform?");
-    }
-    bool refuse_index() { return refuse("Serde Deserialization Error"); }
+    bool refuse(const char* why);
+    bool refuse_end();
+    bool refuse_index();
 
-    bool take(std::size_t size, ByteView& part) {
-        if (size > rest.size()) return refuse_end();
-        part = rest.first(size);
-        rest = rest.subspan(size);
-        return true;
-    }
-    bool take_length(ByteView& part) {
-        std::uint64_t size;
-        return varint(size) && take(size, part);
-    }
+    bool take(std::size_t size, ByteView& part);
+    bool take_length(ByteView& part);  // the length lies in front
+    bool take_text(ByteView& part);    // the same, and UTF-8
+    bool take_flag(bool& flag, const char* fault);
+    bool varint(std::uint64_t& value, int width);
     template <std::unsigned_integral T>
     bool varint(T& value) {
-        constexpr int width = std::numeric_limits<T>::digits;
-        value = 0;
-        for (int shift = 0; shift < width; shift += 7) {
-            if (rest.empty()) return refuse_end();
-            const std::uint8_t byte = rest.front();
-            rest = rest.subspan(1);
-            if (width - shift < 7 && (byte & 0x7f) >> (width - shift)) return refuse_varint();
-            value = T(value | T(T(byte & 0x7f) << shift));
-            if (!(byte & 0x80)) return true;
-        }
-        return refuse_varint();
+        std::uint64_t wide;
+        if (!varint(wide, std::numeric_limits<T>::digits)) return false;
+        value = T(wide);
+        return true;
     }
 };
 
@@ -171,10 +153,7 @@ template <class T>
 bool get(Reader& in, T& value) {
     ByteView part;
     if constexpr (std::same_as<T, bool>) {
-        if (!in.take(1, part)) return false;
-        if (part[0] > 1) return in.refuse("Found a bool that wasn't 0 or 1");
-        value = part[0];
-        return true;
+        return in.take_flag(value, "Found a bool that wasn't 0 or 1");
     } else if constexpr (std::same_as<T, std::uint8_t>) {
         if (!in.take(1, part)) return false;
         value = part[0];
@@ -197,8 +176,7 @@ bool get(Reader& in, T& value) {
         std::copy(part.begin(), part.end(), value.begin());
         return true;
     } else if constexpr (std::same_as<T, std::string> || std::same_as<T, std::string_view>) {
-        if (!in.take_length(part)) return false;
-        if (!is_utf8(part)) return in.refuse("Tried to parse invalid utf-8");
+        if (!in.take_text(part)) return false;
         value = as_text(part);
         return true;
     } else if constexpr (is_secret<T>) {
@@ -220,9 +198,9 @@ bool get(Reader& in, T& value) {
         return true;
     } else if constexpr (is_a<T, std::optional>) {
         value.reset();
-        if (!in.take(1, part)) return false;
-        if (part[0] > 1) return in.refuse("Found an Option discriminant that wasn't 0 or 1");
-        return !part[0] || get(in, value.emplace());
+        bool present;
+        if (!in.take_flag(present, "Found an Option discriminant that wasn't 0 or 1")) return false;
+        return !present || get(in, value.emplace());
     } else if constexpr (is_a<T, std::shared_ptr>) {
         if (in.depth == max_depth) return in.refuse_index();
         ++in.depth;

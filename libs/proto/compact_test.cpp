@@ -2,8 +2,11 @@
 
 #include <gmock/gmock.h>
 
+#include "support/hex.h"
+
 using namespace qz;
 using namespace qz::proto;
+using test::from_hex;
 
 namespace {
 
@@ -35,13 +38,6 @@ struct All {
     Message message;
 };
 
-Bytes hex(std::string_view text) {
-    Bytes out;
-    for (std::size_t i = 0; i + 1 < text.size(); i += 3)
-        out.push_back(std::stoi(std::string(text.substr(i, 2)), nullptr, 16));
-    return out;
-}
-
 TEST(Compact, EveryKindOfFieldHasItsBytes) {
     All all{true,
             255,
@@ -56,9 +52,9 @@ TEST(Compact, EveryKindOfFieldHasItsBytes) {
             {{5, 5}, {128, {}}},
             Colour::green,
             Inner{1, {}}};
-    const auto expected =
-        hex("01 FF AC 02 01 FF FF FF FF 0F FF FF FF FF FF FF FF FF FF 01 02 61 62 02 D0 BF 01 09 07 08 "
-            "02 05 01 05 80 01 00 01 01 01 00");
+    const auto expected = from_hex(
+        "01 FF AC 02 01 FF FF FF FF 0F FF FF FF FF FF FF FF FF FF 01 02 61 62 02 D0 BF 01 09 07 08 "
+        "02 05 01 05 80 01 00 01 01 01 00");
     EXPECT_EQ(pack(all), expected);
     const auto back = unpack<All>(expected);
     ASSERT_TRUE(back);
@@ -68,19 +64,19 @@ TEST(Compact, EveryKindOfFieldHasItsBytes) {
 }
 
 TEST(Compact, RefusesWhatNoWriterMakes) {
-    EXPECT_FALSE(unpack<bool>(hex("02")));
-    EXPECT_FALSE(unpack<std::optional<bool>>(hex("02 00")));
-    EXPECT_FALSE(unpack<std::string>(hex("02 C3 28")));
-    EXPECT_FALSE(unpack<std::string>(hex("03 ED A0 80")));  // half a surrogate pair
-    EXPECT_FALSE(unpack<std::uint16_t>(hex("FF FF 04")));
-    EXPECT_FALSE(unpack<std::uint32_t>(hex("FF FF FF FF 10")));
-    EXPECT_FALSE(unpack<std::uint64_t>(hex("FF FF FF FF FF FF FF FF FF 02")));
-    EXPECT_FALSE(unpack<std::uint16_t>(hex("80 80 80 00")));
-    EXPECT_FALSE(unpack<Message>(hex("04")));
-    EXPECT_FALSE(unpack<Message>(hex("02")));
-    EXPECT_FALSE(unpack<Colour>(hex("02")));
-    EXPECT_FALSE(unpack<std::vector<Inner>>(hex("FF FF FF FF FF FF FF FF FF 01 00")));
-    EXPECT_EQ(unpack<std::uint32_t>(hex("80 00 55")), 0u);
+    EXPECT_FALSE(unpack<bool>(from_hex("02")));
+    EXPECT_FALSE(unpack<std::optional<bool>>(from_hex("02 00")));
+    EXPECT_FALSE(unpack<std::string>(from_hex("02 C3 28")));
+    EXPECT_FALSE(unpack<std::string>(from_hex("03 ED A0 80")));  // half a surrogate pair
+    EXPECT_FALSE(unpack<std::uint16_t>(from_hex("FF FF 04")));
+    EXPECT_FALSE(unpack<std::uint32_t>(from_hex("FF FF FF FF 10")));
+    EXPECT_FALSE(unpack<std::uint64_t>(from_hex("FF FF FF FF FF FF FF FF FF 02")));
+    EXPECT_FALSE(unpack<std::uint16_t>(from_hex("80 80 80 00")));
+    EXPECT_FALSE(unpack<Message>(from_hex("04")));
+    EXPECT_FALSE(unpack<Message>(from_hex("02")));
+    EXPECT_FALSE(unpack<Colour>(from_hex("02")));
+    EXPECT_FALSE(unpack<std::vector<Inner>>(from_hex("FF FF FF FF FF FF FF FF FF 01 00")));
+    EXPECT_EQ(unpack<std::uint32_t>(from_hex("80 00 55")), 0u);
 }
 
 TEST(Compact, NestingIsBounded) {

@@ -1,0 +1,36 @@
+#include "proto/wire.h"
+
+#include "proto/compact.h"
+#include "proto/errors.h"
+
+namespace qz::proto {
+
+namespace {
+
+constexpr std::uint32_t relay_data = 23;
+static_assert(std::same_as<std::variant_alternative_t<relay_data, Wire>, wire::RelayData>);
+static_assert(std::variant_size_v<Wire> == 86);
+
+}  // namespace
+
+template void pack_to(Bytes&, const Wire&);
+
+Result<Wire> unpack_wire(ByteView body) {
+    auto message = unpack<Wire>(body);
+    if (!message) return fail(undecodable);
+    return std::move(*message);
+}
+
+void pack_relay_data(Bytes& out, const RelayDataView& data) {
+    out.clear();
+    out.reserve(data.session_id.size() + data.body.size() + 16);
+    compact::put_varint(out, relay_data);
+    pack_to(out, data);
+}
+
+std::optional<RelayDataView> unpack_relay_data(ByteView message) {
+    if (message.empty() || message[0] != relay_data) return {};
+    return unpack<RelayDataView>(message.subspan(1));
+}
+
+}  // namespace qz::proto
