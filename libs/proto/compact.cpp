@@ -2,9 +2,7 @@
 
 #include <utf8proc.h>
 
-namespace qz::proto::compact {
-
-namespace {
+namespace qz::proto {
 
 bool is_utf8(ByteView text) {
     while (!text.empty()) {
@@ -16,7 +14,7 @@ bool is_utf8(ByteView text) {
     return true;
 }
 
-}  // namespace
+namespace compact {
 
 void put_varint(Bytes& out, std::uint64_t value) {
     while (value >= 0x80) {
@@ -75,4 +73,5 @@ bool Reader::varint(std::uint64_t& value, int width) {
     return refuse(endless);
 }
 
-}  // namespace qz::proto::compact
+}  // namespace compact
+}  // namespace qz::proto

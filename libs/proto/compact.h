@@ -31,6 +31,8 @@
 
 namespace qz::proto {
 
+bool is_utf8(ByteView text);
+
 namespace compact {
 
 template <class T, template <class...> class Template>
