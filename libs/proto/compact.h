@@ -31,8 +31,6 @@
 
 namespace qz::proto {
 
-bool is_utf8(ByteView text);
-
 namespace compact {
 
 template <class T, template <class...> class Template>
