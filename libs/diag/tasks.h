@@ -1,7 +1,9 @@
 // Starting tasks and threads: what escapes one ends it alone and stands in the log.
 #pragma once
+#include <boost/asio/cancellation_signal.hpp>
 #include <boost/asio/co_spawn.hpp>
 #include <exception>
+#include <set>
 #include <string>
 #include <thread>
 
@@ -17,6 +19,22 @@ void diag_panics();
 
 // Starts a task on `loop` that nobody awaits.
 void spawn(Loop& loop, std::string name, Task<> task);
+
+// Tasks that live no longer than what they work on: whoever owns the group awaits end() before that goes.
+class TaskGroup {
+public:
+    explicit TaskGroup(Loop& loop) : loop_(loop) {}
+    TaskGroup(const TaskGroup&) = delete;
+    ~TaskGroup();  // none may be left
+
+    void spawn(std::string name, Task<> task);
+    // Cancels every task, also those that are started meanwhile, and waits until all have ended.
+    Task<> end();
+
+private:
+    Loop& loop_;
+    std::set<std::shared_ptr<asio::cancellation_signal>> running_;
+};
 
 // A thread that is told to stop and joined when its owner goes.
 template <class F>
