@@ -157,6 +157,12 @@ Result<> write_file(const Handle& file, ByteView bytes) {
     return {};
 }
 
+Result<> append_to(const Handle& folder, const std::string& name, ByteView bytes) {
+    const auto file = open_at(folder.get(), entry(name), O_WRONLY | O_APPEND | O_CREAT | O_NONBLOCK, 0644);
+    if (!file) return std::unexpected(file.error());
+    return write_file(*file, bytes);
+}
+
 Result<> flush(const Handle& handle) { return outcome(fsync(handle.get())); }
 
 Result<> rename_in(const Handle& folder, const std::string& from, const std::string& to, bool replace) {
