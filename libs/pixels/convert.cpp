@@ -100,4 +100,25 @@ Result<> nv12_to_bgra(ByteView nv12, Size size, std::span<std::uint8_t> bgra, Nv
     return {};
 }
 
+void i420_to_nv12(const I420Planes& planes, Size size, std::span<std::uint8_t> nv12) {
+    const std::size_t width = size.width;
+    auto* luma = nv12.data();
+    auto* pairs = luma + size.area();
+    run_bands(size.height, [&](std::size_t first, std::size_t end) {
+        for (auto row = first; row < end; ++row)
+            std::memcpy(luma + row * width, planes.y + row * planes.luma_stride, width);
+        run_kernel([=] {
+            for (auto row = first / 2; row < end / 2; ++row) {
+                const auto* u = planes.u + row * planes.chroma_stride;
+                const auto* v = planes.v + row * planes.chroma_stride;
+                auto* out = pairs + row * width;
+                for (std::size_t i = 0; i < width / 2; ++i) {
+                    out[2 * i] = u[i];
+                    out[2 * i + 1] = v[i];
+                }
+            }
+        });
+    });
+}
+
 }  // namespace qz::pixels

@@ -28,4 +28,11 @@ struct Nv12Layout {
 // last one is taken. Fails, with `bgra` untouched, when there is no whole picture or `bgra` has another size.
 Result<> nv12_to_bgra(ByteView nv12, Size size, std::span<std::uint8_t> bgra, Nv12Layout layout = {});
 
+// Planes that lie apart, with rows longer than the picture's, as a software decoder leaves them.
+struct I420Planes {
+    const std::uint8_t *y = nullptr, *u = nullptr, *v = nullptr;
+    std::size_t luma_stride = 0, chroma_stride = 0;
+};
+void i420_to_nv12(const I420Planes& planes, Size size, std::span<std::uint8_t> nv12);
+
 }  // namespace qz::pixels

@@ -130,18 +130,21 @@ TEST(Convert, FindsThePictureInADecodersBuffer) {
     EXPECT_THAT(bgra, Each(7));
 }
 
+TEST(Convert, PacksTheDecodersPlanes) {
+    const Bytes y{1, 2, 3, 4, 0, 0, 5, 6, 7, 8, 0, 0}, u{10, 11, 0}, v{20, 21, 0};
+    Bytes nv12(12);
+    i420_to_nv12({y.data(), u.data(), v.data(), 6, 3}, {4, 2}, nv12);
+    EXPECT_THAT(nv12, ElementsAre(1, 2, 3, 4, 5, 6, 7, 8, 10, 20, 11, 21));
+}
+
 TEST(Avc444, BringsBackTheChromaOfEveryPixel) {
     for (const Size size : {Size{2, 2}, Size{22, 130}}) {
         const auto bgra = noise(size.bgra_bytes());
         Bytes main(size.yuv_bytes()), planar(main.size()), auxiliary(main.size()), back(bgra.size());
         bgra_to_nv12(bgra, size, main, Chroma::corner);
         bgra_to_aux(bgra, size, planar);
-        // As a decoder hands it out: the chroma planes in pairs.
-        auxiliary = planar;
-        for (std::size_t i = 0; i < size.area() / 4; ++i) {
-            auxiliary[size.area() + 2 * i] = planar[size.area() + i];
-            auxiliary[size.area() + 2 * i + 1] = planar[size.area() * 5 / 4 + i];
-        }
+        const auto *u = &planar[size.area()], *v = u + size.area() / 4;
+        i420_to_nv12({planar.data(), u, v, size.width, size.width / 2}, size, auxiliary);
         ASSERT_TRUE(compose_avc444(main, auxiliary, size, back));
         std::size_t wrong = 0;
         for (std::size_t i = 0; i < size.area(); ++i) {

@@ -7,8 +7,7 @@
 #include <optional>
 #include <vector>
 
-#include "base/bytes.h"
-#include "pixels/size.h"
+#include "video/picture.h"
 
 namespace qz::picture {
 
@@ -33,9 +32,6 @@ struct MovedAreas {
 // Reads the move list of a video chunk; nothing when it is not one for a picture of this size.
 std::optional<MovedAreas> read_moves(std::uint32_t base, std::uint16_t sequence, Size size, ByteView list);
 
-// Never changed once it is published, and shared by everyone who shows it.
-using SharedBytes = std::shared_ptr<const Bytes>;
-
 struct Patch {
     std::uint16_t x = 0, y = 0, width = 0, height = 0;
     Bytes bgra;
@@ -49,10 +45,6 @@ struct ShownPicture {
     // After moves: all that differs from the picture published before, which `bgra` contains too. Only for who has
     // taken that one. Empty: show `bgra`.
     std::vector<Patch> patches;
-};
-
-struct Wanted {
-    bool bgra = false, nv12 = false;
 };
 
 // Both are called on the decode thread and must not wait for the thread that owns the pipe.
