@@ -15,7 +15,7 @@ Access access_of(std::string_view grants) {
 // Opens a folder, or a file that has no other name: that one could be anybody's.
 Result<Handle> open_single(const Path& path) {
     const auto folder = lock_chain(path.parent_path());
-    if (!folder) return std::unexpected(folder.error());
+    if (!folder) return fail(folder.error());
     auto object = platform::open_file(*folder, path.filename());
     if (!object) return fail(fmt::format("{}: {}", path.native(), object.error().text), object.error().code);
     const auto found = platform::info_of(*object);
@@ -70,7 +70,7 @@ Result<> secure(const Path& path, const Access& access) {
 
 Result<> file(const Path& path, bool users_read) {
     const auto object = open_single(path);
-    if (!object) return std::unexpected(object.error());
+    if (!object) return fail(object.error());
     const auto found = platform::info_of(*object);
     if (!found || found->kind != platform::FileKind::file) return fail("ожидался обычный файл: " + path.native());
     return put_on(*object, file_access(users_read), path);

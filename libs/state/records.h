@@ -17,7 +17,7 @@ Result<std::optional<Record>> read_state_file(const platform::Path& folder, cons
                                               std::string_view label, std::string_view format) {
     constexpr std::size_t limit = 16384;
     const auto content = setup::read_service_file_or_quarantine(folder / name, limit + 1);
-    if (!content) return std::unexpected(content.error());
+    if (!content) return fail(content.error());
     if (!*content) return std::nullopt;
     if ((*content)->size() > limit) return fail(fmt::format("{} превысил лимит", label));
     try {

@@ -73,7 +73,7 @@ Result<> create_private_machine_directory(const Path& folder, FolderUse use) {
     if (!platform::is_administrator())
         return fail("новый машинный staging создаётся только SYSTEM или повышенным установщиком");
     const auto parent = lock_chain(folder.parent_path());
-    if (!parent) return std::unexpected(parent.error());
+    if (!parent) return fail(parent.error());
     const auto made = platform::create_folder(*parent, folder.filename(), folder_access(use));
     if (!made) return fail("закрытый каталог обновления не создан: " + made.error().text, made.error().code);
     return {};
@@ -117,7 +117,7 @@ Result<Bytes> record_for(const StagingLease& lease) {
     Bytes record(record_tag.begin(), record_tag.end());
     for (const auto* folder : {&lease.root, &lease.staging}) {
         const auto found = platform::info_of(*folder);
-        if (!found) return std::unexpected(found.error());
+        if (!found) return fail(found.error());
         for (const auto part : {found->identity.volume, found->identity.index_high, found->identity.index_low})
             append_le(record, part);
     }
@@ -128,14 +128,14 @@ Result<Bytes> record_for(const StagingLease& lease) {
 Result<std::string> doubt_about(const StagingLease& lease) {
     const std::string name(record_name);
     const auto found = platform::info_of(lease.root, name);
-    if (!found) return std::unexpected(found.error());
+    if (!found) return fail(found.error());
     if (found->kind != platform::FileKind::file) return "boundary не обычный файл";
     const auto file = platform::open_file(lease.root, name);
     if (!file) return "boundary не открыт: " + file.error().text;
     if (platform::read_access(*file) != acl::file_access(false)) return "boundary SD не эталонный";
     const auto content = platform::read_file(*file, 31);
     const auto wanted = record_for(lease);
-    if (!wanted) return std::unexpected(wanted.error());
+    if (!wanted) return fail(wanted.error());
     if (!content || content->size() != wanted->size() || !as_text(*content).starts_with(record_tag))
         return "boundary содержимое повреждено";
     return *content == *wanted ? "" : "boundary identity отличается от удержанных root/leaf";
@@ -143,7 +143,7 @@ Result<std::string> doubt_about(const StagingLease& lease) {
 
 Result<> write_record(const StagingLease& lease) {
     const auto record = record_for(lease);
-    if (!record) return std::unexpected(record.error());
+    if (!record) return fail(record.error());
     const auto file = platform::create_file(lease.root, std::string(record_name), acl::file_access(false));
     if (!file && file.error().code == platform::exists) return {};
     if (!file) return fail(fmt::format("{}: boundary запись не создана: {}", record_name, file.error().text));
@@ -173,7 +173,7 @@ Result<> clear_staging_children(const StagingLease& lease) {
 Result<StagingLease> prepare(const platform::Path& state_root, bool may_create) {
     StagingLease lease{state_root / "updates-machine-v1", {}, {}};
     auto root = acl::pin_staging_directory(state_root, acl::FolderUse::state);
-    if (!root) return std::unexpected(root.error());
+    if (!root) return fail(root.error());
     lease.root = std::move(*root);
 
     const auto found = platform::info_of(lease.root, lease.folder.filename());
@@ -182,24 +182,23 @@ Result<StagingLease> prepare(const platform::Path& state_root, bool may_create) 
     if (!found && !may_create) return fail("новый staging отсутствует; применение без загрузки запрещено");
     if (!found)
         if (auto made = acl::create_private_machine_directory(lease.folder, acl::FolderUse::closed); !made)
-            return std::unexpected(made.error());
+            return fail(made.error());
     auto staging = acl::pin_staging_directory(lease.folder, acl::FolderUse::closed);
-    if (!staging) return std::unexpected(staging.error());
+    if (!staging) return fail(staging.error());
     lease.staging = std::move(*staging);
 
     auto doubt = doubt_about(lease);
     if (doubt && doubt->empty()) return lease;
-    if (!doubt && doubt.error().code != platform::missing) return std::unexpected(doubt.error());
+    if (!doubt && doubt.error().code != platform::missing) return fail(doubt.error());
     if (doubt) {
         diag(
             "поколение staging не подтверждено ({}); недоверенная boundary запись изолируется и поколение создаётся "
             "заново",
             *doubt);
-        if (auto moved = acl::quarantine_untrusted(state_root / record_name); !moved)
-            return std::unexpected(moved.error());
+        if (auto moved = acl::quarantine_untrusted(state_root / record_name); !moved) return fail(moved.error());
     }
-    if (auto cleared = clear_staging_children(lease); !cleared) return std::unexpected(cleared.error());
-    if (auto written = write_record(lease); !written) return std::unexpected(written.error());
+    if (auto cleared = clear_staging_children(lease); !cleared) return fail(cleared.error());
+    if (auto written = write_record(lease); !written) return fail(written.error());
     doubt = doubt_about(lease);
     if (!doubt) return fail("boundary запись исчезла во время восстановления");
     if (!doubt->empty()) return fail("поколение staging не подтверждено после восстановления: " + *doubt);
