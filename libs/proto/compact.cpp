@@ -4,8 +4,6 @@
 
 namespace qz::proto::compact {
 
-namespace {
-
 bool is_utf8(ByteView text) {
     while (!text.empty()) {
         utf8proc_int32_t point;
@@ -15,8 +13,6 @@ bool is_utf8(ByteView text) {
     }
     return true;
 }
-
-}  // namespace
 
 void put_varint(Bytes& out, std::uint64_t value) {
     while (value >= 0x80) {
