@@ -1,15 +1,15 @@
 // Tasks on the loop thread: coroutines, timers, time limits, blocking work and queues between them.
 #pragma once
+#include <boost/asio/as_tuple.hpp>
 #include <boost/asio/awaitable.hpp>
 #include <boost/asio/basic_waitable_timer.hpp>
 #include <boost/asio/experimental/awaitable_operators.hpp>
 #include <boost/asio/experimental/concurrent_channel.hpp>
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/post.hpp>
-#include <boost/asio/thread_pool.hpp>
 #include <boost/asio/this_coro.hpp>
+#include <boost/asio/thread_pool.hpp>
 #include <boost/asio/use_awaitable.hpp>
-#include <boost/asio/as_tuple.hpp>
 #include <memory>
 #include <optional>
 #include <type_traits>
@@ -31,6 +31,18 @@ inline constexpr auto as_value = asio::as_tuple(asio::use_awaitable);
 
 Task<> pause_for(Clock::duration time);
 
+// Wakes the tasks of this loop that wait for some change; each then looks for itself what has changed.
+// When the signal goes, they are woken too.
+class Signal {
+public:
+    explicit Signal(Loop& loop) : timer_(loop, Instant::max()) {}
+    void raise() { timer_.cancel(); }
+    auto wait() { return timer_.async_wait(as_value); }
+
+private:
+    Timer timer_;
+};
+
 // Runs `op`, which must not throw, for at most `limit`; nothing when the time is up (`op` is cancelled then).
 // Both must belong to this task's loop.
 template <class T>
@@ -50,7 +62,9 @@ public:
         : channel_(std::make_shared<Channel>(loop.get_executor(), bound)) {}
 
     // False when the queue is full or closed.
-    bool push(T item) const { return channel_->try_send(boost::system::error_code(), std::make_shared<T>(std::move(item))); }
+    bool push(T item) const {
+        return channel_->try_send(boost::system::error_code(), std::make_shared<T>(std::move(item)));
+    }
     // Nothing once the queue is closed.
     Task<std::optional<T>> pop() {
         auto channel = channel_;

@@ -1,5 +1,7 @@
 #include "base/text.h"
 
+#include <utf8proc.h>
+
 #include <algorithm>
 #include <array>
 
@@ -16,6 +18,17 @@ constexpr std::array<std::string_view, 25> spaces = {
 constexpr bool continues(char byte) { return (byte & 0xc0) == 0x80; }
 
 }  // namespace
+
+bool is_utf8(std::string_view text) {
+    while (!text.empty()) {
+        utf8proc_int32_t point;
+        const auto size = utf8proc_iterate(reinterpret_cast<const utf8proc_uint8_t*>(text.data()),
+                                           std::min<std::size_t>(text.size(), 4), &point);
+        if (size <= 0) return false;
+        text.remove_prefix(size);
+    }
+    return true;
+}
 
 std::string_view trim(std::string_view text) {
     const auto cut = [&](auto touches, auto remove) {

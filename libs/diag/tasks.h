@@ -1,7 +1,9 @@
 // Starting tasks and threads: what escapes one ends it alone and stands in the log.
 #pragma once
+#include <boost/asio/cancellation_signal.hpp>
 #include <boost/asio/co_spawn.hpp>
 #include <exception>
+#include <set>
 #include <string>
 #include <thread>
 
@@ -18,6 +20,22 @@ void diag_panics();
 // Starts a task on `loop` that nobody awaits.
 void spawn(Loop& loop, std::string name, Task<> task);
 
+// Tasks that live no longer than what they work on: whoever owns the group awaits end() before that goes.
+class TaskGroup {
+public:
+    explicit TaskGroup(Loop& loop) : loop_(loop) {}
+    TaskGroup(const TaskGroup&) = delete;
+    ~TaskGroup();  // none may be left
+
+    void spawn(std::string name, Task<> task);
+    // Cancels every task, also those that are started meanwhile, and waits until all have ended.
+    Task<> end();
+
+private:
+    Loop& loop_;
+    std::set<std::shared_ptr<asio::cancellation_signal>> running_;
+};
+
 // A thread that is told to stop and joined when its owner goes.
 template <class F>
 std::jthread start_thread(std::string name, F run) {
@@ -32,5 +50,8 @@ std::jthread start_thread(std::string name, F run) {
         }
     });
 }
+
+// For such a thread: sleeps, but not past being told to stop.
+void pause(Clock::duration time, const std::stop_token& stop);
 
 }  // namespace qz

@@ -2,6 +2,7 @@
 
 #include <bit>
 
+#include "base/text.h"
 #include "proto/compact.h"
 
 namespace qz::link {
@@ -27,7 +28,7 @@ std::optional<Probe> read_probe(ByteView datagram) {
         probe.token = std::byteswap(load_le<std::uint64_t>(rest.data()));
         rest = rest.subspan(8);
     }
-    if (rest.empty() || rest.size() > 64 || !proto::is_utf8(rest)) return std::nullopt;
+    if (rest.empty() || rest.size() > 64 || !is_utf8(as_text(rest))) return std::nullopt;
     probe.session_id = as_text(rest);
     return probe;
 }

@@ -127,7 +127,7 @@ bool ClipText2Assembly::piece(const clip_text::Piece& piece) {
 }
 
 std::optional<std::string> ClipText2Assembly::finish() const {
-    if (missing_ || sha256(text_) != start_.sha256 || !compact::is_utf8(text_)) return {};
+    if (missing_ || sha256(text_) != start_.sha256 || !is_utf8(as_text(text_))) return {};
     return std::string(as_text(text_));
 }
 

@@ -1,18 +1,8 @@
 #include "proto/compact.h"
 
-#include <utf8proc.h>
+#include "base/text.h"
 
 namespace qz::proto::compact {
-
-bool is_utf8(ByteView text) {
-    while (!text.empty()) {
-        utf8proc_int32_t point;
-        const auto size = utf8proc_iterate(text.data(), std::min<std::size_t>(text.size(), 4), &point);
-        if (size <= 0) return false;
-        text = text.subspan(size);
-    }
-    return true;
-}
 
 void put_varint(Bytes& out, std::uint64_t value) {
     while (value >= 0x80) {
@@ -47,7 +37,7 @@ bool Reader::take_length(ByteView& part) {
 }
 
 bool Reader::take_text(ByteView& part) {
-    return take_length(part) && (is_utf8(part) || refuse("Tried to parse invalid utf-8"));
+    return take_length(part) && (is_utf8(as_text(part)) || refuse("Tried to parse invalid utf-8"));
 }
 
 bool Reader::take_flag(bool& flag, const char* why) {

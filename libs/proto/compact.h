@@ -99,8 +99,6 @@ void put(Bytes& out, const T& value) {
     }
 }
 
-bool is_utf8(ByteView text);
-
 struct Reader {
     ByteView rest;
     int depth = 0;

@@ -4,7 +4,7 @@
 #include <stdlib.h>
 #include <unistd.h>
 
-#include <utf8proc.h>
+#include "base/text.h"
 
 #include "platform/linux/proc.h"
 
@@ -33,15 +33,8 @@ Path configured_or(const char* name, Path place) {
 std::optional<std::string> variable(const char* name) {
     const char* value = getenv(name);
     if (!value) return std::nullopt;
-    std::string text(value);
-    for (std::size_t at = 0; at < text.size();) {
-        utf8proc_int32_t point;
-        const auto size =
-            utf8proc_iterate(reinterpret_cast<const utf8proc_uint8_t*>(value) + at, text.size() - at, &point);
-        if (size <= 0) return std::nullopt;
-        at += size;
-    }
-    return text;
+    if (!is_utf8(value)) return std::nullopt;
+    return value;
 }
 
 Path program_data() { return configured_or("PROGRAMDATA", machine("data", "/var/lib", "data")); }

@@ -1,0 +1,55 @@
+#include "channel/endpoint.h"
+
+#include <charconv>
+#include <fstream>
+
+namespace qz {
+
+Result<GatePass> read_pass(const platform::Path& file) {
+    std::ifstream in(file, std::ios::binary);
+    if (!in) return fail("Нет пропуска службы");
+    GatePass pass;
+    in.read(reinterpret_cast<char*>(pass.data()), pass.size());
+    if (!in || in.peek() != EOF) return fail("Пропуск службы повреждён");
+    return pass;
+}
+
+std::string instance_suffix() {
+    std::string suffix = "-";
+    for (const char c : platform::variable("QZ_INSTANCE").value_or("")) {
+        const bool kept =
+            (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '-' || c == '_';
+        if (kept && suffix.size() <= 24) suffix += c;
+    }
+    return suffix.size() > 1 ? suffix : "";
+}
+
+std::string pipe_name() { return "Q-Zandrel-Client" + instance_suffix(); }
+
+// "<address>:<port>", an IPv6 address in brackets.
+static std::optional<asio::ip::tcp::endpoint> parse_address(std::string_view text) {
+    const auto colon = text.rfind(':');
+    if (colon == text.npos) return {};
+    std::string_view host = text.substr(0, colon), digits = text.substr(colon + 1);
+    const bool bracketed = host.starts_with('[') && host.ends_with(']');
+    if (bracketed) host = host.substr(1, host.size() - 2);
+    boost::system::error_code error;
+    const auto address = asio::ip::make_address(host, error);
+    std::uint16_t port;
+    const auto [end, bad] = std::from_chars(digits.begin(), digits.end(), port);
+    if (error || address.is_v6() != bracketed || bad != std::errc() || end != digits.end()) return {};
+    return asio::ip::tcp::endpoint(address, port);
+}
+
+Result<Endpoint> resolve_endpoint() {
+    const auto text = platform::variable("QZ_LOCAL_ADDR");
+    if (!text) return Endpoint{.pipe = pipe_name()};
+    const auto address = parse_address(*text);
+    if (!address) return fail("Адрес службы не разобран");
+    const auto file = platform::variable("QZ_LOCAL_TOKEN");
+    const auto pass = read_pass(file ? platform::Path(*file) : platform::default_state_dir() / "gate");
+    if (!pass) return fail(pass.error());
+    return Endpoint{.tcp = *address, .pass = *pass};
+}
+
+}  // namespace qz

@@ -1,0 +1,90 @@
+// This PC's desktop as a source for sessions: pictures, pointer and screens go to the peers, their input and wishes
+// come back. The work is done by a helper process in the user's session and, while there is none, by a thread here.
+//
+// A feed belongs to the loop thread. The main feed also keeps a feed of its own (a satellite) for each screen that
+// some peer watches by itself.
+#pragma once
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <span>
+#include <thread>
+#include <vector>
+
+#include "base/bytes.h"
+#include "base/loop.h"
+#include "proto/host_facts.h"
+#include "proto/input.h"
+#include "video/settings.h"
+
+namespace qz {
+
+struct FeedParts;
+
+class DesktopFeed {
+public:
+    // `wake` is called on the loop when a picture or pointer pieces of this feed or a satellite wait to be taken.
+    DesktopFeed(Loop& loop, std::function<void()> wake);
+    ~DesktopFeed();
+    DesktopFeed(const DesktopFeed&) = delete;
+
+    // What goes to the peers.
+
+    // An encoded picture, cut into video chunks, each behind its 32-bit length. While one waits here, no other is made.
+    std::shared_ptr<const Bytes> take_picture();
+    std::vector<Bytes> take_cursor();  // encoded pointer pieces; the newest replace those not taken
+    std::vector<proto::MonitorCard> screens() const;
+    bool take_screens_changed();  // whether the list changed since the last call
+
+    // The window that the person works in, in 1/65535 of the screen.
+    struct WindowFrame {
+        std::uint64_t change = 0;  // counts up; 0 until a window was seen
+        std::uint16_t x = 0, y = 0, width = 0, height = 0;
+        bool dragging = false;
+    };
+    const WindowFrame& window_frame() const { return window_frame_; }
+
+    struct Load {
+        bool recent = false;  // many of the last pictures were late
+        bool any = false;     // or the PC could not even keep a low rate before
+    };
+    Load load() const;
+
+    // What the peers want.
+
+    void set_live(bool on);  // somebody watches
+    bool live() const;
+    void request_key_frame();  // the pointer's shape comes again too
+    void push_input(const proto::InputEvent& event);
+    bool pick_screen(std::uint8_t index);
+    void block_local_input(bool on);
+    // Makes the person's screens black; `done` is told on the loop whether they are.
+    void set_curtain(bool on, std::function<void(bool ok)> done);
+    picture::Settings settings() const;
+    void apply(const picture::Settings& settings);
+
+    void show_logon_screen(bool allowed);  // capture it also while nobody is logged on
+
+    // Satellites, on the main feed only.
+
+    DesktopFeed& satellite_for(std::uint8_t screen);  // made when it isn't there yet
+    // The feed of a seat: the satellite of the screen that it pinned, else (or before there is one) this feed.
+    DesktopFeed& feed_of(std::optional<std::uint8_t> pinned);
+    std::vector<DesktopFeed*> satellites();
+    void keep_satellites(std::span<const std::uint8_t> pinned);            // ends all others
+    std::optional<std::uint8_t> pinned_screen() const { return pinned_; }  // of a satellite
+
+private:
+    DesktopFeed(DesktopFeed& main, std::uint8_t screen);
+
+    Loop& loop_;
+    std::shared_ptr<std::function<void()>> wake_;  // gone with the main feed
+    std::shared_ptr<FeedParts> parts_;
+    std::optional<std::uint8_t> pinned_;
+    WindowFrame window_frame_;
+    std::vector<std::unique_ptr<DesktopFeed>> satellites_;
+    std::jthread local_;  // captures in this process
+};
+
+}  // namespace qz

@@ -1,0 +1,562 @@
+#include "link/quic_core.h"
+
+#include <gnutls/crypto.h>
+
+#include <algorithm>
+#include <boost/asio/post.hpp>
+
+#include "link/quic_endpoint.h"
+
+namespace qz::quic {
+namespace {
+
+constexpr auto idle_limit = 30s;
+constexpr auto keep_alive_after = 10s;
+constexpr auto handshake_limit = 30s;
+constexpr auto first_round_trip = 100ms;
+constexpr std::uint64_t streams_allowed = 100;  // of each kind, to the peer
+constexpr std::uint64_t stream_window = 1'250'000;
+constexpr std::uint64_t stream_window_limit = 10'000'000;  // what it may grow to for a fast reader
+constexpr std::size_t send_window = 10'000'000;            // unacknowledged bytes of a connection
+// Unsent bytes of a stream. A writer that waits can still drop what has become stale.
+constexpr std::size_t unsent_limit = 64 * 1024;
+// Larger packets need a search for the path's size, which would not notice when the path shrinks.
+constexpr std::size_t packet_size = 1200;
+constexpr int packets_at_once = 64;  // before others get their turn
+constexpr std::size_t id_size = 18;
+
+ngtcp2_tstamp timestamp() { return ngtcp2_tstamp(Clock::now().time_since_epoch().count()); }
+constexpr ngtcp2_duration nanoseconds(Clock::duration time) { return ngtcp2_duration(time.count()); }
+
+ngtcp2_cid new_id() {
+    ngtcp2_cid id;
+    id.datalen = id_size;
+    gnutls_rnd(GNUTLS_RND_RANDOM, id.data, id.datalen);
+    return id;
+}
+
+ngtcp2_addr native(const Address& address) {
+    return {const_cast<sockaddr*>(address.data()), ngtcp2_socklen(address.size())};
+}
+
+Address address_of(const ngtcp2_addr& native) {
+    Address address;
+    std::memcpy(address.data(), native.addr, native.addrlen);
+    address.resize(native.addrlen);
+    return address;
+}
+
+std::string tls_text(std::uint8_t alert) {
+    const char* name = gnutls_alert_get_name(gnutls_alert_description_t(alert));
+    return std::string("защищённое соединение не установлено: ") + (name ? name : std::to_string(alert).c_str());
+}
+
+bool one_way(std::int64_t stream_id) { return stream_id & 2; }
+
+}  // namespace
+
+void Pipe::take_in(ByteView data) {
+    if (in_taken >= in.size()) {
+        in.clear();
+        in_taken = 0;
+    } else if (in_taken > in.size() / 2) {
+        in.erase(in.begin(), in.begin() + std::ptrdiff_t(in_taken));
+        in_taken = 0;
+    }
+    append(in, data);
+}
+
+void Pipe::note_sent(std::size_t size) {
+    unsent -= size;
+    next_at += size;
+    while (next_piece < out.size() && next_at >= out[next_piece].size()) next_at -= out[next_piece++].size();
+}
+
+void Pipe::note_acked(std::size_t size) {
+    out_acked += size;
+    while (!out.empty() && out_acked >= out.front().size()) {
+        out_acked -= out.front().size();
+        out.pop_front();
+        --next_piece;
+    }
+}
+
+// What ngtcp2 calls while it reads or writes a packet. None of these may touch packets themselves.
+struct Core::Callbacks {
+    static Core& core(void* user) { return *static_cast<Core*>(user); }
+
+    static int stream_opened(ngtcp2_conn*, std::int64_t id, void* user) {
+        auto& self = core(user);
+        if (Pipe* known = self.find(id); known && known->released) ngtcp2_conn_shutdown_stream(self.conn_, id, 0);
+        // Opening a stream opens those before it too, even if their first packets are late.
+        for (auto& next = self.next_remote_[one_way(id)]; next <= id; next += 4) {
+            self.add_pipe(next);
+            self.arrived_[one_way(id)].push_back(self.pipes_[next]);
+        }
+        self.changed.raise();
+        return 0;
+    }
+
+    static int received(ngtcp2_conn*, std::uint32_t flags, std::int64_t id, std::uint64_t, const std::uint8_t* data,
+                        std::size_t size, void* user, void*) {
+        Pipe* pipe = core(user).find(id);
+        if (!pipe || pipe->released) return 0;
+        pipe->take_in({data, size});
+        if (flags & NGTCP2_STREAM_DATA_FLAG_FIN) pipe->in_finished = true;
+        pipe->readable.raise();
+        return 0;
+    }
+
+    static int acknowledged(ngtcp2_conn*, std::int64_t id, std::uint64_t, std::uint64_t size, void* user, void*) {
+        auto& self = core(user);
+        Pipe* pipe = self.find(id);
+        if (!pipe) return 0;
+        pipe->note_acked(size);
+        self.buffered_ -= size;
+        pipe->writable.raise();
+        return 0;
+    }
+
+    static int stream_reset(ngtcp2_conn*, std::int64_t id, std::uint64_t, std::uint64_t, void* user, void*) {
+        if (Pipe* pipe = core(user).find(id)) {
+            if (!pipe->in_finished) pipe->in_error = Error{"поток сброшен другой стороной"};
+            pipe->readable.raise();
+        }
+        return 0;
+    }
+
+    static int stream_closed(ngtcp2_conn*, std::uint32_t, std::int64_t id, std::uint64_t, void* user, void*) {
+        core(user).close_pipe(id);
+        return 0;
+    }
+
+    static int more_streams(ngtcp2_conn*, std::uint64_t, void* user) {
+        core(user).changed.raise();
+        return 0;
+    }
+
+    static int established(ngtcp2_conn*, void* user) {
+        core(user).established = true;
+        return 0;
+    }
+
+    static void random(std::uint8_t* to, std::size_t size, const ngtcp2_rand_ctx*) {
+        gnutls_rnd(GNUTLS_RND_RANDOM, to, size);
+    }
+
+    static int new_id(ngtcp2_conn*, ngtcp2_cid* id, std::uint8_t* token, std::size_t size, void* user) {
+        id->datalen = size;
+        gnutls_rnd(GNUTLS_RND_RANDOM, id->data, size);
+        gnutls_rnd(GNUTLS_RND_RANDOM, token, NGTCP2_STATELESS_RESET_TOKENLEN);
+        core(user).endpoint_.route(*id, core(user).shared_from_this());
+        return 0;
+    }
+
+    static int drop_id(ngtcp2_conn*, const ngtcp2_cid* id, void* user) {
+        core(user).endpoint_.unroute(*id);
+        return 0;
+    }
+
+    static ngtcp2_callbacks table(bool client) {
+        ngtcp2_callbacks to{};
+        if (client) {
+            to.client_initial = ngtcp2_crypto_client_initial_cb;
+            to.recv_retry = ngtcp2_crypto_recv_retry_cb;
+        } else {
+            to.recv_client_initial = ngtcp2_crypto_recv_client_initial_cb;
+        }
+        to.recv_crypto_data = ngtcp2_crypto_recv_crypto_data_cb;
+        to.encrypt = ngtcp2_crypto_encrypt_cb;
+        to.decrypt = ngtcp2_crypto_decrypt_cb;
+        to.hp_mask = ngtcp2_crypto_hp_mask_cb;
+        to.update_key = ngtcp2_crypto_update_key_cb;
+        to.delete_crypto_aead_ctx = ngtcp2_crypto_delete_crypto_aead_ctx_cb;
+        to.delete_crypto_cipher_ctx = ngtcp2_crypto_delete_crypto_cipher_ctx_cb;
+        to.get_path_challenge_data = ngtcp2_crypto_get_path_challenge_data_cb;
+        to.version_negotiation = ngtcp2_crypto_version_negotiation_cb;
+        to.rand = random;
+        to.get_new_connection_id = new_id;
+        to.remove_connection_id = drop_id;
+        to.handshake_completed = established;
+        to.stream_open = stream_opened;
+        to.recv_stream_data = received;
+        to.acked_stream_data_offset = acknowledged;
+        to.stream_reset = stream_reset;
+        to.stream_close = stream_closed;
+        to.extend_max_local_streams_bidi = more_streams;
+        to.extend_max_local_streams_uni = more_streams;
+        return to;
+    }
+
+    static ngtcp2_settings settings() {
+        ngtcp2_settings to;
+        ngtcp2_settings_default(&to);
+        const char* control = std::getenv("QZ_QUIC_CC");
+        to.cc_algo = control && std::string_view(control) == "bbr" ? NGTCP2_CC_ALGO_BBR : NGTCP2_CC_ALGO_CUBIC;
+        to.initial_ts = timestamp();
+        to.initial_rtt = nanoseconds(first_round_trip);
+        to.handshake_timeout = nanoseconds(handshake_limit);
+        to.max_stream_window = stream_window_limit;
+        to.max_tx_udp_payload_size = packet_size;
+        to.no_pmtud = 1;
+        return to;
+    }
+
+    static ngtcp2_transport_params parameters() {
+        ngtcp2_transport_params to;
+        ngtcp2_transport_params_default(&to);
+        to.initial_max_stream_data_bidi_local = stream_window;
+        to.initial_max_stream_data_bidi_remote = stream_window;
+        to.initial_max_stream_data_uni = stream_window;
+        to.initial_max_data = NGTCP2_MAX_VARINT;
+        to.initial_max_streams_bidi = streams_allowed;
+        to.initial_max_streams_uni = streams_allowed;
+        to.max_idle_timeout = nanoseconds(idle_limit);
+        return to;
+    }
+};
+
+Core::Core(Endpoint& endpoint, const Address& peer, std::string server_name, Credentials credentials)
+    : loop(endpoint.loop),
+      changed(loop),
+      peer(peer),
+      endpoint_(endpoint),
+      reference_{[](ngtcp2_crypto_conn_ref* reference) { return static_cast<Core*>(reference->user_data)->conn_; },
+                 this},
+      tls_(std::move(credentials), std::move(server_name), &reference_),
+      timer_(loop) {}
+
+Core::~Core() { ngtcp2_conn_del(conn_); }
+
+Result<std::shared_ptr<Core>> Core::to_server(Endpoint& endpoint, const Address& server, std::string server_name,
+                                              Credentials trust) {
+    std::shared_ptr<Core> core(new Core(endpoint, server, std::move(server_name), std::move(trust)));
+    const auto callbacks = Callbacks::table(true);
+    const auto settings = Callbacks::settings();
+    const auto parameters = Callbacks::parameters();
+    const ngtcp2_cid theirs = new_id(), ours = new_id();
+    const auto path = core->path_to(server);
+    const int made = ngtcp2_conn_client_new(&core->conn_, &theirs, &ours, &path, NGTCP2_PROTO_VER_V1, &callbacks,
+                                            &settings, &parameters, nullptr, core.get());
+    if (made != 0) return fail(ngtcp2_strerror(made));
+    core->next_remote_[0] = 1;
+    core->next_remote_[1] = 3;
+    endpoint.route(ours, core);
+    ngtcp2_conn_set_tls_native_handle(core->conn_, core->tls_.native());
+    ngtcp2_conn_set_keep_alive_timeout(core->conn_, nanoseconds(keep_alive_after));
+    core->send_soon();
+    return core;
+}
+
+Result<std::shared_ptr<Core>> Core::from_client(Endpoint& endpoint, const ngtcp2_pkt_hd& initial, const Address& client,
+                                                Credentials identity) {
+    std::shared_ptr<Core> core(new Core(endpoint, client, {}, std::move(identity)));
+    const auto callbacks = Callbacks::table(false);
+    const auto settings = Callbacks::settings();
+    auto parameters = Callbacks::parameters();
+    parameters.original_dcid = initial.dcid;
+    const ngtcp2_cid ours = new_id();
+    const auto path = core->path_to(client);
+    const int made = ngtcp2_conn_server_new(&core->conn_, &initial.scid, &ours, &path, initial.version, &callbacks,
+                                            &settings, &parameters, nullptr, core.get());
+    if (made != 0) return fail(ngtcp2_strerror(made));
+    core->next_remote_[0] = 0;
+    core->next_remote_[1] = 2;
+    endpoint.route(initial.dcid, core);
+    endpoint.route(ours, core);
+    ngtcp2_conn_set_tls_native_handle(core->conn_, core->tls_.native());
+    return core;
+}
+
+ngtcp2_path Core::path_to(const Address& address) const { return {native(endpoint_.local), native(address), nullptr}; }
+
+void Core::receive(ByteView packet, const Address& from) {
+    if (end) {
+        if (!farewell_.empty() && farewells_left_-- > 0) endpoint_.send(farewell_, from);
+        return;
+    }
+    const bool was_established = established;
+    const auto path = path_to(from);
+    const ngtcp2_pkt_info info{};
+    const int read = ngtcp2_conn_read_pkt(conn_, &path, &info, packet.data(), packet.size(), timestamp());
+    if (read != 0) return fail_with(read);
+    peer = address_of(ngtcp2_conn_get_path(conn_)->remote);
+    if (established && !was_established) {
+        if (!tls_.protocol_agreed()) {
+            ngtcp2_conn_set_tls_alert(conn_, GNUTLS_A_NO_APPLICATION_PROTOCOL);
+            return fail_with(NGTCP2_ERR_CRYPTO);
+        }
+        changed.raise();
+        endpoint_.established(shared_from_this());
+    }
+    send_soon();
+}
+
+void Core::send_soon() {
+    if (sending_soon_ || end) return;
+    sending_soon_ = true;
+    asio::post(loop, [self = shared_from_this()] {
+        self->sending_soon_ = false;
+        self->send_now();
+    });
+}
+
+void Core::send_now() {
+    if (end) return;
+    if (!held_.empty() && !send_packet(Bytes(std::move(held_)), held_to_)) return;
+    for (Pipe* pipe : sending_) pipe->blocked = false;
+    const auto now = timestamp();
+    std::array<std::uint8_t, packet_size> packet;
+    for (int count = 0;; ++count) {
+        if (count == packets_at_once) {
+            send_soon();
+            break;
+        }
+        ngtcp2_path_storage path;
+        ngtcp2_path_storage_zero(&path);
+        const auto size = fill_packet(packet, &path.path, now);
+        if (size < 0) return fail_with(int(size));
+        if (size == 0 || !send_packet({packet.data(), std::size_t(size)}, address_of(path.path.remote))) break;
+    }
+    ngtcp2_conn_update_pkt_tx_time(conn_, now);
+    arm_timer();
+}
+
+Pipe* Core::most_urgent() {
+    Pipe* best = nullptr;
+    for (Pipe* pipe : sending_)
+        if (!pipe->blocked && (!best || pipe->priority > best->priority)) best = pipe;
+    return best;
+}
+
+ngtcp2_ssize Core::fill_packet(std::span<std::uint8_t> packet, ngtcp2_path* path, ngtcp2_tstamp now) {
+    ngtcp2_pkt_info info;
+    for (;;) {
+        Pipe* pipe = most_urgent();
+        std::array<ngtcp2_vec, 16> parts;
+        std::size_t count = 0, size = 0;
+        std::uint32_t flags = NGTCP2_WRITE_STREAM_FLAG_NONE;
+        if (pipe) {
+            for (std::size_t piece = pipe->next_piece; piece < pipe->out.size() && count < parts.size(); ++piece) {
+                const std::size_t from = count ? 0 : pipe->next_at;
+                auto& bytes = pipe->out[piece];
+                parts[count++] = {bytes.data() + from, bytes.size() - from};
+                size += bytes.size() - from;
+            }
+            flags = NGTCP2_WRITE_STREAM_FLAG_MORE;
+            if (pipe->finishing && size == pipe->unsent) flags |= NGTCP2_WRITE_STREAM_FLAG_FIN;
+        }
+        ngtcp2_ssize taken = -1;
+        const auto written = ngtcp2_conn_writev_stream(conn_, path, &info, packet.data(), packet.size(), &taken, flags,
+                                                       pipe ? pipe->id : -1, parts.data(), count, now);
+        if (!pipe) return written;
+        if (taken >= 0) {
+            pipe->note_sent(std::size_t(taken));
+            if (flags & NGTCP2_WRITE_STREAM_FLAG_FIN && std::size_t(taken) == size) pipe->fin_sent = true;
+            pipe->writable.raise();
+            // Streams of equal urgency take turns.
+            std::erase(sending_, pipe);
+            if (pipe->wants_to_send()) sending_.push_back(pipe);
+        }
+        if (written == NGTCP2_ERR_STREAM_DATA_BLOCKED) {
+            pipe->blocked = true;
+        } else if (written == NGTCP2_ERR_STREAM_SHUT_WR || written == NGTCP2_ERR_STREAM_NOT_FOUND) {
+            pipe->out_error = Error{"другая сторона не принимает поток"};
+            pipe->writable.raise();
+            std::erase(sending_, pipe);
+        } else if (written != NGTCP2_ERR_WRITE_MORE) {
+            return written;
+        }
+    }
+}
+
+bool Core::send_packet(ByteView packet, const Address& to) {
+    if (endpoint_.send(packet, to)) return true;
+    held_.assign(packet.begin(), packet.end());
+    held_to_ = to;
+    return false;
+}
+
+void Core::arm_timer() {
+    const auto expiry = ngtcp2_conn_get_expiry(conn_);
+    if (expiry == UINT64_MAX) return;
+    const Instant at{Clock::duration(expiry)};
+    if (timer_at_ <= at) return;  // it then looks again
+    timer_at_ = at;
+    timer_.expires_at(at);
+    timer_.async_wait([weak = weak_from_this()](boost::system::error_code error) {
+        const auto self = weak.lock();
+        if (error || !self || self->end) return;
+        self->timer_at_ = Instant::max();
+        if (const auto now = timestamp(); ngtcp2_conn_get_expiry(self->conn_) <= now)
+            if (const int handled = ngtcp2_conn_handle_expiry(self->conn_, now)) return self->fail_with(handled);
+        self->send_now();
+    });
+}
+
+void Core::fail_with(int ngtcp2_error) {
+    ngtcp2_connection_close_error farewell;
+    ngtcp2_connection_close_error_default(&farewell);
+    switch (ngtcp2_error) {
+        case NGTCP2_ERR_DRAINING:
+            return end_with(peers_reason(), nullptr);
+        case NGTCP2_ERR_IDLE_CLOSE:
+            return end_with({"другая сторона замолчала"}, nullptr);
+        case NGTCP2_ERR_HANDSHAKE_TIMEOUT:
+            return end_with({"нет ответа"}, nullptr);
+        case NGTCP2_ERR_DROP_CONN:
+        case NGTCP2_ERR_RETRY:
+            return end_with({"соединение отклонено"}, nullptr);
+        case NGTCP2_ERR_CRYPTO: {
+            const auto alert = ngtcp2_conn_get_tls_alert(conn_);
+            ngtcp2_connection_close_error_set_transport_error_tls_alert(&farewell, alert, nullptr, 0);
+            return end_with({tls_text(alert)}, &farewell);
+        }
+        default:
+            ngtcp2_connection_close_error_set_transport_error_liberr(&farewell, ngtcp2_error, nullptr, 0);
+            return end_with({std::string("сбой соединения: ") + ngtcp2_strerror(ngtcp2_error)}, &farewell);
+    }
+}
+
+Error Core::peers_reason() const {
+    ngtcp2_connection_close_error given;
+    ngtcp2_conn_get_connection_close_error(conn_, &given);
+    const bool by_tls = given.type == NGTCP2_CONNECTION_CLOSE_ERROR_CODE_TYPE_TRANSPORT &&
+                        given.error_code >= NGTCP2_CRYPTO_ERROR && given.error_code < NGTCP2_CRYPTO_ERROR + 256;
+    if (by_tls) return {tls_text(std::uint8_t(given.error_code))};
+    std::string text = "соединение закрыто другой стороной";
+    if (given.reasonlen) text.append(": ").append(reinterpret_cast<const char*>(given.reason), given.reasonlen);
+    return {text};
+}
+
+void Core::close(std::string_view reason) {
+    if (end) return;
+    ngtcp2_connection_close_error farewell;
+    ngtcp2_connection_close_error_set_application_error(
+        &farewell, 0, reinterpret_cast<const std::uint8_t*>(reason.data()), reason.size());
+    end_with({"соединение закрыто"}, &farewell);
+}
+
+void Core::end_with(Error why, const ngtcp2_connection_close_error* farewell) {
+    const auto self = shared_from_this();
+    end = std::move(why);
+    timer_.cancel();
+    changed.raise();
+    for (auto& [id, pipe] : pipes_) {
+        pipe->readable.raise();
+        pipe->writable.raise();
+    }
+    if (farewell) {
+        ngtcp2_path_storage path;
+        ngtcp2_path_storage_zero(&path);
+        ngtcp2_pkt_info info;
+        farewell_.resize(packet_size);
+        const auto size = ngtcp2_conn_write_connection_close(conn_, &path.path, &info, farewell_.data(),
+                                                             farewell_.size(), farewell, timestamp());
+        farewell_.resize(size > 0 ? std::size_t(size) : 0);
+        if (size > 0) endpoint_.send(farewell_, address_of(path.path.remote));
+    }
+    // The farewell may get lost: whatever still comes is answered with it for a while.
+    if (farewell_.empty())
+        endpoint_.forget(*this);
+    else
+        endpoint_.forget_after(3 * Clock::duration(ngtcp2_conn_get_pto(conn_)), self);
+}
+
+Pipe* Core::find(std::int64_t id) {
+    const auto found = pipes_.find(id);
+    return found == pipes_.end() ? nullptr : found->second.get();
+}
+
+Pipe& Core::add_pipe(std::int64_t id) { return *(pipes_[id] = std::make_shared<Pipe>(loop, id)); }
+
+std::shared_ptr<Pipe> Core::open(Kind kind) {
+    std::int64_t id;
+    const int opened = kind == Kind::two_way ? ngtcp2_conn_open_bidi_stream(conn_, &id, nullptr)
+                                             : ngtcp2_conn_open_uni_stream(conn_, &id, nullptr);
+    if (opened != 0) return nullptr;
+    add_pipe(id);
+    return pipes_[id];
+}
+
+std::shared_ptr<Pipe> Core::next_arrived(Kind kind) {
+    auto& arrived = arrived_[kind == Kind::one_way];
+    if (arrived.empty()) return nullptr;
+    auto pipe = std::move(arrived.front());
+    arrived.pop_front();
+    return pipe;
+}
+
+void Core::close_pipe(std::int64_t id) {
+    const auto found = pipes_.find(id);
+    if (found == pipes_.end()) return;
+    auto& pipe = *found->second;
+    pipe.closed = true;
+    for (const auto& piece : pipe.out) buffered_ -= piece.size();
+    buffered_ += pipe.out_acked;
+    if (!pipe.in_finished && !pipe.in_error) pipe.in_error = Error{"поток закрыт"};
+    if (!pipe.out_error) pipe.out_error = Error{"поток закрыт"};
+    pipe.readable.raise();
+    pipe.writable.raise();
+    std::erase(sending_, &pipe);
+    if (pipe.released) allow_another(pipe);
+    pipes_.erase(found);
+}
+
+// A peer may open a new stream for each one that is over here too, so that what nobody accepts does not pile up.
+void Core::allow_another(const Pipe& pipe) {
+    if (ngtcp2_conn_is_local_stream(conn_, pipe.id)) return;
+    if (one_way(pipe.id))
+        ngtcp2_conn_extend_max_streams_uni(conn_, 1);
+    else
+        ngtcp2_conn_extend_max_streams_bidi(conn_, 1);
+}
+
+void Core::release(Pipe& pipe) {
+    pipe.released = true;
+    pipe.readable.raise();
+    pipe.writable.raise();
+    if (end) return;
+    const bool local = ngtcp2_conn_is_local_stream(conn_, pipe.id), both = !one_way(pipe.id);
+    if ((local || both) && !pipe.finishing && !pipe.closed) {
+        pipe.out_error = Error{"поток закрыт"};
+        std::erase(sending_, &pipe);
+        ngtcp2_conn_shutdown_stream_write(conn_, pipe.id, 0);
+    }
+    if ((!local || both) && !pipe.in_finished && !pipe.closed) ngtcp2_conn_shutdown_stream_read(conn_, pipe.id, 0);
+    if (pipe.closed || !(local || both)) allow_another(pipe);
+    if (!local && !both) pipes_.erase(pipe.id);  // ngtcp2 0.12 never reports these as closed
+    send_soon();
+}
+
+std::size_t Core::room(const Pipe& pipe) const {
+    return std::min(unsent_limit - std::min(unsent_limit, pipe.unsent), send_window - std::min(send_window, buffered_));
+}
+
+void Core::write(Pipe& pipe, ByteView bytes) {
+    if (!pipe.wants_to_send()) sending_.push_back(&pipe);
+    pipe.out.emplace_back(bytes.begin(), bytes.end());
+    pipe.unsent += bytes.size();
+    buffered_ += bytes.size();
+    send_soon();
+}
+
+void Core::finish(Pipe& pipe) {
+    if (end || pipe.out_error || pipe.finishing) return;
+    if (!pipe.wants_to_send()) sending_.push_back(&pipe);
+    pipe.finishing = true;
+    send_soon();
+}
+
+std::size_t Core::read(Pipe& pipe, std::span<std::uint8_t> to) {
+    const std::size_t size = std::min(to.size(), pipe.in.size() - pipe.in_taken);
+    std::copy_n(pipe.in.begin() + std::ptrdiff_t(pipe.in_taken), size, to.begin());
+    pipe.in_taken += size;
+    if (size && !end && !pipe.closed) {
+        ngtcp2_conn_extend_max_stream_offset(conn_, pipe.id, size);
+        send_soon();
+    }
+    return size;
+}
+
+}  // namespace qz::quic

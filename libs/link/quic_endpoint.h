@@ -1,0 +1,49 @@
+// A UDP socket with its QUIC connections: one for a client, any number for a server.
+#pragma once
+#include <deque>
+#include <unordered_map>
+
+#include "link/quic_core.h"
+
+namespace qz::quic {
+
+class Endpoint : public std::enable_shared_from_this<Endpoint> {
+public:
+    // With an identity it accepts clients.
+    static Result<std::shared_ptr<Endpoint>> open(Loop& loop, const Address& at, Credentials identity = {});
+
+    Result<std::shared_ptr<Core>> connect(const Address& server, std::string server_name, Credentials trust);
+    std::shared_ptr<Core> next_client();
+    // Ends all connections and frees the port.
+    void shut();
+    bool is_open() const { return socket_.is_open(); }
+
+    // For the connections:
+    void route(const ngtcp2_cid& id, std::shared_ptr<Core> to) { routes_[key(id)] = std::move(to); }
+    void unroute(const ngtcp2_cid& id) { routes_.erase(key(id)); }
+    void forget(const Core& core);
+    void forget_after(Clock::duration time, std::shared_ptr<Core> core);
+    void established(std::shared_ptr<Core> core);
+    // False when the socket is full; all connections send again once there is room.
+    bool send(ByteView packet, const Address& to);
+
+    Loop& loop;
+    Signal changed;  // a client has arrived, or the end
+    Address local;
+
+private:
+    Endpoint(Loop& loop, Credentials identity)
+        : loop(loop), changed(loop), identity_(std::move(identity)), socket_(loop) {}
+    static std::string key(const ngtcp2_cid& id) { return {reinterpret_cast<const char*>(id.data), id.datalen}; }
+    void listen();
+    void receive_all();
+    void receive(ByteView packet, const Address& from);
+
+    Credentials identity_;
+    asio::ip::udp::socket socket_;
+    std::unordered_map<std::string, std::shared_ptr<Core>> routes_;  // by connection id
+    std::deque<std::shared_ptr<Core>> clients_;
+    bool full_ = false;
+};
+
+}  // namespace qz::quic

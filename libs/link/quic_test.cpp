@@ -1,0 +1,194 @@
+#include "link/quic.h"
+
+#include <gtest/gtest.h>
+
+#include "diag/tasks.h"
+#include "support/rough_road.h"
+#include "support/run.h"
+#include "support/trust.h"
+
+using namespace qz;
+using namespace qz::quic;
+using test::drive;
+
+namespace {
+
+const Bytes control = test::trust_file("control.cert.der");
+const Address loopback(asio::ip::address_v4::loopback(), 0);
+
+// A client and a server with one connection between them.
+struct Quic : testing::Test {
+    Loop loop;
+    Server server = *Server::listen(loop, loopback, control, as_text(test::trust_file("control.key.pem")));
+    Connection client, served;
+
+    void SetUp() override {
+        drive(loop, [this]() -> Task<> {
+            client = *co_await connect(server.address(), "localhost", control);
+            served = *co_await server.accept();
+        }());
+    }
+    void pass(Clock::duration time) {
+        advance_clock(time);
+        wake_timers(loop);
+    }
+};
+
+Task<Bytes> read_all(Stream& stream) {
+    Bytes all, part(50'000);
+    while (const auto size = *co_await stream.read(part)) append(all, ByteView(part).first(size));
+    co_return all;
+}
+
+Bytes pattern(std::size_t size) {
+    Bytes bytes(size);
+    for (std::size_t i = 0; i < size; ++i) bytes[i] = std::uint8_t(i * 7 + i / 251);
+    return bytes;
+}
+
+TEST_F(Quic, StreamsCarryBytesBothWaysUnchanged) {
+    const Bytes sent = pattern(5'000'000);
+    drive(loop, [&]() -> Task<> {
+        spawn(loop, "echo", [](Connection served) -> Task<> {
+            auto stream = *co_await served.accept();
+            const Bytes all = co_await read_all(stream);
+            EXPECT_TRUE(co_await stream.write(all));
+            stream.finish();
+        }(served));
+        auto stream = *co_await client.open();
+        EXPECT_TRUE(co_await stream.write(sent));
+        stream.finish();
+        EXPECT_EQ(co_await read_all(stream), sent);
+    }());
+}
+
+TEST_F(Quic, LossDoublesAndDisorderDoNotShow) {
+    test::RoughRoad road(loop, {.lost = 0.05, .doubled = 0.05, .late = 0.05});
+    road.set_target(1, server.address());
+    const Bytes sent = pattern(300'000);
+    drive(loop, [&]() -> Task<> {
+        client = *co_await connect(road.address(0), "localhost", control);
+        served = *co_await server.accept();
+        auto stream = *co_await client.open();
+        EXPECT_TRUE(co_await stream.write(sent));
+        stream.finish();
+        auto there = *co_await served.accept();
+        EXPECT_EQ(co_await read_all(there), sent);
+    }());
+}
+
+TEST_F(Quic, AReaderThatStopsHoldsBackItsStreamAlone) {
+    drive(loop, [&]() -> Task<> {
+        auto slow = *co_await client.open(), other = *co_await client.open();
+        const Bytes much = pattern(3'000'000);
+        EXPECT_FALSE(co_await within(300ms, slow.write(much)));
+        EXPECT_TRUE(co_await other.write(as_bytes("x")));
+        auto first = *co_await served.accept(), second = *co_await served.accept();
+        std::uint8_t byte;
+        EXPECT_TRUE(co_await second.read({&byte, 1}));
+        EXPECT_EQ(byte, 'x');
+        std::size_t got = 0;
+        Bytes part(100'000);
+        while (auto size = co_await within(300ms, first.read(part))) got += **size;
+        EXPECT_GT(got, 1'250'000u);
+        EXPECT_LT(got, 3'000'000u);  // the rest was never written
+    }());
+}
+
+TEST_F(Quic, UrgentStreamsOvertakeOthers) {
+    drive(loop, [&]() -> Task<> {
+        auto bulk = *co_await client.open(Kind::one_way), urgent = *co_await client.open(Kind::one_way);
+        urgent.set_priority(1);
+        const Bytes much = pattern(60'000);
+        EXPECT_TRUE(co_await bulk.write(much));
+        EXPECT_TRUE(co_await urgent.write(ByteView(much).first(10'000)));
+        bulk.finish();
+        urgent.finish();
+        auto bulk_in = *co_await served.accept(Kind::one_way), urgent_in = *co_await served.accept(Kind::one_way);
+        EXPECT_EQ((co_await read_all(urgent_in)).size(), 10'000u);
+        Bytes part(100'000);
+        EXPECT_LT(*co_await bulk_in.read(part), 40'000u);
+    }());
+}
+
+TEST_F(Quic, StreamsThatNobodyAcceptsAreLimitedAndKeepTheirOrder) {
+    drive(loop, [&]() -> Task<> {
+        for (std::uint8_t i = 0; i < 100; ++i) {
+            auto stream = *co_await served.open(Kind::one_way);
+            EXPECT_TRUE(co_await stream.write({&i, 1}));
+            stream.finish();
+        }
+        EXPECT_FALSE(co_await within(200ms, served.open(Kind::one_way)));
+        for (std::uint8_t i = 0; i < 100; ++i) {
+            auto stream = *co_await client.accept(Kind::one_way);
+            EXPECT_EQ(co_await read_all(stream), Bytes{i});
+        }
+        EXPECT_TRUE(co_await within(2s, served.open(Kind::one_way)));
+    }());
+}
+
+TEST_F(Quic, AStreamLetGoIsResetAndItsWaitsEnd) {
+    drive(loop, [&]() -> Task<> {
+        auto stream = *co_await client.open();
+        EXPECT_TRUE(co_await stream.write(as_bytes("half")));
+        auto waiting = stream.read({});
+        stream = Stream();
+        EXPECT_FALSE(co_await std::move(waiting));
+        auto there = *co_await served.accept();
+        Bytes part(10);
+        auto got = co_await there.read(part);
+        while (got && *got) got = co_await there.read(part);
+        EXPECT_FALSE(got);
+        Result<> written;
+        for (int i = 0; i < 100 && written; ++i) {
+            written = co_await there.write(as_bytes("more"));
+            co_await pause_for(1ms);
+        }
+        EXPECT_FALSE(written);
+    }());
+}
+
+TEST_F(Quic, TheOtherSideLearnsWhyAConnectionEnded) {
+    drive(loop, [&]() -> Task<> {
+        served.close("обслуживание");
+        co_await client.ended();
+        EXPECT_EQ(client.end_reason()->text, "соединение закрыто другой стороной: обслуживание");
+        EXPECT_FALSE(co_await client.open());
+
+        client = *co_await connect(server.address(), "localhost", control);
+        served = *co_await server.accept();
+        auto stream = *co_await client.open();
+        client = Connection();
+        EXPECT_FALSE(co_await within(50ms, served.ended()));  // a stream in use keeps it open
+        stream = Stream();
+        co_await served.ended();
+    }());
+}
+
+TEST_F(Quic, ASilentPeerIsGivenUpAfterItsTime) {
+    asio::ip::udp::socket silent(loop, loopback);
+    auto attempt = connect(silent.local_endpoint(), "localhost", control);
+    bool over = false;
+    spawn(loop, "connect", [](auto attempt, bool& over) -> Task<> {
+        EXPECT_FALSE(co_await std::move(attempt));
+        over = true;
+    }(std::move(attempt), over));
+    loop.run_for(50ms);
+    pass(29s);
+    loop.run_for(50ms);
+    EXPECT_FALSE(over);
+    EXPECT_FALSE(client.end_reason());  // kept alive meanwhile
+    pass(2s);
+    loop.run_for(50ms);
+    EXPECT_TRUE(over);
+}
+
+TEST_F(Quic, OnlyTheGivenCertificateAndNameAreAccepted) {
+    drive(loop, [&]() -> Task<> {
+        EXPECT_FALSE(co_await connect(server.address(), "localhost", test::trust_file("relay.cert.der")));
+        EXPECT_FALSE(co_await connect(server.address(), "elsewhere", control));
+        EXPECT_FALSE(co_await connect(server.address(), "localhost", Bytes{1, 2, 3}));
+    }());
+}
+
+}  // namespace

@@ -1,0 +1,38 @@
+// Colours: BGRA pictures to the 4:2:0 layouts of H.264 and back, in the integer formulas of BT.601, limited range.
+//
+// BGRA rows are packed; alpha is ignored and written as 255. I420 is the planes Y, U and V one after another,
+// NV12 the plane Y and one of U, V pairs. Sizes are even. Large pictures are converted on several threads.
+#pragma once
+#include <span>
+
+#include "base/bytes.h"
+#include "base/result.h"
+#include "pixels/size.h"
+
+namespace qz::pixels {
+
+// What a chroma sample stands for: the mean of its four pixels, or the upper left one alone (full-chroma video
+// sends the other three in its second stream).
+enum class Chroma { mean, corner };
+
+// The caller has checked the sizes: `bgra` holds size.bgra_bytes(), the output size.yuv_bytes().
+void bgra_to_i420(ByteView bgra, Size size, std::span<std::uint8_t> i420, Chroma chroma = Chroma::mean);
+void bgra_to_nv12(ByteView bgra, Size size, std::span<std::uint8_t> nv12, Chroma chroma = Chroma::mean);
+
+// How a decoder laid out its NV12: bytes in a row, and rows of luma.
+struct Nv12Layout {
+    std::uint32_t stride = 0, rows = 0;
+};
+
+// A layout that doesn't fit the picture or the buffer means the tight one. Of several pictures in the buffer the
+// last one is taken. Fails, with `bgra` untouched, when there is no whole picture or `bgra` has another size.
+Result<> nv12_to_bgra(ByteView nv12, Size size, std::span<std::uint8_t> bgra, Nv12Layout layout = {});
+
+// Planes that lie apart, with rows longer than the picture's, as a software decoder leaves them.
+struct I420Planes {
+    const std::uint8_t *y = nullptr, *u = nullptr, *v = nullptr;
+    std::size_t luma_stride = 0, chroma_stride = 0;
+};
+void i420_to_nv12(const I420Planes& planes, Size size, std::span<std::uint8_t> nv12);
+
+}  // namespace qz::pixels

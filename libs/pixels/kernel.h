@@ -1,0 +1,31 @@
+// Loops over pixels, compiled twice from one text: for every processor of the family, and for those with AVX2.
+// The compiler vectorises both; being the same integer formulas, they give the same bytes.
+#pragma once
+#include <cstdint>
+#include <cstring>
+
+namespace qz::pixels {
+
+template <class Loop>
+[[gnu::target("avx2"), gnu::flatten]] void run_wide(const Loop& given) {
+    const Loop loop = given;  // out of reach of what the loop writes
+    loop();
+}
+
+template <class Loop>
+void run_kernel(const Loop& loop) {
+    static const bool wide = __builtin_cpu_supports("avx2");
+    if (wide)
+        run_wide(loop);
+    else
+        loop();
+}
+
+// One BGRA pixel as a number: blue in the lowest byte.
+inline std::uint32_t load_pixel(const std::uint8_t* from) {
+    std::uint32_t pixel;
+    std::memcpy(&pixel, from, sizeof pixel);
+    return pixel;
+}
+
+}  // namespace qz::pixels

@@ -1,0 +1,35 @@
+// Where the pointer is and what it looks like.
+#pragma once
+#include <cstdint>
+#include <memory>
+#include <optional>
+
+#include "base/bytes.h"
+
+namespace qz::platform {
+
+struct CursorShape {
+    int width = 0, height = 0;
+    int hot_x = 0, hot_y = 0;
+    Bytes pixels;  // blue, green, red, alpha (not premultiplied); top row first
+};
+
+// Used by one thread.
+class CursorWatch {
+public:
+    CursorWatch();
+    ~CursorWatch();
+
+    struct Pointer {
+        int x = 0, y = 0;         // on the whole desktop
+        std::uint32_t shape = 0;  // another number means another look
+    };
+    std::optional<Pointer> pointer();  // nothing without a display
+    std::optional<CursorShape> shape();
+
+private:
+    struct State;
+    std::unique_ptr<State> state_;
+};
+
+}  // namespace qz::platform

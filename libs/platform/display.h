@@ -1,0 +1,63 @@
+// The screens of the user's session. The display is the one that the environment names (DISPLAY); every call here
+// finds it again after it went away and came back.
+#pragma once
+#include <algorithm>
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+namespace qz::platform {
+
+// Pixels, counted from the left upper corner of the whole desktop.
+struct Rect {
+    int x = 0, y = 0, width = 0, height = 0;
+
+    int right() const { return x + width; }
+    int bottom() const { return y + height; }
+    bool empty() const { return width <= 0 || height <= 0; }
+    bool operator==(const Rect&) const = default;
+};
+// What two areas have in common; empty when they don't meet.
+inline Rect overlap(const Rect& a, const Rect& b) {
+    int x = std::max(a.x, b.x), y = std::max(a.y, b.y);
+    return {x, y, std::max(std::min(a.right(), b.right()) - x, 0), std::max(std::min(a.bottom(), b.bottom()) - y, 0)};
+}
+// The smallest area around both; an empty one doesn't count.
+inline Rect around(const Rect& a, const Rect& b) {
+    if (a.empty()) return b;
+    if (b.empty()) return a;
+    int x = std::min(a.x, b.x), y = std::min(a.y, b.y);
+    return {x, y, std::max(a.right(), b.right()) - x, std::max(a.bottom(), b.bottom()) - y};
+}
+
+struct Monitor {
+    Rect area;
+    Rect work;  // without the panels of the desktop
+    bool primary = false;
+};
+
+std::vector<Monitor> monitors();  // in the system's order; none without a display
+Rect desktop_area();              // around all monitors; empty without a display
+int dots_per_inch();              // 96 unless the session says otherwise
+
+// The window that the person works in, with its frame; empty when there is none.
+struct ForegroundWindow {
+    std::uint32_t id = 0;
+    Rect frame;
+};
+ForegroundWindow foreground_window();
+bool left_button_down();
+
+// While it lives, the screen does not go dark by itself.
+class KeepAwake {
+public:
+    KeepAwake();
+    ~KeepAwake();
+    KeepAwake(const KeepAwake&) = delete;
+
+private:
+    struct Link;
+    std::unique_ptr<Link> link_;
+};
+
+}  // namespace qz::platform

@@ -1,0 +1,54 @@
+// Mouse and keyboard: acting on them in the person's place, and keeping the person's own ones still.
+#pragma once
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <variant>
+
+#include "base/result.h"
+
+namespace qz::platform {
+
+// Moves the pointer; then turns the wheel, or presses or releases a button.
+struct PointerStep {
+    std::uint16_t x = 0, y = 0;  // 0 to 65535 across the whole desktop
+    std::int16_t wheel = 0;      // 120 for one notch away from the person
+    std::uint8_t button = 0;     // 0 none, 1 left, 2 right, 3 middle
+    bool down = false;
+    bool operator==(const PointerStep&) const = default;
+};
+// Keys go by their place on the keyboard, so this PC's layout decides which character they give.
+struct KeyStep {
+    std::uint16_t key = 0;  // virtual-key code, left and right told apart
+    bool down = false;
+    bool operator==(const KeyStep&) const = default;
+};
+using InputStep = std::variant<PointerStep, KeyStep>;
+
+struct Injected {
+    std::size_t accepted = 0;  // from the front of the list
+    int code = 0;              // why the rest was not
+};
+// Does the steps in their order. A key stays down until it is released, and the display does not repeat it by itself.
+Injected inject(std::span<const InputStep> steps);
+
+// Lets go of every key and button that an earlier process held down in this way and left so; returns their number.
+std::size_t release_left_over();
+
+// While it lives, the person's own mouse and keyboard do nothing; injected input still works.
+// It ends with the process, however that ends.
+class LocalInputBlock {
+public:
+    static Result<std::unique_ptr<LocalInputBlock>> start();
+    ~LocalInputBlock();
+
+    // Takes in devices plugged in since; call it now and then. An error: the block is gone.
+    Result<> renew();
+
+private:
+    struct State;
+    explicit LocalInputBlock(std::unique_ptr<State>);
+    std::unique_ptr<State> state_;
+};
+
+}  // namespace qz::platform

@@ -1,0 +1,190 @@
+#include "platform/capture.h"
+
+#include <sys/mman.h>
+#include <unistd.h>
+#include <xcb/damage.h>
+#include <xcb/shm.h>
+#include <xcb/xfixes.h>
+
+#include <atomic>
+
+#include "platform/errors.h"
+#include "platform/linux/x11.h"
+
+namespace qz::platform {
+namespace {
+
+constexpr int stripe_rows = 32;         // what changed is remembered and read in stripes of this height
+constexpr std::size_t most_parts = 64;  // more changed rectangles than this are reported as the one around them
+
+// Memory that the display server fills by itself, and the stripes of it that no longer show the screen.
+struct Sheet {
+    std::shared_ptr<std::uint8_t> memory;
+    xcb_shm_seg_t segment = 0;
+    std::vector<bool> stale;
+
+    // Nobody outside the watch holds the picture. The fence makes what others did with it come before our writing.
+    bool free() const {
+        if (memory.use_count() != 1) return false;
+        std::atomic_thread_fence(std::memory_order_acquire);
+        return true;
+    }
+};
+
+std::unexpected<Error> lost() { return fail("экран не снят"); }
+
+}  // namespace
+
+struct ScreenWatch::State {
+    x11::Connection link;
+    Rect area;
+    xcb_damage_damage_t damage = 0;
+    xcb_xfixes_region_t region = 0;
+    std::uint8_t damage_event = 0;
+    std::vector<Sheet> sheets;
+
+    int stripes() const { return (area.height + stripe_rows - 1) / stripe_rows; }
+
+    // Takes the events that wait: whether something was drawn; an error when the screen is no longer the same.
+    Result<bool> take_events() {
+        bool drawn = false;
+        while (x11::Owned<xcb_generic_event_t> event{xcb_poll_for_event(link)}) {
+            auto kind = event->response_type & 0x7f;
+            if (kind == damage_event) drawn = true;
+            if (kind == XCB_CONFIGURE_NOTIFY) return lost();
+        }
+        if (!link.alive()) return lost();
+        return drawn;
+    }
+
+    // What was drawn since the last call. The order matters: first take the mark away, then ask what it covered,
+    // and only then read pixels; no change gets lost between them.
+    Result<std::vector<Rect>> take_drawn() {
+        xcb_damage_subtract(link, damage, XCB_NONE, region);
+        auto drawn = x11::answer(link, xcb_xfixes_fetch_region_reply, xcb_xfixes_fetch_region(link, region));
+        if (!drawn) return lost();
+        std::vector<Rect> parts;
+        auto add = [&](const xcb_rectangle_t& part) {
+            Rect seen = overlap(area, {part.x, part.y, part.width, part.height});
+            if (!seen.empty()) parts.push_back({seen.x - area.x, seen.y - area.y, seen.width, seen.height});
+        };
+        auto* first = xcb_xfixes_fetch_region_rectangles(drawn.get());
+        std::size_t count = xcb_xfixes_fetch_region_rectangles_length(drawn.get());
+        if (count > most_parts)
+            add(drawn->extents);
+        else
+            for (std::size_t i = 0; i < count; ++i) add(first[i]);
+        return parts;
+    }
+
+    void mark(const Rect& part) {
+        for (auto& sheet : sheets)
+            for (int i = part.y / stripe_rows; i <= (part.bottom() - 1) / stripe_rows; ++i) sheet.stale[i] = true;
+    }
+
+    Result<Sheet*> free_sheet() {
+        for (auto& sheet : sheets)
+            if (sheet.free()) return &sheet;
+        std::size_t size = std::size_t(area.width) * area.height * 4;
+        int file = memfd_create("screen", MFD_CLOEXEC);
+        if (file < 0) return os_failure("память снимка");
+        void* memory =
+            ftruncate(file, size) ? MAP_FAILED : mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, file, 0);
+        if (memory == MAP_FAILED) {
+            auto failure = os_failure("память снимка");
+            close(file);
+            return failure;
+        }
+        Sheet sheet;
+        sheet.memory = {static_cast<std::uint8_t*>(memory), [size](std::uint8_t* p) { munmap(p, size); }};
+        sheet.segment = xcb_generate_id(link);
+        x11::Owned<xcb_generic_error_t> refused{
+            xcb_request_check(link, xcb_shm_attach_fd_checked(link, sheet.segment, file /* closes it */, 0))};
+        if (refused || !link.alive()) return lost();
+        sheet.stale.assign(stripes(), true);
+        sheets.push_back(std::move(sheet));
+        return &sheets.back();
+    }
+
+    // Lets the server copy every stale stripe to its place; neighbours in one go.
+    Result<> refresh(Sheet& sheet) {
+        std::vector<xcb_shm_get_image_cookie_t> asked;
+        for (int from = 0, to; from < stripes(); from = to + 1) {
+            for (to = from; to < stripes() && sheet.stale[to]; ++to) sheet.stale[to] = false;
+            if (to == from) continue;
+            int top = from * stripe_rows, bottom = std::min(to * stripe_rows, area.height);
+            asked.push_back(xcb_shm_get_image(link, link.root(), area.x, area.y + top, area.width, bottom - top, ~0u,
+                                              XCB_IMAGE_FORMAT_Z_PIXMAP, sheet.segment, top * area.width * 4));
+        }
+        bool all = true;
+        for (auto cookie : asked) all &= x11::answer(link, xcb_shm_get_image_reply, cookie) != nullptr;
+        if (!all) return lost();
+        return {};
+    }
+};
+
+Result<std::unique_ptr<ScreenWatch>> ScreenWatch::open(const Rect& area) {
+    auto state = std::make_unique<State>();
+    auto& link = state->link;
+    if (!link.alive()) return x11::no_display();
+    state->area = area;
+    auto* damage = link.extension(&xcb_damage_id);
+    if (!damage || !link.extension(&xcb_xfixes_id) || !link.extension(&xcb_shm_id) || link.screen()->root_depth != 24)
+        return fail("экран не сообщает о переменах");
+    state->damage_event = damage->first_event + XCB_DAMAGE_NOTIFY;
+    x11::answer(link, xcb_damage_query_version_reply, xcb_damage_query_version(link, 1, 1));
+    x11::answer(link, xcb_xfixes_query_version_reply, xcb_xfixes_query_version(link, 5, 0));
+
+    const std::uint32_t events = XCB_EVENT_MASK_STRUCTURE_NOTIFY;
+    xcb_change_window_attributes(link, link.root(), XCB_CW_EVENT_MASK, &events);
+    state->region = xcb_generate_id(link);
+    xcb_xfixes_create_region(link, state->region, 0, nullptr);
+    state->damage = xcb_generate_id(link);
+    // A new damage object starts with the whole screen in it.
+    xcb_damage_create(link, state->damage, link.root(), XCB_DAMAGE_REPORT_LEVEL_NON_EMPTY);
+    auto size = x11::answer(link, xcb_get_geometry_reply, xcb_get_geometry(link, link.root()));
+    if (!size || overlap({0, 0, size->width, size->height}, area) != area || area.empty()) return lost();
+    return std::unique_ptr<ScreenWatch>(new ScreenWatch(std::move(state)));
+}
+
+ScreenWatch::ScreenWatch(std::unique_ptr<State> state) : state_(std::move(state)) {}
+ScreenWatch::~ScreenWatch() = default;
+
+Result<std::vector<Rect>> ScreenWatch::changes(std::chrono::milliseconds limit) {
+    using Steady = std::chrono::steady_clock;
+    auto& state = *state_;
+    for (auto until = Steady::now() + limit;;) {
+        auto drawn = state.take_events();
+        if (!drawn) return std::unexpected(drawn.error());
+        if (*drawn) {
+            auto parts = state.take_drawn();
+            if (!parts) return parts;
+            for (const auto& part : *parts) state.mark(part);
+            if (!parts->empty()) return parts;
+        }
+        auto left = std::chrono::ceil<std::chrono::milliseconds>(until - Steady::now());
+        if (left.count() <= 0) return std::vector<Rect>{};
+        state.link.wait(int(left.count()));
+    }
+}
+
+Result<Picture> ScreenWatch::picture() {
+    auto sheet = state_->free_sheet();
+    if (!sheet) return std::unexpected(sheet.error());
+    if (auto done = state_->refresh(**sheet); !done) return std::unexpected(done.error());
+    return Picture{(*sheet)->memory, std::uint32_t(state_->area.width), std::uint32_t(state_->area.height)};
+}
+
+Result<Picture> read_screen(const Rect& area) {
+    auto link = x11::shared();
+    if (!link) return x11::no_display();
+    if (area.empty()) return lost();
+    std::shared_ptr<xcb_get_image_reply_t> image = x11::answer(
+        *link, xcb_get_image_reply,
+        xcb_get_image(*link, XCB_IMAGE_FORMAT_Z_PIXMAP, link->root(), area.x, area.y, area.width, area.height, ~0u));
+    if (!image || std::size_t(xcb_get_image_data_length(image.get())) != std::size_t(area.width) * area.height * 4)
+        return lost();
+    return Picture{{image, xcb_get_image_data(image.get())}, std::uint32_t(area.width), std::uint32_t(area.height)};
+}
+
+}  // namespace qz::platform

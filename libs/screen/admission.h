@@ -1,0 +1,69 @@
+// Hands finished frames from the thread that encodes to the sender, one at a time: nothing is encoded ahead of what
+// the network takes.
+#pragma once
+#include <cstdint>
+#include <mutex>
+#include <optional>
+#include <utility>
+
+namespace qz {
+
+template <class T>
+class FrameAdmission {
+public:
+    // Permission to make one frame; given back when it goes.
+    class Reservation {
+    public:
+        Reservation(Reservation&& other) noexcept
+            : owner_(std::exchange(other.owner_, nullptr)), generation_(other.generation_) {}
+        Reservation& operator=(Reservation&&) = delete;
+        ~Reservation() {
+            if (owner_) owner_->release(generation_);
+        }
+        // False, and the frame is dropped, when the feed was reset since.
+        bool commit(T frame) {
+            std::lock_guard guard(owner_->lock_);
+            if (owner_->generation_ != generation_) return false;
+            owner_->pending_ = std::move(frame);
+            return true;
+        }
+
+    private:
+        friend FrameAdmission;
+        Reservation(FrameAdmission& owner, std::uint64_t generation) : owner_(&owner), generation_(generation) {}
+        FrameAdmission* owner_;
+        std::uint64_t generation_;
+    };
+
+    // Nothing while a frame waits to be taken, or is being made.
+    std::optional<Reservation> reserve() {
+        std::lock_guard guard(lock_);
+        if (pending_ || reserved_) return {};
+        reserved_ = true;
+        return Reservation(*this, generation_);
+    }
+    std::optional<T> take() {
+        std::lock_guard guard(lock_);
+        return std::exchange(pending_, std::nullopt);
+    }
+    // Drops the frame that waits, and the one being made when it comes.
+    void reset() {
+        std::lock_guard guard(lock_);
+        pending_.reset();
+        reserved_ = false;
+        ++generation_;
+    }
+
+private:
+    void release(std::uint64_t generation) {
+        std::lock_guard guard(lock_);
+        if (generation == generation_) reserved_ = false;
+    }
+
+    std::mutex lock_;
+    std::optional<T> pending_;
+    std::uint64_t generation_ = 0;
+    bool reserved_ = false;
+};
+
+}  // namespace qz

@@ -1,0 +1,52 @@
+// Pictures of a screen for the encoder: only when something changed, and no larger than it wants them.
+#pragma once
+#include <chrono>
+#include <optional>
+#include <vector>
+
+#include "base/clock.h"
+#include "base/recycle.h"
+#include "base/result.h"
+#include "pixels/size.h"
+#include "platform/capture.h"
+
+namespace qz::picture {
+
+using platform::Picture;
+using platform::Rect;
+
+inline Size size_of(const Picture& picture) { return {picture.width, picture.height}; }
+
+// The largest even size within `largest` that keeps the shape of `source`.
+Size fitted(Size source, Size largest);
+
+// One capture loop's source, used by its thread. It follows what the display reports as changed. Where that fails, or
+// where the display stops reporting while the screen does change, it reads whole pictures and compares them.
+class Duplicator {
+public:
+    struct Shot {
+        Picture picture;
+        std::vector<Rect> changed;  // in pixels of the area; empty: not known
+    };
+    // A new picture, waiting at most `wait` for one. Nothing when the screen did not change.
+    Result<std::optional<Shot>> capture_pick(const Rect& area, Size largest, std::chrono::milliseconds wait);
+
+    // The screen as it is, whether it changed or not.
+    Result<std::optional<Shot>> again(const Rect& area, Size largest);
+
+private:
+    Result<std::optional<Shot>> follow(const Rect& area, std::chrono::milliseconds wait);
+    std::optional<Picture> probe(const Rect& area);
+    Result<Picture> scaled(Picture picture, Size largest);
+    Result<std::optional<Shot>> whole_shot(Picture source, Size largest);
+
+    std::unique_ptr<platform::ScreenWatch> watch_;
+    Rect area_;     // of the watch
+    Picture last_;  // the latest that the watch gave
+    Instant last_frame_, last_probe_, retry_at_;
+    bool asleep_ = false;  // the display stopped reporting
+    std::optional<std::uint64_t> last_hash_;
+    Recycler buffers_;
+};
+
+}  // namespace qz::picture

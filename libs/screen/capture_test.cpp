@@ -1,0 +1,57 @@
+#include "screen/capture.h"
+
+#include <gmock/gmock.h>
+
+#include "support/display.h"
+
+namespace qz::picture {
+namespace {
+
+std::uint32_t colour(const Picture& picture, std::uint32_t x, std::uint32_t y) {
+    return load_le<std::uint32_t>(picture.pixels.get() + (std::size_t(y) * picture.width + x) * 4) & 0xffffff;
+}
+
+TEST(Capture, FitsPicturesIntoTheLimits) {
+    const struct {
+        Size source, largest, expected;
+    } cases[] = {
+        {{1920, 1080}, {1280, 720}, {1280, 720}}, {{1920, 1080}, {1000, 1000}, {1000, 562}},
+        {{1366, 768}, {1920, 1080}, {1366, 768}}, {{1365, 768}, {1920, 1080}, {1364, 768}},
+        {{4000, 3}, {320, 180}, {320, 2}},
+    };
+    for (const auto& one : cases) EXPECT_EQ(fitted(one.source, one.largest), one.expected) << one.source.width;
+}
+
+// With the display's reports of changes, and without.
+class CaptureRoads : public testing::TestWithParam<const char*> {};
+INSTANTIATE_TEST_SUITE_P(All, CaptureRoads, testing::Values("SECURITY", "DAMAGE"));
+
+TEST_P(CaptureRoads, GiveAPictureOnlyForAChange) {
+    test::Display display(800, 600, GetParam());
+    test::Visitor painter;
+    painter.fill(0, 0, 800, 600, 0x204060);
+    Duplicator source;
+    const Rect area{0, 0, 800, 600};
+    auto first = source.capture_pick(area, {400, 300}, 0ms).value();
+    ASSERT_TRUE(first);
+    EXPECT_EQ(size_of(first->picture), (Size{400, 300}));
+    EXPECT_EQ(colour(first->picture, 399, 299), 0x204060u);
+    EXPECT_FALSE(*source.capture_pick(area, {400, 300}, 0ms));
+
+    painter.fill(100, 100, 100, 100, 0xffffff);
+    auto second = source.capture_pick(area, {1920, 1080}, 0ms).value();
+    ASSERT_TRUE(second);
+    EXPECT_EQ(size_of(second->picture), (Size{800, 600}));
+    EXPECT_EQ(colour(second->picture, 100, 199), 0xffffffu);
+    EXPECT_EQ(colour(second->picture, 200, 199), 0x204060u);
+    EXPECT_FALSE(*source.capture_pick(area, {1920, 1080}, 0ms));
+
+    // Another part of the screen starts anew.
+    EXPECT_TRUE(*source.capture_pick({400, 0, 400, 600}, {1920, 1080}, 0ms));
+    EXPECT_EQ(source.capture_pick({800, 0, 10, 10}, {1920, 1080}, 0ms).error().text, "монитор захвата отключён");
+    display.stop();
+    EXPECT_FALSE(source.capture_pick(area, {1920, 1080}, 0ms));
+}
+
+}  // namespace
+}  // namespace qz::picture

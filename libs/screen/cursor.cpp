@@ -1,0 +1,42 @@
+#include "screen/cursor.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "proto/cursor.h"
+
+namespace qz::cursor {
+namespace {
+
+constexpr int most_side = 64;
+
+std::uint16_t fraction(int place, int size) {
+    return size < 2 ? 0 : std::uint16_t(std::int64_t(std::clamp(place, 0, size - 1)) * 65535 / (size - 1));
+}
+
+}  // namespace
+
+std::vector<Bytes> Teller::packets(const platform::Rect& screen) {
+    auto pointer = watch_.pointer();
+    if (!pointer) return {};
+    Told now{fraction(pointer->x - screen.x, screen.width), fraction(pointer->y - screen.y, screen.height),
+             pointer->shape};
+    auto before = std::exchange(told_, now);
+    if (before && before->shape == now.shape && before->x == now.x && before->y == now.y) return {};
+
+    proto::CursorPiece piece{.x = now.x, .y = now.y};
+    if (!before || before->shape != now.shape) {
+        auto shape = watch_.shape();
+        if (shape && shape->width > 0 && shape->height > 0 && shape->width <= most_side && shape->height <= most_side) {
+            piece.shape = std::max<std::uint16_t>(std::uint16_t(now.shape), 1);
+            piece.hot_x = std::int16_t(shape->hot_x);
+            piece.hot_y = std::int16_t(shape->hot_y);
+            piece.width = std::uint16_t(shape->width);
+            piece.height = std::uint16_t(shape->height);
+            return proto::cursor_shape_chunks(piece, shape->pixels);
+        }
+    }
+    return {proto::pack(piece)};
+}
+
+}  // namespace qz::cursor

@@ -1,0 +1,39 @@
+#include "screen/cursor.h"
+
+#include <gmock/gmock.h>
+
+#include "proto/cursor.h"
+#include "support/display.h"
+
+namespace qz::cursor {
+namespace {
+
+TEST(CursorTeller, TellsPlacesAndEachViewerTheShape) {
+    test::Display display(1920, 1080);
+    test::Visitor program;
+    auto point = [&](int x, int y) {
+        xcb_warp_pointer(program, 0, program.root(), 0, 0, 0, 0, x, y);
+        program.settle();
+    };
+    point(1919, 0);
+    const platform::Rect screen{960, 0, 960, 1080};
+    Teller teller;
+    auto shape = teller.packets(screen);
+    ASSERT_FALSE(shape.empty());
+    auto piece = *proto::unpack<proto::CursorPiece>(shape.front());
+    EXPECT_EQ(std::pair(piece.x, piece.y), std::pair(std::uint16_t(65535), std::uint16_t(0)));
+    EXPECT_EQ(piece.count, shape.size());
+    EXPECT_GT(piece.shape, 0);
+    EXPECT_THAT(teller.packets(screen), testing::IsEmpty());
+
+    point(0, 1079);  // left of the screen that is watched
+    auto place = teller.packets(screen);
+    ASSERT_EQ(place.size(), 1u);
+    EXPECT_EQ(place.front(), proto::pack(proto::CursorPiece{.y = 65535}));
+
+    teller.start_over();
+    EXPECT_EQ(teller.packets(screen).size(), shape.size());
+}
+
+}  // namespace
+}  // namespace qz::cursor

@@ -1,0 +1,385 @@
+#include "tunnel/tunnels.h"
+
+#include <fmt/format.h>
+#include <boost/asio/write.hpp>
+
+#include "tunnel/target.h"
+
+namespace qz::tunnel {
+
+namespace msg = proto::tunnel;
+
+namespace {
+
+constexpr std::size_t max_tunnels = 8;   // of one session
+constexpr std::size_t max_numbers = 64;  // tunnels and receipts
+constexpr std::uint32_t window = 32;     // Data under way in one direction
+constexpr std::size_t data_size = 1000;  // bytes in one Data: it must fit into a datagram
+constexpr auto repeat_after = 700ms;     // for messages that wait for an answer
+constexpr auto connect_limit = 5s;       // to the target
+constexpr auto open_limit = 10s;         // until the peer answers an open, or confirms an answer
+constexpr auto quiet_limit = 30s;        // once one direction has closed: without any progress in the other
+constexpr auto receipt_life = 60s;
+constexpr std::size_t max_unsent = 1000;      // more than all tunnels need: the peer asks and takes no answer
+constexpr std::uint32_t no_seq = 0xffffffff;  // numbers end before it
+
+}  // namespace
+
+struct Tunnels::Tunnel {
+    std::uint32_t number;
+    Target target;
+    Connection connection;
+    Instant next_repeat;
+    std::optional<Instant> deadline;
+
+    enum { connecting, opening, open } phase;
+    bool ended = false;            // its connection is closed; what still runs for it does nothing
+    bool confirm_pending = false;  // our OpenedX is not confirmed yet; nothing is read before
+    bool draining = false;         // the older kind is ending: written out, then closed
+
+    ByteArray<data_size> input;
+    bool reading = false;
+    std::uint32_t sent = 0, acked = 0;
+    std::optional<std::uint32_t> fin_out;
+    bool fin_acked = false;
+
+    std::deque<Bytes> output;  // the front one is being written
+    bool writing = false;
+    std::uint32_t next_in = 0;
+    std::optional<std::uint32_t> fin_in;
+    bool write_shut = false;
+
+    TunnelMsg opened() const {
+        return target.extended ? TunnelMsg(msg::OpenedX{number}) : TunnelMsg(msg::Opened{number});
+    }
+    void limit(Clock::duration time) { deadline = Clock::now() + time; }
+    // Data or its acknowledgement moved: a direction that is still open may go on as long as it does.
+    void moved() {
+        if (fin_out || fin_in || draining) limit(quiet_limit);
+    }
+};
+
+Tunnels::~Tunnels() {
+    while (!tunnels_.empty()) retire(Ref(tunnels_.begin()->second), End::cut, {});
+}
+
+Result<> Tunnels::open_local(Connection connection, std::string host, std::uint16_t port) {
+    if (port == 0 || host.empty() || host.size() > 253) return fail("адрес не подходит");
+    prune();
+    if (full()) return fail("слишком много туннелей или ожидающих квитанций");
+    if (next_local_ == no_seq) return fail("исчерпаны номера туннелей");
+    const std::uint32_t number = next_local_++;
+    if (find(number) || receipts_.contains(number)) return fail("номер занят");
+    const Ref tunnel = add(number, {std::move(host), port, true}, std::move(connection));
+    tunnel->phase = Tunnel::opening;
+    tunnel->limit(open_limit);
+    repeat(*tunnel);
+    return {};
+}
+
+void Tunnels::on_message(const TunnelMsg& message) {
+    struct Handler {
+        Tunnels& all;
+        void operator()(const msg::Open& m) { all.on_open(m.tunnel, {m.host, m.port, false}); }
+        void operator()(const msg::OpenX& m) { all.on_open(m.tunnel, {m.host, m.port, true}); }
+        void operator()(const msg::Opened& m) { all.on_opened(m.tunnel, false); }
+        void operator()(const msg::OpenedX& m) { all.on_opened(m.tunnel, true); }
+        void operator()(const msg::Abort& m) { all.on_abort(m.tunnel, m.reason); }
+        void operator()(const msg::Data& m) { all.on_data(m.tunnel, m.seq, m.bytes); }
+        void operator()(const msg::Ack& m) { all.on_ack(m.tunnel, m.count); }
+        void operator()(const msg::Close& m) { all.on_close(m.tunnel); }
+        void operator()(const msg::Fin& m) { all.on_fin(m.tunnel, m.seq); }
+        void operator()(const msg::FinAck& m) { all.on_fin_ack(m.tunnel, m.seq); }
+    };
+    std::visit(Handler{*this}, message);
+}
+
+void Tunnels::tick() {
+    flush();
+    const Instant now = Clock::now();
+    const auto all = tunnels_;
+    for (const auto& [number, tunnel] : all) {
+        if (tunnel->deadline && now >= *tunnel->deadline) {
+            if (tunnel->phase == Tunnel::connecting)
+                refuse(tunnel);
+            else
+                abort(tunnel, "истёк срок открытия/FIN; peer может не поддерживать extended-режим");
+            continue;
+        }
+        if (now >= tunnel->next_repeat && unsent_.empty()) {
+            tunnel->next_repeat = now + repeat_after;
+            repeat(*tunnel);
+        }
+        read_more(tunnel);
+    }
+}
+
+// Opening
+
+void Tunnels::on_open(std::uint32_t number, Target target) {
+    auto answer = [&](const char* reason) { send(msg::Abort{number, reason}); };
+    prune();
+    if (const Ref tunnel = find(number)) {
+        if (tunnel->target != target)
+            answer("номер уже связан с другой целью или режимом");
+        else if (tunnel->phase == Tunnel::open)
+            send(tunnel->opened());
+        return;
+    }
+    if (const auto receipt = receipts_.find(number); receipt != receipts_.end()) {
+        if (receipt->second.target != target)
+            answer("номер уже завершён для другой цели");
+        else
+            send(receipt->second.reply);
+        return;
+    }
+    if (number <= highest_seen_) return answer("номер устарел");
+    highest_seen_ = number;
+    if (full()) return answer("лимит туннелей или квитанций");
+
+    const auto address = resolve_target(rights_, target.host, target.port);
+    if (!address) {
+        const msg::Abort refusal{number, address.error().text};
+        receipts_[number] = {std::move(target), {}, refusal, Clock::now() + receipt_life};
+        return send(refusal);
+    }
+    const Ref tunnel = add(number, std::move(target), Connection(loop_));
+    tunnel->phase = Tunnel::connecting;
+    tunnel->limit(connect_limit);
+    tunnel->connection.async_connect(*address, [this, tunnel](boost::system::error_code error) {
+        if (tunnel->ended) return;
+        if (error) return refuse(tunnel);
+        send(tunnel->opened());
+        start(tunnel);
+        tunnel->confirm_pending = tunnel->target.extended;
+        if (tunnel->confirm_pending) tunnel->limit(open_limit);
+        read_more(tunnel);
+    });
+}
+
+void Tunnels::on_opened(std::uint32_t number, bool extended) {
+    const Ref tunnel = find(number);
+    if (!tunnel) return send(msg::Close{number});
+    if (tunnel->target.extended != extended) return abort(tunnel, "режим Opened не совпал с запросом");
+    if (extended) send(msg::Ack{number, 0});
+    if (tunnel->phase != Tunnel::opening) return;
+    start(tunnel);
+    read_more(tunnel);
+}
+
+void Tunnels::start(const Ref& tunnel) {
+    tunnel->phase = Tunnel::open;
+    tunnel->deadline.reset();
+    boost::system::error_code ignored;
+    tunnel->connection.set_option(asio::ip::tcp::no_delay(true), ignored);
+}
+
+void Tunnels::on_abort(std::uint32_t number, const std::string& reason) {
+    const Ref tunnel = find(number);
+    if (!tunnel || tunnel->phase != Tunnel::opening) return;
+    retire(tunnel, End::cut, msg::Close{number});
+    session_.notice(reason);
+}
+
+// From the connection to the peer
+
+void Tunnels::read_more(const Ref& tunnel) {
+    if (tunnel->ended || tunnel->phase != Tunnel::open || tunnel->confirm_pending || tunnel->reading ||
+        tunnel->fin_out || tunnel->draining || tunnel->sent - tunnel->acked >= window || !unsent_.empty())
+        return;
+    tunnel->reading = true;
+    tunnel->connection.async_read_some(asio::buffer(tunnel->input), [this, tunnel](auto error, std::size_t size) {
+        if (tunnel->ended) return;
+        tunnel->reading = false;
+        if (tunnel->draining) return;
+        if (error == asio::error::eof) return local_end(tunnel);
+        if (error) return abort(tunnel, "ошибка TCP read");
+        if (tunnel->sent == no_seq) return abort(tunnel, "исчерпаны номера Data");
+        send(msg::Data{tunnel->number, tunnel->sent++, Bytes(tunnel->input.begin(), tunnel->input.begin() + size)});
+        read_more(tunnel);
+    });
+}
+
+void Tunnels::local_end(const Ref& tunnel) {
+    if (!tunnel->target.extended) {
+        send(msg::Close{tunnel->number});
+        return drain(tunnel);
+    }
+    tunnel->fin_out = tunnel->sent;
+    tunnel->moved();
+    send(msg::Fin{tunnel->number, tunnel->sent});
+}
+
+void Tunnels::on_ack(std::uint32_t number, std::uint32_t count) {
+    const Ref tunnel = find(number);
+    if (!tunnel || tunnel->phase != Tunnel::open) return;
+    if (tunnel->confirm_pending && count == 0) {
+        tunnel->confirm_pending = false;
+        tunnel->deadline.reset();
+        tunnel->moved();
+    }
+    count = std::min(count, tunnel->sent);
+    if (count > tunnel->acked) {
+        tunnel->acked = count;
+        tunnel->moved();
+    }
+    read_more(tunnel);
+}
+
+void Tunnels::on_fin_ack(std::uint32_t number, std::uint32_t seq) {
+    const Ref tunnel = find(number);
+    if (!tunnel || tunnel->fin_out != seq) return;
+    tunnel->fin_acked = true;
+    finish(tunnel);
+}
+
+// From the peer to the connection
+
+void Tunnels::on_data(std::uint32_t number, std::uint32_t seq, const Bytes& bytes) {
+    const Ref tunnel = find(number);
+    if (!tunnel) return;
+    if (tunnel->phase != Tunnel::open || seq == no_seq || seq != tunnel->next_in || tunnel->draining ||
+        (tunnel->fin_in && seq >= *tunnel->fin_in) || tunnel->output.size() > window)
+        return abort(tunnel, "пропуск/повтор Data или переполнение окна");
+    ++tunnel->next_in;
+    tunnel->output.push_back(bytes);
+    tunnel->moved();
+    write_more(tunnel);
+}
+
+void Tunnels::write_more(const Ref& tunnel) {
+    if (tunnel->writing) return;
+    if (tunnel->output.empty()) return shut_when_written(tunnel);
+    tunnel->writing = true;
+    asio::async_write(tunnel->connection, asio::buffer(tunnel->output.front()),
+                      [this, tunnel](auto error, std::size_t) {
+                          if (tunnel->ended) return;
+                          tunnel->writing = false;
+                          if (error) return abort(tunnel, "ошибка TCP write");
+                          tunnel->output.pop_front();
+                          tunnel->moved();
+                          send(msg::Ack{tunnel->number, tunnel->next_in - std::uint32_t(tunnel->output.size())});
+                          write_more(tunnel);
+                      });
+}
+
+void Tunnels::on_fin(std::uint32_t number, std::uint32_t seq) {
+    if (const auto receipt = receipts_.find(number); receipt != receipts_.end()) {
+        if (receipt->second.fin == seq) return send(msg::FinAck{number, seq});
+        return send(msg::Close{number});
+    }
+    const Ref tunnel = find(number);
+    if (!tunnel) return send(msg::Close{number});
+    if (tunnel->phase != Tunnel::open) return abort(tunnel, "FIN до Opened");
+    // A Fin may overtake the last Data.
+    if (!tunnel->target.extended || seq < tunnel->next_in || seq - tunnel->next_in > window ||
+        (tunnel->fin_in && tunnel->fin_in != seq))
+        return abort(tunnel, "FIN не соответствует префиксу Data/режиму");
+    if (tunnel->write_shut) return send(msg::FinAck{number, seq});
+    if (!tunnel->fin_in) {
+        tunnel->fin_in = seq;
+        tunnel->moved();
+    }
+    write_more(tunnel);
+}
+
+void Tunnels::shut_when_written(const Ref& tunnel) {
+    const bool all_written = tunnel->draining || tunnel->fin_in == tunnel->next_in;
+    if (!all_written || tunnel->write_shut) return;
+    boost::system::error_code error;
+    tunnel->connection.shutdown(Connection::shutdown_send, error);
+    if (error && error != asio::error::not_connected) return abort(tunnel, "ошибка TCP shutdown");
+    tunnel->write_shut = true;
+    if (tunnel->draining) return retire(tunnel, End::whole, msg::Close{tunnel->number});
+    send(msg::FinAck{tunnel->number, *tunnel->fin_in});
+    finish(tunnel);
+}
+
+// Ending
+
+void Tunnels::on_close(std::uint32_t number) {
+    if (const Ref tunnel = find(number)) {
+        if (tunnel->phase == Tunnel::open && !tunnel->target.extended) return drain(tunnel);
+        return retire(tunnel, End::cut, msg::Close{number});
+    }
+    highest_seen_ = std::max(highest_seen_, number);
+    prune();
+    if (!receipts_.contains(number) && tunnels_.size() + receipts_.size() < max_numbers)
+        receipts_[number] = {{}, {}, msg::Close{number}, Clock::now() + receipt_life};
+}
+
+void Tunnels::drain(const Ref& tunnel) {
+    tunnel->draining = true;
+    tunnel->moved();
+    write_more(tunnel);
+}
+
+void Tunnels::finish(const Ref& tunnel) {
+    if (tunnel->fin_acked && tunnel->write_shut)
+        retire(tunnel, End::whole, msg::FinAck{tunnel->number, *tunnel->fin_in}, tunnel->fin_in);
+}
+
+// The target could not be reached.
+void Tunnels::refuse(const Ref& tunnel) {
+    const msg::Abort refusal{tunnel->number, "соединение не удалось"};
+    retire(tunnel, End::cut, refusal);
+    send(refusal);
+}
+
+void Tunnels::abort(const Ref& tunnel, std::string_view reason) {
+    const std::uint32_t number = tunnel->number;
+    retire(tunnel, End::cut, msg::Close{number});
+    send(msg::Close{number});
+    session_.notice(fmt::format("Туннель {} закрыт: {}", number, reason));
+}
+
+void Tunnels::retire(const Ref& tunnel, End end, TunnelMsg reply, std::optional<std::uint32_t> fin) {
+    boost::system::error_code ignored;
+    if (end == End::cut) tunnel->connection.set_option(asio::socket_base::linger(true, 0), ignored);
+    tunnel->connection.close(ignored);
+    tunnel->ended = true;
+    receipts_[tunnel->number] = {tunnel->target, fin, std::move(reply), Clock::now() + receipt_life};
+    tunnels_.erase(tunnel->number);
+}
+
+Tunnels::Ref Tunnels::add(std::uint32_t number, Target target, Connection connection) {
+    return tunnels_[number] =
+               std::make_shared<Tunnel>(number, std::move(target), std::move(connection), Clock::now() + repeat_after);
+}
+
+Tunnels::Ref Tunnels::find(std::uint32_t number) const {
+    const auto found = tunnels_.find(number);
+    return found == tunnels_.end() ? nullptr : found->second;
+}
+
+void Tunnels::prune() {
+    std::erase_if(receipts_, [now = Clock::now()](const auto& entry) { return now >= entry.second.expires; });
+}
+
+bool Tunnels::full() const {
+    return tunnels_.size() >= max_tunnels || tunnels_.size() + receipts_.size() >= max_numbers;
+}
+
+// Sending
+
+// The message of this tunnel that waits for an answer, if there is one.
+void Tunnels::repeat(const Tunnel& tunnel) {
+    if (tunnel.phase == Tunnel::opening)
+        send(msg::OpenX{tunnel.number, tunnel.target.host, tunnel.target.port});
+    else if (tunnel.confirm_pending)
+        send(tunnel.opened());
+    else if (tunnel.fin_out && !tunnel.fin_acked)
+        send(msg::Fin{tunnel.number, *tunnel.fin_out});
+}
+
+void Tunnels::send(TunnelMsg message) {
+    if (unsent_.size() >= max_unsent) return;
+    unsent_.push_back(std::move(message));
+    flush();
+}
+
+void Tunnels::flush() {
+    while (!unsent_.empty() && session_.send(unsent_.front())) unsent_.pop_front();
+}
+
+}  // namespace qz::tunnel

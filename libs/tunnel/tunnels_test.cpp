@@ -1,0 +1,301 @@
+#include "tunnel/tunnels.h"
+
+#include <fmt/format.h>
+#include <gmock/gmock.h>
+#include <boost/asio/read.hpp>
+#include <boost/asio/write.hpp>
+
+#include "diag/tasks.h"
+#include "tunnel/forwards.h"
+
+using namespace qz;
+using asio::ip::tcp;
+using testing::ElementsAre;
+using testing::IsEmpty;
+namespace msg = proto::tunnel;
+
+namespace {
+
+std::string text_of(const proto::TunnelMsg& message) {
+    struct Text {
+        std::string operator()(const msg::Open& m) { return fmt::format("Open {} {}:{}", m.tunnel, m.host, m.port); }
+        std::string operator()(const msg::OpenX& m) { return fmt::format("OpenX {} {}:{}", m.tunnel, m.host, m.port); }
+        std::string operator()(const msg::Opened& m) { return fmt::format("Opened {}", m.tunnel); }
+        std::string operator()(const msg::OpenedX& m) { return fmt::format("OpenedX {}", m.tunnel); }
+        std::string operator()(const msg::Abort& m) { return fmt::format("Abort {} {}", m.tunnel, m.reason); }
+        std::string operator()(const msg::Data& m) {
+            return fmt::format("Data {} {} {}", m.tunnel, m.seq, as_text(m.bytes));
+        }
+        std::string operator()(const msg::Ack& m) { return fmt::format("Ack {} {}", m.tunnel, m.count); }
+        std::string operator()(const msg::Close& m) { return fmt::format("Close {}", m.tunnel); }
+        std::string operator()(const msg::Fin& m) { return fmt::format("Fin {} {}", m.tunnel, m.seq); }
+        std::string operator()(const msg::FinAck& m) { return fmt::format("FinAck {} {}", m.tunnel, m.seq); }
+    };
+    return std::visit(Text(), message);
+}
+
+// The peer's own server, and what the test does while a loop runs.
+struct Tcp {
+    Loop loop;
+    tcp::acceptor server{loop, {asio::ip::address_v4::loopback(), 0}};
+    std::uint16_t port = server.local_endpoint().port();
+
+    template <class Done>
+    bool run_until(Done done) {
+        for (const auto end = std::chrono::steady_clock::now() + 10s; !done();)
+            if (std::chrono::steady_clock::now() > end)
+                return false;
+            else
+                loop.restart(), loop.run_one_for(10ms);
+        return true;
+    }
+    // A connected pair of sockets.
+    std::pair<tcp::socket, tcp::socket> pair() {
+        tcp::acceptor acceptor(loop, {asio::ip::address_v4::loopback(), 0});
+        tcp::socket client(loop);
+        client.connect(acceptor.local_endpoint());
+        return {std::move(client), acceptor.accept()};
+    }
+};
+
+// One end, with the peer played by the test.
+struct OneEnd : testing::Test, Tcp {
+    std::vector<std::string> sent, notices;
+    bool room = true;
+    tunnel::Tunnels tunnels{loop,
+                            {[this](const proto::TunnelMsg& m) {
+                                 if (room) sent.push_back(text_of(m));
+                                 return room;
+                             },
+                             [this](std::string text) { notices.push_back(text); }}};
+
+    std::vector<std::string> answers(proto::TunnelMsg message) {
+        sent.clear();
+        tunnels.on_message(message);
+        return std::exchange(sent, {});
+    }
+    std::vector<std::string> next() {
+        EXPECT_TRUE(run_until([&] { return !sent.empty(); }));
+        return std::exchange(sent, {});
+    }
+    std::vector<std::string> later(Clock::duration time) {
+        advance_clock(time);
+        tunnels.tick();
+        return std::exchange(sent, {});
+    }
+};
+
+TEST_F(OneEnd, AServedTunnelOpensRelaysAndEndsMessageByMessage) {
+    tunnels.allow(0x80);
+    const msg::OpenX open{4, "127.0.0.1", port};
+    EXPECT_THAT(answers(open), IsEmpty());
+    EXPECT_THAT(next(), ElementsAre("OpenedX 4"));
+    tcp::socket target = server.accept();
+    asio::write(target, asio::buffer("hello", 5));
+    EXPECT_THAT(answers(open), ElementsAre("OpenedX 4"));
+    EXPECT_THAT(later(700ms), ElementsAre("OpenedX 4"));
+    EXPECT_THAT(answers(msg::OpenX{4, "127.0.0.2", port}),
+                ElementsAre("Abort 4 номер уже связан с другой целью или режимом"));
+
+    // Nothing of the target is read before the opener confirms.
+    EXPECT_THAT(answers(msg::Ack{4, 0}), IsEmpty());
+    EXPECT_THAT(next(), ElementsAre("Data 4 0 hello"));
+    // The Fin overtakes the last Data; the target sees the end after both.
+    EXPECT_THAT(answers(msg::Fin{4, 2}), IsEmpty());
+    EXPECT_THAT(answers(msg::Data{4, 0, {'a'}}), IsEmpty());
+    EXPECT_THAT(next(), ElementsAre("Ack 4 1"));
+    EXPECT_THAT(answers(msg::Data{4, 1, {'b'}}), IsEmpty());
+    EXPECT_THAT(next(), ElementsAre("Ack 4 2", "FinAck 4 2"));
+    std::string got;
+    boost::system::error_code end;
+    asio::read(target, asio::dynamic_buffer(got), end);
+    EXPECT_EQ(got, "ab");
+    EXPECT_EQ(end, asio::error::eof);
+
+    target.close();
+    EXPECT_THAT(next(), ElementsAre("Fin 4 1"));
+    EXPECT_THAT(later(700ms), ElementsAre("Fin 4 1"));
+    EXPECT_THAT(answers(msg::FinAck{4, 1}), IsEmpty());
+    // Late repeats get the same answers for a minute.
+    EXPECT_THAT(answers(msg::Fin{4, 2}), ElementsAre("FinAck 4 2"));
+    EXPECT_THAT(answers(open), ElementsAre("FinAck 4 2"));
+    EXPECT_THAT(later(60s), IsEmpty());
+    EXPECT_THAT(answers(open), ElementsAre("Abort 4 номер устарел"));
+    EXPECT_THAT(notices, IsEmpty());
+}
+
+TEST_F(OneEnd, RefusesWhatThePeerMayNotOpen) {
+    const std::string no_right = "туннель на этом ПК не разрешён";
+    EXPECT_THAT(answers(msg::OpenX{0, "localhost", port}), ElementsAre("Abort 0 номер устарел"));
+    EXPECT_THAT(answers(msg::OpenX{5, "localhost", port}), ElementsAre("Abort 5 " + no_right));
+    tunnels.allow(0x80);
+    EXPECT_THAT(answers(msg::OpenX{5, "localhost", port}), ElementsAre("Abort 5 " + no_right));
+    EXPECT_THAT(answers(msg::OpenX{5, "127.0.0.1", port}), ElementsAre("Abort 5 номер уже завершён для другой цели"));
+    EXPECT_THAT(answers(msg::OpenX{3, "localhost", port}), ElementsAre("Abort 3 номер устарел"));
+
+    EXPECT_THAT(answers(msg::Fin{9, 0}), ElementsAre("Close 9"));
+    EXPECT_THAT(answers(msg::OpenedX{9}), ElementsAre("Close 9"));
+    EXPECT_THAT(answers(msg::Data{9, 0, {1}}), IsEmpty());
+
+    for (std::uint32_t i = 10; i < 18; ++i) EXPECT_THAT(answers(msg::Open{i, "localhost", port}), IsEmpty());
+    EXPECT_THAT(answers(msg::Open{18, "localhost", port}), ElementsAre("Abort 18 лимит туннелей или квитанций"));
+
+    server.close();
+    EXPECT_TRUE(run_until([&] { return sent.size() >= 8; }));
+}
+
+TEST_F(OneEnd, AnUnansweredOpenIsRepeatedAndGivenUp) {
+    auto [app, connection] = pair();
+    EXPECT_EQ(tunnels.open_local(std::move(connection), "", 22).error().text, "адрес не подходит");
+    auto [app2, connection2] = pair();
+    EXPECT_TRUE(tunnels.open_local(std::move(connection2), "10.0.0.1", 22));
+    EXPECT_THAT(next(), ElementsAre("OpenX 1 10.0.0.1:22"));
+    EXPECT_THAT(later(700ms), ElementsAre("OpenX 1 10.0.0.1:22"));
+    EXPECT_THAT(later(10s), ElementsAre("Close 1"));
+    EXPECT_THAT(notices,
+                ElementsAre("Туннель 1 закрыт: истёк срок открытия/FIN; peer может не поддерживать extended-режим"));
+}
+
+TEST_F(OneEnd, NothingIsReadWhileTheSessionHasNoRoom) {
+    auto [app, connection] = pair();
+    EXPECT_TRUE(tunnels.open_local(std::move(connection), "10.0.0.1", 22));
+    next();
+    room = false;
+    tunnels.on_message(msg::OpenedX{1});
+    asio::write(app, asio::buffer("ssh"));
+    loop.restart(), loop.run_for(20ms);
+    EXPECT_THAT(later(5s), IsEmpty());
+    room = true;
+    EXPECT_THAT(later(40ms), ElementsAre("Ack 1 0"));
+    EXPECT_THAT(next(), ElementsAre(testing::StartsWith("Data 1 0 ssh")));
+}
+
+// Both ends, joined by a channel that delivers in order but later than it takes.
+struct BothEnds : testing::Test, Tcp {
+    int lose = -1;  // the Data message with this count gets lost
+    std::vector<std::string> notices;
+    std::unique_ptr<tunnel::Tunnels> near_end = end(far_end), far_end = end(near_end);
+    tcp::socket app{loop}, target{loop};
+
+    std::unique_ptr<tunnel::Tunnels> end(std::unique_ptr<tunnel::Tunnels>& other) {
+        return std::make_unique<tunnel::Tunnels>(
+            loop, tunnel::Tunnels::Session{[this, &other](const proto::TunnelMsg& m) {
+                                               if (std::holds_alternative<msg::Data>(m) && lose-- == 0) return true;
+                                               asio::post(loop, [&other, m] {
+                                                   if (other) other->on_message(m);
+                                               });
+                                               return true;
+                                           },
+                                           [this](std::string text) { notices.push_back(text); }});
+    }
+    void open() {
+        far_end->allow(0x80);
+        auto [client, accepted] = pair();
+        app = std::move(client);
+        ASSERT_TRUE(near_end->open_local(std::move(accepted), "localhost", port));
+        server.async_accept(target, [](auto error) { ASSERT_FALSE(error); });
+        ASSERT_TRUE(run_until([&] { return target.is_open(); }));
+    }
+    // What arrives at a socket, and how its stream ends.
+    struct Received {
+        Bytes bytes;
+        boost::system::error_code end;
+    };
+    std::shared_ptr<Received> receive(tcp::socket& socket) {
+        auto all = std::make_shared<Received>();
+        spawn(loop, "receive", [](tcp::socket& from, std::shared_ptr<Received> to) -> Task<> {
+            for (ByteArray<4096> part; !to->end;) {
+                auto [error, size] = co_await from.async_read_some(asio::buffer(part), as_value);
+                append(to->bytes, ByteView(part).first(size));
+                to->end = error;
+            }
+        }(socket, all));
+        return all;
+    }
+};
+
+Bytes pattern(std::size_t size, int seed) {
+    Bytes bytes(size);
+    for (std::size_t i = 0; i < size; ++i) bytes[i] = std::uint8_t(i * 31 + (i >> 9) + seed);
+    return bytes;
+}
+
+TEST_F(BothEnds, CarriesBothDirectionsWholeThroughAHalfClose) {
+    open();
+    const Bytes request = pattern(1'000'001, 1), answer = pattern(2'000'000, 2);
+    auto at_target = receive(target), at_app = receive(app);
+    asio::async_write(app, asio::buffer(request), [&](auto, auto) { app.shutdown(tcp::socket::shutdown_send); });
+    ASSERT_TRUE(run_until([&] { return bool(at_target->end); }));
+    EXPECT_EQ(at_target->end, asio::error::eof);
+    EXPECT_TRUE(at_target->bytes == request);
+
+    // The answer goes on for longer than a silent tunnel may.
+    for (std::size_t half : {0, 1'000'000}) {
+        bool written = false;
+        asio::async_write(target, asio::buffer(answer.data() + half, 1'000'000), [&](auto, auto) { written = true; });
+        ASSERT_TRUE(run_until([&] { return written && at_app->bytes.size() == half + 1'000'000; }));
+        advance_clock(29s);
+        near_end->tick();
+        far_end->tick();
+    }
+    target.close();
+    ASSERT_TRUE(run_until([&] { return bool(at_app->end); }));
+    EXPECT_EQ(at_app->end, asio::error::eof);
+    EXPECT_TRUE(at_app->bytes == answer);
+    EXPECT_THAT(notices, IsEmpty());
+}
+
+TEST_F(BothEnds, ACutStreamNeverLooksWhole) {
+    for (int way = 0; way < 3; ++way) {
+        notices.clear();
+        open();
+        auto at_target = receive(target), at_app = receive(app);
+        asio::write(target, asio::buffer("early"));
+        ASSERT_TRUE(run_until([&] { return at_app->bytes.size() == 6; }));
+        if (way == 0) {  // a datagram gets lost
+            lose = 1;
+            const Bytes more = pattern(3000, 3);
+            asio::write(app, asio::buffer(more));
+        } else if (way == 1) {  // half closed, then silence
+            app.shutdown(tcp::socket::shutdown_send);
+            ASSERT_TRUE(run_until([&] { return bool(at_target->end); }));
+            advance_clock(31s);
+            near_end->tick();
+        } else {  // the session ends
+            near_end.reset();
+            far_end.reset();
+        }
+        ASSERT_TRUE(run_until([&] { return at_app->end && (way == 1 || at_target->end); }));
+        EXPECT_EQ(at_app->end, asio::error::connection_reset) << way;
+        if (way != 1) EXPECT_EQ(at_target->end, asio::error::connection_reset) << way;
+        EXPECT_EQ(notices.size(), way == 2 ? 0 : 1);
+        app.close(), target.close();
+    }
+}
+
+TEST(Forwards, EachConnectionToAForwardedPortIsHandedOn) {
+    Tcp tcp_;
+    std::vector<std::string> accepted;
+    tunnel::Forwards forwards(tcp_.loop, [&](tunnel::Connection, const tunnel::Forward& to) {
+        accepted.push_back(fmt::format("{}:{}", to.host, to.remote_port));
+    });
+    const std::uint16_t port = [&] { return tcp::acceptor(tcp_.loop, {tcp::v4(), 0}).local_endpoint().port(); }();
+    ASSERT_TRUE(forwards.open({" 10.0.0.5 ", port, 3389}));
+    auto refusal = [&](tunnel::Forward forward) { return forwards.open(std::move(forward)).error().text; };
+    EXPECT_EQ(refusal({"10.0.0.6", port, 22}), "этот порт уже проброшен");
+    EXPECT_EQ(refusal({"  ", 1, 22}), "порт или адрес не подходят");
+    EXPECT_EQ(refusal({"10.0.0.6", 1, 0}), "порт или адрес не подходят");
+    EXPECT_THAT(refusal({"10.0.0.6", tcp_.port, 22}),
+                testing::StartsWith(fmt::format("порт {} не открылся: ", tcp_.port)));
+
+    for (int i = 0; i < 2; ++i) tcp::socket(tcp_.loop).connect({asio::ip::address_v4::loopback(), port});
+    EXPECT_TRUE(tcp_.run_until([&] { return accepted.size() == 2; }));
+    EXPECT_THAT(accepted, ElementsAre("10.0.0.5:3389", "10.0.0.5:3389"));
+    forwards.close(port);
+    EXPECT_TRUE(forwards.list().empty());
+    boost::system::error_code error;
+    tcp::socket(tcp_.loop).connect({asio::ip::address_v4::loopback(), port}, error);
+    EXPECT_EQ(error, asio::error::connection_refused);
+}
+
+}  // namespace

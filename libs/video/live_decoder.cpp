@@ -1,0 +1,82 @@
+#include "video/live_decoder.h"
+
+#include <fmt/format.h>
+
+#include <cstring>
+
+#include "pixels/convert.h"
+
+namespace qz::picture {
+namespace {
+
+// One frame in, one picture out: the library would keep it back to see whether a later one comes before it.
+Result<SBufferInfo> decode(ISVCDecoder& decoder, ByteView access_unit, unsigned char* (&planes)[3]) {
+    SBufferInfo info{};
+    auto state = decoder.DecodeFrameNoDelay(access_unit.data(), int(access_unit.size()), planes, &info);
+    if (state == dsErrorFree && info.iBufferStatus == 0) state = decoder.FlushFrame(planes, &info);
+    if (state != dsErrorFree) return fail(fmt::format("OpenH264 decode: {}", int(state)));
+    return info;
+}
+
+}  // namespace
+
+void LiveDecoder::close() {
+    decoder_.reset();
+    last_.reset();
+    shown_ = {};
+}
+
+Result<> LiveDecoder::open(Size size) {
+    ISVCDecoder* decoder = nullptr;
+    if (const auto code = WelsCreateDecoder(&decoder)) return fail(fmt::format("OpenH264 create: {}", code));
+    std::unique_ptr<ISVCDecoder, Destroy> opened(decoder);
+    int quiet = WELS_LOG_QUIET;
+    decoder->SetOption(DECODER_OPTION_TRACE_LEVEL, &quiet);
+    SDecodingParam parameters{};
+    parameters.eEcActiveIdc = ERROR_CON_DISABLE;  // a broken frame is a failure, not a guess
+    parameters.sVideoProperty.eVideoBsType = VIDEO_BITSTREAM_AVC;
+    if (const auto code = decoder->Initialize(&parameters)) return fail(fmt::format("старт декодера: {}", code));
+    close();
+    decoder_ = std::move(opened);
+    size_ = size;
+    return {};
+}
+
+Result<std::optional<DecodedPicture>> LiveDecoder::push_wanted(std::uint32_t frame, Size size, bool key,
+                                                               ByteView access_unit, Wanted wanted) {
+    const auto refuse = [this](std::string text) {
+        close();
+        return fail(std::move(text));
+    };
+    if (!codable(size)) return refuse(fmt::format("недопустимый размер кадра {}×{}", size.width, size.height));
+    const bool follows = decoder_ && size == size_ && last_ && frame == *last_ + 1;
+    if (access_unit.empty() || !(key || follows)) return refuse("нужен полный кадр");
+    if (!decoder_ || size != size_)
+        if (auto opened = open(size); !opened) return std::unexpected(opened.error());
+
+    unsigned char* planes[3] = {};
+    const auto decoded = decode(*decoder_, access_unit, planes);
+    if (!decoded) return refuse(decoded.error().text);
+    last_ = frame;
+    if (decoded->iBufferStatus == 0) return std::nullopt;
+    const auto& layout = decoded->UsrData.sSystemBuffer;
+    if (layout.iWidth < int(size.width) || layout.iHeight < int(size.height)) return refuse("декодер не дал кадр");
+    if (!wanted.any()) {
+        shown_ = {};
+        return std::nullopt;
+    }
+
+    auto nv12 = nv12_buffers_.take(size.yuv_bytes());
+    pixels::i420_to_nv12(
+        {planes[0], planes[1], planes[2], std::size_t(layout.iStride[0]), std::size_t(layout.iStride[1])}, size, *nv12);
+    if (!shown_.nv12 || *shown_.nv12 != *nv12) shown_ = {size, std::move(nv12), nullptr};
+    if (wanted.bgra && !shown_.bgra) shown_.bgra = shared_bgra(*shown_.nv12, size, bgra_buffers_);
+    return DecodedPicture{size, wanted.nv12 ? shown_.nv12 : nullptr, wanted.bgra ? shown_.bgra : nullptr};
+}
+
+SharedBytes shared_bgra(ByteView nv12, Size size, PictureBuffers& buffers) {
+    auto bgra = buffers.take(size.bgra_bytes());
+    return pixels::nv12_to_bgra(nv12, size, *bgra) ? std::move(bgra) : nullptr;
+}
+
+}  // namespace qz::picture

@@ -1,0 +1,39 @@
+// The decoder of one received stream. It takes frames in unbroken order only: after a gap or a failure nothing but a
+// key frame will do. One thread uses it.
+#pragma once
+#include <wels/codec_api.h>
+
+#include <memory>
+#include <optional>
+
+#include "base/result.h"
+#include "video/picture.h"
+
+namespace qz::picture {
+
+class LiveDecoder {
+public:
+    // Decodes one access unit; its picture, in the wanted forms. Nothing when none is wanted or none came.
+    // What the frame says about its size is checked before anything is reserved for it.
+    Result<std::optional<DecodedPicture>> push_wanted(std::uint32_t frame, Size size, bool key, ByteView access_unit,
+                                                      Wanted wanted);
+    void close();
+
+private:
+    struct Destroy {
+        void operator()(ISVCDecoder* decoder) const { WelsDestroyDecoder(decoder); }
+    };
+
+    Result<> open(Size size);
+
+    std::unique_ptr<ISVCDecoder, Destroy> decoder_;
+    Size size_;                          // that decoder_ was opened for
+    std::optional<std::uint32_t> last_;  // frame
+    DecodedPicture shown_;               // made last; a still screen gives it again
+    PictureBuffers nv12_buffers_, bgra_buffers_;
+};
+
+// A picture in tight NV12 as BGRA; null when it is not one of this size.
+SharedBytes shared_bgra(ByteView nv12, Size size, PictureBuffers& buffers);
+
+}  // namespace qz::picture

@@ -1,0 +1,58 @@
+// The software encoder: one I420 picture in, one access unit out. One thread at a time.
+#pragma once
+#include <wels/codec_api.h>
+
+#include <cstdint>
+#include <memory>
+
+#include "base/bytes.h"
+#include "base/result.h"
+#include "pixels/size.h"
+
+namespace qz::picture {
+
+struct EncoderConfig {
+    Size size;
+    std::uint32_t bitrate = 0, frame_ms = 33;
+};
+
+// Who keeps to the bit rate.
+enum class RateControl {
+    frame_sizes,   // this class: after each frame, by its size; a new rate takes effect at once
+    library,       // the library, for the rate given at opening
+    library_fast,  // the same with less work for each picture
+};
+
+class Oh264Encoder {
+public:
+    static Result<Oh264Encoder> open(const EncoderConfig& config, RateControl control = RateControl::frame_sizes);
+
+    // Replaces `output`. `time` counts in 100 ns. The first frame is a key frame in any case.
+    Result<> encode_into(ByteView i420, std::int64_t time, bool key, Bytes& output);
+
+    void set_bitrate(std::uint32_t bitrate) { config_.bitrate = bitrate; }
+    const EncoderConfig& config() const { return config_; }
+    RateControl control() const { return control_; }
+    int quantiser() const { return applied_; }
+
+private:
+    struct Destroy {
+        void operator()(ISVCEncoder* encoder) const { WelsDestroySVCEncoder(encoder); }
+    };
+
+    Oh264Encoder() = default;
+
+    std::unique_ptr<ISVCEncoder, Destroy> encoder_;
+    SEncParamExt parameters_;  // exactly as at opening but for the quantiser: any other change restarts the stream
+    EncoderConfig config_;
+    RateControl control_ = RateControl::frame_sizes;
+    int wanted_ = 0, applied_ = 0;  // quantiser
+    bool started_ = false;
+};
+
+// The rules of RateControl::frame_sizes.
+int start_quantiser(std::uint32_t bitrate);
+int next_quantiser(int quantiser, std::size_t frame_bytes, const EncoderConfig& config);
+int least_quantiser();  // QZ_OH264_QP_FLOOR, read once
+
+}  // namespace qz::picture

@@ -1,0 +1,40 @@
+// What a desktop feed asks of its encoder, and the rules that follow from it. The loops that capture, encode and
+// pace all take them from here.
+#pragma once
+#include <chrono>
+#include <cstdint>
+#include <optional>
+
+#include "pixels/size.h"
+
+namespace qz::picture {
+
+// The automatic mode's wish. A new feed begins with these values.
+struct Limits {
+    std::uint32_t frame_ms = 50, width = 1280, height = 720, bitrate = 700'000;
+
+    bool operator==(const Limits&) const = default;
+};
+
+struct Settings {
+    std::uint8_t mode = 0;                     // 0 automatic, 1 best picture, 2 least data, 3 fastest
+    std::optional<Limits> limits;              // what the automatic mode aims at; the fixed ones ignore it
+    std::optional<std::uint32_t> bitrate_cap;  // for the fixed modes
+    bool rich_picture = false;                 // all viewers have a direct path
+    bool chroma444 = false;                    // add the second stream of full-chroma video
+
+    bool operator==(const Settings&) const = default;
+};
+
+// Limits within what the encoders accept.
+Limits clamped(Limits limits);
+
+std::chrono::milliseconds frame_interval(const Settings& settings);
+std::uint32_t bit_rate(const Settings& settings, Size picture);
+std::uint32_t key_interval(const Settings& settings);  // frames from one key frame to the next
+Size largest_picture(const Settings& settings);        // what to scale captured pictures down to
+
+// Whether this process may use full-chroma video at all: QZ_CHROMA444 is "1".
+bool chroma444_allowed();
+
+}  // namespace qz::picture

@@ -1,0 +1,101 @@
+// A display of the test's own: an X server without a screen, named to the program by DISPLAY while it lives.
+#pragma once
+#include <fcntl.h>
+#include <signal.h>
+#include <spawn.h>
+#include <stdlib.h>
+#include <sys/wait.h>
+#include <unistd.h>
+#include <xcb/xcb.h>
+
+#include <cstdint>
+#include <cstdio>
+#include <string>
+
+namespace qz::test {
+
+class Display {
+public:
+    // `missing`: an extension that this server shall not have.
+    explicit Display(int width = 1920, int height = 1080, const char* missing = "SECURITY") {
+        int report[2];
+        if (pipe(report)) abort();
+        std::string size = std::to_string(width) + "x" + std::to_string(height) + "x24";
+        const char* command[] = {"Xvfb",     "-displayfd", "3",   "-screen",    "0",     size.c_str(),
+                                 "-noreset", "-nolisten",  "tcp", "-extension", missing, nullptr};
+        posix_spawn_file_actions_t files;
+        posix_spawn_file_actions_init(&files);
+        posix_spawn_file_actions_adddup2(&files, report[1], 3);
+        posix_spawn_file_actions_addopen(&files, 2, "/dev/null", O_WRONLY, 0);
+        if (posix_spawnp(&server_, command[0], &files, nullptr, const_cast<char**>(command), environ)) abort();
+        posix_spawn_file_actions_destroy(&files);
+        close(report[1]);
+        char number[16] = {};
+        for (std::size_t have = 0; have < sizeof number - 1 && read(report[0], number + have, 1) == 1; ++have)
+            if (number[have] == '\n') number[have--] = 0, have = sizeof number;
+        close(report[0]);
+        if (const char* old = getenv("DISPLAY")) before_ = old;
+        name_ = std::string(":") + number;
+        setenv("DISPLAY", name_.c_str(), 1);
+    }
+    Display(const Display&) = delete;
+    ~Display() {
+        stop();
+        before_.empty() ? unsetenv("DISPLAY") : setenv("DISPLAY", before_.c_str(), 1);
+    }
+
+    const std::string& name() const { return name_; }
+    void stop() {
+        if (server_ <= 0) return;
+        kill(server_, SIGKILL);
+        waitpid(server_, nullptr, 0);
+        server_ = 0;
+    }
+
+private:
+    pid_t server_ = 0;
+    std::string name_, before_;
+};
+
+// Another program on the display of the environment: it draws, and sees what is typed and clicked.
+class Visitor {
+public:
+    Visitor() : link_(xcb_connect(nullptr, nullptr)) {
+        if (xcb_connection_has_error(link_)) abort();
+        screen_ = xcb_setup_roots_iterator(xcb_get_setup(link_)).data;
+    }
+    Visitor(const Visitor&) = delete;
+    ~Visitor() { xcb_disconnect(link_); }
+
+    operator xcb_connection_t*() const { return link_; }
+    xcb_window_t root() const { return screen_->root; }
+
+    // Fills a part of `where` (the root window when 0) with a colour 0xRRGGBB, and waits until that is done.
+    void fill(int x, int y, int width, int height, std::uint32_t colour, xcb_window_t where = 0) {
+        if (!where) where = root();
+        xcb_gcontext_t pen = xcb_generate_id(link_);
+        xcb_create_gc(link_, pen, where, XCB_GC_FOREGROUND, &colour);
+        xcb_rectangle_t part{std::int16_t(x), std::int16_t(y), std::uint16_t(width), std::uint16_t(height)};
+        xcb_poly_fill_rectangle(link_, where, pen, 1, &part);
+        xcb_free_gc(link_, pen);
+        settle();
+    }
+    // A mapped window that no window manager touches, of one colour, which gets the events of `mask`.
+    xcb_window_t window(int x, int y, int width, int height, std::uint32_t colour, std::uint32_t mask = 0) {
+        xcb_window_t made = xcb_generate_id(link_);
+        const std::uint32_t values[] = {colour, 1, mask};
+        xcb_create_window(link_, XCB_COPY_FROM_PARENT, made, root(), x, y, width, height, 0,
+                          XCB_WINDOW_CLASS_INPUT_OUTPUT, screen_->root_visual,
+                          XCB_CW_BACK_PIXEL | XCB_CW_OVERRIDE_REDIRECT | XCB_CW_EVENT_MASK, values);
+        xcb_map_window(link_, made);
+        settle();
+        return made;
+    }
+    void settle() { free(xcb_get_input_focus_reply(link_, xcb_get_input_focus(link_), nullptr)); }
+
+private:
+    xcb_connection_t* link_;
+    xcb_screen_t* screen_;
+};
+
+}  // namespace qz::test
