@@ -1,6 +1,10 @@
-// Checking, trimming and cutting UTF-8 texts. Cuts fall between characters; every result is part of the argument.
+// Checking, trimming and cutting UTF-8 texts, and the numbers in them. Cuts fall between characters; every result is
+// part of the argument.
 #pragma once
+#include <charconv>
+#include <concepts>
 #include <cstddef>
+#include <optional>
 #include <string_view>
 
 namespace qz {
@@ -9,5 +13,16 @@ bool is_utf8(std::string_view text);
 std::string_view trim(std::string_view text);  // without white space at both ends
 std::string_view first_chars(std::string_view text, std::size_t count);
 std::string_view first_bytes(std::string_view text, std::size_t size);  // at most so many, whole characters
+
+// Decimal digits, with white space around them and a "+" before them at most.
+template <std::unsigned_integral T>
+std::optional<T> to_number(std::string_view text) {
+    text = trim(text);
+    if (text.starts_with('+')) text.remove_prefix(1);
+    T value;
+    const auto* end = text.data() + text.size();
+    if (std::from_chars(text.data(), end, value) != std::from_chars_result{end, {}}) return std::nullopt;
+    return value;
+}
 
 }  // namespace qz

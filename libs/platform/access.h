@@ -51,6 +51,8 @@ struct Access {
     bool operator==(const Access&) const = default;
 };
 
+Access private_file();  // for this process's account and the machine only
+
 Result<Access> parse_access(std::string_view text);
 std::string to_text(const Access& access);
 

@@ -11,8 +11,6 @@ namespace {
 
 namespace fs = std::filesystem;
 
-Access own_access() { return {.owner = own_sid(), .is_protected = true}; }
-
 TEST(Files, FollowNoLinkOnTheWay) {
     test::ScratchDir scratch;
     fs::create_directories(scratch / "real/deep");
@@ -26,7 +24,7 @@ TEST(Files, FollowNoLinkOnTheWay) {
     const auto held = hold_folder(scratch.path());
     EXPECT_EQ(open_file(*held, "link").error().code, redirected);
     EXPECT_EQ(info_of(*held, "link")->kind, FileKind::link);
-    for (const auto* away : {"../x", "real/x", "..", ""}) EXPECT_FALSE(create_file(*held, away, own_access())) << away;
+    for (const auto* away : {"../x", "real/x", "..", ""}) EXPECT_FALSE(create_file(*held, away, private_file())) << away;
 }
 
 TEST(Files, AHeldFolderStaysTheSameWhenItsPathIsTaken) {
@@ -36,14 +34,14 @@ TEST(Files, AHeldFolderStaysTheSameWhenItsPathIsTaken) {
     fs::rename(scratch / "state", scratch / "moved");
     fs::create_directories(scratch / "state/inner");
 
-    const auto file = create_file(*held, "draft", own_access());
+    const auto file = create_file(*held, "draft", private_file());
     ASSERT_TRUE(write_file(*file, as_bytes("text")));
     ASSERT_TRUE(rename_in(*held, "draft", "file", false));
     EXPECT_EQ(test::read_text(scratch / "moved/inner/file"), "text");
     EXPECT_TRUE(fs::is_empty(scratch / "state/inner"));
     EXPECT_EQ(info_of(*file)->identity, info_of(*held, "file")->identity);
 
-    ASSERT_TRUE(create_file(*held, "other", own_access()));
+    ASSERT_TRUE(create_file(*held, "other", private_file()));
     EXPECT_EQ(rename_in(*held, "other", "file", false).error().code, exists);
     EXPECT_EQ(names_in(*held)->size(), 2u);
 }

@@ -9,6 +9,8 @@ namespace qz::proto {
 struct AddressRow {
     std::string public_id;  // the device's number
     std::string label;
+
+    bool operator==(const AddressRow&) const = default;
 };
 struct AddressRow2 {
     std::string public_id;

@@ -14,6 +14,8 @@ enum Right : std::uint32_t {
     no_files_in = 0x10,  // to this PC; only with `files`
     no_files_out = 0x20,
     no_clipboard_files = 0x40,
+    tunnels = 0x80,           // to this PC
+    network_tunnels = 0x100,  // to private networks it can reach
     processes = 0x200,
     terminal = 0x400,
     printing = 0x800,

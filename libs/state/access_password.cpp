@@ -2,8 +2,6 @@
 
 #include <argon2.h>
 
-#include <algorithm>
-#include <charconv>
 
 #include "base/text.h"
 #include "platform/random.h"
@@ -33,8 +31,7 @@ Result<std::string> hash_access_password(std::string_view password) {
 }
 
 bool access_password_matches(std::string_view password, const std::optional<std::string>& stored) {
-    const auto characters = std::ranges::count_if(password, [](char byte) { return (byte & 0xc0) != 0x80; });
-    if (!stored || std::size_t(characters) > longest_password) return false;
+    if (!stored || first_chars(password, longest_password).size() < password.size()) return false;
     const std::string hash(trim(*stored));
     const auto kind = hash.starts_with("$argon2id$") ? Argon2_id : hash.starts_with("$argon2i$") ? Argon2_i : Argon2_d;
     return argon2_verify(hash.c_str(), password.data(), password.size(), kind) == ARGON2_OK;
@@ -42,12 +39,7 @@ bool access_password_matches(std::string_view password, const std::optional<std:
 
 std::uint64_t password_epoch(const platform::Path& state_dir) {
     const auto content = platform::read_plain_file(state_dir / "access.epoch", 64);
-    if (!content) return 0;
-    auto text = trim(as_text(*content));
-    if (text.starts_with('+')) text.remove_prefix(1);
-    std::uint64_t epoch = 0;
-    const auto* end = text.data() + text.size();
-    return std::from_chars(text.data(), end, epoch) == std::from_chars_result{end, {}} ? epoch : 0;
+    return content ? to_number<std::uint64_t>(as_text(*content)).value_or(0) : 0;
 }
 
 void bump_password_epoch(const platform::Path& state_dir) {

@@ -29,7 +29,9 @@ Access folder_access(FolderUse use) {
 }
 
 Access file_access(bool users_read) {
-    return access_of(users_read ? "(A;;FA;;;SY)(A;;FA;;;BA)(A;;0x1200a9;;;BU)" : "(A;;FA;;;SY)(A;;FA;;;BA)");
+    auto access = platform::private_file();
+    if (users_read) access.grants.push_back({0, platform::read_and_execute, platform::Sid(platform::all_users)});
+    return access;
 }
 
 Result<Handle> ensure_dir(const Path& folder) {

@@ -18,6 +18,7 @@ class EncoderInner;
 class HardwareEncoders;
 class OutputBudget;
 class AuxEncoder;
+struct EncoderConfig;
 
 enum class Backend { none, software, openh264, hardware };
 
@@ -40,7 +41,7 @@ public:
 
     // Encodes one picture into `output`, which then holds what goes into one video frame: the access unit and, with
     // full chroma, the second stream. Nothing when the output budget holds this picture back. `changed` is false for
-    // a picture that was given before. After a failure, drop the backend and ask for a key frame.
+    // a picture that was given before. After a failure the next picture starts anew, with a key frame.
     Result<std::optional<EncodedFrame>> admitted_frame_into(ByteView bgra, Size size, bool force_key, bool changed,
                                                             Instant captured, Bytes& output);
 
@@ -57,17 +58,26 @@ public:
     Size largest_picture() const;            // as the settings say, less what the budget took
 
 private:
+    bool wants_hardware() const;
+    bool fits(const EncoderConfig& config) const;  // the running encoder goes on
+    Result<> build(const EncoderConfig& config);
+    // Whether a key frame came out.
     Result<bool> push_frame_into(ByteView bgra, Size size, bool force_key, bool changed, Instant captured,
                                  Bytes& output);
+    Result<std::optional<EncodedFrame>> push_as_it_is(ByteView bgra, Size size, bool force_key, bool changed,
+                                                      Instant captured, Bytes& output);
+    Result<std::optional<EncodedFrame>> push_within_budget(ByteView bgra, Size size, bool force_key, bool changed,
+                                                           Instant captured, Bytes& output);
 
     Settings settings_;
     HardwareEncoders* hardware_;
-    std::unique_ptr<EncoderInner> inner_;
+    std::unique_ptr<EncoderInner> inner_;  // the running encoder
     std::unique_ptr<AuxEncoder> auxiliary_;
-    std::unique_ptr<OutputBudget> budget_;
+    std::unique_ptr<OutputBudget> budget_;  // of the automatic mode
+    Bytes scaled_;
     std::optional<Instant> first_capture_, last_output_;
     std::uint32_t frames_since_key_ = 0;
-    bool hardware_failed_ = false;
+    bool hardware_failed_ = false;  // software from then on
 };
 
 }  // namespace qz::picture

@@ -132,6 +132,12 @@ mode_t mode_for(const Access& access, mode_t now) {
 
 }  // namespace
 
+Access private_file() {
+    return {.owner = own_sid(),
+            .is_protected = true,
+            .grants = {{0, everything, Sid(local_system)}, {0, everything, Sid(administrators)}}};
+}
+
 Result<Access> parse_access(std::string_view text) {
     const auto bad = fail(std::string("not an access text: ").append(text));
     Access access;

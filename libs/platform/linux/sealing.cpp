@@ -21,10 +21,7 @@ Path key_folder(SealedFor whom) { return whom == SealedFor::machine ? records() 
 Result<Key32> load_key(const Handle& folder) {
     const auto file = open_file(folder, "sealing.key");
     if (!file) return std::unexpected(file.error());
-    const auto access = read_access(*file);
-    if (!access) return std::unexpected(access.error());
-    if (access->owner != own_sid() || access->grants.size() > 2)
-        return fail("others can reach the sealing key", denied);
+    if (read_access(*file) != private_file()) return fail("others can reach the sealing key", denied);
     auto content = read_file(*file, 33);
     if (!content) return std::unexpected(content.error());
     const SecretBytes bytes(std::move(*content));
@@ -46,7 +43,7 @@ Result<Key32> sealing_key(SealedFor whom) {
     if (!draft_id) return std::unexpected(draft_id.error());
     if (auto filled = fill_random(fresh.reveal()); !filled) return std::unexpected(filled.error());
     const auto draft = "sealing.key." + to_hex(*draft_id);
-    const auto file = create_file(*folder, draft, {.owner = own_sid(), .is_protected = true});
+    const auto file = create_file(*folder, draft, private_file());
     if (!file) return std::unexpected(file.error());
     auto published = write_file(*file, fresh.reveal());
     if (published) published = flush(*file);

@@ -1,0 +1,12 @@
+#include "channel/commands.h"
+
+#include "proto/compact.h"
+
+static_assert(std::variant_size_v<qz::ClientCommand> == 104);
+
+namespace qz::proto {
+
+template void pack_to(Bytes&, const ClientCommand&);
+template std::optional<ClientCommand> unpack(ByteView, const char**);
+
+}  // namespace qz::proto

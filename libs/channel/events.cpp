@@ -1,0 +1,12 @@
+#include "channel/events.h"
+
+#include "proto/compact.h"
+
+static_assert(std::variant_size_v<qz::ServiceEvent> == 67);
+
+namespace qz::proto {
+
+template void pack_to(Bytes&, const ServiceEvent&);
+template std::optional<ServiceEvent> unpack(ByteView, const char**);
+
+}  // namespace qz::proto

@@ -1,0 +1,154 @@
+#include "platform/processes.h"
+
+#include <errno.h>
+#include <fcntl.h>
+#include <poll.h>
+#include <signal.h>
+#include <sys/prctl.h>
+#include <sys/socket.h>
+#include <sys/syscall.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <future>
+#include <mutex>
+
+#include "base/loop.h"
+#include "platform/errors.h"
+#include "platform/linux/proc.h"
+#include "platform/linux/spawn.h"
+
+namespace qz::platform {
+namespace {
+
+// The system kills a process "with its parent" when the thread that started it ends. This one lasts.
+Pool& lasting_thread() {
+    static auto& thread = *new Pool(1);
+    return thread;
+}
+
+}  // namespace
+
+void let_go(Handle process) {
+    static std::mutex gate;
+    static auto& running = *new std::vector<Handle>;
+    std::lock_guard hold(gate);
+    if (process) running.push_back(std::move(process));
+    std::erase_if(running, [](const Handle& each) { return exit_code_of(each).has_value(); });
+}
+
+std::optional<int> exit_code_of(const Handle& process) {
+    siginfo_t info{};
+    if (waitid(P_PIDFD, process.get(), &info, WEXITED | WNOHANG) != 0) return 255;
+    if (info.si_pid == 0) return std::nullopt;
+    return info.si_code == CLD_EXITED ? info.si_status : 128 + info.si_status;
+}
+
+Result<Handle> hold_process(pid_t id) {
+    Handle handle(syscall(SYS_pidfd_open, id, 0));
+    if (!handle) return os_failure("process " + std::to_string(id));
+    return handle;
+}
+
+Result<Process> Process::hold(std::uint32_t id) {
+    auto handle = hold_process(id);
+    if (!handle) return fail(handle.error());
+    return Process(std::move(*handle), id);
+}
+
+Result<Path> Process::image() const {
+    auto image = image_at("/proc/" + std::to_string(id_) + "/exe");
+    // Only now is it certain that the number still meant this process.
+    if (ended()) return os_failure("process " + std::to_string(id_), ESRCH);
+    return image;
+}
+
+Result<Clock::duration> Process::started() const {
+    const auto stat = proc_stat(id_);
+    if (ended()) return os_failure("process " + std::to_string(id_), ESRCH);
+    if (!stat) return fail(stat.error());
+    return std::chrono::nanoseconds(stat->started * (1'000'000'000 / sysconf(_SC_CLK_TCK)));
+}
+
+bool Process::wait(Clock::duration limit) const {
+    pollfd process{handle_.get(), POLLIN, 0};
+    return poll(&process, 1, std::chrono::ceil<std::chrono::milliseconds>(limit).count()) == 1;
+}
+
+Result<> Process::kill() const {
+    if (syscall(SYS_pidfd_send_signal, handle_.get(), SIGKILL, nullptr, 0) != 0)
+        return os_failure("process " + std::to_string(id_));
+    return {};
+}
+
+std::vector<ProcessFacts> processes() {
+    std::vector<ProcessFacts> all;
+    for (auto& stat : all_proc_stats()) {
+        const auto image = image_at("/proc/" + std::to_string(stat.id) + "/exe");
+        all.push_back({.id = std::uint32_t(stat.id),
+                       .parent = std::uint32_t(stat.parent),
+                       .name = image ? image->filename().string() : std::move(stat.name),
+                       .memory = stat.resident * sysconf(_SC_PAGESIZE)});
+    }
+    return all;
+}
+
+std::vector<std::string> own_environment(std::initializer_list<std::string_view> left_out) {
+    std::vector<std::string> all;
+    for (char** entry = environ; *entry; ++entry) {
+        const std::string_view text = *entry;
+        if (std::ranges::find(left_out, text.substr(0, text.find('='))) == left_out.end()) all.emplace_back(text);
+    }
+    return all;
+}
+
+void append_session(std::vector<std::string>& environment, const Session& session) {
+    const auto put = [&](const std::string& name, const std::string& value) {
+        std::erase_if(environment, [&](const std::string& entry) { return entry.starts_with(name + "="); });
+        environment.push_back(name + "=" + value);
+    };
+    for (const auto& [name, value] : session.environment) put(name, value);
+    put("QZ_SESSION", std::to_string(session.id));
+}
+
+Result<> Child::release() {
+    const Handle gate = std::move(gate_);
+    if (auto started = release_spawned(gate); !started) return os_failure(program_.string(), started.error());
+    return {};
+}
+
+std::optional<int> Child::exit_code() {
+    if (!exit_code_) exit_code_ = exit_code_of(handle_);
+    return exit_code_;
+}
+
+Child::~Child() {
+    gate_ = Handle();
+    if (!exit_code_) let_go(std::move(handle_));
+}
+
+Result<Child> start(const Launch& launch) {
+    let_go(Handle());
+    const Spawn plan(launch);
+    std::optional<Result<Spawned>> spawned;
+    if (launch.dies_with_us) {
+        std::promise<void> done;
+        lasting_thread().post([&] {
+            spawned = spawn(plan);
+            done.set_value();
+        });
+        done.get_future().wait();
+    } else {
+        spawned = spawn(plan);
+    }
+    if (!*spawned) return fail(spawned->error());
+    auto handle = hold_process((*spawned)->id);
+    if (!handle) return fail(handle.error());
+    Child child(std::move(*handle), (*spawned)->id, std::move((*spawned)->gate), launch.program);
+    if (!launch.held)
+        if (auto running = child.release(); !running) return fail(running.error());
+    return child;
+}
+
+}  // namespace qz::platform

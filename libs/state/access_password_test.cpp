@@ -1,0 +1,84 @@
+#include "state/access_password.h"
+
+#include <gtest/gtest.h>
+
+#include "support/scratch.h"
+
+namespace qz {
+namespace {
+
+TEST(AccessPassword, MatchesItsHash) {
+    const auto hash = hash_access_password("пароль ");
+    ASSERT_TRUE(hash);
+    EXPECT_TRUE(hash->starts_with("$argon2id$v=19$m=19456,t=2,p=1$"));
+    EXPECT_EQ(hash->size(), 31u + 22 + 1 + 43);
+    EXPECT_TRUE(access_password_matches("пароль ", " " + *hash + "\r\n"));
+    EXPECT_FALSE(access_password_matches("пароль", *hash));
+    EXPECT_FALSE(access_password_matches("", std::nullopt));
+    EXPECT_FALSE(access_password_matches("", " \n"));
+
+    std::string longest;
+    for (int i = 0; i < 256; ++i) longest += "ж";
+    EXPECT_TRUE(access_password_matches(longest, *hash_access_password(longest)));
+    EXPECT_FALSE(access_password_matches(longest + "ж", *hash_access_password(longest + "ж")));
+}
+
+TEST(AccessPassword, HashesOfOtherKindsAndCostsCount) {
+    for (const auto* hash : {"$argon2i$v=19$m=256,t=3,p=2$c29tZXNhbHQ$b1v6xwSEKX7pcpOFYa9F7YlpOV/AWlmKp847U9j8R6Q",
+                             "$argon2d$v=19$m=256,t=3,p=2$c29tZXNhbHQ$YlmgeG+A/ocNsNnxalWenhJKDYoc+mRxTGlP7qW/4EA"})
+        EXPECT_TRUE(access_password_matches("password", hash)) << hash;
+}
+
+TEST(AccessPassword, ChangesAreCounted) {
+    test::ScratchDir state;
+    EXPECT_EQ(password_epoch(state.path()), 0u);
+    for (const auto& [before, after] :
+         {std::pair("7\n", "8"), {"-3", "1"}, {"18446744073709551615", "18446744073709551615"}}) {
+        test::write_text(state / "access.epoch", before);
+        bump_password_epoch(state.path());
+        EXPECT_EQ(test::read_text(state / "access.epoch"), after);
+    }
+}
+
+TEST(LanGuard, SlowsDownThenLocksForTenMinutes) {
+    LanAccessGuard guard;
+    const Clock::duration waits[] = {0s, 0s, 1s, 2s, 600s};
+    for (const auto wait : waits) {
+        ASSERT_TRUE(lan_guard_allowed(guard));
+        EXPECT_EQ(lan_attempt_result(guard, false, true), wait == 600s);
+        if (wait == 0s) continue;
+        advance_clock(wait - 100ms);
+        EXPECT_FALSE(lan_guard_allowed(guard));
+        advance_clock(100ms);
+    }
+    // After the lock the right password with a second factor to come must not close the seat.
+    EXPECT_TRUE(lan_guard_allowed(guard));
+    EXPECT_FALSE(lan_attempt_result(guard, true, false));
+    EXPECT_FALSE(lan_attempt_result(guard, false, true));
+    EXPECT_EQ(guard.failures, 1u);
+}
+
+TEST(LanGuard, OnlyFullAdmissionClearsTheCount) {
+    LanAccessGuard guard;
+    lan_attempt_result(guard, false, true);
+    lan_attempt_result(guard, true, false);
+    EXPECT_EQ(guard.failures, 1u);
+    lan_attempt_result(guard, true, true);
+    EXPECT_EQ(guard.failures, 0u);
+}
+
+TEST(LanGuard, BookForgetsOnlyWhoHasNothingAgainstThem) {
+    LanAccessBook book;
+    const auto key = [](std::uint8_t low, std::uint8_t high) { return ByteArray<32>{low, high}; };
+    for (int i = 0; i < 256; ++i) lan_attempt_result(*book.peer(key(i, 0)), i == 0, true);
+    const auto last = book.peer(key(0, 1));
+    ASSERT_TRUE(last);
+    lan_attempt_result(*last, false, true);
+    EXPECT_FALSE(book.peer(key(1, 1)));
+    EXPECT_EQ(book.peer(key(0, 1)), last);
+    book.reset();
+    EXPECT_TRUE(book.peer(key(1, 1)));
+}
+
+}  // namespace
+}  // namespace qz

@@ -1,0 +1,138 @@
+#include "state/policies.h"
+
+#include <algorithm>
+
+#include "base/text.h"
+#include "diag/log.h"
+#include "proto/policy.h"
+#include "state/trusted_files.h"
+
+namespace qz {
+namespace {
+
+using namespace proto::policy;
+
+constexpr std::uint32_t default_rights = view | control | files | clipboard, all_rights = 0x3fff;
+constexpr std::size_t most_questions = 3, longest_name = 48;
+
+// The file's text, empty without a file; nothing when it is refused.
+std::optional<std::string> read(const Path& state_dir, const std::string& name) {
+    auto text = secure_policy::text(state_dir, name);
+    if (text) return std::move(*text).value_or("");
+    diag("Политика {} отклонена: {}", name, text.error().text);
+    return std::nullopt;
+}
+
+template <class T>
+T number(const Path& state_dir, const std::string& name, T otherwise, T refused) {
+    const auto text = read(state_dir, name);
+    return text ? to_number<T>(*text).value_or(otherwise) : refused;
+}
+
+bool is_digit(char c) { return c >= '0' && c <= '9'; }
+bool is_letter(char c) { return (c | 0x20) >= 'a' && (c | 0x20) <= 'z'; }
+
+}  // namespace
+
+Result<std::optional<std::string>> secure_policy::text(const Path& state_dir, const std::string& name) {
+    const auto content = setup::read_trusted_service_file(state_dir / name, 65536);
+    if (!content) return std::unexpected(content.error());
+    if (!*content) return std::nullopt;
+    if (!is_utf8(as_text(**content))) return fail(name + ": политика не UTF-8");
+    return std::string(as_text(**content));
+}
+
+std::uint8_t idle_limit(const Path& state_dir) { return number<std::uint8_t>(state_dir, "idle_min", 15, 1); }
+
+std::uint8_t access_mode(const Path& state_dir) {
+    return std::min<std::uint8_t>(number<std::uint8_t>(state_dir, "access_mode", 0, 0), 2);
+}
+
+bool lock_on_end(const Path& state_dir) {
+    const auto text = read(state_dir, "lock_on_end");
+    return !text || trim(*text) == "1";
+}
+
+std::uint32_t access_profile(const Path& state_dir) {
+    const auto text = read(state_dir, "access_profile");
+    if (!text) return 0;
+    const auto rights = to_number<std::uint32_t>(*text).value_or(0);
+    return rights & default_rights ? rights & all_rights : default_rights;
+}
+
+std::uint32_t level_profile(std::uint8_t level, const Path& state_dir) {
+    const auto profile = access_profile(state_dir);
+    if (level == 1) return (profile & no_sound) | view;
+    if (!profile) return 0;
+    auto rights = view | control | (profile & (tunnels | network_tunnels | processes | no_sound));
+    constexpr std::uint32_t no_files = no_files_in | no_files_out;
+    if (profile & files && (profile & no_files) != no_files) rights |= profile & (files | no_files);
+    if (profile & clipboard) rights |= profile & (clipboard | no_clipboard_files);
+    return rights;
+}
+
+std::vector<std::string> load_acl(const Path& state_dir) {
+    const auto text = read(state_dir, "allowed.txt");
+    auto keys = text ? acl_keys(*text) : std::nullopt;
+    // No key can equal this one: nobody is allowed.
+    return keys ? std::move(*keys) : std::vector<std::string>{"!недоверенная-политика-deny-all!"};
+}
+
+std::string acl_key(std::string_view entry) {
+    std::string plain, hex;
+    std::ranges::copy_if(entry, std::back_inserter(plain), [](char c) { return is_digit(c) || is_letter(c); });
+    if (plain.size() == 9 && std::ranges::all_of(plain, is_digit)) return plain;
+    for (char c : plain)
+        if (is_digit(c) || (c | 0x20) <= 'f') hex += is_digit(c) ? c : char(c & ~0x20);
+    return hex;
+}
+
+bool acl_allows(const std::vector<std::string>& list, std::string_view key) {
+    return list.empty() || std::ranges::find(list, key) != list.end();
+}
+
+std::optional<std::vector<std::string>> acl_keys(std::string_view text) {
+    std::vector<std::string> keys;
+    bool has_entries = false;
+    while (!text.empty()) {
+        const auto end = std::min(text.find('\n'), text.size());
+        const auto entry = trim(text.substr(0, end));
+        text.remove_prefix(std::min(end + 1, text.size()));
+        if (entry.empty() || entry.starts_with('#')) continue;
+        has_entries = true;
+        if (auto key = acl_key(entry); !key.empty()) keys.push_back(std::move(key));
+    }
+    if (has_entries && keys.empty()) return std::nullopt;
+    return keys;
+}
+
+ByteArray<32> gate_token(const Path& state_dir) {
+    ByteArray<32> token{};
+    const auto content = platform::read_plain_file(state_dir / "gate", 33);
+    if (content && content->size() == token.size()) std::ranges::copy(*content, token.begin());
+    return token;
+}
+
+AskVerdict ask_verdict(const std::vector<WaitingQuestion>& waiting, std::string_view requester) {
+    const auto same = std::ranges::find(waiting, requester, &WaitingQuestion::requester);
+    if (!requester.empty() && same != waiting.end()) return {AskVerdict::already_asked, same->seat};
+    return {waiting.size() >= most_questions ? AskVerdict::too_many : AskVerdict::ask};
+}
+
+std::string invite::clean_name(std::string_view name) {
+    std::string shown;
+    for (std::size_t at = 0; at < name.size(); ++at) {
+        const auto byte = std::uint8_t(name[at]);
+        if (byte < 0x20 || byte == 0x7f) continue;
+        // U+0080 to U+009F
+        if (byte == 0xc2 && at + 1 < name.size() && std::uint8_t(name[at + 1]) < 0xa0) {
+            ++at;
+            continue;
+        }
+        shown += name[at];
+    }
+    const auto cut = trim(first_chars(shown, longest_name));
+    return cut.empty() ? "коллега" : std::string(cut);
+}
+
+}  // namespace qz

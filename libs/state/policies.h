@@ -1,0 +1,62 @@
+// What the owner of this PC has settled about reaching it: one small file each in the state folder, read again every
+// time. One that is not to be trusted counts as the strictest setting.
+#pragma once
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/bytes.h"
+#include "base/result.h"
+#include "platform/files.h"
+
+namespace qz {
+
+using platform::Path;
+
+namespace secure_policy {
+
+// The text of a policy file; nothing when there is none, and a failure when it is not to be trusted.
+Result<std::optional<std::string>> text(const Path& state_dir, const std::string& name);
+
+}  // namespace secure_policy
+
+std::uint8_t idle_limit(const Path& state_dir);   // minutes without activity until a session ends; 0: never
+std::uint8_t access_mode(const Path& state_dir);  // without a password: 0 ask, 1 ask while a window is open, 2 refuse
+bool lock_on_end(const Path& state_dir);          // lock this PC after the last session
+
+// Rights (proto/policy.h) of a session that a password lets in, and of one that the person lets in. Consent to view
+// only is level 1.
+std::uint32_t access_profile(const Path& state_dir);
+std::uint32_t level_profile(std::uint8_t level, const Path& state_dir);
+
+// The devices that may ask at all, by their keys: nine digits of a number, or the hexadecimal digits of a device key.
+// An empty list allows everybody.
+std::vector<std::string> load_acl(const Path& state_dir);
+std::string acl_key(std::string_view entry);
+bool acl_allows(const std::vector<std::string>& list, std::string_view key);
+// The keys in the text of such a list; nothing when it has entries but none that is a key. Don't save that.
+std::optional<std::vector<std::string>> acl_keys(std::string_view text);
+
+// The pass that local programs show to the service; zeros when there is none.
+ByteArray<32> gate_token(const Path& state_dir);
+
+// May another question to the person be put, while these wait for an answer?
+struct WaitingQuestion {
+    std::size_t seat;
+    std::string requester;
+};
+struct AskVerdict {
+    enum { ask, already_asked, too_many } answer;
+    std::size_t seat = 0;  // where the question of the same requester waits
+};
+AskVerdict ask_verdict(const std::vector<WaitingQuestion>& waiting, std::string_view requester);
+
+namespace invite {
+
+// The name that an invitation carries, fit to be shown.
+std::string clean_name(std::string_view name);
+
+}  // namespace invite
+}  // namespace qz

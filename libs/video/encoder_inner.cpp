@@ -1,0 +1,82 @@
+#include "video/encoder_inner.h"
+
+#include "diag/log.h"
+#include "video/h264.h"
+
+namespace qz::picture {
+
+RateControl software_control(std::uint32_t bitrate, std::uint8_t mode, bool automatic) {
+    if (automatic && bitrate < 2'500'000) return RateControl::frame_sizes;
+    return mode == 3 ? RateControl::library_fast : RateControl::library;
+}
+
+Result<> EncoderInner::reopen_in_software() {
+    auto opened = Oh264Encoder::open(config_, software_control(config_.bitrate, mode_, automatic_));
+    if (!opened) return std::unexpected(opened.error());
+    encoder_ = std::move(*opened);
+    return {};
+}
+
+Result<> EncoderInner::fallback(std::string_view reason) {
+    diag("кодер: переоткрытие software с IDR текущего кадра: {}", reason);
+    if (auto opened = reopen_in_software(); !opened) return opened;
+    key_wanted_ = true;
+    return {};
+}
+
+Result<> EncoderInner::set_bitrate(std::uint32_t bitrate) {
+    if (bitrate == config_.bitrate) return {};
+    config_.bitrate = bitrate;
+    if (auto* hardware = std::get_if<HardwareEncoder>(&encoder_)) {
+        const auto set = hardware->set_bitrate(bitrate);
+        return set ? set : fallback(set.error().text);
+    }
+    auto& software = std::get<Oh264Encoder>(encoder_);
+    if (software.control() == RateControl::frame_sizes) {
+        software.set_bitrate(bitrate);
+        return {};
+    }
+    // The library keeps to the rate it was opened with. Near that, going on is better than a key frame.
+    const std::uint64_t opened = software.config().bitrate;
+    if (automatic_ && bitrate * 100ull >= opened * 60 && bitrate <= opened * 2) return {};
+    return fallback("смена software bitrate требует чистой ссылочной истории");
+}
+
+void EncoderInner::convert(ByteView bgra, bool changed) {
+    const bool nv12 = !software();
+    if (!changed && !yuv_.empty() && yuv_is_nv12_ == nv12 && yuv_chroma_ == chroma_) return;
+    yuv_.resize(config_.size.yuv_bytes());
+    (nv12 ? pixels::bgra_to_nv12 : pixels::bgra_to_i420)(bgra, config_.size, yuv_, chroma_);
+    yuv_is_nv12_ = nv12;
+    yuv_chroma_ = chroma_;
+}
+
+Result<> EncoderInner::encode(ByteView bgra, bool changed, Bytes& output) {
+    convert(bgra, changed);
+    if (auto* hardware = std::get_if<HardwareEncoder>(&encoder_)) {
+        auto unit = hardware->encode_inner(yuv_, next_time_, config_.frame_ms * 10'000ll, key_wanted_);
+        if (unit) {
+            output = std::move(*unit);
+            return {};
+        }
+        if (auto replaced = fallback(unit.error().text); !replaced) return replaced;
+        convert(bgra, false);
+    }
+    auto done = std::get<Oh264Encoder>(encoder_).encode_into(yuv_, next_time_, key_wanted_, output);
+    if (done && output.empty()) return fail("кодер не дал кадр");
+    return done;
+}
+
+Result<> EncoderInner::encode_once_into(ByteView bgra, bool changed, Bytes& output) {
+    if (auto done = encode(bgra, changed, output); !done) return done;
+    if (key_wanted_ && !h264_keyframe(output)) {
+        if (auto opened = reopen_in_software(); !opened) return opened;
+        if (auto done = encode(bgra, false, output); !done) return done;
+        if (!h264_keyframe(output)) return fail("кодер не дал запрошенный IDR");
+    }
+    next_time_ += config_.frame_ms * 10'000ll;
+    key_wanted_ = false;
+    return {};
+}
+
+}  // namespace qz::picture

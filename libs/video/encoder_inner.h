@@ -1,0 +1,56 @@
+// The running encoder of a LiveEncoder. It converts each picture into what the encoder takes, sees to it that a wanted
+// key frame really comes, and puts software in the place of hardware that fails, within the same picture.
+#pragma once
+#include <chrono>
+#include <variant>
+
+#include "pixels/convert.h"
+#include "video/hardware_encoder.h"
+#include "video/openh264_encoder.h"
+
+namespace qz::picture {
+
+class EncoderInner {
+public:
+    using Encoder = std::variant<Oh264Encoder, HardwareEncoder>;
+
+    // `frame_sizes` control is for low rates that change all the time; see software_control.
+    EncoderInner(const EncoderConfig& config, std::uint8_t mode, bool automatic, Encoder encoder, std::int64_t time)
+        : config_(config), mode_(mode), automatic_(automatic), encoder_(std::move(encoder)), next_time_(time) {}
+
+    // Replaces `output`. `changed` is false when the picture is that of the last call.
+    Result<> encode_once_into(ByteView bgra, bool changed, Bytes& output);
+
+    void want_key() { key_wanted_ = true; }
+    void set_chroma(pixels::Chroma chroma) { chroma_ = chroma; }
+    Result<> set_bitrate(std::uint32_t bitrate);
+    // The next picture's time stamp, in 100 ns; it never goes back.
+    void reach(std::int64_t time) { next_time_ = std::max(next_time_, time); }
+    std::int64_t next_time() const { return next_time_; }
+
+    const EncoderConfig& config() const { return config_; }
+    const Oh264Encoder* software() const { return std::get_if<Oh264Encoder>(&encoder_); }
+
+private:
+    void convert(ByteView bgra, bool changed);
+    Result<> encode(ByteView bgra, bool changed, Bytes& output);
+    Result<> reopen_in_software();
+    Result<> fallback(std::string_view reason);
+
+    EncoderConfig config_;  // with the bit rate wanted now
+    std::uint8_t mode_;
+    bool automatic_;
+    Encoder encoder_;
+    std::int64_t next_time_;
+    bool key_wanted_ = true;
+    pixels::Chroma chroma_ = pixels::Chroma::mean;
+
+    Bytes yuv_;  // the last picture, in the layout and with the chroma that follow
+    bool yuv_is_nv12_ = false;
+    pixels::Chroma yuv_chroma_ = pixels::Chroma::mean;
+};
+
+// Which software encoder serves a bit rate.
+RateControl software_control(std::uint32_t bitrate, std::uint8_t mode, bool automatic);
+
+}  // namespace qz::picture

@@ -1,0 +1,72 @@
+#include "video/settings.h"
+
+#include <algorithm>
+
+#include "platform/places.h"
+
+namespace qz::picture {
+namespace {
+
+// Bits that each pixel of each picture may take.
+struct Share {
+    double direct, relayed;  // with and without a rich picture
+    double rate;             // pictures in a second
+};
+Share share(std::uint8_t mode) {
+    constexpr double usual = 1000.0 / 33;
+    switch (mode) {
+        case 1:
+            return {0.2, 0.15, usual};
+        case 2:
+            return {0.1, 0.065, usual};
+        case 3:
+            return {0.1, 0.163, 20};
+        default:
+            return {0.12, 0.08, usual};
+    }
+}
+
+constexpr std::uint32_t least_bitrate = 400'000, most_bitrate = 30'000'000;  // of the fixed modes
+
+}  // namespace
+
+Limits clamped(Limits limits) {
+    return {std::clamp(limits.frame_ms, 16u, 200u), std::clamp(limits.width, 2u, 1920u),
+            std::clamp(limits.height, 2u, 1080u), std::clamp(limits.bitrate, 200'000u, most_bitrate)};
+}
+
+std::chrono::milliseconds frame_interval(const Settings& settings) {
+    if (settings.mode == 0 && settings.limits) return std::chrono::milliseconds(settings.limits->frame_ms);
+    return std::chrono::milliseconds(settings.mode == 3 ? 16 : 33);
+}
+
+std::uint32_t bit_rate(const Settings& settings, Size picture) {
+    if (settings.mode == 0 && settings.limits) return settings.limits->bitrate;
+    const auto [direct, relayed, rate] = share(settings.mode);
+    const auto wanted = picture.width * (settings.rich_picture ? direct : relayed) * picture.height * rate;
+    const auto bits = std::uint32_t(std::clamp<double>(wanted, least_bitrate, most_bitrate));
+    if (settings.mode == 0 || !settings.bitrate_cap) return bits;
+    return std::min(bits, std::max(*settings.bitrate_cap, least_bitrate));
+}
+
+std::uint32_t key_interval(const Settings& settings) { return settings.mode == 0 && settings.limits ? 1200 : 150; }
+
+Size largest_picture(const Settings& settings) {
+    switch (settings.mode) {
+        case 0:
+            return settings.limits ? Size{settings.limits->width, settings.limits->height} : Size{1920, 1080};
+        case 1:
+            return settings.rich_picture ? Size{3840, 2160} : Size{2560, 1440};
+        case 3:
+            return settings.rich_picture ? Size{1920, 1080} : Size{1280, 720};
+        default:
+            return {1920, 1080};
+    }
+}
+
+bool chroma444_allowed() {
+    static const bool allowed = platform::variable("QZ_CHROMA444") == "1";
+    return allowed;
+}
+
+}  // namespace qz::picture
