@@ -16,7 +16,8 @@
 namespace qz::desk {
 namespace {
 
-constexpr auto rest_turn = 50ms;     // how often a resting thread looks whether it is needed
+constexpr auto rest_turn = 50ms;  // how often a resting thread looks whether it is needed
+constexpr auto look_for_screens_every = 1s;
 constexpr auto sender_busy = 10ms;   // the last frame was not taken yet
 constexpr auto longest_wait = 30ms;  // the pointer is looked at this often
 // After input, pictures are taken out of turn, so that its effect shows at once.
@@ -78,6 +79,12 @@ public:
 
 private:
     bool serving() const { return parts_.live && !parts_.helper_up; }
+
+    void look_for_screens() {
+        if (screens_seen_ && elapsed(*screens_seen_) < look_for_screens_every) return;
+        screens_seen_ = Clock::now();
+        if (!platform::monitors().empty()) parts_.screens.set_reported(screen::list());
+    }
 
     void release_held() {
         auto events = held_.release();
@@ -180,6 +187,7 @@ private:
     cursor::Teller pointer_;
     PictureStream stream_;
     input::Held held_;
+    std::optional<Instant> screens_seen_;
     platform::Rect screen_;  // where input went last
     Size captured_for_;
     Instant next_picture_, look_until_;

@@ -38,6 +38,12 @@ void spawn(Loop& loop, std::string name, Task<> task) {
     });
 }
 
+void pause(Clock::duration time, const std::stop_token& stop) {
+    std::mutex lock;
+    std::unique_lock guard(lock);
+    std::condition_variable_any().wait_for(guard, stop, time, [] { return false; });
+}
+
 TaskGroup::~TaskGroup() { assert(running_.empty()); }
 
 void TaskGroup::spawn(std::string name, Task<> task) {
@@ -57,12 +63,6 @@ Task<> TaskGroup::end() {
         for (const auto& stop : std::set(running_)) stop->emit(asio::cancellation_type::terminal);
         co_await asio::post(loop_, asio::use_awaitable);
     }
-}
-
-void pause(Clock::duration time, const std::stop_token& stop) {
-    std::mutex lock;
-    std::unique_lock guard(lock);
-    std::condition_variable_any().wait_for(guard, stop, time, [] { return false; });
 }
 
 }  // namespace qz
