@@ -26,13 +26,11 @@ T drive(Loop& loop, Task<T> task) {
     std::optional<std::conditional_t<std::is_void_v<T>, bool, T>> result;
     std::exception_ptr failure;
     bool ended = false;
-    const auto keep = [&result](Task<T> task) -> Task<> {
-        if constexpr (std::is_void_v<T>) {
+    const auto keep = [&](Task<T> task) -> Task<> {
+        if constexpr (std::is_void_v<T>)
             co_await std::move(task);
-            result = true;
-        } else {
+        else
             result = co_await std::move(task);
-        }
     };
     asio::co_spawn(loop, keep(std::move(task)), [&](std::exception_ptr error) {
         failure = error;
