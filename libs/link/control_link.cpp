@@ -321,6 +321,19 @@ Task<Result<std::optional<wire::AddressBook4>>> ControlLink::address_book4() con
     }(state_);
 }
 
+Task<Result<ControlLink::Directory>> ControlLink::directory() const {
+    const auto open = [key = state_->server_key](Result<Wire> reply) -> Result<Directory> {
+        if (!reply) return fail(reply.error());
+        if (const auto* failure = std::get_if<wire::Failure>(&*reply)) return fail(failure->reason);
+        auto* list = std::get_if<wire::NodeList>(&*reply);
+        if (!list) return fail("не тот ответ каталога");
+        auto body = proto::open_directory(key, list->packed, std::uint64_t(unix_seconds()));
+        if (!body) return fail(body.error());
+        return Directory{std::move(*body), std::move(list->packed)};
+    };
+    return judged(call(wire::Directory{}), open);
+}
+
 Task<Result<Bytes>> ControlLink::update_directory(CheckDirectory check) const {
     const auto open = [key = state_->server_key, check = std::move(check)](Result<Wire> reply) -> Result<Bytes> {
         if (!reply) return fail(reply.error());
