@@ -98,7 +98,4 @@ private:
     std::shared_ptr<State> state_;
 };
 
-// "не то сообщение: …", for a reply that the caller did not expect.
-std::unexpected<Error> unexpected(const Wire& reply);
-
 }  // namespace qz::link
