@@ -210,7 +210,7 @@ Task<Result<Wire>> ControlLink::call(Wire request) const { return State::call(st
 
 Task<Result<Wire>> ControlLink::next_push() const {
     return [](State::Shared state) -> Task<Result<Wire>> {
-        if (!state->connected) co_await Timer(co_await asio::this_coro::executor, Instant::max()).async_wait(as_value);
+        while (!state->connected) co_await pause_for(1h);
         while (state->pushes.empty() && state->reading) co_await state->news->wait();
         if (!state->pushes.empty()) {
             auto push = std::move(state->pushes.front());

@@ -25,16 +25,18 @@ template <class T>
 T drive(Loop& loop, Task<T> task) {
     std::optional<std::conditional_t<std::is_void_v<T>, bool, T>> result;
     std::exception_ptr failure;
-    const auto keep = [&result](Task<T> task) -> Task<> {
-        if constexpr (std::is_void_v<T>) {
+    bool ended = false;
+    const auto keep = [&](Task<T> task) -> Task<> {
+        if constexpr (std::is_void_v<T>)
             co_await std::move(task);
-            result = true;
-        } else {
+        else
             result = co_await std::move(task);
-        }
     };
-    asio::co_spawn(loop, keep(std::move(task)), [&failure](std::exception_ptr error) { failure = error; });
-    if (!run_until(loop, [&] { return result || failure; })) throw std::runtime_error("the task does not end");
+    asio::co_spawn(loop, keep(std::move(task)), [&](std::exception_ptr error) {
+        failure = error;
+        ended = true;
+    });
+    if (!run_until(loop, [&] { return ended; })) throw std::runtime_error("the task does not end");
     if (failure) std::rethrow_exception(failure);
     if constexpr (!std::is_void_v<T>) return std::move(*result);
 }
