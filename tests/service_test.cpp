@@ -5,10 +5,9 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-#include <boost/asio/read.hpp>
-#include <boost/asio/write.hpp>
 #include <thread>
 
+#include "lifecycle/install_seal.h"
 #include "platform/errors.h"
 #include "platform/pipes.h"
 #include "platform/processes.h"
@@ -150,14 +149,8 @@ TEST_F(Services, An_installer_is_told_yes_and_then_the_service_stops) {
     ASSERT_TRUE(becomes(service_running));
     const auto service = Process::hold(service_status("QService")->process).value();
     Loop loop;
-    const auto name = "Q-Zandrel.InstallBarrier.v1-" + std::to_string(service.id());
-    ASSERT_TRUE(soon([&] { return connect_pipe(loop, name).has_value(); }));
-    auto pipe = connect_pipe(loop, name).value();
-    const std::string request = "QZ-INSTALL-GATE!0123456789abcdef";
-    std::string answer(32, ' ');
-    asio::write(pipe, asio::buffer(request));
-    asio::read(pipe, asio::buffer(answer));
-    EXPECT_EQ(answer, request);
+    ASSERT_TRUE(soon([&] { return connect_pipe(loop, lifecycle::barrier_pipe(service.id())).has_value(); }));
+    EXPECT_EQ(lifecycle::request_install_seal(service), lifecycle::Seal::yielded);
     EXPECT_TRUE(service.wait(20s));
     std::this_thread::sleep_for(50ms);
     EXPECT_EQ(service_status("QService")->process, 0u) << "it made room: nobody starts it again";

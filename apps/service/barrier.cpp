@@ -7,7 +7,9 @@
 #include <boost/asio/write.hpp>
 
 #include "diag/log.h"
+#include "lifecycle/install_seal.h"
 #include "platform/errors.h"
+#include "platform/pipes.h"
 
 namespace q_service {
 namespace {
@@ -16,7 +18,7 @@ using namespace qz;
 
 constexpr auto session_limit = 11s;  // one silent client must not keep the others out
 constexpr auto verdict_limit = 10s;  // for the host to say whether it is busy
-constexpr std::string_view marker = "QZ-INSTALL-GATE!";
+using lifecycle::seal_marker;
 
 // Whether the host yields. However this ends, the gate waits for nobody afterwards.
 Task<bool> verdict(Loop& loop, lifecycle::InstallationGate& gate) {
@@ -41,12 +43,12 @@ Task<Result<>> serve_connected(Loop& loop, platform::Pipe& pipe, lifecycle::Inst
     ByteArray<32> message;
     if (const auto [error, size] = co_await asio::async_read(pipe, asio::buffer(message), as_value); error)
         co_return error == asio::error::eof ? Result<>(fail("early eof")) : platform::os_failure({}, error.value());
-    const auto nonce = std::span(message).subspan(marker.size());
-    if (!std::ranges::equal(std::span(message).first(marker.size()), as_bytes(marker)) ||
+    const auto nonce = std::span(message).subspan(seal_marker.size());
+    if (!std::ranges::equal(std::span(message).first(seal_marker.size()), as_bytes(seal_marker)) ||
         std::ranges::count(nonce, 0) == std::ptrdiff_t(nonce.size()))
         co_return Result<>();
 
-    if (!co_await verdict(loop, gate)) std::fill_n(message.begin(), marker.size(), 0);
+    if (!co_await verdict(loop, gate)) std::fill_n(message.begin(), seal_marker.size(), 0);
     const auto [error, size] = co_await asio::async_write(pipe, asio::buffer(message), as_value);
     if (error) co_return platform::os_failure({}, error.value());
     co_return Result<>();
@@ -54,10 +56,9 @@ Task<Result<>> serve_connected(Loop& loop, platform::Pipe& pipe, lifecycle::Inst
 
 }  // namespace
 
-std::string barrier_name(std::uint32_t process) { return fmt::format("Q-Zandrel.InstallBarrier.v1-{}", process); }
-
 Task<Result<>> serve_barrier(Loop& loop, lifecycle::InstallationGate& gate) {
-    auto server = platform::PipeServer::open(loop, barrier_name(getpid()), platform::PipeUsers::administrators);
+    auto server =
+        platform::PipeServer::open(loop, lifecycle::barrier_pipe(getpid()), platform::PipeUsers::administrators);
     if (!server) co_return fail(server.error());
     for (;;) {
         auto pipe = co_await server->accept();

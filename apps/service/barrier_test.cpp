@@ -7,7 +7,8 @@
 #include <boost/asio/write.hpp>
 
 #include "diag/tasks.h"
-#include "platform/errors.h"
+#include "lifecycle/install_seal.h"
+#include "platform/pipes.h"
 #include "support/run.h"
 #include "support/scratch.h"
 
@@ -33,7 +34,7 @@ struct Barrier : Test {
     // What an installer gets back for `request`; empty when the pipe just closes.
     std::string ask(std::string request) { return test::drive(loop, ask(*this, std::move(request))); }
     static Task<std::string> ask(Barrier& me, std::string request) {
-        auto pipe = platform::connect_pipe(me.loop, barrier_name(getpid())).value();
+        auto pipe = platform::connect_pipe(me.loop, lifecycle::barrier_pipe(getpid())).value();
         (void)co_await asio::async_write(pipe, asio::buffer(request), as_value);
         if (request.size() < 32) pipe.shutdown(pipe.shutdown_send);
         std::string answer(32, '?');
