@@ -11,6 +11,7 @@ namespace qz {
 namespace {
 
 using namespace proto::policy;
+using platform::Path;
 
 constexpr std::uint32_t default_rights = view | control | files | clipboard, all_rights = 0x3fff;
 constexpr std::size_t most_questions = 3, longest_name = 48;
