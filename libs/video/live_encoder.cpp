@@ -1,6 +1,7 @@
 #include "video/live_encoder.h"
 
 #include "diag/log.h"
+#include "diag/perf.h"
 #include "pixels/downscale.h"
 #include "video/aux_encoder.h"
 #include "video/encoder_inner.h"
@@ -78,6 +79,7 @@ bool LiveEncoder::fits(const EncoderConfig& config) const {
 }
 
 Result<> LiveEncoder::build(const EncoderConfig& config) {
+    perf::Span span("tx.encode.open");
     const auto time = inner_ ? inner_->next_time() : 0;
     const bool try_hardware = wants_hardware();
     const bool automatic = settings_.limits.has_value();
