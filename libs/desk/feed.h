@@ -9,6 +9,7 @@
 #include <memory>
 #include <optional>
 #include <span>
+#include <thread>
 #include <vector>
 
 #include "base/bytes.h"
@@ -42,7 +43,7 @@ public:
         std::uint16_t x = 0, y = 0, width = 0, height = 0;
         bool dragging = false;
     };
-    const WindowFrame& window_frame() const;
+    const WindowFrame& window_frame() const { return window_frame_; }
 
     struct Load {
         bool recent = false;  // many of the last pictures were late
@@ -60,7 +61,7 @@ public:
     void block_local_input(bool on);
     // Makes the person's screens black; `done` is told on the loop whether they are.
     void set_curtain(bool on, std::function<void(bool ok)> done);
-    const picture::Settings& settings() const;
+    picture::Settings settings() const;
     void apply(const picture::Settings& settings);
 
     void show_logon_screen(bool allowed);  // capture it also while nobody is logged on
@@ -71,14 +72,19 @@ public:
     // The feed of a seat: the satellite of the screen that it pinned, else (or before there is one) this feed.
     DesktopFeed& feed_of(std::optional<std::uint8_t> pinned);
     std::vector<DesktopFeed*> satellites();
-    void keep_satellites(std::span<const std::uint8_t> pinned);  // ends all others
-    std::optional<std::uint8_t> pinned_screen() const;           // of a satellite
+    void keep_satellites(std::span<const std::uint8_t> pinned);            // ends all others
+    std::optional<std::uint8_t> pinned_screen() const { return pinned_; }  // of a satellite
 
 private:
     DesktopFeed(DesktopFeed& main, std::uint8_t screen);
 
+    Loop& loop_;
+    std::shared_ptr<std::function<void()>> wake_;  // gone with the main feed
     std::shared_ptr<FeedParts> parts_;
+    std::optional<std::uint8_t> pinned_;
+    WindowFrame window_frame_;
     std::vector<std::unique_ptr<DesktopFeed>> satellites_;
+    std::jthread local_;  // captures in this process
 };
 
 }  // namespace qz

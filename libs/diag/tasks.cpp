@@ -2,6 +2,8 @@
 
 #include <boost/asio/bind_cancellation_slot.hpp>
 #include <cassert>
+#include <condition_variable>
+#include <mutex>
 
 #include "diag/log.h"
 
@@ -34,6 +36,12 @@ void spawn(Loop& loop, std::string name, Task<> task) {
     asio::co_spawn(loop, std::move(task), [name = std::move(name)](std::exception_ptr error) {
         if (error) report_escaped(name, error);
     });
+}
+
+void pause(Clock::duration time, const std::stop_token& stop) {
+    std::mutex lock;
+    std::unique_lock guard(lock);
+    std::condition_variable_any().wait_for(guard, stop, time, [] { return false; });
 }
 
 TaskGroup::~TaskGroup() { assert(running_.empty()); }

@@ -51,4 +51,7 @@ std::jthread start_thread(std::string name, F run) {
     });
 }
 
+// For such a thread: sleeps, but not past being told to stop.
+void pause(Clock::duration time, const std::stop_token& stop);
+
 }  // namespace qz

@@ -143,7 +143,18 @@ Result<std::optional<Duplicator::Shot>> Duplicator::capture_pick(const Rect& are
         if (std::exchange(last_hash_, hash) == hash) return std::nullopt;
         read = std::move(*whole);
     }
-    auto picture = scaled(std::move(*read), largest);
+    return whole_shot(std::move(*read), largest);
+}
+
+Result<std::optional<Duplicator::Shot>> Duplicator::again(const Rect& area, Size largest) {
+    if (last_ && area == area_ && !asleep_) return whole_shot(last_, largest);
+    auto whole = read_whole(area);
+    if (!whole) return std::unexpected(whole.error());
+    return whole_shot(std::move(*whole), largest);
+}
+
+Result<std::optional<Duplicator::Shot>> Duplicator::whole_shot(Picture source, Size largest) {
+    auto picture = scaled(std::move(source), largest);
     if (!picture) return std::unexpected(picture.error());
     return Shot{std::move(*picture), {}};
 }

@@ -31,10 +31,14 @@ public:
     // A new picture, waiting at most `wait` for one. Nothing when the screen did not change.
     Result<std::optional<Shot>> capture_pick(const Rect& area, Size largest, std::chrono::milliseconds wait);
 
+    // The screen as it is, whether it changed or not.
+    Result<std::optional<Shot>> again(const Rect& area, Size largest);
+
 private:
     Result<std::optional<Shot>> follow(const Rect& area, std::chrono::milliseconds wait);
     std::optional<Picture> probe(const Rect& area);
     Result<Picture> scaled(Picture picture, Size largest);
+    Result<std::optional<Shot>> whole_shot(Picture source, Size largest);
 
     std::unique_ptr<platform::ScreenWatch> watch_;
     Rect area_;     // of the watch

@@ -9,6 +9,7 @@
 #include <atomic>
 
 #include "platform/errors.h"
+#include "platform/linux/curtain.h"
 #include "platform/linux/x11.h"
 
 namespace qz::platform {
@@ -40,41 +41,61 @@ struct ScreenWatch::State {
     Rect area;
     xcb_damage_damage_t damage = 0;
     xcb_xfixes_region_t region = 0;
-    std::uint8_t damage_event = 0;
+    std::uint8_t damage_event = 0, curtain_event = 0;
+    std::unique_ptr<x11::UnderCurtain> under_curtain;  // while there is one
+    std::vector<Rect> changed;                         // and not reported yet
     std::vector<Sheet> sheets;
 
     int stripes() const { return (area.height + stripe_rows - 1) / stripe_rows; }
 
-    // Takes the events that wait: whether something was drawn; an error when the screen is no longer the same.
-    Result<bool> take_events() {
+    // Notes what the waiting events say; fails when the screen is no longer the same.
+    Result<> take_events() {
         bool drawn = false;
         while (x11::Owned<xcb_generic_event_t> event{xcb_poll_for_event(link)}) {
             auto kind = event->response_type & 0x7f;
-            if (kind == damage_event) drawn = true;
-            if (kind == XCB_CONFIGURE_NOTIFY) return lost();
+            if (kind == XCB_CONFIGURE_NOTIFY &&
+                reinterpret_cast<xcb_configure_notify_event_t*>(event.get())->window == link.root())
+                return lost();
+            if (kind == curtain_event)
+                look_for_curtain();
+            else if (under_curtain)
+                note(under_curtain->take(*event));
+            else
+                drawn |= kind == damage_event;
         }
         if (!link.alive()) return lost();
-        return drawn;
+        return drawn ? note_drawn() : Result<>{};
     }
 
-    // What was drawn since the last call. The order matters: first take the mark away, then ask what it covered,
-    // and only then read pixels; no change gets lost between them.
-    Result<std::vector<Rect>> take_drawn() {
+    // The order matters: first take the mark away, then ask what it covered, and only then read pixels; no change gets
+    // lost between them.
+    Result<> note_drawn() {
         xcb_damage_subtract(link, damage, XCB_NONE, region);
         auto drawn = x11::answer(link, xcb_xfixes_fetch_region_reply, xcb_xfixes_fetch_region(link, region));
         if (!drawn) return lost();
-        std::vector<Rect> parts;
-        auto add = [&](const xcb_rectangle_t& part) {
-            Rect seen = overlap(area, {part.x, part.y, part.width, part.height});
-            if (!seen.empty()) parts.push_back({seen.x - area.x, seen.y - area.y, seen.width, seen.height});
-        };
         auto* first = xcb_xfixes_fetch_region_rectangles(drawn.get());
         std::size_t count = xcb_xfixes_fetch_region_rectangles_length(drawn.get());
-        if (count > most_parts)
-            add(drawn->extents);
-        else
-            for (std::size_t i = 0; i < count; ++i) add(first[i]);
-        return parts;
+        if (count > most_parts) first = &drawn->extents, count = 1;
+        for (std::size_t i = 0; i < count; ++i) note({first[i].x, first[i].y, first[i].width, first[i].height});
+        return {};
+    }
+
+    void note(const Rect& part) {
+        Rect seen = overlap(area, part);
+        if (seen.empty()) return;
+        seen.x -= area.x;
+        seen.y -= area.y;
+        changed.push_back(seen);
+        mark(seen);
+    }
+
+    void look_for_curtain() {
+        auto curtain = x11::curtain_window(link);
+        const std::uint32_t events =
+            XCB_EVENT_MASK_STRUCTURE_NOTIFY | (curtain ? XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY : 0);
+        xcb_change_window_attributes(link, link.root(), XCB_CW_EVENT_MASK, &events);
+        under_curtain = curtain ? std::make_unique<x11::UnderCurtain>(link, area, curtain) : nullptr;
+        note(area);
     }
 
     void mark(const Rect& part) {
@@ -108,12 +129,14 @@ struct ScreenWatch::State {
 
     // Lets the server copy every stale stripe to its place; neighbours in one go.
     Result<> refresh(Sheet& sheet) {
+        auto source = under_curtain ? under_curtain->picture() : link.root();
+        int left = under_curtain ? 0 : area.x, up = under_curtain ? 0 : area.y;
         std::vector<xcb_shm_get_image_cookie_t> asked;
         for (int from = 0, to; from < stripes(); from = to + 1) {
             for (to = from; to < stripes() && sheet.stale[to]; ++to) sheet.stale[to] = false;
             if (to == from) continue;
             int top = from * stripe_rows, bottom = std::min(to * stripe_rows, area.height);
-            asked.push_back(xcb_shm_get_image(link, link.root(), area.x, area.y + top, area.width, bottom - top, ~0u,
+            asked.push_back(xcb_shm_get_image(link, source, left, up + top, area.width, bottom - top, ~0u,
                                               XCB_IMAGE_FORMAT_Z_PIXMAP, sheet.segment, top * area.width * 4));
         }
         bool all = true;
@@ -135,13 +158,14 @@ Result<std::unique_ptr<ScreenWatch>> ScreenWatch::open(const Rect& area) {
     x11::answer(link, xcb_damage_query_version_reply, xcb_damage_query_version(link, 1, 1));
     x11::answer(link, xcb_xfixes_query_version_reply, xcb_xfixes_query_version(link, 5, 0));
 
-    const std::uint32_t events = XCB_EVENT_MASK_STRUCTURE_NOTIFY;
-    xcb_change_window_attributes(link, link.root(), XCB_CW_EVENT_MASK, &events);
     state->region = xcb_generate_id(link);
     xcb_xfixes_create_region(link, state->region, 0, nullptr);
     state->damage = xcb_generate_id(link);
     // A new damage object starts with the whole screen in it.
     xcb_damage_create(link, state->damage, link.root(), XCB_DAMAGE_REPORT_LEVEL_NON_EMPTY);
+    state->curtain_event = x11::watch_curtain(link);
+    state->look_for_curtain();
+    state->changed.clear();
     auto size = x11::answer(link, xcb_get_geometry_reply, xcb_get_geometry(link, link.root()));
     if (!size || overlap({0, 0, size->width, size->height}, area) != area || area.empty()) return lost();
     return std::unique_ptr<ScreenWatch>(new ScreenWatch(std::move(state)));
@@ -154,31 +178,30 @@ Result<std::vector<Rect>> ScreenWatch::changes(std::chrono::milliseconds limit) 
     using Steady = std::chrono::steady_clock;
     auto& state = *state_;
     for (auto until = Steady::now() + limit;;) {
-        auto drawn = state.take_events();
-        if (!drawn) return std::unexpected(drawn.error());
-        if (*drawn) {
-            auto parts = state.take_drawn();
-            if (!parts) return parts;
-            for (const auto& part : *parts) state.mark(part);
-            if (!parts->empty()) return parts;
-        }
+        if (auto taken = state.take_events(); !taken) return std::unexpected(taken.error());
         auto left = std::chrono::ceil<std::chrono::milliseconds>(until - Steady::now());
-        if (left.count() <= 0) return std::vector<Rect>{};
+        if (!state.changed.empty() || left.count() <= 0) return std::exchange(state.changed, {});
         state.link.wait(int(left.count()));
     }
 }
 
 Result<Picture> ScreenWatch::picture() {
-    auto sheet = state_->free_sheet();
+    auto& state = *state_;
+    auto sheet = state.free_sheet();
     if (!sheet) return std::unexpected(sheet.error());
-    if (auto done = state_->refresh(**sheet); !done) return std::unexpected(done.error());
-    return Picture{(*sheet)->memory, std::uint32_t(state_->area.width), std::uint32_t(state_->area.height)};
+    for (bool covered = !state.under_curtain; covered != (state.under_curtain != nullptr);) {
+        covered = state.under_curtain != nullptr;
+        if (auto done = state.refresh(**sheet); !done) return std::unexpected(done.error());
+        // A curtain that rose meanwhile is in this picture.
+        if (auto taken = state.take_events(); !taken) return std::unexpected(taken.error());
+    }
+    return Picture{(*sheet)->memory, std::uint32_t(state.area.width), std::uint32_t(state.area.height)};
 }
 
 Result<Picture> read_screen(const Rect& area) {
     auto link = x11::shared();
     if (!link) return x11::no_display();
-    if (area.empty()) return lost();
+    if (area.empty() || x11::curtain_window(*link)) return lost();  // a curtain would be all that is seen
     std::shared_ptr<xcb_get_image_reply_t> image = x11::answer(
         *link, xcb_get_image_reply,
         xcb_get_image(*link, XCB_IMAGE_FORMAT_Z_PIXMAP, link->root(), area.x, area.y, area.width, area.height, ~0u));

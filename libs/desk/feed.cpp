@@ -1,0 +1,134 @@
+#include "desk/feed.h"
+
+#include <algorithm>
+
+#include "desk/feed_parts.h"
+#include "desk/local_desktop.h"
+#include "diag/log.h"
+#include "proto/cursor.h"
+#include "screen/input.h"
+#include "screen/overlay.h"
+
+namespace qz {
+namespace {
+
+// Calls the host on the loop, once for all that happened since it was called last, and no more once `call` is gone.
+std::function<void()> waker(Loop& loop, std::weak_ptr<std::function<void()>> call) {
+    return [&loop, call, asked = std::make_shared<std::atomic<bool>>(false)] {
+        if (asked->exchange(true)) return;
+        asio::post(loop, [asked, call] {
+            *asked = false;
+            if (auto wake = call.lock()) (*wake)();
+        });
+    };
+}
+
+bool is_place(ByteView cursor_message) {
+    auto piece = proto::unpack<proto::CursorPiece>(cursor_message);
+    return piece && piece->count == 0;
+}
+
+}  // namespace
+
+void FeedParts::put_cursor(std::vector<Bytes> pieces) {
+    std::lock_guard guard(lock_);
+    if (pieces.size() != 1 || !is_place(pieces.front())) cursor_.clear();
+    if (!cursor_.empty() && is_place(cursor_.back())) cursor_.pop_back();
+    std::ranges::move(pieces, std::back_inserter(cursor_));
+}
+
+DesktopFeed::DesktopFeed(Loop& loop, std::function<void()> wake)
+    : loop_(loop),
+      wake_(std::make_shared<std::function<void()>>(std::move(wake))),
+      parts_(std::make_shared<FeedParts>(waker(loop, wake_), screen::list(), std::nullopt)) {}
+
+DesktopFeed::DesktopFeed(DesktopFeed& main, std::uint8_t screen)
+    : loop_(main.loop_),
+      wake_(main.wake_),
+      parts_(std::make_shared<FeedParts>(main.parts_->wake, screen::list(), screen)),
+      pinned_(screen) {}
+
+DesktopFeed::~DesktopFeed() = default;
+
+std::shared_ptr<const Bytes> DesktopFeed::take_picture() { return parts_->pictures.take().value_or(nullptr); }
+std::vector<Bytes> DesktopFeed::take_cursor() { return parts_->take_cursor(); }
+std::vector<proto::MonitorCard> DesktopFeed::screens() const { return parts_->screens.cards(); }
+bool DesktopFeed::take_screens_changed() { return parts_->screens.take_changed(); }
+DesktopFeed::Load DesktopFeed::load() const { return {parts_->load_recent, parts_->load_any}; }
+
+bool DesktopFeed::live() const { return parts_->live; }
+void DesktopFeed::set_live(bool on) {
+    if (on) {
+        if (!local_.joinable()) local_ = desk::start_local_desktop(parts_);
+        parts_->live = true;
+        return;
+    }
+    parts_->live = false;
+    parts_->pictures.reset();
+    parts_->take_cursor();
+    parts_->screens.forget_pick();
+    request_key_frame();
+}
+
+void DesktopFeed::request_key_frame() { parts_->key_frame = true; }
+
+void DesktopFeed::push_input(const proto::InputEvent& event) {
+    // Only the service may ask for Ctrl+Alt+Del.
+    bool here = std::holds_alternative<proto::input::SecureAttention>(event);
+    if (here || (!parts_->helper_up && !local_.joinable()))
+        input::apply({&event, 1}, parts_->screens.current().area);
+    else
+        parts_->input.push(event);
+}
+
+bool DesktopFeed::pick_screen(std::uint8_t index) {
+    auto before = parts_->screens.current().index;
+    bool picked = parts_->screens.pick(index);
+    auto now = parts_->screens.current();
+    diag("выбор экрана {}: {}, область {}×{} в ({}, {})", index, picked ? "принят" : "нет такого экрана",
+         now.area.width, now.area.height, now.area.x, now.area.y);
+    if (picked && now.index != before) request_key_frame();
+    return picked;
+}
+
+void DesktopFeed::block_local_input(bool on) { parts_->block_input = on; }
+void DesktopFeed::show_logon_screen(bool allowed) { parts_->logon_screen = allowed; }
+picture::Settings DesktopFeed::settings() const { return parts_->settings(); }
+void DesktopFeed::apply(const picture::Settings& settings) { parts_->apply(settings); }
+
+void DesktopFeed::set_curtain(bool on, std::function<void(bool ok)> done) {
+    blank::send(blank::Curtain{on, [&loop = loop_, done = std::move(done), host = std::weak_ptr(wake_)](bool ok) {
+                                   asio::post(loop, [done, ok, host] {
+                                       if (host.lock()) done(ok);
+                                   });
+                               }});
+}
+
+DesktopFeed& DesktopFeed::satellite_for(std::uint8_t screen) {
+    if (auto& feed = feed_of(screen); &feed != this) return feed;
+    satellites_.push_back(std::unique_ptr<DesktopFeed>(new DesktopFeed(*this, screen)));
+    diag("сателлит монитора {}: создан", screen);
+    return *satellites_.back();
+}
+
+DesktopFeed& DesktopFeed::feed_of(std::optional<std::uint8_t> pinned) {
+    for (auto& satellite : satellites_)
+        if (pinned && satellite->pinned_ == pinned) return *satellite;
+    return *this;
+}
+
+std::vector<DesktopFeed*> DesktopFeed::satellites() {
+    std::vector<DesktopFeed*> all;
+    for (auto& satellite : satellites_) all.push_back(satellite.get());
+    return all;
+}
+
+void DesktopFeed::keep_satellites(std::span<const std::uint8_t> pinned) {
+    std::erase_if(satellites_, [&](const auto& satellite) {
+        bool unused = std::ranges::find(pinned, *satellite->pinned_) == pinned.end();
+        if (unused) diag("сателлит монитора {}: снят", *satellite->pinned_);
+        return unused;
+    });
+}
+
+}  // namespace qz

@@ -1,0 +1,53 @@
+// What the loop thread, the capturing thread and the bridge to a helper share of one desktop feed.
+#pragma once
+#include <atomic>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <vector>
+
+#include "desk/feed.h"
+#include "desk/input_queue.h"
+#include "screen/admission.h"
+#include "screen/screens.h"
+
+namespace qz {
+
+struct FeedParts {
+    FeedParts(std::function<void()> wake_host, std::vector<screen::LiveScreen> list, std::optional<std::uint8_t> pinned)
+        : wake(std::move(wake_host)), screens(std::move(list), pinned) {}
+
+    const std::function<void()> wake;  // from any thread: a picture or pointer pieces wait
+
+    // The host's wishes.
+    std::atomic<bool> live = false, key_frame = false, logon_screen = false, block_input = false;
+    picture::Settings settings() const {
+        std::lock_guard guard(lock_);
+        return settings_;
+    }
+    void apply(const picture::Settings& settings) {
+        std::lock_guard guard(lock_);
+        settings_ = settings;
+    }
+    desk::InputQueue input;
+    screen::Choice screens;
+
+    // What whoever captures gives back.
+    std::atomic<bool> helper_up = false;  // a helper does the work, and this process only passes on
+    std::atomic<bool> load_recent = false, load_any = false;
+    FrameAdmission<std::shared_ptr<const Bytes>> pictures;
+    // A new place replaces the old one, a new shape everything.
+    void put_cursor(std::vector<Bytes> pieces);
+    std::vector<Bytes> take_cursor() {
+        std::lock_guard guard(lock_);
+        return std::exchange(cursor_, {});
+    }
+
+private:
+    mutable std::mutex lock_;
+    picture::Settings settings_{.limits = picture::Limits{}};
+    std::vector<Bytes> cursor_;
+};
+
+}  // namespace qz

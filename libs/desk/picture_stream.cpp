@@ -1,0 +1,66 @@
+#include "desk/picture_stream.h"
+
+#include <algorithm>
+#include <bit>
+
+#include "diag/perf.h"
+#include "proto/video.h"
+
+namespace qz::desk {
+
+namespace {
+constexpr auto refresh_after = 1s;  // a still picture is sent again, so that it gets sharp and late viewers see it
+constexpr auto low_rate = 100ms;    // being late at such a pace means that this PC can't keep up at all
+constexpr int overloaded_from = 4;  // late turns among the last 8
+}  // namespace
+
+void PictureStream::rest() {
+    encoder_ = {};
+    last_.reset();
+    key_wanted_ = false;
+}
+
+bool PictureStream::wanted(bool new_picture) const {
+    return new_picture || key_wanted_ || encoder_.key_due() || !encoder_.last_output() ||
+           elapsed(*encoder_.last_output()) >= refresh_after;
+}
+
+Result<std::shared_ptr<const Bytes>> PictureStream::encode(const std::optional<platform::Picture>& fresh,
+                                                           Instant captured) {
+    if (fresh) last_ = fresh;
+    if (!last_) return nullptr;
+    auto failed = [&](Error error) {
+        encoder_.drop_backend();
+        key_wanted_ = true;
+        return std::unexpected(std::move(error));
+    };
+    auto frame = encoder_.admitted_frame_into(last_->bytes(), {last_->width, last_->height}, key_wanted_,
+                                              fresh.has_value(), captured, encoded_);
+    if (!frame) return failed(frame.error());
+    if (!*frame) return nullptr;
+
+    perf::Span span("tx.chunk");
+    auto blob = blobs_.take();
+    blob->clear();
+    auto [size, key] = **frame;
+    auto cut = proto::video_chunks_blob(
+        {number_, std::uint64_t(std::max<std::int64_t>(unix_millis(), 0)), size.width, size.height, key}, encoded_,
+        *blob);
+    if (!cut) return failed(cut.error());
+    if (key) key_wanted_ = false;
+    number_ = std::max(number_ + 1, 1u);
+    return blob;
+}
+
+void PictureStream::note_turn(Clock::duration took) {
+    bool late = took > pace();
+    late_turns_ = std::uint8_t(late_turns_ << 1 | late);
+    late_at_low_rate_ |= late && (pace() >= low_rate || encoder_.holding_back());
+}
+
+DesktopFeed::Load PictureStream::load() const {
+    bool recent = std::popcount(late_turns_) >= overloaded_from;
+    return {recent, recent || late_at_low_rate_};
+}
+
+}  // namespace qz::desk

@@ -1,0 +1,45 @@
+// The video of one feed, made of its pictures: which of them are encoded and when, when the last one is sent again,
+// when a key frame is due, and whether this PC keeps up. Used by the thread that encodes.
+#pragma once
+#include <memory>
+#include <optional>
+
+#include "base/recycle.h"
+#include "base/result.h"
+#include "desk/feed.h"
+#include "platform/capture.h"
+#include "video/live_encoder.h"
+
+namespace qz::desk {
+
+class PictureStream {
+public:
+    void configure(const picture::Settings& settings) { encoder_.configure(settings); }
+    void request_key_frame() { key_wanted_ = true; }
+    void rest();  // nobody watches: lets go of the encoder and the last picture
+
+    // Whether to encode now: a new picture always, the last one again when a key frame is due or a second has passed.
+    bool wanted(bool new_picture) const;
+    // The next frame as a chunk blob, of `fresh` or, without it, of the last picture. Null when there is no picture
+    // yet or the output budget holds it back. After a failure the next frame is a key frame.
+    Result<std::shared_ptr<const Bytes>> encode(const std::optional<platform::Picture>& fresh, Instant captured);
+
+    std::chrono::milliseconds pace() const { return encoder_.pace(); }  // from one frame to the next
+    Size largest_picture() const { return encoder_.largest_picture(); }
+
+    // How long capturing and encoding took.
+    void note_turn(Clock::duration took);
+    DesktopFeed::Load load() const;
+
+private:
+    picture::LiveEncoder encoder_;
+    std::optional<platform::Picture> last_;
+    bool key_wanted_ = false;
+    Bytes encoded_;
+    Recycler blobs_;
+    std::uint32_t number_ = 1;     // of the next frame; never 0
+    std::uint8_t late_turns_ = 0;  // one bit for each of the last 8
+    bool late_at_low_rate_ = false;
+};
+
+}  // namespace qz::desk
