@@ -1,5 +1,7 @@
 #include "video/decode_queue.h"
 
+#include <algorithm>
+
 namespace qz::picture {
 namespace {
 
@@ -41,7 +43,7 @@ DecodeQueue::Next DecodeQueue::take(Instant now) {
     next.waited = elapsed(jobs_.front().since, now);
     next.job = std::move(jobs_.front().job);
     jobs_.pop_front();
-    next.more = !jobs_.empty();
+    next.outdated = std::ranges::any_of(jobs_, [](const Waiting& other) { return other.job.index() == 0; });
     return next;
 }
 

@@ -23,9 +23,9 @@ public:
     struct Next {
         std::optional<DecodeJob> job;
         Clock::duration waited{};
-        bool more = false;   // others wait behind it
-        bool reset = false;  // forget the stream first
-        bool late = false;   // the jobs had waited too long and were thrown away
+        bool outdated = false;  // a newer frame waits behind it
+        bool reset = false;     // forget the stream first
+        bool late = false;      // the jobs had waited too long and were thrown away
     };
     Next take(Instant now);
 

@@ -1,5 +1,7 @@
 #include "video/decode_worker.h"
 
+#include <algorithm>
+
 #include "diag/log.h"
 #include "diag/perf.h"
 #include "diag/tasks.h"
@@ -82,8 +84,8 @@ void DecodeWorker::run() {
         perf::record("rx.decode.queue", next.waited);
         ++unpublished_;
         if (const auto* frame = std::get_if<proto::VideoFrame>(&*next.job))
-            show(*frame, next.more);
-        else
+            show(*frame, next.outdated);
+        else if (!next.outdated)
             show(std::get<MovedAreas>(*next.job));
     }
 }
@@ -95,9 +97,9 @@ void DecodeWorker::start_anew() {
     key_wanted_ = true;
 }
 
-void DecodeWorker::show(const proto::VideoFrame& frame, bool more) {
-    // A frame with others behind it is decoded for their sake only.
-    const auto wanted = more ? Wanted() : watchers_.wanted();
+void DecodeWorker::show(const proto::VideoFrame& frame, bool outdated) {
+    // An outdated frame is decoded for the sake of those that refer to it.
+    const auto wanted = outdated ? Wanted() : watchers_.wanted();
     auto decoded = decoder_.decode(frame.header, frame.data, wanted);
     retained_.moved = 0;
     if (!decoded) {
@@ -119,7 +121,8 @@ void DecodeWorker::show(const MovedAreas& areas) {
     // What is shared never changes, so a copy moves.
     const auto apply = [&](SharedBytes& shared, auto move) {
         if (!shared) return;
-        auto bytes = std::make_shared<Bytes>(*shared);
+        auto bytes = buffers_.take(shared->size());
+        std::ranges::copy(*shared, bytes->begin());
         move(*bytes, areas);
         shared = std::move(bytes);
     };
@@ -132,7 +135,7 @@ void DecodeWorker::show(const MovedAreas& areas) {
 bool DecodeWorker::publish(const DecodedPicture& picture, std::vector<Patch> patches) {
     ShownPicture shown{picture.size, picture.nv12, picture.bgra, message_size(picture.size), std::move(patches)};
     if (shown.bgra && shown.bgra_size != shown.size) {
-        auto smaller = scaled_.take(shown.bgra_size.bgra_bytes());
+        auto smaller = buffers_.take(shown.bgra_size.bgra_bytes());
         pixels::bgra_downscale_into(*shown.bgra, shown.size, shown.bgra_size, *smaller);
         shown.bgra = std::move(smaller);
         shown.patches.clear();

@@ -26,7 +26,7 @@ public:
 
 private:
     void run();
-    void show(const proto::VideoFrame& frame, bool more);
+    void show(const proto::VideoFrame& frame, bool outdated);
     void show(const MovedAreas& areas);
     bool publish(const DecodedPicture& picture, std::vector<Patch> patches);  // false: flushed since the job was taken
     void start_anew();                                                        // with a key frame
@@ -42,7 +42,7 @@ private:
 
     // The thread's own.
     StreamDecoder decoder_;
-    PictureBuffers scaled_;
+    PictureBuffers buffers_;
     std::uint64_t generation_ = 0;  // under which the job was taken
     struct {
         DecodedPicture picture;

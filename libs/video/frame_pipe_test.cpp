@@ -35,9 +35,11 @@ TEST(DecodeQueue, WaitsForAKeyFrameAndThrowsAwayABacklog) {
     EXPECT_TRUE(queue.admit(frame_of(9, false), start));
     EXPECT_FALSE(queue.admit(frame_of(10, true), start));
 
+    EXPECT_FALSE(queue.admit(MovedAreas{}, start));
     auto next = queue.take(start + 249'999'999ns);
-    EXPECT_TRUE(next.job && next.reset && !next.more && !next.late);
+    EXPECT_TRUE(next.job && next.reset && !next.outdated && !next.late);
     EXPECT_FALSE(queue.admit(frame_of(11, false), start));
+    EXPECT_TRUE(queue.take(start).outdated);
     EXPECT_FALSE(queue.admit(frame_of(12, false), start + 249'999'999ns));
     EXPECT_TRUE(queue.admit(frame_of(13, true), start + 250ms));  // that one stays
     const auto generation = queue.generation();
@@ -181,6 +183,15 @@ TEST_F(Showing, SkipsToTheNewestFrame) {
     if (last > 40) last = off(blue);
     EXPECT_LE(last, 40);
     EXPECT_THAT(shown, IsEmpty());
+}
+
+TEST_F(Showing, KeepsThePictureThatMovesWaitFor) {
+    std::unique_lock hold(busy);
+    EXPECT_FALSE(pipe.show(encode(red)));
+    EXPECT_FALSE(pipe.show_moves({au, 0, size, {{0, 0, 1, 1, 64, 64}}}));
+    hold.unlock();
+    EXPECT_EQ(next()->patches.size(), 0u);
+    EXPECT_EQ(next()->patches.size(), 1u);
 }
 
 TEST_F(Showing, ShowsNothingFromBeforeAFence) {
