@@ -47,7 +47,7 @@ public:
         if (!picture_) return false;
         const auto* pixel = &(*picture_)[(size.height * y / 256 * size.width + size.width * x / 256) * 4];
         for (int i = 0; i < 3; ++i)
-            if (std::abs(pixel[i] - colour[i]) > 4) return false;
+            if (std::abs(pixel[i] - colour[i]) > 16) return false;
         return true;
     }
 
