@@ -21,6 +21,10 @@ constexpr bool continues(char byte) { return (byte & 0xc0) == 0x80; }
 
 bool is_utf8(std::string_view text) {
     while (!text.empty()) {
+        if (std::uint8_t(text[0]) < 0x80) {
+            text.remove_prefix(1);
+            continue;
+        }
         utf8proc_int32_t point;
         const auto size = utf8proc_iterate(reinterpret_cast<const utf8proc_uint8_t*>(text.data()),
                                            std::min<std::size_t>(text.size(), 4), &point);

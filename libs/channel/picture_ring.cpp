@@ -45,7 +45,7 @@ Result<Writer> Writer::create(std::uint32_t reader) {
     return Writer(std::move(name), std::move(*memory));
 }
 
-Place Writer::write(std::uint32_t width, std::uint32_t height, bool alt, ByteView pixels) {
+Place Writer::write(const event::Picture& picture, bool alt) {
     const std::uint32_t index = written_++ % slot_count;
     std::uint8_t* at = memory_.writable().data() + slot_offset(index, slot_size);
     Slot* slot = reinterpret_cast<Slot*>(at);
@@ -53,11 +53,11 @@ Place Writer::write(std::uint32_t width, std::uint32_t height, bool alt, ByteVie
     const std::uint64_t before = sequence.load(std::memory_order_relaxed);
     sequence.store(before + 1, std::memory_order_relaxed);
     std::atomic_thread_fence(std::memory_order_release);
-    slot->width = width;
-    slot->height = height;
-    slot->length = std::uint32_t(pixels.size());
+    slot->width = picture.width;
+    slot->height = picture.height;
+    slot->length = std::uint32_t(picture.pixels->size());
     slot->alt = alt;
-    std::ranges::copy(pixels, at + sizeof(Slot));
+    std::ranges::copy(*picture.pixels, at + sizeof(Slot));
     sequence.store(before + 2, std::memory_order_release);
     return {std::uint16_t(index), before + 2};
 }
@@ -72,7 +72,7 @@ Result<Reader> Reader::open(const std::string& name, std::uint32_t slots, std::u
     return Reader(std::move(*memory), slots, size);
 }
 
-std::optional<Picture> Reader::read(Place place) const {
+std::optional<ServiceEvent> Reader::read(Place place) const {
     if (place.slot >= slots_) return {};
     const std::uint8_t* at = memory_.bytes().data() + slot_offset(place.slot, size_);
     const Slot* slot = reinterpret_cast<const Slot*>(at);
@@ -85,10 +85,13 @@ std::optional<Picture> Reader::read(Place place) const {
         }
         const std::uint32_t length = slot->length;
         if (length > size_) return {};
-        Picture picture{slot->width, slot->height, slot->alt != 0,
-                        Bytes(at + sizeof(Slot), at + sizeof(Slot) + length)};
+        const std::uint8_t* pixels = at + sizeof(Slot);
+        event::Picture picture{slot->width, slot->height, std::make_shared<const Bytes>(pixels, pixels + length)};
+        const bool alt = slot->alt != 0;
         std::atomic_thread_fence(std::memory_order_acquire);
-        if (sequence.load(std::memory_order_relaxed) == before) return picture;
+        if (sequence.load(std::memory_order_relaxed) != before) continue;
+        if (alt) return event::FrameAlt{std::move(picture)};
+        return event::Frame{std::move(picture)};
     }
     return {};
 }

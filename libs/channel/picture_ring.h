@@ -6,19 +6,13 @@
 #include <optional>
 #include <string>
 
-#include "base/bytes.h"
+#include "channel/events.h"
 #include "platform/shared_memory.h"
 
 namespace qz::ring {
 
 inline constexpr std::uint32_t slot_count = 3;
 inline constexpr std::uint32_t slot_size = 8 << 20;  // the most pixel bytes that one slot holds
-
-struct Picture {
-    std::uint32_t width, height;
-    bool alt;  // of the second kind: NV12 in place of BGRA
-    Bytes pixels;
-};
 
 // Where a picture lies.
 struct Place {
@@ -32,8 +26,8 @@ public:
     static Result<Writer> create(std::uint32_t reader);
 
     const std::string& name() const { return name_; }
-    // `pixels` must fit into a slot.
-    Place write(std::uint32_t width, std::uint32_t height, bool alt, ByteView pixels);
+    // A picture of the event Frame, or FrameAlt (`alt`); its pixels must fit into a slot.
+    Place write(const event::Picture& picture, bool alt);
 
 private:
     Writer(std::string name, platform::SharedMemory memory) : name_(std::move(name)), memory_(std::move(memory)) {}
@@ -48,8 +42,9 @@ public:
     // Fails unless the ring is laid out as announced.
     static Result<Reader> open(const std::string& name, std::uint32_t slots, std::uint32_t size);
 
-    // The announced picture or a newer one; nothing when the slot doesn't settle. Busy-waits for a short time.
-    std::optional<Picture> read(Place place) const;
+    // The announced picture or a newer one, as the event that would have brought it; nothing when the slot doesn't
+    // settle. Busy-waits for a short time.
+    std::optional<ServiceEvent> read(Place place) const;
 
 private:
     Reader(platform::SharedMemory memory, std::uint32_t slots, std::uint32_t size)

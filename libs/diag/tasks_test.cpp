@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "support/drive.h"
+#include "support/run.h"
 
 using namespace qz;
 

@@ -1,7 +1,5 @@
 #include "lan/addresses.h"
 
-#include <fmt/format.h>
-
 #include <algorithm>
 
 #include "lan/allow.h"
@@ -15,6 +13,23 @@ bool usable(std::string_view address) {
 
 void add(std::vector<std::string>& list, const std::string& address) {
     if (usable(address) && std::ranges::find(list, address) == list.end()) list.push_back(address);
+}
+
+// The address from which the system would reach a typical private network, or the internet.
+std::vector<std::string> addresses_by_route() {
+    std::vector<std::string> found;
+    Loop loop;
+    for (const auto [host, port] : {std::pair("192.168.0.1", 9), std::pair("192.168.1.1", 9), std::pair("10.0.0.1", 9),
+                                    std::pair("172.16.0.1", 9), std::pair("8.8.8.8", 53)}) {
+        boost::system::error_code error;
+        UdpSocket socket(loop);
+        socket.open(asio::ip::udp::v4(), error);
+        socket.connect({asio::ip::make_address(host), std::uint16_t(port)}, error);
+        if (error) continue;
+        const auto local = socket.local_endpoint(error);
+        if (!error) add(found, local.address().to_string());
+    }
+    return found;
 }
 
 }  // namespace
@@ -46,10 +61,9 @@ std::vector<std::string> local_addrs(const std::vector<platform::Adapter>& adapt
     return real.empty() ? all : real;
 }
 
-std::string to_text(const Endpoint& endpoint) {
-    const auto address = endpoint.address().to_string();
-    return endpoint.address().is_v6() ? fmt::format("[{}]:{}", address, endpoint.port())
-                                      : fmt::format("{}:{}", address, endpoint.port());
+std::vector<std::string> local_addrs() {
+    auto found = local_addrs(platform::adapters().value_or(std::vector<platform::Adapter>()));
+    return found.empty() ? addresses_by_route() : found;
 }
 
 }  // namespace qz::lan

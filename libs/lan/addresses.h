@@ -1,18 +1,17 @@
 // Which addresses belong to a local network, and which of them are this PC's.
 #pragma once
-#include <boost/asio/ip/udp.hpp>
 #include <string>
 #include <string_view>
 #include <vector>
 
-#include "base/loop.h"
+#include "link/endpoint.h"
 #include "platform/machine.h"
 
 namespace qz::lan {
 
 using Address = asio::ip::address;
-using Endpoint = asio::ip::udp::endpoint;
-using Socket = asio::ip::udp::socket;
+using link::Endpoint;
+using link::UdpSocket;
 
 bool private_ip(const Address& address);
 bool virtual_adapter(std::string_view name);  // of a VPN, a virtual machine and the like
@@ -20,8 +19,5 @@ bool virtual_adapter(std::string_view name);  // of a VPN, a virtual machine and
 // This PC's IPv4 addresses that others can dial, those of real adapters if there are any.
 std::vector<std::string> local_addrs();
 std::vector<std::string> local_addrs(const std::vector<platform::Adapter>& adapters);
-
-// "192.168.1.20:47230".
-std::string to_text(const Endpoint& endpoint);
 
 }  // namespace qz::lan

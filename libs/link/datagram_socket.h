@@ -1,17 +1,13 @@
 // A UDP socket for the data plane: sending and receiving never wait.
 #pragma once
-#include <boost/asio/ip/udp.hpp>
 #include <deque>
 #include <functional>
 #include <memory>
 
 #include "base/bytes.h"
-#include "base/loop.h"
+#include "link/endpoint.h"
 
 namespace qz::link {
-
-using Endpoint = asio::ip::udp::endpoint;
-using UdpSocket = asio::ip::udp::socket;
 
 class DatagramSocket : public std::enable_shared_from_this<DatagramSocket> {
 public:

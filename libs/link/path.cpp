@@ -1,5 +1,6 @@
 #include "link/path.h"
 
+#include "diag/tasks.h"
 #include "link/path_state.h"
 #include "proto/video.h"
 
@@ -41,9 +42,12 @@ PathFollower::~PathFollower() {
     if (state_) state_->close();
 }
 
+PathFollower::PathFollower(Loop& loop, PathSetup setup) : state_(std::make_shared<State>(loop, std::move(setup))) {}
+
 PathFollower PathFollower::lan(UdpSocket socket, const Endpoint& peer, std::string session_id, const Key32& session_key,
                                bool is_initiator) {
-    const auto state = std::make_shared<State>(socket.get_executor());
+    auto& loop = static_cast<Loop&>(asio::query(socket.get_executor(), asio::execution::context));
+    const auto state = std::make_shared<State>(loop, PathSetup());
     state->open_socket(std::move(socket));
     state->session_id = std::move(session_id);
     state->is_initiator = is_initiator;
@@ -58,6 +62,7 @@ void PathFollower::State::close() {
     relay.reset();
     socket.reset();
     sealer.reset();
+    agreement.reset();
     wake();
 }
 
@@ -67,10 +72,8 @@ void PathFollower::State::open_socket(UdpSocket bound) {
     });
 }
 
-// Numbers go on when only the session's id has changed.
 void PathFollower::State::set_key(const Key32& key) {
-    const auto counter = sealer ? sealer->counter : 0;
-    sealer.emplace(proto::SessionCipher(key, as_bytes(session_id)), std::uint8_t(is_initiator), counter);
+    sealer.emplace(proto::SessionCipher(key, as_bytes(session_id)), std::uint8_t(is_initiator));
 }
 
 Task<bool> PathFollower::receive(PathPacket& packet) {
@@ -145,7 +148,9 @@ void PathFollower::State::on_probe(const Probe& probe, const Endpoint& from) {
         case Probe::probe:
             return answer(Probe::probe_reply);
         case Probe::probe_reply:
-            return peer.answered(from, Clock::now());
+            peer.answered(from, Clock::now());
+            if (!std::exchange(live, true)) spawn(loop, "PathLive", confirm_live());
+            return;
         case Probe::challenge:
             return answer(Probe::challenge_reply);
         case Probe::challenge_reply:
@@ -201,6 +206,8 @@ bool PathFollower::is_initiator() const { return state_->is_initiator; }
 bool PathFollower::has_road() const { return state_->socket || state_->relay; }
 bool PathFollower::live() const { return state_->live; }
 bool PathFollower::lost() const { return state_->lost; }
+bool PathFollower::opened() const { return state_->opened; }
+void PathFollower::set_opened() { state_->opened = true; }
 const std::optional<PathFollower::CheckCode>& PathFollower::verify_code() const { return state_->check_code; }
 
 }  // namespace qz::link

@@ -14,17 +14,33 @@
 #include "base/bytes.h"
 #include "base/loop.h"
 #include "base/secret.h"
-#include "link/datagram_socket.h"
+#include "link/endpoint.h"
 #include "link/path_relay.h"
 #include "proto/cipher.h"
 #include "proto/control.h"
+#include "proto/wire.h"
 
 namespace qz::link {
+
+using proto::Wire;
 
 enum class PathOutcome {
     unchanged,
     live,     // the direct road has just been confirmed
     relayed,  // the session now goes over the relay
+};
+
+// What a path needs that the server's pushes lead.
+struct PathSetup {
+    proto::PublicKey device_key;
+    std::function<Result<Bytes>(ByteView message)> sign;  // with the device key
+    // Sends a request over the control link of the moment.
+    std::function<Task<Result<Wire>>(Wire request)> ask;
+    // Told, on the loop, how a road ended that the path opened by a task of its own: `live`, `relayed` or an error.
+    std::function<void(Result<PathOutcome>)> report;
+    bool direct_allowed = true;
+    Bytes relay_certificate;  // DER; without one the relay is never joined
+    JoinRelay join_relay;
 };
 
 // What the receive step yields. One object serves all packets of a path; its memory is used again.
@@ -36,6 +52,7 @@ struct PathPacket {
 
 class PathFollower {
 public:
+    PathFollower(Loop& loop, PathSetup setup);
     // A direct session of the local network. The socket is bound and used by nobody else.
     static PathFollower lan(UdpSocket socket, const Endpoint& peer, std::string session_id, const Key32& session_key,
                             bool is_initiator);
@@ -43,6 +60,11 @@ public:
     PathFollower(PathFollower&&) noexcept;
     PathFollower& operator=(PathFollower&&) noexcept;
     ~PathFollower();  // leaves the relay, closes the socket, wipes the keys
+
+    // Reacts to a push of the control server about this session. Other pushes change nothing.
+    Task<Result<PathOutcome>> on_wire(Wire push);
+    // Probes the peer's addresses while the path searches; to be called every 200 ms.
+    void send_probes();
 
     // Waits for the next packet: a datagram, a relay body or, once for each loss, "path gone".
     // One task at a time may wait. False when the path is destroyed.
@@ -84,6 +106,10 @@ public:
     bool has_road() const;      // a direct socket or the relay
     bool live() const;          // the road is confirmed
     bool lost() const;          // the road failed, and the next search has not begun
+
+    // The host's note that it has opened the seat on this road. The next search clears it.
+    bool opened() const;
+    void set_opened();
 
     // The six digits, and whether the peer had committed to its key share before it could see ours.
     struct CheckCode {

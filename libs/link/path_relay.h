@@ -5,11 +5,11 @@
 #include <functional>
 #include <memory>
 #include <optional>
-#include <string>
 
 #include "base/bytes.h"
 #include "base/loop.h"
 #include "proto/cipher.h"
+#include "proto/wire.h"
 
 namespace qz::link {
 
@@ -35,14 +35,8 @@ public:
     virtual VideoWriter* video_writer() = 0;
 };
 
-struct RelayTicket {
-    std::string relay_name;
-    std::uint16_t relay_port;
-    Bytes ticket;
-};
-
 // `wake` is called on the loop whenever next_body or lost has news, until the relay is destroyed.
-using JoinRelay = std::function<Task<Result<std::unique_ptr<PathRelay>>>(RelayTicket ticket, Bytes relay_cert,
-                                                                         std::function<void()> wake)>;
+using JoinRelay = std::function<Task<Result<std::unique_ptr<PathRelay>>>(proto::wire::RelayTicket ticket,
+                                                                         Bytes relay_cert, std::function<void()> wake)>;
 
 }  // namespace qz::link

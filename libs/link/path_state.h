@@ -2,17 +2,50 @@
 #pragma once
 #include <map>
 
+#include "link/datagram_socket.h"
 #include "link/path.h"
 #include "link/peer_address.h"
 #include "link/probe.h"
+#include "proto/keys.h"
 
 namespace qz::link {
 
+// This PC's half of the key agreement.
+struct KeyAgreement {
+    proto::EphemeralKey key;
+    Bytes signature;
+    proto::PublicKey initiator, target;  // device keys
+    bool waits_for_peer;                 // our commitment is out: the share follows once the peer is bound too
+    bool revealed = false;               // the share has gone out, whatever the answer was
+    bool accepted = false;               // the server took it
+};
+
 struct PathFollower::State : std::enable_shared_from_this<State> {
-    explicit State(const asio::any_io_executor& executor) : news(executor, Instant::max()) {}
+    State(Loop& loop, PathSetup setup) : loop(loop), setup(std::move(setup)), news(loop, Instant::max()) {}
     void close();
 
+    // Reactions to pushes, in path_server.cpp.
+    using Reaction = Task<Result<PathOutcome>>;
+    Reaction on(proto::wire::SeekPath push);
+    Reaction on(proto::wire::Peer push);
+    Reaction on(proto::wire::PathLive push);
+    Reaction on(proto::wire::UseRelay push);
+    Reaction on(proto::wire::AgreeKey push);
+    Reaction on(proto::wire::KeyShare push);
+    Reaction on(proto::wire::ShareCommit push);
+    Reaction nothing();
+    Reaction progress();
+    Result<> finish_key(const proto::wire::KeyShare& peer);
+    Task<Result<>> begin_seek();
+    Task<Result<>> request_relay();
+    Task<> join_relay();
+    Task<> confirm_live();
+    // A request and its answer. Both fail once the path is gone, so that the caller stops there.
+    Task<Result<Wire>> ask(Wire request);
+    Task<Result<>> tell(Wire request);
+
     void open_socket(UdpSocket bound);
+    void probe_all();
     void wake() { news.cancel(); }
     bool next_packet(PathPacket& packet);
     void on_probe(const Probe& probe, const Endpoint& from);
@@ -20,12 +53,27 @@ struct PathFollower::State : std::enable_shared_from_this<State> {
     void set_key(const Key32& key);
     bool dispatch(proto::Channel channel, ByteView datagram);
 
+    Loop& loop;
+    PathSetup setup;
     std::string session_id;
     bool is_initiator = false;
     bool closed = false;
 
+    // The agreement. A commitment that came before we showed our share proves that the peer did not choose his by it.
+    struct PeerCommitment {
+        proto::Commitment value;
+        bool in_time;
+    };
+    std::optional<KeyAgreement> agreement;
+    std::optional<PeerCommitment> peer_commitment;
+    std::optional<proto::wire::ShareCommit> early_commitment;  // came before our agreement for its session
+    std::optional<proto::wire::KeyShare> early_share;          // waits until ours is out
+    bool seek_pending = false;                                 // the search starts once there is a key
+
     // The road.
-    bool live = false;
+    bool live = false, opened = false;
+    std::optional<proto::wire::RelayTicket> ticket;
+    unsigned searches = 0;  // tells a task that its search is over
     std::shared_ptr<DatagramSocket> socket;
     PeerAddress peer;
     std::unique_ptr<PathRelay> relay;

@@ -3,7 +3,8 @@
 #include <gtest/gtest.h>
 
 #include "diag/tasks.h"
-#include "support/drive.h"
+#include "support/rough_road.h"
+#include "support/run.h"
 #include "support/trust.h"
 
 using namespace qz;
@@ -58,6 +59,21 @@ TEST_F(Quic, StreamsCarryBytesBothWaysUnchanged) {
         EXPECT_TRUE(co_await stream.write(sent));
         stream.finish();
         EXPECT_EQ(co_await read_all(stream), sent);
+    }());
+}
+
+TEST_F(Quic, LossDoublesAndDisorderDoNotShow) {
+    test::RoughRoad road(loop, {.lost = 0.05, .doubled = 0.05, .late = 0.05});
+    road.set_target(1, server.address());
+    const Bytes sent = pattern(300'000);
+    drive(loop, [&]() -> Task<> {
+        client = *co_await connect(road.address(0), "localhost", control);
+        served = *co_await server.accept();
+        auto stream = *co_await client.open();
+        EXPECT_TRUE(co_await stream.write(sent));
+        stream.finish();
+        auto there = *co_await served.accept();
+        EXPECT_EQ(co_await read_all(there), sent);
     }());
 }
 

@@ -76,7 +76,8 @@ Result<Handle> create_folder(const Handle& folder, const std::string& name, cons
 Result<Bytes> read_file(const Handle& file, std::uint64_t limit);      // from the start, at most `limit` bytes
 Result<Bytes> read_plain_file(const Path& file, std::uint64_t limit);  // by its path, links and all
 Result<> write_file(const Handle& file, ByteView bytes);               // all of them
-Result<> flush(const Handle& handle);                                  // until the disk has it
+Result<> append_to(const Handle& folder, const std::string& name, ByteView bytes);  // creates the file if need be
+Result<> flush(const Handle& handle);                                               // until the disk has it
 
 // Both names stand for the old or the new content at any moment, whatever ends this process.
 Result<> rename_in(const Handle& folder, const std::string& from, const std::string& to, bool replace);

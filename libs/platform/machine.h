@@ -1,4 +1,4 @@
-// Facts about this PC. Each can fail alone.
+// Facts about this PC. Each can fail alone. How long it has been running: Clock::now().
 #pragma once
 #include <cstdint>
 #include <optional>
@@ -13,7 +13,6 @@ namespace qz::platform {
 
 std::string computer_name();  // COMPUTERNAME, else the host name; never empty
 std::string system_name();    // such as "Debian GNU/Linux 12 (bookworm)"
-Clock::duration uptime();
 
 // Since the start of the PC, all processors together; the load is what grew between two readings.
 struct ProcessorTimes {

@@ -23,10 +23,11 @@ public:
     Task<Result<Pipe>> accept();
 
 private:
-    PipeServer(asio::local::stream_protocol::acceptor acceptor) : acceptor_(std::move(acceptor)) {}
+    PipeServer(asio::local::stream_protocol::acceptor acceptor, Handle lock, Path path)
+        : acceptor_(std::move(acceptor)), lock_(std::move(lock)), path_(std::move(path)) {}
     asio::local::stream_protocol::acceptor acceptor_;
     Handle lock_;
-    Path socket_;
+    Path path_;
 };
 
 // `missing` when nobody serves the name, `busy` while its server keeps too many others waiting.

@@ -27,6 +27,7 @@ public:
     bool ended() const { return wait({}); }
     bool wait(Clock::duration limit) const;  // blocks; false when it still runs
     Result<> kill() const;
+    int handle() const { return handle_.get(); }  // readable once it has ended
 
 protected:
     Process(Handle handle, std::uint32_t id) : handle_(std::move(handle)), id_(id) {}

@@ -39,7 +39,7 @@ struct ServiceStatus : ServiceReport {
 struct ServiceConfig {
     std::uint32_t type = own_process_service;
     bool automatic = true;  // starts with the manager
-    std::string command;    // the program's path in double quotes, and nothing else
+    std::string command;    // a program's path in double quotes, and nothing else
     std::string account = "LocalSystem";
     std::string display_name;
     std::vector<std::uint32_t> restart_after;  // ms to wait after the first, second, ... crash of a day; the last stays
@@ -51,9 +51,9 @@ Result<ServiceConfig> service_config(std::string_view name);
 Result<ServiceStatus> service_status(std::string_view name);
 Result<> remove_service(std::string_view name);  // a running one goes once it has stopped
 
-// Both ask the manager and return before the service has done it. `service_not_running` tells what can't be stopped.
+// Both fail when no manager runs, and otherwise return before the service has done it.
 Result<> start_service(std::string_view name);
-Result<> stop_service(std::string_view name);
+Result<> stop_service(std::string_view name);  // `service_not_running`; `service_silent` when it takes no orders
 
 // The service's own end of its link to the manager.
 class ServiceLink {

@@ -30,7 +30,7 @@ struct Session {
 };
 
 std::vector<Session> sessions();
-std::optional<Session> console_session();
+std::optional<Session> console_session();  // nobody is logged on there when it has no user
 std::optional<Session> find_session(std::uint32_t id);
 // Where `user` is logged on, the console before others.
 std::optional<Session> session_of_user(std::uint32_t user);

@@ -7,6 +7,7 @@
 
 #include "base/bytes.h"
 #include "base/result.h"
+#include "platform/files.h"
 
 namespace qz::platform {
 
@@ -18,19 +19,20 @@ public:
     // What another process made, to read; `missing` when there is none, or a smaller one.
     static Result<SharedMemory> open(std::string_view name, std::size_t size);
 
-    std::span<std::uint8_t> writable() { return owner_ ? bytes_ : std::span<std::uint8_t>(); }
+    std::span<std::uint8_t> writable() { return lock_ ? bytes_ : std::span<std::uint8_t>(); }
     ByteView bytes() const { return bytes_; }
 
-    SharedMemory(SharedMemory&& other) noexcept;
+    SharedMemory(SharedMemory&& other) noexcept { *this = std::move(other); }
     SharedMemory& operator=(SharedMemory&& other) noexcept;
     ~SharedMemory();
 
 private:
     SharedMemory() = default;
+    Result<SharedMemory> map(int file, std::size_t size, int rights);
+
     std::span<std::uint8_t> bytes_;
     std::string file_;
-    int owner_handle_ = -1;
-    bool owner_ = false;
+    Handle lock_;  // held by the side that made it
 };
 
 }  // namespace qz::platform

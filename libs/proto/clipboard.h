@@ -15,6 +15,7 @@ namespace qz::proto {
 // Puts a text or an image together from its numbered parts, in any order. A part of another one drops what is held.
 class PartAssembly {
 public:
+    // `index` is below `count`.
     std::optional<Bytes> push(std::uint32_t id, std::uint16_t index, std::uint16_t count, ByteView data);
 
 private:

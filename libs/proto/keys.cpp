@@ -3,11 +3,11 @@
 #include <fmt/format.h>
 #include <openssl/evp.h>
 #include <openssl/hmac.h>
-#include <openssl/sha.h>
 
 #include <memory>
 
 #include "platform/random.h"
+#include "proto/sha256.h"
 
 namespace qz::proto {
 namespace {
@@ -25,12 +25,6 @@ Bytes bound(std::string_view label, ByteView context) {
     Bytes bytes(label.begin(), label.end());
     append_context(bytes, context);
     return bytes;
-}
-
-ByteArray<32> sha256(ByteView bytes) {
-    ByteArray<32> hash;
-    SHA256(bytes.data(), bytes.size(), hash.data());
-    return hash;
 }
 
 Key32 hmac(ByteView key, ByteView message) {
@@ -73,12 +67,15 @@ Bytes key_share_bytes(ByteView context, const PublicKey& share) {
     return bytes;
 }
 
-bool verify_key_share(const PublicKey& identity, ByteView context, const PublicKey& share, ByteView signature) {
-    const Bytes message = key_share_bytes(context, share);
-    const Pkey key(EVP_PKEY_new_raw_public_key(EVP_PKEY_ED25519, nullptr, identity.data(), identity.size()));
+bool verify_signature(const PublicKey& signer, ByteView message, ByteView signature) {
+    const Pkey key(EVP_PKEY_new_raw_public_key(EVP_PKEY_ED25519, nullptr, signer.data(), signer.size()));
     const DigestContext digest(EVP_MD_CTX_new());
     return EVP_DigestVerifyInit(digest.get(), nullptr, nullptr, nullptr, key.get()) == 1 &&
            EVP_DigestVerify(digest.get(), signature.data(), signature.size(), message.data(), message.size()) == 1;
+}
+
+bool verify_key_share(const PublicKey& identity, ByteView context, const PublicKey& share, ByteView signature) {
+    return verify_signature(identity, key_share_bytes(context, share), signature);
 }
 
 Commitment share_commitment(ByteView context, const PublicKey& share) {

@@ -24,6 +24,9 @@ Result<EphemeralKey> make_ephemeral_key();
 // The secret that both ends share; false when the peer's share allows none.
 bool shared_secret(const Key32& secret, const PublicKey& peer_share, Key32& shared);
 
+// Ed25519.
+bool verify_signature(const PublicKey& signer, ByteView message, ByteView signature);
+
 // What a device signs to vouch for its share.
 Bytes key_share_bytes(ByteView context, const PublicKey& share);
 bool verify_key_share(const PublicKey& identity, ByteView context, const PublicKey& share, ByteView signature);

@@ -10,11 +10,10 @@
 #include "base/secret.h"
 #include "proto/address_book.h"
 #include "proto/host_facts.h"
+#include "proto/keys.h"
 #include "proto/pack.h"
 
 namespace qz::proto {
-
-using PublicKey = ByteArray<32>;
 
 namespace wire {
 

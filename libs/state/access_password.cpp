@@ -2,7 +2,6 @@
 
 #include <argon2.h>
 
-
 #include "base/text.h"
 #include "platform/random.h"
 #include "state/state_files.h"
@@ -21,7 +20,7 @@ constexpr Clock::duration lock_time = 600s;
 
 Result<std::string> hash_access_password(std::string_view password) {
     const auto salt = platform::random_bytes<16>();
-    if (!salt) return std::unexpected(salt.error());
+    if (!salt) return fail(salt.error());
     std::string text(argon2_encodedlen(passes, memory_kib, lanes, salt->size(), hash_size, Argon2_id), '\0');
     const int status = argon2id_hash_encoded(passes, memory_kib, lanes, password.data(), password.size(), salt->data(),
                                              salt->size(), hash_size, text.data(), text.size());

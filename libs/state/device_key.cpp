@@ -53,13 +53,13 @@ Result<> write_seed(const Path& record, const Key32& seed) {
 // A new key, in the state folder or, where this user may not write there, in a folder of their own.
 Result<DeviceKey> first_key(const Path& record) {
     Key32 seed;
-    if (auto filled = platform::fill_random(seed.reveal()); !filled) return std::unexpected(filled.error());
+    if (auto filled = platform::fill_random(seed.reveal()); !filled) return fail(filled.error());
     auto written = write_seed(record, seed);
     if (!written && written.error().code == platform::denied && !platform::is_local_system()) {
         platform::make_folders(user_record().parent_path());
         written = write_seed(user_record(), seed);
     }
-    if (!written) return std::unexpected(written.error());
+    if (!written) return fail(written.error());
     return DeviceKey(seed);
 }
 
@@ -93,7 +93,7 @@ DeviceKey::DeviceKey(const ByteArray<32>& public_key, KeyStore& store, std::stri
 
 Result<DeviceKey> DeviceKey::generate() {
     Key32 seed;
-    if (auto filled = platform::fill_random(seed.reveal()); !filled) return std::unexpected(filled.error());
+    if (auto filled = platform::fill_random(seed.reveal()); !filled) return fail(filled.error());
     return DeviceKey(seed);
 }
 
@@ -115,9 +115,9 @@ Result<DeviceKey> load_device_key(const Path& state_dir, const std::optional<std
     const std::lock_guard lock(one_at_a_time);
 
     const auto record = device_key_path(state_dir);
-    if (!record) return std::unexpected(record.error());
+    if (!record) return fail(record.error());
     const auto seed = load_protected_seed(*record);
-    if (!seed) return std::unexpected(seed.error());
+    if (!seed) return fail(seed.error());
     if (key_name) {
         auto key = key_in_store(store, *key_name, *seed, *record);
         if (key || (platform::is_local_system() && key.error().code != KeyStore::algorithm_refused)) return key;
@@ -143,7 +143,7 @@ Result<Path> device_key_path(const Path& state_dir) {
 Result<std::optional<Key32>> load_protected_seed(const Path& record) {
     if (record.empty()) return fail("путь ключа: cannot make an empty path absolute");
     const auto content = setup::read_trusted_service_file(std::filesystem::absolute(record), largest_record);
-    if (!content) return std::unexpected(content.error());
+    if (!content) return fail(content.error());
     if (!*content) return std::nullopt;
 
     const ByteView bytes = **content;
@@ -161,9 +161,9 @@ Result<std::optional<Key32>> load_protected_seed(const Path& record) {
     } else {
         seed = as_seed(bytes);
     }
-    if (!seed) return std::unexpected(seed.error());
+    if (!seed) return fail(seed.error());
     if (!text.starts_with(own_tag()))
-        if (auto sealed = write_seed(record, *seed); !sealed) return std::unexpected(sealed.error());
+        if (auto sealed = write_seed(record, *seed); !sealed) return fail(sealed.error());
     return *seed;
 }
 

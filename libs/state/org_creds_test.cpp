@@ -39,8 +39,8 @@ TEST_F(OrgCreds, ComeBackUntilTheyAreCleared) {
 }
 
 TEST_F(OrgCreds, DamagedRecordsAreNone) {
-    for (const auto& record : {std::string("\0\0login", 7), std::string("\5\0login", 7),
-                                     std::string("\6\0login", 7), std::string("\1\0l\xff", 4), std::string("\1", 1)}) {
+    for (const auto& record : {std::string("\0\0login", 7), std::string("\5\0login", 7), std::string("\6\0login", 7),
+                               std::string("\1\0l\xff", 4), std::string("\1", 1)}) {
         const auto sealed = platform::seal(as_bytes(record), platform::SealedFor::user);
         test::write_text(state / "org-creds.bin", "QZC1" + std::string(as_text(*sealed)));
         EXPECT_EQ(loaded(), "");

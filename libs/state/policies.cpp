@@ -36,7 +36,7 @@ bool is_letter(char c) { return (c | 0x20) >= 'a' && (c | 0x20) <= 'z'; }
 
 Result<std::optional<std::string>> secure_policy::text(const Path& state_dir, const std::string& name) {
     const auto content = setup::read_trusted_service_file(state_dir / name, 65536);
-    if (!content) return std::unexpected(content.error());
+    if (!content) return fail(content.error());
     if (!*content) return std::nullopt;
     if (!is_utf8(as_text(**content))) return fail(name + ": политика не UTF-8");
     return std::string(as_text(**content));

@@ -58,9 +58,13 @@ TEST_F(Policies, ConsentGivesNoMoreThanTheProfile) {
     struct Case {
         std::uint32_t profile, view_only, full;
     };
-    const Case cases[] = {{15, 1, 15},         {0x3fff, 0x2001, 0x23cb},  // both file directions forbidden, no
-                                                                          // terminal, printing, display
-                          {0x24 | 1, 1, 0x27}, {0x14 | 1, 1, 0x17},      {0x48, 1, 0x4b}, {0x1e02, 1, 0x203}};
+    const Case cases[] = {{15, 1, 15},
+                          {0x3fff, 0x2001, 0x23cb},  // both file directions forbidden, no
+                                                     // terminal, printing, display
+                          {0x24 | 1, 1, 0x27},
+                          {0x14 | 1, 1, 0x17},
+                          {0x48, 1, 0x4b},
+                          {0x1e02, 1, 0x203}};
     for (const auto& [profile, view_only, full] : cases) {
         with("access_profile", std::to_string(profile));
         EXPECT_EQ(level_profile(1, state.path()), view_only) << std::hex << profile;

@@ -12,6 +12,27 @@ Access access_of(std::string_view grants) {
     return *platform::parse_access(fmt::format("O:{}D:P{}", platform::own_sid(), grants));
 }
 
+// Opens a folder, or a file that has no other name: that one could be anybody's.
+Result<Handle> open_single(const Path& path) {
+    const auto folder = lock_chain(path.parent_path());
+    if (!folder) return fail(folder.error());
+    auto object = platform::open_file(*folder, path.filename());
+    if (!object) return fail(fmt::format("{}: {}", path.native(), object.error().text), object.error().code);
+    const auto found = platform::info_of(*object);
+    if (found && found->kind != platform::FileKind::folder && found->names != 1)
+        return fail("жёсткие ссылки запрещены: " + path.native());
+    return object;
+}
+
+Result<> put_on(const Handle& object, const Access& access, const Path& path) {
+    if (auto set = platform::write_access(object, access); !set)
+        return fail(fmt::format("{}: ACL/владелец не назначены: {}", path.native(), set.error().code),
+                    set.error().code);
+    if (platform::read_access(object) != access)
+        return fail(fmt::format("{}: проверка точного ACL/владельца не пройдена", path.native()));
+    return {};
+}
+
 }  // namespace
 
 Access folder_access(FolderUse use) {
@@ -43,25 +64,16 @@ Result<Handle> ensure_dir(const Path& folder) {
 }
 
 Result<> secure(const Path& path, const Access& access) {
-    const auto folder = lock_chain(path.parent_path());
-    if (!folder) return std::unexpected(folder.error());
-    const auto object = platform::open_file(*folder, path.filename());
-    if (!object) return fail(fmt::format("{}: {}", path.native(), object.error().text), object.error().code);
-    if (auto set = platform::write_access(*object, access); !set)
-        return fail(fmt::format("{}: ACL/владелец не назначены: {}", path.native(), set.error().code),
-                    set.error().code);
-    if (platform::read_access(*object) != access)
-        return fail(fmt::format("{}: проверка точного ACL/владельца не пройдена", path.native()));
-    return {};
+    const auto object = open_single(path);
+    return object ? put_on(*object, access, path) : std::unexpected(object.error());
 }
 
 Result<> file(const Path& path, bool users_read) {
-    const auto folder = lock_chain(path.parent_path());
-    if (!folder) return std::unexpected(folder.error());
-    const auto found = platform::info_of(*folder, path.filename());
-    if (!found) return std::unexpected(found.error());
-    if (found->kind != platform::FileKind::file) return fail(fmt::format("ожидался обычный файл: {}", path.native()));
-    return secure(path, file_access(users_read));
+    const auto object = open_single(path);
+    if (!object) return fail(object.error());
+    const auto found = platform::info_of(*object);
+    if (!found || found->kind != platform::FileKind::file) return fail("ожидался обычный файл: " + path.native());
+    return put_on(*object, file_access(users_read), path);
 }
 
 }  // namespace qz::setup::acl

@@ -3,7 +3,6 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <array>
 
 #include "diag/log.h"
 #include "platform/errors.h"
@@ -12,10 +11,6 @@
 
 namespace qz::secure_state {
 namespace {
-
-// What every program on this PC may read.
-constexpr std::array<std::string_view, 5> readable{"gate", "public_id.txt", "relay.cert.der", "control.cert.der",
-                                                   "server.ed25519.pub"};
 
 // Names the step that failed: in the log for a failure of the operating system, which callers get as it is, else in
 // the text.
@@ -57,7 +52,7 @@ Result<> publish(const platform::Handle& folder, const std::string& name, ByteVi
     if (!id) return failed("temp создание", id.error());
     const auto draft = fmt::format(".qz-{}-{}.tmp", is_state ? "state" : "launch", to_hex(*id));
     const auto file = platform::create_file(
-        folder, draft, setup::acl::file_access(std::ranges::find(readable, name) != readable.end()));
+        folder, draft, setup::acl::file_access(std::ranges::find(readable_files, name) != readable_files.end()));
     if (!file) return failed("temp создание", file.error());
 
     std::string_view step = "temp запись";

@@ -1,12 +1,18 @@
 // The small files of the service's state folder (platform::default_state_dir): settings, policies, keys, records.
 #pragma once
+#include <array>
 #include <string>
+#include <string_view>
 
 #include "base/bytes.h"
 #include "base/result.h"
 #include "platform/files.h"
 
 namespace qz::secure_state {
+
+// The only ones that every program on this PC may read.
+inline constexpr std::array<std::string_view, 5> readable_files{"gate", "public_id.txt", "control.cert.der",
+                                                                "server.ed25519.pub", "relay.cert.der"};
 
 // Replaces the whole file. Whoever reads it, and whenever this process ends, finds the old or the new content.
 Result<> write(const platform::Path& file, ByteView content);

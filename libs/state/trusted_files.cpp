@@ -6,6 +6,7 @@
 
 #include "platform/errors.h"
 #include "platform/random.h"
+#include "state/fault.h"
 
 namespace qz::setup {
 namespace {
@@ -16,18 +17,11 @@ using platform::FileKind;
 // Marks the refusals after which a service file is moved aside.
 constexpr int untrusted = 21001;
 
-std::unexpected<Error> refusal(std::string_view step, std::string_view message, int code = 0) {
-    return fail(fmt::format("{} (None): {}", step, message), code);
-}
-std::unexpected<Error> os_refusal(std::string_view step, const Error& error, std::string_view message = {}) {
-    return fail(fmt::format("{} (Some({})): {}", step, error.code, message.empty() ? error.text : message), error.code);
-}
-
 Result<> check_path(const Path& path) {
-    if (path.native().find('\0') != std::string::npos) return refusal("ArtifactOpen", "нуль в пути");
-    if (!path.is_absolute()) return refusal("ArtifactChain", "для защиты нужен абсолютный путь");
+    if (path.native().find('\0') != std::string::npos) return fault("ArtifactOpen", {"нуль в пути"});
+    if (!path.is_absolute()) return fault("ArtifactChain", {"для защиты нужен абсолютный путь"});
     if (std::ranges::any_of(path, [](const Path& part) { return part == "." || part == ".."; }))
-        return refusal("ArtifactChain", "относительные компоненты запрещены");
+        return fault("ArtifactChain", {"относительные компоненты запрещены"});
     return {};
 }
 
@@ -44,7 +38,7 @@ Path culprit(const Path& path) {
 
 Result<std::optional<Bytes>> read_trusted_service_file(const Path& file, std::uint64_t limit) {
     auto retained = acl::retain_policy(file, limit);
-    if (!retained) return std::unexpected(retained.error());
+    if (!retained) return fail(retained.error());
     if (!*retained) return std::nullopt;
     return std::move((*retained)->content);
 }
@@ -52,7 +46,7 @@ Result<std::optional<Bytes>> read_trusted_service_file(const Path& file, std::ui
 Result<std::optional<Bytes>> read_service_file_or_quarantine(const Path& file, std::uint64_t limit) {
     auto content = read_trusted_service_file(file, limit);
     if (content || content.error().code != untrusted) return content;
-    if (auto moved = acl::quarantine_untrusted(file); !moved) return std::unexpected(moved.error());
+    if (auto moved = acl::quarantine_untrusted(file); !moved) return fail(moved.error());
     return std::nullopt;
 }
 
@@ -75,42 +69,42 @@ Result<Handle> hold_install_directory(const Path& folder) {
 namespace acl {
 
 Result<Handle> lock_chain(const Path& folder) {
-    if (auto checked = check_path(folder); !checked) return std::unexpected(checked.error());
+    if (auto checked = check_path(folder); !checked) return fail(checked.error());
     auto held = platform::hold_folder(folder);
     if (held) return held;
     const auto where = culprit(folder).native();
     if (held.error().code == platform::redirected)
-        return refusal("ArtifactInfo", fmt::format("перенаправление запрещено: {}", where), platform::redirected);
-    return os_refusal("ArtifactOpen", held.error(), fmt::format("{}: {}", where, held.error().text));
+        return fault("ArtifactInfo", {"перенаправление запрещено: " + where});
+    return fault("ArtifactOpen", {where + ": " + held.error().text, held.error().code});
 }
 
 Result<std::optional<RetainedFile>> retain_policy(const Path& path, std::optional<std::uint64_t> limit) {
     const auto folder = lock_chain(path.parent_path());
     if (!folder && folder.error().code == platform::missing) return std::nullopt;
-    if (!folder) return std::unexpected(folder.error());
+    if (!folder) return fail(folder.error());
 
     const auto found = platform::info_of(*folder, path.filename());
     if (!found && found.error().code == platform::missing) return std::nullopt;
-    if (!found) return os_refusal("ArtifactMetadata", found.error());
-    if (found->kind != FileKind::file) return refusal("ArtifactMetadata", "ожидался служебный файл", untrusted);
+    if (!found) return fault("ArtifactMetadata", found.error());
+    if (found->kind != FileKind::file) return fault("ArtifactMetadata", {"ожидался служебный файл", untrusted});
 
     auto file = platform::open_file(*folder, path.filename());
-    if (!file) return os_refusal("ArtifactOpen", file.error(), fmt::format("{}: {}", path.native(), file.error().text));
+    if (!file) return fault("ArtifactOpen", {path.native() + ": " + file.error().text, file.error().code});
     const auto opened = platform::info_of(*file);
-    if (!opened) return os_refusal("ArtifactInfo", opened.error());
+    if (!opened) return fault("ArtifactInfo", opened.error());
     if (opened->kind != FileKind::file || opened->names != 1)
-        return refusal("ArtifactInfo", "нужен обычный файл без hardlink/reparse");
+        return fault("ArtifactInfo", {"нужен обычный файл без hardlink/reparse"});
 
     const auto access = platform::read_access(*file);
-    if (!access) return os_refusal("ArtifactDescriptor", access.error());
+    if (!access) return fault("ArtifactDescriptor", access.error());
     if (auto trusted = validate_trusted(*access, true, any_write); !trusted)
-        return refusal("ArtifactProvenance", trusted.error().text, untrusted);
+        return fault("ArtifactProvenance", {trusted.error().text, untrusted});
 
     RetainedFile retained{std::move(*file), {}};
     if (!limit) return retained;
     auto content = platform::read_file(retained.file, *limit + 1);
-    if (!content) return os_refusal("ArtifactRead", content.error());
-    if (content->size() > *limit) return refusal("ArtifactRead", "превышен лимит образа");
+    if (!content) return fault("ArtifactRead", content.error());
+    if (content->size() > *limit) return fault("ArtifactRead", {"превышен лимит образа"});
     retained.content = std::move(*content);
     return retained;
 }
@@ -119,9 +113,9 @@ Result<> quarantine_untrusted(const Path& file) {
     const std::string name = file.filename();
     if (name.empty()) return fail("нет имени файла для quarantine");
     const auto suffix = platform::random_bytes<8>();
-    if (!suffix) return std::unexpected(suffix.error());
+    if (!suffix) return fail(suffix.error());
     const auto folder = lock_chain(file.parent_path());
-    if (!folder) return std::unexpected(folder.error());
+    if (!folder) return fail(folder.error());
     const auto moved = platform::rename_in(*folder, name, name + ".untrusted-" + to_hex(*suffix), false);
     if (!moved)
         return fail(

@@ -6,6 +6,7 @@
 #include <boost/asio/write.hpp>
 
 #include "diag/tasks.h"
+#include "support/run.h"
 #include "tunnel/forwards.h"
 
 using namespace qz;
@@ -40,15 +41,7 @@ struct Tcp {
     tcp::acceptor server{loop, {asio::ip::address_v4::loopback(), 0}};
     std::uint16_t port = server.local_endpoint().port();
 
-    template <class Done>
-    bool run_until(Done done) {
-        for (const auto end = std::chrono::steady_clock::now() + 10s; !done();)
-            if (std::chrono::steady_clock::now() > end)
-                return false;
-            else
-                loop.restart(), loop.run_one_for(10ms);
-        return true;
-    }
+    bool run_until(auto done) { return test::run_until(loop, done); }
     // A connected pair of sockets.
     std::pair<tcp::socket, tcp::socket> pair() {
         tcp::acceptor acceptor(loop, {asio::ip::address_v4::loopback(), 0});

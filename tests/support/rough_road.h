@@ -27,6 +27,7 @@ public:
     Endpoint address(int end) const { return ends_[end].socket.local_endpoint(); }
     // Where the datagrams for this end go; by default to where its last one came from.
     void set_target(int end, const Endpoint& target) { ends_[end].target = target; }
+    void set_faults(RoadFaults faults) { faults_ = faults; }
     // From now on this end hears the other one from a new port.
     void change_port(int end) {
         ends_[end].socket = local_socket(loop_);

@@ -1,6 +1,8 @@
 // Driving a loop from a test.
 #pragma once
+#include <boost/asio/co_spawn.hpp>
 #include <chrono>
+#include <stdexcept>
 
 #include "base/loop.h"
 
@@ -16,6 +18,27 @@ bool run_until(Loop& loop, const auto& done) {
         loop.restart();
     }
     return true;
+}
+
+// Runs a task to its end and gives its result. What it throws, or that it does not end, fails the test.
+template <class T>
+T drive(Loop& loop, Task<T> task) {
+    std::optional<std::conditional_t<std::is_void_v<T>, bool, T>> result;
+    std::exception_ptr failure;
+    bool ended = false;
+    const auto keep = [&](Task<T> task) -> Task<> {
+        if constexpr (std::is_void_v<T>)
+            co_await std::move(task);
+        else
+            result = co_await std::move(task);
+    };
+    asio::co_spawn(loop, keep(std::move(task)), [&](std::exception_ptr error) {
+        failure = error;
+        ended = true;
+    });
+    if (!run_until(loop, [&] { return ended; })) throw std::runtime_error("the task does not end");
+    if (failure) std::rethrow_exception(failure);
+    if constexpr (!std::is_void_v<T>) return std::move(*result);
 }
 
 }  // namespace qz::test

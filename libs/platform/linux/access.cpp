@@ -191,7 +191,7 @@ Result<Access> read_access(const Handle& handle) {
 
 Result<> write_access(const Handle& handle, const Access& access) {
     const auto owner = user_of(access.owner);
-    if (!owner) return std::unexpected(owner.error());
+    if (!owner) return fail(owner.error());
     struct stat found;
     if (fstat(handle.get(), &found) < 0) return os_failure();
     if (found.st_uid != *owner && fchown(handle.get(), *owner, gid_t(-1)) < 0) return os_failure();

@@ -95,7 +95,7 @@ Result<FileInfo> info_of(const Handle& folder, const std::string& name) {
 
 Result<std::vector<std::string>> names_in(const Handle& folder) {
     auto again = open_at(folder.get(), ".", O_RDONLY | O_DIRECTORY);
-    if (!again) return std::unexpected(again.error());
+    if (!again) return fail(again.error());
     const std::unique_ptr<DIR, int (*)(DIR*)> list(fdopendir(again->get()), closedir);
     if (!list) return os_failure();
     again->release();
@@ -111,7 +111,7 @@ Result<Handle> create_file(const Handle& folder, const std::string& name, const 
     if (!file) return file;
     if (auto set = write_access(*file, access); !set) {
         unlinkat(folder.get(), entry(name), 0);
-        return std::unexpected(set.error());
+        return fail(set.error());
     }
     return file;
 }
@@ -122,7 +122,7 @@ Result<Handle> create_folder(const Handle& folder, const std::string& name, cons
     if (!made) return made;
     if (auto set = write_access(*made, access); !set) {
         unlinkat(folder.get(), entry(name), AT_REMOVEDIR);
-        return std::unexpected(set.error());
+        return fail(set.error());
     }
     return made;
 }
@@ -157,6 +157,12 @@ Result<> write_file(const Handle& file, ByteView bytes) {
     return {};
 }
 
+Result<> append_to(const Handle& folder, const std::string& name, ByteView bytes) {
+    const auto file = open_at(folder.get(), entry(name), O_WRONLY | O_APPEND | O_CREAT | O_NONBLOCK, 0644);
+    if (!file) return fail(file.error());
+    return write_file(*file, bytes);
+}
+
 Result<> flush(const Handle& handle) { return outcome(fsync(handle.get())); }
 
 Result<> rename_in(const Handle& folder, const std::string& from, const std::string& to, bool replace) {
@@ -167,7 +173,7 @@ Result<> rename_in(const Handle& folder, const std::string& from, const std::str
 
 Result<> remove_in(const Handle& folder, const std::string& name) {
     const auto found = info_of(folder, name);
-    if (!found) return std::unexpected(found.error());
+    if (!found) return fail(found.error());
     return outcome(unlinkat(folder.get(), entry(name), found->kind == FileKind::folder ? AT_REMOVEDIR : 0));
 }
 

@@ -1,11 +1,15 @@
 #include "platform/locks.h"
 
 #include <errno.h>
+#include <fcntl.h>
 #include <sys/file.h>
+#include <sys/stat.h>
 
 #include <thread>
 
 #include "platform/errors.h"
+#include "platform/linux/lock_file.h"
+#include "platform/sessions.h"
 
 namespace qz::platform {
 
@@ -18,6 +22,33 @@ Result<> lock_open(int handle, Clock::duration limit) {
         std::this_thread::sleep_for(1ms);
     }
     return {};
+}
+
+Result<Handle> lock_file(const Path& path) {
+    for (;;) {
+        Handle file(open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0600));
+        if (!file) return os_failure(path.string());
+        if (auto locked = lock_open(file.get()); !locked)
+            return fail(locked.error().text, locked.error().code == in_use ? already_there : locked.error().code);
+        // Its last holder may have removed it in between.
+        struct stat held, there;
+        if (fstat(file.get(), &held) == 0 && stat(path.c_str(), &there) == 0 && held.st_ino == there.st_ino)
+            return file;
+    }
+}
+
+std::string file_name_of(std::string_view name) {
+    std::string file(name);
+    for (char& c : file)
+        if (c == '/' || c == '\\' || c == '\0') c = '_';
+    return file;
+}
+
+Result<Handle> take_name(std::string_view name) {
+    const auto folder = run_folder() / "names" / std::to_string(own_session());
+    std::error_code error;
+    create_directories(folder, error);
+    return lock_file(folder / file_name_of(name));
 }
 
 }  // namespace qz::platform

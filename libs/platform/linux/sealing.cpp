@@ -20,10 +20,10 @@ Path key_folder(SealedFor whom) { return whom == SealedFor::machine ? records() 
 
 Result<Key32> load_key(const Handle& folder) {
     const auto file = open_file(folder, "sealing.key");
-    if (!file) return std::unexpected(file.error());
+    if (!file) return fail(file.error());
     if (read_access(*file) != private_file()) return fail("others can reach the sealing key", denied);
     auto content = read_file(*file, 33);
-    if (!content) return std::unexpected(content.error());
+    if (!content) return fail(content.error());
     const SecretBytes bytes(std::move(*content));
     if (bytes.reveal().size() != 32) return fail("the sealing key is damaged");
     Key32 key;
@@ -34,22 +34,22 @@ Result<Key32> load_key(const Handle& folder) {
 // The key of this PC or user; made on first use, also when several programs do that at once.
 Result<Key32> sealing_key(SealedFor whom) {
     const auto folder = make_folders(key_folder(whom));
-    if (!folder) return std::unexpected(folder.error());
+    if (!folder) return fail(folder.error());
     auto key = load_key(*folder);
     if (key || key.error().code != missing) return key;
 
     const auto draft_id = random_bytes<8>();
     Key32 fresh;
-    if (!draft_id) return std::unexpected(draft_id.error());
-    if (auto filled = fill_random(fresh.reveal()); !filled) return std::unexpected(filled.error());
+    if (!draft_id) return fail(draft_id.error());
+    if (auto filled = fill_random(fresh.reveal()); !filled) return fail(filled.error());
     const auto draft = "sealing.key." + to_hex(*draft_id);
     const auto file = create_file(*folder, draft, private_file());
-    if (!file) return std::unexpected(file.error());
+    if (!file) return fail(file.error());
     auto published = write_file(*file, fresh.reveal());
     if (published) published = flush(*file);
     if (published) published = rename_in(*folder, draft, "sealing.key", false);
     if (!published) remove_in(*folder, draft);
-    if (!published && published.error().code != exists) return std::unexpected(published.error());
+    if (!published && published.error().code != exists) return fail(published.error());
     return load_key(*folder);
 }
 
@@ -74,10 +74,10 @@ bool run_cipher(bool encrypt, const Key32& key, ByteView header, ByteView in, st
 
 Result<Bytes> seal(ByteView secret, SealedFor whom) {
     const auto key = sealing_key(whom);
-    if (!key) return std::unexpected(key.error());
+    if (!key) return fail(key.error());
     Bytes sealed(header_size + secret.size() + tag_size);
     sealed[0] = std::uint8_t(whom);
-    if (auto nonce = fill_random({sealed.data() + 1, header_size - 1}); !nonce) return std::unexpected(nonce.error());
+    if (auto nonce = fill_random({sealed.data() + 1, header_size - 1}); !nonce) return fail(nonce.error());
     auto* body = sealed.data() + header_size;
     if (!run_cipher(true, *key, {sealed.data(), header_size}, secret, body, body + secret.size()))
         return fail("sealing failed");
@@ -88,7 +88,7 @@ Result<SecretBytes> unseal(ByteView sealed) {
     if (sealed.size() < header_size + tag_size || sealed[0] > std::uint8_t(SealedFor::user))
         return fail("these are no sealed bytes");
     const auto key = sealing_key(SealedFor(sealed[0]));
-    if (!key) return std::unexpected(key.error());
+    if (!key) return fail(key.error());
     const auto body = sealed.subspan(header_size, sealed.size() - header_size - tag_size);
     ByteArray<tag_size> tag;
     std::ranges::copy(sealed.last(tag_size), tag.begin());

@@ -1,20 +1,17 @@
 #include "platform/sessions.h"
 
-#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <fstream>
-#include <nlohmann/json.hpp>
 
 #include "platform/errors.h"
+#include "platform/linux/json_file.h"
 #include "platform/places.h"
 
 namespace qz::platform {
 namespace {
-
-using Json = nlohmann::json;
 
 constexpr auto table = "sessions.json";
 
@@ -70,15 +67,15 @@ std::string Session::display() const {
 
 std::vector<Session> sessions() {
     std::vector<Session> all;
-    std::ifstream file(run_folder() / table);
-    if (!file) file.open(shared_run_folder() / table);
-    if (file) try {
-            for (const auto& json : Json::parse(file)) all.push_back(from_json(json));
+    for (const auto& folder : {run_folder(), shared_run_folder()}) try {
+            const auto json = read_json(folder / table);
+            if (json.empty()) continue;
+            for (const auto& each : json.at("sessions")) all.push_back(from_json(each));
+            return all;
         } catch (const Json::exception&) {
-            all.clear();
+            return {};
         }
-    else if (auto session = session_of_environment())
-        all.push_back(std::move(*session));
+    if (auto session = session_of_environment()) all.push_back(std::move(*session));
     return all;
 }
 
@@ -102,16 +99,11 @@ std::uint32_t own_session() {
 }
 
 Result<> set_sessions(std::span<const Session> sessions) {
-    auto all = Json::array();
-    for (const auto& session : sessions) all.push_back(to_json(session));
-    std::error_code error;
-    create_directories(run_folder(), error);
-    const auto place = run_folder() / table, fresh = Path(place) += "." + std::to_string(getpid());
-    std::ofstream file(fresh);
-    file << all.dump(1);
-    file.close();
-    if (!file || rename(fresh.c_str(), place.c_str()) != 0) return os_failure(place.string());
-    return {};
+    return change_json(run_folder() / table, [&](Json& json) -> Result<> {
+        json["sessions"] = Json::array();
+        for (const auto& session : sessions) json["sessions"].push_back(to_json(session));
+        return {};
+    });
 }
 
 Result<ByteArray<16>> boot_id() {

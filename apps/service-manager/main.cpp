@@ -1,0 +1,188 @@
+// The parent of this PC's services: starts them, hands them orders, and starts them again when they crash.
+// Registrations are made with platform/service_manager.h. Services end with this program.
+#include <unistd.h>
+
+#include <boost/asio/posix/stream_descriptor.hpp>
+#include <boost/asio/signal_set.hpp>
+#include <csignal>
+#include <map>
+
+#include "diag/log.h"
+#include "diag/tasks.h"
+#include "platform/errors.h"
+#include "platform/linux/service_records.h"
+#include "platform/processes.h"
+
+using namespace qz;
+using namespace qz::platform;
+
+namespace {
+
+constexpr auto order_limit = 30s;        // for a service to answer an order, and for all to stop with us
+constexpr auto crashes_forgotten = 24h;  // after which the first crash counts as the first again
+
+struct Running {
+    explicit Running(Loop& loop) : answers(loop) {}
+    ServiceStatus status{{.state = service_start_pending}};
+    Pipe* link = nullptr;  // once it has called
+    Inbox<std::uint32_t> answers;
+};
+
+struct Crashes {
+    std::size_t count = 0;
+    Instant last;
+};
+
+class Manager {
+public:
+    Manager(Loop& loop, PipeServer server) : loop_(loop), server_(std::move(server)) {}
+
+    void start_all() {
+        (void)change_service_records([](ServiceRecords& all) -> Result<> {
+            std::erase_if(all, [](const auto& each) { return each.second.doomed; });
+            return {};
+        });
+        for (const auto& [name, record] : service_records())
+            if (record.config.automatic) (void)start(name);
+    }
+
+    Task<> accept() {
+        while (auto pipe = co_await server_.accept()) spawn(loop_, "service manager", talk(std::move(*pipe)));
+    }
+
+    Task<> stop_all() {
+        std::vector<std::string> names;
+        for (const auto& [name, running] : running_) names.push_back(name);
+        for (const auto& name : names)
+            spawn(loop_, name,
+                  [](Manager& me, std::string name) -> Task<> { (void)co_await me.stop(name); }(*this, name));
+        for (const auto end = Clock::now() + order_limit; !running_.empty() && Clock::now() < end;)
+            co_await pause_for(20ms);
+    }
+
+private:
+    Result<> start(const std::string& name) {
+        if (running_.contains(name)) return fail("", service_runs);
+        const auto config = service_config(name);
+        if (!config) return fail(config.error());
+        const std::string_view command = config->command;
+        if (command.size() < 3 || !command.starts_with('"') || command.find('"', 1) != command.size() - 1)
+            return os_failure(command, EINVAL);
+
+        Launch launch{.program = command.substr(1, command.size() - 2),
+                      .environment = own_environment({"QZ_SESSION", "QZ_SERVICE_CONTROL"}),
+                      .dies_with_us = true};
+        launch.environment.push_back(std::string("QZ_SERVICE_CONTROL=") + manager_pipe);
+        auto child = platform::start(launch);
+        if (!child) {
+            diag("{}: {}", name, child.error().text);
+            return fail(child.error());
+        }
+        auto running = std::make_shared<Running>(loop_);
+        running->status.process = child->id();
+        running_[name] = running;
+        spawn(loop_, name, watch(name, std::move(*child), running));
+        return {};
+    }
+
+    Task<> watch(std::string name, Child child, std::shared_ptr<Running> running) {
+        asio::posix::stream_descriptor end(loop_, dup(child.handle()));
+        co_await end.async_wait(end.wait_read, as_value);
+        running_.erase(name);
+        const auto code = child.exit_code().value_or(0);
+        (void)change_service_records([&](ServiceRecords& all) -> Result<> {
+            if (const auto record = all.find(name); record != all.end() && record->second.doomed) all.erase(record);
+            return {};
+        });
+        if (running->status.state == service_stopped) co_return;
+
+        const auto config = service_config(name);
+        diag("{}: конец без отчёта, код {}", name, code);
+        if (!config || config->restart_after.empty()) co_return;
+        auto& crashes = crashes_[name];
+        if (elapsed(crashes.last) > crashes_forgotten) crashes.count = 0;
+        crashes.last = Clock::now();
+        const auto wait = config->restart_after[std::min(crashes.count++, config->restart_after.size() - 1)];
+        co_await pause_for(std::chrono::milliseconds(wait));
+        (void)start(name);
+    }
+
+    Task<Result<>> stop(std::string name) {
+        const auto found = running_.find(name);
+        if (found == running_.end()) co_return fail("", service_not_running);
+        const auto running = found->second;
+        if (!running->link || !(running->status.controls & accepts_stop)) co_return fail("", service_silent);
+        if (!co_await write_line(*running->link, {{"control", ServiceLink::stop}})) co_return fail("", service_silent);
+        const auto answer = co_await within(order_limit, running->answers.pop());
+        if (!answer || !*answer) co_return fail("", service_silent);
+        if (**answer) co_return fail("", **answer);
+        co_return Result<>();
+    }
+
+    // One connection: a question or an order of some program, or a service that we started.
+    Task<> talk(Pipe pipe) {
+        std::string rest;
+        const auto peer = peer_of(pipe);
+        const auto request = co_await read_line(pipe, rest);
+        if (!peer || !request) co_return;
+        const std::string what = request->value("do", ""), name = request->value("service", "");
+        if (what == "serve") {
+            for (const auto& [_, running] : running_)
+                if (running->status.process == peer->process) co_return co_await serve(pipe, rest, running);
+            co_return;
+        }
+
+        Json answer = Json::object();
+        if (what == "status") {
+            const auto found = running_.find(name);
+            answer = found == running_.end() ? ServiceStatus() : found->second->status;
+        } else if (peer->user != 0 && peer->user != geteuid()) {
+            answer["error"] = int(denied);
+        } else if (const auto done = what == "start" ? start(name) : co_await stop(name); !done) {
+            answer["error"] = done.error().code;
+        }
+        (void)co_await write_line(pipe, answer);
+    }
+
+    static Task<> serve(Pipe& pipe, std::string& rest, std::shared_ptr<Running> running) {
+        running->link = &pipe;
+        while (const auto line = co_await read_line(pipe, rest)) {
+            if (line->contains("answer")) running->answers.push(line->at("answer").get<std::uint32_t>());
+            if (!line->contains("report")) continue;
+            const auto process = running->status.process;
+            running->status = line->at("report").get<ServiceStatus>();
+            running->status.process = process;
+        }
+        running->link = nullptr;
+        running->answers.close();
+    }
+
+    Loop& loop_;
+    PipeServer server_;
+    std::map<std::string, std::shared_ptr<Running>> running_;
+    std::map<std::string, Crashes> crashes_;
+};
+
+}  // namespace
+
+int main() {
+    diag_panics();
+    Loop loop;
+    auto server = PipeServer::open(loop, manager_pipe, PipeUsers::everyone);
+    if (!server) {
+        fmt::print(stderr, "{}\n", server.error().text);
+        return 1;
+    }
+    Manager manager(loop, std::move(*server));
+    spawn(loop, "service manager", manager.accept());
+    manager.start_all();
+
+    asio::signal_set ends(loop, SIGTERM, SIGINT);
+    ends.async_wait([&](auto, int) {
+        spawn(loop, "service manager", [](Loop& loop, Manager& manager) -> Task<> {
+            co_await manager.stop_all();
+            loop.stop();
+        }(loop, manager));
+    });
+    loop.run();
+}

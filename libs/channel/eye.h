@@ -1,0 +1,71 @@
+// The programs that are connected to the service of this PC, as the host sees them, and the ways to tell them things.
+// All of this belongs to the loop thread; only the outbox is shared with the thread that writes to the program.
+#pragma once
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "channel/events.h"
+#include "channel/outbox.h"
+#include "platform/window_identity.h"
+
+namespace qz {
+
+// Client: the window of the person at this PC. Admin: the specialist's program.
+enum class WindowRole : std::uint8_t { Client, Admin };
+
+struct Eye {
+    WindowRole role;
+    std::shared_ptr<Outbox> outbox;
+
+    // Whose program it is. Nothing over TCP, or when that is no ordinary logged-on user.
+    std::optional<platform::WindowIdentity> identity;
+    // Files that the program names are opened with this user's rights. Nothing over TCP, where the service itself
+    // runs as that user.
+    std::optional<std::uint32_t> user;
+
+    // What the program asked for.
+    bool consent = false;           // an Admin program that answers requests and wants to see them
+    bool watch_sessions = false;    // ... and the sessions of this PC
+    bool pictures_off = false;      // no pictures
+    bool pictures_alt = false;      // pictures as FrameAlt
+    bool pictures_regions = false;  // pictures as FrameDelta, where only parts changed
+    std::string scope;              // the one session that it follows; empty: all
+
+    // The lists that it was last sent.
+    std::optional<std::vector<proto::AddressRow>> sent_requests;
+    std::optional<std::vector<event::IncomingSessionInfo>> sent_sessions;
+
+    // False when the program is gone. An event that it didn't ask for, or that is meant for the other program, counts
+    // as sent.
+    bool send(const ServiceEvent& event);
+    bool follows(std::string_view session) const { return scope.empty() || scope == session; }
+};
+
+using Eyes = std::vector<std::shared_ptr<Eye>>;  // in the order of their registration
+
+// To all programs, or to those of one kind. Programs that are gone leave the list.
+void fanout(Eyes& eyes, const ServiceEvent& event);
+void fanout_client(Eyes& eyes, const ServiceEvent& event);
+void fanout_admin(Eyes& eyes, const ServiceEvent& event);
+// Only to those that follow the session.
+void fanout_admin_seat(Eyes& eyes, std::string_view session, const ServiceEvent& event);
+// To all Admin programs, marked with the session that it is about.
+void fanout_admin_scoped(Eyes& eyes, std::string session, ServiceEvent event);
+
+// Which forms of the next picture somebody wants to see.
+struct PictureWants {
+    bool frame = false, alt = false;
+};
+PictureWants wanted_pictures(const Eyes& eyes);
+// A decoded picture of a session, in the forms that there are; each program gets the one that it prefers.
+struct PictureForms {
+    std::optional<ServiceEvent> frame, alt, regions;
+};
+void fanout_picture(Eyes& eyes, std::string_view session, const PictureForms& picture);
+
+// The first event of every program.
+ServiceEvent ready_event(std::string number, bool password_set, WindowRole role);
+
+}  // namespace qz

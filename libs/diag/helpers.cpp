@@ -1,0 +1,80 @@
+#include "diag/helpers.h"
+
+#include <sstream>
+
+#include "diag/log.h"
+#include "platform/errors.h"
+#include "platform/identity.h"
+
+namespace qz::desk {
+namespace {
+
+// This program again, as `helper`.
+Result<platform::Launch> plan(const boost::asio::ip::tcp::endpoint& address, std::string_view pass, Helper helper) {
+    std::ostringstream text;
+    text << address;
+    platform::Launch launch{.program = platform::own_image(),
+                            .arguments = {helper == Helper::desktop ? "--desktop" : "--clipboard", text.str()},
+                            .environment = platform::own_environment({"QZ_DESK_TOKEN"})};
+    if (launch.program.empty()) return platform::os_failure("/proc/self/exe", ENOENT);
+    launch.environment.push_back(fmt::format("QZ_DESK_TOKEN={}", pass));
+    return launch;
+}
+
+Result<> run_as_system() {
+    if (platform::is_local_system()) return {};
+    return fail(fmt::format("сеанс не назначен: {}", int(platform::denied)));
+}
+
+Result<> run_as_person(platform::Launch& launch, const platform::Session& session) {
+    if (!session.user) return platform::os_failure("console", ESRCH);
+    auto user = platform::find_user(*session.user);
+    if (!user) return fail(user.error());
+    // He is no service, and his programs keep their files in his own home.
+    std::erase_if(launch.environment, [](const std::string& entry) {
+        return entry.starts_with("QZ_SERVICE_CONTROL=") || entry.starts_with("HOME=");
+    });
+    launch.environment.push_back("HOME=" + user->home.string());
+    launch.user = std::move(*user);
+    return {};
+}
+
+}  // namespace
+
+Result<platform::Child> launch_session_helper(const boost::asio::ip::tcp::endpoint& address, std::string_view pass,
+                                              Helper helper) {
+    const auto session = platform::console_session();
+    if (!session) return fail("нет консольного сеанса");
+    auto launch = plan(address, pass, helper);
+    if (!launch) return fail(launch.error());
+    launch->dies_with_us = helper == Helper::clipboard;
+
+    if (helper == Helper::desktop) {
+        if (const auto system = run_as_system(); !system) {
+            diag("помощник стола: SYSTEM-токен недоступен ({}), используется пользовательский", system.error().text);
+            if (!run_as_person(*launch, *session))
+                return fail("не удалось получить ни SYSTEM, ни пользовательский маркер");
+        }
+    } else if (const auto person = run_as_person(*launch, *session); !person) {
+        diag("помощник стола: токен пользователя недоступен ({}), используется SYSTEM", person.error().code);
+        if (auto system = run_as_system(); !system) return fail(system.error());
+    }
+    platform::append_session(launch->environment, *session);
+
+    auto child = platform::start(*launch);
+    if (!child) return fail(fmt::format("захват в консольном сеансе не запустился: {}", child.error().code));
+    return child;
+}
+
+Result<> launch_helper(const boost::asio::ip::tcp::endpoint& address, std::string_view pass) {
+    if (platform::own_session() == 0) {
+        const auto child = launch_session_helper(address, pass, Helper::desktop);
+        return child ? Result<>() : fail(child.error());
+    }
+    auto launch = plan(address, pass, Helper::desktop);
+    if (!launch) return fail(launch.error());
+    const auto child = platform::start(*launch);
+    return child ? Result<>() : fail("захват текущего сеанса не запустился: " + child.error().text);
+}
+
+}  // namespace qz::desk

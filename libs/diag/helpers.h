@@ -1,0 +1,21 @@
+// Helpers: second runs of this program inside the session of the person at the PC, where a service has no screen, no
+// input and no clipboard. A helper calls back at a loopback address and proves itself with the pass it was given.
+#pragma once
+#include <boost/asio/ip/tcp.hpp>
+#include <string_view>
+
+#include "platform/processes.h"
+
+namespace qz::desk {
+
+enum class Helper { desktop, clipboard };
+
+// Starts a helper in the console session. The desktop helper keeps the service's own rights if it can; the clipboard
+// helper gets those of the person, and is killed when the service ends.
+Result<platform::Child> launch_session_helper(const boost::asio::ip::tcp::endpoint& address, std::string_view pass,
+                                              Helper helper);
+
+// Starts the desktop helper where it belongs: in this session when it has a screen, else in the console session.
+Result<> launch_helper(const boost::asio::ip::tcp::endpoint& address, std::string_view pass);
+
+}  // namespace qz::desk

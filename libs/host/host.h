@@ -1,0 +1,49 @@
+// Everything that one run of the host owns. It belongs to the loop thread: nothing else touches it.
+//
+// Work comes in two kinds:
+//  - Control items (commands of local programs, pushes of the server, LAN events, results of tasks) are handled one
+//    at a time, each to its end; they may wait for a server. After each wait look a seat up again.
+//  - Data (packets, pictures, input, transfers, clocks) is handled at once by plain functions that never wait, also
+//    while a control item does.
+// Ending a session and taking a right from a peer happen at once too; the server is told afterwards.
+#pragma once
+#include <functional>
+
+#include "channel/eye.h"
+#include "channel/host_cmd.h"
+#include "desk/feed.h"
+#include "diag/tasks.h"
+#include "host/config.h"
+#include "host/seats.h"
+
+namespace qz::host {
+
+struct Host;
+using ControlItem = std::move_only_function<Task<>(Host&)>;
+
+struct Host {
+    Host(Loop& loop, Pool& pool, const HostCfg& cfg);
+
+    // Handles `item` after all that came before it.
+    void control(ControlItem item) { items.push(std::move(item)); }
+
+    Loop& loop;
+    Pool& pool;
+    const HostCfg& cfg;
+
+    // This PC
+    std::string number;                                // as the server gave it; empty before
+    std::optional<std::string> access_hash, factor_hash;  // without a password nobody is let in by one
+
+    Eyes eyes;  // the programs of this PC
+    DesktopFeed feed;
+    Seats seats;
+
+    Inbox<ControlItem> items;
+    TaskGroup tasks;  // last: they end before anything above goes
+};
+
+// Takes a seat's packets until the seat or its path is gone.
+void start_receiving(Host& host, Seat& seat);
+
+}  // namespace qz::host

@@ -1,0 +1,38 @@
+// The chat between the people on both ends of one session. The steps that fill it are in chat.h.
+#pragma once
+#include <cstdint>
+#include <deque>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "base/clock.h"
+
+namespace qz::host {
+
+struct ChatBox {
+    struct Out {  // sent, and not yet acknowledged
+        std::uint32_t number;
+        std::string text;
+        Instant first_sent, last_sent;
+        std::uint8_t sends;
+    };
+    struct Line {
+        bool mine;
+        std::string text;
+    };
+    struct Seen {
+        std::string text;
+        Instant at;
+    };
+
+    std::vector<Out> outgoing;
+    std::deque<Line> history;                 // the last 200 lines
+    std::deque<Seen> recent_v1, recent_v2;    // lines shown lately: peers send each one in two forms
+    std::set<std::uint32_t> received;         // numbers received above received_base
+    std::uint32_t received_base = 0;          // every line up to this one has come
+    std::uint32_t next_number = 0;            // of the last line sent
+    bool stopped = false;                     // for good
+};
+
+}  // namespace qz::host

@@ -1,0 +1,55 @@
+// Where the service decides whether it makes room for an installer. It does so only between sessions.
+#pragma once
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <variant>
+
+#include "base/clock.h"
+#include "platform/files.h"
+
+namespace qz::lifecycle {
+
+// One for each service process, on its loop thread. Once it has told an installer yes it is sealed for good: the host
+// ends, and with it the service.
+class InstallationGate {
+public:
+    // The host: answers an installer that waits. True: stop now.
+    bool decide(bool busy);
+    bool sealed() const { return std::holds_alternative<Sealed>(phase_); }
+
+    // An update that is about to start an installer of its own, which then need not ask the host.
+    // Gives a number for finish_auto; nothing when an installer is at work already.
+    std::optional<std::uint64_t> begin_auto();
+    void finish_auto(std::uint64_t attempt);
+
+    // The barrier pipe: `reply` is told whether the service yields, unless the answer is there at once. It returns
+    // false when nobody waits for it any more.
+    using Reply = std::function<bool(bool yields)>;
+    struct SealTicket {
+        std::optional<bool> answer;
+        std::uint64_t id = 0;  // for abandon_seal
+    };
+    SealTicket request_seal(Reply reply);
+    void abandon_seal(std::uint64_t id);
+
+private:
+    struct Open {};
+    struct Waiting {
+        std::uint64_t id;
+        Reply reply;
+        Instant deadline;
+    };
+    struct AutoUpdate {
+        std::uint64_t id;
+    };
+    struct Sealed {};
+
+    std::variant<Open, Waiting, AutoUpdate, Sealed> phase_;
+    std::uint64_t auto_attempts_ = 0, seal_requests_ = 0;
+};
+
+// False while an installer holds its lock in the install folder.
+bool installation_complete(const platform::Path& install_dir);
+
+}  // namespace qz::lifecycle

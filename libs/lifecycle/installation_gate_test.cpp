@@ -1,0 +1,92 @@
+#include "lifecycle/installation_gate.h"
+
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <sys/file.h>
+
+#include "support/scratch.h"
+
+namespace qz::lifecycle {
+namespace {
+
+// An installer's question: what it was told.
+struct Question {
+    std::optional<bool> told;
+    InstallationGate::SealTicket ticket;
+
+    Question(InstallationGate& gate, bool stays = true)
+        : ticket(gate.request_seal([this, stays](bool yields) {
+              told = yields;
+              return stays;
+          })) {}
+};
+
+TEST(InstallationGate, YieldsBetweenSessionsWithinTenSeconds) {
+    InstallationGate gate;
+    EXPECT_FALSE(gate.decide(false));
+
+    const Question in_session(gate);
+    EXPECT_FALSE(gate.decide(true));
+    EXPECT_EQ(in_session.told, false);
+
+    const Question late(gate);
+    EXPECT_NE(late.ticket.id, in_session.ticket.id);
+    advance_clock(10s);
+    EXPECT_FALSE(gate.decide(false));
+    EXPECT_EQ(late.told, false);
+
+    const Question gone(gate, false);
+    EXPECT_FALSE(gate.decide(false));
+
+    const Question in_time(gate);
+    advance_clock(9900ms);
+    EXPECT_TRUE(gate.decide(false));
+    EXPECT_EQ(in_time.told, true);
+    EXPECT_TRUE(gate.decide(true));
+    EXPECT_EQ(Question(gate).ticket.answer, true);
+}
+
+TEST(InstallationGate, LetsOneInstallerAskAtATime) {
+    InstallationGate gate;
+    const Question first(gate);
+    EXPECT_FALSE(first.ticket.answer);
+    EXPECT_EQ(Question(gate).ticket.answer, false);
+    EXPECT_FALSE(gate.begin_auto());
+    gate.abandon_seal(first.ticket.id + 1);
+    EXPECT_FALSE(gate.begin_auto());
+    gate.abandon_seal(first.ticket.id);
+    EXPECT_TRUE(gate.begin_auto());
+}
+
+TEST(InstallationGate, YieldsToItsOwnUpdateAtOnce) {
+    InstallationGate gate;
+    const auto failed = *gate.begin_auto();
+    EXPECT_FALSE(gate.begin_auto());
+    gate.finish_auto(failed + 1);
+    EXPECT_FALSE(gate.begin_auto());
+    gate.finish_auto(failed);
+    const auto attempt = *gate.begin_auto();
+    EXPECT_EQ(Question(gate).ticket.answer, true);
+    gate.finish_auto(attempt);
+    EXPECT_TRUE(gate.sealed());
+}
+
+TEST(Installation, IsCompleteUnlessSomebodyHoldsItsLock) {
+    test::ScratchDir folder;
+    const test::ScratchVariable logs("QZ_CLIENT_DIR", folder / "state");
+    const auto lock = folder / ".qz-install.lock";
+    EXPECT_TRUE(installation_complete(folder / "none"));
+    EXPECT_TRUE(installation_complete(folder.path()));
+    test::write_text(lock, "left behind");
+    EXPECT_TRUE(installation_complete(folder.path()));
+
+    const platform::Handle installer(open(lock.c_str(), O_RDWR | O_CLOEXEC));
+    ASSERT_EQ(flock(installer.get(), LOCK_EX), 0);
+    EXPECT_FALSE(installation_complete(folder.path()));
+    std::filesystem::remove(lock);
+    std::filesystem::create_symlink("/etc/passwd", lock);
+    EXPECT_FALSE(installation_complete(folder.path()));
+}
+
+}  // namespace
+}  // namespace qz::lifecycle

@@ -1,0 +1,34 @@
+// Which registered services and running programs belong to this installation. The names are those under which the
+// service program has ever been installed.
+#pragma once
+#include <array>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "base/result.h"
+#include "platform/files.h"
+#include "platform/service_manager.h"
+
+namespace qz::lifecycle {
+
+using platform::Path;
+
+// The current registration, then those of earlier versions.
+inline constexpr std::array<std::string_view, 3> service_names{"QService", "QZandrelService", "QZandrelClient"};
+
+// Also the name of an image that an uninstall has put aside until the next start of the PC.
+bool service_image_name(std::string_view file_name);
+bool ours_path(const Path& image, const Path& install_dir);
+
+// The program in a service's command line, with or without quotes and arguments.
+Path service_binary_path(std::string_view command);
+// The path when the command line is nothing but one in quotes.
+std::optional<Path> exact_quoted_image(std::string_view command);
+// Whether the command line starts exactly the installed program of that name.
+bool launch_path(std::string_view command, const Path& image);
+
+// The image of a service that is ours and may be removed or restored, or why it isn't.
+Result<Path> classify_registration(const platform::ServiceConfig& registration, const Path& install_dir);
+
+}  // namespace qz::lifecycle

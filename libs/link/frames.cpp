@@ -1,0 +1,46 @@
+#include "link/frames.h"
+
+#include "proto/errors.h"
+
+namespace qz::link {
+namespace {
+
+Task<Result<>> read_whole(quic::Stream& stream, std::span<std::uint8_t> to) {
+    while (!to.empty()) {
+        const auto size = co_await stream.read(to);
+        if (!size) co_return fail(size.error());
+        if (*size == 0) co_return fail("early eof");
+        to = to.subspan(*size);
+    }
+    co_return Result<>();
+}
+
+}  // namespace
+
+Task<Result<>> write_frame(quic::Stream& stream, ByteView body) {
+    if (body.size() > proto::max_wire) co_return proto::fail(proto::frame_too_large);
+    ByteArray<4> length;
+    store_le(length.data(), std::uint32_t(body.size()));
+    if (auto written = co_await stream.write(length); !written) co_return written;
+    co_return co_await stream.write(body);
+}
+
+Task<Result<>> write_msg(quic::Stream& stream, const proto::Wire& message) {
+    co_return co_await write_frame(stream, proto::pack(message));
+}
+
+Task<Result<>> read_frame_into(quic::Stream& stream, Bytes& body) {
+    ByteArray<4> length;
+    if (auto read = co_await read_whole(stream, length); !read) co_return read;
+    const auto size = load_le<std::uint32_t>(length.data());
+    if (size > proto::max_wire) co_return proto::fail(proto::frame_too_large);
+    body.resize(size);
+    co_return co_await read_whole(stream, body);
+}
+
+Task<Result<proto::Wire>> read_msg_into(quic::Stream& stream, Bytes& body) {
+    if (auto read = co_await read_frame_into(stream, body); !read) co_return fail(read.error());
+    co_return proto::unpack_wire(body);
+}
+
+}  // namespace qz::link

@@ -1,0 +1,182 @@
+// The road through the control server: its pushes lead the key agreement and the search.
+#include <algorithm>
+
+#include "diag/tasks.h"
+#include "link/path_state.h"
+#include "platform/machine.h"
+
+namespace qz::link {
+namespace {
+
+using namespace proto::wire;
+
+constexpr std::size_t max_own_addresses = 7;
+constexpr auto no_address = "192.0.2.1:9";  // tells the server that there is no direct road
+
+bool is_private(const asio::ip::address_v4& address) {
+    const auto ip = address.to_uint();
+    return ip >> 24 == 10 || ip >> 20 == 0xAC1 || ip >> 16 == 0xC0A8;
+}
+
+// This PC's addresses in private networks, the lowest first.
+std::vector<asio::ip::address_v4> own_addresses() {
+    std::vector<asio::ip::address_v4> found;
+    for (const auto& adapter : platform::adapters().value_or(std::vector<platform::Adapter>()))
+        for (const auto& text : adapter.addresses) {
+            boost::system::error_code error;
+            const auto address = asio::ip::make_address_v4(text, error);
+            if (!error && is_private(address)) found.push_back(address);
+        }
+    std::ranges::sort(found);
+    found.erase(std::unique(found.begin(), found.end()), found.end());
+    if (found.size() > max_own_addresses) found.resize(max_own_addresses);
+    return found;
+}
+
+std::unexpected<Error> unexpected(const Wire& reply) { return fail("не то сообщение: " + describe(reply)); }
+
+}  // namespace
+
+Task<Result<PathOutcome>> PathFollower::on_wire(Wire push) {
+    const auto state = state_;
+    co_return co_await std::visit(
+        [&](auto& message) -> State::Reaction {
+            if constexpr (requires { state->on(std::move(message)); })
+                return state->on(std::move(message));
+            else
+                return state->nothing();
+        },
+        push);
+}
+
+PathFollower::State::Reaction PathFollower::State::nothing() { co_return PathOutcome::unchanged; }
+
+Task<Result<Wire>> PathFollower::State::ask(Wire request) {
+    const auto self = shared_from_this();
+    auto reply = co_await setup.ask(std::move(request));
+    if (closed) co_return fail("сеанс закрыт");
+    co_return reply;
+}
+
+Task<Result<>> PathFollower::State::tell(Wire request) {
+    const auto reply = co_await ask(std::move(request));
+    if (!reply) co_return fail(reply.error());
+    if (std::holds_alternative<HeartbeatAck>(*reply)) co_return Result<>();
+    if (const auto failure = std::get_if<Failure>(&*reply)) co_return fail(failure->reason);
+    co_return unexpected(*reply);
+}
+
+// --- The search ---
+
+PathFollower::State::Reaction PathFollower::State::on(SeekPath push) {
+    session_id = std::move(push.session_id);
+    seek_pending = true;
+    if (sealer)
+        if (const auto begun = co_await begin_seek(); !begun) co_return fail(begun.error());
+    co_return PathOutcome::unchanged;
+}
+
+Task<Result<>> PathFollower::State::begin_seek() {
+    ++searches;
+    seek_pending = live = opened = lost = loss_told = false;
+    peer = PeerAddress();
+    relay.reset();
+    ticket.reset();
+    socket.reset();
+    if (!setup.direct_allowed) {
+        if (auto got = co_await request_relay(); !got) co_return got;
+        co_return co_await tell(Punch{session_id, {no_address}});
+    }
+    boost::system::error_code error;
+    UdpSocket bound(loop);
+    bound.open(asio::ip::udp::v4(), error);
+    if (!error) bound.bind({asio::ip::udp::v4(), 0}, error);
+    const std::uint16_t port = error ? 0 : bound.local_endpoint(error).port();
+    if (error) co_return fail(error.message());
+    std::vector<std::string> addresses;
+    for (const auto& address : own_addresses()) addresses.push_back(to_text({address, port}));
+    addresses.push_back(to_text({asio::ip::address_v4(), port}));  // the server puts in the address that it sees
+    open_socket(std::move(bound));
+    wake();
+    co_return co_await tell(Punch{session_id, std::move(addresses)});
+}
+
+PathFollower::State::Reaction PathFollower::State::on(Peer push) {
+    if (push.session_id == session_id) {
+        std::vector<Endpoint> candidates;
+        for (const auto& text : push.addrs)
+            if (const auto address = parse_endpoint(text)) candidates.push_back(*address);
+        peer.set_candidates(std::move(candidates));
+        probe_all();
+    }
+    co_return PathOutcome::unchanged;
+}
+
+void PathFollower::State::probe_all() {
+    if (!socket || session_id.empty()) return;
+    const Bytes probe = encode_probe({Probe::probe, 0, session_id});
+    for (const auto& address : peer.candidates()) socket->send(address, probe);
+}
+
+void PathFollower::send_probes() {
+    if (!state_->live) state_->probe_all();
+}
+
+// A probe was answered: the server tells the peer that the direct road works.
+Task<> PathFollower::State::confirm_live() {
+    const auto self = shared_from_this();
+    const auto search = searches;
+    const auto told = co_await tell(PathLive{session_id});
+    if (closed || search != searches) co_return;
+    setup.report(told ? Result<PathOutcome>(PathOutcome::live) : fail(told.error()));
+}
+
+PathFollower::State::Reaction PathFollower::State::on(PathLive push) {
+    if (push.session_id != session_id || std::exchange(live, true)) co_return PathOutcome::unchanged;
+    co_return PathOutcome::live;
+}
+
+// --- The relay ---
+
+Task<Result<>> PathFollower::State::request_relay() {
+    auto reply = co_await ask(WantRelay{session_id});
+    if (!reply) co_return fail(reply.error());
+    if (const auto failure = std::get_if<Failure>(&*reply)) co_return fail(failure->reason);
+    const auto got = std::get_if<proto::wire::RelayTicket>(&*reply);
+    if (!got || got->session_id != session_id) co_return unexpected(*reply);
+    ticket = std::move(*got);
+    co_return Result<>();
+}
+
+PathFollower::State::Reaction PathFollower::State::on(UseRelay push) {
+    if (push.session_id != session_id || (live && !socket && ticket)) co_return PathOutcome::unchanged;
+    live = true;
+    socket.reset();
+    if (!ticket)
+        if (const auto got = co_await request_relay(); !got) {
+            live = false;
+            co_return fail(got.error());
+        }
+    if (setup.relay_certificate.empty()) co_return PathOutcome::relayed;
+    spawn(loop, "relay", join_relay());
+    co_return PathOutcome::unchanged;
+}
+
+Task<> PathFollower::State::join_relay() {
+    const auto self = shared_from_this();
+    const auto search = searches;
+    auto joined = co_await setup.join_relay(std::move(*ticket), setup.relay_certificate, [weak = weak_from_this()] {
+        if (const auto state = weak.lock()) state->wake();
+    });
+    if (closed || search != searches) co_return;
+    if (!joined) {
+        live = false;
+        ticket.reset();
+        co_return setup.report(fail(joined.error()));
+    }
+    relay = std::move(*joined);
+    wake();
+    setup.report(PathOutcome::relayed);
+}
+
+}  // namespace qz::link

@@ -1,0 +1,309 @@
+// Paths that the control server leads. The server here is the test: it answers requests and sends pushes.
+#include <gmock/gmock.h>
+
+#include <deque>
+
+#include "diag/tasks.h"
+#include "link/path.h"
+#include "proto/keys.h"
+#include "support/device.h"
+#include "support/rough_road.h"
+#include "support/run.h"
+
+using namespace qz;
+using namespace qz::link;
+using namespace proto::wire;
+
+namespace {
+
+const std::string session = "s1";
+
+// A relay of two ends within this process.
+class FakeRelay : public PathRelay {
+public:
+    struct Wires {
+        std::deque<Bytes> bodies[2];
+        std::function<void()> wake[2];
+    };
+    FakeRelay(Wires& wires, int end) : wires_(wires), end_(end) {}
+    bool send(Lane, ByteView datagram) override {
+        wires_.bodies[1 - end_].emplace_back(datagram.begin(), datagram.end());
+        if (wires_.wake[1 - end_]) wires_.wake[1 - end_]();
+        return true;
+    }
+    std::size_t bulk_room() const override { return 7; }
+    bool next_body(Bytes& body) override {
+        auto& bodies = wires_.bodies[end_];
+        if (bodies.empty()) return false;
+        body = std::move(bodies.front());
+        bodies.pop_front();
+        return true;
+    }
+    bool lost() const override { return is_lost; }
+    VideoWriter* video_writer() override { return nullptr; }
+
+    static inline bool is_lost = false;
+
+private:
+    Wires& wires_;
+    int end_;
+};
+
+// One PC with its path, all its requests, and what it reported.
+struct End {
+    End(Loop& loop, std::uint8_t seed, std::function<Wire(const Wire&)> answer, JoinRelay join = {}, bool direct = true)
+        : device(seed),
+          answer(std::move(answer)),
+          path(loop, PathSetup{.device_key = device.public_key(),
+                               .sign = [this](ByteView message) { return device.sign(message); },
+                               .ask = [this](Wire request) { return ask(std::move(request)); },
+                               .report = [this](Result<PathOutcome> outcome) { reports.push_back(outcome); },
+                               .direct_allowed = direct,
+                               .relay_certificate = {1},
+                               .join_relay = std::move(join)}) {
+        spawn(loop, "end", listen());
+    }
+    Task<Result<Wire>> ask(Wire request) {
+        requests.push_back(request.index());
+        Wire reply = answer(request);
+        co_await asio::post(co_await asio::this_coro::executor, asio::use_awaitable);
+        co_return reply;
+    }
+    Task<> listen() {
+        PathPacket packet;
+        Bytes plain;
+        while (co_await path.receive(packet)) {
+            if (packet.kind == PathPacket::Kind::path_gone) ++gone;
+            if (const auto opened = path.take_channel(packet, plain)) heard.emplace_back(as_text(opened->payload));
+        }
+    }
+    template <class T>
+    int count() const {
+        return int(std::ranges::count(requests, Wire(T()).index()));
+    }
+
+    test::Device device;
+    std::function<Wire(const Wire&)> answer;
+    std::vector<std::size_t> requests;
+    std::vector<Result<PathOutcome>> reports;
+    std::vector<std::string> heard;
+    int gone = 0;
+    PathFollower path;
+};
+
+// Passes everything on as the real server does.
+struct Broker {
+    explicit Broker(Loop& loop, bool direct = true) : loop(loop) {
+        for (int end : {0, 1})
+            ends[end] = std::make_unique<End>(
+                loop, std::uint8_t(end + 1), [this, end](const Wire& request) { return answer(end, request); },
+                [this, end](RelayTicket, Bytes,
+                            std::function<void()> wake) -> Task<Result<std::unique_ptr<PathRelay>>> {
+                    wires.wake[end] = std::move(wake);
+                    co_return std::make_unique<FakeRelay>(wires, end);
+                },
+                direct);
+    }
+    Wire answer(int end, const Wire& request) {
+        const int other = 1 - end;
+        if (const auto* commit = std::get_if<ShareCommit>(&request)) push(other, *commit);
+        if (const auto* share = std::get_if<KeyShare>(&request)) push(other, *share);
+        if (const auto* live = std::get_if<PathLive>(&request)) push(other, *live);
+        if (const auto* punch = std::get_if<Punch>(&request)) {
+            addresses[end] = punch->addrs;
+            auto& last = addresses[end].back();
+            if (last.starts_with("0.0.0.0")) last.replace(0, 7, "127.0.0.1");
+            if (!addresses[other].empty())
+                for (int to : {0, 1}) push(to, Peer{session, addresses[1 - to]});
+        }
+        if (std::holds_alternative<WantRelay>(request)) return RelayTicket{session, "relay", 1, {}};
+        return HeartbeatAck{};
+    }
+    // One after the other for each end, like its control plane.
+    void push(int end, Wire message) {
+        queues[end].push_back(std::move(message));
+        if (!std::exchange(busy[end], true)) spawn(loop, "pushes", work(end));
+    }
+    Task<> work(int end) {
+        while (!queues[end].empty()) {
+            Wire message = std::move(queues[end].front());
+            queues[end].pop_front();
+            outcomes[end].push_back(co_await ends[end]->path.on_wire(std::move(message)));
+        }
+        busy[end] = false;
+    }
+    void push_both(const auto& message) {
+        for (int end : {0, 1}) push(end, message);
+    }
+    PathFollower& path(int end) { return ends[end]->path; }
+
+    Loop& loop;
+    std::unique_ptr<End> ends[2];
+    std::deque<Wire> queues[2];
+    bool busy[2] = {};
+    std::vector<Result<PathOutcome>> outcomes[2];
+    std::vector<std::string> addresses[2];
+    FakeRelay::Wires wires;
+};
+
+TEST(PathServer, TwoPathsMeetDirectly) {
+    Loop loop;
+    Broker broker(loop);
+    broker.push_both(SeekPath{session});  // before the key: the search waits for it
+    broker.push_both(AgreeKey{session, broker.ends[0]->device.public_key(), broker.ends[1]->device.public_key()});
+    ASSERT_TRUE(test::run_until(loop, [&] { return broker.path(0).live() && broker.path(1).live(); }));
+    for (int end : {0, 1}) {
+        ASSERT_TRUE(broker.path(end).verify_code());
+        EXPECT_EQ(broker.path(end).verify_code()->digits, broker.path(0).verify_code()->digits);
+        EXPECT_TRUE(broker.path(end).verify_code()->verified);
+        EXPECT_EQ(broker.path(end).is_initiator(), end == 0);
+        EXPECT_TRUE(broker.path(end).send_channel(proto::Channel::chat, as_bytes("from " + std::to_string(end))));
+    }
+    ASSERT_TRUE(
+        test::run_until(loop, [&] { return !broker.ends[0]->heard.empty() && !broker.ends[1]->heard.empty(); }));
+    EXPECT_THAT(broker.ends[0]->heard, testing::ElementsAre("from 1"));
+    EXPECT_THAT(broker.ends[1]->heard, testing::ElementsAre("from 0"));
+
+    // Each end comes up once: by the answer to its own probe, or by the server's word for the peer's.
+    ASSERT_TRUE(test::run_until(loop, [&] { return !broker.busy[0] && !broker.busy[1]; }));
+    for (int end : {0, 1}) {
+        auto outcomes = broker.outcomes[end];
+        outcomes.insert(outcomes.end(), broker.ends[end]->reports.begin(), broker.ends[end]->reports.end());
+        EXPECT_EQ(std::ranges::count(outcomes, Result<PathOutcome>(PathOutcome::live)), 1) << end;
+        EXPECT_TRUE(std::ranges::all_of(outcomes, [](auto& outcome) { return outcome.has_value(); }));
+    }
+}
+
+TEST(PathServer, TakesTheRelayAndTellsOnceWhenItIsLost) {
+    Loop loop;
+    Broker broker(loop, false);
+    broker.push_both(AgreeKey{session, broker.ends[0]->device.public_key(), broker.ends[1]->device.public_key()});
+    broker.push_both(SeekPath{session});
+    ASSERT_TRUE(test::run_until(loop, [&] { return !broker.addresses[0].empty() && !broker.addresses[1].empty(); }));
+    EXPECT_THAT(broker.addresses[0], testing::ElementsAre("192.0.2.1:9"));
+    EXPECT_FALSE(broker.path(0).has_road());
+    broker.push_both(UseRelay{session});
+    broker.push_both(UseRelay{session});
+    ASSERT_TRUE(
+        test::run_until(loop, [&] { return broker.ends[0]->reports.size() + broker.ends[1]->reports.size() == 2; }));
+    EXPECT_EQ(broker.ends[0]->reports.front(), PathOutcome::relayed);
+    EXPECT_EQ(broker.path(0).bulk_room(), 7u);
+    EXPECT_TRUE(broker.path(0).send_channel(proto::Channel::input, as_bytes("hello")));
+    ASSERT_TRUE(test::run_until(loop, [&] { return broker.ends[1]->heard.size() == 1; }));
+
+    FakeRelay::is_lost = true;
+    broker.wires.wake[0]();
+    ASSERT_TRUE(test::run_until(loop, [&] { return broker.ends[0]->gone == 1; }));
+    broker.wires.wake[0]();
+    loop.poll();
+    EXPECT_EQ(broker.ends[0]->gone, 1);
+    EXPECT_TRUE(broker.path(0).lost());
+    FakeRelay::is_lost = false;
+    broker.push(0, SeekPath{session});
+    ASSERT_TRUE(test::run_until(loop, [&] { return !broker.path(0).lost(); }));
+    EXPECT_FALSE(broker.path(0).live());
+}
+
+TEST(PathServer, AFailedJoinIsTriedAgain) {
+    Loop loop;
+    int joins = 0;
+    End end(
+        loop, 1,
+        [](const Wire& request) -> Wire {
+            if (std::holds_alternative<WantRelay>(request)) return RelayTicket{session, "relay", 1, {}};
+            return HeartbeatAck{};
+        },
+        [&](RelayTicket, Bytes, std::function<void()>) -> Task<Result<std::unique_ptr<PathRelay>>> {
+            ++joins;
+            co_return fail("реле не ответило на подключение");
+        });
+    EXPECT_TRUE(test::drive(loop, end.path.on_wire(SeekPath{session})));
+    for (const std::size_t tries : {1u, 2u}) {
+        EXPECT_EQ(test::drive(loop, end.path.on_wire(UseRelay{session})), PathOutcome::unchanged);
+        ASSERT_TRUE(test::run_until(loop, [&] { return end.reports.size() == tries; }));
+        EXPECT_EQ(end.reports.back().error().text, "реле не ответило на подключение");
+        EXPECT_FALSE(end.path.live());
+    }
+    EXPECT_EQ(joins, 2);
+}
+
+// The peer's half of the agreement, made by hand.
+struct Agreement : testing::Test {
+    Loop loop;
+    bool knows_commitments = true;
+    End end{loop, 1, [this](const Wire& request) -> Wire {
+                if (std::holds_alternative<ShareCommit>(request) && !knows_commitments)
+                    return Failure{"не то сообщение"};
+                return HeartbeatAck{};
+            }};
+    test::Device peer{2};
+    const proto::EphemeralKey first = *proto::make_ephemeral_key(), second = *proto::make_ephemeral_key();
+
+    Result<PathOutcome> push(Wire message) { return test::drive(loop, end.path.on_wire(std::move(message))); }
+    void agree() { ASSERT_TRUE(push(AgreeKey{session, peer.public_key(), end.device.public_key()})); }
+    Wire commit(const proto::EphemeralKey& key) {
+        return ShareCommit{session, proto::share_commitment(as_bytes(session), key.share)};
+    }
+    Wire share(const proto::EphemeralKey& key) {
+        return KeyShare{session, key.share, *peer.sign(proto::key_share_bytes(as_bytes(session), key.share))};
+    }
+    int shown() { return end.count<KeyShare>(); }
+};
+
+TEST_F(Agreement, ShowsTheShareOnlyToAPeerThatIsBound) {
+    agree();
+    EXPECT_EQ(shown(), 0);
+    EXPECT_TRUE(push(commit(first)));
+    EXPECT_EQ(shown(), 1);
+    EXPECT_TRUE(push(share(first)));
+    EXPECT_TRUE(end.path.keyed());
+    EXPECT_TRUE(end.path.verify_code()->verified);
+}
+
+TEST_F(Agreement, RefusesAShareThatWasNotCommittedTo) {
+    EXPECT_TRUE(push(commit(first)));  // before the agreement begins
+    agree();
+    EXPECT_EQ(shown(), 1);
+    EXPECT_TRUE(push(commit(second)));  // chosen after our share was seen
+    const auto refused = push(share(second));
+    EXPECT_EQ(refused.error().text, "проверка безопасности: половинка ключа не сошлась с обязательством");
+    EXPECT_FALSE(end.path.keyed());
+}
+
+TEST_F(Agreement, ALateCommitmentProvesNothing) {
+    knows_commitments = false;
+    agree();
+    EXPECT_EQ(shown(), 1);
+    EXPECT_TRUE(push(commit(first)));
+    EXPECT_TRUE(push(share(first)));
+    EXPECT_TRUE(end.path.keyed());
+    EXPECT_FALSE(end.path.verify_code()->verified);
+}
+
+TEST_F(Agreement, RefusesForgedSharesAndStrangers) {
+    EXPECT_EQ(push(AgreeKey{session, peer.public_key(), peer.public_key()}).error().text, "не сошлась криптография");
+    agree();
+    auto forged = std::get<KeyShare>(share(first));
+    forged.signature[0] ^= 1;
+    EXPECT_EQ(push(forged).error().text, "не сошлась криптография");
+    EXPECT_FALSE(end.path.keyed());
+}
+
+TEST_F(Agreement, APathMayGoWhileTheServerIsAsked) {
+    auto gone = std::make_unique<End>(loop, 1, [](const Wire&) { return HeartbeatAck{}; });
+    Result<PathOutcome> outcome = PathOutcome::unchanged;
+    bool ended = false;
+    const auto push = [&]() -> Task<> {
+        outcome = co_await gone->path.on_wire(AgreeKey{session, peer.public_key(), gone->device.public_key()});
+        ended = true;
+    };
+    spawn(loop, "push", push());
+    test::run_until(loop, [&] { return gone->requests.size() == 1; });
+    {
+        const PathFollower dropped = std::move(gone->path);
+    }
+    ASSERT_TRUE(test::run_until(loop, [&] { return ended; }));
+    EXPECT_FALSE(outcome);
+}
+
+}  // namespace

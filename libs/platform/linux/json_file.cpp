@@ -1,0 +1,39 @@
+#include "platform/linux/json_file.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <cstdio>
+#include <fstream>
+
+#include "platform/errors.h"
+#include "platform/locks.h"
+
+namespace qz::platform {
+
+Json read_json(const Path& path) {
+    std::ifstream file(path);
+    auto json = Json::parse(file, nullptr, false);
+    return json.is_object() ? json : Json::object();
+}
+
+Result<> change_json(const Path& path, const std::function<Result<>(Json&)>& change) {
+    std::error_code error;
+    create_directories(path.parent_path(), error);
+    const Handle folder(open(path.parent_path().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    if (!folder) return os_failure(path.string());
+    if (auto locked = lock_open(folder.get(), 5s); !locked) return locked;
+
+    auto json = read_json(path);
+    if (auto changed = change(json); !changed) return changed;
+    const auto fresh = Path(path) += ".new";
+    const Handle file(open(fresh.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0644));
+    if (!file) return os_failure(fresh.string());
+    const auto text = json.dump(1, ' ', false, Json::error_handler_t::replace);
+    if (auto written = write_file(file, as_bytes(text)); !written) return written;
+    if (auto flushed = flush(file); !flushed) return flushed;
+    if (rename(fresh.c_str(), path.c_str()) != 0) return os_failure(path.string());
+    return {};
+}
+
+}  // namespace qz::platform

@@ -1,0 +1,112 @@
+#include "platform/machine.h"
+
+#include <arpa/inet.h>
+#include <errno.h>
+#include <ifaddrs.h>
+#include <limits.h>
+#include <mntent.h>
+#include <net/if.h>
+#include <netpacket/packet.h>
+#include <sys/statvfs.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <fstream>
+#include <memory>
+#include <set>
+#include <sstream>
+
+#include "platform/errors.h"
+#include "platform/places.h"
+
+namespace qz::platform {
+
+std::string computer_name() {
+    if (auto name = variable("COMPUTERNAME"); name && !name->empty()) return *name;
+    char name[HOST_NAME_MAX + 1] = {};
+    gethostname(name, HOST_NAME_MAX);
+    return *name ? name : "localhost";
+}
+
+std::string system_name() {
+    std::ifstream file("/etc/os-release");
+    for (std::string line; std::getline(file, line);)
+        if (constexpr std::string_view key = "PRETTY_NAME="; line.starts_with(key)) {
+            line.erase(0, key.size());
+            std::erase(line, '"');
+            return line;
+        }
+    return "Linux";
+}
+
+Result<ProcessorTimes> processor_times() {
+    std::ifstream file("/proc/stat");
+    std::string word;
+    ProcessorTimes times{};
+    file >> word;
+    // user, nice, system, idle, waiting for a disk, interrupts (2), stolen; guests are in the first two already
+    for (int column = 0; column < 8; ++column) {
+        std::uint64_t ticks = 0;
+        if (!(file >> ticks)) return os_failure("/proc/stat", EIO);
+        times.total += ticks;
+        if (column == 3 || column == 4) times.idle += ticks;
+    }
+    return times;
+}
+
+Result<Memory> memory() {
+    std::ifstream file("/proc/meminfo");
+    Memory memory{};
+    for (std::string line; std::getline(file, line);) {
+        std::istringstream words(line);
+        std::string name;
+        std::uint64_t kib = 0;
+        words >> name >> kib;
+        if (name == "MemTotal:") memory.total = kib << 10;
+        if (name == "MemAvailable:") memory.available = kib << 10;
+    }
+    if (!memory.total) return os_failure("/proc/meminfo", EIO);
+    return memory;
+}
+
+Result<std::vector<Adapter>> adapters() {
+    ifaddrs* first;
+    if (getifaddrs(&first) != 0) return os_failure("getifaddrs");
+    const std::unique_ptr<ifaddrs, void (*)(ifaddrs*)> all(first, freeifaddrs);
+    std::vector<Adapter> adapters;
+    for (auto* each = first; each; each = each->ifa_next) {
+        if (!each->ifa_addr) continue;
+        auto adapter = std::ranges::find(adapters, each->ifa_name, &Adapter::name);
+        if (adapter == adapters.end()) adapter = adapters.insert(adapter, Adapter{.name = each->ifa_name});
+        if (each->ifa_addr->sa_family == AF_INET) {
+            char text[INET_ADDRSTRLEN];
+            const auto* address = reinterpret_cast<const sockaddr_in*>(each->ifa_addr);
+            adapter->addresses.push_back(inet_ntop(AF_INET, &address->sin_addr, text, sizeof text));
+        } else if (each->ifa_addr->sa_family == AF_PACKET) {
+            const auto* link = reinterpret_cast<const sockaddr_ll*>(each->ifa_addr);
+            ByteArray<6> hardware;
+            std::copy_n(link->sll_addr, hardware.size(), hardware.begin());
+            if (link->sll_halen == hardware.size() && hardware != ByteArray<6>{}) adapter->hardware = hardware;
+        }
+    }
+    return adapters;
+}
+
+std::vector<Disk> fixed_disks() {
+    std::vector<Disk> disks;
+    const std::unique_ptr<FILE, int (*)(FILE*)> mounts(setmntent("/proc/self/mounts", "r"), endmntent);
+    std::set<std::string> seen;
+    while (const auto* entry = mounts ? getmntent(mounts.get()) : nullptr) {
+        const std::string place = entry->mnt_dir, device = entry->mnt_fsname;
+        // The root is shown whatever it lies on; a device that is mounted twice, once.
+        const bool disk = device.starts_with("/dev/") && !device.starts_with("/dev/loop");
+        struct statvfs room;
+        if ((place != "/" && !disk) || !seen.insert(disk ? device : place).second ||
+            statvfs(entry->mnt_dir, &room) != 0)
+            continue;
+        disks.push_back({place, room.f_blocks * room.f_frsize, room.f_bavail * room.f_frsize});
+    }
+    return disks;
+}
+
+}  // namespace qz::platform

@@ -1,0 +1,193 @@
+// What processes find by name: pipes, shared memory, taken names; and the records that they share.
+#include <gmock/gmock.h>
+#include <signal.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <boost/asio/co_spawn.hpp>
+#include <boost/asio/detached.hpp>
+#include <boost/asio/read.hpp>
+#include <boost/asio/write.hpp>
+#include <thread>
+
+#include "platform/errors.h"
+#include "platform/firewall.h"
+#include "platform/locks.h"
+#include "platform/machine.h"
+#include "platform/pipes.h"
+#include "platform/power.h"
+#include "platform/processes.h"
+#include "platform/registry.h"
+#include "platform/shared_memory.h"
+#include "support/scratch.h"
+
+using namespace testing;
+namespace qz::platform {
+namespace {
+
+struct Names : Test {
+    test::ScratchDir dir;
+    test::ScratchVariable root{"QZ_PLATFORM_ROOT", dir.path()};
+    Loop loop;
+
+    // Runs `work` in another process, which then holds what it made until it is killed.
+    struct Other {
+        pid_t id;
+        ~Other() {
+            kill(id, SIGKILL);
+            waitpid(id, nullptr, 0);
+        }
+    };
+    Other elsewhere(auto work) {
+        int done[2];
+        EXPECT_EQ(pipe(done), 0);
+        const pid_t id = fork();
+        if (id == 0) {
+            const auto held = work();
+            (void)!write(done[1], held ? "y" : "n", 1);
+            pause();
+        }
+        char answer = 0;
+        EXPECT_EQ(read(done[0], &answer, 1), 1);
+        EXPECT_EQ(answer, 'y');
+        close(done[0]);
+        close(done[1]);
+        return {id};
+    }
+};
+
+TEST_F(Names, A_pipe_joins_two_ends_that_know_each_other) {
+    auto server = PipeServer::open(loop, "Q-Zandrel-Client-a/b", PipeUsers::everyone).value();
+    std::string got;
+    asio::co_spawn(
+        loop,
+        [&]() -> Task<> {
+            auto pipe = (co_await server.accept()).value();
+            EXPECT_EQ(peer_of(pipe)->process, std::uint32_t(getpid()));
+            got.resize(5);
+            co_await asio::async_read(pipe, asio::buffer(got), asio::use_awaitable);
+        },
+        asio::detached);
+    auto client = connect_pipe(loop, "Q-Zandrel-Client-a/b").value();
+    EXPECT_EQ(peer_of(client)->user, geteuid());
+    asio::write(client, asio::buffer("hello", 5));
+    loop.run();
+    EXPECT_EQ(got, "hello");
+}
+
+TEST_F(Names, One_process_serves_a_pipe_and_a_dead_one_leaves_it_free) {
+    EXPECT_EQ(connect_pipe(loop, "gate").error().code, missing);
+    {
+        const auto other = elsewhere([] {
+            static Loop theirs;
+            return PipeServer::open(theirs, "gate", PipeUsers::administrators);
+        });
+        auto client = connect_pipe(loop, "gate").value();
+        EXPECT_EQ(peer_of(client)->process, std::uint32_t(other.id));
+        EXPECT_EQ(PipeServer::open(loop, "gate", PipeUsers::everyone).error().code, already_there);
+    }
+    EXPECT_EQ(connect_pipe(loop, "gate").error().code, missing);
+    EXPECT_TRUE(PipeServer::open(loop, "gate", PipeUsers::administrators));
+    EXPECT_EQ(connect_pipe(loop, "gate").error().code, missing) << "its server has gone";
+}
+
+TEST_F(Names, A_pipe_in_a_deep_folder_is_found) {
+    test::ScratchVariable deep("QZ_PLATFORM_ROOT", dir / std::string(150, 'x'));
+    const auto server = PipeServer::open(loop, "deep", PipeUsers::everyone);
+    EXPECT_TRUE(server);
+    EXPECT_TRUE(connect_pipe(loop, "deep"));
+}
+
+TEST_F(Names, Other_users_reach_only_the_pipes_meant_for_them) {
+    if (geteuid() != 0) GTEST_SKIP() << "only root can";
+    chmod(dir.path().c_str(), 0755);
+    const auto closed = PipeServer::open(loop, "closed", PipeUsers::administrators);
+    const auto open = PipeServer::open(loop, "open", PipeUsers::everyone);
+    (void)as_user(find_user(1).value(), [&]() -> Result<> {
+        EXPECT_EQ(connect_pipe(loop, "closed").error().code, denied);
+        EXPECT_TRUE(connect_pipe(loop, "open"));
+        return {};
+    });
+}
+
+TEST_F(Names, A_name_belongs_to_one_process_until_it_ends) {
+    {
+        const auto other = elsewhere([] { return take_name("Console-1"); });
+        EXPECT_EQ(take_name("Console-1").error().code, already_there);
+        EXPECT_TRUE(take_name("Console-2"));
+    }
+    EXPECT_TRUE(take_name("Console-1"));
+}
+
+TEST_F(Names, Shared_memory_is_written_by_one_side_and_read_by_the_other) {
+    const auto name = "Global\\frames-" + std::to_string(getpid());
+    auto ours = SharedMemory::create(name, 100'000, 1).value();
+    EXPECT_EQ(SharedMemory::create(name, 10).error().code, exists);
+    EXPECT_THAT(ours.bytes(), Each(0));
+    auto theirs = SharedMemory::open(name, 100'000).value();
+    EXPECT_TRUE(theirs.writable().empty());
+    EXPECT_EQ(SharedMemory::open(name, 200'000).error().code, missing) << "it is shorter";
+    ours.writable()[99'999] = 7;
+    EXPECT_EQ(theirs.bytes()[99'999], 7);
+
+    if (geteuid() == 0) {
+        EXPECT_TRUE(as_user(find_user(1).value(), [&] { return SharedMemory::open(name, 10); }));
+        EXPECT_EQ(as_user(find_user(2).value(), [&] { return SharedMemory::open(name, 10); }).error().code, denied);
+    }
+    {
+        const auto gone = std::move(ours);
+    }
+    EXPECT_EQ(SharedMemory::open(name, 10).error().code, missing);
+    EXPECT_EQ(theirs.bytes()[99'999], 7) << "the reader keeps what it holds";
+}
+
+TEST_F(Names, The_registry_keeps_types_and_tells_what_is_missing) {
+    EXPECT_EQ(read_registry("Software\\Run", "Q").error().code, missing);
+    EXPECT_TRUE(write_registry("Software\\Run", "Q", "1"));
+    EXPECT_TRUE(write_registry("software\\run", "number", 3u));
+    EXPECT_TRUE(write_registry("Software\\Run", "list", std::vector<std::string>{"a", "b"}));
+    EXPECT_EQ(read_registry("SOFTWARE\\RUN", "q"), RegistryValue("1"));
+    EXPECT_EQ(read_registry("Software\\Run", "Number"), RegistryValue(3u));
+    EXPECT_EQ(read_registry("Software\\Run", "list"), RegistryValue(std::vector<std::string>{"a", "b"}));
+    EXPECT_TRUE(remove_registry_value("Software\\Run", "Q"));
+    EXPECT_EQ(remove_registry_value("Software\\Run", "Q").error().code, missing);
+    EXPECT_TRUE(remove_registry_key("Software\\Run"));
+    EXPECT_EQ(remove_registry_key("Software\\Run").error().code, missing);
+}
+
+TEST_F(Names, Processes_that_change_the_registry_together_lose_nothing) {
+    for (int writer = 0; writer < 6; ++writer)
+        if (fork() == 0) {
+            for (int i = 0; i < 10; ++i) (void)write_registry("Key", std::to_string(10 * writer + i), 1u);
+            _exit(0);
+        }
+    while (wait(nullptr) > 0) {
+    }
+    for (int i = 0; i < 60; ++i) EXPECT_TRUE(read_registry("Key", std::to_string(i)));
+}
+
+TEST_F(Names, Power_and_firewall_are_only_written_down) {
+    test::ScratchVariable unset("QZ_POWER", std::nullopt);
+    EXPECT_TRUE(request_power(PowerAction::power_off));
+    EXPECT_EQ(read_registry("Power", "Last"), RegistryValue("power-off"));
+    EXPECT_TRUE(allow_incoming("Q-Zandrel LAN", "/opt/q-service"));
+    EXPECT_TRUE(read_registry("Firewall", "Q-Zandrel LAN"));
+}
+
+TEST(Machine, Facts_are_there_and_make_sense) {
+    const auto memory = platform::memory().value();
+    EXPECT_GT(memory.available, 0u);
+    EXPECT_GT(memory.total, memory.available);
+    const auto times = processor_times().value();
+    EXPECT_GE(times.total, times.idle);
+    EXPECT_GT(times.idle, 0u);
+    EXPECT_THAT(adapters().value(), Contains(Field(&Adapter::addresses, Contains("127.0.0.1"))));
+    EXPECT_THAT(fixed_disks(), Contains(AllOf(Field(&Disk::name, "/"), Field(&Disk::total, Gt(0)))));
+    EXPECT_FALSE(computer_name().empty());
+    test::ScratchVariable named("COMPUTERNAME", "Бухгалтерия");
+    EXPECT_EQ(computer_name(), "Бухгалтерия");
+}
+
+}  // namespace
+}  // namespace qz::platform

@@ -1,0 +1,182 @@
+#include "terminal/session.h"
+
+#include <fmt/format.h>
+#include <gmock/gmock.h>
+#include <unistd.h>
+
+#include <thread>
+
+#include "support/scratch.h"
+#include "terminal/command.h"
+
+using namespace qz;
+using testing::ElementsAre;
+using testing::IsEmpty;
+namespace msg = proto::terminal;
+
+namespace {
+
+std::string text_of(const terminal::Message& message) {
+    if (auto* m = std::get_if<msg::Opened>(&message)) return fmt::format("Opened {}", m->id[0]);
+    if (auto* m = std::get_if<msg::Consent>(&message)) return fmt::format("Consent {} {}", m->id[0], m->seconds);
+    if (auto* m = std::get_if<msg::Output>(&message))
+        return fmt::format("Output {}/{} {}", m->run, m->piece, as_text(m->data));
+    auto& status = std::get<msg::Status>(message);
+    return fmt::format("Status {} {}", status.run, status.code) +
+           (status.exit_code ? fmt::format(" exit {}", *status.exit_code) : "");
+}
+
+struct TerminalTest : testing::Test {
+    struct Script {
+        std::string output;
+        Result<std::optional<int>> exit_code = std::nullopt;
+        std::string after_exit_check;  // written between the question and the read
+        bool alive = false;
+    } script;
+    struct Scripted : terminal::Command {
+        explicit Scripted(Script& script) : script(script) { script.alive = true; }
+        ~Scripted() override { script.alive = false; }
+        Result<Bytes> read(std::size_t most) override {
+            Bytes part(script.output.begin(), script.output.begin() + std::min(most, script.output.size()));
+            script.output.erase(0, part.size());
+            return part;
+        }
+        Result<std::optional<int>> exit_code() override {
+            auto answer = script.exit_code;
+            if (!script.after_exit_check.empty()) {
+                script.output += std::exchange(script.after_exit_check, {});
+                script.exit_code = 0;
+            }
+            return answer;
+        }
+        Script& script;
+    };
+
+    Instant now = Clock::now();
+    bool starts = true;
+    terminal::Session session{
+        [this](const msg::Run&, const platform::WindowIdentity&) -> Result<std::unique_ptr<terminal::Command>> {
+            if (!starts) return fail("");
+            return std::make_unique<Scripted>(script);
+        }};
+
+    static std::vector<std::string> texts(const terminal::Messages& messages) {
+        std::vector<std::string> all;
+        for (const auto& message : messages) all.push_back(text_of(message));
+        return all;
+    }
+    auto send(const terminal::Message& message) { return texts(session.receive(message, now)); }
+    auto run(std::uint64_t number, std::uint32_t cap = 1000) {
+        return send(msg::Run{{7}, number, 0, "ls", 30'000, cap});
+    }
+    auto tick() { return texts(session.tick(now)); }
+    void allow() {
+        send(msg::Open{1, {7}});
+        session.consent({7}, {}, now);
+    }
+};
+
+TEST_F(TerminalTest, NothingRunsWithoutAPermissionGivenInTime) {
+    EXPECT_THAT(run(1), ElementsAre("Status 1 4"));
+    EXPECT_THAT(send(msg::Open{2, {7}}), IsEmpty());
+    EXPECT_THAT(send(msg::Open{1, {}}), IsEmpty());
+    EXPECT_THAT(send(msg::Open{1, {7}}), ElementsAre("Opened 7"));
+    EXPECT_THAT(send(msg::Open{1, {8}}), IsEmpty());
+    EXPECT_THAT(run(2), ElementsAre("Status 2 4"));
+    now += 29s;
+    EXPECT_THAT(send(msg::Open{1, {7}}), ElementsAre("Opened 7"));
+    EXPECT_THAT(texts(session.consent({8}, {}, now)), IsEmpty());
+    now += 1s;
+    EXPECT_THAT(texts(session.consent({7}, {}, now)), IsEmpty());
+    EXPECT_THAT(tick(), ElementsAre("Consent 7 0"));
+    EXPECT_THAT(send(msg::Open{1, {7}}), ElementsAre("Opened 7"));
+    EXPECT_THAT(texts(session.consent({7}, {}, now)), IsEmpty());
+    EXPECT_FALSE(script.alive);
+}
+
+TEST_F(TerminalTest, AllOutputArrivesBeforeTheExitCode) {
+    allow();
+    EXPECT_THAT(run(5), IsEmpty());
+    EXPECT_THAT(run(6), ElementsAre("Status 6 8"));
+    EXPECT_THAT(tick(), IsEmpty());
+    script.output = "first";
+    EXPECT_THAT(tick(), ElementsAre("Output 5/0 first"));
+    script.after_exit_check = "last";
+    EXPECT_THAT(tick(), ElementsAre("Output 5/1 last", "Status 5 0 exit 0"));
+    EXPECT_FALSE(script.alive);
+    EXPECT_THAT(run(6), ElementsAre("Status 6 6"));
+
+    // A piece fits into one datagram; the output may be exactly as long as allowed.
+    script = {.output = std::string(2000, 'x'), .exit_code = 3};
+    run(7, 2000);
+    EXPECT_THAT(tick(), ElementsAre("Output 7/0 " + std::string(1200, 'x'), "Output 7/1 " + std::string(800, 'x'),
+                                    "Status 7 0 exit 3"));
+    script = {.output = std::string(2001, 'x'), .exit_code = 3};
+    run(8, 2000);
+    EXPECT_THAT(tick(), ElementsAre("Output 8/0 " + std::string(1200, 'x'), "Status 8 3"));
+}
+
+TEST_F(TerminalTest, ACommandEndsWithItsTimeItsPermissionOrOnRequest) {
+    allow();
+    run(1);
+    EXPECT_THAT(send(msg::Cancel{{7}, 2}), IsEmpty());
+    EXPECT_THAT(send(msg::Cancel{{8}, 1}), IsEmpty());
+    EXPECT_TRUE(script.alive);
+    EXPECT_THAT(send(msg::Cancel{{7}, 1}), ElementsAre("Status 1 1"));
+    EXPECT_FALSE(script.alive);
+
+    run(2);
+    now += 30s;
+    EXPECT_THAT(tick(), ElementsAre("Status 2 2"));
+    EXPECT_FALSE(script.alive);
+
+    script.exit_code = fail("");
+    run(3);
+    EXPECT_THAT(tick(), ElementsAre("Status 3 7"));
+    starts = false;
+    EXPECT_THAT(run(4), ElementsAre("Status 4 7"));
+    starts = true;
+
+    now += 260s;
+    script = {};
+    run(5);
+    now += 10s;
+    EXPECT_THAT(tick(), ElementsAre("Status 5 5", "Consent 7 0"));
+    EXPECT_FALSE(script.alive);
+    EXPECT_THAT(run(6), ElementsAre("Status 6 4"));
+}
+
+TEST(TerminalCommand, RunsAsThePersonWhoAllowedItWhileThatOneSitsThere) {
+    test::ScratchDir folder;
+    test::ScratchVariable root("QZ_PLATFORM_ROOT", folder.path());
+    platform::Session here{.id = 2, .user = getuid(), .logon = 5, .environment = {}};
+    ASSERT_TRUE(platform::set_sessions({&here, 1}));
+    const auto who = platform::window_identity(getuid());
+    ASSERT_TRUE(who);
+
+    const msg::Run run{{7}, 1, 0, "echo \"$PATH\" \"$DISPLAY\" 'a  b'; echo lost >&2; exit 3", 30'000, 1000};
+    auto command = terminal::start_command(run, *who);
+    ASSERT_TRUE(command) << command.error().text;
+    std::string output;
+    for (bool ended = false; !ended; std::this_thread::sleep_for(5ms)) {
+        ended = (*command)->exit_code().value() == 3;
+        for (Bytes part; !(part = (*command)->read(1000).value()).empty();) output += as_text(part);
+    }
+    EXPECT_EQ(output, "/usr/bin:/bin  a  b\nlost\n");
+
+    EXPECT_FALSE(terminal::start_command({{7}, 1, 0, "echo\ta", 30'000, 1000}, *who));
+    here.locked = true;
+    ASSERT_TRUE(platform::set_sessions({&here, 1}));
+    EXPECT_FALSE(terminal::start_command(run, *who));
+    here.locked = false;
+    here.logon = 6;
+    ASSERT_TRUE(platform::set_sessions({&here, 1}));
+    EXPECT_FALSE(terminal::start_command(run, *who));
+}
+
+TEST(TerminalCommand, PowerShellGetsTheTextEncoded) {
+    EXPECT_EQ(terminal::encoded_command("dir"), "ZABpAHIA");
+    EXPECT_EQ(terminal::encoded_command("😀"), "PdgA3g==");
+}
+
+}  // namespace
