@@ -5,12 +5,13 @@
 #include <random>
 
 #include "pixels/avc444.h"
+#include "support/picture.h"
 #include "video/avc444_frame.h"
 #include "video/live_decoder.h"
 #include "video/output_budget.h"
-#include "video/test_pictures.h"
 
 namespace qz::picture {
+using test::Bgr, test::distance, test::test_picture;
 namespace {
 
 TEST(Settings, GiveTheRateForEachMode) {
