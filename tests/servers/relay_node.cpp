@@ -12,6 +12,7 @@ namespace wire = proto::wire;
 // Where the two ends of a session meet. Lane 0 is the stream on which an end joined.
 struct RelayNode::Meeting {
     explicit Meeting(Loop& loop) : changed(loop) {}
+    std::array<std::optional<quic::Connection>, 2> connections;
     std::array<std::array<std::shared_ptr<quic::Stream>, 3>, 2> lanes;
     bool over = false;
     Signal changed;
@@ -59,6 +60,7 @@ Task<> RelayNode::serve(quic::Connection connection) {
     }
     const Ticket own = ticket->second;
     co_await link::write_msg(*joining, wire::RelayReady{own.session_id});
+    own.meeting->connections[own.end] = connection;
     own.meeting->lanes[own.end][0] = std::make_shared<quic::Stream>(std::move(*joining));
     own.meeting->changed.raise();
     spawn(loop_, "relay", forward(own.meeting, own.end, 0));
@@ -66,6 +68,8 @@ Task<> RelayNode::serve(quic::Connection connection) {
     // Who is left alone learns it at once.
     own.meeting->over = true;
     own.meeting->lanes = {};
+    auto other = std::exchange(own.meeting->connections, {})[1 - own.end];
+    if (other) other->close();
     own.meeting->changed.raise();
 }
 
