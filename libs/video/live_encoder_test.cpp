@@ -113,7 +113,7 @@ TEST_F(Encoding, ShowsThinColouredLinesWithFullChroma) {
     const auto off = [&](bool full_chroma) {
         encoder.configure({.mode = 1, .chroma444 = full_chroma});
         LiveDecoder main, auxiliary;
-        PictureBuffers buffers;
+        Recycler buffers;
         SharedBytes shown;
         for (int frame = 1; frame <= 8; ++frame) {
             now += 33ms;
