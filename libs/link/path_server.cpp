@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "diag/tasks.h"
+#include "link/frames.h"
 #include "link/path_state.h"
 #include "platform/machine.h"
 
@@ -32,8 +33,6 @@ std::vector<asio::ip::address_v4> own_addresses() {
     if (found.size() > max_own_addresses) found.resize(max_own_addresses);
     return found;
 }
-
-std::unexpected<Error> unexpected(const Wire& reply) { return fail("не то сообщение: " + describe(reply)); }
 
 }  // namespace
 
@@ -165,7 +164,7 @@ PathFollower::State::Reaction PathFollower::State::on(UseRelay push) {
 Task<> PathFollower::State::join_relay() {
     const auto self = shared_from_this();
     const auto search = searches;
-    auto joined = co_await setup.join_relay(std::move(*ticket), setup.relay_certificate, [weak = weak_from_this()] {
+    auto joined = co_await setup.join(std::move(*ticket), setup.relay_certificate, [weak = weak_from_this()] {
         if (const auto state = weak.lock()) state->wake();
     });
     if (closed || search != searches) co_return;
