@@ -66,6 +66,9 @@ public:
         }
         XIFreeDeviceInfo(list);
     }
+    ~Person() {
+        for (auto* device : {keyboard_, mouse_}) XCloseDevice(display_.get(), device);
+    }
     int keyboard() const { return int(keyboard_->device_id); }
     void key(int code, bool down) {
         XTestFakeDeviceKeyEvent(display_.get(), keyboard_, code, down, nullptr, 0, 0);

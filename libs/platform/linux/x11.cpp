@@ -3,15 +3,22 @@
 #include <poll.h>
 
 #include <cstring>
-#include <mutex>
 
 #include "platform/errors.h"
 
 namespace qz::platform::x11 {
 
+std::mutex& connecting() {
+    static std::mutex lock;
+    return lock;
+}
+
 Connection::Connection() {
     int number = 0;
-    link_ = xcb_connect(nullptr, &number);
+    {
+        std::lock_guard guard(connecting());
+        link_ = xcb_connect(nullptr, &number);
+    }
     if (!alive()) return;
     auto screens = xcb_setup_roots_iterator(xcb_get_setup(link_));
     while (number-- > 0 && screens.rem > 1) xcb_screen_next(&screens);
