@@ -46,6 +46,7 @@ public:
     }
 
     const std::string& name() const { return name_; }
+    pid_t server() const { return server_; }
     void stop() {
         if (server_ <= 0) return;
         kill(server_, SIGKILL);
