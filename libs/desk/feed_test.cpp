@@ -74,6 +74,24 @@ TEST(DesktopFeed, SurvivesTheDisplay) {
     EXPECT_TRUE(viewer.until([&] { return viewer.shows(128, 128, {0, 255, 0}); }));
 }
 
+TEST(DesktopFeed, ASatelliteShowsItsOwnMonitorAndActsOnIt) {
+    test::Display display(1280, 720);
+    ASSERT_EQ(system("xrandr --setmonitor left 640/200x720/200+0+0 screen && "
+                     "xrandr --setmonitor right 640/200x720/200+640+0 none"),
+              0);
+    test::Visitor program;
+    program.fill(0, 0, 640, 720, 0x204080);
+    program.fill(640, 0, 640, 720, 0xe0a010);
+    test::Viewer viewer;
+    auto& right = viewer.feed.satellite_for(1);
+    viewer.watched = &right;
+    right.set_live(true);
+    EXPECT_TRUE(viewer.until([&] { return viewer.shows(20, 128, {0x10, 0xa0, 0xe0}); }));
+    EXPECT_EQ(viewer.size, (Size{640, 720}));
+    right.push_input(PointerMove{0, 65535});
+    EXPECT_TRUE(viewer.until([&] { return program.pointer() == std::pair(640, 719); }));
+}
+
 TEST(DesktopFeed, KeepsASatelliteForEachPinnedScreen) {
     Loop loop;
     DesktopFeed feed(loop, [] {});

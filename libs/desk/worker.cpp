@@ -19,12 +19,13 @@
 namespace qz::desk {
 namespace {
 
-constexpr auto rest_turn = 50ms;    // how often a resting worker looks whether it is needed
-constexpr auto turn = 10ms;         // pointer and screen are looked at this often,
-constexpr auto still_turn = 30ms;   // and a little less once both have been still
-constexpr auto still_after = 1s;    // for so long
-constexpr auto effect_turn = 2ms;   // while input has just been applied
-constexpr auto screens_every = 1s;  // whether monitors came or went
+constexpr auto rest_turn = 50ms;     // how often a resting worker looks whether it is needed
+constexpr auto turn = 10ms;          // pointer and screen are looked at this often,
+constexpr auto still_turn = 30ms;    // and a little less once both have been still
+constexpr auto still_after = 1s;     // for so long
+constexpr auto effect_turn = 2ms;    // while input has just been applied
+constexpr auto retry_after = 250ms;  // when the screen can't be captured
+constexpr auto screens_every = 1s;   // whether monitors came or went
 
 // For QZ_VIDIAG: what the thread did with its time, every 5 seconds.
 struct Account {
@@ -163,12 +164,15 @@ private:
         bool quickly = effect_.expected();
         auto due = encoding_.wants_picture();
         if (!due) ++account_.refused;
-        if (!due || (!quickly && Clock::now() < *due && !held_back_)) return;
+        if (!due || Clock::now() < retry_at_ || (!quickly && Clock::now() < *due && !held_back_)) return;
         ++account_.due;
 
         auto start = Clock::now();
         auto shot = take_shot(std::chrono::duration_cast<std::chrono::milliseconds>(effect_.look_for()));
-        if (!shot) return complaint_.say(shot.error().text);
+        if (!shot) {
+            retry_at_ = start + retry_after;
+            return complaint_.say(shot.error().text);
+        }
         if (*shot) {
             moved_at_ = start;
             held_back_ = {std::move((*shot)->picture), start, elapsed(start)};
@@ -212,6 +216,7 @@ private:
     std::optional<Instant> screens_seen_;
     Effect effect_;
     Instant input_at_;
+    Instant retry_at_;
     Instant moved_at_;  // anything on the screen
     std::optional<CapturedPicture> held_back_;
     Size taken_for_;

@@ -12,6 +12,7 @@
 #include <cstdint>
 #include <cstdio>
 #include <string>
+#include <utility>
 
 namespace qz::test {
 
@@ -92,6 +93,12 @@ public:
         xcb_map_window(link_, made);
         settle();
         return made;
+    }
+    std::pair<int, int> pointer() {
+        auto* place = xcb_query_pointer_reply(link_, xcb_query_pointer(link_, root()), nullptr);
+        std::pair<int, int> result(place->root_x, place->root_y);
+        free(place);
+        return result;
     }
     // The colour 0xRRGGBB that the person sees there.
     std::uint32_t pixel(int x, int y) {

@@ -66,20 +66,23 @@ void Connection::wait(int millis) const {
 }
 
 std::shared_ptr<const Connection> shared() {
-    static std::mutex lock;
-    static std::shared_ptr<const Connection> held;
-    static std::string held_for;
+    struct Held {
+        std::mutex lock;
+        std::shared_ptr<const Connection> link;
+        std::string display;
+    };
+    static Held& held = *new Held;  // threads may still ask while the process ends
     const char* display = std::getenv("DISPLAY");
-    std::lock_guard guard(lock);
+    std::lock_guard guard(held.lock);
     // Nobody wants these events; reading them also shows whether the display is still there.
-    while (held && Owned<xcb_generic_event_t>(xcb_poll_for_event(*held))) {
+    while (held.link && Owned<xcb_generic_event_t>(xcb_poll_for_event(*held.link))) {
     }
-    if (!held || !held->alive() || held_for != (display ? display : "")) {
-        held_for = display ? display : "";
-        held = display ? std::make_shared<Connection>() : nullptr;
-        if (held && !held->alive()) held = nullptr;
+    if (!held.link || !held.link->alive() || held.display != (display ? display : "")) {
+        held.display = display ? display : "";
+        held.link = display ? std::make_shared<Connection>() : nullptr;
+        if (held.link && !held.link->alive()) held.link = nullptr;
     }
-    return held;
+    return held.link;
 }
 
 std::unexpected<Error> no_display() { return fail("нет связи с экраном", missing); }
