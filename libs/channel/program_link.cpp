@@ -178,9 +178,9 @@ Task<> serve_window(Stream& stream, Caller caller, command::Hello hello, const H
     if (accepted - std::exchange(history.accepted, accepted) >= log_accepted)
         diag("окно {} принято службой", name_of(eye->role));
 
-    if (!host({hello, eye->role, eye, {}, {}, {}})) co_return;
     {
         EventWriter writer(stream, eye->outbox);
+        if (!host({hello, eye->role, eye, {}, {}, {}})) co_return;
         Window window(eye, host);
         Bytes body;
         while (auto command = co_await read_message<ClientCommand>(stream, body))

@@ -11,7 +11,7 @@
 #include <string>
 #include <string_view>
 
-#include "proto/compact.h"
+#include "proto/describe.h"
 
 namespace qz::test {
 
@@ -54,13 +54,6 @@ private:
 };
 
 template <class T>
-constexpr std::string_view type_name() {
-    std::string_view name = __PRETTY_FUNCTION__;
-    name.remove_suffix(1);
-    return name.substr(name.find_last_of(": ") + 1);
-}
-
-template <class T>
 bool read_value(Words& in, T& value);
 
 // A message with its name; false when the set has none of that name, or a field is wrong.
@@ -69,7 +62,7 @@ bool read_message(Words& in, std::variant<A...>& message) {
     const auto name = in.next();
     bool done = false;
     const auto attempt = [&]<class M>(std::type_identity<M>) {
-        if (name != type_name<M>()) return false;
+        if (name != proto::names::type_name<M>()) return false;
         if constexpr (!proto::compact::is_reserved<M>) done = read_value(in, message.template emplace<M>());
         return true;
     };

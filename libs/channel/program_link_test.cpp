@@ -1,0 +1,293 @@
+#include "channel/program_link.h"
+
+#include <gmock/gmock.h>
+#include <unistd.h>
+
+#include <boost/asio/local/connect_pair.hpp>
+#include <boost/asio/local/stream_protocol.hpp>
+#include <boost/asio/write.hpp>
+
+#include "channel/picture_ring.h"
+#include "channel/replies.h"
+#include "diag/tasks.h"
+#include "support/hex.h"
+#include "support/run.h"
+#include "support/scratch.h"
+
+using namespace qz;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+
+constexpr GatePass gate{7, 7, 7};
+
+struct LinkTest : testing::Test {
+    test::ScratchDir folder;
+    test::ScratchVariable state{"QZ_CLIENT_DIR", folder.path()}, root{"QZ_PLATFORM_ROOT", folder.path()};
+    Loop loop;
+    std::vector<HostCmd> commands;
+    bool host_runs = true;
+    HostCommands host = [this](HostCmd command) {
+        if (host_runs) commands.push_back(std::move(command));
+        return host_runs;
+    };
+
+    // The far end of one connection; it speaks in bytes.
+    struct Program {
+        Loop& loop;
+        Stream stream;
+        std::shared_ptr<bool> served = std::make_shared<bool>(false);  // to its end
+
+        void send(ByteView bytes) { asio::write(stream, asio::buffer(bytes.data(), bytes.size())); }
+        void send(const ClientCommand& command) { send(pack_frame(command).value()); }
+        // The body of the next frame; nothing when the service has hung up.
+        std::optional<Bytes> read() {
+            std::optional<std::optional<Bytes>> body;
+            spawn(loop, "read", [](Stream& from, auto& to) -> Task<> {
+                Bytes body;
+                if (co_await read_frame(from, body))
+                    to = body;
+                else
+                    to = std::optional<Bytes>();
+            }(stream, body));
+            EXPECT_TRUE(test::run_until(loop, [&] { return body.has_value(); }));
+            return *body;
+        }
+        template <class Event>
+        Event event() {
+            return std::get<Event>(proto::unpack<ServiceEvent>(read().value()).value());
+        }
+        bool ended() {
+            return test::run_until(loop, [&] { return *served; });
+        }
+    };
+    Program connect(std::optional<WindowRole> role) {
+        asio::local::stream_protocol::socket near(loop), far(loop);
+        asio::local::connect_pair(near, far);
+        Program program{loop, std::move(near)};
+        Caller caller{role, {}, {}};
+        if (role) caller.identity.emplace(), caller.user = getuid();
+        spawn(loop, "serve", [](Stream stream, Caller caller, LinkTest& test, std::shared_ptr<bool> served) -> Task<> {
+            co_await serve_program(stream, std::move(caller), gate, test.host);
+            *served = true;
+        }(std::move(far), std::move(caller), *this, program.served));
+        return program;
+    }
+    Program open_window(WindowRole role) {
+        Program program = connect(role);
+        program.send(command::Hello{gate, false});
+        const std::size_t before = commands.size();
+        EXPECT_TRUE(test::run_until(loop, [&] { return commands.size() > before; }));
+        return program;
+    }
+    // What has reached the host since the last call, once everything that was sent has been handled.
+    std::vector<HostCmd> handled(Program& program) {
+        commands.clear();
+        program.send(command::ChatSend{"last"});
+        EXPECT_TRUE(test::run_until(loop, [&] {
+            return !commands.empty() && std::holds_alternative<command::ChatSend>(commands.back().command);
+        }));
+        commands.pop_back();
+        return std::exchange(commands, {});
+    }
+};
+
+TEST_F(LinkTest, FirstFramesAreAnsweredByPassAndRole) {
+    const std::string nobody = "-";  // the connection ends without an answer
+    struct Case {
+        ClientCommand first;
+        std::optional<WindowRole> role;
+        std::string answer;
+    };
+    const GatePass wrong{7, 7, 6};
+    const auto admin = WindowRole::Admin, client = WindowRole::Client;
+    const Case cases[] = {
+        {command::Hello{wrong, true}, admin, "05"},
+        {command::GateProbe{gate, false}, client, "01"},
+        {command::GateProbe{wrong, true}, admin, "00"},
+        {command::AdminProbeA{gate, false}, admin, "01"},
+        {command::AdminProbeA{gate, true}, client, "00"},
+        {command::AdminProbeA{gate, true}, {}, "01"},
+        {command::AdminProbeE{gate, false}, {}, "00"},
+        {command::AdminProbeB{gate, true}, {}, "00"},
+        {command::AdminProbeB{gate, false}, admin, "01"},
+        {command::AdminProbeB{wrong, false}, admin, "00"},
+        {command::HelloBookMetadata{gate, true}, client, "02"},
+        {command::HelloPresence{wrong, true}, {}, "02"},
+        {command::HelloUpdateRetry{wrong, true, "v1"}, admin, "00 02 76 31 00"},
+        {command::Ping{}, admin, nobody},
+    };
+    for (const Case& c : cases) {
+        Program program = connect(c.role);
+        program.send(c.first);
+        const auto answer = program.read();
+        EXPECT_EQ(answer ? to_hex(*answer) : nobody, c.answer == nobody ? nobody : to_hex(test::from_hex(c.answer)))
+            << c.first.index();
+        EXPECT_TRUE(program.ended());
+    }
+    EXPECT_THAT(commands, IsEmpty());
+}
+
+TEST_F(LinkTest, TheHostAnswersQuestionsInTime) {
+    auto ask = [&](ClientCommand question, std::optional<WindowRole> role) {
+        Program program = connect(role);
+        program.send(question);
+        const std::size_t before = commands.size();
+        EXPECT_TRUE(test::run_until(loop, [&] { return commands.size() > before; }));
+        return program;
+    };
+    Program retry = ask(command::HelloUpdateRetry{gate, false, "v2"}, WindowRole::Admin);
+    EXPECT_EQ(commands[0].role, WindowRole::Admin);
+    commands[0].answer(update_retry::Reply{2, "v2", true});
+    EXPECT_EQ(retry.read(), test::from_hex("02 02 76 32 01"));
+
+    Program presence = ask(command::HelloPresence{gate, true}, {});
+    commands[1].answer(book_metadata::PresenceReply(std::vector<proto::PresenceRow>{{"12", true}}));
+    EXPECT_EQ(presence.read(), test::from_hex("00 01 02 31 32 01"));
+
+    Program book = ask(command::HelloBookMetadata{gate, false}, WindowRole::Admin);
+    advance_clock(5s);
+    wake_timers(loop);
+    EXPECT_EQ(book.read(), std::nullopt);
+}
+
+TEST_F(LinkTest, EachRoleMayAskForItsOwnThings) {
+    const std::string window = "Это окно только принимает подключения",
+                      specialist = "Команда доступна только окну специалиста", silence = "";
+    struct Case {
+        ClientCommand command;
+        bool client, admin;        // reaches the host
+        std::string refusal = {};  // what the one who may not is told
+    };
+    const Case cases[] = {
+        {command::SetLanOnly{true}, true, true},
+        {command::Hangup{"s"}, true, true},
+        {command::OrgLogin{"a", SecretText("b")}, false, true, window},
+        {command::Connect{"123456789"}, false, true, window},
+        {command::Input{proto::input::SecureAttention{}}, false, true, window},
+        {command::GroupRemove{"g"}, false, true, window},
+        {command::TunnelOpen{1, "h", 2}, false, true, specialist},
+        {command::PeerPing{1}, false, true, specialist},
+        {command::ChatSendTo{"s", "t"}, false, true, silence},
+        {command::ConnectAttempt{1, "1"}, false, true, silence},
+        {command::TerminalConsent{"s", {}, true}, true, false, silence},
+        {command::ConsentMask{"r", true, 1}, true, false, silence},
+        {command::Hello{gate, false}, false, false, silence},
+    };
+    for (const auto role : {WindowRole::Client, WindowRole::Admin}) {
+        Program program = open_window(role);
+        EXPECT_TRUE(std::holds_alternative<command::Hello>(commands.back().command));
+        for (const Case& c : cases) {
+            const bool may = role == WindowRole::Admin ? c.admin : c.client;
+            program.send(c.command);
+            const auto asked = handled(program);
+            ASSERT_EQ(asked.size(), may) << c.command.index();
+            if (may) EXPECT_EQ(asked[0].command.index(), c.command.index());
+            if (!may && !c.refusal.empty()) EXPECT_EQ(program.event<event::Notice>().text, c.refusal);
+        }
+        // Nothing else was said.
+        if (role == WindowRole::Admin) {
+            program.send(command::Ping());
+            program.event<event::Pong>();
+            program.send(command::WatchConsents());
+            program.send(command::ConsentReply{"r", true});
+            EXPECT_EQ(handled(program).size(), 2);
+        }
+    }
+}
+
+TEST_F(LinkTest, CommandsCarryWhatTheyAreAbout) {
+    Program program = open_window(WindowRole::Admin);
+    const auto eye = commands.back().window;
+    program.send(command::SelectScope{"s1"});
+    program.send(command::Lock());
+    program.send(command::SelectScope{""});
+    program.send(command::Lock());
+    auto asked = handled(program);
+    ASSERT_EQ(asked.size(), 4);
+    EXPECT_EQ(asked[0].scope, std::nullopt);
+    EXPECT_EQ(asked[1].scope, "s1");
+    EXPECT_EQ(asked[2].scope, std::nullopt);
+    EXPECT_EQ(asked[3].scope, std::nullopt);
+    EXPECT_EQ(asked[3].window, eye);
+
+    for (const std::uint64_t number : {7, 5, 8}) program.send(command::ConnectAttempt{number, "1"});
+    program.send(command::CancelAttempt{7});
+    program.send(command::CancelAttempt{8});
+    asked = handled(program);
+    ASSERT_EQ(asked.size(), 3);
+    EXPECT_EQ(asked[0].attempt->number, 7);
+    EXPECT_TRUE(asked[0].attempt->cancelled);
+    EXPECT_EQ(asked[2].attempt, asked[1].attempt);
+    EXPECT_TRUE(asked[1].attempt->cancelled);
+    EXPECT_EQ(program.event<event::AttemptState>().attempt, 7);
+}
+
+TEST_F(LinkTest, AProgramThatBreaksTheRulesLosesOnlyItsOwnConnection) {
+    Program other = open_window(WindowRole::Client);
+    const char* broken[] = {
+        "00000000",        // no message
+        "01000000 68",     // no such command
+        "02000000 14 02",  // no such truth
+        "01000001",        // one byte too many
+        "05000000 01",     // ends in the middle
+        "0500",
+    };
+    for (const char* bytes : broken) {
+        Program program = open_window(WindowRole::Admin);
+        program.send(test::from_hex(bytes));
+        program.stream.shutdown(Stream::shutdown_send);
+        EXPECT_TRUE(program.ended()) << bytes;
+        EXPECT_TRUE(commands.back().window->outbox->closed());
+    }
+
+    // One that doesn't read is cut off when too much waits for it.
+    Program deaf = open_window(WindowRole::Admin);
+    Eyes eyes{commands.back().window};
+    for (int i = 0; i < 100'000 && !eyes.empty(); ++i) fanout(eyes, event::Problem{std::string(1000, 'x')});
+    EXPECT_THAT(eyes, IsEmpty());
+    EXPECT_TRUE(deaf.ended());
+
+    other.send(command::SetLanOnly{true});
+    EXPECT_EQ(handled(other).size(), 1);
+    host_runs = false;
+    other.send(command::SetLanOnly{true});
+    EXPECT_TRUE(other.ended());
+}
+
+TEST_F(LinkTest, PicturesComeInBandUntilTheRingIsAttached) {
+    Program program = open_window(WindowRole::Admin);
+    const auto eye = commands.back().window;
+    auto show = [&](std::size_t size) {
+        eye->send(event::Frame{{std::uint32_t(size), 1, std::make_shared<const Bytes>(size, 9)}});
+    };
+    // The same bytes as any other event.
+    show(300);
+    EXPECT_EQ(program.read(), proto::pack(ServiceEvent(event::Frame{{300, 1, std::make_shared<const Bytes>(300, 9)}})));
+
+    program.send(command::FrameRingOpen{true});
+    const auto announced = program.event<event::FrameRing>();
+    show(300);
+    program.event<event::Frame>();
+    const auto reader = ring::Reader::open(announced.name, announced.slot_count, announced.slot_size);
+    ASSERT_TRUE(reader);
+    program.send(command::FrameRingAttached{true});
+    handled(program);
+    show(8 << 20);
+    const auto place = program.event<event::FrameInRing>();
+    EXPECT_EQ(std::get<event::Frame>(reader->read({place.slot, place.sequence}).value()).picture.width, 8 << 20);
+    show((8 << 20) + 1);
+    program.event<event::Frame>();
+
+    // What fits into no frame is left out.
+    show(17 << 20);
+    program.send(command::Ping());
+    program.event<event::Pong>();
+    program.send(command::FrameRingOpen{false});
+    handled(program);
+    show(300);
+    program.event<event::Frame>();
+}
+
+}  // namespace

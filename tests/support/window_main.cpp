@@ -1,0 +1,82 @@
+// A local program of the service, driven by hand or by a script: "qz-window client" is the program of the person at
+// this PC, "qz-window admin" the specialist's. One command a line:
+//
+//   ConnectWithMode 192.168.1.20 0     any command of a local program, its fields in order (parse_message.h)
+//   wait SeatStatus 5                  waits for an event, at most so many seconds (20); else the program ends with 1
+//   picture seen.png 5                 waits for a picture and saves it
+//   pause 0.5
+//   quit                               the end of the input does the same
+//
+// Every event is printed as a line.
+#include <unistd.h>
+
+#include <iostream>
+
+#include "channel/local_server.h"
+#include "support/parse_message.h"
+#include "support/window.h"
+
+using namespace qz;
+
+namespace {
+
+void print(const ServiceEvent& event) { std::cout << proto::describe_briefly(event) + "\n" << std::flush; }
+
+double seconds(test::Words& words, double otherwise) {
+    const auto word = words.next();
+    return word ? std::strtod(word->c_str(), nullptr) : otherwise;
+}
+
+// Nothing when the line was carried out.
+std::optional<std::string> obey(test::Window& window, const std::string& line) {
+    test::Words words(line);
+    if (words.skip("pause")) {
+        std::this_thread::sleep_for(std::chrono::duration<double>(seconds(words, 1)));
+    } else if (words.skip("wait")) {
+        const std::string name = words.next().value_or("");
+        const auto named = [&](const ServiceEvent& event) {
+            return std::visit([&]<class E>(const E&) { return proto::names::type_name<E>() == name; }, event);
+        };
+        if (!window.wait(named, std::chrono::duration<double>(seconds(words, 20)))) return "no event " + name;
+    } else if (words.skip("picture")) {
+        const std::string file = words.next().value_or("");
+        const auto picture = window.wait_picture(std::chrono::duration<double>(seconds(words, 20)));
+        if (!picture) return "no picture";
+        if (!test::save_png(*picture, file)) return "can't write " + file;
+    } else if (ClientCommand command; test::read_message(words, command) && !words.next()) {
+        window.send(std::move(command));
+    } else {
+        return "not understood: " + line;
+    }
+    return {};
+}
+
+}  // namespace
+
+int main(int count, char** arguments) {
+    const auto self = platform::own_image();
+    const auto role = role_of_program(self.filename().string());
+    if (!role) {
+        // The service knows a program by the name of its file: the build has copied this one under both names.
+        const std::string name = count > 1 ? arguments[1] : "";
+        const auto copy = self.parent_path() / "window" / platform::program_file_name("q-zandrel-" + name);
+        execl(copy.c_str(), copy.c_str(), nullptr);
+        std::cerr << "usage: qz-window client|admin\n";
+        return 2;
+    }
+    auto endpoint = resolve_endpoint();
+    if (!endpoint) {
+        std::cerr << endpoint.error().text << "\n";
+        return 1;
+    }
+    endpoint->admin = role == WindowRole::Admin;
+    test::Window window(std::move(*endpoint), print);
+    for (std::string line; std::getline(std::cin, line) && line != "quit";) {
+        if (line.empty() || line.starts_with('#')) continue;
+        const auto problem = obey(window, line);
+        const auto ended = window.ended();
+        if (!problem && !ended) continue;
+        std::cerr << problem.value_or("") << (problem && ended ? ": " : "") << ended.value_or("") << "\n";
+        return 1;
+    }
+}

@@ -1,0 +1,134 @@
+// Programs of this PC connect to a small host of the test's own: what the service and they tell each other arrives.
+#include "support/window.h"
+
+#include <fmt/format.h>
+#include <gmock/gmock.h>
+
+#include <boost/asio/use_future.hpp>
+
+#include <filesystem>
+#include <random>
+
+#include "channel/local_server.h"
+#include "diag/tasks.h"
+#include "platform/processes.h"
+#include "support/scratch.h"
+
+using namespace qz;
+using testing::HasSubstr;
+
+namespace {
+
+struct WindowTest : testing::Test {
+    test::ScratchDir folder;
+    test::ScratchVariable state{"QZ_CLIENT_DIR", folder.path()}, root{"QZ_PLATFORM_ROOT", folder.path()};
+    GatePass pass{1, 2, 3};
+
+    Loop loop;
+    Eyes eyes;  // only on the loop's thread
+    std::optional<LocalServer> server;
+    asio::executor_work_guard<Loop::executor_type> work{loop.get_executor()};
+    std::jthread thread;
+
+    void SetUp() override {
+        test::write_text(folder / "gate", as_text(pass));
+        server.emplace(loop, pass, [this](HostCmd command) {
+            if (std::holds_alternative<command::Hello>(command.command)) {
+                command.window->send(ready_event("123456789", false, command.role));
+                eyes.push_back(command.window);
+            } else if (auto* chat = std::get_if<command::ChatSend>(&command.command)) {
+                fanout(eyes, event::Problem{chat->text});
+            }
+            return true;
+        });
+    }
+    void run() {
+        thread = std::jthread([this] { loop.run(); });
+    }
+    // Does something on the loop's thread and waits for it.
+    auto ask(auto question) { return asio::post(loop, asio::use_future(std::move(question))).get(); }
+    void TearDown() override {
+        ask([&] { server.reset(); });
+        work.reset();
+    }
+};
+
+int open_files() {
+    using std::filesystem::directory_iterator;
+    return int(std::distance(directory_iterator("/proc/self/fd"), directory_iterator()));
+}
+
+TEST_F(WindowTest, ComingAndGoingProgramsCostTheOthersNothing) {
+    const auto address = server->serve_tcp({asio::ip::address_v4::loopback(), 0});
+    ASSERT_TRUE(address);
+    run();
+    const Endpoint client{.pipe = {}, .tcp = *address, .pass = pass};
+    test::Window steady(client);
+    ASSERT_TRUE(steady.wait<event::Ready>());
+    const int files = open_files();
+
+    std::mt19937 random(1);
+    std::deque<std::unique_ptr<test::Window>> others;
+    for (int i = 0; i < 200; ++i) {
+        others.push_back(std::make_unique<test::Window>(client));
+        if (random() % 2) others.back()->send(command::ChatSend{"hello"});
+        if (random() % 4 == 0) EXPECT_TRUE(others.back()->wait<event::Ready>());
+        if (others.size() > random() % 20) others.erase(others.begin() + random() % others.size());
+        ask([&] { fanout(eyes, event::LanPort{std::uint16_t(i)}); });
+    }
+    others.clear();
+    for (int i = 0; i < 200; ++i) ASSERT_EQ(steady.wait<event::LanPort>()->port, i);
+
+    const auto settled = [&] {
+        return ask([&] {
+                   fanout(eyes, event::Pong());
+                   return eyes.size();
+               }) == 1 &&
+               open_files() <= files;
+    };
+    for (int i = 0; i < 1000 && !settled(); ++i) std::this_thread::sleep_for(10ms);
+    EXPECT_TRUE(settled()) << eyes.size() << " programs, " << open_files() << " files instead of " << files;
+}
+
+TEST_F(WindowTest, AWrongPassOrAMissingServiceIsExplained) {
+    const auto address = server->serve_tcp({asio::ip::address_v4::loopback(), 0});
+    run();
+    auto reason = [](Endpoint endpoint) {
+        test::Window window(std::move(endpoint));
+        window.wait([](const auto&) { return false; });
+        return window.ended();
+    };
+    EXPECT_EQ(reason({.pipe = {}, .tcp = *address}), "Служба не приняла это окно");
+    EXPECT_EQ(reason({.pipe = "nobody", .tcp = {}}), "Служба Q-Zandrel не запущена");
+}
+
+TEST_F(WindowTest, OnThePipeAProgramsNameDecidesWhatItIs) {
+    platform::Session here{.id = 1, .user = getuid(), .environment = {}};
+    ASSERT_TRUE(platform::set_sessions({&here, 1}));
+    test::ScratchVariable tcp("QZ_LOCAL_ADDR", {});
+    server->serve_pipe(pipe_name());
+    run();
+    ASSERT_TRUE(server);
+    const auto programs = platform::own_image().parent_path();
+    auto output_of = [&](const std::string& program, const std::string& script) {
+        test::write_text(folder / "script", script);
+        const auto output = folder / "output";
+        const int status = std::system(fmt::format("'{}'/{} < '{}' > '{}' 2>&1", programs.string(), program,
+                                                   (folder / "script").string(), output.string())
+                                           .c_str());
+        return fmt::format("{}exit {}", test::read_text(output), WEXITSTATUS(status));
+    };
+    EXPECT_THAT(
+        output_of("qz-window admin", "wait Ready 5\nPing\nwait Pong 5\nChatSend \"a \\\"b\\\"\"\nwait Problem 5\n"),
+        testing::AllOf(HasSubstr("Ready { number: \"123456789\""), HasSubstr("Q-Zandrel Admin"),
+                       HasSubstr("Pong\nProblem { text: \"a \\\"b\\\"\" }\nexit 0")));
+    EXPECT_THAT(output_of("qz-window client", "wait Ready\nOrgLogin a b\nwait Notice\nwait Pong 0.1"),
+                testing::AllOf(HasSubstr("Это окно только принимает подключения"), HasSubstr("no event Pong\nexit 1")));
+
+    // Any other program is let go without a word.
+    test::Window stranger({.pipe = pipe_name(), .tcp = {}});
+    EXPECT_FALSE(stranger.wait([](const auto&) { return true; }));
+    EXPECT_TRUE(stranger.ended());
+}
+
+}  // namespace
