@@ -31,18 +31,24 @@ struct Taps {
     }
 };
 
+constexpr std::uint32_t exact_in_float = 1 << 14;  // for totals below this
+
 template <class Number, int pixels>
 using Channels [[gnu::vector_size(pixels * 4 * sizeof(Number))]] = Number;
 
 // Makes output pixels that share their taps, `pixels` at a time. In the source, those of neighbours lie `beside` bytes
 // from each other, those of one output pixel `along`.
+template <class Number>
 struct Weigher {
     const std::int32_t* weights;
-    // Means are rounded half up, and exact: a quotient is at least half a unit of 1 / total away from a whole number.
-    double half, scale;
+    // Means are rounded half up, and exact: a quotient is at least half a unit of 1 / total away from a whole number,
+    // which is more than a Number is off.
+    Number half, scale;
 
     explicit Weigher(const Taps& taps)
-        : weights(taps.weights.data()), half(taps.total / 2 + 0.5), scale(1.0 / taps.total) {}
+        : weights(taps.weights.data()),
+          half(Number(taps.total / 2) + Number(0.5)),
+          scale(Number(1) / Number(taps.total)) {}
 
     template <int pixels>
     [[gnu::always_inline]] void make(Taps::Run run, const std::uint8_t* in, std::size_t along, std::size_t beside,
@@ -57,7 +63,7 @@ struct Weigher {
             std::memcpy(&bytes, whole, sizeof bytes);
             sums += weights[run.first + k] * __builtin_convertvector(bytes, Sums);
         }
-        const auto means = (__builtin_convertvector(sums, Channels<double, pixels>) + half) * scale;
+        const auto means = (__builtin_convertvector(sums, Channels<Number, pixels>) + half) * scale;
         const auto bytes = __builtin_convertvector(__builtin_convertvector(means, Sums), Bytes);
         std::memcpy(whole, &bytes, sizeof bytes);
         for (int i = 0; i < pixels; ++i) {
@@ -67,14 +73,15 @@ struct Weigher {
     }
 };
 
+template <class Number>
 void scale_columns(const std::uint8_t* source, std::uint8_t* output, std::uint32_t rows, std::size_t from,
                    std::size_t to, const Taps& taps) {
     run_bands(rows, [&](std::size_t first, std::size_t end) {
-        run_kernel([=, runs = taps.runs.data(), weigher = Weigher(taps)] {
+        run_kernel([=, runs = taps.runs.data(), weigher = Weigher<Number>(taps)] {
             const auto line = [&]<int rows>(std::size_t row) {
                 for (std::size_t j = 0; j < to; ++j)
-                    weigher.make<rows>(runs[j], source + (row * from + runs[j].source) * 4, 4, from * 4,
-                                       output + (row * to + j) * 4, to * 4);
+                    weigher.template make<rows>(runs[j], source + (row * from + runs[j].source) * 4, 4, from * 4,
+                                                output + (row * to + j) * 4, to * 4);
             };
             auto row = first;
             for (; row + 4 <= end; row += 4) line.template operator()<4>(row);
@@ -83,16 +90,18 @@ void scale_columns(const std::uint8_t* source, std::uint8_t* output, std::uint32
     });
 }
 
+template <class Number>
 void scale_rows(const std::uint8_t* source, std::uint8_t* output, std::size_t width, std::uint32_t to,
                 const Taps& taps) {
     run_bands(to, [&](std::size_t first, std::size_t end) {
-        run_kernel([=, runs = taps.runs.data(), weigher = Weigher(taps)] {
+        run_kernel([=, runs = taps.runs.data(), weigher = Weigher<Number>(taps)] {
             for (auto row = first; row < end; ++row) {
                 const auto* in = source + runs[row].source * width * 4;
                 auto* out = output + row * width * 4;
                 std::size_t x = 0;
-                for (; x + 4 <= width; x += 4) weigher.make<4>(runs[row], in + 4 * x, width * 4, 4, out + 4 * x, 4);
-                for (; x < width; ++x) weigher.make<1>(runs[row], in + 4 * x, width * 4, 4, out + 4 * x, 4);
+                for (; x + 4 <= width; x += 4)
+                    weigher.template make<4>(runs[row], in + 4 * x, width * 4, 4, out + 4 * x, 4);
+                for (; x < width; ++x) weigher.template make<1>(runs[row], in + 4 * x, width * 4, 4, out + 4 * x, 4);
             }
         });
     });
@@ -116,11 +125,14 @@ bool bgra_downscale_into(ByteView source, Size from, Size to, std::span<std::uin
             between.resize(std::max(between.size(), Size{to.width, from.height}.bgra_bytes()));
             target = between.data();
         }
-        scale_columns(source.data(), target, from.height, from.width, to.width, Taps(from.width, to.width));
+        const auto scale = from.width < exact_in_float ? scale_columns<float> : scale_columns<double>;
+        scale(source.data(), target, from.height, from.width, to.width, Taps(from.width, to.width));
         columns_from = target;
     }
-    if (from.height != to.height)
-        scale_rows(columns_from, output.data(), to.width, to.height, Taps(from.height, to.height));
+    if (from.height != to.height) {
+        const auto scale = from.height < exact_in_float ? scale_rows<float> : scale_rows<double>;
+        scale(columns_from, output.data(), to.width, to.height, Taps(from.height, to.height));
+    }
     return true;
 }
 

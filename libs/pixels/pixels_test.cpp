@@ -179,25 +179,26 @@ TEST(Downscale, WeighsByAreaAndRoundsAfterEachPass) {
 }
 
 TEST(Downscale, IsExactForLargePictures) {
-    const Size from{997, 201}, to{640, 131};
-    const auto source = noise(from.bgra_bytes());
-    Bytes output(to.bgra_bytes()), between(Size{to.width, from.height}.bgra_bytes());
-    ASSERT_TRUE(bgra_downscale_into(source, from, to, output));
-    const auto mean = [](std::uint64_t j, std::uint64_t from, std::uint64_t to, auto value) {
-        std::uint64_t sum = 0;
-        for (auto unit = from * j; unit < from * (j + 1); ++unit) sum += value(unit / to);
-        return std::uint8_t((sum + from / 2) / from);
-    };
-    for (std::size_t y = 0; y < from.height; ++y)
-        for (std::size_t x = 0; x < to.width; ++x)
-            between[(y * to.width + x) * 4 + 1] =
-                mean(x, from.width, to.width, [&](auto k) { return source[(y * from.width + k) * 4 + 1]; });
-    std::size_t wrong = 0;
-    for (std::size_t y = 0; y < to.height; ++y)
-        for (std::size_t x = 0; x < to.width; ++x)
-            wrong += output[(y * to.width + x) * 4 + 1] !=
-                     mean(y, from.height, to.height, [&](auto k) { return between[(k * to.width + x) * 4 + 1]; });
-    EXPECT_EQ(wrong, 0u);
+    for (const auto& [from, to] : {std::pair{Size{997, 201}, Size{640, 131}}, {Size{20'000, 2}, Size{1'300, 1}}}) {
+        const auto source = noise(from.bgra_bytes());
+        Bytes output(to.bgra_bytes()), between(Size{to.width, from.height}.bgra_bytes());
+        ASSERT_TRUE(bgra_downscale_into(source, from, to, output));
+        const auto mean = [](std::uint64_t j, std::uint64_t from, std::uint64_t to, auto value) {
+            std::uint64_t sum = 0;
+            for (auto unit = from * j; unit < from * (j + 1); ++unit) sum += value(unit / to);
+            return std::uint8_t((sum + from / 2) / from);
+        };
+        for (std::size_t y = 0; y < from.height; ++y)
+            for (std::size_t x = 0; x < to.width; ++x)
+                between[(y * to.width + x) * 4 + 1] =
+                    mean(x, from.width, to.width, [&](auto k) { return source[(y * from.width + k) * 4 + 1]; });
+        std::size_t wrong = 0;
+        for (std::size_t y = 0; y < to.height; ++y)
+            for (std::size_t x = 0; x < to.width; ++x)
+                wrong += output[(y * to.width + x) * 4 + 1] !=
+                         mean(y, from.height, to.height, [&](auto k) { return between[(k * to.width + x) * 4 + 1]; });
+        EXPECT_EQ(wrong, 0u) << from.width;
+    }
 }
 
 TEST(Downscale, RefusesWhatDoesNotFit) {

@@ -14,12 +14,44 @@ using Applied = picture::Limits;
 
 // What a step of the controller brought.
 struct Change {
-    std::optional<std::uint32_t> capacity;  // estimate of what the road carries, bit/s
     Applied applied;
     bool applied_changed = false;
     bool geometry_changed = false;  // size or pace
     bool key_frame_wanted = false;
 };
+
+// Bit rates are bit/s, times ms. Rung 0 is the best.
+struct AutoQuality {
+    std::uint64_t target = 700'000;
+    int rung = 3;
+    Applied applied;
+
+    std::optional<int> floor;                 // no better rung than this, while the PC is overloaded
+    std::optional<std::uint64_t> capacity;    // estimate of what the road carries
+    std::optional<std::uint64_t> ceiling;     // how far growth may raise that estimate
+    std::optional<std::uint64_t> before_cut;  // target before the last congestion
+    std::optional<std::uint64_t> base_rtt;
+    bool ramp_up = true;                     // until the first congestion
+    std::uint64_t on_rung = 0, growing = 0;  // time that counts towards the next climb and the next growth
+    std::uint64_t silence = 0;
+    std::uint32_t growths = 0, growth_period = 6;
+    bool period_started = false;
+
+    // A picture that changes little leaves the road unused. Then the full size is tried for a while.
+    bool probing_up = false;
+    std::uint64_t app_limited = 0, probe_up = 0, hold_off = 0;
+
+    bool fast_link() const { return base_rtt && *base_rtt < 16; }
+    void settle_rung();
+    void grow(std::optional<std::uint64_t> cap);
+    // The viewer has not answered for so long: a fifth less for every 4 s.
+    Change report_silence(Clock::duration time);
+    void end_probe_up();
+    // Brings `applied` up to date, unless it is near enough.
+    Change apply(bool key_frame_wanted = false);
+};
+
+std::uint64_t least_bitrate(int rung);
 
 // One viewer of a feed, as far as its quality counts.
 struct Viewer {

@@ -1,6 +1,7 @@
 #include "video/encoder_inner.h"
 
 #include "diag/log.h"
+#include "diag/perf.h"
 #include "video/h264.h"
 
 namespace qz::picture {
@@ -45,6 +46,7 @@ Result<> EncoderInner::set_bitrate(std::uint32_t bitrate) {
 void EncoderInner::convert(ByteView bgra, bool changed) {
     const bool nv12 = !software();
     if (!changed && !yuv_.empty() && yuv_is_nv12_ == nv12 && yuv_chroma_ == chroma_) return;
+    perf::Span span("tx.nv12");
     yuv_.resize(config_.size.yuv_bytes());
     (nv12 ? pixels::bgra_to_nv12 : pixels::bgra_to_i420)(bgra, config_.size, yuv_, chroma_);
     yuv_is_nv12_ = nv12;
@@ -53,6 +55,7 @@ void EncoderInner::convert(ByteView bgra, bool changed) {
 
 Result<> EncoderInner::encode(ByteView bgra, bool changed, Bytes& output) {
     convert(bgra, changed);
+    perf::Span span("tx.encode");
     if (auto* hardware = std::get_if<HardwareEncoder>(&encoder_)) {
         auto unit = hardware->encode_inner(yuv_, next_time_, config_.frame_ms * 10'000ll, key_wanted_);
         if (unit) {

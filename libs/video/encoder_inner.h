@@ -14,12 +14,12 @@ class EncoderInner {
 public:
     using Encoder = std::variant<Oh264Encoder, HardwareEncoder>;
 
-    // `frame_sizes` control is for low rates that change all the time; see software_control.
     EncoderInner(const EncoderConfig& config, std::uint8_t mode, bool automatic, Encoder encoder, std::int64_t time)
         : config_(config), mode_(mode), automatic_(automatic), encoder_(std::move(encoder)), next_time_(time) {}
 
     // Replaces `output`. `changed` is false when the picture is that of the last call.
     Result<> encode_once_into(ByteView bgra, bool changed, Bytes& output);
+    void forget_picture() { yuv_.clear(); }  // another one came since, and was not encoded
 
     void want_key() { key_wanted_ = true; }
     void set_chroma(pixels::Chroma chroma) { chroma_ = chroma; }

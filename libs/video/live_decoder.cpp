@@ -4,6 +4,7 @@
 
 #include <cstring>
 
+#include "diag/perf.h"
 #include "pixels/convert.h"
 
 namespace qz::picture {
@@ -11,6 +12,7 @@ namespace {
 
 // One frame in, one picture out: the library would keep it back to see whether a later one comes before it.
 Result<SBufferInfo> decode(ISVCDecoder& decoder, ByteView access_unit, unsigned char* (&planes)[3]) {
+    perf::Span span("rx.decode");
     SBufferInfo info{};
     auto state = decoder.DecodeFrameNoDelay(access_unit.data(), int(access_unit.size()), planes, &info);
     if (state == dsErrorFree && info.iBufferStatus == 0) state = decoder.FlushFrame(planes, &info);
@@ -66,15 +68,19 @@ Result<std::optional<DecodedPicture>> LiveDecoder::push_wanted(std::uint32_t fra
         return std::nullopt;
     }
 
-    auto nv12 = nv12_buffers_.take(size.yuv_bytes());
-    pixels::i420_to_nv12(
-        {planes[0], planes[1], planes[2], std::size_t(layout.iStride[0]), std::size_t(layout.iStride[1])}, size, *nv12);
+    auto nv12 = buffers_.take(size.yuv_bytes());
+    {
+        perf::Span span("rx.nv12_pack");
+        const std::size_t luma_stride = layout.iStride[0], chroma_stride = layout.iStride[1];
+        pixels::i420_to_nv12({planes[0], planes[1], planes[2], luma_stride, chroma_stride}, size, *nv12);
+    }
     if (!shown_.nv12 || *shown_.nv12 != *nv12) shown_ = {size, std::move(nv12), nullptr};
-    if (wanted.bgra && !shown_.bgra) shown_.bgra = shared_bgra(*shown_.nv12, size, bgra_buffers_);
+    if (wanted.bgra && !shown_.bgra) shown_.bgra = shared_bgra(*shown_.nv12, size, buffers_);
     return DecodedPicture{size, wanted.nv12 ? shown_.nv12 : nullptr, wanted.bgra ? shown_.bgra : nullptr};
 }
 
 SharedBytes shared_bgra(ByteView nv12, Size size, PictureBuffers& buffers) {
+    perf::Span span("rx.nv12_bgra");
     auto bgra = buffers.take(size.bgra_bytes());
     return pixels::nv12_to_bgra(nv12, size, *bgra) ? std::move(bgra) : nullptr;
 }

@@ -30,7 +30,7 @@ private:
     Size size_;                          // that decoder_ was opened for
     std::optional<std::uint32_t> last_;  // frame
     DecodedPicture shown_;               // made last; a still screen gives it again
-    PictureBuffers nv12_buffers_, bgra_buffers_;
+    PictureBuffers buffers_;
 };
 
 // A picture in tight NV12 as BGRA; null when it is not one of this size.

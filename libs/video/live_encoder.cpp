@@ -1,6 +1,7 @@
 #include "video/live_encoder.h"
 
 #include "diag/log.h"
+#include "diag/perf.h"
 #include "pixels/downscale.h"
 #include "video/aux_encoder.h"
 #include "video/encoder_inner.h"
@@ -78,6 +79,7 @@ bool LiveEncoder::fits(const EncoderConfig& config) const {
 }
 
 Result<> LiveEncoder::build(const EncoderConfig& config) {
+    perf::Span span("tx.encode.open");
     const auto time = inner_ ? inner_->next_time() : 0;
     const bool try_hardware = wants_hardware();
     const bool automatic = settings_.limits.has_value();
@@ -114,12 +116,12 @@ Result<bool> LiveEncoder::push_frame_into(ByteView bgra, Size size, bool force_k
     const bool fresh = !fits(config);
     if (fresh)
         if (auto built = build(config); !built) return std::unexpected(built.error());
+    const bool hardware = backend() == Backend::hardware;
     inner_->set_chroma(settings_.chroma444 ? pixels::Chroma::corner : pixels::Chroma::mean);
     if (auto set = inner_->set_bitrate(config.bitrate); !set) return std::unexpected(set.error());
     if (!first_capture_) first_capture_ = captured;
     inner_->reach(elapsed(*first_capture_, captured) / 100ns);
 
-    const bool hardware = backend() == Backend::hardware;
     for (int i = 0; fresh && i < warm_up_pictures && backend() == Backend::hardware; ++i)
         if (auto warm = inner_->encode_once_into(bgra, false, output); !warm) return std::unexpected(warm.error());
     if (force_key || key_due()) inner_->want_key();
@@ -145,7 +147,11 @@ Result<std::optional<EncodedFrame>> LiveEncoder::push_within_budget(ByteView bgr
     const auto bitrate = settings_.limits->bitrate;
     if (!budget_) budget_ = std::make_unique<OutputBudget>(captured, bitrate);
     const auto admitted = budget_->admit_picture(size, captured, bitrate, frame_interval(settings_));
-    if (!admitted) return std::nullopt;
+    if (!admitted) {
+        // It may be given again, then as unchanged.
+        if (changed && inner_) inner_->forget_picture();
+        return std::nullopt;
+    }
     for (auto at = *admitted;; at = *budget_->raster()) {
         auto picture = bgra;
         if (at != size) {

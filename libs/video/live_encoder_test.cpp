@@ -216,7 +216,26 @@ TEST_F(Encoding, SendsASmallerPictureWhenTheFullOneCostsTooMuch) {
     EXPECT_EQ(encoder.largest_picture(), sent.size);
     EXPECT_EQ(encoder.pace(), 200ms);
     EXPECT_LE(output.size(), 37'500u);
-    EXPECT_FALSE(encoder.admitted_frame_into(noise, full, false, true, now + 100ms, output).value());
+}
+
+// A picture that comes too early, and is given again as unchanged when there is room.
+TEST_F(Encoding, LosesNoChangeThatHadToWait) {
+    aim(200'000);
+    std::mt19937 random;
+    Bytes noise(size.bgra_bytes());
+    bool sent = true;
+    while (sent) {
+        for (auto& byte : noise) byte = std::uint8_t(random());
+        now += 10ms;
+        sent = encoder.admitted_frame_into(noise, size, false, true, now, output).value().has_value();
+    }
+    EXPECT_FALSE(encode());
+    now += 5s;
+    const auto later = encoder.admitted_frame_into(picture, size, true, false, now, output).value();
+    ASSERT_TRUE(later);
+    LiveDecoder decoder;
+    const auto shown = decoder.push_wanted(1, size, true, output, {.bgra = true}).value();
+    EXPECT_LE(distance(*shown->bgra, size, {30, 40, 200}), 40);
 }
 
 }  // namespace

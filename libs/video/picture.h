@@ -1,8 +1,8 @@
 // Pictures as the video code hands them on.
 #pragma once
+#include <deque>
 #include <memory>
 #include <mutex>
-#include <vector>
 
 #include "base/bytes.h"
 #include "pixels/size.h"
@@ -26,8 +26,8 @@ struct DecodedPicture {
     SharedBytes nv12, bgra;  // null when not wanted
 };
 
-// Buffers of one kind of picture, taken again once nobody shares them: fresh memory for each picture costs as much
-// as filling it. Any thread may let go of a buffer, also after the pool has gone.
+// Buffers that are taken again once nobody shares them: fresh memory for each picture costs as much as filling it.
+// Any thread may let go of a buffer, also after the pool has gone.
 class PictureBuffers {
 public:
     std::shared_ptr<Bytes> take(std::size_t size);  // with whatever it held before
@@ -35,7 +35,7 @@ public:
 private:
     struct Store {
         std::mutex mutex;
-        std::vector<std::unique_ptr<Bytes>> spare;
+        std::deque<std::unique_ptr<Bytes>> spare;  // the oldest first
     };
     std::shared_ptr<Store> store_ = std::make_shared<Store>();
 };

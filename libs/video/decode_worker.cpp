@@ -1,0 +1,173 @@
+#include "video/decode_worker.h"
+
+#include <algorithm>
+
+#include "diag/log.h"
+#include "diag/perf.h"
+#include "diag/tasks.h"
+#include "pixels/downscale.h"
+#include "video/receive_stats.h"
+
+namespace qz::picture {
+namespace {
+
+constexpr auto freeze = 150ms;  // between two pictures, while others were to be shown
+
+// The same fault of every frame is logged once.
+void log_failure(const std::string& text) {
+    static std::mutex mutex;
+    static std::string last;
+    std::lock_guard lock(mutex);
+    if (text == last) return;
+    last = text;
+    diag("декодер Admin отверг кадр: {}", text);
+}
+
+}  // namespace
+
+DecodeWorker::DecodeWorker(const Watchers& watchers)
+    : watchers_(watchers), thread_(start_thread("qzandrel-decode", [this] {
+          struct Ending {
+              std::atomic<bool>& ended;
+              ~Ending() { ended = true; }
+          } ending{ended_};
+          run();
+      })) {}
+
+DecodeWorker::~DecodeWorker() {
+    {
+        std::lock_guard lock(mutex_);
+        closed_ = true;
+        queue_.flush();
+    }
+    wake_.notify_one();
+}
+
+bool DecodeWorker::admit(DecodeJob job) {
+    bool dropped;
+    {
+        std::lock_guard lock(mutex_);
+        dropped = queue_.admit(std::move(job), Clock::now());
+    }
+    wake_.notify_one();
+    if (!dropped) return false;
+    count_trouble(Trouble::decode_drop);
+    perf::record("rx.decode.drop", {});
+    return true;
+}
+
+void DecodeWorker::fence() {
+    std::lock_guard publishing(publishing_);
+    std::lock_guard lock(mutex_);
+    queue_.flush();
+    wake_.notify_one();
+}
+
+void DecodeWorker::run() {
+    for (;;) {
+        DecodeQueue::Next next;
+        {
+            std::unique_lock lock(mutex_);
+            wake_.wait(lock, [this] { return closed_ || !queue_.idle(); });
+            if (closed_) return;
+            next = queue_.take(Clock::now());
+            generation_ = queue_.generation();
+        }
+        if (next.late) key_wanted_ = true;
+        if (next.reset) {
+            decoder_.close();
+            retained_ = {};
+            last_publish_.reset();
+            unpublished_ = 0;
+        }
+        if (!next.job) continue;
+        perf::record("rx.decode.queue", next.waited);
+        ++unpublished_;
+        if (const auto* frame = std::get_if<proto::VideoFrame>(&*next.job))
+            show(*frame, next.outdated);
+        else if (!next.outdated)
+            show(std::get<MovedAreas>(*next.job));
+    }
+}
+
+void DecodeWorker::start_anew() {
+    std::lock_guard lock(mutex_);
+    if (queue_.generation() != generation_) return;  // that has happened meanwhile
+    queue_.flush();
+    key_wanted_ = true;
+}
+
+void DecodeWorker::show(const proto::VideoFrame& frame, bool outdated) {
+    // An outdated frame is decoded for the sake of those that refer to it.
+    const auto wanted = outdated ? Wanted() : watchers_.wanted();
+    auto decoded = decoder_.decode(frame.header, frame.data, wanted);
+    retained_.moved = 0;
+    if (!decoded) {
+        log_failure(decoded.error().text);
+        count_trouble(Trouble::decode_error);
+        perf::record("rx.decode.error", {});
+        start_anew();
+    } else if (*decoded) {
+        perf::Span span("rx.fanout");
+        if (publish(**decoded, {})) retained_ = {std::move(**decoded), frame.header.au, 0};
+    }
+}
+
+void DecodeWorker::show(const MovedAreas& areas) {
+    auto& [picture, frame, moved] = retained_;
+    if ((!picture.bgra && !picture.nv12) || frame != areas.base || picture.size != areas.size ||
+        moved != areas.sequence)
+        return start_anew();
+    // What is shared never changes, so a copy moves.
+    const auto apply = [&](SharedBytes& shared, auto move) {
+        if (!shared) return;
+        auto bytes = buffers_.take(shared->size());
+        std::ranges::copy(*shared, bytes->begin());
+        move(*bytes, areas);
+        shared = std::move(bytes);
+    };
+    apply(picture.bgra, move_bgra);
+    apply(picture.nv12, move_nv12);
+    ++moved;
+    publish(picture, picture.bgra ? moved_patches(*picture.bgra, areas) : std::vector<Patch>());
+}
+
+bool DecodeWorker::publish(const DecodedPicture& picture, std::vector<Patch> patches) {
+    ShownPicture shown{picture.size, picture.nv12, picture.bgra, message_size(picture.size), std::move(patches)};
+    if (shown.bgra && shown.bgra_size != shown.size) {
+        auto smaller = buffers_.take(shown.bgra_size.bgra_bytes());
+        pixels::bgra_downscale_into(*shown.bgra, shown.size, shown.bgra_size, *smaller);
+        shown.bgra = std::move(smaller);
+        shown.patches.clear();
+    }
+    // Moves may overlap; then the whole picture is less.
+    std::size_t patched = 0;
+    for (const auto& patch : shown.patches) patched += patch.bgra.size();
+    if (patched >= shown.size.bgra_bytes()) shown.patches.clear();
+
+    std::lock_guard publishing(publishing_);
+    {
+        std::lock_guard lock(mutex_);
+        if (closed_ || queue_.generation() != generation_) return false;
+    }
+    watchers_.publish(shown);
+    note_published();
+    return true;
+}
+
+void DecodeWorker::note_published() {
+    const auto now = Clock::now();
+    if (const auto previous = std::exchange(last_publish_, now)) {
+        const auto interval = elapsed(*previous, now);
+        perf::record("rx.frame.interval", interval);
+        if (interval >= freeze && unpublished_ >= 2) {
+            count_trouble(Trouble::freeze);
+            perf::record("rx.frame.freeze", interval);
+            diag("rx freeze: interval_ms={} unpublished_au={}", interval / 1ms, unpublished_);
+        }
+    }
+    unpublished_ = 0;
+    set_receive_gauges();
+}
+
+}  // namespace qz::picture

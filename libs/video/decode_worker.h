@@ -1,0 +1,58 @@
+// The decode thread of a seat, and the queue that feeds it.
+#pragma once
+#include <atomic>
+#include <condition_variable>
+#include <mutex>
+#include <thread>
+
+#include "video/decode_queue.h"
+#include "video/frame_pipe.h"
+#include "video/stream_decoder.h"
+
+namespace qz::picture {
+
+class DecodeWorker {
+public:
+    explicit DecodeWorker(const Watchers& watchers);
+    ~DecodeWorker();
+
+    bool admit(DecodeJob job);  // true: a key frame is needed
+    void fence();
+
+    // The thread found that it needs a key frame.
+    bool key_wanted() const { return key_wanted_; }
+    bool take_key_wanted() { return key_wanted_.exchange(false); }
+    bool ended() const { return ended_; }  // by a fault; this one is of no more use
+
+private:
+    void run();
+    void show(const proto::VideoFrame& frame, bool outdated);
+    void show(const MovedAreas& areas);
+    bool publish(const DecodedPicture& picture, std::vector<Patch> patches);  // false: flushed since the job was taken
+    void start_anew();                                                        // with a key frame
+    void note_published();
+
+    const Watchers watchers_;
+    std::mutex publishing_;  // taken before mutex_
+    std::mutex mutex_;       // queue_ and closed_
+    std::condition_variable wake_;
+    DecodeQueue queue_;
+    bool closed_ = false;
+    std::atomic<bool> key_wanted_ = false, ended_ = false;
+
+    // The thread's own.
+    StreamDecoder decoder_;
+    PictureBuffers buffers_;
+    std::uint64_t generation_ = 0;  // under which the job was taken
+    struct {
+        DecodedPicture picture;
+        std::uint32_t frame = 0;
+        std::uint16_t moved = 0;     // updates applied to it
+    } retained_;                     // what was published last
+    std::uint32_t unpublished_ = 0;  // jobs since then, with the current one
+    std::optional<Instant> last_publish_;
+
+    std::jthread thread_;
+};
+
+}  // namespace qz::picture

@@ -1,0 +1,43 @@
+#include "video/stream_decoder.h"
+
+#include "pixels/avc444.h"
+#include "video/avc444_frame.h"
+
+namespace qz::picture {
+
+void StreamDecoder::close() {
+    main_.close();
+    auxiliary_.close();
+    auxiliary_started_ = false;
+}
+
+Result<std::optional<DecodedPicture>> StreamDecoder::decode(const proto::FrameHeader& header, ByteView frame,
+                                                            Wanted wanted) {
+    const Size size{header.width, header.height};
+    const auto parts = frame_parts(frame);
+    if (parts.auxiliary.empty()) {
+        auxiliary_started_ = false;
+        return main_.push_wanted(header.au, size, header.key, frame, wanted);
+    }
+
+    const Wanted planes{.nv12 = wanted.any()};
+    auto main = main_.push_wanted(header.au, size, header.key, parts.main, planes);
+    std::optional<DecodedPicture> auxiliary;
+    if (parts.auxiliary_key || auxiliary_started_) {
+        auto decoded = auxiliary_.push_wanted(header.au, size, parts.auxiliary_key, parts.auxiliary, planes);
+        auxiliary_started_ = decoded.has_value();
+        if (decoded) auxiliary = std::move(*decoded);
+    }
+    if (!main || !*main) return main;
+
+    const auto nv12 = (*main)->nv12;
+    if (auxiliary) {
+        auto bgra = buffers_.take(size.bgra_bytes());
+        if (pixels::compose_avc444(*nv12, *auxiliary->nv12, size, *bgra))
+            return DecodedPicture{size, nullptr, std::move(bgra)};
+    }
+    return DecodedPicture{size, wanted.nv12 ? nv12 : nullptr,
+                          wanted.bgra ? shared_bgra(*nv12, size, buffers_) : nullptr};
+}
+
+}  // namespace qz::picture

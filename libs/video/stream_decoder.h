@@ -1,0 +1,21 @@
+// Received video frames to pictures: one or, with full chroma, two H.264 streams. One thread uses it.
+#pragma once
+#include "proto/video.h"
+#include "video/live_decoder.h"
+
+namespace qz::picture {
+
+class StreamDecoder {
+public:
+    // Nothing when no picture is wanted or none came. A full-chroma picture comes as BGRA, whatever is wanted.
+    // After a failure only a key frame will do.
+    Result<std::optional<DecodedPicture>> decode(const proto::FrameHeader& header, ByteView frame, Wanted wanted);
+    void close();
+
+private:
+    LiveDecoder main_, auxiliary_;
+    bool auxiliary_started_ = false;  // since its last key frame nothing was missing
+    PictureBuffers buffers_;
+};
+
+}  // namespace qz::picture
