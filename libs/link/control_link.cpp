@@ -2,12 +2,12 @@
 
 #include <openssl/bn.h>
 
-#include <boost/asio/ip/udp.hpp>
 #include <charconv>
 #include <deque>
 
 #include "base/text.h"
 #include "diag/tasks.h"
+#include "link/endpoint.h"
 #include "link/frames.h"
 
 namespace qz::link {
@@ -66,8 +66,6 @@ Result<> acknowledged(const Result<Wire>& reply) {
 
 }  // namespace
 
-std::unexpected<Error> unexpected(const Wire& reply) { return fail("не то сообщение: " + proto::describe(reply)); }
-
 Task<Result<quic::Address>> resolve_control(std::string text) {
     const std::string name(trim(text));
     std::string host = name;
@@ -82,11 +80,9 @@ Task<Result<quic::Address>> resolve_control(std::string text) {
             port = given;
         }
     }
-    asio::ip::udp::resolver resolver(co_await asio::this_coro::executor);
-    const auto [error, found] = co_await resolver.async_resolve(host, std::to_string(port), as_value);
-    if (!error)
-        for (const auto& entry : found)
-            if (entry.endpoint().address().is_v4()) co_return entry.endpoint();
+    if (const auto found = co_await resolve(host, port))
+        for (const auto& address : *found)
+            if (address.address().is_v4()) co_return address;
     co_return fail("сервер " + name + " не найден");
 }
 
@@ -319,6 +315,19 @@ Task<Result<std::optional<wire::AddressBook4>>> ControlLink::address_book4() con
         if (!book || book->rows.size() > book_rows) co_return fail("не тот ответ книги групп");
         co_return std::move(*book);
     }(state_);
+}
+
+Task<Result<ControlLink::Directory>> ControlLink::directory() const {
+    const auto open = [key = state_->server_key](Result<Wire> reply) -> Result<Directory> {
+        if (!reply) return fail(reply.error());
+        if (const auto* failure = std::get_if<wire::Failure>(&*reply)) return fail(failure->reason);
+        auto* list = std::get_if<wire::NodeList>(&*reply);
+        if (!list) return fail("не тот ответ каталога");
+        auto body = proto::open_directory(key, list->packed, std::uint64_t(unix_seconds()));
+        if (!body) return fail(body.error());
+        return Directory{std::move(*body), std::move(list->packed)};
+    };
+    return judged(call(wire::Directory{}), open);
 }
 
 Task<Result<Bytes>> ControlLink::update_directory(CheckDirectory check) const {

@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "link/quic.h"
+#include "proto/directory.h"
 #include "proto/wire.h"
 
 namespace qz::link {
@@ -81,6 +82,12 @@ public:
     Task<Result<std::optional<Wire>>> group_remove(std::string group_id) const;
     Task<Result<std::optional<proto::wire::AddressBook4>>> address_book4() const;
 
+    // The control nodes, checked, with the signed bytes they came in.
+    struct Directory {
+        proto::DirectoryBody body;
+        Bytes packed;
+    };
+    Task<Result<Directory>> directory() const;
     // The signed directory of update nodes, which `check` has accepted.
     using CheckDirectory = std::function<Result<>(const proto::PublicKey& server_key, ByteView packed)>;
     Task<Result<Bytes>> update_directory(CheckDirectory check) const;
@@ -90,8 +97,5 @@ private:
     explicit ControlLink(std::shared_ptr<State> state);
     std::shared_ptr<State> state_;
 };
-
-// "не то сообщение: …", for a reply that the caller did not expect.
-std::unexpected<Error> unexpected(const Wire& reply);
 
 }  // namespace qz::link

@@ -4,8 +4,10 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/loop.h"
+#include "base/result.h"
 
 namespace qz::link {
 
@@ -14,5 +16,8 @@ using UdpSocket = asio::ip::udp::socket;
 
 std::optional<Endpoint> parse_endpoint(std::string_view text);
 std::string to_text(const Endpoint& endpoint);
+
+// Asks the system for the addresses of a name or address text, in its order. Gives up after 10 s.
+Task<Result<std::vector<Endpoint>>> resolve(std::string host, std::uint16_t port);
 
 }  // namespace qz::link

@@ -43,4 +43,8 @@ Task<Result<proto::Wire>> read_msg_into(quic::Stream& stream, Bytes& body) {
     co_return proto::unpack_wire(body);
 }
 
+std::unexpected<Error> unexpected(const proto::Wire& reply) {
+    return fail("не то сообщение: " + proto::describe(reply));
+}
+
 }  // namespace qz::link

@@ -13,4 +13,7 @@ Task<Result<>> write_msg(quic::Stream& stream, const proto::Wire& message);
 Task<Result<>> read_frame_into(quic::Stream& stream, Bytes& body);
 Task<Result<proto::Wire>> read_msg_into(quic::Stream& stream, Bytes& body);
 
+// "не то сообщение: …", for a reply that the caller did not expect.
+std::unexpected<Error> unexpected(const proto::Wire& reply);
+
 }  // namespace qz::link

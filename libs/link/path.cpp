@@ -2,6 +2,7 @@
 
 #include "diag/tasks.h"
 #include "link/path_state.h"
+#include "link/video_writer.h"
 #include "proto/video.h"
 
 namespace qz::link {
@@ -183,6 +184,13 @@ std::size_t PathFollower::bulk_room() const {
 }
 
 PathFollower::VideoSent PathFollower::send_video(ByteView blob, bool key) {
+    if (auto* writer = video_writer(); writer && state_->sealer) {
+        const auto seal = [this](proto::Channel channel, ByteView payload, Bytes& datagram) {
+            return state_->sealer->seal(channel, payload, datagram);
+        };
+        const auto sent = writer->send(blob, key, seal);
+        return {sent.taken, sent.need_key};
+    }
     const auto chunks = proto::blob_chunks(blob);
     const bool taken =
         !chunks.empty() && proto::send_frame(chunks, key, [this](proto::Channel channel, ByteView piece) {

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "diag/tasks.h"
+#include "link/frames.h"
 #include "link/path_state.h"
 #include "platform/machine.h"
 
@@ -32,8 +33,6 @@ std::vector<asio::ip::address_v4> own_addresses() {
     if (found.size() > max_own_addresses) found.resize(max_own_addresses);
     return found;
 }
-
-std::unexpected<Error> unexpected(const Wire& reply) { return fail("не то сообщение: " + describe(reply)); }
 
 }  // namespace
 

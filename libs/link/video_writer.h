@@ -1,0 +1,57 @@
+// Sends pictures over a relay at a given rate, so that nobody waits for the connection.
+//
+// A picture is taken whole or not at all. Whatever gets lost or too old on the way takes all that waits with it, and
+// from then on nothing but a key frame is taken.
+#pragma once
+#include <functional>
+#include <memory>
+#include <optional>
+
+#include "base/loop.h"
+#include "proto/cipher.h"
+
+namespace qz::link {
+
+class VideoWriter {
+public:
+    // Sends one sealed datagram; the writer ends with the first failure.
+    using Write = std::function<Task<Result<>>(ByteView datagram)>;
+    VideoWriter(Loop& loop, Write write);
+    VideoWriter(const VideoWriter&) = delete;
+    ~VideoWriter();
+
+    using Seal = std::function<bool(proto::Channel channel, ByteView payload, Bytes& datagram)>;
+    struct Sent {
+        bool taken;
+        bool need_key;  // a key frame is still to be written
+    };
+    // `blob` is the picture as a chunk blob.
+    Sent send(ByteView blob, bool key, const Seal& seal);
+    // Drops what waits; the next picture must be a key frame.
+    void recover();
+
+    void set_pace(std::uint32_t bits_per_second);  // 0, as at first: as fast as it goes
+    // Called on the loop after each picture that is through, and after each recovery.
+    void set_wake(std::function<void()> wake);
+
+    struct Figures {
+        Clock::duration last_frame_age{};                   // from its queueing to its last write
+        Clock::duration write_time{};                       // spent in writes since take_progress
+        Clock::duration oldest_pending_age{};               // of pictures that are no key frames
+        std::uint64_t queued_frames = 0, queued_bytes = 0;  // with the one being written
+        std::uint64_t frames_written = 0, packets_written = 0;
+        std::uint64_t packets_since_take = 0;
+        bool last_key = false;  // the last picture was a key frame
+        bool need_key = true;
+        bool failed = false;
+    };
+    Figures figures() const;
+    // The same, once for each change.
+    std::optional<Figures> take_progress();
+
+private:
+    struct State;
+    std::shared_ptr<State> state_;
+};
+
+}  // namespace qz::link

@@ -1,0 +1,44 @@
+// qz-servers [CONTROL-PORT [RELAY-PORT]]: a control node and a relay on this PC, for trying things out by hand.
+// Takes commands, one a line: silent, speak, refuse REASON, accept, stop, start.
+#include <fmt/format.h>
+
+#include <boost/asio/posix/stream_descriptor.hpp>
+#include <boost/asio/read_until.hpp>
+
+#include "diag/tasks.h"
+#include "servers/control_node.h"
+
+using namespace qz;
+
+namespace {
+
+Task<> obey(Loop& loop, servers::ControlNode& node) {
+    asio::posix::stream_descriptor input(loop, 0);
+    std::string text;
+    for (;;) {
+        const auto [error, size] = co_await asio::async_read_until(input, asio::dynamic_buffer(text), '\n', as_value);
+        if (error) break;
+        const std::string line = text.substr(0, size - 1);
+        text.erase(0, size);
+        if (line == "silent" || line == "speak") node.set_silent(line == "silent");
+        if (line.starts_with("refuse ")) node.refusal = line.substr(7);
+        if (line == "accept") node.refusal.clear();
+        if (line == "stop") node.stop();
+        if (line == "start") node.start();
+    }
+    loop.stop();
+}
+
+}  // namespace
+
+int main(int count, char** arguments) {
+    const auto port = [&](int index) { return std::uint16_t(count > index ? std::atoi(arguments[index]) : 0); };
+    Loop loop;
+    servers::Exchange exchange(loop, port(2));
+    servers::ControlNode node(loop, exchange, port(1));
+    exchange.accounts.accounts["ivanov"] = {.password = "secret", .organization = "Мастерская"};
+    fmt::print("control localhost:{}\nrelay localhost:{}\n", node.address().port(), exchange.relay.port());
+    std::fflush(stdout);
+    spawn(loop, "commands", obey(loop, node));
+    loop.run();
+}

@@ -1,0 +1,113 @@
+// A PC as the network sees it: a control link and one session's path, without anything that a user would see.
+#pragma once
+#include "diag/tasks.h"
+#include "link/control_link.h"
+#include "link/path.h"
+#include "link/relay.h"
+#include "servers/control_node.h"
+#include "support/device.h"
+#include "support/run.h"
+#include "support/trust.h"
+
+namespace qz::test {
+
+namespace wire = proto::wire;
+
+class Pc {
+public:
+    Pc(Loop& loop, std::uint8_t seed, const servers::ControlNode& node, bool direct = true)
+        : loop_(loop), device_(seed), node_(node), direct_(direct) {
+        make_path();
+        spawn(loop, "probes", probe());
+    }
+
+    // Connects, registers and signs in.
+    void sign_in(bool password_set) {
+        link = *drive(
+            loop_, link::ControlLink::open({device_.public_key(), [this](ByteView m) { return device_.sign(m); }},
+                                           node_.address(), "localhost", trust_file("control.cert.der"), server_key()));
+        const auto registered = drive(loop_, link.call(wire::Register{device_.public_key(), "pc"}));
+        number = std::get<wire::Registered>(*registered).public_id;
+        const auto signature = device_.sign(as_bytes("qzandrel-hello-v1" + number));
+        const auto welcome = drive(loop_, link.call(wire::Hello{number, *signature}));
+        if (!std::holds_alternative<wire::HelloAccepted>(*welcome)) throw std::runtime_error(proto::describe(*welcome));
+        if (!drive(loop_, link.heartbeat(password_set, 0))) throw std::runtime_error("no heartbeat");
+        spawn(loop_, "pushes", follow());
+    }
+    // Asks for a session with `other`; both are then on their way to a path.
+    wire::SessionOpened call(const Pc& other) {
+        auto answer = drive(loop_, link.connect_named(other.number, "Анна"));
+        auto& opened = std::get<wire::SessionOpened>(*answer);
+        session = opened.session_id;
+        return std::move(opened);
+    }
+    void make_path() {
+        path.emplace(loop_, link::PathSetup{.device_key = device_.public_key(),
+                                            .sign = [this](ByteView message) { return device_.sign(message); },
+                                            .ask = [this](Wire request) { return link.call(std::move(request)); },
+                                            .report = [this](Result<link::PathOutcome> outcome) { note(outcome); },
+                                            .direct_allowed = direct_,
+                                            .relay_certificate = trust_file("relay.cert.der"),
+                                            .join_relay = link::join_relay});
+        spawn(loop_, "path", listen());
+    }
+    bool send(proto::Channel channel, std::string_view text) { return path->send_channel(channel, as_bytes(text)); }
+
+    using Wire = proto::Wire;
+    std::string number, session;
+    link::ControlLink link;
+    std::optional<link::PathFollower> path;
+    std::optional<link::PathOutcome> road;  // the last one that came up
+    std::vector<std::string> errors;
+    std::vector<std::pair<proto::Channel, std::string>> heard;
+    std::optional<wire::Incoming> incoming;
+    std::string revoked;
+    int gone = 0;
+
+private:
+    static proto::PublicKey server_key() {
+        proto::PublicKey key;
+        std::ranges::copy(trust_file("server.ed25519.pub"), key.begin());
+        return key;
+    }
+    void note(const Result<link::PathOutcome>& outcome) {
+        if (!outcome)
+            errors.push_back(outcome.error().text);
+        else if (*outcome != link::PathOutcome::unchanged)
+            road = *outcome;
+    }
+    Task<> follow() {
+        while (auto push = co_await link.next_push()) {
+            if (auto* asked = std::get_if<wire::Incoming>(&*push)) {
+                session = asked->session_id;
+                incoming = std::move(*asked);
+            } else if (const auto* end = std::get_if<wire::Revoke>(&*push)) {
+                revoked = end->reason;
+            } else {
+                note(co_await path->on_wire(std::move(*push)));
+            }
+        }
+    }
+    Task<> listen() {
+        link::PathPacket packet;
+        Bytes plain;
+        while (co_await path->receive(packet)) {
+            if (packet.kind == link::PathPacket::Kind::path_gone) ++gone;
+            if (const auto opened = path->take_channel(packet, plain))
+                heard.emplace_back(opened->channel, std::string(as_text(opened->payload)));
+        }
+    }
+    Task<> probe() {
+        for (;;) {
+            path->send_probes();
+            co_await pause_for(200ms);
+        }
+    }
+
+    Loop& loop_;
+    Device device_;
+    const servers::ControlNode& node_;
+    bool direct_;
+};
+
+}  // namespace qz::test
