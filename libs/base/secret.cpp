@@ -4,6 +4,8 @@
 
 namespace qz {
 
-void wipe(void* data, std::size_t size) { explicit_bzero(data, size); }
+void wipe(void* data, std::size_t size) {
+    if (size) explicit_bzero(data, size);
+}
 
 }  // namespace qz

@@ -47,6 +47,20 @@ std::string_view trim(std::string_view text) {
     return text;
 }
 
+std::string without_controls(std::string_view text) {
+    std::string kept;
+    for (std::size_t i = 0; i < text.size(); ++i) {
+        const auto byte = std::uint8_t(text[i]);
+        if (byte < 0x20 || byte == 0x7f) continue;
+        // U+0080 to U+009F
+        if (byte == 0xc2 && i + 1 < text.size() && std::uint8_t(text[i + 1]) < 0xa0)
+            ++i;
+        else
+            kept += text[i];
+    }
+    return kept;
+}
+
 std::string_view first_chars(std::string_view text, std::size_t count) {
     for (std::size_t i = 0; i < text.size(); ++i)
         if (!continues(text[i]) && count-- == 0) return text.substr(0, i);

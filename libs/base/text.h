@@ -1,16 +1,18 @@
-// Checking, trimming and cutting UTF-8 texts, and the numbers in them. Cuts fall between characters; every result is
-// part of the argument.
+// Checking, trimming and cutting UTF-8 texts, and the numbers in them. Cuts fall between characters; what comes back as
+// a view is part of the argument.
 #pragma once
 #include <charconv>
 #include <concepts>
 #include <cstddef>
 #include <optional>
+#include <string>
 #include <string_view>
 
 namespace qz {
 
 bool is_utf8(std::string_view text);
-std::string_view trim(std::string_view text);  // without white space at both ends
+std::string_view trim(std::string_view text);         // without white space at both ends
+std::string without_controls(std::string_view text);  // U+0000 to U+001F and U+007F to U+009F
 std::string_view first_chars(std::string_view text, std::size_t count);
 std::string_view first_bytes(std::string_view text, std::size_t size);  // at most so many, whole characters
 

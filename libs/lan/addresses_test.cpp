@@ -46,8 +46,8 @@ TEST(LanAddresses, KnowWhatIsPrivate) {
 
 TEST(LanAddresses, PreferRealAdapters) {
     using platform::Adapter;
-    const Adapter vpn{"Office VPN", {"10.9.0.2"}, {}}, card{"enp3s0", {"192.168.1.4", "169.254.3.3"}, {}},
-        tape{"tape drive", {"10.0.0.8"}, {}}, loopback{"lo", {"127.0.0.1"}, {}};
+    const Adapter vpn{"Office VPN", {"10.9.0.2"}, {}, {}}, card{"enp3s0", {"192.168.1.4", "169.254.3.3"}, {}, {}},
+        tape{"tape drive", {"10.0.0.8"}, {}, {}}, loopback{"lo", {"127.0.0.1"}, {}, {}};
     EXPECT_THAT(local_addrs({vpn, card, card, tape}), ElementsAre("192.168.1.4", "10.0.0.8"));
     EXPECT_THAT(local_addrs({loopback, vpn}), ElementsAre("10.9.0.2"));
     EXPECT_THAT(local_addrs({loopback}), ElementsAre());

@@ -25,10 +25,11 @@ struct Memory {
 };
 Result<Memory> memory();
 
-// One network adapter, in the system's order.
+// One network adapter that is up, in the system's order.
 struct Adapter {
     std::string name;
     std::vector<std::string> addresses;    // IPv4
+    std::vector<std::string> broadcasts;   // one for each network that it reaches several PCs in
     std::optional<ByteArray<6>> hardware;  // nothing when it has none
 };
 Result<std::vector<Adapter>> adapters();

@@ -142,11 +142,12 @@ Result<Path> device_key_path(const Path& state_dir) {
 
 Result<std::optional<Key32>> load_protected_seed(const Path& record) {
     if (record.empty()) return fail("путь ключа: cannot make an empty path absolute");
-    const auto content = setup::read_trusted_service_file(std::filesystem::absolute(record), largest_record);
+    auto content = setup::read_trusted_service_file(std::filesystem::absolute(record), largest_record);
     if (!content) return fail(content.error());
     if (!*content) return std::nullopt;
 
-    const ByteView bytes = **content;
+    const SecretBytes old(std::move(**content));  // the seed itself, in the oldest form
+    const ByteView bytes = old.reveal();
     const auto text = as_text(bytes);
     std::size_t tag = 0;
     for (const auto known : {machine_tag, user_tag, old_tag})

@@ -11,6 +11,7 @@ namespace qz {
 namespace {
 
 using namespace proto::policy;
+using platform::Path;
 
 constexpr std::uint32_t default_rights = view | control | files | clipboard, all_rights = 0x3fff;
 constexpr std::size_t most_questions = 3, longest_name = 48;
@@ -120,17 +121,7 @@ AskVerdict ask_verdict(const std::vector<WaitingQuestion>& waiting, std::string_
 }
 
 std::string invite::clean_name(std::string_view name) {
-    std::string shown;
-    for (std::size_t at = 0; at < name.size(); ++at) {
-        const auto byte = std::uint8_t(name[at]);
-        if (byte < 0x20 || byte == 0x7f) continue;
-        // U+0080 to U+009F
-        if (byte == 0xc2 && at + 1 < name.size() && std::uint8_t(name[at + 1]) < 0xa0) {
-            ++at;
-            continue;
-        }
-        shown += name[at];
-    }
+    const auto shown = without_controls(name);
     const auto cut = trim(first_chars(shown, longest_name));
     return cut.empty() ? "коллега" : std::string(cut);
 }

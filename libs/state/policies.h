@@ -13,34 +13,33 @@
 
 namespace qz {
 
-using platform::Path;
-
 namespace secure_policy {
 
 // The text of a policy file; nothing when there is none, and a failure when it is not to be trusted.
-Result<std::optional<std::string>> text(const Path& state_dir, const std::string& name);
+Result<std::optional<std::string>> text(const platform::Path& state_dir, const std::string& name);
 
 }  // namespace secure_policy
 
-std::uint8_t idle_limit(const Path& state_dir);   // minutes without activity until a session ends; 0: never
-std::uint8_t access_mode(const Path& state_dir);  // without a password: 0 ask, 1 ask while a window is open, 2 refuse
-bool lock_on_end(const Path& state_dir);          // lock this PC after the last session
+std::uint8_t idle_limit(const platform::Path& state_dir);  // minutes without activity until a session ends; 0: never
+std::uint8_t access_mode(
+    const platform::Path& state_dir);               // without a password: 0 ask, 1 ask while a window is open, 2 refuse
+bool lock_on_end(const platform::Path& state_dir);  // lock this PC after the last session
 
 // Rights (proto/policy.h) of a session that a password lets in, and of one that the person lets in. Consent to view
 // only is level 1.
-std::uint32_t access_profile(const Path& state_dir);
-std::uint32_t level_profile(std::uint8_t level, const Path& state_dir);
+std::uint32_t access_profile(const platform::Path& state_dir);
+std::uint32_t level_profile(std::uint8_t level, const platform::Path& state_dir);
 
 // The devices that may ask at all, by their keys: nine digits of a number, or the hexadecimal digits of a device key.
 // An empty list allows everybody.
-std::vector<std::string> load_acl(const Path& state_dir);
+std::vector<std::string> load_acl(const platform::Path& state_dir);
 std::string acl_key(std::string_view entry);
 bool acl_allows(const std::vector<std::string>& list, std::string_view key);
 // The keys in the text of such a list; nothing when it has entries but none that is a key. Don't save that.
 std::optional<std::vector<std::string>> acl_keys(std::string_view text);
 
 // The pass that local programs show to the service; zeros when there is none.
-ByteArray<32> gate_token(const Path& state_dir);
+ByteArray<32> gate_token(const platform::Path& state_dir);
 
 // May another question to the person be put, while these wait for an answer?
 struct WaitingQuestion {

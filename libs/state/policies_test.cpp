@@ -8,6 +8,7 @@
 namespace qz {
 namespace {
 
+using platform::Path;
 using testing::ElementsAre;
 using testing::IsEmpty;
 

@@ -55,16 +55,22 @@ TEST(StateFiles, AreOldOrNewWheneverTheWriterIsKilled) {
     for (const auto& name : names) ASSERT_TRUE(write(scratch / name, content('a')));
 
     std::set<char> seen;
-    for (int round = 0; round < 150; ++round) {
+    for (int round = 0; round < 100; ++round) {
+        int progress[2];
+        ASSERT_EQ(pipe(progress), 0);
         const pid_t writer = fork();
         ASSERT_GE(writer, 0);
         if (writer == 0) {
             for (char letter = char('a' + round % 26);; letter = letter == 'z' ? 'a' : char(letter + 1))
                 for (const auto& name : names)
-                    if (!write(scratch / name, content(letter))) _exit(1);
+                    if (!write(scratch / name, content(letter)) || ::write(progress[1], "w", 1) != 1) _exit(1);
         }
-        std::this_thread::sleep_for(std::chrono::microseconds(200 + round * 97 % 7000));
+        char written[3];
+        ASSERT_GT(read(progress[0], written, 1 + round % 3), 0);
+        std::this_thread::sleep_for(std::chrono::microseconds(round * 97 % 4000));
         kill(writer, SIGKILL);
+        close(progress[0]);
+        close(progress[1]);
         int status = 0;
         waitpid(writer, &status, 0);
         ASSERT_TRUE(WIFSIGNALED(status));

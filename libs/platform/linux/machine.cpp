@@ -11,6 +11,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <bit>
 #include <fstream>
 #include <memory>
 #include <set>
@@ -75,13 +76,20 @@ Result<std::vector<Adapter>> adapters() {
     const std::unique_ptr<ifaddrs, void (*)(ifaddrs*)> all(first, freeifaddrs);
     std::vector<Adapter> adapters;
     for (auto* each = first; each; each = each->ifa_next) {
-        if (!each->ifa_addr) continue;
+        if (!each->ifa_addr || !(each->ifa_flags & IFF_RUNNING)) continue;
         auto adapter = std::ranges::find(adapters, each->ifa_name, &Adapter::name);
         if (adapter == adapters.end()) adapter = adapters.insert(adapter, Adapter{.name = each->ifa_name});
         if (each->ifa_addr->sa_family == AF_INET) {
-            char text[INET_ADDRSTRLEN];
-            const auto* address = reinterpret_cast<const sockaddr_in*>(each->ifa_addr);
-            adapter->addresses.push_back(inet_ntop(AF_INET, &address->sin_addr, text, sizeof text));
+            const auto text = [](in_addr address) {
+                char text[INET_ADDRSTRLEN];
+                return std::string(inet_ntop(AF_INET, &address, text, sizeof text));
+            };
+            const auto address = reinterpret_cast<const sockaddr_in*>(each->ifa_addr)->sin_addr;
+            adapter->addresses.push_back(text(address));
+            const auto hosts =
+                each->ifa_netmask ? ~reinterpret_cast<sockaddr_in*>(each->ifa_netmask)->sin_addr.s_addr : 0;
+            if (std::popcount(hosts) > 1 && !(each->ifa_flags & IFF_LOOPBACK))
+                adapter->broadcasts.push_back(text({address.s_addr | hosts}));
         } else if (each->ifa_addr->sa_family == AF_PACKET) {
             const auto* link = reinterpret_cast<const sockaddr_ll*>(each->ifa_addr);
             ByteArray<6> hardware;

@@ -1,0 +1,99 @@
+#include "lan/settings.h"
+
+#include <gmock/gmock.h>
+
+#include "lan/trust.h"
+#include "lan/wake.h"
+#include "support/hex.h"
+#include "support/scratch.h"
+
+using namespace qz;
+using namespace qz::lan;
+using test::read_text;
+using test::write_text;
+
+namespace {
+
+struct LanState : testing::Test {
+    test::ScratchDir folder;
+    const Path state = folder / "state";
+    test::ScratchVariable port{"QZ_LAN_PORT", std::nullopt};
+
+    LanState() { std::filesystem::create_directory(state); }
+};
+
+TEST_F(LanState, SwitchesHaveTheirDefaultsAndFiles) {
+    EXPECT_FALSE(lan_only_enabled(state));
+    EXPECT_TRUE(lan_direct_enabled(state));
+    EXPECT_TRUE(lan_discovery_enabled(state));
+    EXPECT_TRUE(set_lan_only(state, true) && set_lan_direct(state, false) && set_lan_discovery(state, false));
+    EXPECT_TRUE(lan_only_enabled(state));
+    EXPECT_FALSE(lan_direct_enabled(state));
+    EXPECT_FALSE(lan_discovery_enabled(state));
+    EXPECT_EQ(read_text(state / "lan-only"), "on");
+    EXPECT_EQ(read_text(state / "lan-direct"), "off");
+    EXPECT_TRUE(set_lan_only(state, false) && set_lan_direct(state, true) && set_lan_discovery(state, true));
+    EXPECT_TRUE(std::filesystem::is_empty(state));
+    EXPECT_FALSE(set_lan_direct(state / "missing" / "folder", false));
+
+    // Whatever can't be trusted counts as the stricter setting.
+    for (const auto name : {"lan-only", "lan-direct", "lan-discovery"}) {
+        write_text(folder / name, "");
+        std::filesystem::create_symlink(folder / name, state / name);
+    }
+    EXPECT_TRUE(lan_only_enabled(state));
+    EXPECT_FALSE(lan_direct_enabled(state));
+    EXPECT_FALSE(lan_discovery_enabled(state));
+}
+
+TEST_F(LanState, PortComesFromEnvironmentThenFile) {
+    EXPECT_EQ(configured_lan_port(state), 47230);
+    EXPECT_TRUE(set_lan_port(state, 5000));
+    EXPECT_EQ(read_text(state / "lan-port"), "5000");
+    EXPECT_EQ(configured_lan_port(state), 5000);
+    EXPECT_EQ(lan_port(), 47230);
+    for (const auto& [text, expected] :
+         {std::pair("6000", 6000), {"+6000", 6000}, {"0", 5000}, {"6000 ", 5000}, {"x", 5000}}) {
+        const test::ScratchVariable variable("QZ_LAN_PORT", text);
+        EXPECT_EQ(configured_lan_port(state), expected) << text;
+    }
+    EXPECT_TRUE(set_lan_port(state, 47230));
+    EXPECT_FALSE(std::filesystem::exists(state / "lan-port"));
+}
+
+TEST_F(LanState, RemembersWhichDeviceCameFromWhere) {
+    const auto key = [](std::uint8_t byte) { return PublicKey{byte}; };
+    EXPECT_EQ(device_fingerprint({}), "66687AADF862BD77");
+    EXPECT_EQ(lan_trust_note(state, "10.0.0.1", key(1)), "");
+    remember_device(state, "10.0.0.1", key(1));
+    remember_device(state, "10.0.0.2", key(9));
+    EXPECT_EQ(lan_trust_note(state, "10.0.0.1", key(1)), "Знакомое устройство");
+    remember_device(state, "10.0.0.1", key(2));
+    EXPECT_EQ(lan_trust_note(state, "10.0.0.1", key(1)), "Ключ устройства изменился! Убедитесь, что это тот же ПК");
+    remember_device(state, "10.0.0.1", key(1));
+    EXPECT_EQ(read_text(state / "trusted.txt"), "10.0.0.2|" + device_fingerprint(key(9)) + "\n10.0.0.1|" +
+                                                    device_fingerprint(key(2)) + "\n10.0.0.1|" +
+                                                    device_fingerprint(key(1)));
+    for (std::uint8_t i = 10; i < 20; ++i) remember_device(state, "10.0.0.1", key(i));
+    const auto text = read_text(state / "trusted.txt");
+    EXPECT_EQ(std::ranges::count(text, '\n'), 8);
+    EXPECT_FALSE(text.contains(device_fingerprint(key(11))));
+    EXPECT_TRUE(text.contains(device_fingerprint(key(12))));
+}
+
+TEST_F(LanState, KeepsWakeAddressesByNumberOnly) {
+    wake::remember(state, "123456789", {1, 2, 3, 4, 5, 6});
+    EXPECT_EQ(as_bytes(read_text(state / "wake" / "123456789")).size(), 6u);
+    wake::remember(state, "../123456789", {1, 2, 3, 4, 5, 6});
+    wake::remember(state, "12345678", {1, 2, 3, 4, 5, 6});
+    EXPECT_FALSE(std::filesystem::exists(state / "123456789"));
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(state / "wake"), {}), 1);
+
+    EXPECT_EQ(wake::digits9(" 123 456 789 "), "123456789");
+    EXPECT_FALSE(wake::digits9("1234567890"));
+    const auto packet = wake::magic_packet({0, 0x11, 0x22, 0x33, 0x44, 0x55});
+    EXPECT_EQ(packet.size(), 102u);
+    EXPECT_EQ(Bytes(packet.begin(), packet.begin() + 14), test::from_hex("FFFFFFFFFFFF 001122334455 0011"));
+}
+
+}  // namespace

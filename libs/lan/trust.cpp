@@ -1,0 +1,75 @@
+#include "lan/trust.h"
+
+#include <openssl/sha.h>
+
+#include <algorithm>
+#include <sstream>
+#include <vector>
+
+#include "base/text.h"
+#include "diag/log.h"
+#include "state/policies.h"
+#include "state/state_files.h"
+
+namespace qz::lan {
+namespace {
+
+constexpr auto file_name = "trusted.txt";
+constexpr std::size_t devices_per_address = 8;
+
+struct Trusted {
+    std::string address, fingerprint;
+    bool operator==(const Trusted&) const = default;
+};
+
+// The oldest first.
+std::vector<Trusted> load_trusted(const Path& state_dir) {
+    const auto text = secure_policy::text(state_dir, file_name);
+    if (!text) diag("Политика {} отклонена: {}", file_name, text.error().text);
+    std::vector<Trusted> devices;
+    std::istringstream in(text ? text->value_or("") : "");
+    for (std::string line; std::getline(in, line);) {
+        const std::string_view entry = line;
+        const auto bar = entry.find('|');
+        if (bar == entry.npos) continue;
+        const auto address = trim(entry.substr(0, bar)), fingerprint = trim(entry.substr(bar + 1));
+        if (!address.empty() && !fingerprint.empty())
+            devices.emplace_back(std::string(address), std::string(fingerprint));
+    }
+    return devices;
+}
+
+}  // namespace
+
+std::string device_fingerprint(const PublicKey& device_key) {
+    ByteArray<SHA256_DIGEST_LENGTH> hash;
+    SHA256(device_key.data(), device_key.size(), hash.data());
+    auto digits = to_hex(ByteView(hash).first(8));
+    std::ranges::transform(digits, digits.begin(), [](char c) { return c >= 'a' ? char(c - 32) : c; });
+    return digits;
+}
+
+void remember_device(const Path& state_dir, const std::string& address, const PublicKey& device_key) {
+    auto devices = load_trusted(state_dir);
+    const Trusted device{address, device_fingerprint(device_key)};
+    std::erase(devices, device);
+    devices.push_back(device);
+    auto surplus = std::ranges::count(devices, address, &Trusted::address) - std::ptrdiff_t(devices_per_address);
+    std::erase_if(devices, [&](const Trusted& known) { return known.address == address && surplus-- > 0; });
+
+    std::string text;
+    for (const auto& [known, fingerprint] : devices) text += (text.empty() ? "" : "\n") + known + "|" + fingerprint;
+    (void)secure_state::write(state_dir / file_name, text);
+}
+
+std::string lan_trust_note(const Path& state_dir, std::string_view address, const PublicKey& device_key) {
+    const auto devices = load_trusted(state_dir);
+    const auto newest =
+        std::find_if(devices.rbegin(), devices.rend(), [&](auto& each) { return each.address == address; });
+    if (newest == devices.rend()) return "";
+    return newest->fingerprint == device_fingerprint(device_key)
+               ? "Знакомое устройство"
+               : "Ключ устройства изменился! Убедитесь, что это тот же ПК";
+}
+
+}  // namespace qz::lan

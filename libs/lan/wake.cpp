@@ -1,0 +1,49 @@
+#include "lan/wake.h"
+
+#include <boost/asio/ip/udp.hpp>
+#include <filesystem>
+
+#include "platform/machine.h"
+#include "state/state_files.h"
+
+namespace qz::wake {
+
+Bytes magic_packet(const Mac& mac) {
+    Bytes packet(6, 0xFF);
+    for (int i = 0; i < 16; ++i) append(packet, mac);
+    return packet;
+}
+
+Result<> send_magic(Loop& loop, const Mac& mac) {
+    using asio::ip::udp;
+    boost::system::error_code error;
+    udp::socket socket(loop);
+    socket.open(udp::v4(), error);
+    if (!error) socket.set_option(udp::socket::broadcast(true), error);
+    if (!error) socket.send_to(asio::buffer(magic_packet(mac)), {asio::ip::address_v4::broadcast(), 9}, 0, error);
+    if (error) return fail(error.message());
+    return {};
+}
+
+std::optional<Mac> local_mac() {
+    if (const auto adapters = platform::adapters())
+        for (const auto& adapter : *adapters)
+            if (adapter.hardware) return adapter.hardware;
+    return std::nullopt;
+}
+
+std::optional<std::string> digits9(std::string_view text) {
+    std::string digits;
+    for (const char c : text)
+        if (c >= '0' && c <= '9') digits += c;
+    return digits.size() == 9 ? std::optional(digits) : std::nullopt;
+}
+
+void remember(const platform::Path& state_dir, const std::string& number, const Mac& mac) {
+    if (digits9(number) != number) return;  // it names a file
+    std::error_code ignored;
+    std::filesystem::create_directories(state_dir / "wake", ignored);
+    (void)secure_state::write(state_dir / "wake" / number, mac);
+}
+
+}  // namespace qz::wake

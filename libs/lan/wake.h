@@ -1,0 +1,27 @@
+// Switching on a PC of the local network by its network card's address, which it told in an earlier session.
+#pragma once
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "base/bytes.h"
+#include "base/loop.h"
+#include "base/result.h"
+#include "platform/places.h"
+
+namespace qz::wake {
+
+using Mac = ByteArray<6>;
+
+Bytes magic_packet(const Mac& mac);
+Result<> send_magic(Loop& loop, const Mac& mac);  // to all PCs of the network
+
+std::optional<Mac> local_mac();
+
+// The nine digits of a PC's number in a text that may hold other characters too.
+std::optional<std::string> digits9(std::string_view text);
+
+// Keeps the address of the PC with that number, in the state folder's "wake".
+void remember(const platform::Path& state_dir, const std::string& number, const Mac& mac);
+
+}  // namespace qz::wake
