@@ -15,7 +15,7 @@
 
 namespace qz {
 
-// Both cost about 19 MiB and some 20 ms: keep them off the loop thread.
+// Both cost 19 MiB and some 30 ms: run them on the pool.
 Result<std::string> hash_access_password(std::string_view password);
 // False without a stored hash, and for more than 256 characters.
 bool access_password_matches(std::string_view password, const std::optional<std::string>& stored);

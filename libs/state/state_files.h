@@ -15,6 +15,7 @@ inline constexpr std::array<std::string_view, 5> readable_files{"gate", "public_
                                                                 "server.ed25519.pub", "relay.cert.der"};
 
 // Replaces the whole file. Whoever reads it, and whenever this process ends, finds the old or the new content.
+// Waits for the disk, some 10 ms.
 Result<> write(const platform::Path& file, ByteView content);
 inline Result<> write(const platform::Path& file, std::string_view text) { return write(file, as_bytes(text)); }
 
