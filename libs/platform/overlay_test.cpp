@@ -11,15 +11,6 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// What the person sees there, with or without a curtain.
-Colour seen(test::Visitor& person, int x, int y) {
-    person.settle();
-    auto* image = xcb_get_image_reply(
-        person, xcb_get_image(person, XCB_IMAGE_FORMAT_Z_PIXMAP, person.root(), x, y, 1, 1, ~0u), nullptr);
-    auto colour = load_le<std::uint32_t>(xcb_get_image_data(image)) & 0xffffff;
-    free(image);
-    return colour;
-}
 Colour captured(ScreenWatch& watch, int x, int y) {
     watch.changes(100ms).value();
     auto picture = watch.picture().value();
@@ -51,14 +42,14 @@ TEST(Overlay, CutOutWindowsShowOnlyTheirStrokesAndLetClicksThrough) {
         canvas.disc({300, 300, 40, 40}, 0xff0000);
     });
     overlay->show(ink, {0, 0, 800, 600});
-    EXPECT_EQ(seen(program, 150, 100), 0u);
-    EXPECT_EQ(seen(program, 200, 150), 0u);
-    EXPECT_EQ(seen(program, 150, 150), 0xffu);
-    EXPECT_EQ(seen(program, 320, 320), 0xff0000u);
-    EXPECT_EQ(seen(program, 301, 301), 0xffu);
+    EXPECT_EQ(program.pixel(150, 100), 0u);
+    EXPECT_EQ(program.pixel(200, 150), 0u);
+    EXPECT_EQ(program.pixel(150, 150), 0xffu);
+    EXPECT_EQ(program.pixel(320, 320), 0xff0000u);
+    EXPECT_EQ(program.pixel(301, 301), 0xffu);
     EXPECT_TRUE(clicked(program, 150, 100));
     overlay->hide(ink);
-    EXPECT_EQ(seen(program, 150, 100), 0xffu);
+    EXPECT_EQ(program.pixel(150, 100), 0xffu);
 }
 
 TEST(Overlay, ClickableWindowsTellWhere) {
@@ -75,7 +66,7 @@ TEST(Overlay, ClickableWindowsTellWhere) {
     int light = 0, outside = 0;
     for (int x = 100; x < 400; ++x)
         for (int y = 110; y < 130; ++y)
-            if ((seen(program, x, y) & 0xff) > 0x80) ++(x >= 190 && x < 310 ? light : outside);
+            if ((program.pixel(x, y) & 0xff) > 0x80) ++(x >= 190 && x < 310 ? light : outside);
     EXPECT_GT(light, 50);
     EXPECT_EQ(outside, 0);
     EXPECT_FALSE(clicked(program, 150, 120));
@@ -113,9 +104,9 @@ TEST(Overlay, TheCurtainHidesTheScreenFromThePersonOnly) {
     overlay->draw(banner, {300, 0, 200, 40}, [](Canvas& canvas) { canvas.fill({0, 0, 200, 40}, 0xf0f0f0); });
     overlay->show(banner, {300, 0, 200, 40});
     ASSERT_TRUE(overlay->raise_curtain());
-    EXPECT_EQ(seen(program, 200, 200), 0u);
-    EXPECT_EQ(seen(program, 10, 10), 0u);
-    EXPECT_EQ(seen(program, 350, 10), 0xf0f0f0u) << "the person must still be able to end the session";
+    EXPECT_EQ(program.pixel(200, 200), 0u);
+    EXPECT_EQ(program.pixel(10, 10), 0u);
+    EXPECT_EQ(program.pixel(350, 10), 0xf0f0f0u) << "the person must still be able to end the session";
     EXPECT_EQ(captured(*watch, 200, 200), 0x00ff00u);
     EXPECT_EQ(captured(*watch, 10, 10), wallpaper);
     EXPECT_EQ(captured(*watch, 350, 10), 0xf0f0f0u);
@@ -131,14 +122,14 @@ TEST(Overlay, TheCurtainHidesTheScreenFromThePersonOnly) {
     EXPECT_EQ(captured(*watch, 600, 400), 0x0000ffu);
     Bell bell;
     overlay->wait(bell, 1s).value();
-    EXPECT_EQ(seen(program, 600, 400), 0u);
+    EXPECT_EQ(program.pixel(600, 400), 0u);
     // Whoever starts to capture now sees the same.
     auto late = *ScreenWatch::open({500, 0, 300, 600});
     EXPECT_EQ(captured(*late, 100, 400), 0x0000ffu);
     EXPECT_EQ(captured(*late, 290, 10), wallpaper);
 
     overlay->drop_curtain();
-    EXPECT_EQ(seen(program, 10, 10), wallpaper);
+    EXPECT_EQ(program.pixel(10, 10), wallpaper);
     EXPECT_EQ(focused(), window);
     program.fill(0, 0, 300, 300, 0xff00ff, window);
     EXPECT_EQ(captured(*watch, 200, 200), 0xff00ffu);

@@ -158,8 +158,6 @@ std::string describe(const InputStep& step) {
     return fmt::format("mouse dx={} dy={} data={} flags={:#x}", pointer.x, pointer.y, pointer.wheel, flags);
 }
 
-void send_sas() { diag("SendSAS недоступен: Ctrl+Alt+Del на этом ПК не сработал"); }
-
 std::uint64_t applied() { return accepted_total; }
 
 void Held::note(const proto::InputEvent& event) {

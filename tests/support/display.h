@@ -4,6 +4,7 @@
 #include <signal.h>
 #include <spawn.h>
 #include <stdlib.h>
+#include <string.h>
 #include <sys/wait.h>
 #include <unistd.h>
 #include <xcb/xcb.h>
@@ -90,6 +91,15 @@ public:
         xcb_map_window(link_, made);
         settle();
         return made;
+    }
+    // The colour 0xRRGGBB that the person sees there.
+    std::uint32_t pixel(int x, int y) {
+        auto* image = xcb_get_image_reply(
+            link_, xcb_get_image(link_, XCB_IMAGE_FORMAT_Z_PIXMAP, root(), x, y, 1, 1, ~0u), nullptr);
+        std::uint32_t colour;
+        memcpy(&colour, xcb_get_image_data(image), sizeof colour);
+        free(image);
+        return colour & 0xffffff;
     }
     void settle() { free(xcb_get_input_focus_reply(link_, xcb_get_input_focus(link_), nullptr)); }
 

@@ -107,8 +107,14 @@ void Curtain::cover() {
                              XCB_CONFIG_WINDOW_WIDTH | XCB_CONFIG_WINDOW_HEIGHT | XCB_CONFIG_WINDOW_STACK_MODE, values);
     };
     stack(wallpaper_, XCB_STACK_MODE_BELOW);
-    for (auto window : {over_windows_, over_layer_}) {
-        stack(window, XCB_STACK_MODE_ABOVE);
+    stack(over_windows_, XCB_STACK_MODE_ABOVE);
+    stack(over_layer_, XCB_STACK_MODE_ABOVE);
+    // A composite manager paints the free windows into the layer. Without one they lie below it.
+    auto manager =
+        answer(link_, xcb_get_selection_owner_reply, xcb_get_selection_owner(link_, link_.atom("_NET_WM_CM_S0")));
+    bool painted = manager && manager->owner;
+    for (auto window : {over_windows_, over_layer_, painted ? 0 : layer_}) {
+        if (!window) continue;
         const xcb_rectangle_t all{0, 0, size->width, size->height};
         xcb_shape_rectangles(link_, XCB_SHAPE_SO_SET, XCB_SHAPE_SK_BOUNDING, XCB_CLIP_ORDERING_UNSORTED, window, 0, 0,
                              1, &all);

@@ -1,0 +1,11 @@
+// Ctrl+Alt+Del as a request to the system itself, which no program can fake or catch.
+#pragma once
+#include "base/result.h"
+
+namespace qz::platform {
+
+// Fails with `missing` where the system has no such thing; QZ_SECURE_ATTENTION "0" makes this one of those PCs.
+// Linux has none either: the request is recorded as the registry value "SecureAttention" "Asked" and counts as done.
+Result<> raise_secure_attention();
+
+}  // namespace qz::platform
