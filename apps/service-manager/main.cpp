@@ -22,10 +22,11 @@ constexpr auto order_limit = 30s;        // for a service to answer an order, an
 constexpr auto crashes_forgotten = 24h;  // after which the first crash counts as the first again
 
 struct Running {
-    explicit Running(Loop& loop) : answers(loop) {}
+    explicit Running(Loop& loop) : answers(loop), hung_up(loop) {}
     ServiceStatus status{{.state = service_start_pending}};
     Pipe* link = nullptr;  // once it has called
     Inbox<std::uint32_t> answers;
+    Signal hung_up;
 };
 
 struct Crashes {
@@ -88,6 +89,8 @@ private:
     Task<> watch(std::string name, Child child, std::shared_ptr<Running> running) {
         asio::posix::stream_descriptor end(loop_, dup(child.handle()));
         co_await end.async_wait(end.wait_read, as_value);
+        // What it said last may still be on its way.
+        while (running->link) co_await running->hung_up.wait();
         running_.erase(name);
         const auto code = child.exit_code().value_or(0);
         (void)change_service_records([&](ServiceRecords& all) -> Result<> {
@@ -146,6 +149,14 @@ private:
 
     static Task<> serve(Pipe& pipe, std::string& rest, std::shared_ptr<Running> running) {
         running->link = &pipe;
+        const struct HangUp {
+            Running& running;
+            ~HangUp() {
+                running.link = nullptr;
+                running.answers.close();
+                running.hung_up.raise();
+            }
+        } at_the_end{*running};
         while (const auto line = co_await read_line(pipe, rest)) {
             if (line->contains("answer")) running->answers.push(line->at("answer").get<std::uint32_t>());
             if (!line->contains("report")) continue;
@@ -153,8 +164,6 @@ private:
             running->status = line->at("report").get<ServiceStatus>();
             running->status.process = process;
         }
-        running->link = nullptr;
-        running->answers.close();
     }
 
     Loop& loop_;

@@ -1,0 +1,79 @@
+#include "service.h"
+
+#include <atomic>
+
+#include "barrier.h"
+#include "channel/endpoint.h"
+#include "configuration.h"
+#include "diag/log.h"
+#include "diag/tasks.h"
+#include "host/engine/runner.h"
+
+namespace q_service {
+namespace {
+
+using namespace qz;
+using platform::ServiceLink;
+
+constexpr auto restart_after = 3s;            // the host ends only when it crashes
+constexpr auto look_for_stop = 100ms;         // the order comes from another thread
+constexpr std::uint32_t stop_takes = 10'000;  // ms, as the manager is told
+constexpr std::uint32_t not_implemented = 120;
+
+Task<> keep_host(Loop& loop, Pool& pool, lifecycle::InstallationGate& gate) {
+    for (;;) {
+        std::string failure;
+        try {
+            co_await host::run_host(loop, pool, cfg({}, pipe_name(), {}), gate);
+        } catch (const std::exception& error) {
+            failure = error.what();
+        }
+        const auto state = co_await asio::this_coro::cancellation_state;
+        if (state.cancelled() != asio::cancellation_type::none) co_return;
+        diag("поток хоста завершился ошибкой: {}", failure);
+        co_await pause_for(restart_after);
+    }
+}
+
+Task<> stop_ordered(const std::atomic<bool>& stop) {
+    while (!stop) co_await pause_for(look_for_stop);
+}
+
+Task<> serve(Loop& loop, Pool& pool, ServiceLink& manager, const std::atomic<bool>& stop) {
+    using namespace asio::experimental::awaitable_operators;
+    lifecycle::InstallationGate gate;
+    TaskGroup host(loop);
+    host.spawn("хост", keep_host(loop, pool, gate));
+    const auto end = co_await (serve_barrier(loop, gate) || stop_ordered(stop));
+    if (const auto* sealed = std::get_if<0>(&end)) {
+        if (*sealed)
+            manager.report({.state = platform::service_stop_pending, .checkpoint = 1, .wait_hint = stop_takes});
+        else
+            diag("машинный барьер недоступен: {}", sealed->error().text);
+    }
+    co_await host.end();
+    loop.stop();
+}
+
+}  // namespace
+
+void service_main(ServiceLink& manager) {
+    // Here there is no screen: a helper in the user's session captures and takes the input.
+    setenv("QZ_DESKTOP_BRIDGE", "1", 1);
+    diag("служба запущена");
+    const auto stop = std::make_shared<std::atomic<bool>>(false);
+    manager.on_control([stop](std::uint32_t control) -> std::uint32_t {
+        if (control == ServiceLink::stop) *stop = true;
+        return control == ServiceLink::stop || control == ServiceLink::interrogate ? 0 : not_implemented;
+    });
+    manager.report({.state = platform::service_running, .controls = platform::accepts_stop});
+    {
+        Loop loop;
+        Pool pool;
+        spawn(loop, "служба", serve(loop, pool, manager, *stop));
+        loop.run();
+    }
+    manager.report({.state = platform::service_stopped});
+}
+
+}  // namespace q_service

@@ -1,0 +1,159 @@
+// The service program as others see it: under the service manager, by hand, and asked for room by an installer.
+#include <fcntl.h>
+#include <gmock/gmock.h>
+#include <signal.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <thread>
+
+#include "lifecycle/install_seal.h"
+#include "platform/errors.h"
+#include "platform/pipes.h"
+#include "platform/processes.h"
+#include "platform/service_manager.h"
+#include "support/scratch.h"
+
+using namespace testing;
+using namespace qz;
+using namespace qz::platform;
+
+namespace {
+
+bool soon(auto condition) {
+    for (int i = 0; i < 2000; ++i, std::this_thread::sleep_for(10ms))
+        if (condition()) return true;
+    return false;
+}
+
+struct ServiceProgram : Test {
+    test::ScratchDir dir;
+    test::ScratchVariable root{"QZ_PLATFORM_ROOT", dir.path()}, state{"QZ_CLIENT_DIR", dir / "state"},
+        display{"DISPLAY", std::nullopt};
+    const Path programs = own_image().parent_path();
+
+    Launch program(std::string name, std::vector<std::string> arguments = {}) {
+        return {.program = programs / name,
+                .arguments = std::move(arguments),
+                .environment = own_environment(),
+                .dies_with_us = true};
+    }
+    struct Run {
+        Child child;
+        Path output;
+        // Its exit code and what it wrote.
+        std::pair<int, std::string> end() {
+            EXPECT_TRUE(child.wait(20s));
+            return {child.exit_code().value_or(-1), test::read_text(output)};
+        }
+    };
+    Run run(std::vector<std::string> arguments) {
+        static int runs = 0;
+        const auto file = dir / ("output" + std::to_string(++runs));
+        const Handle output(open(file.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
+        auto launch = program("q-service", std::move(arguments));
+        launch.output = output.get();
+        return {start(launch).value(), file};
+    }
+};
+
+TEST_F(ServiceProgram, Says_why_it_does_not_run_by_hand) {
+    const auto [code, text] = run({}).end();
+    EXPECT_EQ(code, 1);
+    EXPECT_THAT(
+        text, AllOf(StartsWith("Служба не запущена диспетчером: "), EndsWith(". Для проверки: q-service --console\n")));
+    const auto [refused, why] = run({"install"}).end();
+    EXPECT_EQ(refused, 1);
+    EXPECT_THAT(why, StartsWith("Отдельная команда q-service install отключена"));
+}
+
+TEST_F(ServiceProgram, Runs_one_console_host_for_a_state_folder) {
+    auto one = run({"--console"}), other = run({"--console"});
+    ASSERT_TRUE(soon([&] { return one.child.ended() || other.child.ended(); }));
+    if (other.child.ended()) std::swap(one, other);
+    EXPECT_EQ(one.end(),
+              std::pair(0, std::string("консольный хост Q-Zandrel уже запущен на этом каталоге состояния\n")));
+    EXPECT_FALSE(other.child.ended());
+}
+
+struct Services : ServiceProgram {
+    std::optional<Child> manager;
+
+    void start_manager() {
+        manager = start(program("q-service-manager")).value();
+        Loop loop;
+        ASSERT_TRUE(soon([&] { return connect_pipe(loop, "Q-Zandrel-Services").has_value(); }));
+    }
+    void enrol(bool automatic = true) {
+        ASSERT_TRUE(create_service("QService", {.automatic = automatic,
+                                                .command = "\"" + (programs / "q-service").string() + "\"",
+                                                .restart_after = {10, 10}}));
+    }
+    bool becomes(std::uint32_t state) {
+        return soon([&] { return service_status("QService").value().state == state; });
+    }
+};
+
+TEST_F(Services, A_registered_service_starts_stops_and_starts_again_after_a_crash) {
+    enrol();
+    EXPECT_EQ(service_status("QService")->state, service_stopped) << "no manager, no service";
+    start_manager();
+    ASSERT_TRUE(becomes(service_running));
+    const auto first = service_status("QService")->process;
+    EXPECT_EQ(start_service("QService").error().code, 1056);
+
+    ASSERT_TRUE(Process::hold(first)->kill());
+    ASSERT_TRUE(soon([&] {
+        const auto now = service_status("QService").value();
+        return now.state == service_running && now.process != first;
+    }));
+
+    const auto second = Process::hold(service_status("QService")->process).value();
+    EXPECT_TRUE(stop_service("QService"));
+    EXPECT_TRUE(second.wait(20s));
+    EXPECT_TRUE(becomes(service_stopped));
+    std::this_thread::sleep_for(50ms);
+    EXPECT_EQ(service_status("QService")->process, 0u) << "it was told to stop";
+    EXPECT_EQ(stop_service("QService").error().code, service_not_running);
+    EXPECT_TRUE(start_service("QService"));
+    EXPECT_TRUE(becomes(service_running));
+}
+
+TEST_F(Services, A_removed_service_goes_once_it_has_stopped) {
+    EXPECT_EQ(service_status("QService").error().code, service_missing);
+    enrol(false);
+    EXPECT_EQ(create_service("QService", {}).error().code, service_exists);
+    start_manager();
+    EXPECT_EQ(service_status("QService")->state, service_stopped) << "it does not start by itself";
+    ASSERT_TRUE(start_service("QService"));
+    ASSERT_TRUE(becomes(service_running));
+    EXPECT_TRUE(remove_service("QService"));
+    EXPECT_EQ(service_config("QService").error().code, service_doomed);
+    EXPECT_TRUE(stop_service("QService"));
+    EXPECT_TRUE(soon([&] { return service_config("QService").error().code == service_missing; }));
+}
+
+TEST_F(Services, A_manager_that_ends_takes_its_services_along) {
+    enrol();
+    start_manager();
+    ASSERT_TRUE(becomes(service_running));
+    const auto service = Process::hold(service_status("QService")->process).value();
+    kill(manager->id(), SIGTERM);
+    EXPECT_TRUE(manager->wait(20s));
+    EXPECT_TRUE(service.ended()) << "stopped in order before";
+}
+
+TEST_F(Services, An_installer_is_told_yes_and_then_the_service_stops) {
+    enrol();
+    start_manager();
+    ASSERT_TRUE(becomes(service_running));
+    const auto service = Process::hold(service_status("QService")->process).value();
+    Loop loop;
+    ASSERT_TRUE(soon([&] { return connect_pipe(loop, lifecycle::barrier_pipe(service.id())).has_value(); }));
+    EXPECT_EQ(lifecycle::request_install_seal(service), lifecycle::Seal::yielded);
+    EXPECT_TRUE(service.wait(20s));
+    std::this_thread::sleep_for(50ms);
+    EXPECT_EQ(service_status("QService")->process, 0u) << "it made room: nobody starts it again";
+}
+
+}  // namespace
