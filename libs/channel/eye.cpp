@@ -82,11 +82,15 @@ void fanout_picture(Eyes& eyes, std::string_view session, const PictureForms& pi
     std::erase_if(eyes, [&](const auto& eye) {
         if (!is_admin(*eye)) return false;
         if (eye->outbox->closed()) return true;
-        const auto& preferred = eye->pictures_alt       ? picture.alt
-                                : eye->pictures_regions ? picture.regions
-                                                        : picture.frame;
+        if (eye->pictures_off || !eye->follows(session)) return false;
+        const bool has_base = eye->last_picture == picture.before && !eye->outbox->picture_waits();
+        const auto& preferred = eye->pictures_alt                   ? picture.alt
+                                : eye->pictures_regions && has_base ? picture.regions
+                                                                    : picture.frame;
         const auto& form = preferred ? preferred : picture.frame;
-        if (form && eye->follows(session)) eye->send(*form);
+        if (!form) return false;
+        eye->send(*form);
+        eye->last_picture = picture.number;
         return false;
     });
 }

@@ -47,6 +47,12 @@ void Seat::refresh_input() {
     if (!input_ok) release_input();
 }
 
+void Seat::note_activity() {
+    if (!access.admitted) return;
+    last_activity = Clock::now();
+    idle_warned = false;
+}
+
 void Seat::release_input() {
     for (const auto& event : held.release()) host_.feed.feed_of(video_out.pinned_screen).push_input(event);
 }

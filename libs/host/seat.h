@@ -4,6 +4,7 @@
 // the peer (outgoing seats). Seats belong to the loop thread. What runs in a session has a member of its own here, so
 // that each handler sees only what it may touch.
 #pragma once
+#include <atomic>
 #include <memory>
 #include <optional>
 #include <string>
@@ -35,7 +36,7 @@ struct Admission {
 
     bool admitted = false;           // consent was given or the password accepted
     bool awaiting_password = false;  // host side: the access password is owed
-    bool password_required = false;  // it was owed when the seat opened
+    bool password_required = false;  // either side: the peer is let in by it
     bool awaiting_consent = false;   // host side: the person here has not answered yet
     bool factor_asked = false;       // the second factor is owed
     bool judging = false;            // host side: a password or code is being compared
@@ -48,7 +49,6 @@ struct Admission {
 
     // Viewer side: the access password that waits to be sent.
     std::optional<SecretText> pending_access;
-    bool access_bound = false;  // one was given
     bool access_sent = false;
     bool factor_sent = false;
 
@@ -78,7 +78,11 @@ struct VideoIn {
     proto::VideoAssembly assembly;
     proto::AuLossObserver losses;
     std::optional<picture::FramePipe> pipe;  // from the first picture on
-    std::uint64_t frames = 0;                // complete ones
+    struct Wanted {
+        std::atomic<bool> bgra = false, nv12 = false;
+    };
+    std::shared_ptr<Wanted> wanted = std::make_shared<Wanted>();  // the decode thread looks here
+    std::uint64_t frames = 0;                                     // complete ones
 
     // Set when the path goes live, for whoever watches that a first picture comes.
     std::optional<Instant> live_since;
@@ -94,6 +98,10 @@ struct VideoIn {
     } cursor;
 
     std::vector<proto::MonitorCard> monitors;
+
+    // For the timings
+    std::optional<Instant> last_packet;
+    std::optional<std::chrono::milliseconds> last_age;  // of a frame when it was complete
 };
 
 // Viewer side: pointer moves are sent at most every 16 ms; the newest one waits here.
@@ -124,6 +132,7 @@ struct Seat {
 
     // To be called whenever something changes that decides whether the peer's input is applied.
     void refresh_input();
+    void note_activity();  // the person at the other end did something
 
     // What the programs call it: whom it was opened to, else the peer's name, else the session.
     std::string_view label() const;
@@ -141,6 +150,7 @@ struct Seat {
     const Instant opened_at = Clock::now();
     Instant last_activity = opened_at;
     bool idle_warned = false;
+    std::optional<Instant> greeted;  // when the programs last heard that the peer's control channel is open
     std::string end_reason = "связь закрыта";
 
     Admission access;
@@ -153,6 +163,8 @@ struct Seat {
     input::Held held;           // what the peer holds down here
     bool input_locked = false;  // the peer wants the person's own input blocked
     HeldMove held_move;
+
+    bool clipboard_refused = false;  // the peer was told
 
     ChatBox chat;
     terminal::Session terminal;              // host side

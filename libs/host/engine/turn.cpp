@@ -32,6 +32,13 @@ Task<> send_unanswered(Host& host) {
     while (auto request = co_await host.unanswered.pop()) co_await host.server.call(std::move(*request));
 }
 
+Task<> send_pictures(Host& host) {
+    for (;;) {
+        co_await host.video_news.wait();
+        send_video(host);
+    }
+}
+
 Task<> receive(Host& host, std::uint64_t serial) {
     link::PathPacket packet;
     while (auto* seat = host.seats.by_serial(serial)) {
@@ -47,9 +54,10 @@ Host::Host(Loop& loop, Pool& pool, const HostCfg& cfg, RecoveryBook& book)
       pool(pool),
       cfg(cfg),
       book(book),
-      feed(loop, [this] { send_video(*this); }),
+      feed(loop, [this] { video_news.raise(); }),
       items(loop),
       unanswered(loop),
+      video_news(loop),
       tasks(loop) {}
 
 void start_receiving(Host& host, Seat& seat) { host.tasks.spawn("seat", receive(host, seat.serial)); }
@@ -57,6 +65,7 @@ void start_receiving(Host& host, Seat& seat) { host.tasks.spawn("seat", receive(
 void start_turning(Host& host) {
     host.tasks.spawn("host", handle_items(host));
     host.tasks.spawn("server", send_unanswered(host));
+    host.tasks.spawn("video", send_pictures(host));
     (void)every;
 }
 
