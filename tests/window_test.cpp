@@ -33,10 +33,10 @@ struct WindowTest : testing::Test {
     void SetUp() override {
         test::write_text(folder / "gate", as_text(pass));
         server.emplace(loop, pass, [this](HostCmd command) {
-            if (std::holds_alternative<command::Hello>(command.command)) {
+            if (std::holds_alternative<command::Hello>(*command.command)) {
                 command.window->send(ready_event("123456789", false, command.role));
                 eyes.push_back(command.window);
-            } else if (auto* chat = std::get_if<command::ChatSend>(&command.command)) {
+            } else if (auto* chat = std::get_if<command::ChatSend>(command.command.get())) {
                 fanout(eyes, event::Problem{chat->text});
             }
             return true;

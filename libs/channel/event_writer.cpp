@@ -19,24 +19,25 @@ bool write(Stream& stream, const Bytes& head, const Bytes& body = {}) {
 }
 
 // What is too large for a frame is left out; the next picture may fit again.
-bool write_event(Stream& stream, const ServiceEvent& event) {
-    const auto frame = pack_frame(event);
-    return !frame || write(stream, *frame);
+bool write_event(Stream& stream, const PackedEvent& event) {
+    return !event.frame() || write(stream, *event.frame());
 }
 
 // The pixels are neither encoded nor copied on their way, except into the ring.
-bool write_picture(Stream& stream, const ServiceEvent& event, ring::Writer* ring) {
+bool write_picture(Stream& stream, const PictureEvent& event, ring::Writer* ring) {
     const auto* plain = std::get_if<event::Frame>(&event);
     const auto* alt = std::get_if<event::FrameAlt>(&event);
-    if (!plain && !alt) return write_event(stream, event);
+    if (!plain && !alt) return write_event(stream, std::get<event::FrameDelta>(event));
     const event::Picture& picture = plain ? plain->picture : alt->picture;
     if (ring && picture.pixels->size() <= ring::slot_size) {
         const ring::Place place = ring->write(picture, alt);
         return write_event(stream, event::FrameInRing{place.slot, place.sequence});
     }
     Bytes head(4);
+    const auto index = plain ? proto::compact::IndexIn<event::Frame, ServiceEvent>::value
+                             : proto::compact::IndexIn<event::FrameAlt, ServiceEvent>::value;
     for (const std::size_t number :
-         {event.index(), std::size_t(picture.width), std::size_t(picture.height), picture.pixels->size()})
+         {std::size_t(index), std::size_t(picture.width), std::size_t(picture.height), picture.pixels->size()})
         proto::compact::put_varint(head, number);
     const std::size_t body = head.size() - 4 + picture.pixels->size();
     if (body > max_frame_body) return true;

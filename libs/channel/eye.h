@@ -6,7 +6,6 @@
 #include <string>
 #include <vector>
 
-#include "channel/events.h"
 #include "channel/outbox.h"
 #include "platform/window_identity.h"
 
@@ -41,20 +40,20 @@ struct Eye {
 
     // False when the program is gone. An event that it didn't ask for, or that is meant for the other program, counts
     // as sent.
-    bool send(const ServiceEvent& event);
+    bool send(const PackedEvent& event);
     bool follows(std::string_view session) const { return scope.empty() || scope == session; }
 };
 
 using Eyes = std::vector<std::shared_ptr<Eye>>;  // in the order of their registration
 
 // To all programs, or to those of one kind. Programs that are gone leave the list.
-void fanout(Eyes& eyes, const ServiceEvent& event);
-void fanout_client(Eyes& eyes, const ServiceEvent& event);
-void fanout_admin(Eyes& eyes, const ServiceEvent& event);
+void fanout(Eyes& eyes, const PackedEvent& event);
+void fanout_client(Eyes& eyes, const PackedEvent& event);
+void fanout_admin(Eyes& eyes, const PackedEvent& event);
 // Only to those that follow the session.
-void fanout_admin_seat(Eyes& eyes, std::string_view session, const ServiceEvent& event);
+void fanout_admin_seat(Eyes& eyes, std::string_view session, const PackedEvent& event);
 // To all Admin programs, marked with the session that it is about.
-void fanout_admin_scoped(Eyes& eyes, std::string session, ServiceEvent event);
+void fanout_admin_scoped(Eyes& eyes, std::string_view session, const PackedEvent& event);
 
 // Which forms of the next picture somebody wants to see.
 struct PictureWants {
@@ -64,12 +63,14 @@ PictureWants wanted_pictures(const Eyes& eyes);
 // A decoded picture of a session, in the forms that there are; each program gets the one that it prefers. The regions
 // are those that changed since the session's picture before: only who has taken that one gets them.
 struct PictureForms {
-    std::optional<ServiceEvent> frame, alt, regions;
+    std::optional<event::Frame> frame;
+    std::optional<event::FrameAlt> alt;
+    std::optional<event::FrameDelta> regions;
     std::uint64_t number = 0, before = 0;  // of the two pictures, among all sessions
 };
 void fanout_picture(Eyes& eyes, std::string_view session, const PictureForms& picture);
 
 // The first event of every program.
-ServiceEvent ready_event(std::string number, bool password_set, WindowRole role);
+event::Ready ready_event(std::string number, bool password_set, WindowRole role);
 
 }  // namespace qz

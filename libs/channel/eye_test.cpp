@@ -27,7 +27,7 @@ struct EyesTest : testing::Test {
 
 TEST_F(EyesTest, EventsReachThoseTheyAreMeantFor) {
     follower->scope = "s2";
-    const ServiceEvent text = event::Problem{"x"};
+    const event::Problem text{"x"};
     fanout(eyes, text);
     EXPECT_THAT(counts(), ElementsAre(1, 1, 1));
     fanout_client(eyes, text);
@@ -114,9 +114,9 @@ TEST_F(EyesTest, AProgramThatDoesNotReadIsCutOff) {
 }
 
 TEST(Eyes, TheFirstEventNamesProgramNumberAndPassword) {
-    const auto ready = std::get<event::Ready>(ready_event("123456789", false, WindowRole::Admin));
+    const auto ready = ready_event("123456789", false, WindowRole::Admin);
     EXPECT_EQ(ready.summary, "Q-Zandrel Admin 0.74a16\nНомер: 123456789\nПароль доступа не задан");
-    EXPECT_EQ(std::get<event::Ready>(ready_event("1", true, WindowRole::Client)).summary,
+    EXPECT_EQ(ready_event("1", true, WindowRole::Client).summary,
               "Q-Zandrel Client 0.72a24\nНомер: 1\nПароль доступа задан");
 }
 

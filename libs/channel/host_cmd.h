@@ -18,7 +18,7 @@ struct LocalAttempt {
 };
 
 struct HostCmd {
-    ClientCommand command;
+    std::shared_ptr<ClientCommand> command;
     WindowRole role;
 
     // The program, to answer it alone: window->send(event). With command::Hello it is new: the host sends it the

@@ -20,7 +20,7 @@ bool Outbox::push(SharedFrame frame) {
     return fits;
 }
 
-void Outbox::show(ServiceEvent picture) {
+void Outbox::show(PictureEvent picture) {
     {
         std::lock_guard lock(mutex_);
         waiting_.picture = std::move(picture);

@@ -8,12 +8,10 @@
 #include <optional>
 #include <vector>
 
-#include "channel/events.h"
+#include "channel/packed_event.h"
 #include "channel/picture_ring.h"
 
 namespace qz {
-
-using SharedFrame = std::shared_ptr<const Bytes>;  // one encoded message with its length, for any number of programs
 
 class Outbox {
 public:
@@ -22,7 +20,7 @@ public:
 
     // False once the program is gone.
     bool push(SharedFrame frame);
-    void show(ServiceEvent picture);
+    void show(PictureEvent picture);
     bool picture_waits() const;  // the last one was not taken yet
     // Pictures that fit go through the ring, as long as the program says that it sees it.
     void use_ring(std::shared_ptr<ring::Writer> ring);
@@ -34,7 +32,7 @@ public:
 
     struct Batch {
         std::vector<SharedFrame> events;
-        std::optional<ServiceEvent> picture;
+        std::optional<PictureEvent> picture;
         std::shared_ptr<ring::Writer> ring;
     };
     // Waits until there is something; nothing once closed.

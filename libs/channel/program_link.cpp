@@ -105,8 +105,8 @@ private:
     }
 
     bool pass_on(ClientCommand& command, std::shared_ptr<LocalAttempt> attempt = {}) {
-        HostCmd cmd{std::move(command), eye_->role, eye_, {}, std::move(attempt), {}};
-        if (!eye_->scope.empty() && !std::holds_alternative<command::SelectScope>(cmd.command)) cmd.scope = eye_->scope;
+        HostCmd cmd{std::make_shared<ClientCommand>(std::move(command)), eye_->role, eye_, {}, std::move(attempt), {}};
+        if (!eye_->scope.empty() && !std::holds_alternative<command::SelectScope>(*cmd.command)) cmd.scope = eye_->scope;
         return host_(std::move(cmd));
     }
 
@@ -180,7 +180,7 @@ Task<> serve_window(Stream& stream, Caller caller, command::Hello hello, const H
 
     {
         EventWriter writer(stream, eye->outbox);
-        if (!host({hello, eye->role, eye, {}, {}, {}})) co_return;
+        if (!host({std::make_shared<ClientCommand>(hello), eye->role, eye, {}, {}, {}})) co_return;
         Window window(eye, host);
         Bytes body;
         while (auto command = co_await read_message<ClientCommand>(stream, body))
@@ -218,7 +218,7 @@ std::optional<Introduction> introduction(const ClientCommand& first) {
 // Lets the host answer a question; without an answer in time the connection just ends.
 Task<> ask_host(Stream& stream, ClientCommand question, WindowRole role, const HostCommands& host) {
     Inbox<Result<Bytes>> answer(static_cast<Loop&>((co_await asio::this_coro::executor).context()), 1);
-    if (!host({std::move(question), role, {}, {}, {}, answer})) co_return;
+    if (!host({std::make_shared<ClientCommand>(std::move(question)), role, {}, {}, {}, answer})) co_return;
     if (const auto reply = co_await within(answer_limit, answer.pop()); reply && *reply)
         co_await write_frame(stream, std::move(**reply));
 }
@@ -239,7 +239,7 @@ Task<> serve_program(Stream& stream, Caller caller, const GatePass& gate, const 
     if (const auto* hello = std::get_if<Hello>(&*first)) {
         if (welcome) co_return co_await serve_window(stream, std::move(caller), *hello, host);
         diag("окно отклонено: пропуск gate не совпал");
-        co_await write_frame(stream, pack_frame(ServiceEvent(event::Denied())));
+        co_await write_frame(stream, Bytes(*PackedEvent(event::Denied()).frame()));
     } else if (const auto* retry = std::get_if<HelloUpdateRetry>(&*first)) {
         if (welcome)
             co_await ask_host(stream, std::move(*first), *caller.role, host);

@@ -86,7 +86,7 @@ struct LinkTest : testing::Test {
         commands.clear();
         program.send(command::ChatSend{"last"});
         EXPECT_TRUE(test::run_until(loop, [&] {
-            return !commands.empty() && std::holds_alternative<command::ChatSend>(commands.back().command);
+            return !commands.empty() && std::holds_alternative<command::ChatSend>(*commands.back().command);
         }));
         commands.pop_back();
         return std::exchange(commands, {});
@@ -177,13 +177,13 @@ TEST_F(LinkTest, EachRoleMayAskForItsOwnThings) {
     };
     for (const auto role : {WindowRole::Client, WindowRole::Admin}) {
         Program program = open_window(role);
-        EXPECT_TRUE(std::holds_alternative<command::Hello>(commands.back().command));
+        EXPECT_TRUE(std::holds_alternative<command::Hello>(*commands.back().command));
         for (const Case& c : cases) {
             const bool may = role == WindowRole::Admin ? c.admin : c.client;
             program.send(c.command);
             const auto asked = handled(program);
             ASSERT_EQ(asked.size(), may) << c.command.index();
-            if (may) EXPECT_EQ(asked[0].command.index(), c.command.index());
+            if (may) EXPECT_EQ(asked[0].command->index(), c.command.index());
             if (!may && !c.refusal.empty()) EXPECT_EQ(program.event<event::Notice>().text, c.refusal);
         }
         // Nothing else was said.
@@ -260,7 +260,7 @@ TEST_F(LinkTest, PicturesComeInBandUntilTheRingIsAttached) {
     Program program = open_window(WindowRole::Admin);
     const auto eye = commands.back().window;
     auto show = [&](std::size_t size) {
-        eye->send(event::Frame{{std::uint32_t(size), 1, std::make_shared<const Bytes>(size, 9)}});
+        eye->outbox->show(event::Frame{{std::uint32_t(size), 1, std::make_shared<const Bytes>(size, 9)}});
     };
     // The same bytes as any other event.
     show(300);

@@ -4,7 +4,6 @@
 #include "host/host.h"
 #include "host/sessions/chat.h"
 #include "host/sessions/opened.h"
-#include "link/relay.h"
 #include "platform/places.h"
 #include "terminal/command.h"
 
@@ -68,8 +67,7 @@ std::unique_ptr<Seat> open_seat(Host& host, std::string session) {
     // The reports come while the path, and so the seat, is there.
     auto serial = std::make_shared<std::uint64_t>();
     link::PathSetup setup{
-        .device_key = host.server.device().public_key,
-        .sign = host.server.device().sign,
+        .device = host.server.device(),
         .ask = [&host](proto::Wire request) { return host.server.call(std::move(request)); },
         .report =
             [&host, serial](Result<link::PathOutcome> outcome) {
@@ -77,7 +75,6 @@ std::unique_ptr<Seat> open_seat(Host& host, std::string session) {
             },
         .direct_allowed = platform::variable("QZ_FORCE_RELAY") != "1",
         .relay_certificate = host.relay_certificate,
-        .join_relay = link::join_relay,
     };
     auto seat = std::make_unique<Seat>(host, std::move(session), link::PathFollower(host.loop, std::move(setup)));
     *serial = seat->serial;

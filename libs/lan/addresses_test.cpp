@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 
 #include "lan/allow.h"
+#include "lan/target.h"
+#include "support/run.h"
 
 using namespace qz;
 using namespace qz::lan;
@@ -51,6 +53,28 @@ TEST(LanAddresses, PreferRealAdapters) {
     EXPECT_THAT(local_addrs({vpn, card, card, tape}), ElementsAre("192.168.1.4", "10.0.0.8"));
     EXPECT_THAT(local_addrs({loopback, vpn}), ElementsAre("10.9.0.2"));
     EXPECT_THAT(local_addrs({loopback}), ElementsAre());
+}
+
+TEST(LanTarget, IsAnAddressOrAName) {
+    EXPECT_TRUE(is_lan_target(" office-pc "));
+    EXPECT_TRUE(is_lan_target("10.0.0.1"));
+    EXPECT_FALSE(is_lan_target(" 123 456 789 "));
+    EXPECT_FALSE(is_lan_target(" "));
+
+    Loop loop;
+    const auto resolve = [&](std::string text) -> std::string {
+        const auto found = test::drive(loop, resolve_target(std::move(text)));
+        return found ? link::to_text(*found) : found.error().text;
+    };
+    EXPECT_EQ(resolve(" 192.168.1.20 "), "192.168.1.20:47230");
+    EXPECT_EQ(resolve("192.168.1.20:5000"), "192.168.1.20:5000");
+    EXPECT_EQ(resolve("fd00::1"), "[fd00::1]:47230");
+    EXPECT_EQ(resolve("[fd00::1]:9"), "[fd00::1]:9");
+    EXPECT_EQ(resolve("localhost"), "127.0.0.1:47230");
+    EXPECT_EQ(resolve("localhost:5000"), "127.0.0.1:5000");
+    for (const std::string bad : {"", "192.168.1.20:0", "[fd00::1]", "123 456 789", "pc", "-office", "office.", "a..b",
+                                  "office pc", "localhost:", "localhost:0", "localhost:x", "of/ice"})
+        EXPECT_EQ(resolve(bad), "адрес " + bad + " не разобран");
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 #include <charconv>
 
 #include "diag/tasks.h"
+#include "platform/errors.h"
 
 namespace qz::link {
 
@@ -41,7 +42,8 @@ Task<Result<std::vector<Endpoint>>> resolve(std::string host, std::uint16_t port
         asio::ip::udp::resolver resolver(loop);
         const auto [error, entries] = co_await resolver.async_resolve(host, std::to_string(port), as_value);
         if (error) {
-            answer.push(fail(error.message()));
+            const bool unknown = error == asio::error::host_not_found || error == asio::error::no_data;
+            answer.push(fail(error.message(), unknown ? platform::missing : 0));
         } else {
             std::vector<Endpoint> found;
             for (const auto& entry : entries) found.push_back(entry.endpoint());

@@ -18,6 +18,7 @@ std::optional<Endpoint> parse_endpoint(std::string_view text);
 std::string to_text(const Endpoint& endpoint);
 
 // Asks the system for the addresses of a name or address text, in its order. Gives up after 10 s.
+// `platform::missing` when the name is unknown.
 Task<Result<std::vector<Endpoint>>> resolve(std::string host, std::uint16_t port);
 
 }  // namespace qz::link

@@ -162,6 +162,11 @@ void PathFollower::State::on_probe(const Probe& probe, const Endpoint& from) {
 bool PathFollower::send_channel(proto::Channel channel, ByteView payload) {
     auto& state = *state_;
     if (payload.empty() || !state.sealer || !has_road()) return false;
+    // A piece of its own may not overtake the pictures that wait.
+    if (auto* writer = video_writer(); channel == proto::Channel::video && writer && writer->figures().queued_frames) {
+        writer->recover();
+        return false;
+    }
     return state.sealer->seal(channel, payload, state.sealed) && state.sealed.size() <= max_datagram &&
            state.dispatch(channel, state.sealed);
 }
@@ -184,13 +189,11 @@ std::size_t PathFollower::bulk_room() const {
     return state_->socket ? state_->socket->room() / max_datagram : 0;
 }
 
-PathFollower::VideoSent PathFollower::send_video(ByteView blob, bool key) {
+VideoWriter::Sent PathFollower::send_video(ByteView blob, bool key) {
     if (auto* writer = video_writer(); writer && state_->sealer) {
-        const auto seal = [this](proto::Channel channel, ByteView payload, Bytes& datagram) {
+        return writer->send(blob, key, [this](proto::Channel channel, ByteView payload, Bytes& datagram) {
             return state_->sealer->seal(channel, payload, datagram);
-        };
-        const auto sent = writer->send(blob, key, seal);
-        return {sent.taken, sent.need_key};
+        });
     }
     const auto chunks = proto::blob_chunks(blob);
     const bool taken =

@@ -14,15 +14,15 @@
 #include "base/bytes.h"
 #include "base/loop.h"
 #include "base/secret.h"
+#include "link/control_link.h"
 #include "link/endpoint.h"
-#include "link/path_relay.h"
+#include "link/relay.h"
+#include "link/video_writer.h"
 #include "proto/cipher.h"
 #include "proto/control.h"
 #include "proto/wire.h"
 
 namespace qz::link {
-
-using proto::Wire;
 
 enum class PathOutcome {
     unchanged,
@@ -32,15 +32,14 @@ enum class PathOutcome {
 
 // What a path needs that the server's pushes lead.
 struct PathSetup {
-    proto::PublicKey device_key;
-    std::function<Result<Bytes>(ByteView message)> sign;  // with the device key
+    DeviceSigner device;
     // Sends a request over the control link of the moment.
     std::function<Task<Result<Wire>>(Wire request)> ask;
     // Told, on the loop, how a road ended that the path opened by a task of its own: `live`, `relayed` or an error.
     std::function<void(Result<PathOutcome>)> report;
     bool direct_allowed = true;
     Bytes relay_certificate;  // DER; without one the relay is never joined
-    JoinRelay join_relay;
+    JoinRelay join = join_relay;
 };
 
 // What the receive step yields. One object serves all packets of a path; its memory is used again.
@@ -88,12 +87,8 @@ public:
     // than that.
     std::size_t bulk_room() const;
 
-    // Sends an encoded picture (its chunk blob). `taken` is false when it was dropped; `need_key` asks for a key frame.
-    struct VideoSent {
-        bool taken;
-        bool need_key;
-    };
-    VideoSent send_video(ByteView blob, bool key);
+    // Sends an encoded picture (its chunk blob), or drops it.
+    VideoWriter::Sent send_video(ByteView blob, bool key);
     // The relay's video writer, for its pace and figures; null on a direct road.
     VideoWriter* video_writer();
 

@@ -11,11 +11,11 @@ static constexpr auto commit_limit = 2s;  // an older server may not answer a co
 
 PathFollower::State::Reaction PathFollower::State::on(AgreeKey push) {
     if (push.session_id == session_id && (agreement || sealer)) co_return PathOutcome::unchanged;
-    const auto& own = setup.device_key;
+    const auto& own = setup.device.public_key;
     if (own != push.initiator_public && own != push.target_public) co_return proto::fail(proto::crypto_mismatch);
     const auto key = proto::make_ephemeral_key();
     if (!key) co_return fail(key.error());
-    auto signature = setup.sign(proto::key_share_bytes(as_bytes(push.session_id), key->share));
+    auto signature = setup.device.sign(proto::key_share_bytes(as_bytes(push.session_id), key->share));
     if (!signature) co_return fail(signature.error());
 
     session_id = std::move(push.session_id);
@@ -80,7 +80,7 @@ Result<> PathFollower::State::finish_key(const KeyShare& peer) {
     if (peer_commitment && peer_commitment->value != proto::share_commitment(context, peer.ephemeral))
         return fail("проверка безопасности: половинка ключа не сошлась с обязательством");
 
-    const proto::EndKeys ours{setup.device_key, own.key.share}, theirs{peer_identity, peer.ephemeral};
+    const proto::EndKeys ours{setup.device.public_key, own.key.share}, theirs{peer_identity, peer.ephemeral};
     check_code = {proto::derive_check_code(context, ours, theirs), peer_commitment && peer_commitment->in_time};
     Key32 shared;
     if (!proto::shared_secret(own.key.secret, peer.ephemeral, shared)) return proto::fail(proto::crypto_mismatch);

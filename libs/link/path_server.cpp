@@ -164,7 +164,7 @@ PathFollower::State::Reaction PathFollower::State::on(UseRelay push) {
 Task<> PathFollower::State::join_relay() {
     const auto self = shared_from_this();
     const auto search = searches;
-    auto joined = co_await setup.join_relay(std::move(*ticket), setup.relay_certificate, [weak = weak_from_this()] {
+    auto joined = co_await setup.join(std::move(*ticket), setup.relay_certificate, [weak = weak_from_this()] {
         if (const auto state = weak.lock()) state->wake();
     });
     if (closed || search != searches) co_return;

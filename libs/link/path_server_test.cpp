@@ -6,9 +6,9 @@
 #include "diag/tasks.h"
 #include "link/path.h"
 #include "proto/keys.h"
-#include "support/device.h"
 #include "support/rough_road.h"
 #include "support/run.h"
+#include "support/sign.h"
 
 using namespace qz;
 using namespace qz::link;
@@ -49,18 +49,27 @@ private:
     int end_;
 };
 
+const test::Signer first_device({1}), second_device({2});
+
+DeviceSigner signer(const test::Signer& device) {
+    return {device.public_key(), [&device](ByteView message) -> Result<Bytes> {
+                const auto signature = device.sign(message);
+                return Bytes(signature.begin(), signature.end());
+            }};
+}
+
 // One PC with its path, all its requests, and what it reported.
 struct End {
-    End(Loop& loop, std::uint8_t seed, std::function<Wire(const Wire&)> answer, JoinRelay join = {}, bool direct = true)
-        : device(seed),
+    End(Loop& loop, const test::Signer& device, std::function<Wire(const Wire&)> answer, JoinRelay join = {},
+        bool direct = true)
+        : device(device),
           answer(std::move(answer)),
-          path(loop, PathSetup{.device_key = device.public_key(),
-                               .sign = [this](ByteView message) { return device.sign(message); },
+          path(loop, PathSetup{.device = signer(device),
                                .ask = [this](Wire request) { return ask(std::move(request)); },
                                .report = [this](Result<PathOutcome> outcome) { reports.push_back(outcome); },
                                .direct_allowed = direct,
                                .relay_certificate = {1},
-                               .join_relay = std::move(join)}) {
+                               .join = std::move(join)}) {
         spawn(loop, "end", listen());
     }
     Task<Result<Wire>> ask(Wire request) {
@@ -82,7 +91,7 @@ struct End {
         return int(std::ranges::count(requests, Wire(T()).index()));
     }
 
-    test::Device device;
+    const test::Signer& device;
     std::function<Wire(const Wire&)> answer;
     std::vector<std::size_t> requests;
     std::vector<Result<PathOutcome>> reports;
@@ -96,7 +105,8 @@ struct Broker {
     explicit Broker(Loop& loop, bool direct = true) : loop(loop) {
         for (int end : {0, 1})
             ends[end] = std::make_unique<End>(
-                loop, std::uint8_t(end + 1), [this, end](const Wire& request) { return answer(end, request); },
+                loop, end ? second_device : first_device,
+                [this, end](const Wire& request) { return answer(end, request); },
                 [this, end](RelayTicket, Bytes,
                             std::function<void()> wake) -> Task<Result<std::unique_ptr<PathRelay>>> {
                     wires.wake[end] = std::move(wake);
@@ -208,7 +218,7 @@ TEST(PathServer, AFailedJoinIsTriedAgain) {
     Loop loop;
     int joins = 0;
     End end(
-        loop, 1,
+        loop, first_device,
         [](const Wire& request) -> Wire {
             if (std::holds_alternative<WantRelay>(request)) return RelayTicket{session, "relay", 1, {}};
             return HeartbeatAck{};
@@ -231,12 +241,12 @@ TEST(PathServer, AFailedJoinIsTriedAgain) {
 struct Agreement : testing::Test {
     Loop loop;
     bool knows_commitments = true;
-    End end{loop, 1, [this](const Wire& request) -> Wire {
+    End end{loop, first_device, [this](const Wire& request) -> Wire {
                 if (std::holds_alternative<ShareCommit>(request) && !knows_commitments)
                     return Failure{"не то сообщение"};
                 return HeartbeatAck{};
             }};
-    test::Device peer{2};
+    const test::Signer& peer = second_device;
     const proto::EphemeralKey first = *proto::make_ephemeral_key(), second = *proto::make_ephemeral_key();
 
     Result<PathOutcome> push(Wire message) { return test::drive(loop, end.path.on_wire(std::move(message))); }
@@ -245,7 +255,7 @@ struct Agreement : testing::Test {
         return ShareCommit{session, proto::share_commitment(as_bytes(session), key.share)};
     }
     Wire share(const proto::EphemeralKey& key) {
-        return KeyShare{session, key.share, *peer.sign(proto::key_share_bytes(as_bytes(session), key.share))};
+        return KeyShare{session, key.share, *signer(peer).sign(proto::key_share_bytes(as_bytes(session), key.share))};
     }
     int shown() { return end.count<KeyShare>(); }
 };
@@ -290,7 +300,7 @@ TEST_F(Agreement, RefusesForgedSharesAndStrangers) {
 }
 
 TEST_F(Agreement, APathMayGoWhileTheServerIsAsked) {
-    auto gone = std::make_unique<End>(loop, 1, [](const Wire&) { return HeartbeatAck{}; });
+    auto gone = std::make_unique<End>(loop, first_device, [](const Wire&) { return HeartbeatAck{}; });
     Result<PathOutcome> outcome = PathOutcome::unchanged;
     bool ended = false;
     const auto push = [&]() -> Task<> {

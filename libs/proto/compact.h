@@ -51,6 +51,19 @@ template <int index>
 constexpr bool is_reserved<Reserved<index>> = true;
 
 // As std::visit, which takes far longer to compile for large sets.
+// Where a variant's alternative stands, without making the variant.
+template <class T, class V>
+struct IndexIn;
+template <class T, class... A>
+    requires(std::same_as<T, A> || ...)
+struct IndexIn<T, std::variant<A...>> {
+    static constexpr std::uint32_t value = [] {
+        std::uint32_t index = 0;
+        (void)((std::same_as<T, A> || (++index, false)) || ...);
+        return index;
+    }();
+};
+
 template <class V, class F>
 void visit(const V& value, F&& f) {
     [&]<std::size_t... i>(std::index_sequence<i...>) {

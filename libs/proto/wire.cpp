@@ -14,6 +14,7 @@ static_assert(std::variant_size_v<Wire> == 86);
 }  // namespace
 
 template void pack_to(Bytes&, const Wire&);
+template std::optional<Wire> unpack(ByteView, const char**);
 
 Result<Wire> unpack_wire(ByteView body) {
     auto message = unpack<Wire>(body);

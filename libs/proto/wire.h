@@ -309,6 +309,7 @@ using Wire = std::variant<                                                      
     wire::Presence, wire::AddressList4, wire::AddressBook4, wire::AddressPut3, wire::GroupPut,           // 80
     wire::GroupRemove>;                                                                                  // 85
 extern template void pack_to(Bytes&, const Wire&);
+extern template std::optional<Wire> unpack(ByteView, const char**);
 
 // The longest message that a frame carries.
 inline constexpr std::size_t max_wire = 1'048'576;

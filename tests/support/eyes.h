@@ -21,7 +21,8 @@ inline std::vector<ServiceEvent> sent_to(Eye& eye) {
     if (!batch) return events;
     for (const auto& frame : batch->events)
         if (!frame->empty()) events.push_back(proto::unpack<ServiceEvent>(ByteView(*frame).subspan(4)).value());
-    if (batch->picture) events.push_back(std::move(*batch->picture));
+    if (batch->picture)
+        std::visit([&](auto& picture) { events.push_back(std::move(picture)); }, *batch->picture);
     return events;
 }
 

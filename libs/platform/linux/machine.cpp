@@ -71,12 +71,13 @@ Result<Memory> memory() {
 }
 
 Result<std::vector<Adapter>> adapters() {
+    constexpr unsigned has_carrier = 1 << 16;  // IFF_LOWER_UP, which <net/if.h> lacks
     ifaddrs* first;
     if (getifaddrs(&first) != 0) return os_failure("getifaddrs");
     const std::unique_ptr<ifaddrs, void (*)(ifaddrs*)> all(first, freeifaddrs);
     std::vector<Adapter> adapters;
     for (auto* each = first; each; each = each->ifa_next) {
-        if (!each->ifa_addr || !(each->ifa_flags & IFF_RUNNING)) continue;
+        if (!each->ifa_addr || !(each->ifa_flags & has_carrier)) continue;
         auto adapter = std::ranges::find(adapters, each->ifa_name, &Adapter::name);
         if (adapter == adapters.end()) adapter = adapters.insert(adapter, Adapter{.name = each->ifa_name});
         if (each->ifa_addr->sa_family == AF_INET) {

@@ -1,0 +1,31 @@
+#include "lan/exchange.h"
+
+namespace qz::lan {
+
+Result<UdpSocket> any_port(const asio::any_io_executor& executor) {
+    boost::system::error_code error;
+    UdpSocket socket(executor);
+    socket.open(asio::ip::udp::v4(), error);
+    if (!error) socket.bind({asio::ip::udp::v4(), 0}, error);
+    if (!error) socket.non_blocking(true, error);
+    if (error) return fail(error.message());
+    return socket;
+}
+
+static Task<std::optional<Datagram>> receive(UdpSocket& socket, std::size_t max_size) {
+    Datagram datagram{{}, Bytes(max_size)};
+    const auto [error, size] = co_await socket.async_receive_from(asio::buffer(datagram.data), datagram.from, as_value);
+    if (error) co_return std::nullopt;
+    datagram.data.resize(size);
+    co_return datagram;
+}
+
+Task<std::optional<Datagram>> receive_until(UdpSocket& socket, Instant until, std::size_t max_size) {
+    const auto now = Clock::now();
+    if (now >= until) co_return std::nullopt;
+    auto datagram = co_await within(until - now, receive(socket, max_size));
+    if (!datagram) co_return std::nullopt;
+    co_return std::move(*datagram);
+}
+
+}  // namespace qz::lan

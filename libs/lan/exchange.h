@@ -1,0 +1,20 @@
+// Asking by datagrams: send, wait a little for the answer, send again.
+#pragma once
+#include <optional>
+
+#include "lan/addresses.h"
+
+namespace qz::lan {
+
+struct Datagram {
+    Endpoint from;
+    Bytes data;
+};
+
+// A socket on any port.
+Result<UdpSocket> any_port(const asio::any_io_executor& executor);
+
+// The next datagram, cut to `max_size`; nothing once `until` has come or when the socket fails.
+Task<std::optional<Datagram>> receive_until(UdpSocket& socket, Instant until, std::size_t max_size = 1500);
+
+}  // namespace qz::lan

@@ -1,0 +1,66 @@
+// This PC's ear on the local network. It answers discovery and questions about the PC itself; everything else that is
+// well-formed, allowed and not too frequent goes to the host as a LanEvent.
+#pragma once
+#include <deque>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "lan/allow.h"
+#include "lan/events.h"
+
+namespace qz::lan {
+
+// What the host may change at any time. It outlives the listener.
+struct ListenerRules {
+    std::vector<lan_allow::Cidr> allowed;  // empty: every private address
+    std::optional<std::string> number;     // this PC's, as it is shown
+    bool visible = false;                  // answers discovery
+    bool direct = false;                   // takes session requests
+};
+
+class LanListener {
+public:
+    using Collect = std::function<proto::DiagnosticsCard()>;  // runs on the pool
+
+    static Result<LanListener> start(Loop& loop, std::uint16_t port, std::string_view pc_name,
+                                     const ListenerRules& rules, LanEvents events, Pool& pool, Collect collect);
+    LanListener(LanListener&&) noexcept = default;
+    LanListener& operator=(LanListener&& other) noexcept {
+        std::swap(state_, other.state_);
+        return *this;
+    }
+    ~LanListener();
+
+    Endpoint address() const;
+    // Answers leave from the port that was asked. A lost one is asked for again.
+    void send(const Endpoint& to, ByteView datagram) const;
+    void send(const Endpoint& to, const LanMsg& message) const { send(to, encode(message)); }
+
+private:
+    struct State;
+    explicit LanListener(std::shared_ptr<State> state) : state_(std::move(state)) {}
+    std::shared_ptr<State> state_;
+};
+
+// How much each address may ask within a second.
+class LanRateBook {
+public:
+    // Counts the datagram when it may be handled.
+    bool rate_ok(const Address& source, std::size_t limit, Instant now = Clock::now());
+
+private:
+    struct Handled {
+        Address source;
+        Instant time;
+    };
+    std::deque<Handled> handled_;
+};
+
+// A PC's name and number as discovery shows them: no control characters, at most 40 characters; nine digits or nothing.
+std::string discovery_name(std::string_view text);
+std::optional<std::string> discovery_id(std::string_view text);
+
+}  // namespace qz::lan

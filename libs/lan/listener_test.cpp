@@ -1,0 +1,165 @@
+#include "lan/listener.h"
+
+#include <fmt/format.h>
+#include <gmock/gmock.h>
+#include <sched.h>
+#include <unistd.h>
+#include <boost/asio/steady_timer.hpp>
+
+#include <future>
+#include <thread>
+
+#include "diag/tasks.h"
+#include "lan/discovery.h"
+#include "lan/exchange.h"
+#include "lan/settings.h"
+#include "support/run.h"
+#include "support/scratch.h"
+
+using namespace qz;
+using namespace qz::lan;
+using test::drive;
+
+namespace {
+
+struct Listening : testing::Test {
+    test::ScratchDir folder;
+    test::ScratchVariable root{"QZ_PLATFORM_ROOT", folder.path()};
+    Loop loop;
+    Pool pool{1};
+    ListenerRules rules{.allowed = {}, .number = " 123456789 ", .visible = true, .direct = true};
+    LanEvents events{loop};
+    LanListener listener = *LanListener::start(loop, 0, "Office\tPC", rules, events, pool,
+                                               [] { return proto::DiagnosticsCard{.cpu_percent = 7}; });
+    const Endpoint address{asio::ip::address_v4::loopback(), listener.address().port()};
+    UdpSocket socket = *any_port(loop.get_executor());
+
+    void send(const LanMsg& message) { socket.send_to(asio::buffer(encode(message)), address); }
+    // Lets the listener handle all that has come.
+    void settle() {
+        while (loop.restart(), loop.poll()) {
+        }
+    }
+    std::optional<LanMsg> answer() {
+        settle();
+        Bytes datagram(1500);
+        boost::system::error_code none;
+        datagram.resize(socket.receive(asio::buffer(datagram), 0, none));
+        return decode(datagram);
+    }
+    std::size_t posted() {
+        settle();
+        std::size_t count = 0;
+        while (drive(loop, within(0s, events.next())).value_or(std::nullopt)) ++count;
+        return count;
+    }
+};
+
+TEST_F(Listening, AnswersDiscoveryWhileItIsVisible) {
+    send(DiscoverV2{});
+    const auto reply = answer();
+    ASSERT_TRUE(reply && std::holds_alternative<DiscoverReplyV2>(*reply));
+    EXPECT_EQ(std::get<DiscoverReplyV2>(*reply).name, "OfficePC");
+    EXPECT_EQ(std::get<DiscoverReplyV2>(*reply).number, "123456789");
+    rules.visible = false;
+    send(DiscoverV2{});
+    EXPECT_FALSE(answer());
+    rules.visible = true;
+    rules.allowed = {*lan_allow::Cidr::parse("10.0.0.0/8")};
+    send(Discover{});
+    EXPECT_FALSE(answer());
+}
+
+TEST_F(Listening, PassesWellFormedRequestsOnAndNotTooMany) {
+    send(CommitRequest{"lan-12345", {}, {}, "Some\none"});
+    send(CommitRequest{"lan 12345", {}, {}, "Someone"});
+    send(Pending{"lan-12345"});
+    const auto event = drive(loop, events.next());
+    ASSERT_TRUE(event && std::holds_alternative<From<CommitRequest>>(*event));
+    EXPECT_EQ(std::get<From<CommitRequest>>(*event).message.name, "Someone");
+    EXPECT_EQ(std::get<From<CommitRequest>>(*event).from.port(), socket.local_endpoint().port());
+    rules.direct = false;
+    send(CommitRequest{"lan-12345", {}, {}, ""});
+    for (int i = 0; i < 20; ++i) send(Reveal{"lan-12345", {}});
+    EXPECT_EQ(posted(), 7u);
+    send(Discover{});
+    EXPECT_FALSE(answer()) << "that address has asked enough";
+    advance_clock(1s);
+    send(Discover{});
+    EXPECT_TRUE(answer());
+}
+
+TEST_F(Listening, TellsHowThePcIsDoing) {
+    const auto card = drive(loop, info(link::to_text(address)));
+    ASSERT_TRUE(card);
+    EXPECT_EQ(card->cpu_percent, 7);
+}
+
+// A PC: a thread in a network of its own, with one cable to the next PC.
+struct Pc {
+    std::promise<pid_t> made;
+    std::promise<std::function<void()>> work;
+    std::jthread thread{[this] {
+        made.set_value(unshare(CLONE_NEWNET) == 0 ? gettid() : 0);
+        work.get_future().get()();
+    }};
+};
+
+bool run(const std::string& command) { return std::system(command.c_str()) == 0; }
+
+// False where the system allows no networks of one's own.
+bool connect(Pc& one, Pc& other) {
+    const pid_t ids[] = {one.made.get_future().get(), other.made.get_future().get()};
+    if (!ids[0] || !ids[1]) return false;
+    const auto in = [&](int i) { return fmt::format("nsenter --net=/proc/{}/task/{}/ns/net ", getpid(), ids[i]); };
+    bool done = run(in(0) + fmt::format("ip link add cable type veth peer name cable netns {}", ids[1]));
+    for (int i : {0, 1})
+        done = done && run(in(i) + fmt::format("ip addr add 10.77.0.{}/24 dev cable", i + 1)) &&
+               run(in(i) + "ip link set cable up");
+    return done;
+}
+
+TEST(LanDiscovery, FindsThePcsOfItsNetwork) {
+    const test::ScratchVariable port("QZ_LAN_PORT", std::nullopt);
+    const test::ScratchDir folder;
+    const test::ScratchVariable root("QZ_PLATFORM_ROOT", folder.path());
+    Pc host, viewer;
+    const bool connected = connect(host, viewer);
+    std::promise<void> listening;
+    std::atomic<bool> over = false;
+    std::vector<event::LanHostInfo> found;
+    host.work.set_value([&] {
+        Loop loop;
+        Pool pool{1};
+        const ListenerRules rules{.allowed = {}, .number = "123456789", .visible = true, .direct = true};
+        const auto listener = LanListener::start(loop, default_port, "Office", rules, LanEvents(loop), pool, {});
+        listening.set_value();
+        test::run_until(loop, [&] { return over || !connected || !listener; });
+    });
+    viewer.work.set_value([&] {
+        listening.get_future().get();
+        Loop loop;
+        // Ten times as fast as the real clock.
+        const auto hurry = [&]() -> Task<> {
+            for (asio::steady_timer timer(loop); !over;) {
+                timer.expires_after(5ms);
+                co_await timer.async_wait(as_value);
+                advance_clock(45ms);
+                wake_timers(loop);
+            }
+        };
+        spawn(loop, "clock", hurry());
+        if (connected) found = drive(loop, discover(std::nullopt));
+        over = true;
+    });
+    host.thread.join();
+    viewer.thread.join();
+    if (!connected) GTEST_SKIP() << "this system allows no networks of one's own";
+    ASSERT_EQ(found.size(), 1u);
+    EXPECT_EQ(found[0].name, "Office");
+    EXPECT_EQ(found[0].address, "10.77.0.1:47230");
+    EXPECT_EQ(found[0].number, "123456789");
+    EXPECT_EQ(found[0].mac.size(), 17u);
+}
+
+}  // namespace
