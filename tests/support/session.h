@@ -1,5 +1,7 @@
 // Two PCs with a session between them, in one process: their hosts are real, their people are what the test does.
 #pragma once
+#include <gmock/gmock.h>
+
 #include "host/engine/turn.h"
 #include "host/sessions/opened.h"
 #include "support/eyes.h"
@@ -72,5 +74,41 @@ inline LanSession connect(Pc& viewer, Pc& host, bool password = false, std::stri
     seat_opened(viewer.host, joined.viewer);
     return joined;
 }
+
+struct NoScreen {
+    ScratchVariable display{"DISPLAY", {}};
+};
+
+// `specialist` works on `pc`.
+template <class Screen = NoScreen>
+struct TwoPcs : Screen, testing::Test {
+    ScratchDir machine;
+    ScratchVariable root{"QZ_PLATFORM_ROOT", machine.path()};
+    Loop loop;
+    Pool pool;
+    Pc specialist{loop, pool, "111111111"}, pc{loop, pool, "222222222"};
+
+    bool until(const auto& done) { return run_until(loop, done); }
+    bool until_told(Eye& eye, const std::string& text) {
+        return until([&] { return testing::Value(texts_to(eye), testing::Contains(testing::HasSubstr(text))); });
+    }
+    void pass(Clock::duration time) {
+        advance_clock(time);
+        wake_timers(loop);
+    }
+    // Everything that the specialist's end has sent before has been dealt with.
+    void settle(host::Seat& viewer) {
+        const auto last = std::to_string(++settled_);
+        viewer.path.send_control(proto::control::SpecialistName{last});
+        const auto* seat = pc.host.seats.by_session(viewer.session);
+        ASSERT_TRUE(until([&] { return seat->peer_name == last; }));
+    }
+    void forget() {
+        for (const auto& eye : {specialist.admin, specialist.client, pc.admin, pc.client}) sent_to(*eye);
+    }
+
+private:
+    int settled_ = 0;
+};
 
 }  // namespace qz::test

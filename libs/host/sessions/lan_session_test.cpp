@@ -10,15 +10,12 @@ namespace qz::host {
 namespace {
 
 using namespace proto::input;
-using testing::Contains;
 
-struct LanSessionTest : testing::Test {
+struct Screen {
     test::Display display{640, 480};
-    Loop loop;
-    Pool pool;
-    test::Pc specialist{loop, pool, "111111111"}, pc{loop, pool, "222222222"};
+};
 
-    bool until(const auto& done) { return test::run_until(loop, done); }
+struct LanSessionTest : test::TwoPcs<Screen> {
     // The colour 0xRRGGBB in the middle of the newest picture, a few shades off.
     std::optional<std::uint32_t> seen() {
         for (const auto& event : test::sent_to(*specialist.admin))
@@ -39,8 +36,7 @@ TEST_F(LanSessionTest, TheSpecialistSeesTheScreenAndWorksOnIt) {
     auto [viewer, host] = test::connect(specialist, pc, true);
     queue_bound_access(viewer, SecretText("неверный"));
     flush_access_early(specialist.host, viewer);
-    EXPECT_TRUE(
-        until([&] { return testing::Value(test::texts_to(*specialist.admin), Contains("Неверный пароль доступа")); }));
+    EXPECT_TRUE(until_told(*specialist.admin, "Неверный пароль доступа"));
     EXPECT_FALSE(host.access.admitted);
     EXPECT_EQ(specialist.host.counters.frames, 0);
 
@@ -64,6 +60,25 @@ TEST_F(LanSessionTest, TheSpecialistSeesTheScreenAndWorksOnIt) {
     viewer.path.send_control(proto::control::HangUp{});
     EXPECT_TRUE(until([&] { return host.access.closing; }));
     EXPECT_FALSE(host.input_ok);
+}
+
+TEST_F(LanSessionTest, AKeyThatIsHeldWhenTheSessionBreaksOffDoesNotStayDown) {
+    test::Visitor person;
+    const auto window = person.window(0, 0, 640, 480, 0, XCB_EVENT_MASK_KEY_PRESS | XCB_EVENT_MASK_KEY_RELEASE);
+    xcb_set_input_focus(person, XCB_INPUT_FOCUS_NONE, window, XCB_CURRENT_TIME);
+    person.settle();
+    const auto happens = [&](int type) {
+        return until([&] {
+            const std::unique_ptr<xcb_generic_event_t, decltype(&free)> event(xcb_poll_for_event(person), free);
+            return event && (event->response_type & 0x7f) == type;
+        });
+    };
+    test::connect(specialist, pc, false, "stays");
+    auto [viewer, host] = test::connect(specialist, pc, false, "breaks off");
+    viewer.path.send_channel(proto::Channel::input, proto::pack<proto::InputEvent>(Key{0x11, true}));
+    EXPECT_TRUE(happens(XCB_KEY_PRESS));
+    pc.host.seats.place_for("breaks off")->reset();
+    EXPECT_TRUE(happens(XCB_KEY_RELEASE));
 }
 
 }  // namespace
