@@ -7,7 +7,7 @@
 //   pause 0.5
 //   quit                               the end of the input does the same
 //
-// Every event is printed as a line.
+// Every event is printed as a line, except for pictures and sound.
 #include <unistd.h>
 
 #include <iostream>
