@@ -20,7 +20,11 @@ using namespace qz;
 
 namespace {
 
-void print(const ServiceEvent& event) { std::cout << proto::describe_briefly(event) + "\n" << std::flush; }
+void print(const ServiceEvent& event) {
+    const bool stream = std::holds_alternative<event::Frame>(event) || std::holds_alternative<event::FrameAlt>(event) ||
+                        std::holds_alternative<event::FrameDelta>(event) || std::holds_alternative<event::Sound>(event);
+    if (!stream) std::cout << proto::describe_briefly(event) + "\n" << std::flush;
+}
 
 double seconds(test::Words& words, double otherwise) {
     const auto word = words.next();
