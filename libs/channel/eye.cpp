@@ -57,7 +57,7 @@ void fanout_picture(Eyes& eyes, std::string_view session, const PictureForms& pi
         const bool has_base = eye->last_picture == picture.before && !eye->outbox->picture_waits();
         if (eye->pictures_alt && picture.alt)
             eye->outbox->show(*picture.alt);
-        else if (!eye->pictures_alt && eye->pictures_regions && picture.regions && has_base)
+        else if (!eye->pictures_alt && eye->pictures_regions && has_base && picture.regions)
             eye->outbox->show(*picture.regions);
         else if (picture.frame)
             eye->outbox->show(*picture.frame);

@@ -14,6 +14,7 @@
 #include "base/secret.h"
 #include "host/sessions/action_log.h"
 #include "host/sessions/chat_box.h"
+#include "lan/session.h"
 #include "link/path.h"
 #include "proto/host_facts.h"
 #include "proto/input.h"
@@ -53,15 +54,6 @@ struct Admission {
     bool factor_sent = false;
 
     std::optional<Key32> resume_key;  // presented by the peer
-};
-
-// A session of the local network, which no server knows of.
-struct LanSeat {
-    link::Endpoint peer;                    // where its service listens
-    proto::PublicKey device_key{};          // the peer's
-    bool code_confirmed = false;            // both ends have computed the same check code
-    std::shared_ptr<LanAccessGuard> guard;  // host side
-    Instant last_traffic = Clock::now();
 };
 
 // Host side: how this PC's picture goes to the peer.
@@ -141,7 +133,7 @@ struct Seat {
     const std::string session;
     const std::uint64_t serial;  // counts all seats of the process
     link::PathFollower path;
-    std::optional<LanSeat> lan;
+    std::optional<lan::LanSeat> lan;  // a session of the local network, which no server knows of
     std::optional<std::string> outgoing_to;  // the number or address that this PC dialled
     std::string specialist_name;             // announced to the peer; may be empty
     std::string peer_name;                   // the specialist's, as the peer gave it

@@ -12,7 +12,7 @@ namespace qz::test {
 
 class Pc {
 public:
-    Pc(Loop& loop, Pool& pool, std::string number) : host(loop, pool, cfg_, book) {
+    Pc(Loop& loop, Pool& pool, std::string number) : host(loop, pool, cfg_, book, *DeviceKey::generate()) {
         cfg_.state_dir = folder.path();
         host.number = std::move(number);
         client = connect_eye(WindowRole::Client, &host.eyes);

@@ -49,17 +49,6 @@ Task<> receive(Host& host, std::uint64_t serial) {
 
 }  // namespace
 
-Host::Host(Loop& loop, Pool& pool, const HostCfg& cfg, RecoveryBook& book)
-    : loop(loop),
-      pool(pool),
-      cfg(cfg),
-      book(book),
-      feed(loop, [this] { video_news.raise(); }),
-      items(loop),
-      unanswered(loop),
-      video_news(loop),
-      tasks(loop) {}
-
 void start_receiving(Host& host, Seat& seat) { host.tasks.spawn("seat", receive(host, seat.serial)); }
 
 void start_turning(Host& host) {

@@ -169,7 +169,7 @@ bool policy_gate(Host& host, Seat& seat, proto::policy::Action action, Refuse re
 void remember_admitted_lan(Host& host, const Seat& seat) {
     if (!seat.lan || !seat.lan->code_confirmed || !seat.let_in() || !seat.usable()) return;
     auto remember = [folder = host.cfg.state_dir, address = seat.lan->peer.address().to_string(),
-                     key = seat.lan->device_key] { lan::remember_device(folder, address, key); };
+                     key = seat.lan->peer_key] { lan::remember_device(folder, address, key); };
     // One after the other: each reads the list and writes it anew.
     host.control([remember](Host& host) -> Task<> { co_await host.pool.run(remember); });
 }
