@@ -14,32 +14,54 @@
 #include "desk/feed.h"
 #include "diag/tasks.h"
 #include "host/config.h"
+#include "host/recovery_book.h"
 #include "host/seats.h"
+#include "host/sessions/counters.h"
+#include "link/control_link.h"
 
 namespace qz::host {
 
-struct Host;
 using ControlItem = std::move_only_function<Task<>(Host&)>;
 
 struct Host {
-    Host(Loop& loop, Pool& pool, const HostCfg& cfg);
+    Host(Loop& loop, Pool& pool, const HostCfg& cfg, RecoveryBook& book);
 
     // Handles `item` after all that came before it.
     void control(ControlItem item) { items.push(std::move(item)); }
 
+    // Runs `work` on the pool, where it may block; `then(host, result)` follows as a control item.
+    template <class Work, class Then>
+    void on_pool(Work work, Then then) {
+        pool.post([items = items, work = std::move(work), then = std::move(then)]() mutable {
+            items.push([result = work(), then = std::move(then)](Host& host) mutable -> Task<> {
+                then(host, std::move(result));
+                co_return;
+            });
+        });
+    }
+
+    // A request to the control server whose answer nobody needs. They leave one after the other.
+    void tell_server(proto::Wire request) { unanswered.push(std::move(request)); }
+
     Loop& loop;
     Pool& pool;
     const HostCfg& cfg;
+    RecoveryBook& book;
 
     // This PC
-    std::string number;                                // as the server gave it; empty before
+    std::string number;                                   // as the server gave it; empty before
     std::optional<std::string> access_hash, factor_hash;  // without a password nobody is let in by one
+    Bytes relay_certificate;                              // without one no session goes over a relay
+
+    link::ControlLink server;  // of the moment; without a connection its requests fail
 
     Eyes eyes;  // the programs of this PC
     DesktopFeed feed;
     Seats seats;
+    Counters counters;
 
     Inbox<ControlItem> items;
+    Inbox<proto::Wire> unanswered;
     TaskGroup tasks;  // last: they end before anything above goes
 };
 
