@@ -12,20 +12,21 @@ Result<UdpSocket> any_port(const asio::any_io_executor& executor) {
     return socket;
 }
 
-static Task<std::optional<Datagram>> receive(UdpSocket& socket, std::size_t max_size) {
+using Received = std::expected<Datagram, boost::system::error_code>;
+
+static Task<Received> receive(UdpSocket& socket, std::size_t max_size) {
     Datagram datagram{{}, Bytes(max_size)};
     const auto [error, size] = co_await socket.async_receive_from(asio::buffer(datagram.data), datagram.from, as_value);
-    if (error) co_return std::nullopt;
+    if (error) co_return std::unexpected(error);
     datagram.data.resize(size);
     co_return datagram;
 }
 
-Task<std::optional<Datagram>> receive_until(UdpSocket& socket, Instant until, std::size_t max_size) {
+Task<Received> receive_until(UdpSocket& socket, Instant until, std::size_t max_size) {
     const auto now = Clock::now();
-    if (now >= until) co_return std::nullopt;
-    auto datagram = co_await within(until - now, receive(socket, max_size));
-    if (!datagram) co_return std::nullopt;
-    co_return std::move(*datagram);
+    if (now < until)
+        if (auto received = co_await within(until - now, receive(socket, max_size))) co_return std::move(*received);
+    co_return std::unexpected<boost::system::error_code>(asio::error::timed_out);
 }
 
 }  // namespace qz::lan

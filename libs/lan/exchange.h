@@ -1,6 +1,6 @@
 // Asking by datagrams: send, wait a little for the answer, send again.
 #pragma once
-#include <optional>
+#include <expected>
 
 #include "lan/addresses.h"
 
@@ -14,7 +14,8 @@ struct Datagram {
 // A socket on any port.
 Result<UdpSocket> any_port(const asio::any_io_executor& executor);
 
-// The next datagram, cut to `max_size`; nothing once `until` has come or when the socket fails.
-Task<std::optional<Datagram>> receive_until(UdpSocket& socket, Instant until, std::size_t max_size = 1500);
+// The next datagram, cut to `max_size`; asio::error::timed_out once `until` has come, else why the socket failed.
+Task<std::expected<Datagram, boost::system::error_code>> receive_until(UdpSocket& socket, Instant until,
+                                                                       std::size_t max_size = 1500);
 
 }  // namespace qz::lan
