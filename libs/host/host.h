@@ -14,6 +14,7 @@
 #include "desk/feed.h"
 #include "diag/tasks.h"
 #include "host/config.h"
+#include "host/engine/lan_mode.h"
 #include "host/recovery_book.h"
 #include "host/seats.h"
 #include "host/sessions/counters.h"
@@ -24,7 +25,7 @@ namespace qz::host {
 using ControlItem = std::move_only_function<Task<>(Host&)>;
 
 struct Host {
-    Host(Loop& loop, Pool& pool, const HostCfg& cfg, RecoveryBook& book);
+    Host(Loop& loop, Pool& pool, const HostCfg& cfg, RecoveryBook& book, DeviceKey key);
 
     // Handles `item` after all that came before it.
     void control(ControlItem item) { items.push(std::move(item)); }
@@ -49,13 +50,20 @@ struct Host {
     RecoveryBook& book;
 
     // This PC
+    const DeviceKey key;
     std::string number;                                   // as the server gave it; empty before
     std::optional<std::string> access_hash, factor_hash;  // without a password nobody is let in by one
     Bytes relay_certificate;                              // without one no session goes over a relay
 
     link::ControlLink server;  // of the moment; without a connection its requests fail
+    LanMode lan;
 
-    Eyes eyes;  // the programs of this PC
+    // The specialist at this PC
+    std::optional<std::string> account_name;  // of the organisation's account, when signed in
+    std::string claimed_name;                 // that his program gave; may be empty
+
+    Eyes eyes;                              // the programs of this PC
+    std::shared_ptr<LocalAttempt> attempt;  // the newest one that a program numbered
     DesktopFeed feed;
     Seats seats;
     Counters counters;

@@ -42,11 +42,13 @@ Task<> receive(Host& host, std::uint64_t serial) {
 
 }  // namespace
 
-Host::Host(Loop& loop, Pool& pool, const HostCfg& cfg, RecoveryBook& book)
+Host::Host(Loop& loop, Pool& pool, const HostCfg& cfg, RecoveryBook& book, DeviceKey device_key)
     : loop(loop),
       pool(pool),
       cfg(cfg),
       book(book),
+      key(std::move(device_key)),
+      lan(loop, key, cfg.state_dir),
       feed(loop, [this] { send_video(*this); }),
       items(loop),
       unanswered(loop),
