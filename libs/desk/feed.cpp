@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "desk/feed_parts.h"
-#include "desk/local_desktop.h"
+#include "desk/worker.h"
 #include "diag/log.h"
 #include "proto/cursor.h"
 #include "screen/input.h"
@@ -54,12 +54,13 @@ std::shared_ptr<const Bytes> DesktopFeed::take_picture() { return parts_->pictur
 std::vector<Bytes> DesktopFeed::take_cursor() { return parts_->take_cursor(); }
 std::vector<proto::MonitorCard> DesktopFeed::screens() const { return parts_->screens.cards(); }
 bool DesktopFeed::take_screens_changed() { return parts_->screens.take_changed(); }
+DesktopFeed::WindowFrame DesktopFeed::window_frame() const { return parts_->window_frame(); }
 DesktopFeed::Load DesktopFeed::load() const { return {parts_->load_recent, parts_->load_any}; }
 
 bool DesktopFeed::live() const { return parts_->live; }
 void DesktopFeed::set_live(bool on) {
     if (on) {
-        if (!local_.joinable()) local_ = desk::start_local_desktop(parts_);
+        if (!local_.joinable()) local_ = desk::start_worker(parts_);
         parts_->live = true;
         return;
     }

@@ -43,7 +43,7 @@ public:
         std::uint16_t x = 0, y = 0, width = 0, height = 0;
         bool dragging = false;
     };
-    const WindowFrame& window_frame() const { return window_frame_; }
+    WindowFrame window_frame() const;
 
     struct Load {
         bool recent = false;  // many of the last pictures were late
@@ -82,7 +82,6 @@ private:
     std::shared_ptr<std::function<void()>> wake_;  // gone with the main feed
     std::shared_ptr<FeedParts> parts_;
     std::optional<std::uint8_t> pinned_;
-    WindowFrame window_frame_;
     std::vector<std::unique_ptr<DesktopFeed>> satellites_;
     std::jthread local_;  // captures in this process
 };

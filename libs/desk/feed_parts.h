@@ -19,6 +19,7 @@ struct FeedParts {
         : wake(std::move(wake_host)), screens(std::move(list), pinned) {}
 
     const std::function<void()> wake;  // from any thread: a picture or pointer pieces wait
+    bool in_helper = false;
 
     // The host's wishes.
     std::atomic<bool> live = false, key_frame = false, logon_screen = false, block_input = false;
@@ -43,11 +44,21 @@ struct FeedParts {
         std::lock_guard guard(lock_);
         return std::exchange(cursor_, {});
     }
+    void put_window_frame(DesktopFeed::WindowFrame frame) {
+        std::lock_guard guard(lock_);
+        frame.change = window_frame_.change + 1;
+        window_frame_ = frame;
+    }
+    DesktopFeed::WindowFrame window_frame() const {
+        std::lock_guard guard(lock_);
+        return window_frame_;
+    }
 
 private:
     mutable std::mutex lock_;
     picture::Settings settings_{.limits = picture::Limits{}};
     std::vector<Bytes> cursor_;
+    DesktopFeed::WindowFrame window_frame_;
 };
 
 }  // namespace qz

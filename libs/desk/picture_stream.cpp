@@ -9,10 +9,14 @@
 namespace qz::desk {
 
 namespace {
-constexpr auto refresh_after = 1s;  // a still picture is sent again, so that it gets sharp and late viewers see it
+constexpr auto repeat_after = 1s;
 constexpr auto low_rate = 100ms;    // being late at such a pace means that this PC can't keep up at all
 constexpr int overloaded_from = 4;  // late turns among the last 8
 }  // namespace
+
+// Viewers drop frames with lower numbers as late, so whoever takes over a feed must begin with a higher one: it counts
+// on from the clock, faster than frames are made.
+PictureStream::PictureStream() : number_(std::max(std::uint32_t(Clock::now().time_since_epoch() / 8ms), 1u)) {}
 
 void PictureStream::rest() {
     encoder_ = {};
@@ -20,9 +24,10 @@ void PictureStream::rest() {
     key_wanted_ = false;
 }
 
-bool PictureStream::wanted(bool new_picture) const {
-    return new_picture || key_wanted_ || encoder_.key_due() || !encoder_.last_output() ||
-           elapsed(*encoder_.last_output()) >= refresh_after;
+Instant PictureStream::repeat_at() const {
+    if (!last_) return Instant::max();
+    if (encoder_.key_due() || !encoder_.last_output()) return Instant::min();
+    return *encoder_.last_output() + repeat_after;
 }
 
 Result<std::shared_ptr<const Bytes>> PictureStream::encode(const std::optional<platform::Picture>& fresh,

@@ -14,12 +14,15 @@ namespace qz::desk {
 
 class PictureStream {
 public:
+    PictureStream();
     void configure(const picture::Settings& settings) { encoder_.configure(settings); }
     void request_key_frame() { key_wanted_ = true; }
     void rest();  // nobody watches: lets go of the encoder and the last picture
 
-    // Whether to encode now: a new picture always, the last one again when a key frame is due or a second has passed.
-    bool wanted(bool new_picture) const;
+    bool key_wanted() const { return key_wanted_; }
+    bool has_picture() const { return last_.has_value(); }
+    // When the last picture is sent again if no other comes: it gets sharp, and viewers who joined late see it.
+    Instant repeat_at() const;
     // The next frame as a chunk blob, of `fresh` or, without it, of the last picture. Null when there is no picture
     // yet or the output budget holds it back. After a failure the next frame is a key frame.
     Result<std::shared_ptr<const Bytes>> encode(const std::optional<platform::Picture>& fresh, Instant captured);
@@ -37,7 +40,7 @@ private:
     bool key_wanted_ = false;
     Bytes encoded_;
     Recycler blobs_;
-    std::uint32_t number_ = 1;     // of the next frame; never 0
+    std::uint32_t number_;         // of the next frame; never 0
     std::uint8_t late_turns_ = 0;  // one bit for each of the last 8
     bool late_at_low_rate_ = false;
 };

@@ -323,7 +323,9 @@ Task<Result<ControlLink::Directory>> ControlLink::directory() const {
         if (const auto* failure = std::get_if<wire::Failure>(&*reply)) return fail(failure->reason);
         auto* list = std::get_if<wire::NodeList>(&*reply);
         if (!list) return fail("не тот ответ каталога");
-        auto body = proto::open_directory(key, list->packed, std::uint64_t(unix_seconds()));
+        const auto now = unix_seconds();
+        if (now < 0) return fail("second time provided was later than self");
+        auto body = proto::open_directory(key, list->packed, std::uint64_t(now));
         if (!body) return fail(body.error());
         return Directory{std::move(*body), std::move(list->packed)};
     };

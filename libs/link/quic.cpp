@@ -109,11 +109,11 @@ Task<Result<Connection>> connect(Address server, std::string server_name, Bytes 
     auto core = (*endpoint)->connect(server, std::move(server_name), std::move(*trust));
     if (!core) co_return fail(core.error());
     Connection connection(std::make_shared<Hold>(*endpoint, *core));
-    while (!(*core)->established) {
+    for (;;) {
         if ((*core)->end) co_return fail(*(*core)->end);
+        if ((*core)->established) co_return connection;
         co_await (*core)->changed.wait();
     }
-    co_return connection;
 }
 
 Result<Server> Server::listen(Loop& loop, Address at, ByteView certificate, std::string_view private_key_pem) {

@@ -10,6 +10,9 @@
 
 namespace qz::quic {
 
+inline constexpr std::size_t id_size = 18;  // of the connection ids that we choose
+inline bool one_way(std::int64_t stream_id) { return stream_id & 2; }
+
 struct Pipe {
     Pipe(Loop& loop, std::int64_t id) : id(id), readable(loop), writable(loop) {}
 

@@ -4,7 +4,6 @@ namespace qz::quic {
 namespace {
 
 constexpr int socket_buffer = 4 << 20;
-constexpr std::size_t id_size = 18;
 constexpr int datagrams_at_once = 64;  // before others get their turn
 
 }  // namespace

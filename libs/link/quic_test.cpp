@@ -62,7 +62,7 @@ TEST_F(Quic, StreamsCarryBytesBothWaysUnchanged) {
     }());
 }
 
-TEST_F(Quic, LossDoublesAndDisorderDoNotShow) {
+TEST_F(Quic, LossDisorderAndANewPortDoNotShow) {
     test::RoughRoad road(loop, {.lost = 0.05, .doubled = 0.05, .late = 0.05});
     road.set_target(1, server.address());
     const Bytes sent = pattern(300'000);
@@ -73,7 +73,12 @@ TEST_F(Quic, LossDoublesAndDisorderDoNotShow) {
         EXPECT_TRUE(co_await stream.write(sent));
         stream.finish();
         auto there = *co_await served.accept();
-        EXPECT_EQ(co_await read_all(there), sent);
+        Bytes got(100'000);
+        got.resize(*co_await there.read(got));
+        road.change_port(1);
+        append(got, co_await read_all(there));
+        EXPECT_EQ(got, sent);
+        EXPECT_EQ(served.peer(), road.address(1));
     }());
 }
 

@@ -42,6 +42,10 @@ public:
         reserved_ = true;
         return Reservation(*this, generation_);
     }
+    bool free() const {  // whether reserve would give one now
+        std::lock_guard guard(lock_);
+        return !pending_ && !reserved_;
+    }
     std::optional<T> take() {
         std::lock_guard guard(lock_);
         return std::exchange(pending_, std::nullopt);
@@ -60,7 +64,7 @@ private:
         if (generation == generation_) reserved_ = false;
     }
 
-    std::mutex lock_;
+    mutable std::mutex lock_;
     std::optional<T> pending_;
     std::uint64_t generation_ = 0;
     bool reserved_ = false;

@@ -33,6 +33,8 @@ public:
 
     // The screen as it is, whether it changed or not.
     Result<std::optional<Shot>> again(const Rect& area, Size largest);
+    // The latest picture of the whole area, if the display reports changes; not scaled.
+    const Picture& current() const { return last_; }
 
 private:
     Result<std::optional<Shot>> follow(const Rect& area, std::chrono::milliseconds wait);

@@ -1,12 +1,13 @@
 #include <gmock/gmock.h>
 
 #include "pixels/convert.h"
+#include "support/picture.h"
 #include "video/h264.h"
 #include "video/live_decoder.h"
 #include "video/openh264_encoder.h"
-#include "video/test_pictures.h"
 
 namespace qz::picture {
+using test::Bgr, test::distance, test::test_picture;
 namespace {
 
 constexpr Size size{320, 240};

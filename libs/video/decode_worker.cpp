@@ -1,7 +1,5 @@
 #include "video/decode_worker.h"
 
-#include <algorithm>
-
 #include "diag/log.h"
 #include "diag/perf.h"
 #include "diag/tasks.h"
@@ -119,15 +117,15 @@ void DecodeWorker::show(const MovedAreas& areas) {
         moved != areas.sequence)
         return start_anew();
     // What is shared never changes, so a copy moves.
-    const auto apply = [&](SharedBytes& shared, auto move) {
+    const auto apply = [&](SharedBytes& shared, Recycler& buffers, auto move) {
         if (!shared) return;
-        auto bytes = buffers_.take(shared->size());
-        std::ranges::copy(*shared, bytes->begin());
+        auto bytes = buffers.take();
+        *bytes = *shared;
         move(*bytes, areas);
         shared = std::move(bytes);
     };
-    apply(picture.bgra, move_bgra);
-    apply(picture.nv12, move_nv12);
+    apply(picture.bgra, moved_bgra_, move_bgra);
+    apply(picture.nv12, moved_nv12_, move_nv12);
     ++moved;
     publish(picture, picture.bgra ? moved_patches(*picture.bgra, areas) : std::vector<Patch>());
 }
@@ -135,7 +133,8 @@ void DecodeWorker::show(const MovedAreas& areas) {
 bool DecodeWorker::publish(const DecodedPicture& picture, std::vector<Patch> patches) {
     ShownPicture shown{picture.size, picture.nv12, picture.bgra, message_size(picture.size), std::move(patches)};
     if (shown.bgra && shown.bgra_size != shown.size) {
-        auto smaller = buffers_.take(shown.bgra_size.bgra_bytes());
+        auto smaller = scaled_.take();
+        smaller->resize(shown.bgra_size.bgra_bytes());
         pixels::bgra_downscale_into(*shown.bgra, shown.size, shown.bgra_size, *smaller);
         shown.bgra = std::move(smaller);
         shown.patches.clear();

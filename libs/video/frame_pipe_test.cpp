@@ -6,11 +6,12 @@
 #include <mutex>
 
 #include "proto/compact.h"
+#include "support/picture.h"
 #include "video/decode_queue.h"
 #include "video/live_encoder.h"
-#include "video/test_pictures.h"
 
 namespace qz::picture {
+using test::Bgr, test::distance, test::test_picture;
 namespace {
 
 using testing::ElementsAre;

@@ -2,11 +2,12 @@
 
 #include <gtest/gtest.h>
 
+#include "support/picture.h"
 #include "video/live_decoder.h"
 #include "video/live_encoder.h"
-#include "video/test_pictures.h"
 
 namespace qz::picture {
+using test::Bgr, test::distance, test::test_picture;
 namespace {
 
 using Event = HardwareTransform::Event;

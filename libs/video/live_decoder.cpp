@@ -68,20 +68,22 @@ Result<std::optional<DecodedPicture>> LiveDecoder::push_wanted(std::uint32_t fra
         return std::nullopt;
     }
 
-    auto nv12 = buffers_.take(size.yuv_bytes());
+    auto nv12 = nv12_buffers_.take();
+    nv12->resize(size.yuv_bytes());
     {
         perf::Span span("rx.nv12_pack");
         const std::size_t luma_stride = layout.iStride[0], chroma_stride = layout.iStride[1];
         pixels::i420_to_nv12({planes[0], planes[1], planes[2], luma_stride, chroma_stride}, size, *nv12);
     }
     if (!shown_.nv12 || *shown_.nv12 != *nv12) shown_ = {size, std::move(nv12), nullptr};
-    if (wanted.bgra && !shown_.bgra) shown_.bgra = shared_bgra(*shown_.nv12, size, buffers_);
+    if (wanted.bgra && !shown_.bgra) shown_.bgra = shared_bgra(*shown_.nv12, size, bgra_buffers_);
     return DecodedPicture{size, wanted.nv12 ? shown_.nv12 : nullptr, wanted.bgra ? shown_.bgra : nullptr};
 }
 
-SharedBytes shared_bgra(ByteView nv12, Size size, PictureBuffers& buffers) {
+SharedBytes shared_bgra(ByteView nv12, Size size, Recycler& buffers) {
     perf::Span span("rx.nv12_bgra");
-    auto bgra = buffers.take(size.bgra_bytes());
+    auto bgra = buffers.take();
+    bgra->resize(size.bgra_bytes());
     return pixels::nv12_to_bgra(nv12, size, *bgra) ? std::move(bgra) : nullptr;
 }
 

@@ -6,6 +6,7 @@
 #include <memory>
 #include <optional>
 
+#include "base/recycle.h"
 #include "base/result.h"
 #include "video/picture.h"
 
@@ -30,10 +31,10 @@ private:
     Size size_;                          // that decoder_ was opened for
     std::optional<std::uint32_t> last_;  // frame
     DecodedPicture shown_;               // made last; a still screen gives it again
-    PictureBuffers buffers_;
+    Recycler nv12_buffers_, bgra_buffers_;
 };
 
 // A picture in tight NV12 as BGRA; null when it is not one of this size.
-SharedBytes shared_bgra(ByteView nv12, Size size, PictureBuffers& buffers);
+SharedBytes shared_bgra(ByteView nv12, Size size, Recycler& buffers);
 
 }  // namespace qz::picture

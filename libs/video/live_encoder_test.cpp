@@ -5,12 +5,13 @@
 #include <random>
 
 #include "pixels/avc444.h"
+#include "support/picture.h"
 #include "video/avc444_frame.h"
 #include "video/live_decoder.h"
 #include "video/output_budget.h"
-#include "video/test_pictures.h"
 
 namespace qz::picture {
+using test::Bgr, test::distance, test::test_picture;
 namespace {
 
 TEST(Settings, GiveTheRateForEachMode) {
@@ -112,7 +113,7 @@ TEST_F(Encoding, ShowsThinColouredLinesWithFullChroma) {
     const auto off = [&](bool full_chroma) {
         encoder.configure({.mode = 1, .chroma444 = full_chroma});
         LiveDecoder main, auxiliary;
-        PictureBuffers buffers;
+        Recycler buffers;
         SharedBytes shown;
         for (int frame = 1; frame <= 8; ++frame) {
             now += 33ms;

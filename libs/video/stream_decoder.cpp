@@ -32,7 +32,8 @@ Result<std::optional<DecodedPicture>> StreamDecoder::decode(const proto::FrameHe
 
     const auto nv12 = (*main)->nv12;
     if (auxiliary) {
-        auto bgra = buffers_.take(size.bgra_bytes());
+        auto bgra = buffers_.take();
+        bgra->resize(size.bgra_bytes());
         if (pixels::compose_avc444(*nv12, *auxiliary->nv12, size, *bgra))
             return DecodedPicture{size, nullptr, std::move(bgra)};
     }

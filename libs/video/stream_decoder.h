@@ -15,7 +15,7 @@ public:
 private:
     LiveDecoder main_, auxiliary_;
     bool auxiliary_started_ = false;  // since its last key frame nothing was missing
-    PictureBuffers buffers_;
+    Recycler buffers_;
 };
 
 }  // namespace qz::picture

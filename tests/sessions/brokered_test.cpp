@@ -1,6 +1,7 @@
 // Two PCs that know nothing of each other get a path through the control node, directly or over the relay.
 #include <gmock/gmock.h>
 
+#include "link/relay.h"
 #include "proto/video.h"
 #include "sessions/pc.h"
 

@@ -3,10 +3,9 @@
 #include "diag/tasks.h"
 #include "link/control_link.h"
 #include "link/path.h"
-#include "link/relay.h"
 #include "servers/control_node.h"
-#include "support/device.h"
 #include "support/run.h"
+#include "support/sign.h"
 #include "support/trust.h"
 
 namespace qz::test {
@@ -16,19 +15,23 @@ namespace wire = proto::wire;
 class Pc {
 public:
     Pc(Loop& loop, std::uint8_t seed, const servers::ControlNode& node, bool direct = true)
-        : loop_(loop), device_(seed), node_(node), direct_(direct) {
-        make_path();
+        : loop_(loop), key_({seed}), node_(node), direct_(direct) {
+        path.emplace(loop_, link::PathSetup{.device = device(),
+                                            .ask = [this](Wire request) { return link.call(std::move(request)); },
+                                            .report = [this](Result<link::PathOutcome> outcome) { note(outcome); },
+                                            .direct_allowed = direct_,
+                                            .relay_certificate = trust_file("relay.cert.der")});
+        spawn(loop_, "path", listen());
         spawn(loop, "probes", probe());
     }
 
     // Connects, registers and signs in.
     void sign_in(bool password_set) {
-        link = *drive(
-            loop_, link::ControlLink::open({device_.public_key(), [this](ByteView m) { return device_.sign(m); }},
-                                           node_.address(), "localhost", trust_file("control.cert.der"), server_key()));
-        const auto registered = drive(loop_, link.call(wire::Register{device_.public_key(), "pc"}));
+        link = *drive(loop_, link::ControlLink::open(device(), node_.address(), "localhost",
+                                                     trust_file("control.cert.der"), server_key()));
+        const auto registered = drive(loop_, link.call(wire::Register{key_.public_key(), "pc"}));
         number = std::get<wire::Registered>(*registered).public_id;
-        const auto signature = device_.sign(as_bytes("qzandrel-hello-v1" + number));
+        const auto signature = device().sign(as_bytes("qzandrel-hello-v1" + number));
         const auto welcome = drive(loop_, link.call(wire::Hello{number, *signature}));
         if (!std::holds_alternative<wire::HelloAccepted>(*welcome)) throw std::runtime_error(proto::describe(*welcome));
         if (!drive(loop_, link.heartbeat(password_set, 0))) throw std::runtime_error("no heartbeat");
@@ -40,16 +43,6 @@ public:
         auto& opened = std::get<wire::SessionOpened>(*answer);
         session = opened.session_id;
         return std::move(opened);
-    }
-    void make_path() {
-        path.emplace(loop_, link::PathSetup{.device_key = device_.public_key(),
-                                            .sign = [this](ByteView message) { return device_.sign(message); },
-                                            .ask = [this](Wire request) { return link.call(std::move(request)); },
-                                            .report = [this](Result<link::PathOutcome> outcome) { note(outcome); },
-                                            .direct_allowed = direct_,
-                                            .relay_certificate = trust_file("relay.cert.der"),
-                                            .join_relay = link::join_relay});
-        spawn(loop_, "path", listen());
     }
     bool send(proto::Channel channel, std::string_view text) { return path->send_channel(channel, as_bytes(text)); }
 
@@ -65,6 +58,12 @@ public:
     int gone = 0;
 
 private:
+    link::DeviceSigner device() const {
+        return {key_.public_key(), [this](ByteView message) -> Result<Bytes> {
+                    const auto signature = key_.sign(message);
+                    return Bytes(signature.begin(), signature.end());
+                }};
+    }
     static proto::PublicKey server_key() {
         proto::PublicKey key;
         std::ranges::copy(trust_file("server.ed25519.pub"), key.begin());
@@ -105,7 +104,7 @@ private:
     }
 
     Loop& loop_;
-    Device device_;
+    Signer key_;
     const servers::ControlNode& node_;
     bool direct_;
 };

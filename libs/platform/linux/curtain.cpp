@@ -55,9 +55,10 @@ Result<std::unique_ptr<Curtain>> Curtain::raise() {
     std::unique_ptr<Curtain> curtain(new Curtain);
     auto& link = curtain->link_;
     if (!link.alive()) return no_display();
-    if (!link.extension(&xcb_composite_id) || !link.extension(&xcb_shape_id))
+    if (!link.extension(&xcb_composite_id) || !link.extension(&xcb_shape_id) || !link.extension(&xcb_xfixes_id))
         return fail("экран нельзя закрыть", missing);
     answer(link, xcb_composite_query_version_reply, xcb_composite_query_version(link, 0, 4));
+    answer(link, xcb_xfixes_query_version_reply, xcb_xfixes_query_version(link, 5, 0));
     // From here on every window keeps a picture of its own, whatever covers it.
     xcb_composite_redirect_subwindows(link, link.root(), XCB_COMPOSITE_REDIRECT_AUTOMATIC);
     auto layer =
@@ -113,14 +114,15 @@ void Curtain::cover() {
     auto manager =
         answer(link_, xcb_get_selection_owner_reply, xcb_get_selection_owner(link_, link_.atom("_NET_WM_CM_S0")));
     bool painted = manager && manager->owner;
-    for (auto window : {over_windows_, over_layer_, painted ? 0 : layer_}) {
-        if (!window) continue;
-        const xcb_rectangle_t all{0, 0, size->width, size->height};
-        xcb_shape_rectangles(link_, XCB_SHAPE_SO_SET, XCB_SHAPE_SK_BOUNDING, XCB_CLIP_ORDERING_UNSORTED, window, 0, 0,
-                             1, &all);
-        xcb_shape_rectangles(link_, XCB_SHAPE_SO_SUBTRACT, XCB_SHAPE_SK_BOUNDING, XCB_CLIP_ORDERING_UNSORTED, window, 0,
-                             0, std::uint32_t(free.size()), free.data());
-    }
+    auto region = xcb_generate_id(link_), open = xcb_generate_id(link_);
+    const xcb_rectangle_t all{0, 0, size->width, size->height};
+    xcb_xfixes_create_region(link_, region, 1, &all);
+    xcb_xfixes_create_region(link_, open, std::uint32_t(free.size()), free.data());
+    xcb_xfixes_subtract_region(link_, region, open, region);
+    for (auto window : {over_windows_, over_layer_, painted ? 0 : layer_})
+        if (window) xcb_xfixes_set_window_shape_region(link_, window, XCB_SHAPE_SK_BOUNDING, 0, 0, region);
+    xcb_xfixes_destroy_region(link_, region);
+    xcb_xfixes_destroy_region(link_, open);
     xcb_flush(link_);
 }
 

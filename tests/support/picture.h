@@ -1,4 +1,4 @@
-// Pictures for the tests of this library.
+// Pictures to encode, and how near a decoded one comes.
 #pragma once
 #include <algorithm>
 #include <cstdlib>
@@ -6,7 +6,7 @@
 #include "base/bytes.h"
 #include "pixels/size.h"
 
-namespace qz::picture {
+namespace qz::test {
 
 struct Bgr {
     std::uint8_t b = 0, g = 0, r = 0;
@@ -31,4 +31,4 @@ inline int distance(const Bytes& bgra, Size size, Bgr colour) {
     return std::max({std::abs(pixel[0] - colour.b), std::abs(pixel[1] - colour.g), std::abs(pixel[2] - colour.r)});
 }
 
-}  // namespace qz::picture
+}  // namespace qz::test

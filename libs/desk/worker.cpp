@@ -1,0 +1,216 @@
+#include "desk/worker.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "desk/attendance.h"
+#include "desk/effect.h"
+#include "desk/encoding.h"
+#include "desk/follower.h"
+#include "desk/window_tracker.h"
+#include "diag/log.h"
+#include "diag/perf.h"
+#include "diag/tasks.h"
+#include "platform/places.h"
+#include "screen/capture.h"
+#include "screen/cursor.h"
+#include "screen/input.h"
+
+namespace qz::desk {
+namespace {
+
+constexpr auto rest_turn = 50ms;    // how often a resting worker looks whether it is needed
+constexpr auto turn = 10ms;         // the pointer is looked at this often
+constexpr auto effect_turn = 2ms;   // while input has just been applied
+constexpr auto screens_every = 1s;  // whether monitors came or went
+
+// For QZ_VIDIAG: what the thread did with its time, every 5 seconds.
+struct Account {
+    bool on = platform::variable("QZ_VIDIAG").has_value();
+    Instant since = Clock::now();
+    unsigned turns = 0, due = 0, refused = 0, empty = 0, frames = 0;
+    Clock::duration waiting{}, input{}, pointer{}, work{};
+
+    void next_turn() {
+        ++turns;
+        if (!on || elapsed(since) < 5s) return;
+        auto ms = [](Clock::duration time) { return std::chrono::duration<double, std::milli>(time).count(); };
+        diag(
+            "FEED iters={} due={} rmiss={} empty={} frames={} wait_ms={:.0f} step_ms={:.0f} cursor_ms={:.0f} "
+            "work_ms={:.0f}",
+            turns, due, refused, empty, frames, ms(waiting), ms(input), ms(pointer), ms(work));
+        *this = {};
+    }
+};
+
+// Says the same thing once, and then at every 100th time.
+class Complaint {
+public:
+    void say(const std::string& text) {
+        if (std::exchange(text_, text) != text) {
+            count_ = 1;
+            diag("помощник стола: кадр не снят: {}", text);
+        } else if (++count_ % 100 == 0) {
+            diag("помощник стола: кадр всё ещё не снимается ({}): {}", count_, text);
+        }
+    }
+
+private:
+    std::string text_;
+    unsigned count_ = 0;
+};
+
+class Worker {
+public:
+    explicit Worker(FeedParts& parts) : parts_(parts) {}
+
+    void run(const std::stop_token& stop) {
+        while (!stop.stop_requested()) {
+            account_.next_turn();
+            bool serving = parts_.live && !parts_.helper_up;
+            attendance_.update(serving, serving && parts_.block_input);
+            auto screen = serving ? prepare() : std::nullopt;
+            if (!screen) {
+                rest();
+                pause(rest_turn, stop);
+                continue;
+            }
+            if (!std::exchange(serving_, true)) platform::release_left_over();  // by a helper that was killed
+            screen_ = *screen;
+            if (auto frame = window_.look(screen_)) parts_.put_window_frame(*frame);
+            timed(account_.input, [&] { apply_input(); });
+            timed(account_.pointer, [&] { tell_pointer(); });
+            timed(account_.work, [&] { capture(); });
+            timed(account_.waiting, [&] { parts_.input.wait(effect_.expected() ? effect_turn : turn, stop); });
+        }
+        rest();
+    }
+
+private:
+    static void timed(Clock::duration& sum, auto work) {
+        auto start = Clock::now();
+        work();
+        sum += elapsed(start);
+    }
+
+    // The area to capture; nothing while there is none.
+    std::optional<platform::Rect> prepare() {
+        if (!screens_seen_ || elapsed(*screens_seen_) >= screens_every) {
+            screens_seen_ = Clock::now();
+            if (!platform::monitors().empty()) parts_.screens.set_reported(screen::list());
+        }
+        auto area = follower_.prepare(parts_.logon_screen, parts_.screens.current().area);
+        if (!area && !std::exchange(unavailable_, true))
+            diag("помощник стола: входной стол недоступен (стол «{}», пользователь вошёл: {})", follower_.desktop(),
+                 follower_.logged_on());
+        if (area) unavailable_ = false;
+        return area;
+    }
+
+    // Lets go of everything, also of what the peers hold down.
+    void rest() {
+        if (!parts_.helper_up) parts_.input.take();
+        if (!std::exchange(serving_, false)) return;
+        if (auto events = held_.release(); !events.empty()) {
+            input::apply(events, screen_);
+            diag("помощник стола: отпущено клавиш и кнопок: {}", events.size());
+        }
+        if (auto frame = window_.forget()) parts_.put_window_frame(*frame);
+        encoding_.rest();
+        source_ = {};
+        pointer_.start_over();
+        held_back_.reset();
+        first_picture_ = true;
+    }
+
+    void apply_input() {
+        std::vector<proto::InputEvent> events;
+        for (auto& entry : parts_.input.take()) {
+            perf::record("inp.helper_queue", elapsed(entry.queued));
+            held_.note(entry.event);
+            events.push_back(entry.event);
+        }
+        if (events.empty()) return;
+        effect_.expect(events, screen_, source_.current());
+        input::apply(events, screen_);
+        input_at_ = Clock::now();
+    }
+
+    void tell_pointer() {
+        if (follower_.take_switched() || parts_.key_frame.exchange(false)) {
+            encoding_.request_key_frame();
+            pointer_.start_over();
+        }
+        auto pieces = pointer_.packets(screen_);
+        if (pieces.empty()) return;
+        parts_.put_cursor(std::move(pieces));
+        parts_.wake();
+    }
+
+    void capture() {
+        bool quickly = effect_.expected();
+        auto due = encoding_.wants_picture();
+        if (!due) ++account_.refused;
+        if (!due || (!quickly && Clock::now() < *due && !held_back_)) return;
+        ++account_.due;
+
+        auto start = Clock::now();
+        auto shot = take_shot(std::chrono::duration_cast<std::chrono::milliseconds>(effect_.look_for()));
+        if (!shot) return complaint_.say(shot.error().text);
+        if (*shot) {
+            held_back_ = {std::move((*shot)->picture), start, elapsed(start)};
+            if (quickly) {
+                perf::record("inp.capture", elapsed(input_at_));
+                held_back_->urgent = effect_.shown(source_.current(), (*shot)->changed);
+                if (held_back_->urgent) perf::record("inp.reaction_capture", elapsed(input_at_));
+            }
+        }
+        // What doesn't show the effect waits until that comes, or is not expected any more.
+        if (!held_back_) ++account_.empty;
+        if (!held_back_ || (effect_.expected() && !held_back_->urgent)) return;
+        if (std::exchange(first_picture_, false))
+            diag("помощник стола: первый растр сеанса {}×{}: захват {} мс", held_back_->picture.width,
+                 held_back_->picture.height, held_back_->took / 1ms);
+        ++account_.frames;
+        encoding_.give(std::move(*std::exchange(held_back_, std::nullopt)));
+    }
+
+    Result<std::optional<picture::Duplicator::Shot>> take_shot(std::chrono::milliseconds wait) {
+        auto settings = parts_.settings();
+        if (parts_.in_helper) settings.rich_picture = false;  // counts for its bit rate only
+        auto largest = picture::largest_picture(settings);
+        auto shot = source_.capture_pick(screen_, largest, wait);
+        // A still screen is taken again when the encoder wants it in another size.
+        if (shot && !*shot && largest != taken_for_) shot = source_.again(screen_, largest);
+        if (shot) taken_for_ = largest;
+        return shot;
+    }
+
+    FeedParts& parts_;
+    Follower follower_;
+    Attendance attendance_;
+    WindowTracker window_;
+    cursor::Teller pointer_;
+    input::Held held_;
+    picture::Duplicator source_;
+    Encoding encoding_{parts_};
+
+    platform::Rect screen_;
+    std::optional<Instant> screens_seen_;
+    Effect effect_;
+    Instant input_at_;
+    std::optional<CapturedPicture> held_back_;
+    Size taken_for_;
+    bool serving_ = false, unavailable_ = false, first_picture_ = true;
+    Complaint complaint_;
+    Account account_;
+};
+
+}  // namespace
+
+std::jthread start_worker(std::shared_ptr<FeedParts> parts) {
+    return start_thread("qzandrel-desktop",
+                        [parts = std::move(parts)](std::stop_token stop) { Worker(*parts).run(stop); });
+}
+
+}  // namespace qz::desk

@@ -1,0 +1,130 @@
+#include "screen/sound.h"
+
+#include <fcntl.h>
+#include <gmock/gmock.h>
+#include <spawn.h>
+#include <sys/wait.h>
+
+#include <cmath>
+#include <fstream>
+
+#include "base/clock.h"
+#include "platform/sound.h"
+#include "support/scratch.h"
+
+namespace qz::sound {
+namespace {
+
+// A sound server of the test's own with two outputs, "first" (the default) and "second".
+class Server {
+public:
+    Server() {
+        auto socket = (folder_ / "socket").string();
+        start({"pulseaudio", "-n", "--daemonize=no", "--use-pid-file=no", "--exit-idle-time=-1", "--disable-shm=yes",
+               "-L", "module-native-protocol-unix socket=" + socket + " auth-anonymous=1", "-L",
+               "module-null-sink sink_name=first rate=48000 norewinds=1", "-L",
+               "module-null-sink sink_name=second rate=44100 norewinds=1"});
+        for (int i = 0; i < 300 && !std::filesystem::exists(socket); ++i) usleep(10'000);
+    }
+    ~Server() { stop(); }
+    void stop() {
+        for (pid_t child : std::exchange(children_, {})) {
+            kill(child, SIGKILL);
+            waitpid(child, nullptr, 0);
+        }
+    }
+    // Plays a tone of 440 Hz for a minute.
+    void play(const std::string& device) {
+        auto sound = folder_ / "tone";
+        std::ofstream out(sound, std::ios::binary);
+        for (int i = 0; i < 48000 * 60; ++i) {
+            auto sample = std::int16_t(16000 * std::sin(2 * M_PI * 440 * i / 48000));
+            out.write(reinterpret_cast<const char*>(&sample), sizeof sample);
+        }
+        out.close();
+        start(
+            {"pacat", "--raw", "--format=s16le", "--rate=48000", "--channels=1", "--device=" + device, sound.string()});
+    }
+
+private:
+    void start(std::vector<std::string> command) {
+        std::vector<char*> words;
+        for (auto& word : command) words.push_back(word.data());
+        words.push_back(nullptr);
+        posix_spawn_file_actions_t files;
+        posix_spawn_file_actions_init(&files);
+        posix_spawn_file_actions_addopen(&files, 2, "/dev/null", O_WRONLY, 0);
+        posix_spawnp(&children_.emplace_back(), words[0], &files, nullptr, words.data(), environ);
+        posix_spawn_file_actions_destroy(&files);
+    }
+    test::ScratchDir folder_;
+    std::vector<std::unique_ptr<test::ScratchVariable>> places_ = [&] {
+        std::vector<std::unique_ptr<test::ScratchVariable>> all;
+        for (const char* name :
+             {"HOME", "XDG_RUNTIME_DIR", "XDG_CONFIG_HOME", "PULSE_RUNTIME_PATH", "PULSE_STATE_PATH"})
+            all.push_back(std::make_unique<test::ScratchVariable>(name, folder_.path()));
+        all.push_back(std::make_unique<test::ScratchVariable>("DISPLAY", ":test"));  // makes it this user's session
+        all.push_back(std::make_unique<test::ScratchVariable>("PULSE_SERVER", "unix:" + (folder_ / "socket").string()));
+        return all;
+    }();
+    std::vector<pid_t> children_;
+};
+
+std::optional<Bytes> next_packet(Ear& ear) {
+    for (int i = 0; i < 500; ++i, usleep(10'000))
+        if (auto packet = ear.take_packet()) return packet;
+    return {};
+}
+
+TEST(Ear, HearsWhatTheChosenDevicePlays) {
+    Server server;
+    Ear ear;
+    ear.want(true);
+    server.play("second");
+    usleep(300'000);
+    EXPECT_FALSE(ear.take_packet()) << "the default output is silent";
+    ear.choose("second");
+    next_packet(ear);
+    // The tone crosses zero 880 times a second, 26 times in a packet.
+    auto packet = next_packet(ear);
+    ASSERT_TRUE(packet);
+    ASSERT_EQ(packet->size(), 960u);
+    int crossings = 0;
+    for (std::size_t i = 2; i < packet->size(); i += 2)
+        crossings += (load_le<std::uint16_t>(&(*packet)[i]) ^ load_le<std::uint16_t>(&(*packet)[i - 2])) >> 15;
+    EXPECT_NEAR(crossings, 26, 2);
+
+    ear.want(false);
+    EXPECT_FALSE(ear.take_packet());
+    EXPECT_FALSE(ear.take_error());
+    ear.choose("third");
+    ear.want(true);
+    std::optional<std::string> error;
+    for (int i = 0; i < 300 && !(error = ear.take_error()); ++i) usleep(10'000);
+    EXPECT_EQ(error, "Звук временно недоступен, повторяем открытие устройства: выбранное устройство звука недоступно");
+}
+
+TEST(SoundTap, FailsWithoutAServer) {
+    Server server;
+    auto tap = platform::SoundTap::open("");
+    ASSERT_TRUE(tap);
+    server.stop();
+    EXPECT_FALSE((*tap)->read(1000ms));
+    EXPECT_EQ(platform::SoundTap::open("").error().text, "нет устройства вывода");
+}
+
+TEST(Ear, KeepsTheChoice) {
+    test::ScratchDir state;
+    EXPECT_EQ(configured_device(state.path()), "");
+    EXPECT_TRUE(store_device(state.path(), "  колонки 1 "));
+    EXPECT_EQ(configured_device(state.path()), "колонки 1");
+    for (const std::string& bad : {std::string(513, 'x'), std::string("a\tb"), std::string("a\u0085b")})
+        EXPECT_FALSE(store_device(state.path(), bad));
+    EXPECT_EQ(configured_device(state.path()), "колонки 1");
+    EXPECT_TRUE(store_device(state.path(), " "));
+    EXPECT_TRUE(store_device(state.path(), ""));
+    EXPECT_EQ(configured_device(state.path()), "");
+}
+
+}  // namespace
+}  // namespace qz::sound
