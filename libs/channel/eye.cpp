@@ -54,12 +54,16 @@ void fanout_picture(Eyes& eyes, std::string_view session, const PictureForms& pi
         if (!is_admin(*eye)) return false;
         if (eye->outbox->closed()) return true;
         if (eye->pictures_off || !eye->follows(session)) return false;
+        const bool has_base = eye->last_picture == picture.before && !eye->outbox->picture_waits();
         if (eye->pictures_alt && picture.alt)
             eye->outbox->show(*picture.alt);
-        else if (!eye->pictures_alt && eye->pictures_regions && picture.regions)
+        else if (!eye->pictures_alt && eye->pictures_regions && has_base && picture.regions)
             eye->outbox->show(*picture.regions);
         else if (picture.frame)
             eye->outbox->show(*picture.frame);
+        else
+            return false;
+        eye->last_picture = picture.number;
         return false;
     });
 }

@@ -70,7 +70,8 @@ struct Host {
 
     Inbox<ControlItem> items;
     Inbox<proto::Wire> unanswered;
-    TaskGroup tasks;  // last: they end before anything above goes
+    Signal video_news;  // a feed has a picture or pointer pieces, or a peer can take the next ones
+    TaskGroup tasks;    // last: they end before anything above goes
 };
 
 // Takes a seat's packets until the seat or its path is gone.

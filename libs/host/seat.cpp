@@ -47,6 +47,12 @@ void Seat::refresh_input() {
     if (!input_ok) release_input();
 }
 
+void Seat::note_activity() {
+    if (!access.admitted) return;
+    last_activity = Clock::now();
+    idle_warned = false;
+}
+
 void Seat::release_input() {
     for (const auto& event : held.release()) host_.feed.feed_of(video_out.pinned_screen).push_input(event);
 }
@@ -62,8 +68,7 @@ std::unique_ptr<Seat> open_seat(Host& host, std::string session) {
     // The reports come while the path, and so the seat, is there.
     auto serial = std::make_shared<std::uint64_t>();
     link::PathSetup setup{
-        .device_key = host.server.device().public_key,
-        .sign = host.server.device().sign,
+        .device = host.server.device(),
         .ask = [&host](proto::Wire request) { return host.server.call(std::move(request)); },
         .report =
             [&host, serial](Result<link::PathOutcome> outcome) {
@@ -71,7 +76,6 @@ std::unique_ptr<Seat> open_seat(Host& host, std::string session) {
             },
         .direct_allowed = platform::variable("QZ_FORCE_RELAY") != "1",
         .relay_certificate = host.relay_certificate,
-        .join_relay = link::join_relay,
     };
     auto seat = std::make_unique<Seat>(host, std::move(session), link::PathFollower(host.loop, std::move(setup)));
     *serial = seat->serial;

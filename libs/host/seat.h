@@ -4,6 +4,7 @@
 // the peer (outgoing seats). Seats belong to the loop thread. What runs in a session has a member of its own here, so
 // that each handler sees only what it may touch.
 #pragma once
+#include <atomic>
 #include <memory>
 #include <optional>
 #include <string>
@@ -13,6 +14,7 @@
 #include "base/secret.h"
 #include "host/sessions/action_log.h"
 #include "host/sessions/chat_box.h"
+#include "lan/session.h"
 #include "link/path.h"
 #include "proto/host_facts.h"
 #include "proto/input.h"
@@ -35,7 +37,7 @@ struct Admission {
 
     bool admitted = false;           // consent was given or the password accepted
     bool awaiting_password = false;  // host side: the access password is owed
-    bool password_required = false;  // it was owed when the seat opened
+    bool password_required = false;  // either side: the peer is let in by it
     bool awaiting_consent = false;   // host side: the person here has not answered yet
     bool factor_asked = false;       // the second factor is owed
     bool judging = false;            // host side: a password or code is being compared
@@ -48,20 +50,10 @@ struct Admission {
 
     // Viewer side: the access password that waits to be sent.
     std::optional<SecretText> pending_access;
-    bool access_bound = false;  // one was given
     bool access_sent = false;
     bool factor_sent = false;
 
     std::optional<Key32> resume_key;  // presented by the peer
-};
-
-// A session of the local network, which no server knows of.
-struct LanSeat {
-    link::Endpoint peer;                    // where its service listens
-    proto::PublicKey device_key{};          // the peer's
-    bool code_confirmed = false;            // both ends have computed the same check code
-    std::shared_ptr<LanAccessGuard> guard;  // host side
-    Instant last_traffic = Clock::now();
 };
 
 // Host side: how this PC's picture goes to the peer.
@@ -78,7 +70,11 @@ struct VideoIn {
     proto::VideoAssembly assembly;
     proto::AuLossObserver losses;
     std::optional<picture::FramePipe> pipe;  // from the first picture on
-    std::uint64_t frames = 0;                // complete ones
+    struct Wanted {
+        std::atomic<bool> bgra = false, nv12 = false;
+    };
+    std::shared_ptr<Wanted> wanted = std::make_shared<Wanted>();  // the decode thread looks here
+    std::uint64_t frames = 0;                                     // complete ones
 
     // Set when the path goes live, for whoever watches that a first picture comes.
     std::optional<Instant> live_since;
@@ -94,6 +90,10 @@ struct VideoIn {
     } cursor;
 
     std::vector<proto::MonitorCard> monitors;
+
+    // For the timings
+    std::optional<Instant> last_packet;
+    std::optional<std::chrono::milliseconds> last_age;  // of a frame when it was complete
 };
 
 // Viewer side: pointer moves are sent at most every 16 ms; the newest one waits here.
@@ -124,6 +124,7 @@ struct Seat {
 
     // To be called whenever something changes that decides whether the peer's input is applied.
     void refresh_input();
+    void note_activity();  // the person at the other end did something
 
     // What the programs call it: whom it was opened to, else the peer's name, else the session.
     std::string_view label() const;
@@ -132,7 +133,7 @@ struct Seat {
     const std::string session;
     const std::uint64_t serial;  // counts all seats of the process
     link::PathFollower path;
-    std::optional<LanSeat> lan;
+    std::optional<lan::LanSeat> lan;  // a session of the local network, which no server knows of
     std::optional<std::string> outgoing_to;  // the number or address that this PC dialled
     std::string specialist_name;             // announced to the peer; may be empty
     std::string peer_name;                   // the specialist's, as the peer gave it
@@ -141,6 +142,7 @@ struct Seat {
     const Instant opened_at = Clock::now();
     Instant last_activity = opened_at;
     bool idle_warned = false;
+    std::optional<Instant> greeted;  // when the programs last heard that the peer's control channel is open
     std::string end_reason = "связь закрыта";
 
     Admission access;
@@ -153,6 +155,8 @@ struct Seat {
     input::Held held;           // what the peer holds down here
     bool input_locked = false;  // the peer wants the person's own input blocked
     HeldMove held_move;
+
+    bool clipboard_refused = false;  // the peer was told
 
     ChatBox chat;
     terminal::Session terminal;              // host side

@@ -72,6 +72,13 @@ std::uint32_t level_profile(std::uint8_t level, const Path& state_dir) {
     return rights;
 }
 
+std::uint32_t consent_flags_profile(std::uint32_t chosen, const Path& state_dir) {
+    // What the owner or the person takes away is gone; the rest both must give.
+    constexpr std::uint32_t takes_away = no_files_in | no_files_out | no_clipboard_files | no_sound;
+    const auto ceiling = level_profile(0, state_dir);
+    return (ceiling & (chosen | view)) | ((chosen | ceiling) & takes_away);
+}
+
 std::vector<std::string> load_acl(const Path& state_dir) {
     const auto text = read(state_dir, "allowed.txt");
     auto keys = text ? acl_keys(*text) : std::nullopt;

@@ -29,6 +29,7 @@ bool lock_on_end(const platform::Path& state_dir);  // lock this PC after the la
 // only is level 1.
 std::uint32_t access_profile(const platform::Path& state_dir);
 std::uint32_t level_profile(std::uint8_t level, const platform::Path& state_dir);
+std::uint32_t consent_flags_profile(std::uint32_t chosen, const platform::Path& state_dir);  // of those he chose
 
 // The devices that may ask at all, by their keys: nine digits of a number, or the hexadecimal digits of a device key.
 // An empty list allows everybody.

@@ -14,8 +14,6 @@ void admit(Host& host, Seat& seat, std::uint32_t rights);
 
 // Is the person here still to answer? Such a question stands for 75 s.
 bool pending_consent(const Seat& seat);
-// The rights of a session that the person allows, when he chose these.
-std::uint32_t consent_flags_profile(std::uint32_t chosen, std::uint32_t access_profile);
 
 // Viewer side. Replaces the password that waits to be sent; an empty one only removes it.
 void queue_bound_access(Seat& seat, SecretText password);

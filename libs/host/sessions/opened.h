@@ -4,7 +4,7 @@
 
 namespace qz::host {
 
-void seat_opened(Host& host, Seat& seat);
+void seat_opened(Host& host, Seat& seat, bool relayed = false);
 
 // What a reaction of the seat's path came to (PathFollower::on_wire, PathSetup::report): opens the seat when the path
 // has just come up, and tells of an error.

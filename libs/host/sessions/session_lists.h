@@ -14,7 +14,9 @@ std::optional<event::IncomingSessionInfo> active_incoming_info(const Seat& seat)
 
 // The number of the specialist in the text of his request; may be empty.
 std::string specialist_number(std::string_view request_text);
-// The name that a specialist's program claims, fit to be shown; may be empty.
+// The name that a specialist claims for himself, fit to be shown; may be empty. His own program gives it as a text
+// whose first line counts.
+std::string specialist_name(std::string_view claimed);
 std::string claimed_specialist_name(std::string_view text);
 
 // Other requests that wait for an answer.

@@ -12,8 +12,9 @@ void send_control_early(Host& host, Seat& seat, const proto::ControlMessage& mes
 void send_power(Host& host, const std::optional<std::string>& scope, const proto::ControlMessage& message,
                 std::string_view confirmation);
 
-// What the peer asked for, on this PC.
+// What the peer asked for, on this PC. Never done without an access password: after a restart nobody could come back.
 void run_power(Host& host, Seat& seat, platform::PowerAction action);
+void refuse_safe_mode(Host& host, Seat& seat);
 std::string kill_process(std::uint32_t pid);  // the answer, for both ends
 
 }  // namespace qz::host
