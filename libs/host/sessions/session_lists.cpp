@@ -114,12 +114,12 @@ void emit_node_offer(Host& host, std::optional<std::string>& offer) {
     offer.reset();
 }
 
-ServiceEvent book_reply(std::string_view number, bool quiet, const Result<proto::Wire>& answer) {
+PackedEvent book_reply(std::string_view number, bool quiet, const Result<proto::Wire>& answer) {
     namespace wire = proto::wire;
     const auto notice = [&](std::string_view text) {
         return event::Notice{fmt::format("Q-Zandrel Admin\nНомер: {}\n{}", number, text)};
     };
-    const auto failure = [&](const std::string& text) -> ServiceEvent {
+    const auto failure = [&](const std::string& text) -> PackedEvent {
         if (quiet) return event::BookError{text};
         return notice(text);
     };

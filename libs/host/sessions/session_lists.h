@@ -26,6 +26,6 @@ std::vector<WaitingQuestion> waiting_asks(const Seats& seats, std::string_view l
 void emit_node_offer(Host& host, std::optional<std::string>& offer);
 
 // The event for the control server's answer to a request about the address book. `quiet`: the list was asked for.
-ServiceEvent book_reply(std::string_view number, bool quiet, const Result<proto::Wire>& answer);
+PackedEvent book_reply(std::string_view number, bool quiet, const Result<proto::Wire>& answer);
 
 }  // namespace qz::host
