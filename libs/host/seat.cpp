@@ -4,7 +4,6 @@
 #include "host/host.h"
 #include "host/sessions/chat.h"
 #include "host/sessions/opened.h"
-#include "link/relay.h"
 #include "platform/places.h"
 #include "terminal/command.h"
 

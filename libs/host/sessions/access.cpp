@@ -168,10 +168,10 @@ bool policy_gate(Host& host, Seat& seat, proto::policy::Action action, Refuse re
 
 void remember_admitted_lan(Host& host, const Seat& seat) {
     if (!seat.lan || !seat.lan->code_confirmed || !seat.let_in() || !seat.usable()) return;
+    auto remember = [folder = host.cfg.state_dir, address = seat.lan->peer.address().to_string(),
+                     key = seat.lan->peer_key] { lan::remember_device(folder, address, key); };
     // One after the other: each reads the list and writes it anew.
-    host.control([address = seat.lan->peer.address().to_string(), key = seat.lan->peer_key](Host& host) -> Task<> {
-        co_await host.pool.run([&] { lan::remember_device(host.cfg.state_dir, address, key); });
-    });
+    host.control([remember](Host& host) -> Task<> { co_await host.pool.run(remember); });
 }
 
 }  // namespace qz::host

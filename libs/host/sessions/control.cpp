@@ -132,7 +132,7 @@ public:
     void operator()(MoveSizes& m) { to_admin_scoped(event::MoveSizes{m.w1, m.h1, m.w2, m.h2, m.flag}); }
     void operator()(Monitors& m) {
         seat_.video_in.monitors = m.cards;
-        to_admin_scoped(event::Monitors{std::move(m.cards)});
+        to_admin_scoped(event::Monitors{m.cards});
     }
     void operator()(SoundWanted& m) {
         if (!policy::allows(seat_.access.rights, policy::Action::sound))
@@ -164,7 +164,7 @@ public:
         to_admin(answer);
     }
     void operator()(DiagnosticsAsk&);
-    void operator()(Diagnostics& m) { to_admin_scoped(event::Diagnostics{std::move(m.card)}); }
+    void operator()(Diagnostics& m) { to_admin_scoped(event::Diagnostics{m.card}); }
     void operator()(Terminal& m) { on_terminal(host_, seat_, m.message); }
     void operator()(Echo& m) {
         if (seat_.hosts())
