@@ -10,9 +10,11 @@
 #include "lifecycle/install_seal.h"
 #include "lifecycle/orphans.h"
 #include "platform/errors.h"
+#include "platform/identity.h"
 #include "platform/pipes.h"
 #include "platform/processes.h"
 #include "platform/service_manager.h"
+#include "state/state_folder.h"
 #include "support/scratch.h"
 
 using namespace testing;
@@ -129,6 +131,23 @@ TEST_F(Services, A_registered_service_starts_stops_and_starts_again_after_a_cras
     EXPECT_EQ(stop_service("QService").error().code, service_not_running);
     EXPECT_TRUE(start_service("QService"));
     EXPECT_TRUE(becomes(service_running));
+}
+
+TEST_F(Services, The_state_folder_keeps_what_was_in_it_before_the_first_protected_start) {
+    const auto folder = dir / "state", log = folder / "logs/q-service.log";
+    test::write_text(folder / "control.cert.der", "the server's");
+    enrol();
+    start_manager();
+    ASSERT_TRUE(becomes(service_running));
+    ASSERT_TRUE(soon([&] { return !test::read_text(log).empty(); })) << "its first line comes before anything else";
+    ASSERT_TRUE(stop_service("QService"));
+    ASSERT_TRUE(becomes(service_stopped));
+
+    pretend_local_system(true);
+    EXPECT_TRUE(host_steps::prepare_state_dir(folder, true));
+    pretend_local_system(false);
+    EXPECT_EQ(test::read_text(folder / "control.cert.der"), "the server's");
+    EXPECT_THAT(test::read_text(log), HasSubstr("служба запущена"));
 }
 
 TEST_F(Services, A_removed_service_goes_once_it_has_stopped) {
