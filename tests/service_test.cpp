@@ -178,7 +178,7 @@ TEST_F(Services, One_whose_program_was_deleted_is_an_orphan_once_it_has_stopped)
     EXPECT_THAT(lifecycle::remove_orphans(orphans).error().text, HasSubstr("запущена в окне снятия"));
 
     ASSERT_TRUE(stop_service("QService"));
-    ASSERT_TRUE(becomes(service_stopped));
+    ASSERT_TRUE(soon([&] { return service_status("QService")->process == 0; }));
     EXPECT_EQ(lifecycle::find_orphans(folder), orphans);
     EXPECT_TRUE(lifecycle::remove_orphans(orphans));
     EXPECT_EQ(service_config("QService").error().code, service_missing);

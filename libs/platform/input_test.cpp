@@ -66,6 +66,11 @@ public:
         }
         XIFreeDeviceInfo(list);
     }
+    Person(const Person&) = delete;
+    ~Person() {
+        XCloseDevice(display_.get(), keyboard_);
+        XCloseDevice(display_.get(), mouse_);
+    }
     int keyboard() const { return int(keyboard_->device_id); }
     void key(int code, bool down) {
         XTestFakeDeviceKeyEvent(display_.get(), keyboard_, code, down, nullptr, 0, 0);
