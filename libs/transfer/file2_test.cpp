@@ -43,9 +43,9 @@ struct File2 : testing::Test {
                                      return packet && there.send(message);
                                  },
                                  [] { return 100; }};
-        job = SendJob::create(at_once, peer, sender_sees.report(), check_outgoing_file(path).value(),
-                              prepare_path(path, {}, scratch / "state"), now)
-                  .value();
+        job.emplace(SendJob::create(at_once, peer, sender_sees.report(), check_outgoing_file(path).value(),
+                                    prepare_path(path, {}, scratch / "state"), now)
+                        .value());
     }
     void send(const std::string& content) {
         test::write_text(scratch / "file.bin", content);

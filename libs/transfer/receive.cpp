@@ -31,6 +31,12 @@ File2Receiver::Receipt* File2Receiver::receipt(const Id& id) {
     return found == receipts_.end() ? nullptr : &found->second;
 }
 
+// The one that may be sent now, if it is this.
+File2Receiver::Receipt* File2Receiver::arriving(const Id& id) {
+    auto* known = receive_ && receive_->id == id ? receipt(id) : nullptr;
+    return known && known->progress ? known : nullptr;
+}
+
 void File2Receiver::refuse(const Id& id, std::string_view reason) { reply_(failure(id, reason)); }
 
 // The final answer of a transfer, unless it has one.
@@ -38,12 +44,16 @@ void File2Receiver::fail_transfer(const Id& id, std::string_view reason) {
     auto* known = receipt(id);
     if (!known) return refuse(id, reason);
     if (!known->final) {
-        known->final = failure(id, reason);
-        const auto& file = known->file;
-        intake_.report.progress({file.name, 0, file.size, true, false, 0, 0});
-        intake_.report.notice(fmt::format("Файл {}: {}", file.name, reason));
+        settle(*known, failure(id, reason));
+        intake_.report.notice(fmt::format("Файл {}: {}", known->file.name, reason));
     }
     reply_(*known->final);
+}
+
+void File2Receiver::settle(Receipt& receipt, const Fail& failure) {
+    receipt.final = failure;
+    if (!receipt.progress) intake_.report.progress({receipt.file.name, 0, receipt.file.size, true, false, 0, 0});
+    receipt.progress.reset();
 }
 
 void File2Receiver::on(const Probe& message, Instant) {
@@ -62,15 +72,15 @@ void File2Receiver::on_offer(const Id& id, Announced file, Instant now) {
     if (const auto* known = receipt(id)) {
         if (!known->file.name.empty() && known->file != file) return refuse(id, "идентичность передачи изменилась");
         if (known->final) return reply_(*known->final);
-        if (receive_ && receive_->id == id && receive_->progress) reply_(Have{id, receive_->chunks.done()});
+        if (arriving(id)) reply_(Have{id, receive_->chunks.done()});
         return;
     }
     if (receipts_.size() == most_receipts) return refuse(id, "предел квитанций; нужен новый сеанс");
-    const auto& accepted = receipts_.emplace(id, Receipt{std::move(file), {}}).first->second.file;
+    const auto& accepted = receipts_.emplace(id, Receipt{std::move(file), {}, {}}).first->second.file;
     if (const auto* reason = refusal(accepted)) return fail_transfer(id, reason);
     auto place = intake_.take_place();
     if (!place) return fail_transfer(id, "другой файл ещё принимается");
-    receive_.emplace(Receive{id, std::move(place), intake_.new_file(intake_.terms()), {}, now, {}});
+    receive_.emplace(Receive{id, std::move(place), intake_.new_file(intake_.terms()), {}, now});
 }
 
 const char* File2Receiver::refusal(const Announced& file) const {
@@ -87,13 +97,13 @@ const char* File2Receiver::refusal(const Announced& file) const {
 void File2Receiver::on(const Chunk& message, Instant now) {
     const auto& id = message.id;
     if (const auto* known = receipt(id); known && known->final) return reply_(*known->final);
-    const bool ours = receive_ && receive_->id == id && receive_->progress;
+    auto* known = arriving(id);
     if (!intake_.terms().verified) {
-        if (ours) receive_.reset();
+        if (known) receive_.reset();
         return fail_transfer(id, "приём файлов отозван");
     }
-    if (!ours) return;
-    const auto size = receive_->progress->size();
+    if (!known) return;
+    const auto size = known->file.size;
     if (message.offset > size || message.data.size() > size - message.offset) {
         receive_.reset();
         return fail_transfer(id, "кусок вне границ");
@@ -111,20 +121,19 @@ void File2Receiver::on(const Chunk& message, Instant now) {
         receive_.reset();
         return fail_transfer(id, taken.error().text);
     }
-    receive_->progress->reached(receive_->chunks.done(), now);
+    known->progress->reached(receive_->chunks.done(), now);
     reply_(Ack{id, receive_->chunks.done()});
 }
 
 void File2Receiver::on(const Commit& message, Instant now) {
     const auto& id = message.id;
-    const auto* known = receipt(id);
-    if (known && known->final) return reply_(*known->final);
-    const bool ours = receive_ && receive_->id == id && receive_->progress;
+    if (const auto* known = receipt(id); known && known->final) return reply_(*known->final);
+    const auto* known = arriving(id);
     if (!intake_.terms().verified) {
-        if (ours) receive_.reset();
+        if (known) receive_.reset();
         return fail_transfer(id, "приём файлов отозван");
     }
-    if (!ours) return;
+    if (!known) return;
     if (receive_->chunks.done() < known->file.size) return reply_(Ack{id, receive_->chunks.done()});
     start_check(now);
 }
@@ -143,8 +152,7 @@ void File2Receiver::start_check(Instant now) {
             return qz::fail(done.error());
         return unpacked->publish(file.name);
     };
-    auto& [id, place, file, chunks, active, progress] = *receive_;
-    check_.emplace(Check{id, std::move(place), std::move(*progress), now, std::move(file).finish(check)});
+    check_.emplace(Check{receive_->id, std::move(receive_->place), now, std::move(receive_->file).finish(check)});
     receive_.reset();
 }
 
@@ -165,17 +173,16 @@ void File2Receiver::step(Instant now) {
 
 void File2Receiver::step_receive(Instant now) {
     const auto id = receive_->id;
+    auto& known = *receipt(id);
     const auto state = receive_->file.state();
     if (!intake_.terms().verified || now - receive_->active >= silence_limit) {
         receive_.reset();
         fail_transfer(id, "приём отозван или истёк срок");
     } else if (!state) {
-        const bool created = receive_->progress.has_value();
         receive_.reset();
-        fail_transfer(id, created ? state.error().text : "частичный файл не создан");
-    } else if (!receive_->progress && receive_->file.created()) {
-        const auto& file = receipt(id)->file;
-        receive_->progress.emplace(intake_.report, file.name, file.size, now);
+        fail_transfer(id, known.progress ? state.error().text : "частичный файл не создан");
+    } else if (!known.progress && receive_->file.created()) {
+        known.progress.emplace(intake_.report, known.file.name, known.file.size, now);
         reply_(Have{id, 0});
     }
 }
@@ -185,11 +192,10 @@ void File2Receiver::step_check(Instant now) {
     auto& known = *receipt(id);
     if (check_->published.ready()) {
         const auto published = check_->published.take();
-        const auto progress = std::move(check_->progress);
         check_.reset();
         intake_.report.log(known.file.name, known.file.size, published.has_value());
         if (!published) return fail_transfer(id, published.error().text);
-        progress.end(true);
+        known.progress->succeeded();
         intake_.report.notice("Файл: " + published->string());
         known.final = Published{id, known.file.size, known.file.sha256};
         reply_(*known.final);
@@ -202,9 +208,7 @@ void File2Receiver::step_check(Instant now) {
 void File2Receiver::revoke() {
     const auto end = [&](auto& running) {
         if (!running) return;
-        auto& known = *receipt(running->id);
-        known.final = failure(running->id, "приём отозван сменой политики размера");
-        intake_.report.progress({known.file.name, 0, known.file.size, true, false, 0, 0});
+        settle(*receipt(running->id), failure(running->id, "приём отозван сменой политики размера"));
         running.reset();
     };
     end(receive_);

@@ -38,7 +38,8 @@ private:
     };
     struct Receipt {
         Announced file;
-        std::optional<File2Msg> final;  // the outcome; later ones don't change it
+        std::optional<Progress> progress;  // while it arrives, once the peer knows that it may send
+        std::optional<File2Msg> final;     // the outcome; later ones don't change it
     };
     struct Receive {
         Id id;
@@ -46,12 +47,10 @@ private:
         IncomingFile file;
         ChunkOrder chunks;
         Instant active;
-        std::optional<Progress> progress;  // since the peer knows that it may send
     };
     struct Check {
         Id id;
         std::shared_ptr<const void> place;
-        Progress progress;
         Instant started;
         Pending<Result<Path>> published;
     };
@@ -66,11 +65,12 @@ private:
 
     void on_offer(const Id& id, Announced file, Instant now);
     const char* refusal(const Announced& file) const;
-    void repeat_answer(const Id& id, const Receipt& receipt);
     void start_check(Instant now);
     void step_receive(Instant now);
     void step_check(Instant now);
     Receipt* receipt(const Id& id);
+    Receipt* arriving(const Id& id);
+    void settle(Receipt& receipt, const proto::file2::Fail& failure);
     void refuse(const Id& id, std::string_view reason);
     void fail_transfer(const Id& id, std::string_view reason);
 

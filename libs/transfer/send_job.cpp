@@ -76,8 +76,9 @@ void SendJob::cancel() {
 
 void SendJob::end(bool ok) {
     const auto size = content_ ? content_->source.size : 0;
-    if (!progress_) progress_.emplace(report_, name_, size, started_);
-    progress_->end(ok);
+    if (!progress_) report_.progress({name_, 0, 0, true, false, 0, 0});
+    if (progress_ && ok) progress_->succeeded();
+    progress_.reset();
     report_.log(name_, size, ok);
 }
 
