@@ -2,8 +2,7 @@ include(GoogleTest)
 enable_testing()
 
 # What a test logs without a folder of its own must not end up among the developer's data.
-set(QZ_TEST_ENVIRONMENT QZ_CLIENT_DIR=${CMAKE_BINARY_DIR}/test-state
-  LSAN_OPTIONS=suppressions=${CMAKE_SOURCE_DIR}/tests/leaks.txt:print_suppressions=0)
+set(QZ_TEST_ENVIRONMENT QZ_CLIENT_DIR=${CMAKE_BINARY_DIR}/test-state)
 
 # qz_library(<name> [DEPENDS <libraries of ours>...] [PACKAGES <other libraries>...])
 #
