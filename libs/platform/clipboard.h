@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "base/bytes.h"
+#include "base/result.h"
 #include "platform/places.h"
 
 namespace qz::platform {
@@ -42,18 +43,15 @@ public:
     enum class Write {
         done,
         busy,      // not possible now
-        outdated,  // somebody has copied since `change`, or it is no longer wanted; the clipboard is as it was
-        refused,
+        outdated,  // somebody has copied since, or it is no longer wanted; the clipboard is as it was
     };
     // Replaces what is there as long as nobody has copied since change() gave `change`.
-    Write write(const ClipboardContent& content, std::uint32_t change, const std::function<bool()>& wanted);
+    Result<Write> write(const ClipboardContent& content, std::uint32_t change, const std::function<bool()>& wanted);
 
 private:
     struct Link;
+    Link* link();  // null without a display
     std::unique_ptr<Link> link_;
 };
-
-// What q-clipboard-keeper does; returns its exit code.
-int keep_clipboard(int count, char** words);
 
 }  // namespace qz::platform
