@@ -4,6 +4,7 @@
 #include <csignal>
 
 #include "command_line.h"
+#include "desk/helper.h"
 #include "diag/log.h"
 #include "diag/tasks.h"
 #include "platform/locks.h"
@@ -58,6 +59,8 @@ int main(int count, char** words) {
         case Mode::remove:
             return refuse("Снятие службы в этой сборке недоступно. Служба и файлы не изменены");
         case Mode::desktop_helper:
+            desk::helper_main(command.value);
+            return 0;
         case Mode::clipboard_helper:
             return 0;
     }

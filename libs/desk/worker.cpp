@@ -69,6 +69,7 @@ public:
             account_.next_turn();
             bool serving = parts_.live && !parts_.helper_up;
             attendance_.update(serving, serving && parts_.block_input);
+            if (!parts_.helper_up) look_for_screens();
             auto screen = serving ? prepare() : std::nullopt;
             if (!screen) {
                 rest();
@@ -93,12 +94,14 @@ private:
         sum += elapsed(start);
     }
 
+    void look_for_screens() {
+        if (screens_seen_ && elapsed(*screens_seen_) < screens_every) return;
+        screens_seen_ = Clock::now();
+        if (!platform::monitors().empty() && parts_.screens.set_reported(screen::list())) parts_.wake();
+    }
+
     // The area to capture; nothing while there is none.
     std::optional<platform::Rect> prepare() {
-        if (!screens_seen_ || elapsed(*screens_seen_) >= screens_every) {
-            screens_seen_ = Clock::now();
-            if (!platform::monitors().empty()) parts_.screens.set_reported(screen::list());
-        }
         auto area = follower_.prepare(parts_.logon_screen, parts_.screens.current().area);
         if (!area && !std::exchange(unavailable_, true))
             diag("помощник стола: входной стол недоступен (стол «{}», пользователь вошёл: {})", follower_.desktop(),
@@ -141,10 +144,7 @@ private:
             encoding_.request_key_frame();
             pointer_.start_over();
         }
-        auto pieces = pointer_.packets(screen_);
-        if (pieces.empty()) return;
-        parts_.put_cursor(std::move(pieces));
-        parts_.wake();
+        if (auto pieces = pointer_.packets(screen_); !pieces.empty()) parts_.put_cursor(std::move(pieces));
     }
 
     void capture() {

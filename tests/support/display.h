@@ -101,11 +101,22 @@ public:
         free(image);
         return colour & 0xffffff;
     }
+    // The keys that reached its windows since the start: "+38-38" is a press and a release.
+    const std::string& keys() {
+        settle();
+        while (auto* event = reinterpret_cast<xcb_key_press_event_t*>(xcb_poll_for_event(link_))) {
+            if (event->response_type == XCB_KEY_PRESS) keys_ += "+" + std::to_string(event->detail);
+            if (event->response_type == XCB_KEY_RELEASE) keys_ += "-" + std::to_string(event->detail);
+            free(event);
+        }
+        return keys_;
+    }
     void settle() { free(xcb_get_input_focus_reply(link_, xcb_get_input_focus(link_), nullptr)); }
 
 private:
     xcb_connection_t* link_;
     xcb_screen_t* screen_;
+    std::string keys_;
 };
 
 }  // namespace qz::test
