@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <thread>
+
 #include "platform/processes.h"
 #include "support/display.h"
 #include "support/scratch.h"
@@ -29,7 +31,10 @@ struct ClipboardTest : testing::Test {
     }
     void copy(const std::string& target, std::string_view content) {
         test::write_text(folder / "copied", content);
+        Clipboard watch;
+        const auto before = watch.change();
         run("xclip -selection clipboard -i -t '" + target + "' '" + (folder / "copied").string() + "' >/dev/null 2>&1");
+        while (watch.change() == before) std::this_thread::sleep_for(1ms);  // xclip comes back a little earlier
     }
     void run(const std::string& command) { (void)!system(command.c_str()); }
     Write write(const ClipboardContent& content) {
