@@ -9,6 +9,7 @@
 #include "diag/tasks.h"
 #include "platform/locks.h"
 #include "service.h"
+#include "transfer/clipboard/helper.h"
 
 using namespace qz;
 using namespace q_service;
@@ -62,6 +63,7 @@ int main(int count, char** words) {
             desk::helper_main(command.value);
             return 0;
         case Mode::clipboard_helper:
+            clip::helper_main(command.value);
             return 0;
     }
 }

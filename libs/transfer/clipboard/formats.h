@@ -12,8 +12,15 @@ std::optional<std::string> read_text(platform::Clipboard& clipboard);           
 std::optional<std::vector<std::string>> read_files(platform::Clipboard& clipboard);  // existing files, no folders
 std::optional<Bytes> read_image(platform::Clipboard& clipboard);                     // a DIB
 
-// Replaces what is there, as Clipboard::write does. Refuses what doesn't keep the limits.
-using Applied = platform::Clipboard::Write;
+enum class Applied {
+    applied,
+    busy,     // not possible now
+    stale,    // somebody has copied since, or it is no longer wanted
+    refused,  // it doesn't keep the limits, or never can be written
+};
+constexpr std::uint32_t variant_count(Applied) { return 4; }
+
+// Replaces what is there as long as nobody has copied since the clipboard's change() gave `change`.
 Applied apply(platform::Clipboard& clipboard, const Value& value, std::uint32_t change,
               const std::function<bool()>& wanted);
 

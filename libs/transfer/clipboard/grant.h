@@ -1,5 +1,5 @@
 // The permission for one piece of clipboard work: until a deadline, for the session that is at the PC's own screen
-// now, and until its owner takes it back. Whoever works looks at it before every step, also in another process.
+// now, and until its owner takes it back. Whoever works looks at it before every step, also in the helper process.
 #pragma once
 #include <atomic>
 #include <memory>
@@ -16,14 +16,13 @@ public:
     void set();
     bool is_set() const { return set_; }
 
-    // For the helper of the user `reader`: a number under which it sees this being set; 0 when that can't be done.
+    // Lets the helper of the user `reader` see it under the number that this returns; 0 when that can't be done.
     std::uint64_t share(std::uint32_t reader);
 
 private:
     std::atomic<bool> set_ = false;
-    std::mutex lock_;  // of what is below
+    std::mutex lock_;  // of what the helper sees
     std::optional<platform::SharedMemory> shared_;
-    std::uint64_t name_ = 0;
 };
 
 struct Grant {
@@ -36,16 +35,16 @@ struct Grant {
     bool valid() const;
 };
 
-// The same permission, as the helper sees it.
+// The same in the helper, from the number that Cancel::share gave and the deadline in milliseconds.
 class SharedGrant {
 public:
-    SharedGrant(std::uint64_t cancel, std::uint64_t deadline);  // as Cancel::share and to_millis gave them
+    SharedGrant(std::uint64_t cancel, std::uint64_t deadline);
     bool valid() const;
 
 private:
     std::optional<platform::SharedMemory> cancel_;
     std::uint64_t deadline_;
 };
-std::uint64_t to_millis(Instant time);  // the same for all processes of this PC
+std::uint64_t to_millis(Instant time);
 
 }  // namespace qz::clip

@@ -1,21 +1,21 @@
 // Keeps this PC's clipboard in step with those of the peers: what the person copies here goes to every session that
-// may have it, what a peer copied comes to this clipboard and isn't sent on as if it were new.
+// may have it; what a peer copied comes to this clipboard and isn't sent on as if it were new.
 #pragma once
 #include <functional>
 #include <optional>
 #include <span>
 #include <string>
 
+#include "proto/cipher.h"
 #include "proto/clipboard.h"
-#include "proto/files.h"
-#include "proto/pack.h"
 #include "proto/policy.h"
+#include "transfer/clipboard/files_out.h"
 #include "transfer/clipboard/text_out.h"
 #include "transfer/clipboard/worker.h"
 
 namespace qz::clip {
 
-// What is under way between the two clipboards of one session. It lives as long as the session.
+// What is under way between the clipboards of one session. It lives as long as the session.
 struct Exchange {
     // From the peer
     proto::TextAssembly text_parts;
@@ -39,48 +39,54 @@ struct Exchange {
 struct Peer {
     std::uint64_t session;  // never that of another one
     Exchange& exchange;
-    bool incoming;                                 // the peer works on this PC; else the person here views the peer's
-    bool connected;                                // let in, not held back, and with a road
-    std::uint32_t rights;                          // proto::policy::Right
-    std::size_t room;                              // messages that the road takes now
-    std::function<bool(ByteView)> send;            // on the clipboard channel
+    bool incoming;         // the peer works on this PC
+    bool viewed = false;   // its PC is the one that the person here looks at
+    bool connected;        // let in, not held back, and with a road
+    std::uint32_t rights;  // proto::policy::Right
+    std::size_t room;      // messages that the road takes now
+    std::function<bool(proto::Channel, ByteView)> send;
     std::function<void(const std::string&)> note;  // in the session's action log
 
     bool ready() const { return connected && rights & proto::policy::clipboard; }
-    bool takes_files() const;  // copied on this PC
-    bool gives_files() const;  // to this PC's clipboard
 };
+using Peers = std::span<const Peer>;  // all sessions
 
-// Peers are given in their order: the incoming ones, then the one whose PC the person here views. Calls never wait.
+// Belongs to the loop thread. Its functions never wait.
 class Sync {
 public:
-    explicit Sync(std::unique_ptr<Access> access = clipboard_access());
+    struct Setup {
+        transfer::Worker worker;
+        std::function<std::uint32_t()> next_file;  // the number of the next file that goes the older way
+        std::function<bool()> files_wait;          // while others are on their way
+        std::unique_ptr<Access> clipboard = clipboard_access();
+    };
+    explicit Sync(Setup setup);
+    ~Sync();
 
     // Does what is due, and says how soon to call again.
-    Clock::duration step(std::span<const Peer> peers);
-    // Files that were copied here since the last call, for send_copied_files. To be called when no others are on
-    // their way.
-    std::vector<std::string> take_files(std::span<const Peer> peers);
+    Clock::duration step(Peers peers);
 
-    // A payload of the clipboard channel, from a ready peer. Returns what the user is told, if anything.
+    // A payload of the clipboard channel from a ready peer. Returns what the user is to be told, if anything.
     std::string_view take(const Peer& peer, ByteView payload);
-    // Puts what came from a peer into this clipboard; false when it is nothing that a clipboard takes.
+    // Puts what a peer copied into this clipboard, within seconds; false when it is nothing that a clipboard takes.
     bool accept(const Peer& peer, Value value);
+    bool takes_files(const Peer& peer) const;  // whether files from this peer may be put there
 
-    bool to_viewed = true;       // whether what is copied here also goes to the PC that the person views
-    bool files_allowed = false;  // whether this PC takes files
+    bool to_viewed = true;       // whether this clipboard is also in step with that of a viewed PC
+    bool files_allowed = false;  // whether this PC takes files at all
 
 private:
+    using May = bool (Sync::*)(const Peer&) const;
     struct Pending {
         Value value;
         std::uint64_t from;
         Instant received;
     };
     struct InFlight {
-        std::shared_ptr<Cancel> cancel;
         Grant grant;
-        std::uint64_t session;  // that it is done for
-        bool files, write;
+        std::uint64_t session;  // for which it is done
+        May may;                // as long as this holds for it
+        bool write;
     };
     struct Found {
         Snapshot content;
@@ -91,13 +97,36 @@ private:
         std::uint64_t image = 0;
     };
 
-    std::optional<Pending> pending_;
+    bool in_step(const Peer& peer) const;
+    bool reads(const Peer& peer) const;  // what is copied here
+    bool reads_files(const Peer& peer) const;
+    May may_write(const Value& value) const;
+
+    void forget_lost(Peers peers, Instant now);
+    bool take_output();
+    void start_next(Peers peers, Instant now);
+    void start(Command command, std::uint64_t session, May may, Clock::duration time);
+
+    std::vector<const Peer*> readers(Peers peers) const;
+    void publish(Peers peers);
+    void publish(Peers peers, const std::string& text);
+    void publish(Peers peers, Bytes image);
+    bool send_on(const Peer& peer);
+    void send_files(Peers peers);
+    std::optional<std::string> take(const Peer& peer, const proto::ClipText2& message);
+
+    Setup setup_;
+    std::optional<Pending> pending_;  // from a peer
     std::optional<InFlight> in_flight_;
-    std::optional<Found> found_;
+    std::optional<Found> found_;  // here
     Known known_;
-    Instant next_read_, next_publication_;
+    std::optional<FilesOut> files_;
+    Instant next_read_, next_publication_, next_files_;
     std::uint32_t parts_id_ = 1, text_id_ = 1;
     Worker worker_;
 };
+
+// The same for the same files in any order.
+std::string file_sig(std::vector<std::string> paths);
 
 }  // namespace qz::clip

@@ -26,7 +26,7 @@ public:
     const std::string& text() const { return *text_; }
 
 private:
-    bool holds(std::size_t piece) const;
+    bool has(std::size_t piece) const;  // the peer
 
     std::uint32_t id_;
     std::shared_ptr<const std::string> text_;
