@@ -31,8 +31,10 @@ public:
         }
         XIFreeDeviceInfo(list);
     }
+    Person(const Person&) = delete;
     ~Person() {
-        for (auto* device : {keyboard_, mouse_}) XCloseDevice(display_.get(), device);
+        XCloseDevice(display_.get(), keyboard_);
+        XCloseDevice(display_.get(), mouse_);
     }
     int keyboard() const { return int(keyboard_->device_id); }
     void key(int code, bool down) {
