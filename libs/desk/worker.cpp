@@ -183,8 +183,11 @@ private:
             }
         }
         // What doesn't show the effect waits until that comes, or is not expected any more.
-        if (!held_back_) ++account_.empty;
-        if (!held_back_ || (effect_.expected() && !held_back_->urgent)) return;
+        if (!held_back_) {
+            ++account_.empty;
+            return encoding_.still();
+        }
+        if (effect_.expected() && !held_back_->urgent) return;
         if (std::exchange(first_picture_, false))
             diag("помощник стола: первый растр сеанса {}×{}: захват {} мс", held_back_->picture.width,
                  held_back_->picture.height, held_back_->took / 1ms);
