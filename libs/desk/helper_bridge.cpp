@@ -65,7 +65,8 @@ struct HelperBridge::Link {
                 co_return error ? std::nullopt : std::optional(std::move(socket));
             };
             auto socket = co_await within(one_pass_within, accept(door));
-            if (!socket || !*socket) continue;
+            if (!socket) continue;
+            if (!*socket) co_return fail("мост не принимает соединений");
             BridgeLink link(std::move(**socket));
             auto first = co_await within(one_pass_within, link.read());
             auto* shown = first && *first ? std::get_if<bridge::Pass>(&**first) : nullptr;

@@ -81,7 +81,8 @@ public:
             }
             if (!std::exchange(serving_, true)) platform::release_left_over();  // by a helper that was killed
             screen_ = *screen;
-            if (auto frame = window_.look(screen_)) parts_.put_window_frame(*frame);
+            if (!still())  // a window that moves changes the picture
+                if (auto frame = window_.look(screen_)) parts_.put_window_frame(*frame);
             timed(account_.input, [&] { apply_input(); });
             timed(account_.pointer, [&] { tell_pointer(); });
             timed(account_.work, [&] { capture(); });
@@ -97,9 +98,10 @@ private:
         sum += elapsed(start);
     }
 
+    bool still() const { return elapsed(moved_at_) >= still_after; }
     Clock::duration next_turn() const {
         if (effect_.expected()) return effect_turn;
-        if (elapsed(moved_at_) >= still_after) return still_turn;
+        if (still()) return still_turn;
         auto due = encoding_.wants_picture().value_or(Instant{}), now = Clock::now();
         return due > now ? std::min<Clock::duration>(due - now, turn) : turn;
     }
