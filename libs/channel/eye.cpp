@@ -8,8 +8,6 @@ namespace qz {
 
 namespace {
 
-constexpr std::string_view admin_version = "0.74a16";
-
 void fanout_to(Eyes& eyes, const PackedEvent& event, auto is_meant) {
     std::erase_if(eyes, [&](const auto& eye) { return is_meant(*eye) && !eye->send(event); });
 }
@@ -68,10 +66,12 @@ void fanout_picture(Eyes& eyes, std::string_view session, const PictureForms& pi
     });
 }
 
+std::string_view program_version(WindowRole role) { return role == WindowRole::Admin ? "0.74a16" : build_version; }
+
 event::Ready ready_event(std::string number, bool password_set, WindowRole role) {
-    const bool admin = role == WindowRole::Admin;
-    std::string summary = fmt::format("{} {}\nНомер: {}\n{}", admin ? "Q-Zandrel Admin" : "Q-Zandrel Client",
-                                      admin ? admin_version : build_version, number,
+    std::string summary = fmt::format("{} {}\nНомер: {}\n{}",
+                                      role == WindowRole::Admin ? "Q-Zandrel Admin" : "Q-Zandrel Client",
+                                      program_version(role), number,
                                       password_set ? "Пароль доступа задан" : "Пароль доступа не задан");
     return {std::move(number), password_set, std::move(summary)};
 }

@@ -70,6 +70,9 @@ struct PictureForms {
 };
 void fanout_picture(Eyes& eyes, std::string_view session, const PictureForms& picture);
 
+// The version of the program that belongs to this service.
+std::string_view program_version(WindowRole role);
+
 // The first event of every program.
 event::Ready ready_event(std::string number, bool password_set, WindowRole role);
 

@@ -133,13 +133,13 @@ private:
 
     bool obey(command::ConnectAttempt& wish, ClientCommand& command) {
         if (attempt_ && attempt_->number >= wish.attempt) return true;
-        if (attempt_) attempt_->cancelled = true;
+        if (attempt_) attempt_->cancel();
         attempt_ = std::make_shared<LocalAttempt>(wish.attempt);
         return pass_on(command, attempt_);
     }
     bool obey(command::CancelAttempt& wish, ClientCommand& command) {
         if (attempt_ && attempt_->number == wish.attempt) {
-            attempt_->cancelled = true;
+            attempt_->cancel();
             return pass_on(command, attempt_);
         }
         eye_->send(event::AttemptState{wish.attempt, {}});

@@ -1,5 +1,7 @@
 #include "host/host.h"
 
+#include "host/commands/tunnels.h"
+
 namespace qz::host {
 
 Host::Host(Loop& loop, Pool& pool, const HostCfg& cfg, RecoveryBook& book, DeviceKey device_key)
@@ -10,6 +12,7 @@ Host::Host(Loop& loop, Pool& pool, const HostCfg& cfg, RecoveryBook& book, Devic
       key(std::move(device_key)),
       lan(loop, key, cfg.state_dir),
       feed(loop, [this] { video_news.raise(); }),
+      forwards(loop, [this](auto connection, const auto& forward) { carry(*this, std::move(connection), forward); }),
       items(loop),
       unanswered(loop),
       video_news(loop),

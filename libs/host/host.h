@@ -13,12 +13,15 @@
 #include "channel/host_cmd.h"
 #include "desk/feed.h"
 #include "diag/tasks.h"
+#include "host/commands/account.h"
 #include "host/config.h"
 #include "host/engine/lan_mode.h"
 #include "host/recovery_book.h"
 #include "host/seats.h"
 #include "host/sessions/counters.h"
 #include "link/control_link.h"
+#include "state/policies.h"
+#include "tunnel/forwards.h"
 
 namespace qz::host {
 
@@ -58,14 +61,17 @@ struct Host {
     link::ControlLink server;  // of the moment; without a connection its requests fail
     LanMode lan;
 
-    // The specialist at this PC
-    std::optional<std::string> account_name;  // of the organisation's account, when signed in
-    std::string claimed_name;                 // that his program gave; may be empty
+    // Files that peers send
+    bool files_allowed = qz::files_allowed(cfg.state_dir);
+    std::uint64_t file_limit = qz::file_limit(cfg.state_dir);  // bytes
+
+    Account account;  // of the specialist at this PC
 
     Eyes eyes;                              // the programs of this PC
     std::shared_ptr<LocalAttempt> attempt;  // the newest one that a program numbered
     DesktopFeed feed;
     Seats seats;
+    tunnel::Forwards forwards;  // into the session that the specialist looks at
     Counters counters;
 
     Inbox<ControlItem> items;

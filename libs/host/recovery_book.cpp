@@ -9,6 +9,7 @@ namespace {
 
 constexpr auto memory = 120s;     // a session lost longer ago is not opened again
 constexpr auto first_pause = 2s;  // the server's own news come first
+constexpr auto restart = 15s;     // what a PC needs at least
 
 // Sessions of the local network come back by no server's help.
 bool stands_for(const Seat& seat, const std::string& session, const std::string& peer) {
@@ -47,17 +48,28 @@ void RecoveryBook::mark_lost(const OutSeats& seats) {
 }
 
 void RecoveryBook::plan_resumes() {
-    const auto now = Clock::now();
     std::erase_if(resumes, [](const Resume& resume) { return resume.kind == Resume::link_lost; });
     for (const auto& [session, record] : records_)
-        if (record.lost && elapsed(*record.lost, now) < memory && !record.access.empty())
-            resumes.push_back({.peer = record.peer,
-                               .session = session,
-                               .access = record.access.clone(),
-                               .connects = record.connects,
-                               .kind = Resume::link_lost,
-                               .planned = now,
-                               .due = now + first_pause});
+        if (record.lost && elapsed(*record.lost) < memory) plan(session, record, Resume::link_lost, first_pause);
+}
+
+void RecoveryBook::plan_after_restart(const Seat& seat) {
+    const auto found = records_.find(seat.session);
+    if (found == records_.end() || seat.access.closing || !stands_for(seat, seat.session, found->second.peer)) return;
+    std::erase_if(resumes, [&](const Resume& resume) { return resume.session == seat.session; });
+    plan(seat.session, found->second, Resume::peer_restarts, restart);
+}
+
+void RecoveryBook::plan(const std::string& session, const Record& record, Resume::Kind kind, Clock::duration pause) {
+    if (record.access.empty()) return;
+    const auto now = Clock::now();
+    resumes.push_back({.peer = record.peer,
+                       .session = session,
+                       .access = record.access.clone(),
+                       .connects = record.connects,
+                       .kind = kind,
+                       .planned = now,
+                       .due = now + pause});
 }
 
 void RecoveryBook::sweep(const OutSeats& seats) {

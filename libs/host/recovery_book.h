@@ -40,6 +40,8 @@ public:
     void mark_lost(const OutSeats& seats);
     // Plans to open all marked sessions again, unless too much time has passed.
     void plan_resumes();
+    // The same for one session whose peer's PC was told to restart.
+    void plan_after_restart(const Seat& seat);
     // Forgets what no open seat and no planned resume stands for. For every turn.
     void sweep(const OutSeats& seats);
 
@@ -60,6 +62,7 @@ public:
     std::map<std::string, Key32> link_keys;
 
 private:
+    void plan(const std::string& session, const Record& record, Resume::Kind kind, Clock::duration pause);
     std::map<std::string, Record> records_;  // by session
 };
 

@@ -26,11 +26,11 @@ void run(Host&, const HostCmd& from, command::SelectScope& wish);
 Task<> run(Host&, const HostCmd& from, command::SetAccessPassword& wish);
 Task<> run(Host&, const HostCmd& from, command::SetAccessFactor& wish);
 Task<> run(Host&, const HostCmd& from, command::AccessReset& wish);
-void run(Host&, const HostCmd& from, command::SetPasswordRights& wish);
-void run(Host&, const HostCmd& from, command::SetAccessMode& wish);
-void run(Host&, const HostCmd& from, command::SetAllowedDevices& wish);
-void run(Host&, const HostCmd& from, command::SetIdleLimit& wish);
-void run(Host&, const HostCmd& from, command::SetLockOnEnd& wish);
+Task<> run(Host&, const HostCmd& from, command::SetPasswordRights& wish);
+Task<> run(Host&, const HostCmd& from, command::SetAccessMode& wish);
+Task<> run(Host&, const HostCmd& from, command::SetAllowedDevices& wish);
+Task<> run(Host&, const HostCmd& from, command::SetIdleLimit& wish);
+Task<> run(Host&, const HostCmd& from, command::SetLockOnEnd& wish);
 
 // Requests that wait for the person here
 void run(Host&, const HostCmd& from, command::ConsentReply& wish);
@@ -40,21 +40,21 @@ void run(Host&, const HostCmd& from, command::TerminalConsent& wish);
 
 // Other settings of this PC
 void run(Host&, const HostCmd& from, command::SetFilesReceive& wish);
-void run(Host&, const HostCmd& from, command::SetFilePolicy& wish);
+Task<> run(Host&, const HostCmd& from, command::SetFilePolicy& wish);
 void run(Host&, const HostCmd& from, command::FileLimitGet& wish);
 void run(Host&, const HostCmd& from, command::SetFileLimit& wish);
-void run(Host&, const HostCmd& from, command::SetTunnelPolicy& wish);
-void run(Host&, const HostCmd& from, command::SetSoundCapture& wish);
-void run(Host&, const HostCmd& from, command::SetLanOnly& wish);
-void run(Host&, const HostCmd& from, command::SetLanAllow& wish);
-void run(Host&, const HostCmd& from, command::SetLanDiscovery& wish);
-void run(Host&, const HostCmd& from, command::SetLanDirect& wish);
-void run(Host&, const HostCmd& from, command::SetLanPort& wish);
+Task<> run(Host&, const HostCmd& from, command::SetTunnelPolicy& wish);
+Task<> run(Host&, const HostCmd& from, command::SetSoundCapture& wish);
+Task<> run(Host&, const HostCmd& from, command::SetLanOnly& wish);
+Task<> run(Host&, const HostCmd& from, command::SetLanAllow& wish);
+Task<> run(Host&, const HostCmd& from, command::SetLanDiscovery& wish);
+Task<> run(Host&, const HostCmd& from, command::SetLanDirect& wish);
+Task<> run(Host&, const HostCmd& from, command::SetLanPort& wish);
 void run(Host&, const HostCmd& from, command::PickNode& wish);
 void run(Host&, const HostCmd& from, command::UpdateCheck& wish);
 void run(Host&, const HostCmd& from, command::UpdateApply& wish);
 void run(Host&, const HostCmd& from, command::AutoUpdateGet& wish);
-void run(Host&, const HostCmd& from, command::SetAutoUpdate& wish);
+Task<> run(Host&, const HostCmd& from, command::SetAutoUpdate& wish);
 
 // Organisation, address book, other PCs
 Task<> run(Host&, const HostCmd& from, command::OrgLogin& wish);
