@@ -180,7 +180,10 @@ HelperBridge::~HelperBridge() {
 void HelperBridge::pass_on() { link_->news.push(true); }
 
 void HelperBridge::set_curtain(bool on, std::function<void(bool done)> answer) {
-    if (!link_->parts->helper_up) return answer(!on);
+    if (!link_->parts->helper_up) {
+        link_->curtain = false;
+        return answer(!on);
+    }
     if (link_->curtain == on && link_->curtain_answers.empty()) return answer(true);
     if (link_->curtain != on)
         for (auto& outdated : std::exchange(link_->curtain_answers, {})) outdated(false);

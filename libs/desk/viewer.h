@@ -15,6 +15,7 @@ class Viewer {
 public:
     Loop loop;
     DesktopFeed feed{loop, [this] { take(); }};
+    DesktopFeed* watched = &feed;
     std::uint32_t frames = 0, keys = 0, shapes = 0;
     Size size;
 
@@ -30,10 +31,10 @@ public:
 
 private:
     void take() {
-        for (const auto& message : feed.take_cursor())
+        for (const auto& message : watched->take_cursor())
             if (auto piece = proto::unpack<proto::CursorPiece>(message); piece && piece->count && !piece->index)
                 ++shapes;
-        auto blob = feed.take_picture();
+        auto blob = watched->take_picture();
         if (!blob) return;
         std::optional<proto::VideoFrame> frame;
         for (auto chunk : proto::blob_chunks(*blob)) frame = assembly_.push(chunk).frame;

@@ -75,6 +75,8 @@ Result<Handle> create_folder(const Handle& folder, const std::string& name, cons
 // New ones too, open to the same people as the folder that they lie in.
 Result<Handle> create_plain_file(const Handle& folder, const std::string& name);
 Result<Handle> create_plain_folder(const Handle& folder, const std::string& name);
+// For this process alone: it has no name, and is gone with its handle.
+Result<Handle> create_nameless_file(const Handle& folder);
 
 Result<Handle> open_plain_file(const Path& file);  // for reading, by its path, links and all
 Result<Bytes> read_file(const Handle& file, std::uint64_t limit, std::uint64_t from = 0);  // at most `limit` bytes

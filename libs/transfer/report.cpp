@@ -9,7 +9,10 @@ constexpr std::uint64_t told_every = 65536;  // bytes
 constexpr auto unknown = std::numeric_limits<std::uint32_t>::max();
 
 Progress::Progress(const Report& report, std::string name, std::uint64_t size, Instant now)
-    : told_to_(report.progress), name_(std::move(name)), size_(size), measured_at_(now) {
+    : told_to_(std::make_unique<decltype(report.progress)>(report.progress)),
+      name_(std::move(name)),
+      size_(size),
+      measured_at_(now) {
     tell(false, true);
 }
 
@@ -21,7 +24,15 @@ void Progress::reached(std::uint64_t done, Instant now) {
     tell(false, true);
 }
 
-void Progress::end(bool ok) const { tell(true, ok); }
+void Progress::succeeded() {
+    done_ = size_;
+    tell(true, true);
+    told_to_.reset();
+}
+
+Progress::~Progress() {
+    if (told_to_) tell(true, false);
+}
 
 void Progress::measure(Instant now) {
     const std::chrono::duration<double> time = elapsed(measured_at_, now);
@@ -34,7 +45,7 @@ void Progress::measure(Instant now) {
 
 void Progress::tell(bool finished, bool ok) const {
     const auto left = rate_ ? std::min<std::uint64_t>((size_ - done_) / rate_, unknown) : unknown;
-    told_to_({name_, done_, size_, finished, ok, rate_, finished ? 0 : std::uint32_t(left)});
+    (*told_to_)({name_, done_, size_, finished, ok, rate_, finished ? 0 : std::uint32_t(left)});
 }
 
 }  // namespace qz::transfer

@@ -1,6 +1,7 @@
 // What the people at this PC learn of a transfer.
 #pragma once
 #include <functional>
+#include <memory>
 #include <string>
 
 #include "base/clock.h"
@@ -15,13 +16,16 @@ struct Report {
     std::function<void(const std::string& name, std::uint64_t size, bool ok)> log;
 };
 
-// The progress of one transfer: told at its start, after every 64 KiB and at its end.
+// The progress of one transfer: told at its start, after every 64 KiB and at its end. One that goes before it is done
+// has failed.
 class Progress {
 public:
     Progress(const Report& report, std::string name, std::uint64_t size, Instant now);
+    Progress(Progress&&) noexcept = default;
+    ~Progress();
 
     void reached(std::uint64_t done, Instant now);
-    void end(bool ok) const;
+    void succeeded();
 
     const std::string& name() const { return name_; }
     std::uint64_t size() const { return size_; }
@@ -30,7 +34,7 @@ private:
     void measure(Instant now);
     void tell(bool finished, bool ok) const;
 
-    std::function<void(event::FileProgress)> told_to_;
+    std::unique_ptr<const decltype(Report::progress)> told_to_;  // until the end
     std::string name_;
     std::uint64_t size_, done_ = 0, told_ = 0;
     std::uint64_t rate_ = 0, measured_ = 0;  // bytes a second, and where they were last measured

@@ -11,13 +11,6 @@ namespace qz::transfer {
 namespace {
 
 using testing::IsEmpty;
-using testing::UnorderedElementsAre;
-
-std::vector<std::string> entries(const Path& folder) {
-    std::vector<std::string> names;
-    for (const auto& entry : std::filesystem::directory_iterator(folder)) names.push_back(entry.path().filename());
-    return names;
-}
 
 std::string receive(const Path& folder, const std::string& name) {
     auto staged = Staged::file(folder);
@@ -48,11 +41,11 @@ TEST(Staged, LeavesNothingUnfinished) {
     {
         const auto file = Staged::file(scratch.path());
         const auto folder = Staged::folder(scratch.path());
-        EXPECT_EQ(entries(scratch.path()).size(), 2u);
+        EXPECT_EQ(test::names_in(scratch.path()).size(), 2u);
         ASSERT_TRUE(platform::create_plain_folder(folder->handle(), "below"));
         ASSERT_TRUE(platform::create_plain_file(folder->handle(), "x"));
     }
-    EXPECT_THAT(entries(scratch.path()), IsEmpty());
+    EXPECT_THAT(test::names_in(scratch.path()), IsEmpty());
 }
 
 // Everybody at this PC may open what came into a folder that all share.

@@ -150,6 +150,10 @@ Result<Handle> create_plain_folder(const Handle& folder, const std::string& name
     return made;
 }
 
+Result<Handle> create_nameless_file(const Handle& folder) {
+    return open_at(folder.get(), ".", O_RDWR | O_TMPFILE, 0600);
+}
+
 Result<Handle> open_plain_file(const Path& path) {
     Handle file(open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC | O_NOCTTY));
     if (!file) return os_failure();
