@@ -59,10 +59,10 @@ private:
 
 // One end of a session.
 struct Pc {
-    explicit Pc(bool incoming) : incoming(incoming) { sync.files_allowed = true; }
+    explicit Pc(bool incoming) : incoming(incoming) {}
 
     Board board;
-    bool incoming, connected = true;
+    bool incoming, connected = true, files_allowed = true;
     std::uint32_t rights = 15;
     std::size_t room = 1000;
     Exchange exchange, bystander;  // who may only look
@@ -72,6 +72,7 @@ struct Pc {
     Sync sync{{.worker = [](auto work) { work(); },
                .next_file = [this] { return ++last_file; },
                .files_wait = [] { return false; },
+               .files_allowed = [this] { return files_allowed; },
                .clipboard = std::make_unique<BoardAccess>(board)}};
     std::uint32_t last_file = 0;
 
@@ -254,7 +255,7 @@ TEST_F(SyncTest, FilesGoToThoseWhoMayHaveThem) {
     pass(1s);
     EXPECT_EQ(specialist.sent, 0u);
     EXPECT_FALSE(specialist.sync.accept(specialist.peer(), Files{std::vector<std::string>(21, "/a")}));
-    specialist.sync.files_allowed = false;
+    specialist.files_allowed = false;
     EXPECT_FALSE(specialist.sync.takes_files(specialist.peer()));
 }
 
