@@ -23,13 +23,6 @@ clip::Peer peer_of(Host& host, Seat& seat) {
             }};
 }
 
-void tell(Host& host, const Seat& seat, std::string_view text) {
-    if (seat.serves_peer())
-        fanout_client(host.eyes, event::Problem{std::string(text)});
-    else
-        fanout_admin(host.eyes, event::Problem{std::string(text)});
-}
-
 }  // namespace
 
 Task<> keep_clipboard(Host& host) {
@@ -43,16 +36,15 @@ Task<> keep_clipboard(Host& host) {
 }
 
 void on_clipboard_payload(Host& host, Seat& seat, ByteView payload) {
-    if (const auto problem = host.clipboard.take(peer_of(host, seat), payload); !problem.empty())
-        tell(host, seat, problem);
+    const auto problem = host.clipboard.take(peer_of(host, seat), payload);
+    if (problem.empty()) return;
+    const event::Problem notice{std::string(problem)};
+    seat.serves_peer() ? fanout_client(host.eyes, notice) : fanout_admin(host.eyes, notice);
 }
 
-void on_copied_files(Host& host, Seat& seat, const std::vector<platform::Path>& files) {
+bool accept_shelf(Host& host, Seat& seat, std::vector<platform::Path> files) {
     const auto peer = peer_of(host, seat);
-    const bool taken =
-        host.clipboard.takes_files(peer) && host.clipboard.accept(peer, clip::Files{{files.begin(), files.end()}});
-    tell(host, seat,
-         taken ? "Файлы сохранены, вставка в буфер поставлена в очередь" : "Файлы сохранены, в буфер не попали");
+    return host.clipboard.takes_files(peer) && host.clipboard.accept(peer, clip::Files{{files.begin(), files.end()}});
 }
 
 }  // namespace qz::host

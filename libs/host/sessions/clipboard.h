@@ -10,7 +10,7 @@ Task<> keep_clipboard(Host& host);
 // From a peer that may use the clipboard.
 void on_clipboard_payload(Host& host, Seat& seat, ByteView payload);
 
-// The peer copied these files, and all of them have arrived.
-void on_copied_files(Host& host, Seat& seat, const std::vector<platform::Path>& files);
+// Files that the peer had copied, received: puts them into this PC's clipboard. False when it does not take them.
+bool accept_shelf(Host& host, Seat& seat, std::vector<platform::Path> files);
 
 }  // namespace qz::host
