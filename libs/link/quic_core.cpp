@@ -20,6 +20,9 @@ constexpr std::uint64_t stream_window_limit = 10'000'000;  // what it may grow t
 // Larger packets need a search for the path's size, which would not notice when the path shrinks.
 constexpr std::size_t packet_size = 1200;
 constexpr int packets_at_once = 64;  // before others get their turn
+// One packet in so many begins with the stream that has waited longest, however urgent the others are: a slow line
+// that is full of pictures would otherwise never carry a file.
+constexpr unsigned packets_by_urgency = 8;
 
 ngtcp2_tstamp timestamp() { return ngtcp2_tstamp(Clock::now().time_since_epoch().count()); }
 constexpr ngtcp2_duration nanoseconds(Clock::duration time) { return ngtcp2_duration(time.count()); }
@@ -284,23 +287,26 @@ void Core::send_now() {
         ngtcp2_path_storage_zero(&path);
         const auto size = fill_packet(packet, &path.path, now);
         if (size < 0) return fail_with(int(size));
-        if (size == 0 || !send_packet({packet.data(), std::size_t(size)}, address_of(path.path.remote))) break;
+        if (size == 0) break;
+        ++packets_sent_;
+        if (!send_packet({packet.data(), std::size_t(size)}, address_of(path.path.remote))) break;
     }
     ngtcp2_conn_update_pkt_tx_time(conn_, now);
     arm_timer();
 }
 
-Pipe* Core::most_urgent() {
+Pipe* Core::next_to_send(bool by_urgency) {
     Pipe* best = nullptr;
     for (Pipe* pipe : sending_)
-        if (!pipe->blocked && (!best || pipe->priority > best->priority)) best = pipe;
+        if (!pipe->blocked && (!best || (by_urgency && pipe->priority > best->priority))) best = pipe;
     return best;
 }
 
 ngtcp2_ssize Core::fill_packet(std::span<std::uint8_t> packet, ngtcp2_path* path, ngtcp2_tstamp now) {
     ngtcp2_pkt_info info;
+    const bool by_urgency = packets_sent_ % packets_by_urgency != 0;
     for (;;) {
-        Pipe* pipe = most_urgent();
+        Pipe* pipe = next_to_send(by_urgency);
         std::array<ngtcp2_vec, 16> parts;
         std::size_t count = 0, size = 0;
         std::uint32_t flags = NGTCP2_WRITE_STREAM_FLAG_NONE;

@@ -78,7 +78,7 @@ private:
     void fail_with(int ngtcp2_error);
     void end_with(Error why, const ngtcp2_connection_close_error* farewell);
     Error peers_reason() const;
-    Pipe* most_urgent();
+    Pipe* next_to_send(bool by_urgency);
     ngtcp2_ssize fill_packet(std::span<std::uint8_t> packet, ngtcp2_path* path, ngtcp2_tstamp now);
     bool send_packet(ByteView packet, const Address& to);
     void arm_timer();
@@ -101,6 +101,7 @@ private:
     std::deque<std::shared_ptr<Pipe>> arrived_[2];
     std::int64_t next_remote_[2];
     std::size_t buffered_ = 0;  // bytes of all streams that are not acknowledged
+    unsigned packets_sent_ = 0;
 
     Bytes held_;  // a packet that the socket did not take
     Address held_to_;
