@@ -4,7 +4,6 @@
 
 #include <charconv>
 
-#include "diag/tasks.h"
 #include "platform/errors.h"
 
 namespace qz::link {
@@ -35,25 +34,22 @@ std::string to_text(const Endpoint& endpoint) {
 
 Task<Result<std::vector<Endpoint>>> resolve(std::string host, std::uint16_t port) {
     using Found = Result<std::vector<Endpoint>>;
-    auto& loop = static_cast<Loop&>((co_await asio::this_coro::executor).context());
-    // The system's look-up can't be cancelled: it ends by itself, and its late answer is dropped.
-    Inbox<Found> answer(loop);
-    const auto look_up = [](Loop& loop, std::string host, std::uint16_t port, Inbox<Found> answer) -> Task<> {
-        asio::ip::udp::resolver resolver(loop);
-        const auto [error, entries] = co_await resolver.async_resolve(host, std::to_string(port), as_value);
+    // While a name server is silent, a look-up blocks for long; others go on beside it.
+    static Pool look_ups;
+    auto found = co_await within(name_limit, look_ups.run([host = std::move(host), port]() -> Found {
+        Loop here;
+        boost::system::error_code error;
+        const auto entries = asio::ip::udp::resolver(here).resolve(host, std::to_string(port), error);
         if (error) {
             const bool unknown = error == asio::error::host_not_found || error == asio::error::no_data;
-            answer.push(fail(error.message(), unknown ? platform::missing : 0));
-        } else {
-            std::vector<Endpoint> found;
-            for (const auto& entry : entries) found.push_back(entry.endpoint());
-            answer.push(std::move(found));
+            return fail(error.message(), unknown ? platform::missing : 0);
         }
-    };
-    spawn(loop, "name", look_up(loop, std::move(host), port, answer));
-    auto found = co_await within(name_limit, answer.pop());
-    if (!found || !*found) co_return fail("адрес не найден: сервер имён молчит");
-    co_return std::move(**found);
+        std::vector<Endpoint> endpoints;
+        for (const auto& entry : entries) endpoints.push_back(entry.endpoint());
+        return endpoints;
+    }));
+    if (!found) co_return fail("адрес не найден: сервер имён молчит");
+    co_return std::move(*found);
 }
 
 }  // namespace qz::link

@@ -50,7 +50,6 @@ constexpr bool is_reserved = false;
 template <int index>
 constexpr bool is_reserved<Reserved<index>> = true;
 
-// As std::visit, which takes far longer to compile for large sets.
 // Where a variant's alternative stands, without making the variant.
 template <class T, class V>
 struct IndexIn;
@@ -64,6 +63,7 @@ struct IndexIn<T, std::variant<A...>> {
     }();
 };
 
+// As std::visit, which takes far longer to compile for large sets.
 template <class V, class F>
 void visit(const V& value, F&& f) {
     [&]<std::size_t... i>(std::index_sequence<i...>) {
