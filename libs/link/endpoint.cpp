@@ -8,7 +8,20 @@
 
 namespace qz::link {
 
+namespace {
+
 constexpr auto name_limit = 10s;
+
+// The threads that look up names for one loop. While a name server is silent a look-up blocks for long; others go on
+// beside it. All end before the loop does.
+struct LookUps : asio::execution_context::service {
+    static inline asio::execution_context::id id;
+    explicit LookUps(asio::execution_context& loop) : service(loop), pool(std::in_place) {}
+    void shutdown() override { pool.reset(); }
+    std::optional<Pool> pool;
+};
+
+}  // namespace
 
 std::optional<Endpoint> parse_endpoint(std::string_view text) {
     const auto colon = text.rfind(':');
@@ -34,9 +47,8 @@ std::string to_text(const Endpoint& endpoint) {
 
 Task<Result<std::vector<Endpoint>>> resolve(std::string host, std::uint16_t port) {
     using Found = Result<std::vector<Endpoint>>;
-    // While a name server is silent, a look-up blocks for long; others go on beside it.
-    static Pool look_ups;
-    auto found = co_await within(name_limit, look_ups.run([host = std::move(host), port]() -> Found {
+    auto& pool = *asio::use_service<LookUps>((co_await asio::this_coro::executor).context()).pool;
+    auto found = co_await within(name_limit, pool.run([host = std::move(host), port]() -> Found {
         Loop here;
         boost::system::error_code error;
         const auto entries = asio::ip::udp::resolver(here).resolve(host, std::to_string(port), error);
