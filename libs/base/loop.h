@@ -88,7 +88,8 @@ private:
     std::shared_ptr<Channel> channel_;
 };
 
-// Threads for what blocks: files, Argon2, name look-up. Nothing that runs there may touch what a loop owns.
+// Threads for what blocks: files, Argon2, name look-up. Nothing that runs there may touch what a loop owns. A pool must
+// go before the loops whose tasks use it.
 class Pool {
 public:
     explicit Pool(std::size_t threads = 4) : pool_(threads) {}
