@@ -1,6 +1,7 @@
 #include "desk/helper.h"
 
 #include <boost/asio/connect.hpp>
+#include <boost/asio/experimental/awaitable_operators.hpp>
 #include <charconv>
 #include <mutex>
 #include <thread>

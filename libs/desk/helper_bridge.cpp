@@ -1,6 +1,7 @@
 #include "desk/helper_bridge.h"
 
 #include <openssl/crypto.h>
+#include <boost/asio/experimental/awaitable_operators.hpp>
 
 #include <algorithm>
 
