@@ -5,7 +5,7 @@
 #include "diag/tasks.h"
 #include "support/rough_road.h"
 #include "support/run.h"
-#include "support/trust.h"
+#include "support/serve.h"
 
 using namespace qz;
 using namespace qz::quic;
@@ -19,7 +19,7 @@ const Address loopback(asio::ip::address_v4::loopback(), 0);
 // A client and a server with one connection between them.
 struct Quic : testing::Test {
     Loop loop;
-    Server server = *Server::listen(loop, loopback, control, as_text(test::trust_file("control.key.pem")));
+    Server server = test::serve(loop, "control");
     Connection client, served;
 
     void SetUp() override {
