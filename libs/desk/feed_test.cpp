@@ -28,18 +28,14 @@ TEST(InputQueue, KeepsOnlyTheLastPlace) {
 
 TEST(DesktopFeed, ShowsTheScreenAndActsOnIt) {
     test::Display display(1920, 1080);
-    test::Visitor program;
-    auto window = program.window(0, 0, 1920, 1080, 0x204080, XCB_EVENT_MASK_KEY_PRESS | XCB_EVENT_MASK_KEY_RELEASE);
-    xcb_set_input_focus(program, XCB_INPUT_FOCUS_NONE, window, XCB_CURRENT_TIME);
-    program.settle();
-
+    test::Program program(0x204080);
     test::Viewer viewer;
     viewer.feed.set_live(true);
     EXPECT_TRUE(viewer.until([&] { return viewer.shows(128, 128, {0x80, 0x40, 0x20}); }));
     EXPECT_EQ(viewer.size, (Size{1280, 720}));
     EXPECT_EQ(viewer.shapes, 1u);
 
-    program.fill(960, 0, 960, 1080, 0xe0a010, window);
+    program.fill(960, 0, 960, 1080, 0xe0a010, program.window);
     EXPECT_TRUE(viewer.until([&] { return viewer.shows(192, 128, {0x10, 0xa0, 0xe0}); }));
     EXPECT_TRUE(viewer.shows(64, 128, {0x80, 0x40, 0x20}));
 
@@ -57,9 +53,9 @@ TEST(DesktopFeed, ShowsTheScreenAndActsOnIt) {
 
     // What the specialist holds when he goes is released.
     viewer.feed.push_input(Key{'A', true});
-    EXPECT_TRUE(viewer.until([&] { return program.keys() == "+38"; }));
+    EXPECT_TRUE(viewer.until([&] { return program.seen() == std::vector<std::string>{"key+38"}; }));
     viewer.feed.set_live(false);
-    EXPECT_TRUE(viewer.until([&] { return program.keys() == "+38-38"; }));
+    EXPECT_TRUE(viewer.until([&] { return program.seen() == std::vector<std::string>{"key-38"}; }));
 }
 
 TEST(DesktopFeed, SurvivesTheDisplay) {
@@ -72,6 +68,24 @@ TEST(DesktopFeed, SurvivesTheDisplay) {
     display = std::make_unique<test::Display>(800, 600);
     test::Visitor().fill(0, 0, 800, 600, 0x00ff00);
     EXPECT_TRUE(viewer.until([&] { return viewer.shows(128, 128, {0, 255, 0}); }));
+}
+
+TEST(DesktopFeed, ASatelliteShowsItsOwnMonitorAndActsOnIt) {
+    test::Display display(1280, 720);
+    ASSERT_EQ(system("xrandr --setmonitor left 640/200x720/200+0+0 screen && "
+                     "xrandr --setmonitor right 640/200x720/200+640+0 none"),
+              0);
+    test::Visitor program;
+    program.fill(0, 0, 640, 720, 0x204080);
+    program.fill(640, 0, 640, 720, 0xe0a010);
+    test::Viewer viewer;
+    auto& right = viewer.feed.satellite_for(1);
+    viewer.watched = &right;
+    right.set_live(true);
+    EXPECT_TRUE(viewer.until([&] { return viewer.shows(20, 128, {0x10, 0xa0, 0xe0}); }));
+    EXPECT_EQ(viewer.size, (Size{640, 720}));
+    right.push_input(PointerMove{0, 65535});
+    EXPECT_TRUE(viewer.until([&] { return program.pointer() == std::pair(640, 719); }));
 }
 
 TEST(DesktopFeed, KeepsASatelliteForEachPinnedScreen) {

@@ -15,6 +15,8 @@ class Viewer {
 public:
     Loop loop;
     DesktopFeed feed{loop, [this] { take(); }};
+    DesktopFeed* watched = &feed;
+    bool busy = false;  // the network takes nothing now; call take() afterwards
     std::uint32_t frames = 0, keys = 0, shapes = 0;
     Size size;
 
@@ -28,12 +30,12 @@ public:
         return true;
     }
 
-private:
     void take() {
-        for (const auto& message : feed.take_cursor())
+        if (busy) return;
+        for (const auto& message : watched->take_cursor())
             if (auto piece = proto::unpack<proto::CursorPiece>(message); piece && piece->count && !piece->index)
                 ++shapes;
-        auto blob = feed.take_picture();
+        auto blob = watched->take_picture();
         if (!blob) return;
         std::optional<proto::VideoFrame> frame;
         for (auto chunk : proto::blob_chunks(*blob)) frame = assembly_.push(chunk).frame;
@@ -45,6 +47,8 @@ private:
         ASSERT_TRUE(decoded) << decoded.error().text;
         if (*decoded) picture_ = (*decoded)->bgra;
     }
+
+private:
     proto::VideoAssembly assembly_;
     picture::LiveDecoder decoder_;
     picture::SharedBytes picture_;

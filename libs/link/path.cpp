@@ -181,7 +181,8 @@ bool PathFollower::State::dispatch(proto::Channel channel, ByteView datagram) {
 }
 
 bool PathFollower::send_control(const proto::ControlMessage& message) {
-    return send_channel(proto::Channel::control, proto::pack(message));
+    const SecretBytes payload(proto::pack(message));  // may be a password
+    return send_channel(proto::Channel::control, payload.reveal());
 }
 
 std::size_t PathFollower::bulk_room() const {
