@@ -21,6 +21,7 @@
 #include "host/sessions/counters.h"
 #include "link/control_link.h"
 #include "state/policies.h"
+#include "transfer/clipboard/sync.h"
 #include "tunnel/forwards.h"
 
 namespace qz::host {
@@ -70,6 +71,8 @@ struct Host {
     Eyes eyes;                              // the programs of this PC
     std::shared_ptr<LocalAttempt> attempt;  // the newest one that a program numbered
     DesktopFeed feed;
+    clip::Sync clipboard;
+    std::uint32_t last_file = 0;  // that went the older way: each has another number
     Seats seats;
     tunnel::Forwards forwards;  // into the session that the specialist looks at
     Counters counters;

@@ -23,7 +23,8 @@ struct ClipboardContent {
     Bytes bmp, png;  // whole picture files
 };
 
-// Used by one thread. Every call is limited in time and finds a display again that went away and came back.
+// The display that the environment named when this was made, and after that has gone the one that it names then. Used by
+// one thread at a time; every call is limited in time.
 class Clipboard {
 public:
     Clipboard();

@@ -1,5 +1,6 @@
 #include "host/engine/turn.h"
 
+#include "host/sessions/clipboard.h"
 #include "host/sessions/packet.h"
 #include "host/sessions/video_out.h"
 
@@ -55,6 +56,7 @@ void start_turning(Host& host) {
     host.tasks.spawn("host", handle_items(host));
     host.tasks.spawn("server", send_unanswered(host));
     host.tasks.spawn("video", send_pictures(host));
+    host.tasks.spawn("clipboard", keep_clipboard(host));
     (void)every;
 }
 

@@ -116,6 +116,7 @@ std::uint32_t CopyWatch::count() {
 }  // namespace x11
 
 struct Clipboard::Link {
+    const std::string display = variable("DISPLAY").value_or("");
     x11::CopyWatch watch;
     const x11::Connection& x = watch.link;
     std::uint32_t start = 0;  // the number before the first copy
@@ -202,7 +203,7 @@ struct Clipboard::Link {
     }
 };
 
-Clipboard::Clipboard() = default;
+Clipboard::Clipboard() { link(); }
 Clipboard::~Clipboard() = default;
 
 Clipboard::Link* Clipboard::link() {
@@ -253,9 +254,10 @@ Result<Clipboard::Write> Clipboard::write(const ClipboardContent& content, std::
     const Handle file(memfd_create("clipboard", MFD_CLOEXEC));
     if (!file) return os_failure("memfd");
     Launch keeper{.program = own_image().parent_path() / program_file_name("q-clipboard-keeper"),
-                  .environment = own_environment(),
+                  .environment = own_environment({"DISPLAY"}),
                   .folder = "/",
                   .input = file.get()};
+    keeper.environment.push_back("DISPLAY=" + link_->display);
     for (const auto& [names, bytes] : forms_of(content)) {
         if (auto written = write_file(file, bytes); !written) return fail(written.error());
         keeper.arguments.push_back(std::to_string(bytes.size()));

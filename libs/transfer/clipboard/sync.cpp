@@ -16,10 +16,10 @@ using proto::policy::allows;
 
 constexpr auto write_within = 7s;  // after it came; later nobody expects it
 constexpr auto read_every = 100ms, publish_every = 500ms, files_every = 40ms;
-constexpr Clock::duration soon = 5ms, later = 40ms;  // while texts or images are being sent, and else
-constexpr std::size_t image_parts_at_once = 32;      // few enough not to get lost: nobody sends them again
-constexpr std::size_t longest_in_parts = 8000;       // bytes of text
-constexpr std::size_t longest_paths = 1'048'576;     // bytes, all together
+constexpr Clock::duration soon = 5ms, later = 40ms, idle = 500ms;  // while there is much to send, some peer, or none
+constexpr std::size_t image_parts_at_once = 32;   // few enough not to get lost: nobody sends them again
+constexpr std::size_t longest_in_parts = 8000;    // bytes of text
+constexpr std::size_t longest_paths = 1'048'576;  // bytes, all together
 
 std::uint64_t fnv1a(ByteView bytes) {
     std::uint64_t hash = 0xcbf29ce484222325;
@@ -82,7 +82,7 @@ Clock::duration Sync::step(Peers peers) {
     }
     bool sending = false;
     for (const auto& peer : peers) sending = send_on(peer) || sending;
-    return sending ? soon : later;
+    return sending ? soon : std::ranges::any_of(peers, &Peer::ready) ? later : idle;
 }
 
 bool Sync::in_step(const Peer& peer) const { return peer.ready() && (peer.incoming || (peer.viewed && to_viewed)); }
@@ -94,7 +94,7 @@ bool Sync::reads_files(const Peer& peer) const {
 }
 
 bool Sync::takes_files(const Peer& peer) const {
-    return files_allowed && in_step(peer) &&
+    return setup_.files_allowed() && in_step(peer) &&
            allows(peer.rights, peer.incoming ? Action::clipboard_files_in : Action::clipboard_files_out);
 }
 

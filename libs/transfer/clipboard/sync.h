@@ -58,6 +58,7 @@ public:
         transfer::Worker worker;
         std::function<std::uint32_t()> next_file;  // the number of the next file that goes the older way
         std::function<bool()> files_wait;          // while others are on their way
+        std::function<bool()> files_allowed;       // whether this PC takes any
         std::unique_ptr<Access> clipboard = clipboard_access();
     };
     explicit Sync(Setup setup);
@@ -72,8 +73,7 @@ public:
     bool accept(const Peer& peer, Value value);
     bool takes_files(const Peer& peer) const;  // whether files from this peer may be put there
 
-    bool to_viewed = true;       // whether this clipboard is also in step with that of a viewed PC
-    bool files_allowed = false;  // whether this PC takes files at all
+    bool to_viewed = true;  // whether this clipboard is also in step with that of a viewed PC
 
 private:
     using May = bool (Sync::*)(const Peer&) const;
