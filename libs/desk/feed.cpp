@@ -65,7 +65,11 @@ void DesktopFeed::tell_helper() {
 
 DesktopFeed::~DesktopFeed() = default;
 
-std::shared_ptr<const Bytes> DesktopFeed::take_picture() { return parts_->pictures.take().value_or(nullptr); }
+std::shared_ptr<const Bytes> DesktopFeed::take_picture() {
+    auto picture = parts_->pictures.take();
+    if (picture) tell_helper();
+    return picture.value_or(nullptr);
+}
 std::vector<Bytes> DesktopFeed::take_cursor() { return parts_->take_cursor(); }
 std::vector<proto::MonitorCard> DesktopFeed::screens() const { return parts_->screens.cards(); }
 bool DesktopFeed::take_screens_changed() { return parts_->screens.take_changed(); }

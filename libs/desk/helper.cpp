@@ -1,6 +1,7 @@
 #include "desk/helper.h"
 
 #include <boost/asio/connect.hpp>
+#include <boost/asio/experimental/awaitable_operators.hpp>
 #include <charconv>
 #include <mutex>
 #include <thread>
@@ -131,6 +132,7 @@ private:
         blank::send(blank::Curtain{
             wish.on, [outbox = outbox_, on = wish.on](bool done) { outbox->send(bridge::CurtainDone{on, done}); }});
     }
+    void take(const bridge::FrameTaken&) { on_its_way_.reset(); }
     void take(const auto&) {}
 
     void change(auto edit) {
@@ -152,8 +154,9 @@ private:
                 if (!co_await link_.write(
                         bridge::WindowFrame{frame.x, frame.y, frame.width, frame.height, frame.dragging}))
                     co_return;
-            if (auto picture = parts_->pictures.take()) {
-                if (!co_await link_.write(bridge::VideoBlob{*picture})) co_return;
+            if (auto frame = parts_->pictures.take_alone()) {
+                on_its_way_.emplace(std::move(frame->second));
+                if (!co_await link_.write(bridge::VideoBlob{frame->first})) co_return;
                 if (elapsed(load_told) < load_every) continue;
                 load_told = Clock::now();
                 if (!co_await link_.write(bridge::EncoderLoad{parts_->load_recent, parts_->load_any})) co_return;
@@ -171,6 +174,8 @@ private:
     std::shared_ptr<Outbox> outbox_;
     BridgeLink link_;
     std::shared_ptr<FeedParts> parts_;
+    // Held until the service has passed the last frame on: so none is made that would only wait.
+    std::optional<FrameAdmission<std::shared_ptr<const Bytes>>::Reservation> on_its_way_;
 };
 
 }  // namespace

@@ -1,6 +1,7 @@
 #include "desk/helper_bridge.h"
 
 #include <openssl/crypto.h>
+#include <boost/asio/experimental/awaitable_operators.hpp>
 
 #include <algorithm>
 
@@ -20,7 +21,7 @@ constexpr auto pass_within = 20s;                      // for a new helper to ca
 constexpr auto one_pass_within = 500ms;                // for a connection to show its pass
 constexpr auto first_pause = 1s, longest_pause = 30s;  // between helpers that end early
 constexpr auto worked = 1min;                          // a helper that lived so long is replaced at once
-constexpr auto sender_busy = 5ms;                      // how often to ask for the last frame to be taken
+constexpr auto sender_busy = 5ms;                      // while a frame of this process's own waits
 
 }  // namespace
 
@@ -65,7 +66,8 @@ struct HelperBridge::Link {
                 co_return error ? std::nullopt : std::optional(std::move(socket));
             };
             auto socket = co_await within(one_pass_within, accept(door));
-            if (!socket || !*socket) continue;
+            if (!socket) continue;
+            if (!*socket) co_return fail("мост не принимает соединений");
             BridgeLink link(std::move(**socket));
             auto first = co_await within(one_pass_within, link.read());
             auto* shown = first && *first ? std::get_if<bridge::Pass>(&**first) : nullptr;
@@ -78,6 +80,7 @@ struct HelperBridge::Link {
         using namespace asio::experimental::awaitable_operators;
         diag("помощник стола: мост установлен");
         parts->helper_up = true;
+        frame_waits = false;
         co_await (take_results(link) || pass_wishes(link) || until_closed());
         parts->helper_up = false;
         if (auto frame = parts->window_frame(); frame.dragging) {
@@ -92,14 +95,15 @@ struct HelperBridge::Link {
     Task<> take_results(BridgeLink& link) {
         while (auto message = co_await link.read()) {
             if (auto* video = std::get_if<bridge::VideoBlob>(&*message)) {
-                // Nothing else is read meanwhile, so the helper notices that the network is slow.
                 while (!give(video->blob)) co_await pause_for(sender_busy);
+                frame_waits = true;
+                news.push(true);
             } else {
                 std::visit([this](const auto& result) { take(result); }, *message);
             }
         }
     }
-    // False while the last frame was not taken.
+    // False while one of this process's own still waits.
     bool give(const std::shared_ptr<const Bytes>& frame) {
         auto place = parts->pictures.reserve();
         if (place && place->commit(frame)) parts->wake();
@@ -151,6 +155,10 @@ struct HelperBridge::Link {
                 if (!co_await link.write(bridge::KeyFrame{})) co_return;
                 diag("помощник стола: запрос полного кадра ушёл в мост");
             }
+            if (frame_waits && parts->pictures.free()) {
+                frame_waits = false;
+                if (!co_await link.write(bridge::FrameTaken{})) co_return;
+            }
             bridge::Inputs input;
             for (auto& entry : parts->input.take()) {
                 perf::record("inp.service_queue", elapsed(entry.queued));
@@ -164,6 +172,7 @@ struct HelperBridge::Link {
     std::shared_ptr<FeedParts> parts;
     Inbox<bool> news, ended{loop, 1};
     bool closed = false, curtain = false;
+    bool frame_waits = false;                                // from the helper, for the sender
     std::vector<std::function<void(bool)>> curtain_answers;  // to the last wish
 };
 

@@ -57,6 +57,20 @@ TEST(Helper, WorksForTheServiceAndIsReplacedWhenKilled) {
     }));
     EXPECT_EQ(seen, sent);
 
+    // While the network is stuck nothing piles up: one old frame may come, then the screen as it is.
+    viewer.busy = true;
+    for (std::uint32_t i = 0; i < 30; ++i) {
+        program.fill(0, 0, 1280, 720, i * 0x080808, program.window);
+        viewer.loop.run_for(50ms);
+        viewer.loop.restart();
+    }
+    program.fill(0, 0, 1280, 720, 0x10a0e0, program.window);
+    viewer.busy = false;
+    auto before = viewer.frames;
+    viewer.take();
+    EXPECT_TRUE(viewer.until([&] { return viewer.shows(128, 128, {0xe0, 0xa0, 0x10}); }));
+    EXPECT_LE(viewer.frames - before, 2u);
+
     viewer.feed.push_input(Key{'A', true});
     ASSERT_TRUE(viewer.until([&] { return !program.seen().empty(); }));
 

@@ -44,7 +44,7 @@ Result<std::shared_ptr<const Bytes>> PictureStream::encode(const std::optional<p
     perf::Span span("tx.chunk");
     // Viewers drop frames with lower numbers as late, so whoever takes over a feed must begin with a higher one: it
     // counts on from the clock, which is faster than frames are made.
-    if (!number_) number_ = std::max(std::uint32_t(Clock::now().time_since_epoch() / 8ms), 1u);
+    if (!number_) number_ = std::max(std::uint32_t(Clock::now().time_since_epoch() / 2ms), 1u);
     auto blob = blobs_.take();
     blob->clear();
     auto [size, key] = **frame;

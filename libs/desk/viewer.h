@@ -16,6 +16,7 @@ public:
     Loop loop;
     DesktopFeed feed{loop, [this] { take(); }};
     DesktopFeed* watched = &feed;
+    bool busy = false;  // the network takes nothing now; call take() afterwards
     std::uint32_t frames = 0, keys = 0, shapes = 0;
     Size size;
 
@@ -29,8 +30,8 @@ public:
         return true;
     }
 
-private:
     void take() {
+        if (busy) return;
         for (const auto& message : watched->take_cursor())
             if (auto piece = proto::unpack<proto::CursorPiece>(message); piece && piece->count && !piece->index)
                 ++shapes;
@@ -46,6 +47,8 @@ private:
         ASSERT_TRUE(decoded) << decoded.error().text;
         if (*decoded) picture_ = (*decoded)->bgra;
     }
+
+private:
     proto::VideoAssembly assembly_;
     picture::LiveDecoder decoder_;
     picture::SharedBytes picture_;

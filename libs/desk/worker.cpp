@@ -81,7 +81,8 @@ public:
             }
             if (!std::exchange(serving_, true)) platform::release_left_over();  // by a helper that was killed
             screen_ = *screen;
-            if (auto frame = window_.look(screen_)) parts_.put_window_frame(*frame);
+            if (!still())  // a window that moves changes the picture
+                if (auto frame = window_.look(screen_)) parts_.put_window_frame(*frame);
             timed(account_.input, [&] { apply_input(); });
             timed(account_.pointer, [&] { tell_pointer(); });
             timed(account_.work, [&] { capture(); });
@@ -97,9 +98,10 @@ private:
         sum += elapsed(start);
     }
 
+    bool still() const { return elapsed(moved_at_) >= still_after; }
     Clock::duration next_turn() const {
         if (effect_.expected()) return effect_turn;
-        if (elapsed(moved_at_) >= still_after) return still_turn;
+        if (still()) return still_turn;
         auto due = encoding_.wants_picture().value_or(Instant{}), now = Clock::now();
         return due > now ? std::min<Clock::duration>(due - now, turn) : turn;
     }
@@ -183,8 +185,11 @@ private:
             }
         }
         // What doesn't show the effect waits until that comes, or is not expected any more.
-        if (!held_back_) ++account_.empty;
-        if (!held_back_ || (effect_.expected() && !held_back_->urgent)) return;
+        if (!held_back_) {
+            ++account_.empty;
+            return encoding_.still();
+        }
+        if (effect_.expected() && !held_back_->urgent) return;
         if (std::exchange(first_picture_, false))
             diag("помощник стола: первый растр сеанса {}×{}: захват {} мс", held_back_->picture.width,
                  held_back_->picture.height, held_back_->took / 1ms);

@@ -26,9 +26,10 @@ TEST(Bridge, WritesWhatItAlwaysDid) {
         {bridge::VideoBlob{std::make_shared<Bytes>(Bytes{7, 8})}, "0b 02 0708"},
         {bridge::WindowFrame{1, 2, 3, 65535, true}, "10 01 02 03 ffff03 01"},
         {bridge::CurtainDone{true, false}, "13 01 00"},
+        {bridge::FrameTaken{}, "14"},
     };
     for (const auto& [message, bytes] : cases) EXPECT_EQ(proto::pack(message), test::from_hex(bytes)) << bytes;
-    EXPECT_FALSE(proto::unpack<Bridge>(test::from_hex("14")));
+    EXPECT_FALSE(proto::unpack<Bridge>(test::from_hex("15")));
     EXPECT_FALSE(proto::unpack<Bridge>(test::from_hex("11 02")));
 }
 

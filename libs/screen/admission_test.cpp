@@ -20,6 +20,19 @@ TEST(FrameAdmission, MakesOneFrameAtATime) {
     EXPECT_TRUE(frames.free());
 }
 
+TEST(FrameAdmission, AFrameTakenAloneKeepsTheNextFromBeingMade) {
+    FrameAdmission<int> frames;
+    auto maker = frames.reserve();
+    EXPECT_TRUE(maker->commit(1));
+    {
+        auto taken = frames.take_alone();
+        EXPECT_EQ(taken->first, 1);
+        maker.reset();  // its permission ended with the frame
+        EXPECT_FALSE(frames.reserve());
+    }
+    EXPECT_TRUE(frames.reserve());
+}
+
 TEST(FrameAdmission, AResetDropsWhatIsBeingMade) {
     FrameAdmission<int> frames;
     auto old = frames.reserve();

@@ -15,6 +15,8 @@
 #include <utility>
 #include <vector>
 
+#include "platform/linux/x11.h"
+
 namespace qz::test {
 
 class Display {
@@ -64,7 +66,9 @@ private:
 // Another program on the display of the environment: it draws, and sees what is typed and clicked.
 class Visitor {
 public:
-    Visitor() : link_(xcb_connect(nullptr, nullptr)) {
+    Visitor() {
+        std::lock_guard guard(platform::x11::connecting());
+        link_ = xcb_connect(nullptr, nullptr);
         if (xcb_connection_has_error(link_)) abort();
         screen_ = xcb_setup_roots_iterator(xcb_get_setup(link_)).data;
     }

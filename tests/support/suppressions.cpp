@@ -3,3 +3,7 @@ extern "C" const char* __lsan_default_suppressions() {
     // Keeps its configuration until the process ends.
     return "leak:libfontconfig\n";
 }
+extern "C" const char* __tsan_default_suppressions() {
+    // Unlocks twice when it closes a connection whose display has gone.
+    return "mutex:libX11\n";
+}

@@ -1,6 +1,7 @@
 #include "platform/linux/xlib.h"
 
 #include <X11/Xlib-xcb.h>
+#include <poll.h>
 
 #include "platform/linux/x11.h"
 
@@ -19,8 +20,9 @@ Xlib open_xlib() {
 }
 
 bool alive(::Display* display) {
-    XPending(display);  // notices an end that nobody has met yet
-    return !xcb_connection_has_error(XGetXCBConnection(display));
+    // The library is not asked: it breaks its own locks when it meets the end of a connection.
+    pollfd socket{ConnectionNumber(display), POLLRDHUP, 0};
+    return poll(&socket, 1, 0) == 0 && !xcb_connection_has_error(XGetXCBConnection(display));
 }
 
 }  // namespace qz::platform::x11

@@ -1,5 +1,6 @@
 #include "transfer/clipboard/helper.h"
 
+#include <boost/asio/experimental/awaitable_operators.hpp>
 #include <boost/asio/use_future.hpp>
 
 #include "diag/helper_link.h"
