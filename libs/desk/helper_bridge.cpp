@@ -80,6 +80,7 @@ struct HelperBridge::Link {
         using namespace asio::experimental::awaitable_operators;
         diag("помощник стола: мост установлен");
         parts->helper_up = true;
+        parts->pictures.reset();  // no frame of this process may come between those of the helper
         frame_waits = false;
         co_await (take_results(link) || pass_wishes(link) || until_closed());
         parts->helper_up = false;
