@@ -1,6 +1,7 @@
 #include "service.h"
 
 #include <atomic>
+#include <boost/asio/experimental/awaitable_operators.hpp>
 
 #include "barrier.h"
 #include "channel/endpoint.h"

@@ -3,7 +3,6 @@
 #include <boost/asio/as_tuple.hpp>
 #include <boost/asio/awaitable.hpp>
 #include <boost/asio/basic_waitable_timer.hpp>
-#include <boost/asio/experimental/awaitable_operators.hpp>
 #include <boost/asio/experimental/concurrent_channel.hpp>
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/post.hpp>
@@ -43,14 +42,17 @@ private:
     Timer timer_;
 };
 
-// Runs `op`, which must not throw, for at most `limit`; nothing when the time is up (`op` is cancelled then).
+// Runs both, which must not throw, until one of them ends; the other one is cancelled then. True when the first ended.
 // Both must belong to this task's loop.
+Task<bool> first_of(Task<> first, Task<> second);
+
+// Runs `op`, which must not throw, for at most `limit`; nothing when the time is up (`op` is cancelled then).
 template <class T>
 Task<std::optional<T>> within(Clock::duration limit, Task<T> op) {
-    using namespace asio::experimental::awaitable_operators;
-    auto done = co_await (std::move(op) || pause_for(limit));
-    if (done.index() == 0) co_return std::optional<T>(std::get<0>(std::move(done)));
-    co_return std::nullopt;
+    std::optional<T> result;
+    const auto keep = [](Task<T> op, std::optional<T>& result) -> Task<> { result = co_await std::move(op); };
+    co_await first_of(keep(std::move(op), result), pause_for(limit));
+    co_return std::move(result);
 }
 
 // A queue into a loop from any thread. `push` never waits; `pop` waits for the next item.
@@ -86,7 +88,8 @@ private:
     std::shared_ptr<Channel> channel_;
 };
 
-// Threads for what blocks: files, Argon2, name look-up. Nothing that runs there may touch what a loop owns.
+// Threads for what blocks: files, Argon2, name look-up. Nothing that runs there may touch what a loop owns. A pool must
+// go before the loops whose tasks use it.
 class Pool {
 public:
     explicit Pool(std::size_t threads = 4) : pool_(threads) {}

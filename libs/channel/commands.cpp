@@ -2,10 +2,11 @@
 
 #include "proto/compact.h"
 
-static_assert(std::variant_size_v<qz::ClientCommand> == 104);
+static_assert(std::variant_size_v<qz::ClientCommand::Variant> == 104);
 
 namespace qz::proto {
 
+template class OneOf<CommandSet>;
 template void pack_to(Bytes&, const ClientCommand&);
 template std::optional<ClientCommand> unpack(ByteView, const char**);
 

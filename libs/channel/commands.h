@@ -7,6 +7,7 @@
 
 #include "base/secret.h"
 #include "proto/input.h"
+#include "proto/one_of.h"
 #include "proto/pack.h"
 #include "proto/terminal.h"
 
@@ -354,37 +355,41 @@ struct DiskRename {
 }  // namespace command
 
 // In index order.
-using ClientCommand = std::variant<                                                                          //
-    command::Hello, command::SetAccessPassword, command::SetAccessFactor, command::ConsentReply,             // 0
-    command::OrgLogin, command::Connect, command::Hangup, command::Input,                                    // 4
-    command::Access, command::PickMonitor, command::PinMonitor, command::ConnectWithMode,                    // 8
-    command::ChatSend, command::AddressBook, command::AddressSave, command::AddressRemove,                   // 12
-    command::FileToSpecialist, command::DropOpen, command::SetFilesReceive, command::SetClipboardSend,       // 16
-    command::SetBlank, command::Reboot, command::SetSound, command::Lock,                                    // 20
-    command::SignOut, command::PowerOff, command::Factor, command::Wake,                                     // 24
-    command::Journal, command::DiskList, command::Pull, command::Put,                                        // 28
-    command::DiskRemove, command::DiskRename, command::SafeModeReboot, command::AskDiagnostics,              // 32
-    command::DiscoverLan, command::SetLanOnly, command::PickNode, command::AccessReset,                      // 36
-    command::SendFile, command::CancelSend, command::ConsentAnswer, command::SetPasswordRights,              // 40
-    command::SetAccessMode, command::SetAllowedDevices, command::SetInputLock, command::SetIdleLimit,        // 44
-    command::WakeLan, command::SetRecordingNotice, command::LanInfo, command::OrgLogout,                     // 48
-    command::KillProcess, command::SetFilePolicy, command::SetLockOnEnd, command::SetLanAllow,               // 52
-    command::SetQualityMode, command::TunnelOpen, command::TunnelClose, command::SetTunnelPolicy,            // 56
-    command::HostInfo, command::UpdateCheck, command::UpdateApply, command::InviteCreate,                    // 60
-    command::JoinByInvite, command::AddressSaveGrouped, command::AutoUpdateGet, command::SetAutoUpdate,      // 64
-    command::ProfilePut, command::ClaimName, command::FileLimitGet, command::SetFileLimit,                   // 68
-    command::TerminalConsent, command::Terminal, command::Ping, command::ConnectAttempt,                     // 72
-    command::CancelAttempt, command::HelloBookMetadata, command::HelloUpdateRetry, command::SetPicturesAlt,  // 76
-    command::AdminProbeA, command::SetPicturesOff, command::GateProbe, command::PeerPing,                    // 80
-    command::AdminProbeB, command::FrameRingOpen, command::FrameRingAttached, command::AdminProbeC,          // 84
-    command::WatchConsents, command::ConsentMask, command::AdminProbeD, command::SetPicturesRegions,         // 88
-    command::SelectScope, command::SetLanDiscovery, command::SetLanDirect, command::SetLanPort,              // 92
-    command::SetSoundCapture, command::HelloPresence, command::AdminProbeE, command::WatchSessions,          // 96
-    command::ChatSendTo, command::AddressSaveFull, command::GroupPut, command::GroupRemove>;                 // 100
+struct CommandSet {
+    using Variant = std::variant<                                                                                //
+        command::Hello, command::SetAccessPassword, command::SetAccessFactor, command::ConsentReply,             // 0
+        command::OrgLogin, command::Connect, command::Hangup, command::Input,                                    // 4
+        command::Access, command::PickMonitor, command::PinMonitor, command::ConnectWithMode,                    // 8
+        command::ChatSend, command::AddressBook, command::AddressSave, command::AddressRemove,                   // 12
+        command::FileToSpecialist, command::DropOpen, command::SetFilesReceive, command::SetClipboardSend,       // 16
+        command::SetBlank, command::Reboot, command::SetSound, command::Lock,                                    // 20
+        command::SignOut, command::PowerOff, command::Factor, command::Wake,                                     // 24
+        command::Journal, command::DiskList, command::Pull, command::Put,                                        // 28
+        command::DiskRemove, command::DiskRename, command::SafeModeReboot, command::AskDiagnostics,              // 32
+        command::DiscoverLan, command::SetLanOnly, command::PickNode, command::AccessReset,                      // 36
+        command::SendFile, command::CancelSend, command::ConsentAnswer, command::SetPasswordRights,              // 40
+        command::SetAccessMode, command::SetAllowedDevices, command::SetInputLock, command::SetIdleLimit,        // 44
+        command::WakeLan, command::SetRecordingNotice, command::LanInfo, command::OrgLogout,                     // 48
+        command::KillProcess, command::SetFilePolicy, command::SetLockOnEnd, command::SetLanAllow,               // 52
+        command::SetQualityMode, command::TunnelOpen, command::TunnelClose, command::SetTunnelPolicy,            // 56
+        command::HostInfo, command::UpdateCheck, command::UpdateApply, command::InviteCreate,                    // 60
+        command::JoinByInvite, command::AddressSaveGrouped, command::AutoUpdateGet, command::SetAutoUpdate,      // 64
+        command::ProfilePut, command::ClaimName, command::FileLimitGet, command::SetFileLimit,                   // 68
+        command::TerminalConsent, command::Terminal, command::Ping, command::ConnectAttempt,                     // 72
+        command::CancelAttempt, command::HelloBookMetadata, command::HelloUpdateRetry, command::SetPicturesAlt,  // 76
+        command::AdminProbeA, command::SetPicturesOff, command::GateProbe, command::PeerPing,                    // 80
+        command::AdminProbeB, command::FrameRingOpen, command::FrameRingAttached, command::AdminProbeC,          // 84
+        command::WatchConsents, command::ConsentMask, command::AdminProbeD, command::SetPicturesRegions,         // 88
+        command::SelectScope, command::SetLanDiscovery, command::SetLanDirect, command::SetLanPort,              // 92
+        command::SetSoundCapture, command::HelloPresence, command::AdminProbeE, command::WatchSessions,          // 96
+        command::ChatSendTo, command::AddressSaveFull, command::GroupPut, command::GroupRemove>;                 // 100
+};
+using ClientCommand = proto::OneOf<CommandSet>;
 
 }  // namespace qz
 
 namespace qz::proto {
+extern template class OneOf<CommandSet>;
 extern template void pack_to(Bytes&, const ClientCommand&);
 extern template std::optional<ClientCommand> unpack(ByteView, const char**);
 }  // namespace qz::proto

@@ -32,8 +32,8 @@ bool write_picture(Stream& stream, const PictureEvent& event, ring::Writer* ring
         return write_event(stream, event::FrameInRing{place.slot, place.sequence});
     }
     Bytes head(4);
-    const auto index = plain ? proto::compact::IndexIn<event::Frame, ServiceEvent>::value
-                             : proto::compact::IndexIn<event::FrameAlt, ServiceEvent>::value;
+    const auto index = plain ? proto::IndexIn<event::Frame, ServiceEvent::Variant>::value
+                             : proto::IndexIn<event::FrameAlt, ServiceEvent::Variant>::value;
     for (const std::size_t number :
          {std::size_t(index), std::size_t(picture.width), std::size_t(picture.height), picture.pixels->size()})
         proto::compact::put_varint(head, number);

@@ -2,10 +2,11 @@
 
 #include "proto/compact.h"
 
-static_assert(std::variant_size_v<qz::ServiceEvent> == 67);
+static_assert(std::variant_size_v<qz::ServiceEvent::Variant> == 67);
 
 namespace qz::proto {
 
+template class OneOf<EventSet>;
 template void pack_to(Bytes&, const ServiceEvent&);
 template std::optional<ServiceEvent> unpack(ByteView, const char**);
 

@@ -9,6 +9,7 @@
 #include "proto/address_book.h"
 #include "proto/disk.h"
 #include "proto/host_facts.h"
+#include "proto/one_of.h"
 #include "proto/pack.h"
 #include "proto/terminal.h"
 
@@ -326,21 +327,24 @@ struct SoundCapture {
 }  // namespace event
 
 // In index order.
-using ServiceEvent = std::variant<                                                                          //
-    event::Ready, event::ConsentRequest, event::SeatStatus, event::OrgInfo, event::Notice,                  // 0
-    event::Denied, event::Frame, event::CursorShape, event::Monitors, event::Problem,                       // 5
-    event::AddressRows, event::BookError, event::Journal, event::Sound, event::DiskList,                    // 10
-    event::LiveSessions, event::Diagnostics, event::SafeModeConfirmed, event::LinkState, event::TextList,   // 15
-    event::LanOnly, event::FileProgress, event::NodeOffer, event::PasswordRights, event::AccessMode,        // 20
-    event::AllowedDevices, event::IdleLimit, event::LanHosts, event::LanCard, event::OrgSignedOut,          // 25
-    event::FilesReceive, event::FilePolicy, event::LockOnEnd, event::LanAllow, event::Tunnels,              // 30
-    event::TunnelPolicy, event::CheckCode, event::HostInfo, event::UpdateNotice, event::Invitation,         // 35
-    event::AddressBook, event::Retired41, event::SpecialistName, event::Chat, event::ChatHistory,           // 40
-    event::AutoUpdate, event::AccountProfile, event::FileLimit, event::TerminalAsk, event::TerminalOutput,  // 45
-    event::Pong, event::AttemptState, event::FrameAlt, event::PeerPong, event::FrameRing,                   // 50
-    event::FrameInRing, event::WaitingRequests, event::FrameDelta, event::SessionClosed, event::Scoped,     // 55
-    event::LanDiscovery, event::LanDirect, event::LanPort, event::SoundCapture, event::MoveSizes,           // 60
-    event::IncomingSessions, event::AddressBookGrouped>;                                                    // 65
+struct EventSet {
+    using Variant = std::variant<                                                                               //
+        event::Ready, event::ConsentRequest, event::SeatStatus, event::OrgInfo, event::Notice,                  // 0
+        event::Denied, event::Frame, event::CursorShape, event::Monitors, event::Problem,                       // 5
+        event::AddressRows, event::BookError, event::Journal, event::Sound, event::DiskList,                    // 10
+        event::LiveSessions, event::Diagnostics, event::SafeModeConfirmed, event::LinkState, event::TextList,   // 15
+        event::LanOnly, event::FileProgress, event::NodeOffer, event::PasswordRights, event::AccessMode,        // 20
+        event::AllowedDevices, event::IdleLimit, event::LanHosts, event::LanCard, event::OrgSignedOut,          // 25
+        event::FilesReceive, event::FilePolicy, event::LockOnEnd, event::LanAllow, event::Tunnels,              // 30
+        event::TunnelPolicy, event::CheckCode, event::HostInfo, event::UpdateNotice, event::Invitation,         // 35
+        event::AddressBook, event::Retired41, event::SpecialistName, event::Chat, event::ChatHistory,           // 40
+        event::AutoUpdate, event::AccountProfile, event::FileLimit, event::TerminalAsk, event::TerminalOutput,  // 45
+        event::Pong, event::AttemptState, event::FrameAlt, event::PeerPong, event::FrameRing,                   // 50
+        event::FrameInRing, event::WaitingRequests, event::FrameDelta, event::SessionClosed, event::Scoped,     // 55
+        event::LanDiscovery, event::LanDirect, event::LanPort, event::SoundCapture, event::MoveSizes,           // 60
+        event::IncomingSessions, event::AddressBookGrouped>;                                                    // 65
+};
+using ServiceEvent = proto::OneOf<EventSet>;
 
 struct event::Scoped {
     std::string scope;  // the session
@@ -350,6 +354,7 @@ struct event::Scoped {
 }  // namespace qz
 
 namespace qz::proto {
+extern template class OneOf<EventSet>;
 extern template void pack_to(Bytes&, const ServiceEvent&);
 extern template std::optional<ServiceEvent> unpack(ByteView, const char**);
 }  // namespace qz::proto

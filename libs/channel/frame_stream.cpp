@@ -8,13 +8,12 @@
 
 namespace qz {
 
-Task<Result<>> read_frame(Stream& stream, Bytes& body) {
+Task<Result<>> read_frame(Stream& stream, Bytes& body, std::uint32_t limit) {
     ByteArray<4> head;
     auto [error, got] = co_await asio::async_read(stream, asio::buffer(head), as_value);
     if (error) co_return fail(error == asio::error::eof ? "early eof" : error.message());
     const std::uint32_t size = load_le<std::uint32_t>(head.data());
-    if (size > max_frame_body)
-        co_return fail(fmt::format("слишком большое сообщение ({} байт, предел {})", size, max_frame_body));
+    if (size > limit) co_return fail(fmt::format("слишком большое сообщение ({} байт, предел {})", size, limit));
 
     const Instant start = Clock::now();
     // Grows with what arrives, not with what was announced.

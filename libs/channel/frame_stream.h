@@ -31,12 +31,12 @@ Result<Bytes> pack_frame(const Message& message) {
 using Stream = asio::generic::stream_protocol::socket;
 
 // The body of the next frame, into a buffer that is used again for the next one.
-Task<Result<>> read_frame(Stream& stream, Bytes& body);
+Task<Result<>> read_frame(Stream& stream, Bytes& body, std::uint32_t limit = max_frame_body);
 Task<Result<>> write_frame(Stream& stream, Result<Bytes> frame);
 
 template <class Message>
-Task<Result<Message>> read_message(Stream& stream, Bytes& body) {
-    if (auto read = co_await read_frame(stream, body); !read) co_return fail(read.error());
+Task<Result<Message>> read_message(Stream& stream, Bytes& body, std::uint32_t limit = max_frame_body) {
+    if (auto read = co_await read_frame(stream, body, limit); !read) co_return fail(read.error());
     const Instant start = Clock::now();
     const char* fault = "";
     auto message = proto::unpack<Message>(body, &fault);

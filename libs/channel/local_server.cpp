@@ -1,6 +1,7 @@
 #include "channel/local_server.h"
 
 #include <algorithm>
+#include <boost/asio/experimental/awaitable_operators.hpp>
 #include <set>
 
 #include "diag/log.h"

@@ -19,7 +19,7 @@ PackedEvent PackedEvent::about(std::string_view session) const {
     PackedEvent scoped;
     if (!frame_) return scoped;
     Bytes frame(4);
-    proto::compact::put_varint(frame, proto::compact::IndexIn<event::Scoped, ServiceEvent>::value);
+    proto::compact::put_varint(frame, proto::IndexIn<event::Scoped, ServiceEvent::Variant>::value);
     proto::compact::put_bytes(frame, as_bytes(session));
     append(frame, ByteView(*frame_).subspan(4));
     scoped.finish(std::move(frame));

@@ -16,10 +16,10 @@ using SharedFrame = std::shared_ptr<const Bytes>;  // a message with its length 
 class PackedEvent {
 public:
     template <class E>
-        requires requires { proto::compact::IndexIn<E, ServiceEvent>::value; }
+        requires requires { proto::IndexIn<E, ServiceEvent::Variant>::value; }
     PackedEvent(const E& event) {
         Bytes frame(4);
-        proto::compact::put_varint(frame, proto::compact::IndexIn<E, ServiceEvent>::value);
+        proto::compact::put_varint(frame, proto::IndexIn<E, ServiceEvent::Variant>::value);
         proto::compact::put(frame, event);
         finish(std::move(frame));
         if constexpr (std::same_as<E, event::UpdateNotice>) component_ = event.component;

@@ -12,6 +12,8 @@ namespace qz {
 
 namespace {
 
+// Whoever reaches the channel may send a first frame. A decoded one takes many times its size.
+constexpr std::uint32_t first_frame_limit = 64 << 10;
 constexpr auto answer_limit = 5s;   // for the host to answer a question without a window
 constexpr auto short_session = 3s;  // shorter ones are counted: something is wrong with them
 constexpr auto log_accepted = 2s;   // programs accepted closer together than this are logged once
@@ -230,7 +232,7 @@ Task<> ask_host(Stream& stream, ClientCommand question, WindowRole role, const H
 
 Task<> serve_program(Stream& stream, Caller caller, const GatePass& gate, const HostCommands& host) {
     Bytes body;
-    auto first = co_await read_message<ClientCommand>(stream, body);
+    auto first = co_await read_message<ClientCommand>(stream, body, first_frame_limit);
     const auto who = first ? introduction(*first) : std::nullopt;
     if (!who) co_return;
     const bool welcome = CRYPTO_memcmp(who->pass.data(), gate.data(), gate.size()) == 0;

@@ -117,6 +117,7 @@ TEST_F(LinkTest, FirstFramesAreAnsweredByPassAndRole) {
         {command::HelloPresence{wrong, true}, {}, "02"},
         {command::HelloUpdateRetry{wrong, true, "v1"}, admin, "00 02 76 31 00"},
         {command::Ping{}, admin, nobody},
+        {command::HelloUpdateRetry{wrong, true, std::string(1 << 16, 'v')}, admin, nobody},
     };
     for (const Case& c : cases) {
         Program program = connect(c.role);

@@ -28,7 +28,4 @@ private:
     std::optional<int> brightness_;               // there, before
 };
 
-// Whole milliseconds from the environment, at most `most`.
-Clock::duration tunable(const char* name, unsigned otherwise, unsigned most);
-
 }  // namespace qz::desk

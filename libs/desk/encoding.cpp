@@ -11,7 +11,7 @@ namespace qz::desk {
 
 namespace {
 constexpr auto sender_busy = 5ms;  // how often to ask for the last frame to be taken
-}
+}  // namespace
 
 Encoding::Encoding(FeedParts& parts)
     : parts_(parts), thread_(start_thread("qzandrel-encode", [this](std::stop_token stop) { run(stop); })) {}
@@ -30,6 +30,12 @@ void Encoding::tell(auto change) {
 }
 void Encoding::give(CapturedPicture picture) {
     tell([&] { waiting_ = std::move(picture); });
+}
+void Encoding::still() {
+    std::lock_guard guard(lock_);
+    if (std::exchange(still_, true)) return;
+    news_ = true;
+    changed_.notify_one();
 }
 void Encoding::request_key_frame() {
     tell([&] { key_wanted_ = true; });
@@ -51,9 +57,11 @@ void Encoding::run(const std::stop_token& stop) {
             key_at_once = true;
         }
         auto now = Clock::now();
-        bool any = waiting_ || stream_.has_picture();
+        bool any = waiting_ || (still_ && stream_.has_picture());
         bool at_once = any && (key_at_once || (waiting_ && waiting_->urgent));
-        auto next = waiting_ || (any && stream_.key_wanted()) ? due_ : std::max(due_, stream_.repeat_at());
+        auto next = !any                               ? Instant::max()
+                    : waiting_ || stream_.key_wanted() ? due_
+                                                       : std::max(due_, stream_.repeat_at());
         if (now < next && !at_once) {
             changed_.wait_for(guard, stop, std::min<Clock::duration>(next - now, 1h),
                               [&] { return std::exchange(news_, false); });
@@ -61,11 +69,12 @@ void Encoding::run(const std::stop_token& stop) {
         }
         auto place = parts_.pictures.reserve();
         if (!place) {
+            still_ = false;  // who knows how long this takes
             changed_.wait_for(guard, stop, sender_busy, [] { return false; });
             continue;
         }
         auto fresh = std::exchange(waiting_, std::nullopt);
-        key_at_once = false;
+        key_at_once = still_ = false;
         guard.unlock();
         encode(std::move(fresh), std::move(*place));
         guard.lock();

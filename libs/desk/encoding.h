@@ -27,6 +27,7 @@ public:
     // When a new picture is of use; nothing while the last one, or its frame, still waits.
     std::optional<Instant> wants_picture() const;
     void give(CapturedPicture picture);
+    void still();  // the last picture still shows the screen as it is, and may be sent again
     void request_key_frame();
     void rest();  // nobody watches: forgets everything
 
@@ -39,7 +40,7 @@ private:
     mutable std::mutex lock_;
     std::condition_variable_any changed_;
     std::optional<CapturedPicture> waiting_;
-    bool key_wanted_ = false, rest_ = false;
+    bool still_ = false, key_wanted_ = false, rest_ = false;
     bool news_ = false;  // something of the above changed
     Instant due_;
     // The thread's own:

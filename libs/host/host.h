@@ -23,6 +23,7 @@
 #include "link/control_link.h"
 #include "screen/sound.h"
 #include "state/policies.h"
+#include "transfer/clipboard/sync.h"
 #include "tunnel/forwards.h"
 
 namespace qz::host {
@@ -76,6 +77,8 @@ struct Host {
     std::shared_ptr<LocalAttempt> attempt;  // the newest one that a program numbered
     DesktopFeed feed;
     sound::Ear ear;  // what this PC plays
+    clip::Sync clipboard;
+    std::uint32_t last_file = 0;  // that went the older way: each has another number
     Seats seats;
     tunnel::Forwards forwards;  // into the session that the specialist looks at
     Counters counters;

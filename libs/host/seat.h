@@ -23,6 +23,7 @@
 #include "screen/input.h"
 #include "state/access_password.h"
 #include "terminal/session.h"
+#include "transfer/clipboard/sync.h"
 #include "tunnel/tunnels.h"
 #include "video/feedback.h"
 #include "video/frame_pipe.h"
@@ -159,6 +160,7 @@ struct Seat {
     bool input_locked = false;  // the peer wants the person's own input blocked
     HeldMove held_move;
 
+    clip::Exchange clipboard;
     bool clipboard_refused = false;  // the peer was told
 
     ChatBox chat;

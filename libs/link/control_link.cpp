@@ -181,7 +181,9 @@ ControlLink& ControlLink::operator=(ControlLink&& other) noexcept {
     return *this;
 }
 ControlLink::~ControlLink() {
-    if (state_ && state_->connected) state_->connection.close();
+    if (!state_ || !state_->connected) return;
+    state_->connection.close();
+    state_->news->raise();
 }
 
 Task<Result<ControlLink>> ControlLink::open(DeviceSigner device, quic::Address node, std::string server_name,

@@ -169,6 +169,17 @@ TEST_F(ControlLinkTest, PushesComeInOrderAndThenTheReasonOfTheEnd) {
     EXPECT_TRUE(link.push_backlog());
 }
 
+TEST_F(ControlLinkTest, NothingOfALinkStaysWhenItGoes) {
+    const auto key = std::make_shared<int>();
+    const DeviceSigner device{{}, [key](ByteView) { return Result<Bytes>(); }};
+    link = *drive(loop, ControlLink::open(device, server.address(), "localhost", certificate, server_key()));
+    served = *drive(loop, server.accept());
+    for (int i = 0; i < 20; ++i) drive(loop, push(wire::SeekPath{}));  // more than it takes unasked
+    loop.run_for(20ms);
+    link = ControlLink();
+    EXPECT_TRUE(test::run_until(loop, [&] { return key.use_count() == 2; }));  // `device` and this
+}
+
 TEST_F(ControlLinkTest, ABadPushEndsTheReading) {
     drive(loop, [&]() -> Task<> {
         auto stream = *co_await served.open(quic::Kind::one_way);

@@ -4,12 +4,24 @@
 
 #include <charconv>
 
-#include "diag/tasks.h"
 #include "platform/errors.h"
 
 namespace qz::link {
 
+namespace {
+
 constexpr auto name_limit = 10s;
+
+// The threads that look up names for one loop. While a name server is silent a look-up blocks for long; others go on
+// beside it. All end before the loop does.
+struct LookUps : asio::execution_context::service {
+    static inline asio::execution_context::id id;
+    explicit LookUps(asio::execution_context& loop) : service(loop), pool(std::in_place) {}
+    void shutdown() override { pool.reset(); }
+    std::optional<Pool> pool;
+};
+
+}  // namespace
 
 std::optional<Endpoint> parse_endpoint(std::string_view text) {
     const auto colon = text.rfind(':');
@@ -35,25 +47,21 @@ std::string to_text(const Endpoint& endpoint) {
 
 Task<Result<std::vector<Endpoint>>> resolve(std::string host, std::uint16_t port) {
     using Found = Result<std::vector<Endpoint>>;
-    auto& loop = static_cast<Loop&>((co_await asio::this_coro::executor).context());
-    // The system's look-up can't be cancelled: it ends by itself, and its late answer is dropped.
-    Inbox<Found> answer(loop);
-    const auto look_up = [](Loop& loop, std::string host, std::uint16_t port, Inbox<Found> answer) -> Task<> {
-        asio::ip::udp::resolver resolver(loop);
-        const auto [error, entries] = co_await resolver.async_resolve(host, std::to_string(port), as_value);
+    auto& pool = *asio::use_service<LookUps>((co_await asio::this_coro::executor).context()).pool;
+    auto found = co_await within(name_limit, pool.run([host = std::move(host), port]() -> Found {
+        Loop here;
+        boost::system::error_code error;
+        const auto entries = asio::ip::udp::resolver(here).resolve(host, std::to_string(port), error);
         if (error) {
             const bool unknown = error == asio::error::host_not_found || error == asio::error::no_data;
-            answer.push(fail(error.message(), unknown ? platform::missing : 0));
-        } else {
-            std::vector<Endpoint> found;
-            for (const auto& entry : entries) found.push_back(entry.endpoint());
-            answer.push(std::move(found));
+            return fail(error.message(), unknown ? platform::missing : 0);
         }
-    };
-    spawn(loop, "name", look_up(loop, std::move(host), port, answer));
-    auto found = co_await within(name_limit, answer.pop());
-    if (!found || !*found) co_return fail("адрес не найден: сервер имён молчит");
-    co_return std::move(**found);
+        std::vector<Endpoint> endpoints;
+        for (const auto& entry : entries) endpoints.push_back(entry.endpoint());
+        return endpoints;
+    }));
+    if (!found) co_return fail("адрес не найден: сервер имён молчит");
+    co_return std::move(*found);
 }
 
 }  // namespace qz::link

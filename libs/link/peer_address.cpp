@@ -28,6 +28,8 @@ void forget_before(std::deque<Instant>& times, Instant limit) {
 }  // namespace
 
 void PeerAddress::set_candidates(std::vector<Endpoint> candidates) {
+    // Each gets every datagram until the peer is heard: a long list would flood strangers through us.
+    if (candidates.size() > max_candidates) candidates.resize(max_candidates);
     candidates_ = std::move(candidates);
     confirmed_.reset();
     challenge_.reset();

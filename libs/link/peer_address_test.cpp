@@ -35,6 +35,11 @@ TEST_F(PeerAddressTest, SendsToTheConfirmedAddressForHalfAMinute) {
     EXPECT_THAT(targets(), ElementsAre(at(1), at(2), at(7)));
 }
 
+TEST_F(PeerAddressTest, SendsToFewAddressesHoweverManyAreNamed) {
+    peer.set_candidates(std::vector<Endpoint>(1000, at(1)));
+    EXPECT_EQ(targets().size(), 16u);
+}
+
 TEST_F(PeerAddressTest, MovesOnlyWithTheRightAnswerFromTheRightPlace) {
     opened(1);
     const auto token = opened(3);

@@ -1,12 +1,12 @@
 #include "link/quic.h"
 
-#include "link/quic_endpoint.h"
+#include "link/quic_socket.h"
 
 namespace qz::quic {
 
 // Handles share one of these; tasks hold only what lies behind it, so that they don't keep a connection open.
 struct Hold {
-    std::shared_ptr<Endpoint> endpoint;
+    std::shared_ptr<Socket> socket;
     std::shared_ptr<Core> core;
     ~Hold() { core->close({}); }
 };
@@ -104,11 +104,11 @@ Task<Result<Connection>> connect(Address server, std::string server_name, Bytes 
     auto& loop = static_cast<Loop&>((co_await asio::this_coro::executor).context());
     auto trust = trust_only(certificate);
     if (!trust) co_return fail(trust.error());
-    auto endpoint = Endpoint::open(loop, Address(server.protocol(), 0));
-    if (!endpoint) co_return fail(endpoint.error());
-    auto core = (*endpoint)->connect(server, std::move(server_name), std::move(*trust));
+    auto socket = Socket::open(loop, Address(server.protocol(), 0));
+    if (!socket) co_return fail(socket.error());
+    auto core = Core::to_server(**socket, server, std::move(server_name), std::move(*trust));
     if (!core) co_return fail(core.error());
-    Connection connection(std::make_shared<Hold>(*endpoint, *core));
+    Connection connection(std::make_shared<Hold>(*socket, *core));
     for (;;) {
         if ((*core)->end) co_return fail(*(*core)->end);
         if ((*core)->established) co_return connection;
@@ -119,31 +119,31 @@ Task<Result<Connection>> connect(Address server, std::string server_name, Bytes 
 Result<Server> Server::listen(Loop& loop, Address at, ByteView certificate, std::string_view private_key_pem) {
     auto own = identity(certificate, private_key_pem);
     if (!own) return fail(own.error());
-    auto endpoint = Endpoint::open(loop, at, std::move(*own));
-    if (!endpoint) return fail(endpoint.error());
-    return Server(std::move(*endpoint));
+    auto socket = Socket::open(loop, at, std::move(*own));
+    if (!socket) return fail(socket.error());
+    return Server(std::move(*socket));
 }
 
 Server& Server::operator=(Server&& other) noexcept {
-    std::swap(endpoint_, other.endpoint_);
+    std::swap(socket_, other.socket_);
     return *this;
 }
 Server::~Server() {
-    if (endpoint_) endpoint_->shut();
+    if (socket_) socket_->shut();
 }
 
-Address Server::address() const { return endpoint_->local; }
+Address Server::address() const { return socket_->local; }
 
 Task<std::optional<Connection>> Server::accept() {
-    return [](std::weak_ptr<Endpoint> weak) -> Task<std::optional<Connection>> {
+    return [](std::weak_ptr<Socket> weak) -> Task<std::optional<Connection>> {
         for (;;) {
-            const auto endpoint = weak.lock();
-            if (!endpoint || !endpoint->is_open()) co_return std::nullopt;
-            while (auto core = endpoint->next_client())
-                if (!core->end) co_return Connection(std::make_shared<Hold>(endpoint, std::move(core)));
-            co_await endpoint->changed.wait();
+            const auto socket = weak.lock();
+            if (!socket || !socket->is_open()) co_return std::nullopt;
+            while (auto core = socket->next_client())
+                if (!core->end) co_return Connection(std::make_shared<Hold>(socket, std::move(core)));
+            co_await socket->changed.wait();
         }
-    }(endpoint_);
+    }(socket_);
 }
 
 }  // namespace qz::quic

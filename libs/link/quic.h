@@ -25,7 +25,7 @@ namespace qz::quic {
 using Address = asio::ip::udp::endpoint;
 
 // Behind the handles: a UDP socket, a connection, what keeps it open, and the buffers of a stream.
-class Endpoint;
+class Socket;
 class Core;
 struct Hold;
 struct Pipe;
@@ -105,8 +105,8 @@ public:
     Task<std::optional<Connection>> accept();
 
 private:
-    explicit Server(std::shared_ptr<Endpoint> endpoint) : endpoint_(std::move(endpoint)) {}
-    std::shared_ptr<Endpoint> endpoint_;
+    explicit Server(std::shared_ptr<Socket> socket) : socket_(std::move(socket)) {}
+    std::shared_ptr<Socket> socket_;
 };
 
 }  // namespace qz::quic

@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <boost/asio/post.hpp>
 
-#include "link/quic_endpoint.h"
+#include "link/quic_socket.h"
 
 namespace qz::quic {
 namespace {
@@ -20,6 +20,9 @@ constexpr std::uint64_t stream_window_limit = 10'000'000;  // what it may grow t
 // Larger packets need a search for the path's size, which would not notice when the path shrinks.
 constexpr std::size_t packet_size = 1200;
 constexpr int packets_at_once = 64;  // before others get their turn
+// One packet in so many begins with the stream that has waited longest, however urgent the others are: a slow line
+// that is full of pictures would otherwise never carry a file.
+constexpr unsigned packets_by_urgency = 8;
 
 ngtcp2_tstamp timestamp() { return ngtcp2_tstamp(Clock::now().time_since_epoch().count()); }
 constexpr ngtcp2_duration nanoseconds(Clock::duration time) { return ngtcp2_duration(time.count()); }
@@ -116,12 +119,12 @@ struct Core::Callbacks {
         id->datalen = size;
         gnutls_rnd(GNUTLS_RND_RANDOM, id->data, size);
         gnutls_rnd(GNUTLS_RND_RANDOM, token, NGTCP2_STATELESS_RESET_TOKENLEN);
-        core(user).endpoint_.route(*id, core(user).shared_from_this());
+        core(user).socket_.route(*id, core(user).shared_from_this());
         return 0;
     }
 
     static int drop_id(ngtcp2_conn*, const ngtcp2_cid* id, void* user) {
-        core(user).endpoint_.unroute(*id);
+        core(user).socket_.unroute(*id);
         return 0;
     }
 
@@ -184,11 +187,11 @@ struct Core::Callbacks {
     }
 };
 
-Core::Core(Endpoint& endpoint, const Address& peer, std::string server_name, Credentials credentials)
-    : loop(endpoint.loop),
+Core::Core(Socket& socket, const Address& peer, std::string server_name, Credentials credentials)
+    : loop(socket.loop),
       changed(loop),
       peer(peer),
-      endpoint_(endpoint),
+      socket_(socket),
       reference_{[](ngtcp2_crypto_conn_ref* reference) { return static_cast<Core*>(reference->user_data)->conn_; },
                  this},
       tls_(std::move(credentials), std::move(server_name), &reference_),
@@ -196,9 +199,9 @@ Core::Core(Endpoint& endpoint, const Address& peer, std::string server_name, Cre
 
 Core::~Core() { ngtcp2_conn_del(conn_); }
 
-Result<std::shared_ptr<Core>> Core::to_server(Endpoint& endpoint, const Address& server, std::string server_name,
+Result<std::shared_ptr<Core>> Core::to_server(Socket& socket, const Address& server, std::string server_name,
                                               Credentials trust) {
-    std::shared_ptr<Core> core(new Core(endpoint, server, std::move(server_name), std::move(trust)));
+    std::shared_ptr<Core> core(new Core(socket, server, std::move(server_name), std::move(trust)));
     const auto callbacks = Callbacks::table(true);
     const auto settings = Callbacks::settings();
     const auto parameters = Callbacks::parameters();
@@ -209,16 +212,16 @@ Result<std::shared_ptr<Core>> Core::to_server(Endpoint& endpoint, const Address&
     if (made != 0) return fail(ngtcp2_strerror(made));
     core->next_remote_[0] = 1;
     core->next_remote_[1] = 3;
-    endpoint.route(ours, core);
+    socket.route(ours, core);
     ngtcp2_conn_set_tls_native_handle(core->conn_, core->tls_.native());
     ngtcp2_conn_set_keep_alive_timeout(core->conn_, nanoseconds(keep_alive_after));
     core->send_soon();
     return core;
 }
 
-Result<std::shared_ptr<Core>> Core::from_client(Endpoint& endpoint, const ngtcp2_pkt_hd& initial, const Address& client,
+Result<std::shared_ptr<Core>> Core::from_client(Socket& socket, const ngtcp2_pkt_hd& initial, const Address& client,
                                                 Credentials identity) {
-    std::shared_ptr<Core> core(new Core(endpoint, client, {}, std::move(identity)));
+    std::shared_ptr<Core> core(new Core(socket, client, {}, std::move(identity)));
     const auto callbacks = Callbacks::table(false);
     const auto settings = Callbacks::settings();
     auto parameters = Callbacks::parameters();
@@ -230,17 +233,17 @@ Result<std::shared_ptr<Core>> Core::from_client(Endpoint& endpoint, const ngtcp2
     if (made != 0) return fail(ngtcp2_strerror(made));
     core->next_remote_[0] = 0;
     core->next_remote_[1] = 2;
-    endpoint.route(initial.dcid, core);
-    endpoint.route(ours, core);
+    socket.route(initial.dcid, core);
+    socket.route(ours, core);
     ngtcp2_conn_set_tls_native_handle(core->conn_, core->tls_.native());
     return core;
 }
 
-ngtcp2_path Core::path_to(const Address& address) const { return {native(endpoint_.local), native(address), nullptr}; }
+ngtcp2_path Core::path_to(const Address& address) const { return {native(socket_.local), native(address), nullptr}; }
 
 void Core::receive(ByteView packet, const Address& from) {
     if (end) {
-        if (!farewell_.empty() && farewells_left_-- > 0) endpoint_.send(farewell_, from);
+        if (!farewell_.empty() && farewells_left_-- > 0) socket_.send(farewell_, from);
         return;
     }
     const bool was_established = established;
@@ -255,7 +258,7 @@ void Core::receive(ByteView packet, const Address& from) {
             return fail_with(NGTCP2_ERR_CRYPTO);
         }
         changed.raise();
-        endpoint_.established(shared_from_this());
+        socket_.established(shared_from_this());
     }
     send_soon();
 }
@@ -284,23 +287,26 @@ void Core::send_now() {
         ngtcp2_path_storage_zero(&path);
         const auto size = fill_packet(packet, &path.path, now);
         if (size < 0) return fail_with(int(size));
-        if (size == 0 || !send_packet({packet.data(), std::size_t(size)}, address_of(path.path.remote))) break;
+        if (size == 0) break;
+        ++packets_sent_;
+        if (!send_packet({packet.data(), std::size_t(size)}, address_of(path.path.remote))) break;
     }
     ngtcp2_conn_update_pkt_tx_time(conn_, now);
     arm_timer();
 }
 
-Pipe* Core::most_urgent() {
+Pipe* Core::next_to_send(bool by_urgency) {
     Pipe* best = nullptr;
     for (Pipe* pipe : sending_)
-        if (!pipe->blocked && (!best || pipe->priority > best->priority)) best = pipe;
+        if (!pipe->blocked && (!best || (by_urgency && pipe->priority > best->priority))) best = pipe;
     return best;
 }
 
 ngtcp2_ssize Core::fill_packet(std::span<std::uint8_t> packet, ngtcp2_path* path, ngtcp2_tstamp now) {
     ngtcp2_pkt_info info;
+    const bool by_urgency = packets_sent_ % packets_by_urgency != 0;
     for (;;) {
-        Pipe* pipe = most_urgent();
+        Pipe* pipe = next_to_send(by_urgency);
         std::array<ngtcp2_vec, 16> parts;
         std::size_t count = 0, size = 0;
         std::uint32_t flags = NGTCP2_WRITE_STREAM_FLAG_NONE;
@@ -339,7 +345,7 @@ ngtcp2_ssize Core::fill_packet(std::span<std::uint8_t> packet, ngtcp2_path* path
 }
 
 bool Core::send_packet(ByteView packet, const Address& to) {
-    if (endpoint_.send(packet, to)) return true;
+    if (socket_.send(packet, to)) return true;
     held_.assign(packet.begin(), packet.end());
     held_to_ = to;
     return false;
@@ -422,13 +428,13 @@ void Core::end_with(Error why, const ngtcp2_connection_close_error* farewell) {
         const auto size = ngtcp2_conn_write_connection_close(conn_, &path.path, &info, farewell_.data(),
                                                              farewell_.size(), farewell, timestamp());
         farewell_.resize(size > 0 ? std::size_t(size) : 0);
-        if (size > 0) endpoint_.send(farewell_, address_of(path.path.remote));
+        if (size > 0) socket_.send(farewell_, address_of(path.path.remote));
     }
     // The farewell may get lost: whatever still comes is answered with it for a while.
     if (farewell_.empty())
-        endpoint_.forget(*this);
+        socket_.forget(*this);
     else
-        endpoint_.forget_after(3 * Clock::duration(ngtcp2_conn_get_pto(conn_)), self);
+        socket_.forget_after(3 * Clock::duration(ngtcp2_conn_get_pto(conn_)), self);
 }
 
 }  // namespace qz::quic

@@ -45,9 +45,9 @@ struct Pipe {
 
 class Core : public std::enable_shared_from_this<Core> {
 public:
-    static Result<std::shared_ptr<Core>> to_server(Endpoint& endpoint, const Address& server, std::string server_name,
+    static Result<std::shared_ptr<Core>> to_server(Socket& socket, const Address& server, std::string server_name,
                                                    Credentials trust);
-    static Result<std::shared_ptr<Core>> from_client(Endpoint& endpoint, const ngtcp2_pkt_hd& initial,
+    static Result<std::shared_ptr<Core>> from_client(Socket& socket, const ngtcp2_pkt_hd& initial,
                                                      const Address& client, Credentials identity);
     ~Core();
 
@@ -73,12 +73,12 @@ public:
 
 private:
     struct Callbacks;
-    Core(Endpoint& endpoint, const Address& peer, std::string server_name, Credentials credentials);
+    Core(Socket& socket, const Address& peer, std::string server_name, Credentials credentials);
 
     void fail_with(int ngtcp2_error);
     void end_with(Error why, const ngtcp2_connection_close_error* farewell);
     Error peers_reason() const;
-    Pipe* most_urgent();
+    Pipe* next_to_send(bool by_urgency);
     ngtcp2_ssize fill_packet(std::span<std::uint8_t> packet, ngtcp2_path* path, ngtcp2_tstamp now);
     bool send_packet(ByteView packet, const Address& to);
     void arm_timer();
@@ -88,7 +88,7 @@ private:
     void allow_another(const Pipe& pipe);
     ngtcp2_path path_to(const Address& address) const;
 
-    Endpoint& endpoint_;  // alive as long as `end` is empty
+    Socket& socket_;  // alive as long as `end` is empty
     ngtcp2_crypto_conn_ref reference_;
     TlsSession tls_;
     ngtcp2_conn* conn_ = nullptr;
@@ -101,6 +101,7 @@ private:
     std::deque<std::shared_ptr<Pipe>> arrived_[2];
     std::int64_t next_remote_[2];
     std::size_t buffered_ = 0;  // bytes of all streams that are not acknowledged
+    unsigned packets_sent_ = 0;
 
     Bytes held_;  // a packet that the socket did not take
     Address held_to_;

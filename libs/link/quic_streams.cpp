@@ -100,7 +100,8 @@ void Core::release(Pipe& pipe) {
     }
     if ((!local || both) && !pipe.in_finished && !pipe.closed) ngtcp2_conn_shutdown_stream_read(conn_, pipe.id, 0);
     if (pipe.closed || !(local || both)) allow_another(pipe);
-    if (!local && !both) pipes_.erase(pipe.id);  // ngtcp2 0.12 never reports these as closed
+    // ngtcp2 0.12 never reports these as closed. It keeps 180 bytes of each until the connection ends.
+    if (!local && !both) pipes_.erase(pipe.id);
     send_soon();
 }
 

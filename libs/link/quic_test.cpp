@@ -116,6 +116,20 @@ TEST_F(Quic, UrgentStreamsOvertakeOthers) {
     }());
 }
 
+TEST_F(Quic, UrgentStreamsLeaveOthersAShare) {
+    drive(loop, [&]() -> Task<> {
+        auto bulk = *co_await client.open(Kind::one_way), urgent = *co_await client.open(Kind::one_way);
+        urgent.set_priority(1);
+        const Bytes much = pattern(60'000);
+        EXPECT_TRUE(co_await bulk.write(much));
+        EXPECT_TRUE(co_await urgent.write(much));
+        auto bulk_in = *co_await served.accept(Kind::one_way), urgent_in = *co_await served.accept(Kind::one_way);
+        Bytes part(100'000);
+        EXPECT_TRUE(co_await bulk_in.read(part));
+        EXPECT_LT(*co_await urgent_in.read(part), 60'000u);  // it was not all sent before
+    }());
+}
+
 TEST_F(Quic, StreamsThatNobodyAcceptsAreLimitedAndKeepTheirOrder) {
     drive(loop, [&]() -> Task<> {
         for (std::uint8_t i = 0; i < 100; ++i) {

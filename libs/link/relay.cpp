@@ -1,5 +1,6 @@
 #include "link/relay.h"
 
+#include <boost/asio/experimental/awaitable_operators.hpp>
 #include <deque>
 
 #include "diag/tasks.h"

@@ -53,7 +53,7 @@ struct Launch {
     bool dies_with_us = false;             // killed when this process ends, however it ends
 };
 
-// This process's environment without `left_out`, for Launch. A later entry of the same name counts.
+// This process's environment, for Launch; `left_out`: what the caller sets himself.
 std::vector<std::string> own_environment(std::initializer_list<std::string_view> left_out = {});
 // What a program of `session` needs besides, own_session included.
 void append_session(std::vector<std::string>& environment, const Session& session);

@@ -27,6 +27,7 @@
 #include <vector>
 
 #include "base/secret.h"
+#include "proto/one_of.h"
 #include "proto/pack.h"
 
 namespace qz::proto {
@@ -51,19 +52,6 @@ template <int index>
 constexpr bool is_reserved<Reserved<index>> = true;
 
 // As std::visit, which takes far longer to compile for large sets.
-// Where a variant's alternative stands, without making the variant.
-template <class T, class V>
-struct IndexIn;
-template <class T, class... A>
-    requires(std::same_as<T, A> || ...)
-struct IndexIn<T, std::variant<A...>> {
-    static constexpr std::uint32_t value = [] {
-        std::uint32_t index = 0;
-        (void)((std::same_as<T, A> || (++index, false)) || ...);
-        return index;
-    }();
-};
-
 template <class V, class F>
 void visit(const V& value, F&& f) {
     [&]<std::size_t... i>(std::index_sequence<i...>) {
@@ -104,6 +92,8 @@ void put(Bytes& out, const T& value) {
         if (value) put(out, *value);
     } else if constexpr (is_a<T, std::shared_ptr>) {
         put(out, *value);
+    } else if constexpr (is_one_of<T>) {
+        put(out, static_cast<const typename T::Variant&>(value));
     } else if constexpr (is_a<T, std::variant>) {
         put_varint(out, std::uint32_t(value.index()));
         visit(value, [&](const auto& alternative) { put(out, alternative); });
@@ -222,6 +212,8 @@ bool get(Reader& in, T& value) {
         --in.depth;
         value = std::move(inner);
         return whole;
+    } else if constexpr (is_one_of<T>) {
+        return get_variant(in, static_cast<typename T::Variant&>(value));
     } else if constexpr (is_a<T, std::variant>) {
         return get_variant(in, value);
     } else if constexpr (std::is_empty_v<T>) {
@@ -249,6 +241,25 @@ std::optional<T> unpack(ByteView bytes, const char** fault) {
         if (fault) *fault = in.fault;
     }
     return message;
+}
+
+template <class Set>
+OneOf<Set>::OneOf() = default;
+template <class Set>
+OneOf<Set>::OneOf(OneOf&&) noexcept = default;
+template <class Set>
+OneOf<Set>& OneOf<Set>::operator=(OneOf&&) noexcept = default;
+template <class Set>
+OneOf<Set>::~OneOf() = default;
+
+template <class Set>
+OneOf<Set>::OneOf(std::uint32_t index, void* message) {
+    static constexpr auto moves = []<std::size_t... i>(std::index_sequence<i...>) {
+        return std::array{+[](Variant& to, void* from) {
+            to.template emplace<i>(std::move(*static_cast<std::variant_alternative_t<i, Variant>*>(from)));
+        }...};
+    }(std::make_index_sequence<std::variant_size_v<Variant>>());
+    moves[index](*this, message);
 }
 
 }  // namespace qz::proto

@@ -4,8 +4,9 @@
 
 namespace qz::proto {
 
-static_assert(std::variant_size_v<ControlMessage> == 43);
+static_assert(std::variant_size_v<ControlMessage::Variant> == 43);
 
+template class OneOf<ControlSet>;
 template void pack_to(Bytes&, const ControlMessage&);
 template std::optional<ControlMessage> unpack(ByteView, const char**);
 

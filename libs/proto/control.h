@@ -7,6 +7,7 @@
 
 #include "base/secret.h"
 #include "proto/host_facts.h"
+#include "proto/one_of.h"
 #include "proto/pack.h"
 #include "proto/terminal.h"
 
@@ -146,19 +147,23 @@ struct Retired32 {
 }  // namespace control
 
 // In index order.
-using ControlMessage = std::variant<                                                             //
-    control::ControlOpen, control::AccessPassword, control::KeyFrameRequest, control::Monitors,  // 0
-    control::PickScreen, control::ScreenBlank, control::Reboot, control::CodeNeeded,             // 4
-    control::AccessCode, control::WakeAddress, control::DropOnly, control::SoundWanted,          // 8
-    control::LockScreen, control::SignOut, control::PowerOff, control::SafeModeReboot,           // 12
-    control::DiagnosticsAsk, control::Diagnostics, control::HangUp, control::Closing,            // 16
-    control::InputLock, control::RecordingNotice, control::KillProcess, control::QualityMode,    // 20
-    control::AccessRefused, control::QualityProbe, control::QualityReply, control::Retired27,    // 24
-    control::Retired28, control::Retired29, control::Retired30, control::Retired31,              // 28
-    control::Retired32, control::Terminal, control::Echo, control::FeedOptionA,                  // 32
-    control::PinMonitor, control::LinkedKey, control::ResumeKey, control::FeedOptionB,           // 36
-    control::MoveSizes, control::MoveSizesWanted, control::SpecialistName>;                      // 40
+struct ControlSet {
+    using Variant = std::variant<                                                                    //
+        control::ControlOpen, control::AccessPassword, control::KeyFrameRequest, control::Monitors,  // 0
+        control::PickScreen, control::ScreenBlank, control::Reboot, control::CodeNeeded,             // 4
+        control::AccessCode, control::WakeAddress, control::DropOnly, control::SoundWanted,          // 8
+        control::LockScreen, control::SignOut, control::PowerOff, control::SafeModeReboot,           // 12
+        control::DiagnosticsAsk, control::Diagnostics, control::HangUp, control::Closing,            // 16
+        control::InputLock, control::RecordingNotice, control::KillProcess, control::QualityMode,    // 20
+        control::AccessRefused, control::QualityProbe, control::QualityReply, control::Retired27,    // 24
+        control::Retired28, control::Retired29, control::Retired30, control::Retired31,              // 28
+        control::Retired32, control::Terminal, control::Echo, control::FeedOptionA,                  // 32
+        control::PinMonitor, control::LinkedKey, control::ResumeKey, control::FeedOptionB,           // 36
+        control::MoveSizes, control::MoveSizesWanted, control::SpecialistName>;                      // 40
+};
+using ControlMessage = OneOf<ControlSet>;
 
+extern template class OneOf<ControlSet>;
 extern template void pack_to(Bytes&, const ControlMessage&);
 extern template std::optional<ControlMessage> unpack(ByteView, const char**);
 

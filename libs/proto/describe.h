@@ -83,6 +83,8 @@ struct Description {
                 list(ByteView(from));
         } else if constexpr (compact::is_a<T, std::shared_ptr>) {
             value(*from);
+        } else if constexpr (is_one_of<T>) {
+            value(static_cast<const typename T::Variant&>(from));
         } else if constexpr (compact::is_a<T, std::variant>) {
             compact::visit(from, [&](const auto& kind) { record(kind); });
         } else if constexpr (compact::is_a<T, std::vector>) {

@@ -8,11 +8,12 @@ namespace qz::proto {
 namespace {
 
 constexpr std::uint32_t relay_data = 23;
-static_assert(std::same_as<std::variant_alternative_t<relay_data, Wire>, wire::RelayData>);
-static_assert(std::variant_size_v<Wire> == 86);
+static_assert(std::same_as<std::variant_alternative_t<relay_data, Wire::Variant>, wire::RelayData>);
+static_assert(std::variant_size_v<Wire::Variant> == 86);
 
 }  // namespace
 
+template class OneOf<WireSet>;
 template void pack_to(Bytes&, const Wire&);
 template std::optional<Wire> unpack(ByteView, const char**);
 

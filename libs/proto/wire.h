@@ -11,6 +11,7 @@
 #include "proto/address_book.h"
 #include "proto/host_facts.h"
 #include "proto/keys.h"
+#include "proto/one_of.h"
 #include "proto/pack.h"
 
 namespace qz::proto {
@@ -289,25 +290,29 @@ struct UpdateDirectoryOffer {
 }  // namespace wire
 
 // In index order.
-using Wire = std::variant<                                                                               //
-    wire::Register, wire::Registered, wire::Hello, wire::HelloAccepted, wire::Failure,                   // 0
-    wire::Heartbeat, wire::HeartbeatAck, wire::Login, wire::LoginCode, wire::NeedCode,                   // 5
-    wire::LoggedIn, wire::Connect, wire::SessionOpened, wire::ConnectRejected, wire::Hangup,             // 10
-    wire::Incoming, wire::Consent, Reserved<17>, wire::Revoke, wire::WantRelay,                          // 15
-    wire::RelayTicket, wire::RelayJoin, wire::RelayReady, wire::RelayData, wire::Directory,              // 20
-    wire::NodeList, wire::ConnectElsewhere, wire::SeekPath, wire::Punch, wire::Peer,                     // 25
-    wire::PathLive, wire::UseRelay, wire::AgreeKey, wire::KeyShare, wire::Access,                        // 30
-    wire::PathDown, wire::AddressList, wire::AddressPut, wire::AddressRemove, wire::AddressBook,         // 35
-    wire::JournalList, wire::Journal, wire::Product, wire::ProductNoted, wire::AccessFail,               // 40
-    wire::AccessReset, wire::NodePing, wire::NodePoke, wire::Logout, wire::LoggedOut,                    // 45
-    wire::RelayLane, wire::ShareCommit, wire::HostInfoPublish, wire::HostInfoReq, wire::HostInfoResp,    // 50
-    wire::UpdateLatest, wire::UpdateOffer, wire::UpdateChunkReq, wire::UpdateChunk, wire::InviteCreate,  // 55
-    wire::InviteCreated, wire::InviteJoin, wire::InviteNote, wire::NameClaim, wire::AddressList2,        // 60
-    wire::AddressPut2, wire::AddressBook2, Reserved<67>, Reserved<68>, wire::ProfilePut,                 // 65
-    wire::ProfileGet, wire::Profile, wire::UpdateDirectory, wire::UpdateDirectoryOffer, Reserved<74>,    // 70
-    Reserved<75>, wire::AddressList3, wire::AddressBook3, wire::Heartbeat2, wire::PresenceList,          // 75
-    wire::Presence, wire::AddressList4, wire::AddressBook4, wire::AddressPut3, wire::GroupPut,           // 80
-    wire::GroupRemove>;                                                                                  // 85
+struct WireSet {
+    using Variant = std::variant<                                                                            //
+        wire::Register, wire::Registered, wire::Hello, wire::HelloAccepted, wire::Failure,                   // 0
+        wire::Heartbeat, wire::HeartbeatAck, wire::Login, wire::LoginCode, wire::NeedCode,                   // 5
+        wire::LoggedIn, wire::Connect, wire::SessionOpened, wire::ConnectRejected, wire::Hangup,             // 10
+        wire::Incoming, wire::Consent, Reserved<17>, wire::Revoke, wire::WantRelay,                          // 15
+        wire::RelayTicket, wire::RelayJoin, wire::RelayReady, wire::RelayData, wire::Directory,              // 20
+        wire::NodeList, wire::ConnectElsewhere, wire::SeekPath, wire::Punch, wire::Peer,                     // 25
+        wire::PathLive, wire::UseRelay, wire::AgreeKey, wire::KeyShare, wire::Access,                        // 30
+        wire::PathDown, wire::AddressList, wire::AddressPut, wire::AddressRemove, wire::AddressBook,         // 35
+        wire::JournalList, wire::Journal, wire::Product, wire::ProductNoted, wire::AccessFail,               // 40
+        wire::AccessReset, wire::NodePing, wire::NodePoke, wire::Logout, wire::LoggedOut,                    // 45
+        wire::RelayLane, wire::ShareCommit, wire::HostInfoPublish, wire::HostInfoReq, wire::HostInfoResp,    // 50
+        wire::UpdateLatest, wire::UpdateOffer, wire::UpdateChunkReq, wire::UpdateChunk, wire::InviteCreate,  // 55
+        wire::InviteCreated, wire::InviteJoin, wire::InviteNote, wire::NameClaim, wire::AddressList2,        // 60
+        wire::AddressPut2, wire::AddressBook2, Reserved<67>, Reserved<68>, wire::ProfilePut,                 // 65
+        wire::ProfileGet, wire::Profile, wire::UpdateDirectory, wire::UpdateDirectoryOffer, Reserved<74>,    // 70
+        Reserved<75>, wire::AddressList3, wire::AddressBook3, wire::Heartbeat2, wire::PresenceList,          // 75
+        wire::Presence, wire::AddressList4, wire::AddressBook4, wire::AddressPut3, wire::GroupPut,           // 80
+        wire::GroupRemove>;                                                                                  // 85
+};
+using Wire = OneOf<WireSet>;
+extern template class OneOf<WireSet>;
 extern template void pack_to(Bytes&, const Wire&);
 extern template std::optional<Wire> unpack(ByteView, const char**);
 

@@ -20,11 +20,13 @@ public:
         ~Reservation() {
             if (owner_) owner_->release(generation_);
         }
-        // False, and the frame is dropped, when the feed was reset since.
+        // Ends the permission. False, and the frame is dropped, when the feed was reset since.
         bool commit(T frame) {
-            std::lock_guard guard(owner_->lock_);
-            if (owner_->generation_ != generation_) return false;
-            owner_->pending_ = std::move(frame);
+            auto* owner = std::exchange(owner_, nullptr);
+            std::lock_guard guard(owner->lock_);
+            if (owner->generation_ != generation_) return false;
+            owner->pending_ = std::move(frame);
+            owner->reserved_ = false;
             return true;
         }
 
@@ -49,6 +51,13 @@ public:
     std::optional<T> take() {
         std::lock_guard guard(lock_);
         return std::exchange(pending_, std::nullopt);
+    }
+    // The same, but no other frame is made until the permission that comes with it goes.
+    std::optional<std::pair<T, Reservation>> take_alone() {
+        std::lock_guard guard(lock_);
+        if (!pending_) return {};
+        reserved_ = true;
+        return std::pair(*std::exchange(pending_, std::nullopt), Reservation(*this, generation_));
     }
     // Drops the frame that waits, and the one being made when it comes.
     void reset() {

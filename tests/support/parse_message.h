@@ -79,6 +79,8 @@ bool read_value(Words& in, T& value) {
         while (!in.skip(")"))
             if (!read_value(in, value.emplace_back())) return false;
         return true;
+    } else if constexpr (proto::is_one_of<T>) {
+        return read_message(in, static_cast<typename T::Variant&>(value));
     } else if constexpr (is_a<T, std::variant>) {
         return in.skip("(") && read_message(in, value) && in.skip(")");
     } else if constexpr (is_a<T, std::shared_ptr>) {

@@ -2,6 +2,7 @@
 
 #include "host/engine/upkeep.h"
 #include "host/sessions/access.h"
+#include "host/sessions/clipboard.h"
 #include "host/sessions/opened.h"
 #include "host/sessions/packet.h"
 #include "host/sessions/session_lists.h"
@@ -122,6 +123,7 @@ void start_turning(Host& host, lifecycle::InstallationGate& gate) {
     host.tasks.spawn("probes", send_probes(host));
     host.tasks.spawn("LAN", handle_lan(host));
     host.tasks.spawn("upkeep", keep_up(host));
+    host.tasks.spawn("clipboard", keep_clipboard(host));
 }
 
 }  // namespace qz::host

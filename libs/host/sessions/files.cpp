@@ -82,6 +82,5 @@ void on_files(Host& host, Seat& seat, proto::Channel channel, ByteView payload) 
 
 void on_disk_message(Host&, Seat&, proto::DiskMsg) {}
 void on_file_message(Host&, Seat&, proto::FileMsg) {}
-void on_clipboard_payload(Host&, Seat&, ByteView) {}
 
 }  // namespace qz::host

@@ -1,7 +1,6 @@
-// Files, remote disk and clipboard inside a session.
+// Files and remote disk inside a session.
 #pragma once
 #include "host/host.h"
-#include "proto/clipboard.h"
 #include "proto/disk.h"
 
 namespace qz::host {
@@ -12,6 +11,5 @@ void on_files(Host& host, Seat& seat, proto::Channel channel, ByteView payload);
 // These are called with what the rights allow only.
 void on_disk_message(Host& host, Seat& seat, proto::DiskMsg message);
 void on_file_message(Host& host, Seat& seat, proto::FileMsg message);  // of older peers
-void on_clipboard_payload(Host& host, Seat& seat, ByteView payload);
 
 }  // namespace qz::host

@@ -4,6 +4,7 @@
 #include "diag/log.h"
 #include "host/sessions/access.h"
 #include "host/sessions/chat.h"
+#include "host/sessions/clipboard.h"
 #include "host/sessions/control.h"
 #include "host/sessions/files.h"
 #include "host/sessions/terminal_and_tunnels.h"

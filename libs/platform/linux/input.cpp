@@ -210,13 +210,13 @@ LocalInputBlock::~LocalInputBlock() = default;
 
 Result<> LocalInputBlock::renew() {
     auto* display = state_->display.get();
+    if (!x11::alive(display)) return x11::no_display();
     bool changed = false;
     while (XPending(display) > 0) {
         XEvent event;
         XNextEvent(display, &event);
         changed = true;
     }
-    if (!x11::alive(display)) return x11::no_display();
     return changed ? state_->hold_new() : Result<>{};
 }
 

@@ -181,7 +181,7 @@ Result<std::vector<Overlay::Click>> Overlay::wait(const Bell& bell, std::chrono:
     pollfd sources[] = {{bell.handle_, POLLIN, 0},
                         {ConnectionNumber(display), POLLIN, 0},
                         {state_->curtain ? state_->curtain->handle() : -1, POLLIN, 0}};
-    if (!XPending(display)) poll(sources, std::size(sources), int(limit.count()));
+    if (x11::alive(display) && !XPending(display)) poll(sources, std::size(sources), int(limit.count()));
     eventfd_t rung;
     eventfd_read(bell.handle_, &rung);
     if (!x11::alive(display)) return x11::no_display();

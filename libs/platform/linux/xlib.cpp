@@ -1,7 +1,9 @@
 #include "platform/linux/xlib.h"
 
 #include <X11/Xlib-xcb.h>
-#include <xcb/xcb.h>
+#include <poll.h>
+
+#include "platform/linux/x11.h"
 
 namespace qz::platform::x11 {
 
@@ -11,14 +13,16 @@ Xlib open_xlib() {
         XSetIOErrorHandler([](::Display*) { return 0; });
         return true;
     }();
+    std::lock_guard guard(connecting());
     Xlib display(XOpenDisplay(nullptr));
     if (display) XSetIOErrorExitHandler(display.get(), [](::Display*, void*) {}, nullptr);
     return display;
 }
 
 bool alive(::Display* display) {
-    XPending(display);  // notices an end that nobody has met yet
-    return !xcb_connection_has_error(XGetXCBConnection(display));
+    // The library is not asked: it breaks its own locks when it meets the end of a connection.
+    pollfd socket{ConnectionNumber(display), POLLRDHUP, 0};
+    return poll(&socket, 1, 0) == 0 && !xcb_connection_has_error(XGetXCBConnection(display));
 }
 
 }  // namespace qz::platform::x11

@@ -1,4 +1,4 @@
-#include "link/quic_endpoint.h"
+#include "link/quic_socket.h"
 
 namespace qz::quic {
 namespace {
@@ -8,27 +8,23 @@ constexpr int datagrams_at_once = 64;  // before others get their turn
 
 }  // namespace
 
-Result<std::shared_ptr<Endpoint>> Endpoint::open(Loop& loop, const Address& at, Credentials identity) {
-    std::shared_ptr<Endpoint> endpoint(new Endpoint(loop, std::move(identity)));
-    auto& socket = endpoint->socket_;
+Result<std::shared_ptr<Socket>> Socket::open(Loop& loop, const Address& at, Credentials identity) {
+    std::shared_ptr<Socket> socket(new Socket(loop, std::move(identity)));
+    auto& udp = socket->udp_;
     boost::system::error_code error, ignored;
-    socket.open(at.protocol(), error);
-    if (!error) socket.bind(at, error);
-    if (!error) endpoint->local = socket.local_endpoint(error);
-    if (!error) socket.non_blocking(true, error);
+    udp.open(at.protocol(), error);
+    if (!error) udp.bind(at, error);
+    if (!error) socket->local = udp.local_endpoint(error);
+    if (!error) udp.non_blocking(true, error);
     if (error) return fail(error.message(), error.value());
-    socket.set_option(asio::socket_base::receive_buffer_size(socket_buffer), ignored);
-    socket.set_option(asio::socket_base::send_buffer_size(socket_buffer), ignored);
-    endpoint->listen();
-    return endpoint;
+    udp.set_option(asio::socket_base::receive_buffer_size(socket_buffer), ignored);
+    udp.set_option(asio::socket_base::send_buffer_size(socket_buffer), ignored);
+    socket->listen();
+    return socket;
 }
 
-Result<std::shared_ptr<Core>> Endpoint::connect(const Address& server, std::string server_name, Credentials trust) {
-    return Core::to_server(*this, server, std::move(server_name), std::move(trust));
-}
-
-void Endpoint::listen() {
-    socket_.async_wait(asio::socket_base::wait_read, [weak = weak_from_this()](boost::system::error_code error) {
+void Socket::listen() {
+    udp_.async_wait(asio::socket_base::wait_read, [weak = weak_from_this()](boost::system::error_code error) {
         const auto self = weak.lock();
         if (!self || error == asio::error::operation_aborted) return;
         self->receive_all();
@@ -36,18 +32,18 @@ void Endpoint::listen() {
     });
 }
 
-void Endpoint::receive_all() {
+void Socket::receive_all() {
     std::array<std::uint8_t, 65536> packet;
     for (int count = 0; count < datagrams_at_once && is_open(); ++count) {
         Address from;
         boost::system::error_code error;
-        const auto size = socket_.receive_from(asio::buffer(packet), from, 0, error);
+        const auto size = udp_.receive_from(asio::buffer(packet), from, 0, error);
         if (error == asio::error::would_block) return;
         if (!error) receive({packet.data(), size}, from);
     }
 }
 
-void Endpoint::receive(ByteView packet, const Address& from) {
+void Socket::receive(ByteView packet, const Address& from) {
     ngtcp2_version_cid header;
     if (packet.empty() || ngtcp2_pkt_decode_version_cid(&header, packet.data(), packet.size(), id_size) != 0) return;
     const auto known = routes_.find({reinterpret_cast<const char*>(header.dcid), header.dcidlen});
@@ -60,13 +56,13 @@ void Endpoint::receive(ByteView packet, const Address& from) {
     if (auto core = Core::from_client(*this, initial, from, identity_)) (*core)->receive(packet, from);
 }
 
-bool Endpoint::send(ByteView packet, const Address& to) {
+bool Socket::send(ByteView packet, const Address& to) {
     boost::system::error_code error;
-    socket_.send_to(asio::buffer(packet.data(), packet.size()), to, 0, error);
+    udp_.send_to(asio::buffer(packet.data(), packet.size()), to, 0, error);
     if (error != asio::error::would_block) return true;  // any other failure is a lost packet
     if (!full_) {
         full_ = true;
-        socket_.async_wait(asio::socket_base::wait_write, [weak = weak_from_this()](boost::system::error_code) {
+        udp_.async_wait(asio::socket_base::wait_write, [weak = weak_from_this()](boost::system::error_code) {
             const auto self = weak.lock();
             if (!self) return;
             self->full_ = false;
@@ -76,34 +72,34 @@ bool Endpoint::send(ByteView packet, const Address& to) {
     return false;
 }
 
-void Endpoint::forget(const Core& core) {
+void Socket::forget(const Core& core) {
     std::erase_if(routes_, [&](const auto& route) { return route.second.get() == &core; });
 }
 
-void Endpoint::forget_after(Clock::duration time, std::shared_ptr<Core> core) {
+void Socket::forget_after(Clock::duration time, std::shared_ptr<Core> core) {
     if (!is_open()) return forget(*core);
     auto timer = std::make_shared<Timer>(loop, time);
     timer->async_wait([timer, self = shared_from_this(), core](auto) { self->forget(*core); });
 }
 
-void Endpoint::established(std::shared_ptr<Core> core) {
+void Socket::established(std::shared_ptr<Core> core) {
     if (!identity_) return;
     clients_.push_back(std::move(core));
     changed.raise();
 }
 
-std::shared_ptr<Core> Endpoint::next_client() {
+std::shared_ptr<Core> Socket::next_client() {
     if (clients_.empty()) return nullptr;
     auto core = std::move(clients_.front());
     clients_.pop_front();
     return core;
 }
 
-void Endpoint::shut() {
+void Socket::shut() {
     const auto routes = std::exchange(routes_, {});
     for (const auto& [id, core] : routes) core->close({});
     clients_.clear();
-    socket_.close();
+    udp_.close();
     changed.raise();
 }
 

@@ -7,16 +7,15 @@
 
 namespace qz::quic {
 
-class Endpoint : public std::enable_shared_from_this<Endpoint> {
+class Socket : public std::enable_shared_from_this<Socket> {
 public:
     // With an identity it accepts clients.
-    static Result<std::shared_ptr<Endpoint>> open(Loop& loop, const Address& at, Credentials identity = {});
+    static Result<std::shared_ptr<Socket>> open(Loop& loop, const Address& at, Credentials identity = {});
 
-    Result<std::shared_ptr<Core>> connect(const Address& server, std::string server_name, Credentials trust);
     std::shared_ptr<Core> next_client();
     // Ends all connections and frees the port.
     void shut();
-    bool is_open() const { return socket_.is_open(); }
+    bool is_open() const { return udp_.is_open(); }
 
     // For the connections:
     void route(const ngtcp2_cid& id, std::shared_ptr<Core> to) { routes_[key(id)] = std::move(to); }
@@ -32,15 +31,14 @@ public:
     Address local;
 
 private:
-    Endpoint(Loop& loop, Credentials identity)
-        : loop(loop), changed(loop), identity_(std::move(identity)), socket_(loop) {}
+    Socket(Loop& loop, Credentials identity) : loop(loop), changed(loop), identity_(std::move(identity)), udp_(loop) {}
     static std::string key(const ngtcp2_cid& id) { return {reinterpret_cast<const char*>(id.data), id.datalen}; }
     void listen();
     void receive_all();
     void receive(ByteView packet, const Address& from);
 
     Credentials identity_;
-    asio::ip::udp::socket socket_;
+    asio::ip::udp::socket udp_;
     std::unordered_map<std::string, std::shared_ptr<Core>> routes_;  // by connection id
     std::deque<std::shared_ptr<Core>> clients_;
     bool full_ = false;

@@ -1,0 +1,50 @@
+#include "host/sessions/clipboard.h"
+
+#include "host/sessions/action_log.h"
+
+namespace qz::host {
+
+namespace {
+
+clip::Peer peer_of(Host& host, Seat& seat) {
+    return {
+        .session = seat.serial,
+        .exchange = seat.clipboard,
+        .incoming = !seat.viewer(),
+        .viewed = &seat == host.seats.outgoing.first(),
+        .connected = seat.ready() && seat.let_in() && !seat.access.peer_restricted,
+        .rights = seat.access.rights,
+        .room = seat.path.bulk_room(),
+        .send = [&seat](proto::Channel channel, ByteView payload) { return seat.path.send_channel(channel, payload); },
+        .note =
+            [&host, &seat](const std::string& line) {
+                ensure_seat_log(host, seat);
+                alog(seat, "{}", line);
+            }};
+}
+
+}  // namespace
+
+Task<> keep_clipboard(Host& host) {
+    for (;;) {
+        std::vector<clip::Peer> peers;
+        host.seats.each([&](Seat& seat) { peers.push_back(peer_of(host, seat)); });
+        const auto pause = host.clipboard.step(peers);
+        peers.clear();
+        co_await pause_for(pause);
+    }
+}
+
+void on_clipboard_payload(Host& host, Seat& seat, ByteView payload) {
+    const auto problem = host.clipboard.take(peer_of(host, seat), payload);
+    if (problem.empty()) return;
+    const event::Problem notice{std::string(problem)};
+    seat.serves_peer() ? fanout_client(host.eyes, notice) : fanout_admin(host.eyes, notice);
+}
+
+bool accept_shelf(Host& host, Seat& seat, std::vector<platform::Path> files) {
+    const auto peer = peer_of(host, seat);
+    return host.clipboard.takes_files(peer) && host.clipboard.accept(peer, clip::Files{{files.begin(), files.end()}});
+}
+
+}  // namespace qz::host

@@ -1,0 +1,300 @@
+#include "transfer/clipboard/sync.h"
+
+#include <gmock/gmock.h>
+
+#include <deque>
+
+#include "support/scratch.h"
+#include "transfer/clipboard/dib.h"
+
+namespace qz::clip {
+namespace {
+
+using proto::Channel;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+// A PC's clipboard in memory.
+struct Board {
+    std::mutex lock;
+    std::uint32_t changes = 1;
+    Snapshot content;
+
+    void copy(Snapshot value) {
+        const std::lock_guard guard(lock);
+        content = std::move(value);
+        ++changes;
+    }
+    Snapshot paste() {
+        const std::lock_guard guard(lock);
+        return content;
+    }
+};
+
+class BoardAccess : public Access {
+public:
+    explicit BoardAccess(Board& board) : board_(board) {}
+    std::optional<std::uint32_t> change(const Grant&) override {
+        const std::lock_guard guard(board_.lock);
+        return board_.changes;
+    }
+    std::optional<Snapshot> read(bool files, const Grant&) override {
+        auto found = board_.paste();
+        if (!files) found.files.reset();
+        return found;
+    }
+    std::optional<Applied> apply(const Value& value, std::uint32_t change, const Grant& grant) override {
+        if (this->change(grant) != change) return Applied::stale;
+        Snapshot content;
+        if (const auto* text = std::get_if<Text>(&value)) content.text = text->text;
+        if (const auto* files = std::get_if<Files>(&value)) content.files = files->paths;
+        if (const auto* image = std::get_if<Image>(&value)) content.image = image->dib;
+        board_.copy(std::move(content));
+        return Applied::applied;
+    }
+
+private:
+    Board& board_;
+};
+
+// One end of a session.
+struct Pc {
+    explicit Pc(bool incoming) : incoming(incoming) {}
+
+    Board board;
+    bool incoming, connected = true, files_allowed = true;
+    std::uint32_t rights = 15;
+    std::size_t room = 1000;
+    Exchange exchange, bystander;  // who may only look
+    std::vector<std::string> log, bystander_log, told;
+    std::deque<std::pair<Channel, Bytes>> out;
+    std::size_t sent = 0, largest_turn = 0;
+    Sync sync{{.worker = [](auto work) { work(); },
+               .next_file = [this] { return ++last_file; },
+               .files_wait = [] { return false; },
+               .files_allowed = [this] { return files_allowed; },
+               .clipboard = std::make_unique<BoardAccess>(board)}};
+    std::uint32_t last_file = 0;
+
+    Peer peer() {
+        return {.session = 7,
+                .exchange = exchange,
+                .incoming = incoming,
+                .viewed = !incoming,
+                .connected = connected,
+                .rights = rights,
+                .room = room,
+                .send =
+                    [this](Channel channel, ByteView payload) {
+                        out.emplace_back(channel, Bytes(payload.begin(), payload.end()));
+                        ++sent;
+                        return true;
+                    },
+                .note = [this](const std::string& line) { log.push_back(line); }};
+    }
+    void step() {
+        const Peer peers[] = {peer(),
+                              {.session = 8,
+                               .exchange = bystander,
+                               .incoming = true,
+                               .connected = incoming,
+                               .rights = proto::policy::view,
+                               .room = 0,
+                               .send = [](Channel, ByteView) -> bool { std::abort(); },
+                               .note = [this](const std::string& line) { bystander_log.push_back(line); }}};
+        const auto before = sent;
+        sync.step(peers);
+        largest_turn = std::max(largest_turn, sent - before);
+    }
+    void take(ByteView payload) {
+        if (const auto text = sync.take(peer(), payload); !text.empty()) told.emplace_back(text);
+    }
+};
+
+struct SyncTest : testing::Test {
+    test::ScratchVariable display{"DISPLAY", ":77"};  // somebody is at the PC
+    Pc supported{true}, specialist{false};
+    int lose_every = 0;
+    std::vector<proto::FileMsg> files;  // from the supported PC
+
+    void deliver(Pc& from, Pc& to) {
+        static int count = 0;
+        for (; !from.out.empty(); from.out.pop_front()) {
+            const auto& [channel, payload] = from.out.front();
+            if (channel == Channel::legacy_files)
+                files.push_back(*proto::unpack<proto::FileMsg>(payload));
+            else if (!lose_every || ++count % lose_every)
+                to.take(payload);
+        }
+    }
+    bool until(auto done) {
+        for (int i = 0; i < 5000; ++i) {
+            supported.step();
+            specialist.step();
+            deliver(supported, specialist);
+            deliver(specialist, supported);
+            if (done()) return true;
+            std::this_thread::sleep_for(500us);  // for the clipboards' threads
+            advance_clock(3ms);
+        }
+        return false;
+    }
+    void pass(Clock::duration time) {
+        const auto end = Clock::now() + time;
+        until([&] { return Clock::now() >= end; });
+    }
+};
+
+TEST_F(SyncTest, CopiesGoBothWaysAndNothingComesBack) {
+    supported.board.copy({.text = "один"});
+    ASSERT_TRUE(until([&] { return specialist.board.paste().text == "один"; }));
+    pass(2s);
+    EXPECT_EQ(specialist.sent, 0u);
+    EXPECT_THAT(supported.log, ElementsAre("Буфер обмена: текст отправлено специалисту"));
+
+    specialist.board.copy({.text = "два"});
+    ASSERT_TRUE(until([&] { return supported.board.paste().text == "два"; }));
+    pass(2s);
+    EXPECT_EQ(supported.sent, 1u);
+    EXPECT_EQ(specialist.sent, 1u);
+    EXPECT_THAT(specialist.log, IsEmpty());
+
+    // The same text once more, after something else
+    supported.board.copy({.text = "один"});
+    EXPECT_TRUE(until([&] { return specialist.board.paste().text == "один"; }));
+}
+
+TEST_F(SyncTest, LongTextsArriveWholeAlthoughPiecesGetLost) {
+    lose_every = 7;
+    std::string text;
+    while (text.size() < 200'000) text += "строка " + std::to_string(text.size()) + "\n";
+    text += "end";
+    specialist.board.copy({.text = text});
+    ASSERT_TRUE(until([&] { return supported.board.paste().text == text; }));
+    EXPECT_LE(specialist.largest_turn, 24u);
+    pass(2s);
+    const auto sent = specialist.sent;
+    pass(1s);
+    EXPECT_EQ(specialist.sent, sent) << "all was acknowledged";
+}
+
+TEST_F(SyncTest, AnOlderPeerGetsTheBeginningOfALongText) {
+    const std::string text(20'000, 'a');
+    supported.board.copy({.text = text});
+    proto::TextAssembly old;
+    std::optional<std::string> got;
+    std::size_t asked = 0;
+    const auto old_peer = [&] {
+        supported.step();
+        for (; !supported.out.empty(); supported.out.pop_front()) {
+            const auto& payload = supported.out.front().second;
+            if (proto::parse_clip_text2(payload))
+                ++asked;
+            else if (auto whole = old.push(payload))
+                got = whole;
+        }
+        std::this_thread::sleep_for(500us);
+        advance_clock(3ms);
+        return got.has_value();
+    };
+    for (int i = 0; i < 5000 && !old_peer(); ++i) {
+    }
+    EXPECT_EQ(got, text.substr(0, 8000));
+    EXPECT_EQ(asked, 5u);
+    got.reset();
+    supported.board.copy({.text = text + "b"});
+    for (int i = 0; i < 5000 && !old_peer(); ++i) {
+    }
+    EXPECT_TRUE(got);
+    EXPECT_EQ(asked, 5u) << "it isn't asked again";
+}
+
+TEST_F(SyncTest, ImagesGoAFewPartsAtATime) {
+    Bytes image(300'000);
+    for (std::size_t i = 0; i < image.size(); ++i) image[i] = i * 2654435761u >> 24;
+    supported.board.copy({.image = image});
+    ASSERT_TRUE(until([&] { return supported.out.empty() && supported.sent > 0; }));
+    EXPECT_FALSE(specialist.board.paste().image);
+    supported.room = 5;  // the relay's queue fills up
+    ASSERT_TRUE(until([&] { return specialist.board.paste().image == image; }));
+    EXPECT_LE(supported.largest_turn, 32u);
+    pass(2s);
+    EXPECT_EQ(supported.sent, 300u);
+    EXPECT_EQ(specialist.sent, 0u);
+    EXPECT_THAT(supported.log, ElementsAre("Буфер обмена: изображение отправлено специалисту"));
+}
+
+TEST_F(SyncTest, FilesGoToThoseWhoMayHaveThem) {
+    test::ScratchDir folder;
+    test::write_text(folder / "a/привет.txt", std::string(1000, 'x'));
+    test::write_text(folder / "empty", "");
+    const std::vector<std::string> paths{folder / "empty", folder / "missing", folder / "a/привет.txt"};
+    supported.rights |= proto::policy::no_files_out;
+    supported.board.copy({.text = "text", .files = paths});
+    ASSERT_TRUE(until([&] { return specialist.board.paste().text == "text"; }));
+    pass(1s);
+    EXPECT_THAT(files, IsEmpty());
+
+    supported.rights = 15;
+    pass(200ms);
+    supported.board.copy({.files = paths});
+    ASSERT_TRUE(until([&] { return files.size() == 5; }));
+    using namespace proto::file;
+    EXPECT_EQ(std::get<ShelfOffer>(files[0]).name, "привет.txt");
+    EXPECT_EQ(std::get<ShelfOffer>(files[0]).size, 1000u);
+    EXPECT_EQ(std::get<Chunk>(files[2]).offset, 800u);
+    EXPECT_EQ(std::get<Chunk>(files[2]).data, Bytes(200, 'x'));
+    EXPECT_EQ(std::get<End>(files[3]).id, std::get<ShelfOffer>(files[0]).id);
+    EXPECT_TRUE(std::holds_alternative<ShelfDone>(files[4]));
+    EXPECT_EQ(supported.log.back(), "Буфер обмена: файл привет.txt, 1000 байт отправлен специалисту");
+
+    // And those that come: their list is put into the clipboard, and isn't offered in return.
+    ASSERT_TRUE(specialist.sync.takes_files(specialist.peer()));
+    EXPECT_TRUE(specialist.sync.accept(specialist.peer(), Files{{"/in/привет.txt"}}));
+    ASSERT_TRUE(until([&] { return specialist.board.paste().files.has_value(); }));
+    pass(1s);
+    EXPECT_EQ(specialist.sent, 0u);
+    EXPECT_FALSE(specialist.sync.accept(specialist.peer(), Files{std::vector<std::string>(21, "/a")}));
+    specialist.files_allowed = false;
+    EXPECT_FALSE(specialist.sync.takes_files(specialist.peer()));
+}
+
+TEST_F(SyncTest, KeepsToWhatTheOwnerAllows) {
+    supported.board.copy({.text = "one"});
+    ASSERT_TRUE(until([&] { return specialist.board.paste().text == "one"; }));
+    supported.board.copy({.text = "two"});
+    ASSERT_TRUE(until([&] { return specialist.board.paste().text == "two"; }));
+    EXPECT_THAT(supported.bystander_log,
+                ElementsAre("Отказ по политике: Буфер обмена на этом ПК запрещён его владельцем"));
+    supported.rights = proto::policy::view;
+    supported.board.copy({.text = "secret"});
+    pass(1s);
+    EXPECT_EQ(specialist.board.paste().text, "two");
+
+    specialist.sync.to_viewed = false;
+    specialist.board.copy({.text = "mine"});
+    pass(1s);
+    EXPECT_EQ(specialist.sent, 0u);
+    specialist.sync.to_viewed = true;
+    EXPECT_TRUE(until([&] { return specialist.sent > 0; }));
+}
+
+TEST_F(SyncTest, AValueIsWrittenOnlyWhileItsSessionLasts) {
+    specialist.board.copy({.text = "late"});
+    ASSERT_TRUE(until([&] { return specialist.sent > 0; }));
+    supported.connected = false;  // right after it came
+    pass(1s);
+    EXPECT_FALSE(supported.board.paste().text);
+    supported.connected = true;
+    pass(1s);
+    EXPECT_FALSE(supported.board.paste().text);
+}
+
+TEST_F(SyncTest, TellsWhatItDoesNotTake) {
+    for (const auto& part : proto::text_parts(1, std::string_view("a\0b", 3))) supported.take(part);
+    supported.take(proto::image_part(1, 0, Bytes(39)));
+    EXPECT_THAT(supported.told, ElementsAre("Буфер: текст не принят", "Буфер: изображение не принято"));
+}
+
+}  // namespace
+}  // namespace qz::clip

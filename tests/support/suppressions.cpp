@@ -1,0 +1,9 @@
+// What the sanitizers find in libraries of the system, where we can't mend it.
+extern "C" const char* __lsan_default_suppressions() {
+    // Keeps its configuration until the process ends.
+    return "leak:libfontconfig\n";
+}
+extern "C" const char* __tsan_default_suppressions() {
+    // Unlocks twice when it closes a connection whose display has gone.
+    return "mutex:libX11\n";
+}
