@@ -3,6 +3,7 @@
 
 #include <fmt/format.h>
 #include <gmock/gmock.h>
+#include <png.h>
 
 #include <boost/asio/use_future.hpp>
 
@@ -12,6 +13,8 @@
 #include "channel/local_server.h"
 #include "diag/tasks.h"
 #include "platform/processes.h"
+#include "support/hex.h"
+#include "support/parse_message.h"
 #include "support/scratch.h"
 
 using namespace qz;
@@ -38,6 +41,8 @@ struct WindowTest : testing::Test {
                 eyes.push_back(command.window);
             } else if (auto* chat = std::get_if<command::ChatSend>(command.command.get())) {
                 fanout(eyes, event::Problem{chat->text});
+                const Bytes blue_red{255, 0, 0, 255, 0, 0, 255, 255};
+                fanout(eyes, event::Frame{{2, 1, std::make_shared<const Bytes>(blue_red)}});
             }
             return true;
         });
@@ -125,10 +130,39 @@ TEST_F(WindowTest, OnThePipeAProgramsNameDecidesWhatItIs) {
     EXPECT_THAT(output_of("qz-window client", "wait Ready\nOrgLogin a b\nwait Notice\nwait Pong 0.1"),
                 testing::AllOf(HasSubstr("Это окно только принимает подключения"), HasSubstr("no event Pong\nexit 1")));
 
+    output_of("qz-window admin", fmt::format("ChatSend x\npicture {} 5", (folder / "seen.png").string()));
+    png_image image{};
+    image.version = PNG_IMAGE_VERSION;
+    ASSERT_TRUE(png_image_begin_read_from_file(&image, (folder / "seen.png").c_str()));
+    image.format = PNG_FORMAT_RGB;
+    ByteArray<6> pixels{};
+    ASSERT_EQ(PNG_IMAGE_SIZE(image), pixels.size());
+    png_image_finish_read(&image, nullptr, pixels.data(), 0, nullptr);
+    EXPECT_EQ(to_hex(pixels), "0000ffff0000");
+
     // Any other program is let go without a word.
     test::Window stranger({.pipe = pipe_name(), .tcp = {}});
     EXPECT_FALSE(stranger.wait([](const auto&) { return true; }));
     EXPECT_TRUE(stranger.ended());
+}
+
+TEST(ParseMessage, TakesEveryKindOfField) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"ConsentMask 17 true 300", "59 02 31 37 01 ac 02"},
+        {"Input ( Wheel -120 1 2 )", "07 02 ef 01 01 02"},
+        {"SetAllowedDevices ( 1 \"2 3\" )", "2d 02 01 31 03 32 20 33"},
+        {"FileToSpecialist \"a\\n\" 00ff", "10 02 61 0a 02 00 ff"},
+        {"SetLanPort 70000", ""},
+        {"SetLanOnly yes", ""},
+        {"Lock now", ""},
+        {"Unknown", ""},
+    };
+    for (const auto& [line, bytes] : cases) {
+        test::Words words(line);
+        ClientCommand command;
+        const bool read = test::read_message(words, command) && !words.next();
+        EXPECT_EQ(read ? to_hex(proto::pack(command)) : "", to_hex(test::from_hex(bytes))) << line;
+    }
 }
 
 }  // namespace

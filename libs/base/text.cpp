@@ -52,14 +52,15 @@ std::string_view trim(std::string_view text) {
     return text;
 }
 
-std::string without_controls(std::string_view text) {
+std::string without_controls(std::string_view text, std::string_view instead) {
     std::string kept;
     for (std::size_t i = 0; i < text.size(); ++i) {
         const auto byte = std::uint8_t(text[i]);
-        if (byte < 0x20 || byte == 0x7f) continue;
-        // U+0080 to U+009F
-        if (byte == 0xc2 && i + 1 < text.size() && std::uint8_t(text[i + 1]) < 0xa0)
-            ++i;
+        // U+0080 to U+009F take two bytes
+        const bool high = byte == 0xc2 && i + 1 < text.size() && std::uint8_t(text[i + 1]) < 0xa0;
+        if (high) ++i;
+        if (high || byte < 0x20 || byte == 0x7f)
+            kept += instead;
         else
             kept += text[i];
     }

@@ -19,9 +19,7 @@ bool write(Stream& stream, const Bytes& head, const Bytes& body = {}) {
 }
 
 // What is too large for a frame is left out; the next picture may fit again.
-bool write_event(Stream& stream, const PackedEvent& event) {
-    return !event.frame() || write(stream, *event.frame());
-}
+bool write_event(Stream& stream, const PackedEvent& event) { return !event.frame() || write(stream, *event.frame()); }
 
 // The pixels are neither encoded nor copied on their way, except into the ring.
 bool write_picture(Stream& stream, const PictureEvent& event, ring::Writer* ring) {

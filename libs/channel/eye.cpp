@@ -8,8 +8,6 @@ namespace qz {
 
 namespace {
 
-constexpr std::string_view admin_version = "0.74a16";
-
 void fanout_to(Eyes& eyes, const PackedEvent& event, auto is_meant) {
     std::erase_if(eyes, [&](const auto& eye) { return is_meant(*eye) && !eye->send(event); });
 }
@@ -54,20 +52,26 @@ void fanout_picture(Eyes& eyes, std::string_view session, const PictureForms& pi
         if (!is_admin(*eye)) return false;
         if (eye->outbox->closed()) return true;
         if (eye->pictures_off || !eye->follows(session)) return false;
+        const bool has_base = eye->last_picture == picture.before && !eye->outbox->picture_waits();
         if (eye->pictures_alt && picture.alt)
             eye->outbox->show(*picture.alt);
-        else if (!eye->pictures_alt && eye->pictures_regions && picture.regions)
+        else if (!eye->pictures_alt && eye->pictures_regions && has_base && picture.regions)
             eye->outbox->show(*picture.regions);
         else if (picture.frame)
             eye->outbox->show(*picture.frame);
+        else
+            return false;
+        eye->last_picture = picture.number;
         return false;
     });
 }
 
+std::string_view program_version(WindowRole role) { return role == WindowRole::Admin ? "0.74a16" : build_version; }
+
 event::Ready ready_event(std::string number, bool password_set, WindowRole role) {
-    const bool admin = role == WindowRole::Admin;
-    std::string summary = fmt::format("{} {}\nНомер: {}\n{}", admin ? "Q-Zandrel Admin" : "Q-Zandrel Client",
-                                      admin ? admin_version : build_version, number,
+    std::string summary = fmt::format("{} {}\nНомер: {}\n{}",
+                                      role == WindowRole::Admin ? "Q-Zandrel Admin" : "Q-Zandrel Client",
+                                      program_version(role), number,
                                       password_set ? "Пароль доступа задан" : "Пароль доступа не задан");
     return {std::move(number), password_set, std::move(summary)};
 }

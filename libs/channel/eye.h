@@ -32,6 +32,8 @@ struct Eye {
     bool pictures_regions = false;  // pictures as FrameDelta, where only parts changed
     std::string scope;              // the one session that it follows; empty: all
 
+    std::uint64_t last_picture = 0;  // that it was shown
+
     // The lists that it was last sent.
     std::optional<std::vector<proto::AddressRow>> sent_requests;
     std::optional<std::vector<event::IncomingSessionInfo>> sent_sessions;
@@ -58,13 +60,18 @@ struct PictureWants {
     bool frame = false, alt = false;
 };
 PictureWants wanted_pictures(const Eyes& eyes);
-// A decoded picture of a session, in the forms that there are; each program gets the one that it prefers.
+// A decoded picture of a session, in the forms that there are; each program gets the one that it prefers. The regions
+// are those that changed since the session's picture before: only who has taken that one gets them.
 struct PictureForms {
     std::optional<event::Frame> frame;
     std::optional<event::FrameAlt> alt;
     std::optional<event::FrameDelta> regions;
+    std::uint64_t number = 0, before = 0;  // of the two pictures, among all sessions
 };
 void fanout_picture(Eyes& eyes, std::string_view session, const PictureForms& picture);
+
+// The version of the program that belongs to this service.
+std::string_view program_version(WindowRole role);
 
 // The first event of every program.
 event::Ready ready_event(std::string number, bool password_set, WindowRole role);

@@ -77,6 +77,23 @@ TEST_F(EyesTest, EachSpecialistSeesTheNewestPictureInTheFormItAskedFor) {
     EXPECT_THAT(counts(), ElementsAre(0, 0, 0));
 }
 
+TEST_F(EyesTest, ChangedRegionsOnlyGoToWhoHasThePictureBefore) {
+    follower->pictures_regions = true;
+    const auto show = [&](std::uint64_t number, std::uint64_t before) {
+        fanout_picture(eyes, "s1", {picture(1), {}, event::FrameDelta{1, 1, {}}, number, before});
+    };
+    const auto got_regions = [&] { return std::holds_alternative<event::FrameDelta>(sent_to(*follower).at(0)); };
+    show(5, 4);
+    EXPECT_FALSE(got_regions());
+    show(6, 5);
+    EXPECT_TRUE(got_regions());
+    show(8, 7);  // one of another session came between
+    EXPECT_FALSE(got_regions());
+    show(9, 8);
+    show(10, 9);  // replaces the one that was not taken
+    EXPECT_FALSE(got_regions());
+}
+
 TEST_F(EyesTest, AProgramThatDoesNotReadIsCutOff) {
     bool cut = false;
     admin->outbox = std::make_shared<Outbox>([&] { cut = true; });

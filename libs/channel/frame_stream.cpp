@@ -1,8 +1,10 @@
 #include "channel/frame_stream.h"
 
 #include <fmt/format.h>
+
 #include <boost/asio/read.hpp>
 #include <boost/asio/write.hpp>
+#include "base/secret.h"
 
 namespace qz {
 
@@ -29,6 +31,7 @@ Task<Result<>> write_frame(Stream& stream, Result<Bytes> frame) {
     const Instant start = Clock::now();
     const auto [error, sent] = co_await asio::async_write(stream, asio::buffer(*frame), as_value);
     record_frame("ipc.write", start, frame->size());
+    wipe(*frame);  // it may hold a password
     if (error) co_return fail(error.message());
     co_return Result<>();
 }

@@ -1,5 +1,6 @@
 // What a local program asks of the host: its command, and where that came from.
 #pragma once
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -15,6 +16,12 @@ struct LocalAttempt {
     std::uint64_t number;
     std::string session;  // once there is one
     bool cancelled = false;
+    std::function<void()> on_cancel;  // set while somebody waits for a server
+
+    void cancel() {
+        cancelled = true;
+        if (on_cancel) on_cancel();
+    }
 };
 
 struct HostCmd {

@@ -128,7 +128,8 @@ Result<tcp::endpoint> LocalServer::serve_tcp(const tcp::endpoint& address) {
     boost::system::error_code error;
     tcp::acceptor acceptor(state_->loop);
     acceptor.open(address.protocol(), error);
-    if (!error) acceptor.set_option(asio::socket_base::send_buffer_size(send_buffer));
+    boost::system::error_code ignored;
+    acceptor.set_option(asio::socket_base::send_buffer_size(send_buffer), ignored);
     if (!error) acceptor.bind(address, error);
     if (!error) acceptor.listen(1024, error);
     if (error) return fail(error.message());

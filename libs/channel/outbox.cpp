@@ -28,6 +28,11 @@ void Outbox::show(PictureEvent picture) {
     filled_.notify_one();
 }
 
+bool Outbox::picture_waits() const {
+    std::lock_guard lock(mutex_);
+    return waiting_.picture.has_value();
+}
+
 void Outbox::use_ring(std::shared_ptr<ring::Writer> ring) {
     std::lock_guard lock(mutex_);
     ring_ = std::move(ring);

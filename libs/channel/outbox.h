@@ -21,6 +21,7 @@ public:
     // False once the program is gone.
     bool push(SharedFrame frame);
     void show(PictureEvent picture);
+    bool picture_waits() const;  // the last one was not taken yet
     // Pictures that fit go through the ring, as long as the program says that it sees it.
     void use_ring(std::shared_ptr<ring::Writer> ring);
     void ring_attached(bool attached);

@@ -106,7 +106,8 @@ private:
 
     bool pass_on(ClientCommand& command, std::shared_ptr<LocalAttempt> attempt = {}) {
         HostCmd cmd{std::make_shared<ClientCommand>(std::move(command)), eye_->role, eye_, {}, std::move(attempt), {}};
-        if (!eye_->scope.empty() && !std::holds_alternative<command::SelectScope>(*cmd.command)) cmd.scope = eye_->scope;
+        if (!eye_->scope.empty() && !std::holds_alternative<command::SelectScope>(*cmd.command))
+            cmd.scope = eye_->scope;
         return host_(std::move(cmd));
     }
 
@@ -132,13 +133,13 @@ private:
 
     bool obey(command::ConnectAttempt& wish, ClientCommand& command) {
         if (attempt_ && attempt_->number >= wish.attempt) return true;
-        if (attempt_) attempt_->cancelled = true;
+        if (attempt_) attempt_->cancel();
         attempt_ = std::make_shared<LocalAttempt>(wish.attempt);
         return pass_on(command, attempt_);
     }
     bool obey(command::CancelAttempt& wish, ClientCommand& command) {
         if (attempt_ && attempt_->number == wish.attempt) {
-            attempt_->cancelled = true;
+            attempt_->cancel();
             return pass_on(command, attempt_);
         }
         eye_->send(event::AttemptState{wish.attempt, {}});
@@ -183,8 +184,10 @@ Task<> serve_window(Stream& stream, Caller caller, command::Hello hello, const H
         if (!host({std::make_shared<ClientCommand>(hello), eye->role, eye, {}, {}, {}})) co_return;
         Window window(eye, host);
         Bytes body;
-        while (auto command = co_await read_message<ClientCommand>(stream, body))
+        while (auto command = co_await read_message<ClientCommand>(stream, body)) {
+            wipe(body.data(), body.size());  // it may hold a password
             if (!window.handle(std::move(*command))) break;
+        }
     }
 
     const auto lasted = elapsed(start);

@@ -21,8 +21,8 @@ struct HostCfg {
     std::string computer_name;
     std::string device_key_name;  // in the key store
 
-    std::optional<std::string> pipe;                       // name of the local channel's pipe
-    std::optional<asio::ip::tcp::endpoint> local_tcp;      // loopback only
+    std::optional<std::string> pipe;                         // name of the local channel's pipe
+    std::optional<asio::ip::tcp::endpoint> local_tcp;        // loopback only
     std::function<void(asio::ip::tcp::endpoint)> tcp_ready;  // told once the loopback listener is bound
 };
 

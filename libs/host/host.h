@@ -13,34 +13,71 @@
 #include "channel/host_cmd.h"
 #include "desk/feed.h"
 #include "diag/tasks.h"
+#include "host/commands/account.h"
 #include "host/config.h"
+#include "host/engine/lan_mode.h"
+#include "host/recovery_book.h"
 #include "host/seats.h"
+#include "host/sessions/counters.h"
+#include "link/control_link.h"
+#include "state/policies.h"
+#include "tunnel/forwards.h"
 
 namespace qz::host {
 
-struct Host;
 using ControlItem = std::move_only_function<Task<>(Host&)>;
 
 struct Host {
-    Host(Loop& loop, Pool& pool, const HostCfg& cfg);
+    Host(Loop& loop, Pool& pool, const HostCfg& cfg, RecoveryBook& book, DeviceKey key);
 
     // Handles `item` after all that came before it.
     void control(ControlItem item) { items.push(std::move(item)); }
 
+    // Runs `work` on the pool, where it may block; `then(host, result)` follows as a control item.
+    template <class Work, class Then>
+    void on_pool(Work work, Then then) {
+        pool.post([items = items, work = std::move(work), then = std::move(then)]() mutable {
+            items.push([result = work(), then = std::move(then)](Host& host) mutable -> Task<> {
+                then(host, std::move(result));
+                co_return;
+            });
+        });
+    }
+
+    // A request to the control server whose answer nobody needs. They leave one after the other.
+    void tell_server(proto::Wire request) { unanswered.push(std::move(request)); }
+
     Loop& loop;
     Pool& pool;
     const HostCfg& cfg;
+    RecoveryBook& book;
 
     // This PC
-    std::string number;                                // as the server gave it; empty before
+    const DeviceKey key;
+    std::string number;                                   // as the server gave it; empty before
     std::optional<std::string> access_hash, factor_hash;  // without a password nobody is let in by one
+    Bytes relay_certificate;                              // without one no session goes over a relay
 
-    Eyes eyes;  // the programs of this PC
+    link::ControlLink server;  // of the moment; without a connection its requests fail
+    LanMode lan;
+
+    // Files that peers send
+    bool files_allowed = qz::files_allowed(cfg.state_dir);
+    std::uint64_t file_limit = qz::file_limit(cfg.state_dir);  // bytes
+
+    Account account;  // of the specialist at this PC
+
+    Eyes eyes;                              // the programs of this PC
+    std::shared_ptr<LocalAttempt> attempt;  // the newest one that a program numbered
     DesktopFeed feed;
     Seats seats;
+    tunnel::Forwards forwards;  // into the session that the specialist looks at
+    Counters counters;
 
     Inbox<ControlItem> items;
-    TaskGroup tasks;  // last: they end before anything above goes
+    Inbox<proto::Wire> unanswered;
+    Signal video_news;  // a feed has a picture or pointer pieces, or a peer can take the next ones
+    TaskGroup tasks;    // last: they end before anything above goes
 };
 
 // Takes a seat's packets until the seat or its path is gone.

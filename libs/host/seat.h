@@ -4,6 +4,7 @@
 // the peer (outgoing seats). Seats belong to the loop thread. What runs in a session has a member of its own here, so
 // that each handler sees only what it may touch.
 #pragma once
+#include <atomic>
 #include <memory>
 #include <optional>
 #include <string>
@@ -11,17 +12,24 @@
 
 #include "base/clock.h"
 #include "base/secret.h"
+#include "host/sessions/action_log.h"
 #include "host/sessions/chat_box.h"
+#include "lan/session.h"
 #include "link/path.h"
-#include "proto/clipboard.h"
 #include "proto/host_facts.h"
 #include "proto/input.h"
+#include "proto/policy.h"
 #include "proto/video.h"
+#include "screen/input.h"
+#include "state/access_password.h"
+#include "terminal/session.h"
 #include "tunnel/tunnels.h"
 #include "video/feedback.h"
 #include "video/frame_pipe.h"
 
 namespace qz::host {
+
+struct Host;
 
 // Who is let in, and what they may do.
 struct Admission {
@@ -29,51 +37,63 @@ struct Admission {
 
     bool admitted = false;           // consent was given or the password accepted
     bool awaiting_password = false;  // host side: the access password is owed
-    bool password_required = false;  // it was owed when the seat opened
+    bool password_required = false;  // either side: the peer is let in by it
     bool awaiting_consent = false;   // host side: the person here has not answered yet
     bool factor_asked = false;       // the second factor is owed
-    bool factor_sent = false;        // viewer side
+    bool judging = false;            // host side: a password or code is being compared
     bool closing = false;            // refused or ended: the seat goes at the next upkeep
     bool peer_restricted = false;    // this session only hands over files
     std::optional<Instant> consent_asked_at;
 
     std::string requester;     // "id:" and a number, or "lan:" and an address
     std::string request_text;  // shown to the person who is asked
-    std::optional<std::uint8_t> requested_mode;  // viewer side: screen to ask for once it is live
 
-    // Viewer side: the access password that waits to be sent on this session.
+    // Viewer side: the access password that waits to be sent.
     std::optional<SecretText> pending_access;
-    bool access_bound = false;  // one was given
     bool access_sent = false;
+    bool factor_sent = false;
 
     std::optional<Key32> resume_key;  // presented by the peer
 };
 
-// The peer's picture on the viewer side, and ours on the host side.
-struct Video {
-    auto_quality::Feedback quality{Clock::now()};
+// Host side: how this PC's picture goes to the peer.
+struct VideoOut {
+    std::optional<std::uint8_t> pinned_screen;  // watches this screen by itself
+    bool needs_key = false;                     // can't go on without a key frame
+    bool takes_moves = false, takes_chroma444 = false, takes_move_sizes = false;
+    std::uint64_t move_sizes_seen = 0;  // last change of the window frame that it was told
+    bool sent_before = false, refused_before = false;
+};
+
+// Viewer side: the peer's picture.
+struct VideoIn {
     proto::VideoAssembly assembly;
     proto::AuLossObserver losses;
     std::optional<picture::FramePipe> pipe;  // from the first picture on
+    struct Wanted {
+        std::atomic<bool> bgra = false, nv12 = false;
+    };
+    std::shared_ptr<Wanted> wanted = std::make_shared<Wanted>();  // the decode thread looks here
+    std::uint64_t frames = 0;                                     // complete ones
 
-    std::optional<std::uint8_t> pinned_screen;  // host side: watches this screen by itself
-    std::vector<proto::MonitorCard> peer_monitors;
-
-    // What the viewer takes.
-    bool takes_moves = false, takes_chroma444 = false, takes_move_sizes = false;
-    std::uint64_t move_sizes_seen = 0;
-
-    // Viewer side: key-frame requests since the path went live (0: it has not), and the last one.
-    std::uint32_t live = 0;
+    // Set when the path goes live, for whoever watches that a first picture comes.
     std::optional<Instant> live_since;
-    std::uint64_t rx_mark = 0;
-};
+    std::uint8_t first_requests = 0;             // key frames asked for since then
+    std::optional<Instant> last_key_request;     // for one a second at most
+    std::optional<std::uint8_t> requested_mode;  // screen to ask for once it is live
 
-// The peer's pointer shape, piece by piece.
-struct CursorParts {
-    std::uint16_t serial = 0;
-    std::vector<std::optional<Bytes>> pieces;
-    std::size_t received = 0;
+    // The peer's pointer shape, piece by piece.
+    struct {
+        std::uint16_t shape = 0;
+        std::vector<std::optional<Bytes>> pieces;
+        std::size_t received = 0;
+    } cursor;
+
+    std::vector<proto::MonitorCard> monitors;
+
+    // For the timings
+    std::optional<Instant> last_packet;
+    std::optional<std::chrono::milliseconds> last_age;  // of a frame when it was complete
 };
 
 // Viewer side: pointer moves are sent at most every 16 ms; the newest one waits here.
@@ -83,44 +103,75 @@ struct HeldMove {
 };
 
 struct Seat {
-    explicit Seat(std::string session, link::PathFollower path);
+    Seat(Host& host, std::string session, link::PathFollower path);
     Seat(const Seat&) = delete;
-    ~Seat();  // cuts its tunnels and closes its action log
+    // Cuts its tunnels, lets go of what the peer held down, closes the action log, saves the chat.
+    ~Seat();
 
     bool open() const { return path.keyed(); }
     bool viewer() const { return path.is_initiator(); }
-    bool usable() const { return open() && path.has_road(); }
-    bool hosts() const { return open() && !viewer(); }         // an open session on the host side
-    bool ready() const { return access.admitted && usable(); }  // sealed payloads are taken
-    // Host side: the peer may receive pictures and sound.
+    bool usable() const { return open() && path.live() && path.has_road(); }
+    bool hosts() const { return open() && !viewer(); }          // an open session on the host side
+    bool views() const { return usable() && viewer(); }         // one on the viewer side, with a road
+    bool ready() const { return access.admitted && usable(); }  // both ends may share things
+    // Host side: nothing more is owed by the peer.
+    bool let_in() const { return access.admitted && !access.awaiting_password && !access.closing; }
+    // Host side: the peer gets pictures, and sound if it wants it.
     bool watched() const;
-
     // Who sees a text about this session: the person here while the peer works on this PC, else the specialist.
-    bool serves_peer() const { return hosts() && path.has_road(); }
+    bool serves_peer() const { return hosts() && usable(); }
+    bool clipboard_ready() const;
+
+    // To be called whenever something changes that decides whether the peer's input is applied.
+    void refresh_input();
+    void note_activity();  // the person at the other end did something
+
+    // What the programs call it: whom it was opened to, else the peer's name, else the session.
+    std::string_view label() const;
+    std::string short_key() const;  // of the session, for the log
 
     const std::string session;
     const std::uint64_t serial;  // counts all seats of the process
     link::PathFollower path;
+    std::optional<lan::LanSeat> lan;  // a session of the local network, which no server knows of
     std::optional<std::string> outgoing_to;  // the number or address that this PC dialled
     std::string specialist_name;             // announced to the peer; may be empty
     std::string peer_name;                   // the specialist's, as the peer gave it
 
     bool opened = false;  // the path has been up
-    Instant opened_at = Clock::now();
+    const Instant opened_at = Clock::now();
     Instant last_activity = opened_at;
+    bool idle_warned = false;
+    std::optional<Instant> greeted;  // when the programs last heard that the peer's control channel is open
     std::string end_reason = "связь закрыта";
 
     Admission access;
-    Video video;
-    CursorParts cursor;
+    auto_quality::Feedback quality{opened_at};  // of the video that goes over this session, either way
+    VideoOut video_out;
+    VideoIn video_in;
+    bool sound_wanted = false;  // host side
+
+    bool input_ok = false;      // host side: the peer's input is applied
+    input::Held held;           // what the peer holds down here
+    bool input_locked = false;  // the peer wants the person's own input blocked
     HeldMove held_move;
-    bool input_ok = false;  // the peer's input is applied
-    bool input_locked = false, sound_wanted = false, idle_warned = false;
+
+    bool clipboard_refused = false;  // the peer was told
+
     ChatBox chat;
-    std::optional<tunnel::Tunnels> tunnels;
+    terminal::Session terminal;              // host side
+    std::optional<tunnel::Tunnels> tunnels;  // from the first one on
+    std::optional<ActionLog> action_log;
+    bool action_log_failed = false;
+
+    Bytes received;  // the packet in hand, opened; its memory is used again
+
+private:
+    void release_input();
+    Host& host_;
 };
 
-// Input is applied on an open host seat that is let in with the right to control.
-void refresh_input_ok(Seat& seat);
+// A seat whose path the control server's pushes lead.
+std::unique_ptr<Seat> open_seat(Host& host, std::string session);
 
 }  // namespace qz::host

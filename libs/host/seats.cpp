@@ -1,5 +1,7 @@
 #include "host/seats.h"
 
+#include "host/host.h"
+
 namespace qz::host {
 
 bool OutSeats::push(SeatPtr seat) {
@@ -13,24 +15,24 @@ void OutSeats::drop(std::string_view session) {
     drop_if([&](const Seat& seat) { return seat.session == session; });
 }
 
-Seat* OutSeats::by_id(std::string_view session) {
+Seat* OutSeats::by_id(std::string_view session) const {
     for (auto& seat : seats_)
         if (seat->session == session) return seat.get();
     return nullptr;
 }
 
-Seat* OutSeats::first() {
+Seat* OutSeats::first() const {
     if (auto* seat = by_id(focus_)) return seat;
     return seats_.empty() ? nullptr : seats_.front().get();
 }
 
-Seat* Seats::by_session(std::string_view session) {
+Seat* Seats::by_session(std::string_view session) const {
     for (auto& seat : incoming)
         if (seat && seat->session == session) return seat.get();
     return outgoing.by_id(session);
 }
 
-Seat* Seats::by_serial(std::uint64_t serial) {
+Seat* Seats::by_serial(std::uint64_t serial) const {
     Seat* found = nullptr;
     each([&](Seat& seat) {
         if (seat.serial == serial) found = &seat;
@@ -44,6 +46,29 @@ SeatPtr* Seats::place_for(std::string_view session) {
     for (auto& seat : incoming)
         if (!seat) return &seat;
     return nullptr;
+}
+
+std::vector<std::string> Seats::live_ids() const {
+    std::vector<std::string> ids;
+    for (const auto& seat : incoming)
+        if (seat && seat->let_in() && !seat->access.awaiting_consent && !seat->access.factor_asked)
+            ids.push_back(seat->session);
+    return ids;
+}
+
+bool Seats::sound_wanted() const {
+    return std::ranges::any_of(incoming,
+                               [](const SeatPtr& seat) { return seat && seat->watched() && seat->sound_wanted; });
+}
+
+Seat* ensure_in(Host& host, const std::string& session) {
+    auto* place = host.seats.place_for(session);
+    if (!place) return nullptr;
+    if (!*place) {
+        *place = open_seat(host, session);
+        start_receiving(host, **place);
+    }
+    return place->get();
 }
 
 }  // namespace qz::host

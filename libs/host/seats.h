@@ -20,8 +20,8 @@ public:
     bool push(SeatPtr seat);
     void drop(std::string_view session);
 
-    Seat* by_id(std::string_view session);
-    Seat* first();  // the session that the specialist looks at, else the oldest
+    Seat* by_id(std::string_view session) const;
+    Seat* first() const;  // the session that the specialist looks at, else the oldest
     void focus(std::string session) { focus_ = std::move(session); }
     const std::string& focus() const { return focus_; }
 
@@ -42,17 +42,24 @@ struct Seats {
     IncomingSeats incoming;
     OutSeats outgoing;
 
-    Seat* by_session(std::string_view session);  // incoming ones first
-    Seat* by_serial(std::uint64_t serial);
+    Seat* by_session(std::string_view session) const;  // incoming ones first
+    Seat* by_serial(std::uint64_t serial) const;
     // The place that holds the session or a free one; null when all hold other sessions.
     SeatPtr* place_for(std::string_view session);
 
+    // Incoming sessions that need no more answers.
+    std::vector<std::string> live_ids() const;
+    bool sound_wanted() const;  // by a peer that may hear this PC
+
     template <class F>
-    void each(F visit) {
+    void each(F visit) const {
         for (auto& seat : incoming)
             if (seat) visit(*seat);
         for (auto& seat : outgoing) visit(*seat);
     }
 };
+
+// The incoming seat of the session, opened when there is none yet; null when all places hold other sessions.
+Seat* ensure_in(Host& host, const std::string& session);
 
 }  // namespace qz::host

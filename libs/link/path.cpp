@@ -74,6 +74,7 @@ void PathFollower::State::open_socket(UdpSocket bound) {
 }
 
 void PathFollower::State::set_key(const Key32& key) {
+    replay.clear();
     sealer.emplace(proto::SessionCipher(key, as_bytes(session_id)), std::uint8_t(is_initiator));
 }
 
@@ -180,7 +181,8 @@ bool PathFollower::State::dispatch(proto::Channel channel, ByteView datagram) {
 }
 
 bool PathFollower::send_control(const proto::ControlMessage& message) {
-    return send_channel(proto::Channel::control, proto::pack(message));
+    const SecretBytes payload(proto::pack(message));  // may be a password
+    return send_channel(proto::Channel::control, payload.reveal());
 }
 
 std::size_t PathFollower::bulk_room() const {

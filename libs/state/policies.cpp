@@ -54,6 +54,25 @@ bool lock_on_end(const Path& state_dir) {
     return !text || trim(*text) == "1";
 }
 
+bool auto_update(const Path& state_dir) {
+    const auto text = secure_policy::text(state_dir, "auto_update");
+    return text && (!*text || trim(**text) == "1");
+}
+
+bool files_allowed(const Path& state_dir) {
+    const auto text = read(state_dir, "files_ok");
+    return text && trim(*text) != "0";
+}
+
+std::uint64_t file_limit(const Path& state_dir) {
+    const auto text = secure_policy::text(state_dir, "file_limit_mb");
+    if (!text) return 0;
+    if (!*text || trim(**text) == "legacy") return std::uint64_t(2) << 30;
+    const auto megabytes = to_number<std::uint64_t>(**text);
+    const bool known = megabytes == 1 || megabytes == 10 || megabytes == 50 || megabytes == 100;
+    return known ? *megabytes << 20 : 0;
+}
+
 std::uint32_t access_profile(const Path& state_dir) {
     const auto text = read(state_dir, "access_profile");
     if (!text) return 0;
@@ -70,6 +89,13 @@ std::uint32_t level_profile(std::uint8_t level, const Path& state_dir) {
     if (profile & files && (profile & no_files) != no_files) rights |= profile & (files | no_files);
     if (profile & clipboard) rights |= profile & (clipboard | no_clipboard_files);
     return rights;
+}
+
+std::uint32_t consent_flags_profile(std::uint32_t chosen, const Path& state_dir) {
+    // What the owner or the person takes away is gone; the rest both must give.
+    constexpr std::uint32_t takes_away = no_files_in | no_files_out | no_clipboard_files | no_sound;
+    const auto ceiling = level_profile(0, state_dir);
+    return (ceiling & (chosen | view)) | ((chosen | ceiling) & takes_away);
 }
 
 std::vector<std::string> load_acl(const Path& state_dir) {

@@ -24,11 +24,17 @@ std::uint8_t idle_limit(const platform::Path& state_dir);  // minutes without ac
 std::uint8_t access_mode(
     const platform::Path& state_dir);               // without a password: 0 ask, 1 ask while a window is open, 2 refuse
 bool lock_on_end(const platform::Path& state_dir);  // lock this PC after the last session
+bool auto_update(const platform::Path& state_dir);  // install updates without being asked
+
+// Files from other PCs: whether any are received, and up to how many bytes.
+bool files_allowed(const platform::Path& state_dir);
+std::uint64_t file_limit(const platform::Path& state_dir);
 
 // Rights (proto/policy.h) of a session that a password lets in, and of one that the person lets in. Consent to view
 // only is level 1.
 std::uint32_t access_profile(const platform::Path& state_dir);
 std::uint32_t level_profile(std::uint8_t level, const platform::Path& state_dir);
+std::uint32_t consent_flags_profile(std::uint32_t chosen, const platform::Path& state_dir);  // of those he chose
 
 // The devices that may ask at all, by their keys: nine digits of a number, or the hexadecimal digits of a device key.
 // An empty list allows everybody.

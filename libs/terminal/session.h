@@ -36,6 +36,9 @@ public:
     // Open, Run and Cancel; other messages are no business of this side.
     Messages receive(const Message& message, Instant now = Clock::now());
 
+    // Whether this is the terminal that the peer opened.
+    bool is(const Id& id) const { return id_ == id; }
+
     // The person at this PC allows commands, which the first Open asked for; nothing when that was too long ago.
     Messages consent(const Id& id, platform::WindowIdentity who, Instant now = Clock::now());
     // ... or refuses them, or takes the permission back. It can't be given again.

@@ -7,7 +7,7 @@
 //   pause 0.5
 //   quit                               the end of the input does the same
 //
-// Every event is printed as a line.
+// Every event is printed as a line, except for pictures and sound.
 #include <unistd.h>
 
 #include <iostream>
@@ -20,7 +20,11 @@ using namespace qz;
 
 namespace {
 
-void print(const ServiceEvent& event) { std::cout << proto::describe_briefly(event) + "\n" << std::flush; }
+void print(const ServiceEvent& event) {
+    const bool stream = std::holds_alternative<event::Frame>(event) || std::holds_alternative<event::FrameAlt>(event) ||
+                        std::holds_alternative<event::FrameDelta>(event) || std::holds_alternative<event::Sound>(event);
+    if (!stream) std::cout << proto::describe_briefly(event) + "\n" << std::flush;
+}
 
 double seconds(test::Words& words, double otherwise) {
     const auto word = words.next();

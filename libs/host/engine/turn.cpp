@@ -1,6 +1,7 @@
 #include "host/engine/turn.h"
 
 #include "host/sessions/packet.h"
+#include "host/sessions/video_out.h"
 
 namespace qz::host {
 
@@ -27,6 +28,17 @@ Task<> handle_items(Host& host) {
     }
 }
 
+Task<> send_unanswered(Host& host) {
+    while (auto request = co_await host.unanswered.pop()) co_await host.server.call(std::move(*request));
+}
+
+Task<> send_pictures(Host& host) {
+    for (;;) {
+        co_await host.video_news.wait();
+        send_video(host);
+    }
+}
+
 Task<> receive(Host& host, std::uint64_t serial) {
     link::PathPacket packet;
     while (auto* seat = host.seats.by_serial(serial)) {
@@ -37,13 +49,12 @@ Task<> receive(Host& host, std::uint64_t serial) {
 
 }  // namespace
 
-Host::Host(Loop& loop, Pool& pool, const HostCfg& cfg)
-    : loop(loop), pool(pool), cfg(cfg), feed(loop, [] {}), items(loop), tasks(loop) {}
-
 void start_receiving(Host& host, Seat& seat) { host.tasks.spawn("seat", receive(host, seat.serial)); }
 
 void start_turning(Host& host) {
     host.tasks.spawn("host", handle_items(host));
+    host.tasks.spawn("server", send_unanswered(host));
+    host.tasks.spawn("video", send_pictures(host));
     (void)every;
 }
 

@@ -27,12 +27,13 @@ struct ChatBox {
     };
 
     std::vector<Out> outgoing;
-    std::deque<Line> history;                 // the last 200 lines
-    std::deque<Seen> recent_v1, recent_v2;    // lines shown lately: peers send each one in two forms
-    std::set<std::uint32_t> received;         // numbers received above received_base
-    std::uint32_t received_base = 0;          // every line up to this one has come
-    std::uint32_t next_number = 0;            // of the last line sent
-    bool stopped = false;                     // for good
+    std::deque<Line> history;               // the last 200 lines
+    std::deque<Seen> recent_v1, recent_v2;  // lines shown lately: peers send each one in two forms
+    std::set<std::uint32_t> received;       // numbers received above received_base
+    std::uint32_t received_base = 0;        // every line up to this one has come
+    std::uint32_t next_number = 0;          // of the last line sent
+    bool stopped = false;                   // for good
+    bool writer_is_client = false;          // who hears about lines that may not have arrived
 };
 
 }  // namespace qz::host

@@ -118,4 +118,23 @@ std::vector<Disk> fixed_disks() {
     return disks;
 }
 
+std::vector<std::string> display_adapters() {
+    std::vector<std::string> names;
+    std::error_code error;
+    for (const auto& card : std::filesystem::directory_iterator("/sys/class/drm", error)) {
+        // "card0"; its outputs are "card0-DP-1" and so on
+        const auto number = card.path().filename().native();
+        if (!number.starts_with("card") || number.contains('-')) continue;
+        std::ifstream facts(card.path() / "device/uevent");
+        std::string driver, model;
+        for (std::string line; std::getline(facts, line);) {
+            if (line.starts_with("DRIVER=")) driver = line.substr(7);
+            if (line.starts_with("PCI_ID=")) model = " " + line.substr(7);
+        }
+        if (!driver.empty()) names.push_back(driver + model);
+    }
+    std::ranges::sort(names);
+    return names;
+}
+
 }  // namespace qz::platform

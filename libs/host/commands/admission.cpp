@@ -1,0 +1,81 @@
+// What the people at this PC answer when a session asks them: the person here whether a specialist may come in, the
+// specialist for the password and the code of the other PC.
+#include "base/text.h"
+#include "diag/log.h"
+#include "host/commands/commands.h"
+#include "host/commands/notices.h"
+#include "host/sessions/access.h"
+#include "host/sessions/terminal_and_tunnels.h"
+#include "state/policies.h"
+
+namespace qz::host {
+
+namespace {
+
+namespace control = proto::control;
+
+Seat* asking(Host& host, std::string_view request) {
+    for (const auto& seat : host.seats.incoming)
+        if (seat && seat->session == request && pending_consent(*seat)) return seat.get();
+    return nullptr;
+}
+
+// An answer that comes too late, or after another one, changes nothing.
+void answer(Host& host, const std::string& request, bool allow, std::uint32_t rights) {
+    if (auto* seat = asking(host, request)) {
+        seat->access.awaiting_consent = false;
+        host.tell_server(proto::wire::Consent{request, allow});
+        if (allow)
+            admit(host, *seat, rights);
+        else
+            seat->access.closing = true;
+        diag("ответ на запрос {}: {}", seat->short_key(), allow ? "разрешено" : "отказано");
+        notify(host, allow ? "Разрешено" : "Отказано");
+    }
+    fanout_client(host.eyes, event::LiveSessions{host.seats.live_ids()});
+}
+
+}  // namespace
+
+void run(Host& host, const HostCmd&, command::ConsentReply& wish) {
+    answer(host, wish.request, wish.allow, level_profile(0, host.cfg.state_dir));
+}
+void run(Host& host, const HostCmd&, command::ConsentAnswer& wish) {
+    answer(host, wish.request, wish.allow, level_profile(wish.level, host.cfg.state_dir));
+}
+void run(Host& host, const HostCmd&, command::ConsentMask& wish) {
+    answer(host, wish.request, wish.allow, consent_flags_profile(wish.mask, host.cfg.state_dir));
+}
+
+void run(Host& host, const HostCmd& from, command::TerminalConsent& wish) {
+    auto* seat = host.seats.by_session(wish.session);
+    if (!seat || seat->viewer()) return;
+    if (seat->terminal.is(wish.request)) {
+        const auto& who = from.window->identity;
+        if (!wish.allow)
+            send_terminal(*seat, seat->terminal.revoke());
+        else if (who)
+            send_terminal(*seat, seat->terminal.consent(wish.request, *who));
+    }
+    alog(*seat, "Фоновое управление терминалом {}", wish.allow ? "разрешено" : "запрещено");
+}
+
+void run(Host& host, const HostCmd&, command::Access& wish) {
+    auto* seat = host.seats.outgoing.by_id(wish.session);
+    if (!seat || seat->access.closing) return;
+    host.book.cache_access(*seat, wish.password);
+    queue_bound_access(*seat, std::move(wish.password));
+    flush_access_early(host, *seat);
+}
+
+void run(Host& host, const HostCmd& from, command::Factor& wish) {
+    if (first_chars(wish.code.reveal(), 3).size() == wish.code.reveal().size()) {
+        fanout_admin(host.eyes, event::Problem{"Код короче 4 символов"});
+        return;
+    }
+    auto* seat = seat_of(host, from);
+    if (seat && seat->views() && seat->path.send_control(control::AccessCode{std::move(wish.code)}))
+        seat->access.factor_asked = false;
+}
+
+}  // namespace qz::host

@@ -1,0 +1,85 @@
+// The address book that the control server keeps for the specialist.
+#include "channel/replies.h"
+#include "diag/log.h"
+#include "host/commands/commands.h"
+#include "host/commands/notices.h"
+#include "host/sessions/session_lists.h"
+
+namespace qz::host {
+
+namespace {
+
+namespace wire = proto::wire;
+
+constexpr auto patience = 2s;  // of a program that asks without a window
+constexpr std::size_t most_rows = 4096;
+
+void tell_change(Host& host, const Result<proto::Wire>& answer) {
+    fanout_admin(host.eyes, book_reply(host.number, false, answer));
+}
+
+void tell_change(Host& host, Result<std::optional<proto::Wire>> answer) {
+    if (answer && !*answer) answer = fail("сервер без групп адресной книги");
+    tell_change(host, answer ? Result<proto::Wire>(std::move(**answer)) : fail(answer.error()));
+}
+
+// The book with its groups, or what a server without groups has.
+Task<Result<proto::Wire>> fetch_book(Host& host) {
+    auto book = co_await host.server.address_book4();
+    if (!book) co_return fail(book.error());
+    if (*book) co_return std::move(**book);
+    co_return co_await host.server.address_book();
+}
+
+// Rows of the kind `Expected` for a program that only asks for them.
+template <class Reply, class Expected>
+Task<> answer_with_rows(Host& host, const HostCmd& from, proto::Wire request) {
+    auto answer = co_await within(patience, host.server.call(std::move(request)));
+    Reply reply = book_metadata::Unavailable{};
+    if (answer && *answer) {
+        auto* rows = std::get_if<Expected>(&**answer);
+        if (rows && rows->rows.size() <= most_rows)
+            reply = std::move(rows->rows);
+        else
+            reply = book_metadata::Failed{};
+    }
+    from.answer(reply);
+}
+
+}  // namespace
+
+Task<> run(Host& host, const HostCmd& from, command::HelloBookMetadata&) {
+    return answer_with_rows<book_metadata::Reply, wire::AddressBook3>(host, from, wire::AddressList3{});
+}
+Task<> run(Host& host, const HostCmd& from, command::HelloPresence&) {
+    return answer_with_rows<book_metadata::PresenceReply, wire::Presence>(host, from, wire::PresenceList{});
+}
+
+Task<> run(Host& host, const HostCmd&, command::AddressBook&) {
+    const auto answer = co_await fetch_book(host);
+    diag("книга: запрос списка → {}", answer ? "wire:" + proto::describe(*answer) : "err:" + answer.error().text);
+    fanout_admin(host.eyes, book_reply(host.number, true, answer));
+}
+
+Task<> run(Host& host, const HostCmd&, command::AddressSave& wish) {
+    tell_change(host, co_await host.server.address_put(std::move(wish.number), std::move(wish.label)));
+}
+Task<> run(Host& host, const HostCmd&, command::AddressSaveGrouped& wish) {
+    tell_change(host,
+                co_await host.server.address_save(std::move(wish.number), std::move(wish.label), std::move(wish.note)));
+}
+Task<> run(Host& host, const HostCmd&, command::AddressSaveFull& wish) {
+    tell_change(host, co_await host.server.address_save_grouped(std::move(wish.number), std::move(wish.label),
+                                                                std::move(wish.note), std::move(wish.group_id)));
+}
+Task<> run(Host& host, const HostCmd&, command::AddressRemove& wish) {
+    tell_change(host, co_await host.server.address_remove(std::move(wish.id)));
+}
+Task<> run(Host& host, const HostCmd&, command::GroupPut& wish) {
+    tell_change(host, co_await host.server.group_put(std::move(wish.group_id), std::move(wish.name)));
+}
+Task<> run(Host& host, const HostCmd&, command::GroupRemove& wish) {
+    tell_change(host, co_await host.server.group_remove(std::move(wish.group_id)));
+}
+
+}  // namespace qz::host

@@ -1,0 +1,170 @@
+#include "host/commands/connect.h"
+
+#include "diag/log.h"
+#include "host/commands/commands.h"
+#include "host/commands/notices.h"
+#include "host/sessions/feeds.h"
+
+namespace qz::host {
+
+namespace {
+
+namespace wire = proto::wire;
+using Answer = Result<proto::Wire>;
+
+// Ends a session that nobody here wants.
+void give_back(Host& host, const Answer& answer) {
+    const auto* opened = answer ? std::get_if<wire::SessionOpened>(&*answer) : nullptr;
+    if (opened) host.tell_server(wire::Hangup{opened->session_id});
+}
+
+Task<> ask(Host& host, Called called, std::string name, std::shared_ptr<LocalAttempt> attempt, Inbox<Answer> answers) {
+    const Instant start = Clock::now();
+    const bool invited = !called.invitation.empty();
+    auto answer = co_await (invited ? host.server.call(wire::InviteJoin{std::move(called.invitation)})
+                                    : host.server.connect_named(called.number, std::move(name)));
+    if (!invited)
+        diag("дозвон {}: ответ сервера за {} мс", called.number,
+             std::chrono::duration_cast<std::chrono::milliseconds>(elapsed(start)).count());
+    if (attempt && attempt->cancelled)
+        give_back(host, answer);
+    else
+        answers.push(std::move(answer));
+}
+
+// What the specialist reads when the server opened no session.
+std::string why_not(const Host& host, const Answer& answer) {
+    if (!answer && !host.server.connected())
+        return "Сервер недоступен, по номеру не подключиться. Дождитесь восстановления связи или проверьте настройки "
+               "сети";
+    if (answer) {
+        if (const auto* other = std::get_if<wire::ConnectElsewhere>(&*answer))
+            return fmt::format("ПК на другом узле {}:{}", other->control_host, other->control_port);
+        if (!std::holds_alternative<wire::Failure>(*answer) && !std::holds_alternative<wire::ConnectRejected>(*answer))
+            return "Подключение не принято";
+    }
+    return refusal(answer);
+}
+
+void opened(Host& host, const wire::SessionOpened& session, const Called& called, std::string name,
+            const std::shared_ptr<LocalAttempt>& attempt) {
+    const std::string label = called.number.empty() ? "по приглашению" : called.number;
+    host.book.begin(session.session_id, called.number);
+    auto seat = open_seat(host, session.session_id);
+    seat->outgoing_to = label;
+    seat->access.password_required = session.needs_password;
+    seat->specialist_name = std::move(name);
+    seat->video_in.requested_mode = called.screen;
+    auto& opened = *seat;
+    if (!host.seats.outgoing.push(std::move(seat))) {
+        host.tell_server(wire::Hangup{session.session_id});
+        return notify_admin(host, fmt::format("Лимит исходящих сеансов — не больше {}", OutSeats::most));
+    }
+    start_receiving(host, opened);
+    const auto state = session.needs_allow      ? "Ждём разрешения"
+                       : session.needs_password ? "Нужен пароль доступа на том ПК"
+                                                : "Сеанс открыт";
+    tell_attempt(host, attempt,
+                 {session.session_id, session.needs_allow, session.needs_password,
+                  card(host, admin_title, fmt::format("{}\n{}", label, state))});
+}
+
+// Forgets the session of this PC's specialist. The server is not told.
+void drop_outgoing(Host& host, const std::string& session) {
+    auto& outgoing = host.seats.outgoing;
+    if (outgoing.focus() == session) outgoing.focus({});
+    outgoing.drop(session);
+    fanout_admin(host.eyes, event::SessionClosed{session});
+}
+
+Task<> withdraw(Host& host, std::string session, std::uint64_t attempt, std::shared_ptr<Eye> window) {
+    const auto told = co_await host.server.hangup(std::move(session));
+    window->send(event::AttemptState{attempt, told ? std::nullopt : std::optional(told.error().text)});
+}
+
+void tell_ended(Host& host, std::string_view session, std::string_view outcome) {
+    const event::Notice notice{card(host, "Q-Zandrel", outcome)};
+    fanout_client(host.eyes, notice);
+    fanout_admin_scoped(host.eyes, session, notice);
+}
+
+constexpr auto ended = "Сеанс завершён";
+
+Task<> hang_up(Host& host, std::string session) {
+    const auto told = co_await host.server.hangup(session);
+    tell_ended(host, session, told ? ended : told.error().text);
+}
+
+}  // namespace
+
+void tell_attempt(Host& host, const std::shared_ptr<LocalAttempt>& attempt, const event::SeatStatus& status) {
+    if (attempt) attempt->session = status.session;
+    if (!attempt || !attempt->cancelled) fanout_admin(host.eyes, status);
+}
+
+Task<> connect_over_server(Host& host, Called called, std::shared_ptr<LocalAttempt> attempt) {
+    if (!called.number.empty()) host.book.clear_target(called.number);
+    host.lan.dials.clear();
+    const std::string name = host.account.specialist_name();
+
+    Inbox<Answer> answers(host.loop, 1);
+    if (attempt) attempt->on_cancel = [answers]() mutable { answers.close(); };
+    host.tasks.spawn("connect", ask(host, {called.number, std::move(called.invitation), {}}, name, attempt, answers));
+    const auto answer = co_await answers.pop();
+    if (attempt) attempt->on_cancel = {};
+
+    if (!answer || (attempt && attempt->cancelled)) {
+        if (answer) give_back(host, *answer);
+        if (host.attempt == attempt) host.attempt.reset();
+    } else if (const auto* session = *answer ? std::get_if<wire::SessionOpened>(&**answer) : nullptr) {
+        opened(host, *session, called, name, attempt);
+    } else {
+        notify_admin(host, why_not(host, *answer));
+    }
+}
+
+Task<> run(Host& host, const HostCmd&, command::JoinByInvite& wish) {
+    host.attempt.reset();
+    return connect_over_server(host, {{}, std::move(wish.code), {}});
+}
+
+void run(Host& host, const HostCmd& from, command::CancelAttempt&) {
+    const auto& attempt = *from.attempt;
+    const std::string session = attempt.session;
+    bool known_to_server = false;
+    if (!session.empty()) {
+        auto* seat = host.seats.outgoing.by_id(session);
+        const bool current = host.attempt == from.attempt;
+        const bool dialled = retire_dial(host, session);
+        host.book.clear_session(session);
+        known_to_server = seat ? !seat->lan : current && !dialled;
+        if (seat && seat->lan) seat->path.send_control(proto::control::HangUp{});
+        if (seat) drop_outgoing(host, session);
+        if (current) host.attempt.reset();
+    }
+    if (known_to_server)
+        host.tasks.spawn("cancel", withdraw(host, session, attempt.number, from.window));
+    else
+        from.window->send(event::AttemptState{attempt.number, {}});
+}
+
+void run(Host& host, const HostCmd&, command::Hangup& wish) {
+    const auto& session = wish.session;
+    host.book.clear_session(session);
+    bool lan = retire_dial(host, session);
+    if (auto* seat = host.seats.by_session(session); seat && seat->lan) {
+        lan = true;
+        seat->path.send_control(proto::control::HangUp{});
+    }
+    if (host.seats.outgoing.by_id(session)) drop_outgoing(host, session);
+    for (auto& seat : host.seats.incoming)
+        if (seat && seat->session == session) seat.reset();
+    refresh_live(host);
+    fanout_client(host.eyes, event::LiveSessions{host.seats.live_ids()});
+    if (lan)
+        tell_ended(host, session, ended);
+    else
+        host.tasks.spawn("hang up", hang_up(host, session));
+}
+
+}  // namespace qz::host

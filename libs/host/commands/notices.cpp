@@ -1,0 +1,24 @@
+#include "host/commands/notices.h"
+
+#include "link/frames.h"
+
+namespace qz::host {
+
+std::string card(const Host& host, std::string_view title, std::string_view text) {
+    return fmt::format("{}\nНомер: {}\n{}", title, host.number, text);
+}
+
+void notify(Host& host, std::string_view text) { fanout(host.eyes, event::Notice{card(host, client_title, text)}); }
+
+void notify_admin(Host& host, std::string_view text) {
+    fanout_admin(host.eyes, event::Notice{card(host, admin_title, text)});
+}
+
+std::string refusal(const Result<proto::Wire>& answer) {
+    if (!answer) return answer.error().text;
+    if (const auto* failure = std::get_if<proto::wire::Failure>(&*answer)) return failure->reason;
+    if (const auto* rejected = std::get_if<proto::wire::ConnectRejected>(&*answer)) return rejected->reason;
+    return link::unexpected(*answer).error().text;
+}
+
+}  // namespace qz::host

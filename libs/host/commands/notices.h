@@ -1,0 +1,19 @@
+// Texts of the host for the people at its programs.
+#pragma once
+#include "host/host.h"
+
+namespace qz::host {
+
+// A card: whose it is, this PC's number, then the text.
+std::string card(const Host& host, std::string_view title, std::string_view text);
+
+inline constexpr std::string_view client_title = "Q-Zandrel Client", admin_title = "Q-Zandrel Admin";
+
+// About this PC, to all programs; or to the specialist's.
+void notify(Host& host, std::string_view text);
+void notify_admin(Host& host, std::string_view text);
+
+// The reason that the control server gave, or what it said that it should not have said.
+std::string refusal(const Result<proto::Wire>& answer);
+
+}  // namespace qz::host

@@ -1,0 +1,103 @@
+// What the specialist's program wants to know of other PCs, or has them do, without a session.
+#include "base/text.h"
+#include "host/commands/commands.h"
+#include "host/commands/notices.h"
+#include "lan/wake.h"
+#include "platform/files.h"
+
+namespace qz::host {
+
+namespace {
+
+namespace wire = proto::wire;
+
+constexpr std::size_t longest_number = 32;
+constexpr auto facts_patience = 4s;
+
+event::HostInfo facts(std::string number, const std::optional<Result<proto::Wire>>& answer) {
+    event::HostInfo facts{std::move(number), {}, 0, {}};
+    if (!answer) return facts;
+    if (const auto* found = *answer ? std::get_if<wire::HostInfoResp>(&**answer) : nullptr) {
+        facts.info = found->info;
+        facts.age_secs = found->age_secs;
+        return facts;
+    }
+    // The server knows nothing of that PC, or keeps no facts at all.
+    const auto reason = refusal(*answer);
+    if (reason != "не то сообщение" && reason != "нет сведений") facts.error = reason;
+    return facts;
+}
+
+// The network card's address that the PC with the number told in an earlier session.
+Result<wake::Mac> known_mac(const platform::Path& state_dir, std::string_view number) {
+    const auto digits = wake::digits9(number);
+    if (!digits) return fail("нет номера");
+    const auto stored = platform::read_plain_file(state_dir / "wake" / *digits, 7);
+    if (!stored) return fail("адрес для пробуждения ещё не известен. Он появляется после сеанса с этим компьютером.");
+    wake::Mac mac;
+    if (stored->size() != mac.size()) return fail("адрес для пробуждения повреждён");
+    std::ranges::copy(*stored, mac.begin());
+    return mac;
+}
+
+// Twelve hexadecimal digits, whatever stands between them.
+std::optional<wake::Mac> parse_mac(std::string_view text) {
+    std::string digits;
+    for (const char c : text)
+        if (std::isxdigit(static_cast<unsigned char>(c))) digits += c;
+    wake::Mac mac;
+    if (digits.size() != 2 * mac.size()) return std::nullopt;
+    for (std::size_t i = 0; i < mac.size(); ++i) std::from_chars(&digits[2 * i], &digits[2 * i] + 2, mac[i], 16);
+    return mac;
+}
+
+void wake_up(Host& host, const Result<wake::Mac>& mac) {
+    const auto sent = mac ? wake::send_magic(host.loop, *mac) : fail(mac.error());
+    notify_admin(host, sent ? "Пакет пробуждения отправлен в эту сеть" : sent.error().text);
+}
+
+}  // namespace
+
+Task<> run(Host& host, const HostCmd&, command::HostInfo& wish) {
+    std::string number(trim(wish.target));
+    if (number.empty() || number.size() > longest_number) {
+        fanout_admin(host.eyes, event::HostInfo{std::move(number), {}, 0, "номер не подходит"});
+        co_return;
+    }
+    const auto answer = co_await within(facts_patience, host.server.call(wire::HostInfoReq{number}));
+    fanout_admin(host.eyes, facts(std::move(number), answer));
+}
+
+Task<> run(Host& host, const HostCmd&, command::Journal&) {
+    auto answer = co_await host.server.call(wire::JournalList{});
+    if (auto* journal = answer ? std::get_if<wire::Journal>(&*answer) : nullptr)
+        fanout_admin(host.eyes, event::Journal{std::move(journal->lines)});
+    else if (answer && !std::holds_alternative<wire::Failure>(*answer))
+        notify_admin(host, "Журнал не ответил");
+    else
+        notify_admin(host, refusal(answer));
+}
+
+Task<> run(Host& host, const HostCmd& from, command::InviteCreate&) {
+    const auto* seat = seat_of(host, from);
+    if (!seat || seat->lan) {
+        notify_admin(host, "Приглашение: пригласить можно только в открытый сеанс через сервер");
+        co_return;
+    }
+    auto answer = co_await host.server.call(wire::InviteCreate{seat->session});
+    if (auto* invitation = answer ? std::get_if<wire::InviteCreated>(&*answer) : nullptr)
+        fanout_admin(host.eyes, event::Invitation{std::move(invitation->code.reveal()), invitation->ttl_secs});
+    else
+        notify_admin(host, fmt::format("Приглашение: {}", refusal(answer)));
+}
+
+void run(Host& host, const HostCmd&, command::Wake& wish) { wake_up(host, known_mac(host.cfg.state_dir, wish.target)); }
+
+void run(Host& host, const HostCmd&, command::WakeLan& wish) {
+    if (const auto mac = parse_mac(wish.target))
+        wake_up(host, *mac);
+    else
+        notify_admin(host, "MAC-адрес не разобран");
+}
+
+}  // namespace qz::host

@@ -1,0 +1,119 @@
+// The access password and the second-factor code of this PC.
+#include "base/text.h"
+#include "diag/log.h"
+#include "host/commands/commands.h"
+#include "host/commands/notices.h"
+#include "host/sessions/feeds.h"
+#include "platform/files.h"
+#include "state/access_password.h"
+#include "state/state_files.h"
+
+namespace qz::host {
+
+namespace {
+
+constexpr std::size_t shortest_password = 8, shortest_code = 4, longest = 256;
+
+bool longer_than(std::string_view text, std::size_t characters) {
+    return first_chars(text, characters).size() < text.size();
+}
+
+// What is wrong with a new password or code; empty: nothing.
+std::string fault_of(const SecretText& text, std::string_view name, std::size_t shortest) {
+    if (!longer_than(text.reveal(), shortest - 1)) return fmt::format("{} короче {} символов", name, shortest);
+    if (longer_than(text.reveal(), longest)) return fmt::format("{} длиннее {} символов", name, longest);
+    return {};
+}
+
+// Keeps the hash of a password or code in the file.
+Task<Result<std::string>> keep(Host& host, std::string file, SecretText secret) {
+    return host.pool.run([path = host.cfg.state_dir / file, secret = std::move(secret)]() -> Result<std::string> {
+        auto hash = hash_access_password(secret.reveal());
+        if (!hash) return hash;
+        if (auto written = secure_state::write(path, *hash); !written) return fail(written.error());
+        return hash;
+    });
+}
+
+// True once the file is gone.
+Task<bool> forget(Host& host, std::string file) {
+    return host.pool.run([path = host.cfg.state_dir / file] {
+        std::error_code error;
+        std::filesystem::remove(path, error);
+        return !error;
+    });
+}
+
+// After a change: what depends on the password, here and at the server.
+Task<> use_password(Host& host, std::optional<std::string> hash) {
+    host.access_hash = std::move(hash);
+    host.lan.door.book.reset();
+    host.feed.show_logon_screen(host.access_hash.has_value());
+    const auto epoch = co_await host.pool.run([folder = host.cfg.state_dir] {
+        bump_password_epoch(folder);
+        return password_epoch(folder);
+    });
+    host.tell_server(proto::wire::Heartbeat2{host.access_hash.has_value(), epoch});
+}
+
+}  // namespace
+
+Task<> run(Host& host, const HostCmd&, command::SetAccessPassword& wish) {
+    if (const auto fault = fault_of(wish.password, "Пароль", shortest_password); !fault.empty()) {
+        notify(host, fault);
+        co_return;
+    }
+    auto hash = co_await keep(host, "access.hash", std::move(wish.password));
+    if (!hash) {
+        notify(host, "Пароль не сохранился");
+        co_return;
+    }
+    co_await use_password(host, std::move(*hash));
+    diag("пароль доступа задан из окна");
+    notify(host, "Пароль доступа задан. Новые сеансы идут по нему.");
+}
+
+Task<> run(Host& host, const HostCmd&, command::AccessReset&) {
+    if (!co_await forget(host, "access.hash")) {
+        notify(host, "Пароль не стёрся");
+        co_return;
+    }
+    // Who was still to give the password can't come in any more.
+    for (auto& seat : host.seats.incoming) {
+        if (!seat || seat->access.admitted) continue;
+        const auto& access = seat->access;
+        if (!access.password_required && !access.awaiting_password && !access.factor_asked) continue;
+        if (!seat->lan) host.tell_server(proto::wire::Hangup{seat->session});
+        seat.reset();
+    }
+    refresh_live(host);
+    fanout_client(host.eyes, event::LiveSessions{host.seats.live_ids()});
+    host.tell_server(proto::wire::AccessReset{});
+    co_await use_password(host, std::nullopt);
+    diag("пароль доступа сброшен из окна");
+    for (const auto& eye : host.eyes) eye->send(ready_event(host.number, false, eye->role));
+    notify(host, "Пароль доступа сброшен. Вход по нему закрыт.");
+}
+
+Task<> run(Host& host, const HostCmd&, command::SetAccessFactor& wish) {
+    constexpr auto not_kept = "Код не сохранился";
+    if (wish.code.empty()) {
+        const bool gone = co_await forget(host, "access.factor");
+        if (gone) host.factor_hash.reset();
+        notify(host, gone ? "Код доступа снят" : not_kept);
+        co_return;
+    }
+    if (const auto fault = fault_of(wish.code, "Код", shortest_code); !fault.empty()) {
+        notify(host, fault);
+        co_return;
+    }
+    auto hash = co_await keep(host, "access.factor", std::move(wish.code));
+    if (!hash) {
+        notify(host, not_kept);
+        co_return;
+    }
+    host.factor_hash = std::move(*hash);
+    notify(host, "Код доступа задан. Новые сеансы спрашивают его после пароля.");
+}
+
+}  // namespace qz::host

@@ -1,0 +1,194 @@
+#include "host/commands/settings.h"
+
+#include <fmt/ranges.h>
+
+#include "base/text.h"
+#include "host/commands/commands.h"
+#include "host/commands/notices.h"
+#include "host/sessions/action_log.h"
+#include "proto/policy.h"
+#include "state/policies.h"
+#include "state/state_files.h"
+
+namespace qz::host {
+
+namespace {
+
+using namespace proto::policy;
+
+constexpr std::uint32_t all_rights = 0x3fff;
+constexpr std::uint32_t tunnel_rights = tunnels | network_tunnels;
+constexpr std::uint32_t data_rights = files | no_files_in | no_files_out | clipboard | no_clipboard_files;
+
+Task<Result<>> write(Host& host, std::string file, std::string text) {
+    return host.pool.run(
+        [path = host.cfg.state_dir / file, text = std::move(text)] { return secure_state::write(path, text); });
+}
+
+// False when the setting is not kept; the programs are told.
+Task<bool> keep(Host& host, std::string file, std::string text, const char* failure = "Настройка не сохранилась") {
+    const bool kept = (co_await write(host, std::move(file), std::move(text))).has_value();
+    if (!kept) notify(host, failure);
+    co_return kept;
+}
+
+void say(Host& host, std::string text) { fanout(host.eyes, event::Problem{std::move(text)}); }
+
+Task<bool> keep_rights(Host& host, std::uint32_t rights) {
+    const bool kept = co_await keep(host, "access_profile", std::to_string(rights));
+    if (kept) fanout(host.eyes, event::PasswordRights{rights});
+    co_return kept;
+}
+
+// What the file says afterwards counts, whether the new value could be written or not.
+Task<> settle_file_limit(Host& host, std::shared_ptr<Eye> window, std::optional<std::uint16_t> megabytes) {
+    std::optional<std::string> error;
+    if (megabytes) {
+        constexpr std::uint16_t offered[]{0, 1, 10, 50, 100, 2048};
+        if (std::ranges::find(offered, *megabytes) == std::end(offered)) {
+            error = "Недопустимая политика размера файла";
+        } else {
+            const auto text = *megabytes == 0 ? "deny" : *megabytes == 2048 ? "legacy" : std::to_string(*megabytes);
+            if (const auto kept = co_await write(host, "file_limit_mb", text); !kept)
+                error = fmt::format("Предел файла не сохранился: {}", kept.error().text);
+        }
+    }
+    host.file_limit = file_limit(host.cfg.state_dir);
+    window->send(event::FileLimit{host.file_limit, std::move(error)});
+}
+
+}  // namespace
+
+event::FilePolicy file_policy(std::uint32_t rights) {
+    event::FilePolicy policy{3, 0};
+    if (rights & files)
+        policy.direction = std::uint8_t((rights & no_files_in ? 2 : 0) + (rights & no_files_out ? 1 : 0));
+    if (rights & clipboard) policy.clipboard = rights & no_clipboard_files ? 1 : 2;
+    return policy;
+}
+
+event::TunnelPolicy tunnel_policy(std::uint32_t rights) {
+    if (!(rights & tunnels)) return {0};
+    return {std::uint8_t(rights & network_tunnels ? 2 : 1)};
+}
+
+event::LanAllow lan_allow_list(const std::vector<lan_allow::Cidr>& subnets) {
+    event::LanAllow list;
+    for (const auto& subnet : subnets)
+        list.subnets.push_back(fmt::format("{}/{}", subnet.address.to_string(), subnet.prefix));
+    return list;
+}
+
+Task<> run(Host& host, const HostCmd&, command::SetAccessMode& wish) {
+    const auto mode = std::min<std::uint8_t>(wish.mode, 2);
+    if (!co_await keep(host, "access_mode", std::to_string(mode))) co_return;
+    fanout(host.eyes, event::AccessMode{mode});
+    constexpr const char* meaning[]{"спрашивать всегда", "спрашивать при открытом окне"};
+    say(host, mode == 2 ? "Вход без пароля выключен" : fmt::format("Вход без пароля: {}", meaning[mode]));
+}
+
+Task<> run(Host& host, const HostCmd&, command::SetPasswordRights& wish) {
+    constexpr std::uint32_t basic = view | control | files | clipboard;
+    const auto chosen = wish.mask & basic ? wish.mask & all_rights & ~tunnel_rights : basic;
+    const auto rights = chosen | (access_profile(host.cfg.state_dir) & tunnel_rights);
+    if (co_await keep_rights(host, rights))
+        say(host, fmt::format("Доступ по паролю: {}", rights & control ? "полный" : "только просмотр"));
+}
+
+Task<> run(Host& host, const HostCmd&, command::SetFilePolicy& wish) {
+    auto rights = access_profile(host.cfg.state_dir) & ~data_rights;
+    if (wish.direction <= 2) rights |= files;
+    if (wish.direction == 1) rights |= no_files_out;
+    if (wish.direction == 2) rights |= no_files_in;
+    if (wish.clipboard == 1) rights |= clipboard | no_clipboard_files;
+    if (wish.clipboard == 2) rights |= clipboard;
+    if (!co_await keep_rights(host, rights)) co_return;
+    fanout(host.eyes, file_policy(rights));
+    say(host, fmt::format("Политика данных: {}", actions::describe_flags(rights)));
+}
+
+Task<> run(Host& host, const HostCmd&, command::SetTunnelPolicy& wish) {
+    auto rights = access_profile(host.cfg.state_dir) & ~tunnel_rights;
+    if (wish.policy == 1) rights |= tunnels;
+    if (wish.policy == 2) rights |= tunnel_rights;
+    if (!co_await keep_rights(host, rights)) co_return;
+    const auto policy = tunnel_policy(rights);
+    fanout(host.eyes, policy);
+    constexpr const char* meaning[]{"Туннели на этом ПК запрещены", "Туннели разрешены только к этому ПК",
+                                    "Туннели разрешены к этому ПК и частным сетям"};
+    say(host, meaning[policy.policy]);
+}
+
+Task<> run(Host& host, const HostCmd&, command::SetAllowedDevices& wish) {
+    constexpr auto not_kept = "Список не сохранился";
+    std::vector<std::string> keys;
+    bool has_entries = false;
+    for (const auto& entry : wish.entries) {
+        if (!trim(entry).empty()) has_entries = true;
+        if (auto key = acl_key(entry); !key.empty()) keys.push_back(std::move(key));
+    }
+    // An empty list would let everybody in.
+    if (has_entries && keys.empty()) {
+        notify(host, not_kept);
+        co_return;
+    }
+    if (!co_await keep(host, "allowed.txt", fmt::format("{}", fmt::join(keys, "\n")), not_kept)) co_return;
+    fanout(host.eyes, event::AllowedDevices{std::move(keys)});
+    say(host, "Список разрешённых сохранён");
+}
+
+Task<> run(Host& host, const HostCmd&, command::SetLanAllow& wish) {
+    auto subnets = lan_allow::parse_lines(wish.subnets);
+    if (!subnets) {
+        notify(host, fmt::format("Подсеть не разобрана: {}", subnets.error().text));
+        co_return;
+    }
+    const auto list = lan_allow_list(*subnets);
+    const auto text = fmt::format("{}", fmt::join(list.subnets, "\n"));
+    if (!co_await keep(host, "lan_allow", text, "Список подсетей не сохранился")) co_return;
+    host.lan.rules.allowed = std::move(*subnets);
+    fanout(host.eyes, list);
+    say(host, "Список подсетей сохранён");
+}
+
+// Peers feel the change of both at once, whatever the host waits for.
+void run(Host& host, const HostCmd&, command::SetFilesReceive& wish) {
+    host.files_allowed = wish.on;
+    host.control([on = wish.on](Host& host) -> Task<> {
+        const bool kept = co_await keep(host, "files_ok", on ? "1" : "0");
+        fanout(host.eyes, event::FilesReceive{on});
+        if (kept) say(host, on ? "Файлы разрешены" : "Файлы запрещены");
+    });
+}
+void run(Host& host, const HostCmd& from, command::SetFileLimit& wish) {
+    host.tasks.spawn("file limit", settle_file_limit(host, from.window, wish.megabytes));
+}
+void run(Host& host, const HostCmd& from, command::FileLimitGet&) {
+    host.tasks.spawn("file limit", settle_file_limit(host, from.window, {}));
+}
+
+Task<> run(Host& host, const HostCmd& from, command::SetAutoUpdate& wish) {
+    const auto kept = co_await write(host, "auto_update", wish.on ? "1" : "0");
+    const event::AutoUpdate state{auto_update(host.cfg.state_dir),
+                                  kept ? std::nullopt : std::optional(kept.error().text)};
+    from.window->send(state);
+    fanout(host.eyes, state);
+}
+void run(Host& host, const HostCmd& from, command::AutoUpdateGet&) {
+    from.window->send(event::AutoUpdate{auto_update(host.cfg.state_dir), {}});
+}
+
+Task<> run(Host& host, const HostCmd&, command::SetIdleLimit& wish) {
+    if (!co_await keep(host, "idle_min", std::to_string(wish.minutes))) co_return;
+    fanout(host.eyes, event::IdleLimit{wish.minutes});
+    say(host, wish.minutes ? fmt::format("Сеанс закроется через {} мин бездействия", wish.minutes)
+                           : "Предел бездействия выключен");
+}
+
+Task<> run(Host& host, const HostCmd&, command::SetLockOnEnd& wish) {
+    if (!co_await keep(host, "lock_on_end", wish.on ? "1" : "0")) co_return;
+    fanout(host.eyes, event::LockOnEnd{wish.on});
+    say(host, wish.on ? "ПК заблокируется после последнего сеанса" : "Блокировка после сеанса выключена");
+}
+
+}  // namespace qz::host

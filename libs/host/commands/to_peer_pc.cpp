@@ -1,0 +1,92 @@
+// What the specialist asks of the PC in his session.
+#include "host/commands/commands.h"
+#include "host/commands/notices.h"
+#include "host/sessions/to_peer.h"
+
+namespace qz::host {
+
+namespace {
+
+namespace control = proto::control;
+
+// The session that the command is about, when its peer can be reached.
+Seat* steered(Host& host, const HostCmd& from) {
+    auto* seat = seat_of(host, from);
+    return seat && seat->views() ? seat : nullptr;
+}
+
+void tell_peer(Host& host, const HostCmd& from, const proto::ControlMessage& message) {
+    if (auto* seat = steered(host, from)) seat->path.send_control(message);
+}
+
+}  // namespace
+
+void run(Host& host, const HostCmd& from, command::PickMonitor& wish) {
+    tell_peer(host, from, control::PickScreen{wish.index});
+}
+void run(Host& host, const HostCmd& from, command::PinMonitor& wish) {
+    tell_peer(host, from, control::PinMonitor{wish.index});
+}
+void run(Host& host, const HostCmd& from, command::SetQualityMode& wish) {
+    tell_peer(host, from, control::QualityMode{wish.mode});
+}
+void run(Host& host, const HostCmd& from, command::SetSound& wish) {
+    tell_peer(host, from, control::SoundWanted{wish.on});
+}
+void run(Host& host, const HostCmd& from, command::SetBlank& wish) {
+    tell_peer(host, from, control::ScreenBlank{wish.on});
+}
+void run(Host& host, const HostCmd& from, command::SetRecordingNotice& wish) {
+    tell_peer(host, from, control::RecordingNotice{wish.on});
+}
+void run(Host& host, const HostCmd& from, command::PeerPing& wish) { tell_peer(host, from, control::Echo{wish.stamp}); }
+void run(Host& host, const HostCmd& from, command::KillProcess& wish) {
+    tell_peer(host, from, control::KillProcess{wish.pid});
+}
+void run(Host& host, const HostCmd& from, command::AskDiagnostics&) {
+    tell_peer(host, from, control::DiagnosticsAsk{});
+}
+
+void run(Host& host, const HostCmd& from, command::SetInputLock& wish) {
+    auto* seat = steered(host, from);
+    if (!seat) return;
+    seat->path.send_control(control::InputLock{wish.on});
+    fanout_admin(host.eyes, event::Problem{wish.on ? "Ввод на том ПК выключен" : "Ввод на том ПК включён"});
+}
+
+void run(Host& host, const HostCmd& from, command::Lock&) {
+    send_power(host, from.scope, control::LockScreen{}, "Блокировка запрошена");
+}
+void run(Host& host, const HostCmd& from, command::SignOut&) {
+    send_power(host, from.scope, control::SignOut{}, "Выход запрошен");
+}
+void run(Host& host, const HostCmd& from, command::PowerOff&) {
+    send_power(host, from.scope, control::PowerOff{}, "Выключение запрошено");
+}
+
+void run(Host& host, const HostCmd&, command::SafeModeReboot&) {
+    fanout_admin(host.eyes,
+                 event::Notice{"Перезагрузка в безопасном режиме запрещена: безопасный одноразовый запуск не "
+                               "поддерживается. Команда на удалённый ПК не отправлена; продолжение сеанса после "
+                               "перезагрузки этим запросом не запланировано."});
+}
+
+void run(Host& host, const HostCmd& from, command::Reboot&) {
+    const auto* seat = steered(host, from);
+    if (!seat) return;
+    tell_peer(host, from, control::Reboot{});
+    fanout_admin(host.eyes, event::Problem{"Перезагрузка запрошена"});
+    host.book.plan_after_restart(*seat);
+    if (!host.book.resumes.empty())
+        fanout_admin(host.eyes, event::Problem{"После подъёма сеанс продолжится тем же паролем"});
+}
+
+void run(Host& host, const HostCmd&, command::Terminal& wish) {
+    namespace terminal = proto::terminal;
+    auto* seat = host.seats.outgoing.by_id(wish.session);
+    if (seat && seat->access.admitted && seat->views() && terminal::is_request(wish.message) &&
+        terminal::bounded(wish.message))
+        seat->path.send_control(control::Terminal{std::move(wish.message)});
+}
+
+}  // namespace qz::host

@@ -1,0 +1,12 @@
+// What a program of this PC must know of the host at its start, and again when it was told to begin anew.
+#pragma once
+#include "host/host.h"
+
+namespace qz::host {
+
+// Tells all programs anew whether this PC has an access password, and its number.
+void greet_again(Host& host);
+
+event::LinkState link_state(const Host& host);
+
+}  // namespace qz::host

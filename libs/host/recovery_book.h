@@ -1,0 +1,69 @@
+// Remembers the sessions that this PC opened, so that they come back by themselves, without a new password, after the
+// control server or the host was away for a moment. It outlives the runs of the host.
+#pragma once
+#include <map>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/clock.h"
+#include "base/secret.h"
+
+namespace qz::host {
+
+class OutSeats;
+struct Seat;
+
+// A session to open again.
+struct Resume {
+    std::string peer, session;
+    SecretText access;
+    std::uint64_t connects;  // of its record
+    enum Kind : std::uint8_t {
+        peer_restarts,  // the specialist had the peer's PC restarted
+        link_lost,
+    } kind;
+    Instant planned, due;  // the first try, then the next one
+    std::uint8_t tries = 0;
+};
+
+class RecoveryBook {
+public:
+    // This PC asks for a session with `peer`. What was known of the session is forgotten.
+    void begin(const std::string& session, std::string peer);
+    // Keeps the password that the specialist gave for the seat's session.
+    void cache_access(const Seat& seat, const SecretText& password);
+    void clear_session(const std::string& session);  // also its planned resumes
+    void clear_target(std::string_view peer);
+
+    // The control server is lost, and the sessions that it had brokered with it.
+    void mark_lost(const OutSeats& seats);
+    // Plans to open all marked sessions again, unless too much time has passed.
+    void plan_resumes();
+    // The same for one session whose peer's PC was told to restart.
+    void plan_after_restart(const Seat& seat);
+    // Forgets what no open seat and no planned resume stands for. For every turn.
+    void sweep(const OutSeats& seats);
+
+    struct Record {
+        SecretText access;
+        std::string peer;
+        std::uint64_t connects = 0;
+        std::optional<Instant> lost;
+    };
+    // Of a resume that still counts; null when its session was begun anew or given up.
+    Record* record_of(const Resume& resume);
+    // The session came back under a new number. The record goes on with it.
+    void moved(const Resume& resume, const std::string& new_session);
+
+    std::vector<Resume> resumes;  // planned, the oldest first
+
+    // Keys by which PCs let in further sessions of this one, by their numbers.
+    std::map<std::string, Key32> link_keys;
+
+private:
+    void plan(const std::string& session, const Record& record, Resume::Kind kind, Clock::duration pause);
+    std::map<std::string, Record> records_;  // by session
+};
+
+}  // namespace qz::host

@@ -1,0 +1,177 @@
+#include "host/sessions/access.h"
+
+#include "base/text.h"
+#include "diag/log.h"
+#include "host/sessions/feeds.h"
+#include "host/sessions/opened.h"
+#include "host/sessions/to_peer.h"
+#include "lan/trust.h"
+#include "state/policies.h"
+
+namespace qz::host {
+
+namespace control = proto::control;
+namespace wire = proto::wire;
+
+namespace {
+
+constexpr auto question_stands = 75s;
+constexpr std::size_t longest_password = 256;
+
+// A device of the local network may not try again yet.
+bool locked_out(const Seat& seat) { return seat.lan && (!seat.lan->guard || !lan_guard_allowed(*seat.lan->guard)); }
+
+void refuse(Host& host, Seat& seat, bool code) {
+    send_control_early(host, seat, control::AccessRefused{code});
+    if (!seat.lan) host.tell_server(wire::AccessFail{seat.session});
+}
+
+void let_in_by_password(Host& host, Seat& seat) {
+    admit(host, seat, access_profile(host.cfg.state_dir));
+    if (!seat.lan) host.tell_server(wire::Access{seat.session, true});
+}
+
+// Whether the peer may go on after this attempt.
+bool count_attempt(Seat& seat, bool right, bool final) {
+    if (seat.lan && lan_attempt_result(*seat.lan->guard, right, final)) seat.access.closing = true;
+    return right && !seat.access.closing;
+}
+
+using Judged = void (*)(Host&, Seat&, bool right);
+
+// Compares off the loop. Whatever else the peer sends meanwhile does not count.
+void compare(Host& host, Seat& seat, SecretText attempt, std::optional<std::string> Host::* hash, Judged judged) {
+    seat.access.judging = true;
+    host.on_pool([attempt = std::move(attempt),
+                  stored = host.*hash] { return std::pair(access_password_matches(attempt.reveal(), stored), stored); },
+                 [serial = seat.serial, hash, judged](Host& host, const auto& result) {
+                     auto* seat = host.seats.by_serial(serial);
+                     if (!seat) return;
+                     seat->access.judging = false;
+                     if (seat->access.closing) return;
+                     const auto& [right, stored] = result;
+                     judged(host, *seat, right && stored == host.*hash);  // it may have been changed since
+                 });
+}
+
+void password_judged(Host& host, Seat& seat, bool right) {
+    if (!count_attempt(seat, right, !host.factor_hash)) return refuse(host, seat, false);
+    if (!host.factor_hash) return let_in_by_password(host, seat);
+    seat.access.factor_asked = true;
+    send_control_early(host, seat, control::CodeNeeded{});
+}
+
+void factor_judged(Host& host, Seat& seat, bool right) {
+    seat.access.factor_asked = false;
+    if (!count_attempt(seat, right, true)) return refuse(host, seat, true);
+    let_in_by_password(host, seat);
+}
+
+Task<> relay_access(Host& host, std::uint64_t serial, std::string session, SecretText password, Bytes sealed) {
+    const auto sent = co_await host.server.relay_data(std::move(session), std::move(sealed));
+    auto* seat = host.seats.by_serial(serial);
+    if (!seat) co_return;
+    if (sent) {
+        seat->access.access_sent = true;
+        co_return;
+    }
+    diag("пароль доступа не ушёл через сервер: {}", sent.error().text);
+    if (!seat->access.pending_access) seat->access.pending_access = std::move(password);
+}
+
+}  // namespace
+
+void judge_password(Host& host, Seat& seat, SecretText password) {
+    auto& access = seat.access;
+    if (access.closing || !access.awaiting_password || access.factor_asked || access.judging) {
+        diag("пароль доступа пришёл вне ожидания — пропущен");
+        return;
+    }
+    if (locked_out(seat)) {
+        access.closing = true;
+        return send_control_early(host, seat, control::AccessRefused{false});
+    }
+    compare(host, seat, std::move(password), &Host::access_hash, password_judged);
+}
+
+void judge_factor(Host& host, Seat& seat, SecretText code) {
+    auto& access = seat.access;
+    if (access.closing || !access.factor_asked || access.judging) return;
+    if (locked_out(seat)) {
+        access.closing = true;
+        return send_control_early(host, seat, control::AccessRefused{true});
+    }
+    compare(host, seat, std::move(code), &Host::factor_hash, factor_judged);
+}
+
+void admit(Host& host, Seat& seat, std::uint32_t rights) {
+    auto& access = seat.access;
+    if (access.closing) return;
+    access.awaiting_password = access.awaiting_consent = access.factor_asked = false;
+    access.admitted = true;
+    access.rights = rights;
+    seat.refresh_input();
+    ensure_seat_log(host, seat);
+    refresh_live(host);
+    host.feed.feed_of(seat.video_out.pinned_screen).request_key_frame();
+    remember_admitted_lan(host, seat);
+    publish_monitors(host, seat);
+    tell_mac(seat);
+}
+
+bool pending_consent(const Seat& seat) {
+    const auto& access = seat.access;
+    return !seat.lan && access.awaiting_consent && !access.awaiting_password && !access.factor_asked &&
+           !access.closing && access.consent_asked_at && elapsed(*access.consent_asked_at) < question_stands;
+}
+
+void queue_bound_access(Seat& seat, SecretText password) {
+    auto& access = seat.access;
+    if (access.closing) return;
+    access.pending_access.reset();
+    access.access_sent = access.factor_sent = false;
+    const auto& text = password.reveal();
+    if (text.empty() || first_chars(text, longest_password).size() < text.size()) return;
+    access.password_required = true;
+    access.pending_access = std::move(password);
+}
+
+void flush_access_early(Host& host, Seat& seat) {
+    auto& access = seat.access;
+    auto& path = seat.path;
+    if (access.closing) access.pending_access.reset();
+    if (!access.pending_access || !seat.open() || path.session_id() != seat.session) return;
+    const proto::ControlMessage message = control::AccessPassword{access.pending_access->clone()};
+    if (seat.views()) {
+        if (!path.send_control(message)) return;
+        access.access_sent = true;
+        access.pending_access.reset();
+    } else if (!seat.lan && host.server.connected()) {
+        const SecretBytes plain(proto::pack(message));
+        auto sealed = path.seal_for_server(plain.reveal());
+        if (sealed.empty()) return;
+        auto password = std::move(*std::exchange(access.pending_access, std::nullopt));
+        host.tasks.spawn("access",
+                         relay_access(host, seat.serial, seat.session, std::move(password), std::move(sealed)));
+    }
+}
+
+bool policy_gate(Host& host, Seat& seat, proto::policy::Action action, Refuse refuse) {
+    if (proto::policy::allows(seat.access.rights, action)) return true;
+    if (refuse == Refuse::aloud) {
+        const std::string text(proto::policy::refusal(action));
+        alog(seat, "Отказ по политике: {}", text);
+        fanout(host.eyes, event::Problem{text});
+    }
+    return false;
+}
+
+void remember_admitted_lan(Host& host, const Seat& seat) {
+    if (!seat.lan || !seat.lan->code_confirmed || !seat.let_in() || !seat.usable()) return;
+    auto remember = [folder = host.cfg.state_dir, address = seat.lan->peer.address().to_string(),
+                     key = seat.lan->peer_key] { lan::remember_device(folder, address, key); };
+    // One after the other: each reads the list and writes it anew.
+    host.control([remember](Host& host) -> Task<> { co_await host.pool.run(remember); });
+}
+
+}  // namespace qz::host

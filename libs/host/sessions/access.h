@@ -1,0 +1,30 @@
+// Letting peers in: by access password and second-factor code, or because the person here allowed it.
+#pragma once
+#include "host/host.h"
+
+namespace qz::host {
+
+// Host side. Passwords and codes are compared off the loop; the peer hears the verdict, and is let in with the rights
+// that the owner gives to passwords.
+void judge_password(Host& host, Seat& seat, SecretText password);
+void judge_factor(Host& host, Seat& seat, SecretText code);
+
+// Lets the peer in, whatever it still owed.
+void admit(Host& host, Seat& seat, std::uint32_t rights);
+
+// Is the person here still to answer? Such a question stands for 75 s.
+bool pending_consent(const Seat& seat);
+
+// Viewer side. Replaces the password that waits to be sent; an empty one only removes it.
+void queue_bound_access(Seat& seat, SecretText password);
+// Sends it as soon as the peer can be reached, if need be through the control server. For every turn.
+void flush_access_early(Host& host, Seat& seat);
+
+// Whether the owner's rights allow the peer's action. A refusal that is told goes to the programs and the action log.
+enum class Refuse { silently, aloud };
+bool policy_gate(Host& host, Seat& seat, proto::policy::Action action, Refuse refuse);
+
+// Keeps the device of a LAN session that was let in, so that it is known the next time.
+void remember_admitted_lan(Host& host, const Seat& seat);
+
+}  // namespace qz::host

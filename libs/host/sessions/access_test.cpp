@@ -1,0 +1,104 @@
+#include "host/sessions/access.h"
+
+#include "host/sessions/control.h"
+#include "support/session.h"
+
+namespace qz::host {
+namespace {
+
+using testing::AllOf;
+using testing::Contains;
+using testing::Not;
+
+struct AccessTest : test::TwoPcs<> {
+    AccessTest() {
+        pc.host.access_hash = *hash_access_password("верный");
+        test::write_text(pc.folder / "access_profile", "3");
+    }
+    // Sends a password as the specialist does, and waits for the verdict.
+    bool is_refused(Seat& viewer, const std::string& password) {
+        queue_bound_access(viewer, SecretText(password));
+        flush_access_early(specialist.host, viewer);
+        EXPECT_TRUE(viewer.access.access_sent && !viewer.access.pending_access);
+        return until_told(*specialist.admin, "Неверный пароль доступа");
+    }
+};
+
+TEST_F(AccessTest, TheSecondFactorIsAskedForAfterTheRightPasswordOnly) {
+    pc.host.factor_hash = *hash_access_password("1234");
+    auto [viewer, host] = test::connect(specialist, pc, true);
+    const auto send_code = [&](std::string code) {
+        viewer.path.send_control(proto::control::AccessCode{SecretText(std::move(code))});
+    };
+    send_code("1234");
+    EXPECT_TRUE(is_refused(viewer, "неверный"));
+
+    const auto send_password = [&] {
+        queue_bound_access(viewer, SecretText("верный"));
+        flush_access_early(specialist.host, viewer);
+        EXPECT_TRUE(until_told(*specialist.admin, "Нужен код доступа"));
+    };
+    send_password();
+    EXPECT_FALSE(host.access.admitted);
+    send_code("4321");
+    EXPECT_TRUE(until_told(*specialist.admin, "Неверный код доступа"));
+    send_code("1234");  // comes too late: the password is owed again
+    settle(viewer);
+    EXPECT_FALSE(host.access.admitted || host.access.judging);
+
+    send_password();
+    send_code("1234");
+    EXPECT_TRUE(until([&] { return host.access.admitted; }));
+    EXPECT_EQ(host.access.rights, 3);
+    EXPECT_TRUE(host.input_ok);
+}
+
+TEST_F(AccessTest, ADeviceThatGuessesIsShutOut) {
+    auto [viewer, host] = test::connect(specialist, pc, true);
+    for (int i = 0; i < 4; ++i) {
+        EXPECT_TRUE(is_refused(viewer, "неверный"));
+        pass(3s);
+    }
+    EXPECT_FALSE(host.access.closing);
+    EXPECT_TRUE(is_refused(viewer, "неверный"));
+    EXPECT_TRUE(host.access.closing);
+    viewer.path.send_control(proto::control::AccessPassword{SecretText("верный")});
+    settle(viewer);
+    EXPECT_FALSE(host.access.admitted || host.access.judging);
+}
+
+TEST_F(AccessTest, APasswordThatWasTakenBackMeanwhileCountsNoMore) {
+    auto [viewer, host] = test::connect(specialist, pc, true);
+    viewer.path.send_control(proto::control::AccessPassword{SecretText("верный")});
+    EXPECT_TRUE(until([&] { return host.access.judging; }));
+    pc.host.access_hash = *hash_access_password("новый");
+    EXPECT_TRUE(until_told(*specialist.admin, "Неверный пароль доступа"));
+    EXPECT_FALSE(host.access.admitted);
+}
+
+TEST_F(AccessTest, PasswordsAlsoComeThroughTheServer) {
+    auto [viewer, host] = test::connect(specialist, pc, true);
+    const auto relay = [&](const proto::ControlMessage& message) {
+        on_relayed(pc.host, host, viewer.path.seal_for_server(proto::pack(message)));
+    };
+    relay(proto::control::HangUp{});  // nothing but access is taken from there
+    EXPECT_FALSE(host.access.closing);
+    relay(proto::control::AccessPassword{SecretText("верный")});
+    EXPECT_TRUE(until([&] { return host.access.admitted; }));
+}
+
+TEST_F(AccessTest, AQuestionToThePersonStandsForAWhile) {
+    auto& seat = *(pc.host.seats.incoming[0] = open_seat(pc.host, "s1"));
+    seat.access.awaiting_consent = true;
+    seat.access.consent_asked_at = Clock::now();
+    pass(74s);
+    EXPECT_TRUE(pending_consent(seat));
+    seat.access.awaiting_password = true;
+    EXPECT_FALSE(pending_consent(seat));
+    seat.access.awaiting_password = false;
+    pass(1s);
+    EXPECT_FALSE(pending_consent(seat));
+}
+
+}  // namespace
+}  // namespace qz::host

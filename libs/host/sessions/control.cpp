@@ -1,0 +1,267 @@
+#include "host/sessions/control.h"
+
+#include "base/text.h"
+#include "diag/log.h"
+#include "host/diagnostics.h"
+#include "host/sessions/access.h"
+#include "host/sessions/feeds.h"
+#include "host/sessions/session_lists.h"
+#include "host/sessions/terminal_and_tunnels.h"
+#include "host/sessions/to_peer.h"
+#include "lan/wake.h"
+#include "link/video_writer.h"
+
+namespace qz::host {
+
+namespace {
+
+using namespace proto::control;
+namespace policy = proto::policy;
+
+constexpr auto greeting_pause = 1s;  // a peer can't flood the programs of this PC with notices
+constexpr std::size_t largest_payload = 1365;
+
+template <class M, class... Ms>
+concept one_of = (std::same_as<M, Ms> || ...);
+
+enum class Heard {
+    yes,
+    no,       // its sender may not say this now; the programs hear that the channel is open, and no more
+    silence,  // nor that
+};
+
+template <class M>
+Heard hear(const Seat& seat, const M& message) {
+    const auto when = [](bool allowed) { return allowed ? Heard::yes : Heard::no; };
+    const bool admitted = seat.access.admitted;
+    if constexpr (one_of<M, AccessPassword, HangUp, ResumeKey>)
+        return Heard::yes;
+    else if constexpr (one_of<M, AccessCode, SpecialistName, DropOnly>)
+        return when(seat.hosts());
+    // The specialist works on this PC
+    else if constexpr (one_of<M, ScreenBlank, Reboot, LockScreen, SignOut, PowerOff, SafeModeReboot, InputLock>)
+        return seat.input_ok ? Heard::yes : Heard::silence;
+    else if constexpr (one_of<M, KillProcess>)
+        return seat.input_ok && policy::allows(seat.access.rights, policy::Action::processes) ? Heard::yes
+                                                                                              : Heard::silence;
+    else if constexpr (one_of<M, KeyFrameRequest, PickScreen, SoundWanted, DiagnosticsAsk, RecordingNotice, QualityMode,
+                              QualityReply, FeedOptionA, FeedOptionB, MoveSizesWanted>)
+        return when(seat.hosts() && admitted);
+    else if constexpr (one_of<M, PinMonitor>)
+        return when(seat.hosts() && admitted && message.index < 8);
+    // The PC that the specialist works on answers
+    else if constexpr (one_of<M, Monitors, CodeNeeded, AccessRefused, WakeAddress, Diagnostics, QualityProbe,
+                              MoveSizes>)
+        return when(seat.views() && admitted);
+    else if constexpr (one_of<M, Terminal>)
+        return when(admitted && proto::terminal::bounded(message.message) &&
+                    (proto::terminal::is_request(message.message) ? seat.hosts() : seat.views()));
+    else if constexpr (one_of<M, Echo, LinkedKey>)
+        return when(admitted);
+    else if constexpr (one_of<M, ControlOpen>)
+        return Heard::no;
+    else
+        return Heard::silence;
+}
+
+class Actions {
+public:
+    Actions(Host& host, Seat& seat) : host_(host), seat_(seat) {}
+
+    // Access
+    void operator()(AccessPassword& m) { judge_password(host_, seat_, std::move(m.password)); }
+    void operator()(AccessCode& m) { judge_factor(host_, seat_, std::move(m.code)); }
+    void operator()(CodeNeeded&) {
+        seat_.access.factor_asked = true;
+        seat_.access.factor_sent = false;
+        to_admin("Нужен код доступа");
+    }
+    void operator()(AccessRefused& m) { to_admin(m.code ? "Неверный код доступа" : "Неверный пароль доступа"); }
+    void operator()(DropOnly&) {
+        seat_.access.peer_restricted = true;
+        seat_.sound_wanted = false;
+        seat_.refresh_input();
+        refresh_live(host_);
+    }
+    void operator()(LinkedKey& m) {
+        if (!seat_.outgoing_to) return;
+        host_.book.link_keys[*seat_.outgoing_to] = m.key;
+        diag("сеанс {}: ключ связанного сеанса запомнен для {}", seat_.session, *seat_.outgoing_to);
+    }
+    void operator()(ResumeKey& m) { seat_.access.resume_key = m.key; }
+    void operator()(SpecialistName& m) {
+        auto name = specialist_name(m.name);
+        if (name.empty() || name == seat_.peer_name) return;
+        seat_.peer_name = name;
+        fanout_client(host_.eyes, event::SpecialistName{seat_.session, std::move(name)});
+    }
+    void operator()(HangUp&) {
+        seat_.end_reason = "специалист завершил сеанс";
+        seat_.access.closing = true;
+        seat_.refresh_input();
+    }
+    void operator()(WakeAddress& m);
+
+    // Picture and sound
+    void operator()(KeyFrameRequest&) { feed().request_key_frame(); }
+    void operator()(PickScreen& m) { feed().pick_screen(m.index); }
+    void operator()(PinMonitor& m) {
+        auto& pinned = seat_.video_out.pinned_screen;
+        if (pinned == m.index || m.index >= host_.feed.screens().size()) return;
+        pinned = m.index;
+        host_.feed.satellite_for(m.index).request_key_frame();
+        refresh_live(host_);
+        diag("сеанс {}: закреплён за монитором {}", seat_.session, m.index);
+    }
+    void operator()(QualityMode& m) {
+        seat_.quality.set_mode(m.mode, Clock::now());
+        refresh_live(host_);
+        feed().request_key_frame();
+    }
+    void operator()(QualityProbe& m) {
+        if (const auto answer = seat_.quality.response(m.stamp, Clock::now()))
+            seat_.path.send_control(QualityReply{answer->probe, answer->received});
+    }
+    void operator()(QualityReply& m);
+    void operator()(FeedOptionA& m) { seat_.video_out.takes_moves = m.on; }
+    void operator()(FeedOptionB& m) {
+        seat_.video_out.takes_chroma444 = m.on;
+        refresh_live(host_);
+    }
+    void operator()(MoveSizesWanted& m) { seat_.video_out.takes_move_sizes = m.on; }
+    void operator()(MoveSizes& m) { to_admin_scoped(event::MoveSizes{m.w1, m.h1, m.w2, m.h2, m.flag}); }
+    void operator()(Monitors& m) {
+        seat_.video_in.monitors = m.cards;
+        to_admin_scoped(event::Monitors{m.cards});
+    }
+    void operator()(SoundWanted& m) {
+        if (!policy::allows(seat_.access.rights, policy::Action::sound))
+            return to_admin("Владелец этого ПК запретил передачу звука");
+        if (!seat_.access.peer_restricted) seat_.sound_wanted = m.on;
+    }
+
+    // The PC itself
+    void operator()(ScreenBlank& m);
+    void operator()(InputLock& m) {
+        seat_.input_locked = m.on;
+        refresh_live(host_);
+        log_action(seat_, m.on ? "Ввод на этом ПК выключен специалистом" : "Ввод на этом ПК включён");
+        to_client(m.on ? "Клавиатура и мышь этого ПК выключены специалистом" : "Ввод на этом ПК снова работает");
+    }
+    void operator()(RecordingNotice& m) {
+        log_action(seat_, m.on ? "Специалист: сеанс записывается" : "Специалист: запись сеанса остановлена");
+        to_client(m.on ? "Сеанс записывается" : "Запись сеанса остановлена");
+    }
+    void operator()(Reboot&) { run_power(host_, seat_, platform::PowerAction::restart); }
+    void operator()(LockScreen&) { run_power(host_, seat_, platform::PowerAction::lock); }
+    void operator()(SignOut&) { run_power(host_, seat_, platform::PowerAction::sign_out); }
+    void operator()(PowerOff&) { run_power(host_, seat_, platform::PowerAction::power_off); }
+    void operator()(SafeModeReboot&) { refuse_safe_mode(host_, seat_); }
+    void operator()(KillProcess& m) {
+        const auto answer = kill_process(m.pid);
+        alog(seat_, "Специалист завершает процесс {}: {}", m.pid, answer);
+        to_client(fmt::format("Специалист: {}", answer));
+        to_admin(answer);
+    }
+    void operator()(DiagnosticsAsk&);
+    void operator()(Diagnostics& m) { to_admin_scoped(event::Diagnostics{m.card}); }
+    void operator()(Terminal& m) { on_terminal(host_, seat_, m.message); }
+    void operator()(Echo& m) {
+        if (seat_.hosts())
+            seat_.path.send_control(m);
+        else
+            fanout_admin(host_.eyes, event::PeerPong{m.stamp});
+    }
+
+    void operator()(auto&) {}  // never heard
+
+private:
+    DesktopFeed& feed() { return host_.feed.feed_of(seat_.video_out.pinned_screen); }
+    void to_client(std::string text) { fanout_client(host_.eyes, event::Problem{std::move(text)}); }
+    void to_admin(std::string text) { fanout_admin(host_.eyes, event::Problem{std::move(text)}); }
+    void to_admin_scoped(const PackedEvent& event) { fanout_admin_scoped(host_.eyes, seat_.session, event); }
+
+    Host& host_;
+    Seat& seat_;
+};
+
+void Actions::operator()(WakeAddress& m) {
+    remember_admitted_lan(host_, seat_);
+    // A PC that was dialled by its address has no number to keep this under.
+    const auto number = seat_.lan || !seat_.outgoing_to ? std::nullopt : wake::digits9(*seat_.outgoing_to);
+    if (!number) return;
+    host_.on_pool(
+        [folder = host_.cfg.state_dir, number, mac = m.mac] { return wake::remember(folder, *number, mac), true; },
+        [](Host& host, bool) { fanout_admin(host.eyes, event::Problem{"Адрес для пробуждения запомнен"}); });
+}
+
+void Actions::operator()(QualityReply& m) {
+    auto& quality = seat_.quality;
+    if (quality.mode() != 0) return;
+    const auto load = feed().load();
+    quality.slow_capture = load.recent;
+    quality.overloaded = load.any;
+    const auto change = quality.acknowledge({m.stamp, m.received}, Clock::now());
+    if (!change) return;
+    if (auto* writer = seat_.path.video_writer()) writer->set_pace(quality.video_pace());
+    if (change->applied_changed) refresh_live(host_);
+    if (change->key_frame_wanted) feed().request_key_frame();
+}
+
+void Actions::operator()(ScreenBlank& m) {
+    host_.feed.set_curtain(m.on, [&host = host_, on = m.on, serial = seat_.serial](bool done) {
+        if (!done) return diag("затемнение экрана не {}", on ? "включилось" : "снялось");
+        if (auto* seat = host.seats.by_serial(serial))
+            log_action(*seat, on ? "Специалист: экран этого ПК затемнён" : "Специалист: затемнение экрана снято");
+        fanout(host.eyes, event::Problem{on ? "Картинка на том ПК скрыта" : "Картинка на том ПК снова видна"});
+    });
+}
+
+void Actions::operator()(DiagnosticsAsk&) {
+    host_.on_pool(collect_diagnostics, [serial = seat_.serial](Host& host, proto::DiagnosticsCard card) {
+        // The list of processes is what can be too long for one message.
+        while (!card.processes.empty() &&
+               proto::pack<proto::ControlMessage>(Diagnostics{card}).size() > largest_payload)
+            card.processes.pop_back();
+        if (auto* seat = host.seats.by_serial(serial)) seat->path.send_control(Diagnostics{std::move(card)});
+    });
+}
+
+void greet(Host& host, Seat& seat) {
+    const auto now = Clock::now();
+    if (seat.greeted && elapsed(*seat.greeted, now) < greeting_pause) return;
+    seat.greeted = now;
+    fanout(host.eyes, event::Notice{fmt::format("Q-Zandrel\nНомер: {}\nКанал управления открыт", host.number)});
+}
+
+}  // namespace
+
+void on_control(Host& host, Seat& seat, ByteView payload) {
+    auto message = proto::unpack<proto::ControlMessage>(payload);
+    if (!message) return greet(host, seat);
+    std::visit(
+        [&]<class M>(M& m) {
+            // What the two services tell each other by themselves shows nobody at work.
+            if (!one_of<M, QualityProbe, QualityReply, Closing>) seat.note_activity();
+            const auto heard = hear(seat, m);
+            if (heard == Heard::yes) Actions(host, seat)(m);
+            if (heard == Heard::no) greet(host, seat);
+        },
+        *message);
+}
+
+void on_relayed(Host& host, Seat& seat, ByteView body) {
+    const auto opened = seat.path.take_channel(body, seat.received);
+    if (!opened || opened->channel != proto::Channel::control) return;
+    auto message = proto::unpack<proto::ControlMessage>(opened->payload);
+    wipe(seat.received);
+    if (!message) return;
+    std::visit(
+        [&]<class M>(M& m) {
+            if (seat.viewer() ? one_of<M, CodeNeeded, AccessRefused> : one_of<M, AccessPassword, AccessCode, ResumeKey>)
+                Actions(host, seat)(m);
+        },
+        *message);
+}
+
+}  // namespace qz::host

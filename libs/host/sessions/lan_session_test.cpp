@@ -1,0 +1,85 @@
+// The first thing that this system is for: a specialist enters the password of a PC, sees its screen and works on it.
+#include <gmock/gmock.h>
+
+#include "host/sessions/access.h"
+#include "state/access_password.h"
+#include "support/display.h"
+#include "support/session.h"
+
+namespace qz::host {
+namespace {
+
+using namespace proto::input;
+
+struct Screen {
+    test::Display display{640, 480};
+};
+
+struct LanSessionTest : test::TwoPcs<Screen> {
+    // The colour 0xRRGGBB in the middle of the newest picture, a few shades off.
+    std::optional<std::uint32_t> seen() {
+        for (const auto& event : test::sent_to(*specialist.admin))
+            if (const auto* frame = std::get_if<event::Frame>(&event)) {
+                const auto& [width, height, pixels] = frame->picture;
+                const auto* pixel = &(*pixels)[(height / 2 * width + width / 2) * 4];
+                return (pixel[2] + 8) >> 4 << 20 | (pixel[1] + 8) >> 4 << 12 | (pixel[0] + 8) >> 4 << 4;
+            }
+        return std::nullopt;
+    }
+};
+
+TEST_F(LanSessionTest, TheSpecialistSeesTheScreenAndWorksOnIt) {
+    test::Visitor person;
+    person.fill(0, 0, 640, 480, 0x2040c0);
+    pc.host.access_hash = *hash_access_password("верный");
+
+    auto [viewer, host] = test::connect(specialist, pc, true);
+    queue_bound_access(viewer, SecretText("неверный"));
+    flush_access_early(specialist.host, viewer);
+    EXPECT_TRUE(until_told(*specialist.admin, "Неверный пароль доступа"));
+    EXPECT_FALSE(host.access.admitted);
+    EXPECT_EQ(specialist.host.counters.frames, 0);
+
+    queue_bound_access(viewer, SecretText("верный"));
+    flush_access_early(specialist.host, viewer);
+    EXPECT_TRUE(until([&] { return seen() == 0x2040c0; }));
+    person.fill(0, 0, 640, 480, 0xc08020);
+    EXPECT_TRUE(until([&] { return seen() == 0xc08020; }));
+
+    const auto window = person.window(100, 100, 200, 200, 0, XCB_EVENT_MASK_BUTTON_PRESS);
+    viewer.path.send_channel(proto::Channel::input, proto::pack<proto::InputEvent>(Button{1, true, 20480, 27307}));
+    xcb_generic_event_t* event = nullptr;
+    EXPECT_TRUE(until([&] { return (event = xcb_poll_for_event(person)) != nullptr; }));
+    ASSERT_EQ(event->response_type & 0x7f, XCB_BUTTON_PRESS);
+    const auto& press = reinterpret_cast<const xcb_button_press_event_t&>(*event);
+    EXPECT_EQ(press.event, window);
+    EXPECT_NEAR(press.root_x, 200, 1);
+    EXPECT_NEAR(press.root_y, 200, 1);
+    free(event);
+
+    viewer.path.send_control(proto::control::HangUp{});
+    EXPECT_TRUE(until([&] { return host.access.closing; }));
+    EXPECT_FALSE(host.input_ok);
+}
+
+TEST_F(LanSessionTest, AKeyThatIsHeldWhenTheSessionBreaksOffDoesNotStayDown) {
+    test::Visitor person;
+    const auto window = person.window(0, 0, 640, 480, 0, XCB_EVENT_MASK_KEY_PRESS | XCB_EVENT_MASK_KEY_RELEASE);
+    xcb_set_input_focus(person, XCB_INPUT_FOCUS_NONE, window, XCB_CURRENT_TIME);
+    person.settle();
+    const auto happens = [&](int type) {
+        return until([&] {
+            const std::unique_ptr<xcb_generic_event_t, decltype(&free)> event(xcb_poll_for_event(person), free);
+            return event && (event->response_type & 0x7f) == type;
+        });
+    };
+    test::connect(specialist, pc, false, "stays");
+    auto [viewer, host] = test::connect(specialist, pc, false, "breaks off");
+    viewer.path.send_channel(proto::Channel::input, proto::pack<proto::InputEvent>(Key{0x11, true}));
+    EXPECT_TRUE(happens(XCB_KEY_PRESS));
+    pc.host.seats.place_for("breaks off")->reset();
+    EXPECT_TRUE(happens(XCB_KEY_RELEASE));
+}
+
+}  // namespace
+}  // namespace qz::host

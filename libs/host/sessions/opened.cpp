@@ -1,0 +1,78 @@
+#include "host/sessions/opened.h"
+
+#include "diag/log.h"
+#include "host/sessions/access.h"
+#include "host/sessions/feeds.h"
+#include "lan/wake.h"
+#include "link/video_writer.h"
+
+namespace qz::host {
+
+namespace control = proto::control;
+
+void seat_opened(Host& host, Seat& seat, bool relayed) {
+    auto& access = seat.access;
+    const auto road = relayed ? "реле" : "прямой";
+    seat.opened = true;
+    seat.quality.rest(Clock::now());
+    diag("сеанс {}: путь {}", seat.session, road);
+    if (relayed)
+        diag("сеанс {}: реле-полосы видео/объёмная открыты: {}; счётчики приёма активны", seat.session,
+             seat.path.video_writer() ? "да" : "нет");
+    fanout(host.eyes, event::Notice{fmt::format("Q-Zandrel\nНомер: {}\nПуть: {}", host.number, road)});
+
+    if (!seat.path.opened()) seat.path.send_control(control::ControlOpen{});
+    seat.path.set_opened();
+    if (!access.awaiting_password && !access.awaiting_consent && !access.closing) access.admitted = true;
+    seat.refresh_input();
+    if (seat.let_in()) ensure_seat_log(host, seat);
+
+    if (seat.viewer()) {
+        if (access.password_required)
+            fanout_admin_scoped(
+                host.eyes, seat.session,
+                event::Notice{fmt::format(
+                    "Q-Zandrel Admin\nНомер: {}\nВведите пароль доступа и нажмите «Отправить пароль»", host.number)});
+        flush_access_early(host, seat);
+        seat.video_in.live_since = Clock::now();
+        seat.video_in.first_requests = 1;
+        seat.path.send_control(control::KeyFrameRequest{});
+        seat.path.send_control(control::FeedOptionA{true});
+        seat.path.send_control(control::FeedOptionB{true});
+        seat.path.send_control(control::MoveSizesWanted{true});
+        if (!seat.specialist_name.empty()) seat.path.send_control(control::SpecialistName{seat.specialist_name});
+        return;
+    }
+    publish_monitors(host, seat);
+    tell_mac(seat);
+    refresh_live(host);
+    host.feed.feed_of(seat.video_out.pinned_screen).request_key_frame();
+}
+
+void on_path(Host& host, Seat& seat, const Result<link::PathOutcome>& outcome) {
+    if (!outcome)
+        fanout(host.eyes, event::Notice{fmt::format("Q-Zandrel\nНомер: {}\n{}", host.number, outcome.error().text)});
+    else if (*outcome != link::PathOutcome::unchanged)
+        seat_opened(host, seat, *outcome == link::PathOutcome::relayed);
+}
+
+void publish_monitors(Host& host, Seat& seat) {
+    if (!seat.serves_peer() || !seat.let_in()) return;
+    if (auto cards = host.feed.screens(); !cards.empty()) seat.path.send_control(control::Monitors{std::move(cards)});
+}
+
+void publish_move_sizes(Host& host) {
+    for (auto& seat : host.seats.incoming) {
+        if (!seat || !seat->watched() || !seat->video_out.takes_move_sizes) continue;
+        const auto& frame = host.feed.feed_of(seat->video_out.pinned_screen).window_frame();
+        if (std::exchange(seat->video_out.move_sizes_seen, frame.change) == frame.change) continue;
+        seat->path.send_control(control::MoveSizes{frame.x, frame.y, frame.width, frame.height, frame.dragging});
+    }
+}
+
+void tell_mac(Seat& seat) {
+    if (!seat.watched()) return;
+    if (const auto mac = wake::local_mac()) seat.path.send_control(control::WakeAddress{*mac});
+}
+
+}  // namespace qz::host

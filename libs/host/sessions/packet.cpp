@@ -1,0 +1,97 @@
+#include "host/sessions/packet.h"
+
+#include "base/text.h"
+#include "diag/log.h"
+#include "host/sessions/access.h"
+#include "host/sessions/chat.h"
+#include "host/sessions/control.h"
+#include "host/sessions/files.h"
+#include "host/sessions/terminal_and_tunnels.h"
+#include "host/sessions/video_in.h"
+#include "proto/sound.h"
+
+namespace qz::host {
+
+namespace {
+
+using proto::Channel;
+
+constexpr auto drop_report_pause = 5s;
+
+void on_input(Host& host, Seat& seat, ByteView payload) {
+    if (!seat.input_ok) {
+        static std::optional<Instant> reported;
+        ++host.counters.input_dropped;
+        const auto now = Clock::now();
+        if (reported && elapsed(*reported, now) < drop_report_pause) return;
+        reported = now;
+        return diag(
+            "ввод от специалиста отброшен на ПК: {} (всего {})",
+            seat.hosts() ? "у сеанса нет права «управление» или он не допущен" : "этот узел не принимающая сторона",
+            host.counters.input_dropped);
+    }
+    const auto event = proto::unpack<proto::InputEvent>(payload);
+    if (!event) return;
+    if (const auto* button = std::get_if<proto::input::Button>(&*event)) host.counters.buttons += button->down;
+    if (const auto* key = std::get_if<proto::input::Key>(&*event)) host.counters.keys += key->down;
+    seat.held.note(*event);
+    host.feed.feed_of(seat.video_out.pinned_screen).push_input(*event);
+}
+
+void on_clipboard(Host& host, Seat& seat, ByteView payload) {
+    if (seat.clipboard_ready()) return on_clipboard_payload(host, seat, payload);
+    if (!seat.hosts()) return;
+    policy_gate(host, seat, proto::policy::Action::clipboard,
+                std::exchange(seat.clipboard_refused, true) ? Refuse::silently : Refuse::aloud);
+}
+
+}  // namespace
+
+void on_packet(Host& host, Seat& seat, const link::PathPacket& packet) {
+    if (packet.kind == link::PathPacket::Kind::path_gone) return;  // the upkeep looks after lost paths
+    const auto opened = seat.path.take_channel(packet, seat.received);
+    if (!opened) return;
+    const auto [channel, payload] = *opened;
+    if (seat.lan) seat.lan->last_heard = Clock::now();
+
+    using enum Channel;
+    switch (channel) {
+        case control:
+            on_control(host, seat, payload);
+            return wipe(seat.received);  // may have been a password
+        case input:
+            seat.note_activity();
+            return on_input(host, seat, payload);
+        case video:
+        case parity:
+            return on_video(host, seat, channel, payload);
+        case cursor:
+            return on_cursor(host, seat, payload);
+        default:
+            break;
+    }
+    if (!seat.ready()) return;
+    switch (channel) {
+        case clipboard:
+            seat.note_activity();
+            return on_clipboard(host, seat, payload);
+        case chat:
+            seat.note_activity();
+            return chat_receive(host, seat, payload);
+        case legacy_files:
+        case disk:
+            seat.note_activity();
+            return on_files(host, seat, channel, payload);
+        case sound:
+            if (auto sound = seat.viewer() ? proto::unpack_audio(payload) : std::nullopt)
+                fanout_admin_seat(host.eyes, seat.session, event::Sound{std::move(*sound)});
+            return;
+        case tunnel:
+            if (const auto message = proto::unpack_tunnel(payload)) on_tunnel(host, seat, *message);
+            return;
+        default:
+            return;
+    }
+}
+
+}  // namespace qz::host

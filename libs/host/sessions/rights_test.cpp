@@ -1,0 +1,156 @@
+// What a peer may do on this PC, tried through a real session.
+#include <gmock/gmock.h>
+
+#include "host/sessions/access.h"
+#include "host/sessions/chat.h"
+#include "host/sessions/feeds.h"
+#include "host/sessions/terminal_and_tunnels.h"
+#include "proto/disk.h"
+#include "support/session.h"
+
+namespace qz::host {
+namespace {
+
+using namespace proto::control;
+namespace policy = proto::policy;
+using proto::Channel;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Not;
+using testing::SizeIs;
+
+using RightsTest = test::TwoPcs<>;
+
+TEST_F(RightsTest, APeerDoesWhatItsRightsAllowAndNoMore) {
+    constexpr std::uint32_t all =
+        policy::view | policy::control | policy::files | policy::clipboard | policy::tunnels | policy::processes;
+    pc.host.access_hash = "set";
+    auto [viewer, host] = test::connect(specialist, pc);
+    const auto control = [&](auto message) { return [&, message] { viewer.path.send_control(message); }; };
+    const auto disk = [&](const std::optional<Bytes>& payload) {
+        return [&, payload] { viewer.path.send_channel(Channel::disk, *payload); };
+    };
+    const auto told = [](Eye& eye, std::string text) {
+        return [&eye, text] { return testing::Value(test::texts_to(eye), Contains(HasSubstr(text))); };
+    };
+    const auto keys = [this, last = std::uint64_t(0)]() mutable {
+        return std::exchange(last, pc.host.counters.keys) != pc.host.counters.keys;
+    };
+    asio::ip::tcp::acceptor service(loop, {asio::ip::address_v4::loopback(), 0});
+    service.non_blocking(true);
+    const auto tunnel = [&] {
+        asio::ip::tcp::acceptor door(loop, {asio::ip::address_v4::loopback(), 0});
+        asio::ip::tcp::socket program(loop);
+        program.connect(door.local_endpoint());
+        EXPECT_TRUE(tunnels_of(specialist.host, viewer)
+                        .open_local(door.accept(), "127.0.0.1", service.local_endpoint().port()));
+    };
+    const auto reached = [&] {
+        boost::system::error_code error;
+        asio::ip::tcp::socket connection(loop);
+        service.accept(connection, error);
+        return !error;
+    };
+
+    struct {
+        std::string what;
+        std::uint32_t without;  // rights that don't allow it
+        std::function<void()> act;
+        std::function<bool()> done;
+        bool refused = false;  // `done` means that it was refused
+    } cases[] = {
+        {"watch", all & ~policy::view, [&] { refresh_live(pc.host); }, [&] { return pc.host.feed.live(); }},
+        {"type", all & ~policy::control,
+         [&] {
+             viewer.path.send_channel(Channel::input, proto::pack<proto::InputEvent>(proto::input::Key{'A', true}));
+         },
+         keys},
+        {"lock the keyboard", all & ~policy::control, control(InputLock{true}),
+         told(*pc.client, "выключены специалистом")},
+        {"lock the screen", all & ~policy::control, control(LockScreen{}), told(*pc.client, "Команда выполнена")},
+        {"end a process", all & ~policy::processes, control(KillProcess{4}),
+         told(*pc.client, "такой процесс не трогаем")},
+        {"hear the PC", all | policy::no_sound, control(SoundWanted{true}),
+         [&] { return std::exchange(host.sound_wanted, false); }},
+        {"reach a port", all & ~policy::tunnels, tunnel, reached},
+        {"list a folder", all | policy::no_files_out, disk(proto::disk_ask("/")),
+         told(*pc.client, "с этого ПК запрещена"), true},
+        {"send a file", all | policy::no_files_in, disk(proto::disk_aim("/", "a", 1)),
+         told(*pc.client, "к этому ПК запрещена"), true},
+        {"remove a file", all & ~policy::files, disk(proto::disk_remove("/a")),
+         told(*pc.client, "к этому ПК запрещена"), true},
+        {"fill the clipboard", all & ~policy::clipboard,
+         [&] { viewer.path.send_channel(Channel::clipboard, as_bytes("QIMG")); },
+         told(*pc.client, "Буфер обмена на этом ПК запрещён"), true},
+    };
+    for (auto& [what, without, act, done, refused] : cases) {
+        SCOPED_TRACE(what);
+        forget();
+        for (const bool expected : {!refused, refused}) {
+            admit(pc.host, host, refused == expected ? without : all);
+            act();
+            if (expected)
+                EXPECT_TRUE(until(done));
+            else {
+                settle(viewer);
+                EXPECT_FALSE(done());
+            }
+        }
+    }
+}
+
+TEST_F(RightsTest, APeerThatWasNotLetInIsHeardAboutNothingButAccess) {
+    pc.host.access_hash = "set";
+    auto [viewer, host] = test::connect(specialist, pc, true);
+    forget();
+    viewer.path.send_control(PickScreen{0});
+    viewer.path.send_control(SoundWanted{true});
+    viewer.path.send_control(InputLock{true});
+    viewer.path.send_control(KillProcess{4});
+    viewer.path.send_control(DiagnosticsAsk{});
+    viewer.path.send_control(Terminal{proto::terminal::Open{proto::terminal::version, {}}});
+    viewer.path.send_control(LinkedKey{});
+    viewer.path.send_channel(Channel::input, proto::pack<proto::InputEvent>(proto::input::Key{'A', true}));
+    for (const auto channel : {Channel::video, Channel::cursor, Channel::clipboard, Channel::chat, Channel::disk,
+                               Channel::legacy_files, Channel::sound, Channel::tunnel})
+        viewer.path.send_channel(channel, as_bytes("\1\1\1\1"));
+    settle(viewer);
+    // However many such messages come, there is one text a second.
+    EXPECT_THAT(test::texts_to(*pc.client), ElementsAre("Канал управления открыт"));
+    EXPECT_EQ(pc.host.counters.keys, 0);
+    EXPECT_FALSE(pc.host.feed.live() || host.sound_wanted || host.tunnels);
+    EXPECT_THAT(test::texts_to(*specialist.admin), ElementsAre("Канал управления открыт"));
+}
+
+TEST_F(RightsTest, ThePcThatIsWorkedOnCanDoNothingOnTheSpecialists) {
+    auto [viewer, host] = test::connect(specialist, pc);
+    settle(viewer);
+    forget();
+    host.path.send_control(InputLock{true});
+    host.path.send_control(LockScreen{});
+    host.path.send_control(PinMonitor{0});
+    host.path.send_control(DiagnosticsAsk{});
+    host.path.send_channel(Channel::input, proto::pack<proto::InputEvent>(proto::input::Key{'A', true}));
+    host.path.send_channel(Channel::disk, *proto::disk_ask("/"));
+    host.path.send_control(Monitors{{{0, 1, 1, true}}});
+    EXPECT_TRUE(until([&] { return viewer.video_in.monitors.size() == 1 && viewer.video_in.monitors[0].width == 1; }));
+    EXPECT_THAT(test::texts_to(*specialist.client), IsEmpty());
+    EXPECT_EQ(specialist.host.counters.input_dropped, 1);
+    EXPECT_FALSE(viewer.video_out.pinned_screen);
+}
+
+TEST_F(RightsTest, ASessionThatOnlyHandsOverFilesStaysOne) {
+    auto [viewer, host] = test::connect(specialist, pc, true);
+    viewer.path.send_control(DropOnly{});
+    settle(viewer);
+    admit(pc.host, host, 15);
+    viewer.path.send_control(SoundWanted{true});
+    settle(viewer);
+    EXPECT_FALSE(host.watched() || host.input_ok || host.sound_wanted || host.clipboard_ready());
+    EXPECT_TRUE(host.ready());
+}
+
+}  // namespace
+}  // namespace qz::host

@@ -1,0 +1,31 @@
+// The sessions and requests of this PC as the specialist's program lists them.
+#pragma once
+#include "host/host.h"
+#include "state/policies.h"
+
+namespace qz::host {
+
+// Send the lists to the programs that asked for them, where they changed. For every turn.
+void sync_incoming_sessions(Host& host);
+void sync_incoming_requests(Host& host);
+
+// Nothing unless the seat is let in.
+std::optional<event::IncomingSessionInfo> active_incoming_info(const Seat& seat);
+
+// The number of the specialist in the text of his request; may be empty.
+std::string specialist_number(std::string_view request_text);
+// The name that a specialist claims for himself, fit to be shown; may be empty. His own program gives it as a text
+// whose first line counts.
+std::string specialist_name(std::string_view claimed);
+std::string claimed_specialist_name(std::string_view text);
+
+// Other requests that wait for an answer.
+std::vector<WaitingQuestion> waiting_asks(const Seats& seats, std::string_view left_out);
+
+// Tells the first specialist's program there is that the host moved to another control node, and forgets it then.
+void emit_node_offer(Host& host, std::optional<std::string>& offer);
+
+// The event for the control server's answer to a request about the address book. `quiet`: the list was asked for.
+PackedEvent book_reply(std::string_view number, bool quiet, const Result<proto::Wire>& answer);
+
+}  // namespace qz::host

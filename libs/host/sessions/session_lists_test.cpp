@@ -1,0 +1,85 @@
+#include "host/sessions/session_lists.h"
+
+#include "host/sessions/chat.h"
+#include "support/session.h"
+
+namespace qz::host {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::SizeIs;
+
+struct ListsTest : test::TwoPcs<> {
+    Seat& ask(std::size_t place, const std::string& session) {
+        auto& seat = *(pc.host.seats.incoming[place] = open_seat(pc.host, session));
+        seat.access.awaiting_consent = true;
+        seat.access.consent_asked_at = Clock::now();
+        seat.access.requester = "id:123456789";
+        seat.access.request_text = "?";
+        return seat;
+    }
+    std::vector<ServiceEvent> sync() {
+        sync_incoming_sessions(pc.host);
+        sync_incoming_requests(pc.host);
+        EXPECT_THAT(test::sent_to(*pc.client), IsEmpty());
+        return test::sent_to(*pc.admin);
+    }
+};
+
+TEST_F(ListsTest, GoToWhoAskedForThemWhenTheyChange) {
+    auto& seat = ask(0, "s1");
+    EXPECT_THAT(sync(), IsEmpty());
+    pc.admin->consent = pc.admin->watch_sessions = true;
+    auto events = sync();
+    ASSERT_THAT(events, SizeIs(2));
+    EXPECT_THAT(std::get<event::IncomingSessions>(events[0]).sessions, IsEmpty());
+    EXPECT_THAT(std::get<event::WaitingRequests>(events[1]).rows, ElementsAre(proto::AddressRow{"s1", "?"}));
+    EXPECT_THAT(sync(), IsEmpty());
+
+    seat.access.awaiting_consent = false;
+    seat.access.admitted = true;
+    seat.peer_name = "  ";
+    seat.chat.history.push_back({false, "привет"});
+    events = sync();
+    ASSERT_THAT(events, SizeIs(3));
+    EXPECT_THAT(std::get<event::IncomingSessions>(events[0]).sessions,
+                ElementsAre(event::IncomingSessionInfo{"s1", "Специалист", "123456789", false, 15, false}));
+    EXPECT_THAT(std::get<event::ChatHistory>(events[1]).lines, SizeIs(1));
+    EXPECT_THAT(std::get<event::WaitingRequests>(events[2]).rows, IsEmpty());
+}
+
+TEST_F(ListsTest, OtherQuestionsThatWait) {
+    ask(0, "s1");
+    ask(2, "s3");
+    const auto waiting = waiting_asks(pc.host.seats, "s1");
+    ASSERT_THAT(waiting, SizeIs(1));
+    EXPECT_EQ(waiting[0].seat, 2);
+}
+
+TEST_F(ListsTest, ANodeOfferWaitsForASpecialist) {
+    std::optional<std::string> offer = "node";
+    const auto admin = pc.host.eyes.back();
+    pc.host.eyes.pop_back();
+    emit_node_offer(pc.host, offer);
+    EXPECT_TRUE(offer);
+    pc.host.eyes.push_back(admin);
+    emit_node_offer(pc.host, offer);
+    EXPECT_FALSE(offer);
+    EXPECT_EQ(std::get<event::NodeOffer>(test::sent_to(*admin).at(0)).text, "node");
+}
+
+TEST(RequestText, HasTheNumberOfTheSpecialist) {
+    EXPECT_EQ(specialist_number("Q\nПодключается Анна\r\n1234\r\n123 456 789\r\n"), "123456789");
+    EXPECT_EQ(specialist_number("Подключается Анна"), "");
+    EXPECT_EQ(specialist_number("123456789\nАнна"), "");
+}
+
+TEST(SpecialistName, IsOneShortLine) {
+    EXPECT_EQ(claimed_specialist_name("  Анна\tМария \r\nещё"), "АннаМария");
+    EXPECT_EQ(claimed_specialist_name(std::string(50, 'a')), std::string(40, 'a'));
+    EXPECT_EQ(specialist_name("\x01  \n"), "");
+}
+
+}  // namespace
+}  // namespace qz::host

@@ -1,0 +1,57 @@
+#include "host/sessions/terminal_and_tunnels.h"
+
+namespace qz::host {
+
+namespace {
+
+constexpr int most_answers = 8;  // a command that prints a lot does not hold up the others
+
+}  // namespace
+
+void on_terminal(Host& host, Seat& seat, const proto::terminal::Message& message) {
+    if (!proto::terminal::is_request(message))
+        return fanout_admin(host.eyes, event::TerminalOutput{seat.session, message});
+    if (const auto* open = std::get_if<proto::terminal::Open>(&message))
+        fanout_client(host.eyes, event::TerminalAsk{seat.session, open->id});
+    send_terminal(seat, seat.terminal.receive(message));
+}
+
+void send_terminal(Seat& seat, const terminal::Messages& answers) {
+    for (const auto& answer : answers) seat.path.send_control(proto::control::Terminal{answer});
+}
+
+void on_tunnel(Host& host, Seat& seat, const proto::TunnelMsg& message) {
+    auto& tunnels = tunnels_of(host, seat);
+    if (seat.hosts()) tunnels.allow(seat.access.rights);
+    tunnels.on_message(message);
+}
+
+tunnel::Tunnels& tunnels_of(Host& host, Seat& seat) {
+    if (!seat.tunnels)
+        seat.tunnels.emplace(
+            host.loop, tunnel::Tunnels::Session{
+                           .send =
+                               [&seat](const proto::TunnelMsg& message) {
+                                   const auto payload = proto::pack_tunnel(message);
+                                   return payload && seat.path.bulk_room() &&
+                                          seat.path.send_channel(proto::Channel::tunnel, *payload);
+                               },
+                           .notice =
+                               [&host, &seat](const std::string& text) {
+                                   if (!seat.hosts())
+                                       fanout_admin(host.eyes, event::Notice{"Q-Zandrel Admin\nТуннель: " + text});
+                               },
+                       });
+    return *seat.tunnels;
+}
+
+void tick_programs(Host&, Seat& seat) {
+    for (int i = 0; i < most_answers; ++i) {
+        const auto answers = seat.terminal.tick();
+        send_terminal(seat, answers);
+        if (answers.empty()) break;
+    }
+    if (seat.tunnels) seat.tunnels->tick();
+}
+
+}  // namespace qz::host

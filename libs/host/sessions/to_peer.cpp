@@ -1,0 +1,86 @@
+#include "host/sessions/to_peer.h"
+
+#include "platform/processes.h"
+
+namespace qz::host {
+
+using platform::PowerAction;
+
+namespace {
+
+// The first processes are the system's own.
+constexpr std::uint32_t lowest_process = 8;
+
+struct PowerTexts {
+    std::string_view log, done, failed;
+};
+
+PowerTexts texts_of(PowerAction action) {
+    switch (action) {
+        case PowerAction::lock:
+            return {"Специалист: блокировка ПК", "Команда выполнена", "блокировка не запустилась"};
+        case PowerAction::sign_out:
+            return {"Специалист: выход из системы", "Команда выполнена", "выход не запустился"};
+        case PowerAction::restart:
+            return {"Специалист: перезагрузка ПК", "Перезагрузка началась", "перезагрузка не запустилась"};
+        case PowerAction::power_off:
+            return {"Специалист: выключение ПК", "Команда выполнена", "выключение не запустилось"};
+    }
+    std::unreachable();
+}
+
+bool password_set(Host& host) {
+    if (!host.access_hash) fanout_admin(host.eyes, event::Problem{"Нужен пароль доступа"});
+    return host.access_hash.has_value();
+}
+
+}  // namespace
+
+void send_control_early(Host& host, Seat& seat, const proto::ControlMessage& message) {
+    if (seat.usable()) {
+        seat.path.send_control(message);
+    } else if (!seat.lan) {
+        if (auto sealed = seat.path.seal_for_server(proto::pack(message)); !sealed.empty())
+            host.tell_server(proto::wire::RelayData{seat.session, std::move(sealed)});
+    }
+}
+
+void send_power(Host& host, const std::optional<std::string>& scope, const proto::ControlMessage& message,
+                std::string_view confirmation) {
+    auto* seat = scope ? host.seats.outgoing.by_id(*scope) : host.seats.outgoing.first();
+    const bool reached = seat && seat->views() && !seat->access.awaiting_password;
+    if (reached) seat->path.send_control(message);
+    fanout_admin(host.eyes, event::Problem{reached ? std::string(confirmation) : "Нет сеанса"});
+}
+
+void run_power(Host& host, Seat& seat, PowerAction action) {
+    const auto texts = texts_of(action);
+    if (!password_set(host)) {
+        if (action == PowerAction::restart)
+            log_action(seat, "Специалист: перезагрузка отклонена — пароль доступа не задан");
+        return;
+    }
+    log_action(seat, texts.log);
+    host.on_pool([action] { return platform::request_power(action); },
+                 [texts](Host& host, const Result<>& done) {
+                     fanout_client(host.eyes, event::Problem{std::string(done ? texts.done : texts.failed)});
+                 });
+}
+
+void refuse_safe_mode(Host& host, Seat& seat) {
+    if (!password_set(host))
+        return log_action(seat, "Специалист: перезагрузка в безопасном режиме отклонена — пароль доступа не задан");
+    log_action(seat, "Специалист: перезагрузка в безопасном режиме");
+    fanout(host.eyes, event::Problem{"Перезагрузка в безопасном режиме запрещена: безопасный одноразовый запуск не "
+                                     "подтверждён. Параметры загрузки не изменены этим запросом, перезагрузка не "
+                                     "запущена."});
+}
+
+std::string kill_process(std::uint32_t pid) {
+    if (pid < lowest_process) return "такой процесс не трогаем";
+    const auto process = platform::Process::hold(pid);
+    if (!process) return "процесс уже завершён или недоступен";
+    return fmt::format("процесс {} {}", pid, process->kill() ? "завершён" : "не удалось завершить");
+}
+
+}  // namespace qz::host

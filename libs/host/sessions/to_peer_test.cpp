@@ -1,0 +1,57 @@
+#include "host/sessions/to_peer.h"
+
+#include "platform/processes.h"
+#include "platform/registry.h"
+#include "support/session.h"
+
+namespace qz::host {
+namespace {
+
+using namespace proto::control;
+using platform::PowerAction;
+using testing::ElementsAre;
+
+struct PowerTest : test::TwoPcs<> {
+    test::LanSession joined = test::connect(specialist, pc);
+    PowerTest() {
+        settle(joined.viewer);
+        forget();
+    }
+};
+
+TEST_F(PowerTest, ACommandOnlyReachesThePcThatItIsMeantFor) {
+    pc.host.access_hash = "set";
+    send_power(specialist.host, "another session", LockScreen{}, "Блокировка запрошена");
+    EXPECT_THAT(test::texts_to(*specialist.admin), ElementsAre("Нет сеанса"));
+    send_power(specialist.host, {}, LockScreen{}, "Блокировка запрошена");
+    EXPECT_THAT(test::texts_to(*specialist.admin), ElementsAre("Блокировка запрошена"));
+    EXPECT_TRUE(until_told(*pc.client, "Команда выполнена"));
+    EXPECT_EQ(*platform::read_registry("Power", "Last"), platform::RegistryValue("lock"));
+}
+
+TEST_F(PowerTest, WithoutAnAccessPasswordNobodyCouldComeBack) {
+    for (const auto& command : std::initializer_list<proto::ControlMessage>{Reboot{}, PowerOff{}, SafeModeReboot{}}) {
+        joined.viewer.path.send_control(command);
+        EXPECT_TRUE(until_told(*pc.admin, "Нужен пароль доступа"));
+    }
+    settle(joined.viewer);
+    EXPECT_FALSE(platform::read_registry("Power", "Last"));
+
+    pc.host.access_hash = "set";
+    joined.viewer.path.send_control(SafeModeReboot{});
+    EXPECT_TRUE(until_told(*pc.client, "Перезагрузка в безопасном режиме запрещена"));
+    EXPECT_FALSE(platform::read_registry("Power", "Last"));
+}
+
+TEST(KillProcess, EndsAProcessByItsNumber) {
+    auto child = platform::start({.program = "/bin/sleep", .arguments = {"60"}});
+    ASSERT_TRUE(child);
+    EXPECT_EQ(kill_process(child->id()), fmt::format("процесс {} завершён", child->id()));
+    EXPECT_TRUE(child->wait(5s));
+    EXPECT_TRUE(child->exit_code());
+    EXPECT_EQ(kill_process(child->id()), "процесс уже завершён или недоступен");
+    EXPECT_EQ(kill_process(7), "такой процесс не трогаем");
+}
+
+}  // namespace
+}  // namespace qz::host

@@ -1,0 +1,139 @@
+#include "host/sessions/video_in.h"
+
+#include "diag/log.h"
+#include "diag/perf.h"
+#include "proto/cursor.h"
+
+namespace qz::host {
+
+namespace {
+
+constexpr auto key_request_pause = 1s;
+constexpr auto oldest_told = 5s;  // older frames say more about the two clocks than about the road
+constexpr std::size_t most_cursor_pieces = 64;
+
+// A decoded picture in the forms that programs take.
+PictureForms forms_of(const picture::ShownPicture& shown) {
+    PictureForms forms;
+    if (shown.bgra) forms.frame = event::Frame{{shown.bgra_size.width, shown.bgra_size.height, shown.bgra}};
+    if (shown.nv12) forms.alt = event::FrameAlt{{shown.size.width, shown.size.height, shown.nv12}};
+    if (!shown.patches.empty()) {
+        event::FrameDelta delta{shown.size.width, shown.size.height, {}};
+        for (const auto& patch : shown.patches)
+            delta.regions.push_back({patch.x, patch.y, patch.width, patch.height, patch.bgra});
+        forms.regions = std::move(delta);
+    }
+    return forms;
+}
+
+picture::FramePipe make_pipe(Host& host, const Seat& seat) {
+    const auto wanted = seat.video_in.wanted;
+    // Runs on the decode thread. Once the seat has gone, what is on its way to the loop is not shown any more.
+    const auto publish = [&host, session = seat.session, seat_there = std::weak_ptr(wanted),
+                          last = std::make_shared<std::uint64_t>()](const picture::ShownPicture& shown) {
+        static std::atomic<std::uint64_t> pictures = 0;
+        auto forms = forms_of(shown);
+        forms.before = std::exchange(*last, ++pictures);
+        forms.number = *last;
+        asio::post(host.loop, [&host, session, seat_there, forms = std::move(forms)] {
+            if (seat_there.lock()) fanout_picture(host.eyes, session, forms);
+        });
+    };
+    return picture::FramePipe({
+        .wanted = [wanted] { return picture::Wanted{.bgra = wanted->bgra, .nv12 = wanted->nv12}; },
+        .publish = publish,
+    });
+}
+
+void note_network(VideoIn& video) {
+    const auto now = Clock::now();
+    if (video.last_packet) perf::record("rx.packet.interval", elapsed(*video.last_packet, now));
+    video.last_packet = now;
+}
+
+void note_age(VideoIn& video, const proto::FrameHeader& frame) {
+    const auto age = std::chrono::milliseconds(std::max<std::int64_t>(unix_millis() - std::int64_t(frame.stamp_ms), 0));
+    if (age >= oldest_told) return;
+    perf::record("rx.wire.age", age);
+    if (video.last_age) perf::record("rx.net.jitter", std::chrono::abs(age - *video.last_age));
+    video.last_age = age;
+}
+
+// Whether the picture can go on from here.
+bool take(Host& host, Seat& seat, proto::Channel channel, ByteView payload) {
+    auto& video = seat.video_in;
+    const auto chunk = channel == proto::Channel::video ? proto::unpack<proto::VideoChunk>(payload) : std::nullopt;
+    if (chunk && chunk->count && chunk->index < chunk->count && !chunk->data.empty() &&
+        chunk->data.size() <= proto::chunk_data_size)
+        video.losses.observe(chunk->frame, chunk->index, chunk->count);
+
+    if (auto moves = chunk ? picture::read_moves(*chunk) : std::nullopt) {
+        ++host.counters.frames;
+        return video.pipe && !video.pipe->show_moves(std::move(*moves));
+    }
+
+    auto step = [&] {
+        const perf::Span span("rx.chunk");
+        return channel == proto::Channel::video ? video.assembly.push(payload) : video.assembly.push_fec(payload);
+    }();
+    if (const auto gap = video.assembly.take_gap()) {
+        diag("сборка видео: разрыв AU {}, принято {}/{}, причина {}", gap->au, gap->received, gap->count,
+             gap->evicted ? "вытеснение недособранного" : "разрыв номеров");
+        return false;
+    }
+    if (!step.frame) return true;
+    ++video.frames;
+    ++host.counters.frames;
+    perf::record("rx.assembly", step.frame->assembly_time);
+    note_age(video, step.frame->header);
+
+    if (!video.pipe) video.pipe = make_pipe(host, seat);
+    const auto wants = wanted_pictures(host.eyes);
+    video.wanted->bgra = wants.frame;
+    video.wanted->nv12 = wants.alt;
+    return !video.pipe->show(std::move(*step.frame));
+}
+
+}  // namespace
+
+void on_video(Host& host, Seat& seat, proto::Channel channel, ByteView payload) {
+    if (!seat.viewer() || !seat.access.admitted) {
+        ++host.counters.video_unwanted;
+        return;
+    }
+    ++host.counters.video_packets;
+    seat.quality.received += payload.size();
+    if (perf::on()) note_network(seat.video_in);
+    if (take(host, seat, channel, payload)) return;
+
+    ++host.counters.key_requests;
+    auto& last = seat.video_in.last_key_request;
+    if (last && elapsed(*last) < key_request_pause) return;
+    last = Clock::now();
+    seat.path.send_control(proto::control::KeyFrameRequest{});
+}
+
+void on_cursor(Host& host, Seat& seat, ByteView payload) {
+    if (!seat.viewer() || !seat.access.admitted) return;
+    auto piece = proto::unpack<proto::CursorPiece>(payload);
+    if (!piece || piece->count == 0 || piece->count > most_cursor_pieces || piece->index >= piece->count ||
+        !piece->width || !piece->height)
+        return;
+    auto& cursor = seat.video_in.cursor;
+    if (cursor.shape != piece->shape || cursor.pieces.size() != piece->count)
+        cursor = {piece->shape, std::vector<std::optional<Bytes>>(piece->count), 0};
+    auto& slot = cursor.pieces[piece->index];
+    if (slot) return;
+    slot = std::move(piece->data);
+    if (++cursor.received < piece->count) return;
+
+    Bytes pixels;
+    for (const auto& part : cursor.pieces) append(pixels, *part);
+    cursor = {};
+    if (pixels.size() < std::size_t(piece->width) * piece->height * 4) return;
+    fanout_admin_seat(host.eyes, seat.session,
+                      event::CursorShape{piece->x, piece->y, piece->hot_x, piece->hot_y, piece->width, piece->height,
+                                         std::move(pixels)});
+}
+
+}  // namespace qz::host

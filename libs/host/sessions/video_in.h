@@ -1,0 +1,11 @@
+// The picture and the pointer of a peer's PC on their way to the specialist's program.
+#pragma once
+#include "host/host.h"
+
+namespace qz::host {
+
+// A chunk of a picture, or parity for some.
+void on_video(Host& host, Seat& seat, proto::Channel channel, ByteView payload);
+void on_cursor(Host& host, Seat& seat, ByteView payload);
+
+}  // namespace qz::host

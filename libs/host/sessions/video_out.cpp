@@ -1,0 +1,106 @@
+#include "host/sessions/video_out.h"
+
+#include "diag/log.h"
+#include "diag/perf.h"
+#include "link/video_writer.h"
+#include "platform/places.h"
+
+namespace qz::host {
+
+namespace {
+
+constexpr auto longest_delay = 60s;
+
+double ms(Clock::duration time) { return std::chrono::duration<double, std::milli>(time).count(); }
+
+bool is_key_frame(std::span<const ByteView> chunks) {
+    const auto first = chunks.empty() ? std::nullopt : proto::unpack<proto::VideoChunk>(chunks.front());
+    return first && first->frame.key;
+}
+
+void note_delay(Seat& seat, Clock::duration delay) {
+    const auto waited =
+        std::chrono::duration_cast<std::chrono::milliseconds>(std::min<Clock::duration>(delay, longest_delay));
+    seat.quality.queue_ms = std::max(seat.quality.queue_ms, std::uint32_t(waited.count()));
+}
+
+// Takes in how the writer has got on since the last time. False: it still has enough to do.
+bool read_progress(Host& host, DesktopFeed& feed, Seat& seat) {
+    auto* writer = seat.path.video_writer();
+    if (!writer) return true;
+    writer->set_wake([&host] { host.video_news.raise(); });
+    const bool paced = seat.quality.video_pace() != 0;
+    if (const auto done = writer->take_progress()) {
+        perf::record("net.write", done->last_frame_age);
+        perf::record("net.pending", done->oldest_pending_age);
+        perf::record("net.socket", done->write_time);
+        if (platform::variable("QZ_VIDIAG"))
+            diag("VIDIAG-W pkt={} sock_ms={:.1f} write_ms={:.1f} pend_ms={:.1f} key={}", done->packets_since_take,
+                 ms(done->write_time), ms(done->last_frame_age), ms(done->oldest_pending_age), done->last_key);
+        if (!done->last_key) note_delay(seat, paced ? done->write_time : done->last_frame_age);
+        if (done->need_key) feed.request_key_frame();
+        if (done->need_key || done->last_key) seat.video_out.needs_key = done->need_key;
+    }
+    const auto now = writer->figures();
+    if (!paced) note_delay(seat, now.oldest_pending_age);
+    return now.failed || now.queued_frames == 0 || (now.queued_frames == 1 && !now.need_key);
+}
+
+void send_picture(Host& host, DesktopFeed& feed, Seat& seat, ByteView blob, std::span<const ByteView> chunks,
+                  bool key) {
+    auto& out = seat.video_out;
+    if (out.needs_key && !key) return feed.request_key_frame();
+
+    auto* writer = seat.path.video_writer();
+    const auto pace = platform::variable("QZ_NOPACE") ? 0 : seat.quality.video_pace();
+    if (writer) writer->set_pace(pace);
+    const auto sent = seat.path.send_video(blob, key);
+    out.needs_key = sent.need_key;
+    if (!sent.taken) feed.request_key_frame();
+
+    std::uint64_t size = 0, largest = 0;
+    for (const auto& chunk : chunks) {
+        size += chunk.size();
+        largest = std::max(largest, chunk.size());
+    }
+    ++(sent.taken ? host.counters.pictures_sent : host.counters.pictures_refused);
+    if (sent.taken) {
+        seat.quality.offered += size;
+        if (key) seat.quality.offered_key += size;
+        if (platform::variable("QZ_VIDIAG"))
+            diag("VIDIAG key={} au={} pending_ms={} pace_kbps={}", key, size,
+                 writer ? std::int64_t(ms(writer->figures().oldest_pending_age)) : -1, pace / 1000);
+    }
+    if (!std::exchange(sent.taken ? out.sent_before : out.refused_before, true))
+        diag("сеанс {}: кадр в путь: частей {}, максимум {} Б, ключевой: {}, пин: {}, в очереди: {}, записан: {}",
+             seat.session, chunks.size(), largest, key, out.pinned_screen ? int(*out.pinned_screen) : -1,
+             writer && sent.taken, !writer && sent.taken);
+}
+
+void send_feed(Host& host, DesktopFeed& feed) {
+    std::vector<Seat*> watching;
+    for (auto& seat : host.seats.incoming)
+        if (seat && seat->watched() && &host.feed.feed_of(seat->video_out.pinned_screen) == &feed)
+            watching.push_back(seat.get());
+
+    for (const auto& piece : feed.take_cursor())
+        for (auto* seat : watching) seat->path.send_channel(proto::Channel::cursor, piece);
+
+    // The encoder makes no further picture while one waits: better a late one than one that piles up.
+    bool all_free = true;
+    for (auto* seat : watching) all_free &= read_progress(host, feed, *seat);
+    const auto blob = all_free ? feed.take_picture() : nullptr;
+    if (!blob) return;
+    const auto chunks = proto::blob_chunks(*blob);
+    const bool key = is_key_frame(chunks);
+    for (auto* seat : watching) send_picture(host, feed, *seat, *blob, chunks, key);
+}
+
+}  // namespace
+
+void send_video(Host& host) {
+    send_feed(host, host.feed);
+    for (auto* satellite : host.feed.satellites()) send_feed(host, *satellite);
+}
+
+}  // namespace qz::host

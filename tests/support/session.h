@@ -1,0 +1,114 @@
+// Two PCs with a session between them, in one process: their hosts are real, their people are what the test does.
+#pragma once
+#include <gmock/gmock.h>
+
+#include "host/engine/turn.h"
+#include "host/sessions/opened.h"
+#include "support/eyes.h"
+#include "support/run.h"
+#include "support/scratch.h"
+
+namespace qz::test {
+
+class Pc {
+public:
+    Pc(Loop& loop, Pool& pool, std::string number) : host(loop, pool, cfg_, book, *DeviceKey::generate()) {
+        cfg_.state_dir = folder.path();
+        host.number = std::move(number);
+        client = connect_eye(WindowRole::Client, &host.eyes);
+        admin = connect_eye(WindowRole::Admin, &host.eyes);
+        start_turning(host);
+    }
+    Pc(const Pc&) = delete;
+    ~Pc() { drive(host.loop, host.tasks.end()); }
+
+    ScratchDir folder;
+
+private:
+    host::HostCfg cfg_;
+
+public:
+    host::RecoveryBook book;
+    host::Host host;
+    std::shared_ptr<Eye> client, admin;  // the programs there
+};
+
+// What a program was told in words since the last call, one line each.
+inline std::vector<std::string> texts_to(Eye& eye) {
+    std::vector<std::string> texts;
+    for (const auto& sent : sent_to(eye)) {
+        const auto* event = &sent;
+        if (const auto* scoped = std::get_if<event::Scoped>(event)) event = scoped->event.get();
+        if (const auto* problem = std::get_if<event::Problem>(event)) texts.push_back(problem->text);
+        if (const auto* notice = std::get_if<event::Notice>(event))
+            texts.push_back(notice->text.substr(notice->text.rfind('\n') + 1));
+    }
+    return texts;
+}
+
+// A session of the local network: `viewer` works on `host`. Nobody is let in yet when a password is owed.
+struct LanSession {
+    host::Seat &viewer, &host;
+};
+inline LanSession connect(Pc& viewer, Pc& host, bool password = false, std::string session = "lan-0123456789abcdef") {
+    const asio::ip::address home = asio::ip::make_address("127.0.0.1");
+    link::UdpSocket near(viewer.host.loop, {home, 0}), far(host.host.loop, {home, 0});
+    const auto near_end = near.local_endpoint(), far_end = far.local_endpoint();
+    const Key32 key({1, 2, 3});
+    const auto open = [&](Pc& pc, link::UdpSocket socket, const link::Endpoint& peer, bool is_initiator) {
+        auto seat = std::make_unique<host::Seat>(
+            pc.host, session, link::PathFollower::lan(std::move(socket), peer, session, key, is_initiator));
+        seat->access.password_required = password;
+        seat->lan = {.peer = peer, .code_confirmed = true, .guard = std::make_shared<LanAccessGuard>()};
+        return seat;
+    };
+    auto here = open(viewer, std::move(near), far_end, true), there = open(host, std::move(far), near_end, false);
+    const LanSession joined{*here, *there};
+    here->outgoing_to = "127.0.0.1";
+    there->access.awaiting_password = password;
+    viewer.host.seats.outgoing.push(std::move(here));
+    *host.host.seats.place_for(session) = std::move(there);
+    start_receiving(viewer.host, joined.viewer);
+    start_receiving(host.host, joined.host);
+    seat_opened(host.host, joined.host);
+    seat_opened(viewer.host, joined.viewer);
+    return joined;
+}
+
+struct NoScreen {
+    ScratchVariable display{"DISPLAY", {}};
+};
+
+// `specialist` works on `pc`.
+template <class Screen = NoScreen>
+struct TwoPcs : Screen, testing::Test {
+    ScratchDir machine;
+    ScratchVariable root{"QZ_PLATFORM_ROOT", machine.path()};
+    Loop loop;
+    Pool pool;
+    Pc specialist{loop, pool, "111111111"}, pc{loop, pool, "222222222"};
+
+    bool until(const auto& done) { return run_until(loop, done); }
+    bool until_told(Eye& eye, const std::string& text) {
+        return until([&] { return testing::Value(texts_to(eye), testing::Contains(testing::HasSubstr(text))); });
+    }
+    void pass(Clock::duration time) {
+        advance_clock(time);
+        wake_timers(loop);
+    }
+    // Everything that the specialist's end has sent before has been dealt with.
+    void settle(host::Seat& viewer) {
+        const auto last = std::to_string(++settled_);
+        viewer.path.send_control(proto::control::SpecialistName{last});
+        const auto* seat = pc.host.seats.by_session(viewer.session);
+        ASSERT_TRUE(until([&] { return seat->peer_name == last; }));
+    }
+    void forget() {
+        for (const auto& eye : {specialist.admin, specialist.client, pc.admin, pc.client}) sent_to(*eye);
+    }
+
+private:
+    int settled_ = 0;
+};
+
+}  // namespace qz::test
