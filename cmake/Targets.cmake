@@ -1,6 +1,9 @@
 include(GoogleTest)
 enable_testing()
 
+# What a test logs without a folder of its own must not end up among the developer's data.
+set(QZ_TEST_ENVIRONMENT QZ_CLIENT_DIR=${CMAKE_BINARY_DIR}/test-state)
+
 # qz_library(<name> [DEPENDS <libraries of ours>...] [PACKAGES <other libraries>...])
 #
 # Builds every source below the current folder into the library qz_<name>, and its *_test.cpp files into
@@ -39,6 +42,9 @@ function(qz_program name)
   add_executable(${name} ${ARG_SOURCES})
   list(TRANSFORM ARG_DEPENDS PREPEND qz_)
   target_link_libraries(${name} PRIVATE ${ARG_DEPENDS})
+  if(QZ_SANITIZE)
+    target_sources(${name} PRIVATE ${CMAKE_SOURCE_DIR}/tests/support/suppressions.cpp)
+  endif()
 endfunction()
 
 # qz_test(<name> SOURCES <files>... DEPENDS <libraries of ours>...): a GoogleTest program; CTest runs each test by itself.
@@ -47,5 +53,5 @@ function(qz_test name)
   qz_program(${name} SOURCES ${ARG_SOURCES} DEPENDS ${ARG_DEPENDS})
   target_include_directories(${name} PRIVATE ${CMAKE_SOURCE_DIR}/tests)
   target_link_libraries(${name} PRIVATE GTest::gmock GTest::gtest_main)
-  gtest_discover_tests(${name} DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 120)
+  gtest_discover_tests(${name} DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 120 ENVIRONMENT ${QZ_TEST_ENVIRONMENT})
 endfunction()

@@ -8,10 +8,13 @@
 #include <thread>
 
 #include "lifecycle/install_seal.h"
+#include "lifecycle/orphans.h"
 #include "platform/errors.h"
+#include "platform/identity.h"
 #include "platform/pipes.h"
 #include "platform/processes.h"
 #include "platform/service_manager.h"
+#include "state/state_folder.h"
 #include "support/scratch.h"
 
 using namespace testing;
@@ -67,6 +70,17 @@ TEST_F(ServiceProgram, Says_why_it_does_not_run_by_hand) {
     EXPECT_THAT(why, StartsWith("Отдельная команда q-service install отключена"));
 }
 
+TEST_F(ServiceProgram, Removes_nothing_unless_it_is_the_installed_one) {
+    const auto installed = dir / "programs/Q-Zandrel/q-service";
+    test::write_text(installed, "another build");
+    ASSERT_TRUE(create_service("QService", {.command = '"' + installed.string() + '"'}));
+    const auto [code, text] = run({"remove", "--quiet"}).end();
+    EXPECT_EQ(code, 1);
+    EXPECT_THAT(text, EndsWith("; установленный образ службы на месте; сиротское снятие не применяется\n"));
+    EXPECT_EQ(test::read_text(installed), "another build");
+    EXPECT_TRUE(service_config("QService"));
+}
+
 TEST_F(ServiceProgram, Runs_one_console_host_for_a_state_folder) {
     auto one = run({"--console"}), other = run({"--console"});
     ASSERT_TRUE(soon([&] { return one.child.ended() || other.child.ended(); }));
@@ -84,10 +98,10 @@ struct Services : ServiceProgram {
         Loop loop;
         ASSERT_TRUE(soon([&] { return connect_pipe(loop, "Q-Zandrel-Services").has_value(); }));
     }
-    void enrol(bool automatic = true) {
-        ASSERT_TRUE(create_service("QService", {.automatic = automatic,
-                                                .command = "\"" + (programs / "q-service").string() + "\"",
-                                                .restart_after = {10, 10}}));
+    void enrol(bool automatic = true) { enrol(automatic, programs / "q-service"); }
+    void enrol(bool automatic, const Path& image) {
+        ASSERT_TRUE(create_service(
+            "QService", {.automatic = automatic, .command = '"' + image.string() + '"', .restart_after = {10, 10}}));
     }
     bool becomes(std::uint32_t state) {
         return soon([&] { return service_status("QService").value().state == state; });
@@ -119,6 +133,23 @@ TEST_F(Services, A_registered_service_starts_stops_and_starts_again_after_a_cras
     EXPECT_TRUE(becomes(service_running));
 }
 
+TEST_F(Services, The_state_folder_keeps_what_was_in_it_before_the_first_protected_start) {
+    const auto folder = dir / "state", log = folder / "logs/q-service.log";
+    test::write_text(folder / "control.cert.der", "the server's");
+    enrol();
+    start_manager();
+    ASSERT_TRUE(becomes(service_running));
+    ASSERT_TRUE(soon([&] { return !test::read_text(log).empty(); })) << "its first line comes before anything else";
+    ASSERT_TRUE(stop_service("QService"));
+    ASSERT_TRUE(becomes(service_stopped));
+
+    pretend_local_system(true);
+    EXPECT_TRUE(host_steps::prepare_state_dir(folder, true));
+    pretend_local_system(false);
+    EXPECT_EQ(test::read_text(folder / "control.cert.der"), "the server's");
+    EXPECT_THAT(test::read_text(log), HasSubstr("служба запущена"));
+}
+
 TEST_F(Services, A_removed_service_goes_once_it_has_stopped) {
     EXPECT_EQ(service_status("QService").error().code, service_missing);
     enrol(false);
@@ -131,6 +162,26 @@ TEST_F(Services, A_removed_service_goes_once_it_has_stopped) {
     EXPECT_EQ(service_config("QService").error().code, service_doomed);
     EXPECT_TRUE(stop_service("QService"));
     EXPECT_TRUE(soon([&] { return service_config("QService").error().code == service_missing; }));
+}
+
+TEST_F(Services, One_whose_program_was_deleted_is_an_orphan_once_it_has_stopped) {
+    const auto folder = dir / "programs/Q-Zandrel", image = folder / "q-service";
+    create_directories(folder);
+    copy_file(programs / "q-service", image);
+    enrol(true, image);
+    start_manager();
+    ASSERT_TRUE(becomes(service_running));
+    std::filesystem::remove(image);
+    EXPECT_EQ(lifecycle::find_orphans(folder).error().text,
+              "QService: служба не подтверждена остановленной; сиротское снятие запрещено");
+    const std::vector<std::string> orphans{"QService"};
+    EXPECT_THAT(lifecycle::remove_orphans(orphans).error().text, HasSubstr("запущена в окне снятия"));
+
+    ASSERT_TRUE(stop_service("QService"));
+    ASSERT_TRUE(soon([&] { return service_status("QService")->process == 0; }));
+    EXPECT_EQ(lifecycle::find_orphans(folder), orphans);
+    EXPECT_TRUE(lifecycle::remove_orphans(orphans));
+    EXPECT_EQ(service_config("QService").error().code, service_missing);
 }
 
 TEST_F(Services, A_manager_that_ends_takes_its_services_along) {

@@ -4,10 +4,13 @@
 #include <csignal>
 
 #include "command_line.h"
+#include "desk/helper.h"
 #include "diag/log.h"
 #include "diag/tasks.h"
 #include "platform/locks.h"
+#include "remove.h"
 #include "service.h"
+#include "transfer/clipboard/helper.h"
 
 using namespace qz;
 using namespace q_service;
@@ -37,6 +40,12 @@ int run_under_manager() {
     return 1;
 }
 
+int run_remove(bool quiet) {
+    if (const auto removed = remove_product(); !removed) return refuse(removed.error().text);
+    if (!quiet) fmt::print("Служба Q-Zandrel снята\n");
+    return 0;
+}
+
 }  // namespace
 
 int main(int count, char** words) {
@@ -56,9 +65,12 @@ int main(int count, char** words) {
                 "Служба и "
                 "файлы этой командой не изменены");
         case Mode::remove:
-            return refuse("Снятие службы в этой сборке недоступно. Служба и файлы не изменены");
+            return run_remove(command.quiet);
         case Mode::desktop_helper:
+            desk::helper_main(command.value);
+            return 0;
         case Mode::clipboard_helper:
+            clip::helper_main(command.value);
             return 0;
     }
 }

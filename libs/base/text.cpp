@@ -15,6 +15,12 @@ constexpr std::array<std::string_view, 25> spaces = {
     "\u2008", "\u2009", "\u200a", "\u2028", "\u2029", "\u202f", "\u205f", "\u3000", "\u0085",
     "\u00a0", " ",      "\t",     "\n",     "\v",     "\f",     "\r"};
 
+// How long the next character is; not positive, and `point` -1, when it is none.
+utf8proc_ssize_t next_point(std::string_view text, utf8proc_int32_t& point) {
+    return utf8proc_iterate(reinterpret_cast<const utf8proc_uint8_t*>(text.data()),
+                            std::min<std::size_t>(text.size(), 4), &point);
+}
+
 constexpr bool continues(char byte) { return (byte & 0xc0) == 0x80; }
 
 }  // namespace
@@ -26,8 +32,7 @@ bool is_utf8(std::string_view text) {
             continue;
         }
         utf8proc_int32_t point;
-        const auto size = utf8proc_iterate(reinterpret_cast<const utf8proc_uint8_t*>(text.data()),
-                                           std::min<std::size_t>(text.size(), 4), &point);
+        const auto size = next_point(text, point);
         if (size <= 0) return false;
         text.remove_prefix(size);
     }
@@ -47,21 +52,6 @@ std::string_view trim(std::string_view text) {
     return text;
 }
 
-std::string lower_case(std::string_view text) {
-    std::string lower;
-    while (!text.empty()) {
-        utf8proc_int32_t point;
-        const auto size = utf8proc_iterate(reinterpret_cast<const utf8proc_uint8_t*>(text.data()),
-                                           std::min<std::size_t>(text.size(), 4), &point);
-        if (size <= 0) break;
-        text.remove_prefix(size);
-        utf8proc_uint8_t encoded[4];
-        const auto length = utf8proc_encode_char(utf8proc_tolower(point), encoded);
-        lower.append(reinterpret_cast<const char*>(encoded), length);
-    }
-    return lower;
-}
-
 std::string without_controls(std::string_view text, std::string_view instead) {
     std::string kept;
     for (std::size_t i = 0; i < text.size(); ++i) {
@@ -75,6 +65,21 @@ std::string without_controls(std::string_view text, std::string_view instead) {
             kept += text[i];
     }
     return kept;
+}
+
+std::string lower_case(std::string_view text) {
+    std::string lower;
+    while (!text.empty()) {
+        utf8proc_int32_t point;
+        const auto size = std::max<utf8proc_ssize_t>(next_point(text, point), 1);
+        utf8proc_uint8_t letter[4];
+        if (point < 0)
+            lower += text[0];
+        else
+            lower.append(reinterpret_cast<const char*>(letter), utf8proc_encode_char(utf8proc_tolower(point), letter));
+        text.remove_prefix(size);
+    }
+    return lower;
 }
 
 std::string_view first_chars(std::string_view text, std::size_t count) {

@@ -3,8 +3,10 @@
 #include <algorithm>
 
 #include "desk/feed_parts.h"
+#include "desk/helper_bridge.h"
 #include "desk/worker.h"
 #include "diag/log.h"
+#include "platform/places.h"
 #include "proto/cursor.h"
 #include "screen/input.h"
 #include "screen/overlay.h"
@@ -31,22 +33,35 @@ bool is_place(ByteView cursor_message) {
 }  // namespace
 
 void FeedParts::put_cursor(std::vector<Bytes> pieces) {
-    std::lock_guard guard(lock_);
-    if (pieces.size() != 1 || !is_place(pieces.front())) cursor_.clear();
-    if (!cursor_.empty() && is_place(cursor_.back())) cursor_.pop_back();
-    std::ranges::move(pieces, std::back_inserter(cursor_));
+    {
+        std::lock_guard guard(lock_);
+        if (pieces.size() != 1 || !is_place(pieces.front())) cursor_.clear();
+        if (!cursor_.empty() && is_place(cursor_.back())) cursor_.pop_back();
+        std::ranges::move(pieces, std::back_inserter(cursor_));
+    }
+    wake();
 }
 
 DesktopFeed::DesktopFeed(Loop& loop, std::function<void()> wake)
     : loop_(loop),
       wake_(std::make_shared<std::function<void()>>(std::move(wake))),
-      parts_(std::make_shared<FeedParts>(waker(loop, wake_), screen::list(), std::nullopt)) {}
+      parts_(std::make_shared<FeedParts>(waker(loop, wake_), screen::list(), std::nullopt)),
+      helper_(start_helper()) {}
 
 DesktopFeed::DesktopFeed(DesktopFeed& main, std::uint8_t screen)
     : loop_(main.loop_),
       wake_(main.wake_),
       parts_(std::make_shared<FeedParts>(main.parts_->wake, screen::list(), screen)),
-      pinned_(screen) {}
+      pinned_(screen),
+      helper_(start_helper()) {}
+
+std::unique_ptr<desk::HelperBridge> DesktopFeed::start_helper() const {
+    if (platform::variable("QZ_DESKTOP_BRIDGE") != "1") return nullptr;
+    return std::make_unique<desk::HelperBridge>(loop_, parts_);
+}
+void DesktopFeed::tell_helper() {
+    if (helper_) helper_->pass_on();
+}
 
 DesktopFeed::~DesktopFeed() = default;
 
@@ -62,7 +77,7 @@ void DesktopFeed::set_live(bool on) {
     if (on) {
         if (!local_.joinable()) local_ = desk::start_worker(parts_);
         parts_->live = true;
-        return;
+        return tell_helper();
     }
     parts_->live = false;
     parts_->pictures.reset();
@@ -71,15 +86,18 @@ void DesktopFeed::set_live(bool on) {
     request_key_frame();
 }
 
-void DesktopFeed::request_key_frame() { parts_->key_frame = true; }
+void DesktopFeed::request_key_frame() {
+    parts_->key_frame = true;
+    tell_helper();
+}
 
 void DesktopFeed::push_input(const proto::InputEvent& event) {
     // Only the service may ask for Ctrl+Alt+Del.
     bool here = std::holds_alternative<proto::input::SecureAttention>(event);
     if (here || (!parts_->helper_up && !local_.joinable()))
-        input::apply({&event, 1}, parts_->screens.current().area);
-    else
-        parts_->input.push(event);
+        return input::apply({&event, 1}, parts_->screens.current().area);
+    parts_->input.push(event);
+    tell_helper();
 }
 
 bool DesktopFeed::pick_screen(std::uint8_t index) {
@@ -88,16 +106,26 @@ bool DesktopFeed::pick_screen(std::uint8_t index) {
     auto now = parts_->screens.current();
     diag("выбор экрана {}: {}, область {}×{} в ({}, {})", index, picked ? "принят" : "нет такого экрана",
          now.area.width, now.area.height, now.area.x, now.area.y);
-    if (picked && now.index != before) request_key_frame();
+    if (picked && now.index != before) request_key_frame();  // and the helper learns of it
     return picked;
 }
 
-void DesktopFeed::block_local_input(bool on) { parts_->block_input = on; }
-void DesktopFeed::show_logon_screen(bool allowed) { parts_->logon_screen = allowed; }
+void DesktopFeed::block_local_input(bool on) {
+    parts_->block_input = on;
+    tell_helper();
+}
+void DesktopFeed::show_logon_screen(bool allowed) {
+    parts_->logon_screen = allowed;
+    tell_helper();
+}
 picture::Settings DesktopFeed::settings() const { return parts_->settings(); }
-void DesktopFeed::apply(const picture::Settings& settings) { parts_->apply(settings); }
+void DesktopFeed::apply(const picture::Settings& settings) {
+    parts_->apply(settings);
+    tell_helper();
+}
 
 void DesktopFeed::set_curtain(bool on, std::function<void(bool ok)> done) {
+    if (helper_) return helper_->set_curtain(on, std::move(done));  // only the person's session has the screen
     blank::send(blank::Curtain{on, [&loop = loop_, done = std::move(done), host = std::weak_ptr(wake_)](bool ok) {
                                    asio::post(loop, [done, ok, host] {
                                        if (host.lock()) done(ok);

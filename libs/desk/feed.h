@@ -21,6 +21,9 @@
 namespace qz {
 
 struct FeedParts;
+namespace desk {
+class HelperBridge;
+}
 
 class DesktopFeed {
 public:
@@ -77,13 +80,16 @@ public:
 
 private:
     DesktopFeed(DesktopFeed& main, std::uint8_t screen);
+    std::unique_ptr<desk::HelperBridge> start_helper() const;
+    void tell_helper();
 
     Loop& loop_;
     std::shared_ptr<std::function<void()>> wake_;  // gone with the main feed
     std::shared_ptr<FeedParts> parts_;
     std::optional<std::uint8_t> pinned_;
+    std::unique_ptr<desk::HelperBridge> helper_;  // null when this process does all the work
+    std::jthread local_;                          // works while there is no helper
     std::vector<std::unique_ptr<DesktopFeed>> satellites_;
-    std::jthread local_;  // captures in this process
 };
 
 }  // namespace qz

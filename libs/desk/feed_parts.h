@@ -18,7 +18,7 @@ struct FeedParts {
     FeedParts(std::function<void()> wake_host, std::vector<screen::LiveScreen> list, std::optional<std::uint8_t> pinned)
         : wake(std::move(wake_host)), screens(std::move(list), pinned) {}
 
-    const std::function<void()> wake;  // from any thread: a picture or pointer pieces wait
+    const std::function<void()> wake;  // from any thread: something of what is given back below changed
     bool in_helper = false;
 
     // The host's wishes.
@@ -45,9 +45,12 @@ struct FeedParts {
         return std::exchange(cursor_, {});
     }
     void put_window_frame(DesktopFeed::WindowFrame frame) {
-        std::lock_guard guard(lock_);
-        frame.change = window_frame_.change + 1;
-        window_frame_ = frame;
+        {
+            std::lock_guard guard(lock_);
+            frame.change = window_frame_.change + 1;
+            window_frame_ = frame;
+        }
+        wake();
     }
     DesktopFeed::WindowFrame window_frame() const {
         std::lock_guard guard(lock_);

@@ -3,10 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "desk/input_queue.h"
-#include "proto/cursor.h"
-#include "proto/video.h"
-#include "support/display.h"
-#include "video/live_decoder.h"
+#include "desk/viewer.h"
 
 namespace qz {
 namespace {
@@ -29,65 +26,16 @@ TEST(InputQueue, KeepsOnlyTheLastPlace) {
     EXPECT_THAT(left({Wheel{120, 1, 1}, Wheel{120, 1, 1}}), ElementsAre(2, 2));
 }
 
-// A host with one viewer: takes what the feed has and decodes it.
-class Viewer {
-public:
-    Loop loop;
-    DesktopFeed feed{loop, [this] { take(); }};
-    std::uint32_t frames = 0, keys = 0, shapes = 0;
-    Size size;
-
-    // Runs the loop until `done`, for 5 seconds at most.
-    bool until(auto done) {
-        for (int i = 0; i < 500 && !done(); ++i) loop.run_for(10ms);
-        return done();
-    }
-    // Blue, green and red of the newest picture; 0 to 255 from left to right and top to bottom.
-    bool shows(int x, int y, std::array<int, 3> colour) {
-        if (!picture_) return false;
-        const auto* pixel = &(*picture_)[(size.height * y / 256 * size.width + size.width * x / 256) * 4];
-        for (int i = 0; i < 3; ++i)
-            if (std::abs(pixel[i] - colour[i]) > 16) return false;
-        return true;
-    }
-
-private:
-    void take() {
-        for (const auto& message : feed.take_cursor())
-            if (auto piece = proto::unpack<proto::CursorPiece>(message); piece && piece->count && !piece->index)
-                ++shapes;
-        auto blob = feed.take_picture();
-        if (!blob) return;
-        std::optional<proto::VideoFrame> frame;
-        for (auto chunk : proto::blob_chunks(*blob)) frame = assembly_.push(chunk).frame;
-        ASSERT_TRUE(frame);
-        ++frames;
-        keys += frame->header.key;
-        size = {frame->header.width, frame->header.height};
-        auto decoded = decoder_.push_wanted(frame->header.au, size, frame->header.key, frame->data, {.bgra = true});
-        ASSERT_TRUE(decoded) << decoded.error().text;
-        if (*decoded) picture_ = (*decoded)->bgra;
-    }
-    proto::VideoAssembly assembly_;
-    picture::LiveDecoder decoder_;
-    picture::SharedBytes picture_;
-    asio::executor_work_guard<Loop::executor_type> open_{loop.get_executor()};
-};
-
 TEST(DesktopFeed, ShowsTheScreenAndActsOnIt) {
     test::Display display(1920, 1080);
-    test::Visitor program;
-    auto window = program.window(0, 0, 1920, 1080, 0x204080, XCB_EVENT_MASK_KEY_PRESS | XCB_EVENT_MASK_KEY_RELEASE);
-    xcb_set_input_focus(program, XCB_INPUT_FOCUS_NONE, window, XCB_CURRENT_TIME);
-    program.settle();
-
-    Viewer viewer;
+    test::Program program(0x204080);
+    test::Viewer viewer;
     viewer.feed.set_live(true);
     EXPECT_TRUE(viewer.until([&] { return viewer.shows(128, 128, {0x80, 0x40, 0x20}); }));
     EXPECT_EQ(viewer.size, (Size{1280, 720}));
     EXPECT_EQ(viewer.shapes, 1u);
 
-    program.fill(960, 0, 960, 1080, 0xe0a010, window);
+    program.fill(960, 0, 960, 1080, 0xe0a010, program.window);
     EXPECT_TRUE(viewer.until([&] { return viewer.shows(192, 128, {0x10, 0xa0, 0xe0}); }));
     EXPECT_TRUE(viewer.shows(64, 128, {0x80, 0x40, 0x20}));
 
@@ -105,25 +53,14 @@ TEST(DesktopFeed, ShowsTheScreenAndActsOnIt) {
 
     // What the specialist holds when he goes is released.
     viewer.feed.push_input(Key{'A', true});
-    std::vector<int> seen;
-    auto keys_seen = [&] {
-        program.settle();
-        while (auto* event = reinterpret_cast<xcb_key_press_event_t*>(xcb_poll_for_event(program))) {
-            if (event->response_type == XCB_KEY_PRESS) seen.push_back(event->detail);
-            if (event->response_type == XCB_KEY_RELEASE) seen.push_back(-event->detail);
-            free(event);
-        }
-        return seen.size();
-    };
-    EXPECT_TRUE(viewer.until([&] { return keys_seen() == 1; }));
+    EXPECT_TRUE(viewer.until([&] { return program.seen() == std::vector<std::string>{"key+38"}; }));
     viewer.feed.set_live(false);
-    EXPECT_TRUE(viewer.until([&] { return keys_seen() == 2; }));
-    EXPECT_THAT(seen, ElementsAre(38, -38));
+    EXPECT_TRUE(viewer.until([&] { return program.seen() == std::vector<std::string>{"key-38"}; }));
 }
 
 TEST(DesktopFeed, SurvivesTheDisplay) {
     auto display = std::make_unique<test::Display>(640, 480);
-    Viewer viewer;
+    test::Viewer viewer;
     viewer.feed.set_live(true);
     test::Visitor().fill(0, 0, 640, 480, 0xffffff);
     EXPECT_TRUE(viewer.until([&] { return viewer.shows(128, 128, {255, 255, 255}); }));
@@ -131,6 +68,24 @@ TEST(DesktopFeed, SurvivesTheDisplay) {
     display = std::make_unique<test::Display>(800, 600);
     test::Visitor().fill(0, 0, 800, 600, 0x00ff00);
     EXPECT_TRUE(viewer.until([&] { return viewer.shows(128, 128, {0, 255, 0}); }));
+}
+
+TEST(DesktopFeed, ASatelliteShowsItsOwnMonitorAndActsOnIt) {
+    test::Display display(1280, 720);
+    ASSERT_EQ(system("xrandr --setmonitor left 640/200x720/200+0+0 screen && "
+                     "xrandr --setmonitor right 640/200x720/200+640+0 none"),
+              0);
+    test::Visitor program;
+    program.fill(0, 0, 640, 720, 0x204080);
+    program.fill(640, 0, 640, 720, 0xe0a010);
+    test::Viewer viewer;
+    auto& right = viewer.feed.satellite_for(1);
+    viewer.watched = &right;
+    right.set_live(true);
+    EXPECT_TRUE(viewer.until([&] { return viewer.shows(20, 128, {0x10, 0xa0, 0xe0}); }));
+    EXPECT_EQ(viewer.size, (Size{640, 720}));
+    right.push_input(PointerMove{0, 65535});
+    EXPECT_TRUE(viewer.until([&] { return program.pointer() == std::pair(640, 719); }));
 }
 
 TEST(DesktopFeed, KeepsASatelliteForEachPinnedScreen) {

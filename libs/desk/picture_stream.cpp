@@ -14,14 +14,11 @@ constexpr auto low_rate = 100ms;    // being late at such a pace means that this
 constexpr int overloaded_from = 4;  // late turns among the last 8
 }  // namespace
 
-// Viewers drop frames with lower numbers as late, so whoever takes over a feed must begin with a higher one: it counts
-// on from the clock, faster than frames are made.
-PictureStream::PictureStream() : number_(std::max(std::uint32_t(Clock::now().time_since_epoch() / 8ms), 1u)) {}
-
 void PictureStream::rest() {
     encoder_ = {};
     last_.reset();
     key_wanted_ = false;
+    number_ = 0;
 }
 
 Instant PictureStream::repeat_at() const {
@@ -45,6 +42,9 @@ Result<std::shared_ptr<const Bytes>> PictureStream::encode(const std::optional<p
     if (!*frame) return nullptr;
 
     perf::Span span("tx.chunk");
+    // Viewers drop frames with lower numbers as late, so whoever takes over a feed must begin with a higher one: it
+    // counts on from the clock, which is faster than frames are made.
+    if (!number_) number_ = std::max(std::uint32_t(Clock::now().time_since_epoch() / 8ms), 1u);
     auto blob = blobs_.take();
     blob->clear();
     auto [size, key] = **frame;

@@ -14,7 +14,6 @@ namespace qz::desk {
 
 class PictureStream {
 public:
-    PictureStream();
     void configure(const picture::Settings& settings) { encoder_.configure(settings); }
     void request_key_frame() { key_wanted_ = true; }
     void rest();  // nobody watches: lets go of the encoder and the last picture
@@ -28,7 +27,6 @@ public:
     Result<std::shared_ptr<const Bytes>> encode(const std::optional<platform::Picture>& fresh, Instant captured);
 
     std::chrono::milliseconds pace() const { return encoder_.pace(); }  // from one frame to the next
-    Size largest_picture() const { return encoder_.largest_picture(); }
 
     // How long capturing and encoding took.
     void note_turn(Clock::duration took);
@@ -40,7 +38,7 @@ private:
     bool key_wanted_ = false;
     Bytes encoded_;
     Recycler blobs_;
-    std::uint32_t number_;         // of the next frame; never 0
+    std::uint32_t number_ = 0;     // of the next frame; 0: start anew
     std::uint8_t late_turns_ = 0;  // one bit for each of the last 8
     bool late_at_low_rate_ = false;
 };

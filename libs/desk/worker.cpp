@@ -19,10 +19,13 @@
 namespace qz::desk {
 namespace {
 
-constexpr auto rest_turn = 50ms;    // how often a resting worker looks whether it is needed
-constexpr auto turn = 10ms;         // the pointer is looked at this often
-constexpr auto effect_turn = 2ms;   // while input has just been applied
-constexpr auto screens_every = 1s;  // whether monitors came or went
+constexpr auto rest_turn = 50ms;     // how often a resting worker looks whether it is needed
+constexpr auto turn = 10ms;          // pointer and screen are looked at this often,
+constexpr auto still_turn = 30ms;    // and a little less once both have been still
+constexpr auto still_after = 1s;     // for so long
+constexpr auto effect_turn = 2ms;    // while input has just been applied
+constexpr auto retry_after = 250ms;  // when the screen can't be captured
+constexpr auto screens_every = 1s;   // whether monitors came or went
 
 // For QZ_VIDIAG: what the thread did with its time, every 5 seconds.
 struct Account {
@@ -31,7 +34,7 @@ struct Account {
     unsigned turns = 0, due = 0, refused = 0, empty = 0, frames = 0;
     Clock::duration waiting{}, input{}, pointer{}, work{};
 
-    void next_turn() {
+    void count_turn() {
         ++turns;
         if (!on || elapsed(since) < 5s) return;
         auto ms = [](Clock::duration time) { return std::chrono::duration<double, std::milli>(time).count(); };
@@ -66,9 +69,10 @@ public:
 
     void run(const std::stop_token& stop) {
         while (!stop.stop_requested()) {
-            account_.next_turn();
+            account_.count_turn();
             bool serving = parts_.live && !parts_.helper_up;
             attendance_.update(serving, serving && parts_.block_input);
+            if (!parts_.helper_up) look_for_screens();
             auto screen = serving ? prepare() : std::nullopt;
             if (!screen) {
                 rest();
@@ -81,7 +85,7 @@ public:
             timed(account_.input, [&] { apply_input(); });
             timed(account_.pointer, [&] { tell_pointer(); });
             timed(account_.work, [&] { capture(); });
-            timed(account_.waiting, [&] { parts_.input.wait(effect_.expected() ? effect_turn : turn, stop); });
+            timed(account_.waiting, [&] { parts_.input.wait(next_turn(), stop); });
         }
         rest();
     }
@@ -93,12 +97,21 @@ private:
         sum += elapsed(start);
     }
 
+    Clock::duration next_turn() const {
+        if (effect_.expected()) return effect_turn;
+        if (elapsed(moved_at_) >= still_after) return still_turn;
+        auto due = encoding_.wants_picture().value_or(Instant{}), now = Clock::now();
+        return due > now ? std::min<Clock::duration>(due - now, turn) : turn;
+    }
+
+    void look_for_screens() {
+        if (screens_seen_ && elapsed(*screens_seen_) < screens_every) return;
+        screens_seen_ = Clock::now();
+        if (!platform::monitors().empty() && parts_.screens.set_reported(screen::list())) parts_.wake();
+    }
+
     // The area to capture; nothing while there is none.
     std::optional<platform::Rect> prepare() {
-        if (!screens_seen_ || elapsed(*screens_seen_) >= screens_every) {
-            screens_seen_ = Clock::now();
-            if (!platform::monitors().empty()) parts_.screens.set_reported(screen::list());
-        }
         auto area = follower_.prepare(parts_.logon_screen, parts_.screens.current().area);
         if (!area && !std::exchange(unavailable_, true))
             diag("помощник стола: входной стол недоступен (стол «{}», пользователь вошёл: {})", follower_.desktop(),
@@ -143,21 +156,25 @@ private:
         }
         auto pieces = pointer_.packets(screen_);
         if (pieces.empty()) return;
+        moved_at_ = Clock::now();
         parts_.put_cursor(std::move(pieces));
-        parts_.wake();
     }
 
     void capture() {
         bool quickly = effect_.expected();
         auto due = encoding_.wants_picture();
         if (!due) ++account_.refused;
-        if (!due || (!quickly && Clock::now() < *due && !held_back_)) return;
+        if (!due || Clock::now() < retry_at_ || (!quickly && Clock::now() < *due && !held_back_)) return;
         ++account_.due;
 
         auto start = Clock::now();
         auto shot = take_shot(std::chrono::duration_cast<std::chrono::milliseconds>(effect_.look_for()));
-        if (!shot) return complaint_.say(shot.error().text);
+        if (!shot) {
+            retry_at_ = start + retry_after;
+            return complaint_.say(shot.error().text);
+        }
         if (*shot) {
+            moved_at_ = start;
             held_back_ = {std::move((*shot)->picture), start, elapsed(start)};
             if (quickly) {
                 perf::record("inp.capture", elapsed(input_at_));
@@ -199,6 +216,8 @@ private:
     std::optional<Instant> screens_seen_;
     Effect effect_;
     Instant input_at_;
+    Instant retry_at_;
+    Instant moved_at_;  // anything on the screen
     std::optional<CapturedPicture> held_back_;
     Size taken_for_;
     bool serving_ = false, unavailable_ = false, first_picture_ = true;

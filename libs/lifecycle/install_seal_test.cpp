@@ -88,7 +88,7 @@ TEST_F(InstallSeal, CountsAsGrantedWhenTheServiceEndsInsteadOfAnswering) {
 }
 
 TEST_F(InstallSeal, ProgramWithoutABarrierCanBeEnded) {
-    const auto host = service([](Bytes) { return std::nullopt; }, 0, true);
+    const auto host = platform::start({.program = "/bin/sleep", .arguments = {"60"}}).value();
     EXPECT_EQ(*request_install_seal(host), Seal::no_barrier);
     EXPECT_TRUE(terminate_legacy_host(host));
     EXPECT_TRUE(host.ended());

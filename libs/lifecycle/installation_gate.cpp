@@ -5,11 +5,14 @@
 #include "diag/log.h"
 #include "platform/errors.h"
 #include "platform/locks.h"
+#include "state/trusted_files.h"
 
 namespace qz::lifecycle {
 
 // How long an installer waits for the host's answer.
 constexpr auto answer_limit = 10s;
+constexpr char lock_name[] = ".qz-install.lock";
+constexpr auto look_takes = 50ms;  // a service that looks whether the lock is free holds it itself for a moment
 
 bool InstallationGate::decide(bool busy) {
     if (!std::holds_alternative<Waiting>(phase_)) return sealed();
@@ -41,15 +44,29 @@ void InstallationGate::abandon_seal(std::uint64_t id) {
     if (const auto* request = std::get_if<Waiting>(&phase_); request && request->id == id) phase_ = Open();
 }
 
+Result<platform::Handle> take_install_lock(const platform::Path& install_dir) {
+    const auto folder = setup::acl::lock_chain(install_dir);
+    if (!folder) return fail(folder.error());
+    // Whoever may open the file may lock it: it must belong to the machine.
+    auto lock = platform::create_file(*folder, lock_name, platform::private_file());
+    if (!lock && lock.error().code == platform::exists) lock = platform::open_file(*folder, lock_name);
+    if (!lock && lock.error().code == platform::redirected) return fail("блокировка установки является reparse point");
+    if (auto trusted = setup::acl::retain_policy(install_dir / lock_name, {}); !trusted) return fail(trusted.error());
+    if (lock)
+        if (auto locked = platform::lock_open(lock->get(), look_takes); !locked) lock = fail(locked.error());
+    if (!lock) return fail("установка уже выполняется или блокировка недоступна: " + lock.error().text);
+    return lock;
+}
+
 bool installation_complete(const platform::Path& install_dir) {
     const auto folder = platform::hold_folder(install_dir);
-    const auto lock = folder ? platform::open_file(*folder, ".qz-install.lock") : std::unexpected(folder.error());
+    const auto lock = folder ? platform::open_file(*folder, lock_name) : std::unexpected(folder.error());
     if (!lock) return lock.error().code == platform::missing;
     const auto found = platform::info_of(*lock);
     if (!found || found->kind != platform::FileKind::file || !platform::lock_open(lock->get())) return false;
     if (found->size)
-        diag("{}: блокировка содержит {} байт без держателя — пропускается",
-             (install_dir / ".qz-install.lock").native(), found->size);
+        diag("{}: блокировка содержит {} байт без держателя — пропускается", (install_dir / lock_name).native(),
+             found->size);
     return true;
 }
 

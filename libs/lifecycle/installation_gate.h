@@ -49,7 +49,8 @@ private:
     std::uint64_t auto_attempts_ = 0, seal_requests_ = 0;
 };
 
-// False while an installer holds its lock in the install folder.
-bool installation_complete(const platform::Path& install_dir);
+// Whoever installs or removes the product holds a lock in the install folder while it does.
+Result<platform::Handle> take_install_lock(const platform::Path& install_dir);
+bool installation_complete(const platform::Path& install_dir);  // nobody holds it
 
 }  // namespace qz::lifecycle

@@ -1,7 +1,7 @@
 #include "lifecycle/installation_gate.h"
 
 #include <fcntl.h>
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 #include <sys/file.h>
 
 #include "support/scratch.h"
@@ -86,6 +86,24 @@ TEST(Installation, IsCompleteUnlessSomebodyHoldsItsLock) {
     std::filesystem::remove(lock);
     std::filesystem::create_symlink("/etc/passwd", lock);
     EXPECT_FALSE(installation_complete(folder.path()));
+}
+
+TEST(Installation, IsLockedByOneAtATime) {
+    test::ScratchDir folder;
+    const auto refusal = [&] { return take_install_lock(folder.path()).error().text; };
+    {
+        const auto first = take_install_lock(folder.path());
+        ASSERT_TRUE(first) << first.error().text;
+        EXPECT_FALSE(installation_complete(folder.path()));
+        EXPECT_THAT(refusal(), testing::StartsWith("установка уже выполняется или блокировка недоступна: "));
+    }
+    EXPECT_TRUE(take_install_lock(folder.path()));
+
+    std::filesystem::permissions(folder / ".qz-install.lock", std::filesystem::perms(0666));
+    EXPECT_EQ(refusal(), "ArtifactProvenance (None): посторонний SID имеет запись/удаление/смену ACL");
+    std::filesystem::remove(folder / ".qz-install.lock");
+    std::filesystem::create_symlink("/etc/passwd", folder / ".qz-install.lock");
+    EXPECT_EQ(refusal(), "блокировка установки является reparse point");
 }
 
 }  // namespace

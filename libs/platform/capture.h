@@ -33,8 +33,9 @@ public:
     // Waits for a change at most `limit`.
     Result<std::vector<Rect>> changes(std::chrono::milliseconds limit);
 
-    // The area as it is now. Only what changed since the memory was last filled is read from the display.
-    Result<Picture> picture();
+    // The area as it is now. Only what changed since the memory was last filled is read from the display, unless
+    // `all` doubts its reports.
+    Result<Picture> picture(bool all = false);
 
 private:
     struct State;

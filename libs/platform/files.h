@@ -72,15 +72,23 @@ Result<std::vector<std::string>> names_in(const Handle& folder);
 // New ones only (`exists` otherwise), with `access` from the start.
 Result<Handle> create_file(const Handle& folder, const std::string& name, const Access& access);
 Result<Handle> create_folder(const Handle& folder, const std::string& name, const Access& access);
+// New ones too, open to the same people as the folder that they lie in.
+Result<Handle> create_plain_file(const Handle& folder, const std::string& name);
+Result<Handle> create_plain_folder(const Handle& folder, const std::string& name);
+// For this process alone: it has no name, and is gone with its handle.
+Result<Handle> create_nameless_file(const Handle& folder);
 
-Result<Bytes> read_file(const Handle& file, std::uint64_t limit);      // from the start, at most `limit` bytes
-Result<Bytes> read_plain_file(const Path& file, std::uint64_t limit);  // by its path, links and all
-Result<> write_file(const Handle& file, ByteView bytes);               // all of them
+Result<Handle> open_plain_file(const Path& file);  // for reading, by its path, links and all
+Result<Bytes> read_file(const Handle& file, std::uint64_t limit, std::uint64_t from = 0);  // at most `limit` bytes
+Result<Bytes> read_plain_file(const Path& file, std::uint64_t limit);
+Result<> write_file(const Handle& file, ByteView bytes);                            // all of them
 Result<> append_to(const Handle& folder, const std::string& name, ByteView bytes);  // creates the file if need be
 Result<> flush(const Handle& handle);                                               // until the disk has it
+Result<> flush_all(const Handle& handle);  // ... and everything else that was written to the same disk
 
 // Both names stand for the old or the new content at any moment, whatever ends this process.
 Result<> rename_in(const Handle& folder, const std::string& from, const std::string& to, bool replace);
-Result<> remove_in(const Handle& folder, const std::string& name);  // a file, link or empty folder
+Result<> remove_in(const Handle& folder, const std::string& name);    // a file, link or empty folder
+Result<> remove_tree(const Handle& folder, const std::string& name);  // also a folder with all that lies in it
 
 }  // namespace qz::platform

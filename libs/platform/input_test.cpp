@@ -18,41 +18,6 @@ namespace {
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-// A program whose window covers the display and has the keyboard; it tells what reached it: "key+38", "button-1".
-class Program : public test::Visitor {
-public:
-    Program() {
-        auto window = this->window(0, 0, 2000, 2000, 0,
-                                   XCB_EVENT_MASK_KEY_PRESS | XCB_EVENT_MASK_KEY_RELEASE | XCB_EVENT_MASK_BUTTON_PRESS |
-                                       XCB_EVENT_MASK_BUTTON_RELEASE);
-        xcb_set_input_focus(*this, XCB_INPUT_FOCUS_NONE, window, XCB_CURRENT_TIME);
-        settle();
-    }
-    std::vector<std::string> seen() {
-        settle();
-        std::vector<std::string> lines;
-        while (auto* event = xcb_poll_for_event(*this)) {
-            auto detail = std::to_string(reinterpret_cast<xcb_key_press_event_t*>(event)->detail);
-            switch (event->response_type & 0x7f) {
-                case XCB_KEY_PRESS:
-                    lines.push_back("key+" + detail);
-                    break;
-                case XCB_KEY_RELEASE:
-                    lines.push_back("key-" + detail);
-                    break;
-                case XCB_BUTTON_PRESS:
-                    lines.push_back("button+" + detail);
-                    break;
-                case XCB_BUTTON_RELEASE:
-                    lines.push_back("button-" + detail);
-                    break;
-            }
-            free(event);
-        }
-        return lines;
-    }
-};
-
 // The person at the PC: acts by the display's own devices, not by those that injected input uses.
 class Person {
 public:
@@ -65,6 +30,11 @@ public:
             if (list[i].use == XISlavePointer) mouse_ = XOpenDevice(display_.get(), list[i].deviceid);
         }
         XIFreeDeviceInfo(list);
+    }
+    Person(const Person&) = delete;
+    ~Person() {
+        XCloseDevice(display_.get(), keyboard_);
+        XCloseDevice(display_.get(), mouse_);
     }
     int keyboard() const { return int(keyboard_->device_id); }
     void key(int code, bool down) {
@@ -87,7 +57,7 @@ Injected inject(std::initializer_list<InputStep> steps) {
 
 TEST(Input, ArrivesOnceAndInOrder) {
     test::Display display(1920, 1080);
-    Program program;
+    test::Program program;
     auto done =
         inject({PointerStep{65535, 65535}, PointerStep{32750, 0, 0, 1, true}, KeyStep{'A', true}, KeyStep{'A', false},
                 PointerStep{32750, 0, 0, 1, false}, PointerStep{32750, 0, -120}, PointerStep{32750, 0, 300},
@@ -103,7 +73,7 @@ TEST(Input, ArrivesOnceAndInOrder) {
 
 TEST(Input, RepeatsAKeyOnlyWhenThePeerDoes) {
     test::Display display;
-    Program program;
+    test::Program program;
     inject({KeyStep{'A', true}});
     usleep(900'000);  // the display's own repetition starts after 660 ms
     EXPECT_THAT(program.seen(), ElementsAre("key+38"));
@@ -113,7 +83,7 @@ TEST(Input, RepeatsAKeyOnlyWhenThePeerDoes) {
 
 TEST(Input, UsesTheLayoutOfThePersonsKeyboard) {
     test::Display display;
-    Program program;
+    test::Program program;
     ASSERT_EQ(system(("setxkbmap -layout fr -device " + std::to_string(Person().keyboard())).c_str()), 0);
     inject({KeyStep{'Q', true}, KeyStep{'Q', false}});
     EXPECT_THAT(program.seen(), ElementsAre("key+24", "key-24"));
@@ -123,7 +93,7 @@ TEST(Input, UsesTheLayoutOfThePersonsKeyboard) {
 
 TEST(Input, WhatAnEndedProcessHeldIsLetGo) {
     test::Display display;
-    Program program;
+    test::Program program;
     if (pid_t child = fork(); !child) {
         inject({KeyStep{0xa2, true}, PointerStep{0, 0, 0, 1, true}});
         _exit(0);
@@ -138,7 +108,7 @@ TEST(Input, WhatAnEndedProcessHeldIsLetGo) {
 
 TEST(Input, ThePersonsDevicesStandStillWhileBlocked) {
     test::Display display;
-    Program program;
+    test::Program program;
     Person person;
     person.key(50, true);
     person.button(1, true);

@@ -75,7 +75,10 @@ Result<Picture> Duplicator::scaled(Picture picture, Size largest) {
 
 // What the display reported: a new picture, or nothing new. An error: it does not help now.
 Result<std::optional<Duplicator::Shot>> Duplicator::follow(const Rect& area, std::chrono::milliseconds wait) {
-    if (watch_ && area != area_) watch_ = nullptr;
+    if (watch_ && area != area_) {
+        watch_ = nullptr;
+        asleep_ = false;
+    }
     if (!watch_) {
         if (Clock::now() < retry_at_) return fail("ждём");
         auto opened = platform::ScreenWatch::open(area);
@@ -105,12 +108,12 @@ Result<std::optional<Duplicator::Shot>> Duplicator::follow(const Rect& area, std
     return Shot{last_, std::move(*changed)};
 }
 
-// When the display was silent for long: a picture read past it, if that shows that the screen did change.
+// When the display was silent for long: a picture read all the same, if that shows that the screen did change.
 std::optional<Picture> Duplicator::probe(const Rect& area) {
     auto now = Clock::now();
     if (!watch_ || asleep_ || !last_ || area != area_ || now - std::max(last_frame_, last_probe_) < stall_after)
         return {};
-    auto picture = read_whole(area);
+    auto picture = watch_->picture(true);
     if (!picture) return {};
     last_probe_ = now;
     if (!differ(picture->bytes(), last_.bytes())) return {};
@@ -136,7 +139,7 @@ Result<std::optional<Duplicator::Shot>> Duplicator::capture_pick(const Rect& are
         }
     }
     if (!read) {
-        auto whole = read_whole(area);
+        auto whole = watch_ && asleep_ ? watch_->picture(true) : read_whole(area);
         if (!whole) return std::unexpected(whole.error());
         perf::Span hashing("tx.capture.gdi.hash");
         auto hash = hash_of(whole->bytes());

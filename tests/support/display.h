@@ -12,6 +12,8 @@
 #include <cstdint>
 #include <cstdio>
 #include <string>
+#include <utility>
+#include <vector>
 
 namespace qz::test {
 
@@ -46,6 +48,7 @@ public:
     }
 
     const std::string& name() const { return name_; }
+    pid_t server() const { return server_; }
     void stop() {
         if (server_ <= 0) return;
         kill(server_, SIGKILL);
@@ -92,6 +95,12 @@ public:
         settle();
         return made;
     }
+    std::pair<int, int> pointer() {
+        auto* place = xcb_query_pointer_reply(link_, xcb_query_pointer(link_, root()), nullptr);
+        std::pair<int, int> result(place->root_x, place->root_y);
+        free(place);
+        return result;
+    }
     // The colour 0xRRGGBB that the person sees there.
     std::uint32_t pixel(int x, int y) {
         auto* image = xcb_get_image_reply(
@@ -106,6 +115,44 @@ public:
 private:
     xcb_connection_t* link_;
     xcb_screen_t* screen_;
+};
+
+// One whose window covers the display and has the keyboard.
+class Program : public Visitor {
+public:
+    explicit Program(std::uint32_t colour = 0)
+        : window(Visitor::window(0, 0, 4000, 4000, colour,
+                                 XCB_EVENT_MASK_KEY_PRESS | XCB_EVENT_MASK_KEY_RELEASE | XCB_EVENT_MASK_BUTTON_PRESS |
+                                     XCB_EVENT_MASK_BUTTON_RELEASE)) {
+        xcb_set_input_focus(*this, XCB_INPUT_FOCUS_NONE, window, XCB_CURRENT_TIME);
+        settle();
+    }
+    const xcb_window_t window;
+
+    // What reached it since the last call: "key+38", "button-1".
+    std::vector<std::string> seen() {
+        settle();
+        std::vector<std::string> lines;
+        while (auto* event = xcb_poll_for_event(*this)) {
+            auto detail = std::to_string(reinterpret_cast<xcb_key_press_event_t*>(event)->detail);
+            switch (event->response_type & 0x7f) {
+                case XCB_KEY_PRESS:
+                    lines.push_back("key+" + detail);
+                    break;
+                case XCB_KEY_RELEASE:
+                    lines.push_back("key-" + detail);
+                    break;
+                case XCB_BUTTON_PRESS:
+                    lines.push_back("button+" + detail);
+                    break;
+                case XCB_BUTTON_RELEASE:
+                    lines.push_back("button-" + detail);
+                    break;
+            }
+            free(event);
+        }
+        return lines;
+    }
 };
 
 }  // namespace qz::test

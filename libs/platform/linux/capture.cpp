@@ -185,8 +185,9 @@ Result<std::vector<Rect>> ScreenWatch::changes(std::chrono::milliseconds limit) 
     }
 }
 
-Result<Picture> ScreenWatch::picture() {
+Result<Picture> ScreenWatch::picture(bool all) {
     auto& state = *state_;
+    if (all) state.mark({0, 0, state.area.width, state.area.height});
     auto sheet = state.free_sheet();
     if (!sheet) return std::unexpected(sheet.error());
     for (bool covered = !state.under_curtain; covered != (state.under_curtain != nullptr);) {

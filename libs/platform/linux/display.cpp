@@ -39,7 +39,10 @@ std::vector<Monitor> monitors() {
         if (!size) return {};
         found.push_back({{0, 0, size->width, size->height}, {}, true});
     }
-    if (std::ranges::none_of(found, &Monitor::primary)) found.front().primary = true;
+    if (std::ranges::none_of(found, &Monitor::primary))
+        std::ranges::min_element(found, {}, [](auto& monitor) {
+            return std::pair(monitor.area.x, monitor.area.y);
+        })->primary = true;
     Rect work = work_area(*link);
     for (auto& monitor : found) {
         monitor.work = overlap(monitor.area, work);

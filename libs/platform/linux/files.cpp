@@ -52,6 +52,14 @@ FileInfo info_from(const struct stat& found) {
                          .index_low = std::uint32_t(found.st_ino)}};
 }
 
+// Of what the folder allows others, a shared one like /tmp passes on no right to write.
+Result<> open_like(const Handle& folder, const Handle& handle, mode_t rights) {
+    struct stat found;
+    if (fstat(folder.get(), &found) < 0) return os_failure();
+    if (found.st_mode & S_ISVTX) rights &= ~mode_t(S_IWGRP | S_IWOTH);
+    return outcome(fchmod(handle.get(), found.st_mode & rights));
+}
+
 }  // namespace
 
 Handle::~Handle() {
@@ -127,12 +135,37 @@ Result<Handle> create_folder(const Handle& folder, const std::string& name, cons
     return made;
 }
 
-Result<Bytes> read_file(const Handle& file, std::uint64_t limit) {
+Result<Handle> create_plain_file(const Handle& folder, const std::string& name) {
+    auto file = open_at(folder.get(), entry(name), O_RDWR | O_CREAT | O_EXCL, 0600);
+    if (!file) return file;
+    if (auto set = open_like(folder, *file, 0666); !set) return fail(set.error());
+    return file;
+}
+
+Result<Handle> create_plain_folder(const Handle& folder, const std::string& name) {
+    if (mkdirat(folder.get(), entry(name), 0700) < 0) return os_failure();
+    auto made = open_folder(folder, name);
+    if (!made) return made;
+    if (auto set = open_like(folder, *made, 0777); !set) return fail(set.error());
+    return made;
+}
+
+Result<Handle> create_nameless_file(const Handle& folder) {
+    return open_at(folder.get(), ".", O_RDWR | O_TMPFILE, 0600);
+}
+
+Result<Handle> open_plain_file(const Path& path) {
+    Handle file(open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC | O_NOCTTY));
+    if (!file) return os_failure();
+    return file;
+}
+
+Result<Bytes> read_file(const Handle& file, std::uint64_t limit, std::uint64_t from) {
     Bytes content;
     while (content.size() < limit) {
         const auto start = content.size();
         content.resize(start + std::min<std::uint64_t>(limit - start, 65536));
-        const auto got = pread(file.get(), content.data() + start, content.size() - start, off_t(start));
+        const auto got = pread(file.get(), content.data() + start, content.size() - start, off_t(from + start));
         if (got < 0 && errno != EINTR) return os_failure();
         content.resize(start + std::max<ssize_t>(got, 0));
         if (got == 0) break;
@@ -141,9 +174,9 @@ Result<Bytes> read_file(const Handle& file, std::uint64_t limit) {
 }
 
 Result<Bytes> read_plain_file(const Path& path, std::uint64_t limit) {
-    const Handle file(open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC | O_NOCTTY));
-    if (!file) return os_failure();
-    return read_file(file, limit);
+    const auto file = open_plain_file(path);
+    if (!file) return fail(file.error());
+    return read_file(*file, limit);
 }
 
 Result<> write_file(const Handle& file, ByteView bytes) {
@@ -164,6 +197,7 @@ Result<> append_to(const Handle& folder, const std::string& name, ByteView bytes
 }
 
 Result<> flush(const Handle& handle) { return outcome(fsync(handle.get())); }
+Result<> flush_all(const Handle& handle) { return outcome(syncfs(handle.get())); }
 
 Result<> rename_in(const Handle& folder, const std::string& from, const std::string& to, bool replace) {
     const unsigned flags = replace ? 0 : RENAME_NOREPLACE;
@@ -175,6 +209,16 @@ Result<> remove_in(const Handle& folder, const std::string& name) {
     const auto found = info_of(folder, name);
     if (!found) return fail(found.error());
     return outcome(unlinkat(folder.get(), entry(name), found->kind == FileKind::folder ? AT_REMOVEDIR : 0));
+}
+
+Result<> remove_tree(const Handle& folder, const std::string& name) {
+    if (const auto inside = open_folder(folder, name)) {
+        const auto names = names_in(*inside);
+        if (!names) return fail(names.error());
+        for (const auto& below : *names)
+            if (auto done = remove_tree(*inside, below); !done) return done;
+    }
+    return remove_in(folder, name);
 }
 
 }  // namespace qz::platform

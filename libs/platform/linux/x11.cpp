@@ -3,15 +3,22 @@
 #include <poll.h>
 
 #include <cstring>
-#include <mutex>
 
 #include "platform/errors.h"
 
 namespace qz::platform::x11 {
 
+std::mutex& connecting() {
+    static std::mutex lock;
+    return lock;
+}
+
 Connection::Connection() {
     int number = 0;
-    link_ = xcb_connect(nullptr, &number);
+    {
+        std::lock_guard guard(connecting());
+        link_ = xcb_connect(nullptr, &number);
+    }
     if (!alive()) return;
     auto screens = xcb_setup_roots_iterator(xcb_get_setup(link_));
     while (number-- > 0 && screens.rem > 1) xcb_screen_next(&screens);
@@ -59,20 +66,23 @@ void Connection::wait(int millis) const {
 }
 
 std::shared_ptr<const Connection> shared() {
-    static std::mutex lock;
-    static std::shared_ptr<const Connection> held;
-    static std::string held_for;
+    struct Held {
+        std::mutex lock;
+        std::shared_ptr<const Connection> link;
+        std::string display;
+    };
+    static Held& held = *new Held;  // threads may still ask while the process ends
     const char* display = std::getenv("DISPLAY");
-    std::lock_guard guard(lock);
+    std::lock_guard guard(held.lock);
     // Nobody wants these events; reading them also shows whether the display is still there.
-    while (held && Owned<xcb_generic_event_t>(xcb_poll_for_event(*held))) {
+    while (held.link && Owned<xcb_generic_event_t>(xcb_poll_for_event(*held.link))) {
     }
-    if (!held || !held->alive() || held_for != (display ? display : "")) {
-        held_for = display ? display : "";
-        held = display ? std::make_shared<Connection>() : nullptr;
-        if (held && !held->alive()) held = nullptr;
+    if (!held.link || !held.link->alive() || held.display != (display ? display : "")) {
+        held.display = display ? display : "";
+        held.link = display ? std::make_shared<Connection>() : nullptr;
+        if (held.link && !held.link->alive()) held.link = nullptr;
     }
-    return held;
+    return held.link;
 }
 
 std::unexpected<Error> no_display() { return fail("нет связи с экраном", missing); }

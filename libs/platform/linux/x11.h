@@ -4,6 +4,7 @@
 
 #include <cstdlib>
 #include <memory>
+#include <mutex>
 #include <string>
 #include <vector>
 
@@ -50,6 +51,9 @@ private:
     xcb_connection_t* link_;
     const xcb_screen_t* screen_ = nullptr;
 };
+
+// Hold it while connecting, by whatever library: finding the display's key is not safe for several threads.
+std::mutex& connecting();
 
 // The one that short questions of this process share; null without a display. Keep it only for the question.
 std::shared_ptr<const Connection> shared();

@@ -1,7 +1,8 @@
 #include "platform/linux/xlib.h"
 
 #include <X11/Xlib-xcb.h>
-#include <xcb/xcb.h>
+
+#include "platform/linux/x11.h"
 
 namespace qz::platform::x11 {
 
@@ -11,6 +12,7 @@ Xlib open_xlib() {
         XSetIOErrorHandler([](::Display*) { return 0; });
         return true;
     }();
+    std::lock_guard guard(connecting());
     Xlib display(XOpenDisplay(nullptr));
     if (display) XSetIOErrorExitHandler(display.get(), [](::Display*, void*) {}, nullptr);
     return display;

@@ -1,0 +1,88 @@
+// The desktop helper is this program once more, so it has a main of its own here.
+#include "desk/helper.h"
+
+#include <gmock/gmock.h>
+
+#include "desk/viewer.h"
+#include "platform/processes.h"
+#include "support/scratch.h"
+
+int main(int count, char** words) {
+    if (count > 2 && std::string_view(words[1]) == "--desktop") {
+        qz::desk::helper_main(words[2]);
+        return 0;
+    }
+    testing::InitGoogleMock(&count, words);
+    return RUN_ALL_TESTS();
+}
+
+namespace qz {
+namespace {
+
+using namespace proto::input;
+
+std::optional<std::uint32_t> helper_process() {
+    for (const auto& process : platform::processes())
+        if (process.parent == std::uint32_t(getpid()) && process.name.starts_with("qz_desk")) return process.id;
+    return {};
+}
+
+TEST(Helper, WorksForTheServiceAndIsReplacedWhenKilled) {
+    test::ScratchDir folder;
+    test::ScratchVariable place("QZ_PLATFORM_ROOT", folder.path()), state("QZ_CLIENT_DIR", folder.path()),
+        wanted("QZ_DESKTOP_BRIDGE", "1");
+    test::Display display(1280, 720);
+    test::Program program(0x204080);
+    auto log = [&] { return test::read_text(folder / "logs/qz_desk_tests.log"); };
+
+    test::Viewer viewer;
+    // Nobody watches yet: whatever comes now comes from the helper.
+    ASSERT_TRUE(viewer.until([&] { return log().contains("мост установлен") && viewer.feed.take_screens_changed(); }));
+    viewer.feed.set_live(true);
+    ASSERT_TRUE(viewer.until([&] { return viewer.shows(128, 128, {0x80, 0x40, 0x20}) && viewer.shapes; }));
+
+    // Whatever else goes on, input arrives once and in order.
+    std::vector<std::string> sent, seen;
+    for (int i = 0; i < 300; ++i) {
+        viewer.feed.push_input(Key{'A', true});
+        viewer.feed.push_input(PointerMove{std::uint16_t(i * 200), 0});
+        viewer.feed.push_input(Key{'A', false});
+        viewer.feed.push_input(Wheel{120, 0, 0});
+        sent.insert(sent.end(), {"key+38", "key-38", "button+4", "button-4"});
+        if (i % 10 == 0) program.fill(i, 0, 10, 720, 0xffffff, program.window), viewer.loop.poll();
+    }
+    EXPECT_TRUE(viewer.until([&] {
+        std::ranges::move(program.seen(), std::back_inserter(seen));
+        return seen.size() >= sent.size();
+    }));
+    EXPECT_EQ(seen, sent);
+
+    viewer.feed.push_input(Key{'A', true});
+    ASSERT_TRUE(viewer.until([&] { return !program.seen().empty(); }));
+
+    auto killed = helper_process();
+    ASSERT_TRUE(killed);
+    kill(pid_t(*killed), SIGKILL);
+    auto start = Clock::now();
+    ASSERT_TRUE(viewer.until([&] { return program.seen() == std::vector<std::string>{"key-38"}; }))
+        << "the key must not stay down";
+    ASSERT_TRUE(viewer.until([&] { return helper_process().value_or(*killed) != *killed; }));
+    EXPECT_LT(elapsed(start), 2s);
+    program.fill(0, 0, 1280, 720, 0xe0a010, program.window);
+    EXPECT_TRUE(viewer.until([&] { return viewer.shows(128, 128, {0x10, 0xa0, 0xe0}); }));
+
+    // The curtain is up in the person's session, and the viewer still sees what lies under it.
+    ASSERT_TRUE(viewer.until([&] { return log().rfind("мост установлен") > log().rfind("мост закрыт"); }));
+    std::optional<bool> covered;
+    viewer.feed.set_curtain(true, [&](bool done) { covered = done; });
+    ASSERT_TRUE(viewer.until([&] { return covered.has_value(); }));
+    EXPECT_TRUE(*covered);
+    EXPECT_EQ(program.pixel(640, 360), 0u);
+    auto frames = viewer.frames;
+    viewer.feed.request_key_frame();
+    EXPECT_TRUE(viewer.until([&] { return viewer.frames > frames; }));
+    EXPECT_TRUE(viewer.shows(128, 128, {0x10, 0xa0, 0xe0}));
+}
+
+}  // namespace
+}  // namespace qz

@@ -1,0 +1,37 @@
+#include "screen/admission.h"
+
+#include <gtest/gtest.h>
+
+namespace qz {
+namespace {
+
+TEST(FrameAdmission, MakesOneFrameAtATime) {
+    FrameAdmission<int> frames;
+    {
+        auto place = frames.reserve();
+        ASSERT_TRUE(place);
+        EXPECT_FALSE(frames.reserve());
+    }
+    EXPECT_TRUE(frames.reserve()->commit(1));
+    EXPECT_FALSE(frames.free());
+    EXPECT_FALSE(frames.reserve());
+    EXPECT_EQ(frames.take(), 1);
+    EXPECT_FALSE(frames.take());
+    EXPECT_TRUE(frames.free());
+}
+
+TEST(FrameAdmission, AResetDropsWhatIsBeingMade) {
+    FrameAdmission<int> frames;
+    auto old = frames.reserve();
+    frames.reset();
+    auto now = frames.reserve();
+    ASSERT_TRUE(now);
+    EXPECT_FALSE(old->commit(1));
+    old.reset();
+    EXPECT_FALSE(frames.reserve()) << "the old permission gives nothing back";
+    EXPECT_TRUE(now->commit(2));
+    EXPECT_EQ(frames.take(), 2);
+}
+
+}  // namespace
+}  // namespace qz

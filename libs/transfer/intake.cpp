@@ -1,0 +1,20 @@
+#include "transfer/intake.h"
+
+namespace qz::transfer {
+
+void Intake::tell_limit() {
+    if (!std::exchange(limit_told, true)) report.notice("Предел приёма файлов за сеанс (8 ГБ) исчерпан");
+}
+
+IncomingFile Intake::new_file(const Terms& terms) const {
+    return {worker, [folder = folder]() -> Result<Path> { return folder; }, terms.rights};
+}
+
+std::shared_ptr<const void> Intake::take_place() {
+    if (!place.expired()) return {};
+    const auto taken = std::make_shared<const char>();
+    place = taken;
+    return taken;
+}
+
+}  // namespace qz::transfer

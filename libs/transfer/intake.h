@@ -1,0 +1,41 @@
+// What all ways to receive files in one session share: who allows it, where the files go, and how much has come.
+#pragma once
+#include <cstdint>
+#include <functional>
+#include <memory>
+
+#include "transfer/incoming_file.h"
+#include "transfer/report.h"
+
+namespace qz::transfer {
+
+// What the peer may hand to this PC at the moment.
+struct Terms {
+    bool files = false;      // any file at all, as the owner settled it
+    bool verified = false;   // by version 2 of file transfer, which also asks for the state of the session
+    std::uint64_t size = 0;  // of each file at most; 0: none
+    FileRights rights = {};  // with which files are laid down
+};
+
+struct Intake {
+    static constexpr std::uint64_t most_in_session = 8'589'934'592;  // bytes
+
+    Worker worker;
+    Report report;
+    std::function<Terms()> terms;
+    Path folder;  // where files go
+
+    std::uint64_t received = 0;  // bytes, in the whole session
+    bool limit_told = false;
+
+    bool has_room(std::uint64_t size) const { return received + size <= most_in_session; }
+    void tell_limit();  // once in a session
+
+    IncomingFile new_file(const Terms& terms) const;
+
+    // Only one file at a time comes over the disk channel: whoever holds the place. Null while another one does.
+    std::shared_ptr<const void> take_place();
+    std::weak_ptr<const void> place = {};
+};
+
+}  // namespace qz::transfer

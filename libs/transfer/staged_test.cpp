@@ -1,0 +1,87 @@
+#include "transfer/staged.h"
+
+#include <gmock/gmock.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include "platform/identity.h"
+#include "support/scratch.h"
+
+namespace qz::transfer {
+namespace {
+
+using testing::IsEmpty;
+
+std::string receive(const Path& folder, const std::string& name) {
+    auto staged = Staged::file(folder);
+    EXPECT_TRUE(platform::write_file(staged->handle(), as_bytes("content")));
+    const auto published = staged->publish(name);
+    return published ? published->filename().string() : published.error().text;
+}
+
+TEST(Staged, ReplacesNothing) {
+    const test::ScratchDir scratch;
+    const auto folder = scratch / "new/folder";
+    for (const auto* name : {"report.pdf", "archive.tar.gz", "plain"}) EXPECT_EQ(receive(folder, name), name);
+    EXPECT_EQ(receive(folder, "report.pdf"), "report-2.pdf");
+    EXPECT_EQ(receive(folder, "../report.pdf"), "report-3.pdf");
+    EXPECT_EQ(receive(folder, "archive.tar.gz"), "archive.tar-2.gz");
+    EXPECT_EQ(receive(folder, "plain"), "plain-2");
+    std::filesystem::create_directory(folder / "taken");
+    std::filesystem::create_symlink("nowhere", folder / "taken-2");
+    EXPECT_EQ(receive(folder, "taken"), "taken-3");
+
+    for (const auto* name : {"photos.old", "photos.old-2"})
+        EXPECT_EQ(Staged::folder(folder)->publish("photos.old").value(), folder / name);
+    EXPECT_FALSE(Staged::folder(folder)->publish("a/b"));
+}
+
+TEST(Staged, LeavesNothingUnfinished) {
+    const test::ScratchDir scratch;
+    {
+        const auto file = Staged::file(scratch.path());
+        const auto folder = Staged::folder(scratch.path());
+        EXPECT_EQ(test::names_in(scratch.path()).size(), 2u);
+        ASSERT_TRUE(platform::create_plain_folder(folder->handle(), "below"));
+        ASSERT_TRUE(platform::create_plain_file(folder->handle(), "x"));
+    }
+    EXPECT_THAT(test::names_in(scratch.path()), IsEmpty());
+}
+
+// Everybody at this PC may open what came into a folder that all share.
+TEST(Staged, IsOpenToWhoeverUsesTheFolder) {
+    const test::ScratchDir scratch;
+    const auto mode_in = [&](mode_t mode) {
+        chmod(scratch.path().c_str(), mode);
+        struct stat found;
+        return fstat(Staged::file(scratch.path())->handle().get(), &found) ? 0 : found.st_mode & 0777;
+    };
+    EXPECT_EQ(mode_in(0777), 0666u);
+    EXPECT_EQ(mode_in(01777), 0644u);
+    EXPECT_EQ(mode_in(0700), 0600u);
+}
+
+TEST(FileRights, AreThoseOfTheUserWhoNamedTheFile) {
+    if (geteuid()) GTEST_SKIP() << "only root can act as others";
+    const test::ScratchDir scratch;
+    chmod(scratch.path().c_str(), 0755);
+    test::write_text(scratch / "secret", "content");
+    chmod((scratch / "secret").c_str(), 0600);
+    const auto open = [&] { return platform::open_plain_file(scratch / "secret"); };
+    EXPECT_TRUE(FileRights().run(open));
+    EXPECT_FALSE((FileRights{.of_user = 1}).run(open));
+    EXPECT_TRUE((FileRights{.of_person_here = true}).run(open)) << "outside a service the person's rights are our own";
+}
+
+TEST(FileRights, OfThePersonHereNeedSomebodyThere) {
+    const test::ScratchDir scratch;
+    const test::ScratchVariable root("QZ_PLATFORM_ROOT", scratch.path()), display("DISPLAY", std::nullopt);
+    platform::pretend_local_system(true);
+    const auto nobody = FileRights{.of_person_here = true}.run([]() -> Result<> { return {}; });
+    platform::pretend_local_system(false);
+    ASSERT_FALSE(nobody);
+    EXPECT_EQ(nobody.error().text, "нет интерактивного сеанса");
+}
+
+}  // namespace
+}  // namespace qz::transfer
