@@ -10,6 +10,7 @@
 #include "platform/locks.h"
 #include "remove.h"
 #include "service.h"
+#include "transfer/clipboard/helper.h"
 
 using namespace qz;
 using namespace q_service;
@@ -69,6 +70,7 @@ int main(int count, char** words) {
             desk::helper_main(command.value);
             return 0;
         case Mode::clipboard_helper:
+            clip::helper_main(command.value);
             return 0;
     }
 }

@@ -33,6 +33,11 @@ bool Outbox::picture_waits() const {
     return waiting_.picture.has_value();
 }
 
+void Outbox::drop_picture() {
+    std::lock_guard lock(mutex_);
+    waiting_.picture.reset();
+}
+
 void Outbox::use_ring(std::shared_ptr<ring::Writer> ring) {
     std::lock_guard lock(mutex_);
     ring_ = std::move(ring);

@@ -22,6 +22,7 @@ public:
     bool push(SharedFrame frame);
     void show(PictureEvent picture);
     bool picture_waits() const;  // the last one was not taken yet
+    void drop_picture();         // that waits
     // Pictures that fit go through the ring, as long as the program says that it sees it.
     void use_ring(std::shared_ptr<ring::Writer> ring);
     void ring_attached(bool attached);

@@ -82,6 +82,7 @@ public:
     static std::optional<ClipText2Assembly> open(const clip_text::Start& start);
 
     bool piece(const clip_text::Piece& piece);  // false: refused, it doesn't fit this text
+    bool whole() const { return !missing_; }
     std::optional<std::string> finish() const;  // nothing while pieces are missing, or when the digest differs
 
     std::uint32_t id() const { return start_.id; }

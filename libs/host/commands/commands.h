@@ -19,7 +19,6 @@ Seat* seat_of(Host& host, const HostCmd& from);
 void run(Host&, const HostCmd& from, command::Hello& wish);
 Task<> run(Host&, const HostCmd& from, command::HelloBookMetadata& wish);
 Task<> run(Host&, const HostCmd& from, command::HelloPresence& wish);
-void run(Host&, const HostCmd& from, command::HelloUpdateRetry& wish);
 void run(Host&, const HostCmd& from, command::SelectScope& wish);
 
 // Access to this PC
@@ -51,8 +50,6 @@ Task<> run(Host&, const HostCmd& from, command::SetLanDiscovery& wish);
 Task<> run(Host&, const HostCmd& from, command::SetLanDirect& wish);
 Task<> run(Host&, const HostCmd& from, command::SetLanPort& wish);
 void run(Host&, const HostCmd& from, command::PickNode& wish);
-void run(Host&, const HostCmd& from, command::UpdateCheck& wish);
-void run(Host&, const HostCmd& from, command::UpdateApply& wish);
 void run(Host&, const HostCmd& from, command::AutoUpdateGet& wish);
 Task<> run(Host&, const HostCmd& from, command::SetAutoUpdate& wish);
 
@@ -109,17 +106,10 @@ void run(Host&, const HostCmd& from, command::Terminal& wish);
 void run(Host&, const HostCmd& from, command::TunnelOpen& wish);
 void run(Host&, const HostCmd& from, command::TunnelClose& wish);
 
-// In a session: chat, clipboard, files
+// In a session: chat and files
 void run(Host&, const HostCmd& from, command::ChatSend& wish);
 void run(Host&, const HostCmd& from, command::ChatSendTo& wish);
-void run(Host&, const HostCmd& from, command::SetClipboardSend& wish);
-void run(Host&, const HostCmd& from, command::FileToSpecialist& wish);
-void run(Host&, const HostCmd& from, command::SendFile& wish);
-void run(Host&, const HostCmd& from, command::CancelSend& wish);
-void run(Host&, const HostCmd& from, command::DropOpen& wish);
 void run(Host&, const HostCmd& from, command::DiskList& wish);
-void run(Host&, const HostCmd& from, command::Pull& wish);
-void run(Host&, const HostCmd& from, command::Put& wish);
 void run(Host&, const HostCmd& from, command::DiskRemove& wish);
 void run(Host&, const HostCmd& from, command::DiskRename& wish);
 

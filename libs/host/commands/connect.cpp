@@ -77,6 +77,15 @@ void drop_outgoing(Host& host, const std::string& session) {
     fanout_admin(host.eyes, event::SessionClosed{session});
 }
 
+// What the session showed last must not appear after its end.
+void drop_pictures(Host& host, std::string_view session) {
+    for (const auto& eye : host.eyes) {
+        if (eye->role != WindowRole::Admin || !eye->follows(session)) continue;
+        eye->outbox->drop_picture();
+        eye->last_picture = 0;
+    }
+}
+
 Task<> withdraw(Host& host, std::string session, std::uint64_t attempt, std::shared_ptr<Eye> window) {
     const auto told = co_await host.server.hangup(std::move(session));
     window->send(event::AttemptState{attempt, told ? std::nullopt : std::optional(told.error().text)});
@@ -140,6 +149,7 @@ void run(Host& host, const HostCmd& from, command::CancelAttempt&) {
         known_to_server = seat ? !seat->lan : current && !dialled;
         if (seat && seat->lan) seat->path.send_control(proto::control::HangUp{});
         if (seat) drop_outgoing(host, session);
+        if (seat || current) drop_pictures(host, session);
         if (current) host.attempt.reset();
     }
     if (known_to_server)

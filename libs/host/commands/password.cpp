@@ -3,6 +3,7 @@
 #include "diag/log.h"
 #include "host/commands/commands.h"
 #include "host/commands/notices.h"
+#include "host/commands/window.h"
 #include "host/sessions/feeds.h"
 #include "platform/files.h"
 #include "state/access_password.h"
@@ -91,7 +92,7 @@ Task<> run(Host& host, const HostCmd&, command::AccessReset&) {
     host.tell_server(proto::wire::AccessReset{});
     co_await use_password(host, std::nullopt);
     diag("пароль доступа сброшен из окна");
-    for (const auto& eye : host.eyes) eye->send(ready_event(host.number, false, eye->role));
+    greet_again(host);
     notify(host, "Пароль доступа сброшен. Вход по нему закрыт.");
 }
 

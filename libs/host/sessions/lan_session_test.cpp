@@ -13,6 +13,7 @@ using namespace proto::input;
 
 struct Screen {
     test::Display display{640, 480};
+    Loop loop;
 };
 
 struct LanSessionTest : test::TwoPcs<Screen> {

@@ -1,0 +1,111 @@
+#include "transfer/clipboard/formats.h"
+
+#include <algorithm>
+
+#include "base/text.h"
+#include "diag/log.h"
+#include "transfer/clipboard/dib.h"
+
+namespace qz::clip {
+namespace {
+
+constexpr std::size_t max_read_units = 1'000'000;  // of UTF-16, in which the limit is meant
+constexpr std::size_t max_file_list = 262'144;
+
+// A bitmap in a file has this in front: "BM", the size of the file, 4 empty bytes, and where the pixels begin.
+constexpr std::size_t file_header = 14;
+
+std::size_t utf16_units(std::string_view text) {
+    return std::ranges::count_if(text, [](unsigned char c) { return (c & 0xc0) != 0x80; }) +
+           std::ranges::count_if(text, [](unsigned char c) { return c >= 0xf0; });
+}
+
+std::optional<Bytes> dib_of(Bytes bmp) {
+    if (!as_text(bmp).starts_with("BM") || bmp.size() < file_header) return {};
+    const auto pixels = load_le<std::uint32_t>(bmp.data() + 10);
+    bmp.erase(bmp.begin(), bmp.begin() + file_header);
+    const auto layout = parse_dib(bmp);
+    if (!layout || pixels != file_header + layout->pixels) return {};
+    return bmp;
+}
+
+Bytes bmp_of(ByteView dib, const DibLayout& layout) {
+    Bytes bmp{'B', 'M'};
+    append_le(bmp, std::uint32_t(file_header + dib.size()));
+    append_le(bmp, std::uint32_t(0));
+    append_le(bmp, std::uint32_t(file_header + layout.pixels));
+    append(bmp, dib);
+    return bmp;
+}
+
+// What a value is on the clipboard; nothing when it doesn't keep the limits.
+std::optional<platform::ClipboardContent> content_of(const Text& value) {
+    if (value.text.empty() || value.text.size() > max_text || value.text.contains('\0')) return {};
+    return platform::ClipboardContent{.text = value.text};
+}
+std::optional<platform::ClipboardContent> content_of(const Files& value) {
+    if (value.paths.empty() || value.paths.size() > max_files) return {};
+    return platform::ClipboardContent{.files = {value.paths.begin(), value.paths.end()}};
+}
+std::optional<platform::ClipboardContent> content_of(const Image& value) {
+    const auto layout = parse_dib(value.dib);
+    if (!layout) return {};
+    return platform::ClipboardContent{.bmp = bmp_of(value.dib, *layout),
+                                      .png = dib_to_png(value.dib).value_or(Bytes())};
+}
+
+}  // namespace
+
+std::optional<std::string> read_text(platform::Clipboard& clipboard) {
+    auto text = clipboard.text(3 * max_read_units);
+    if (!text) return {};
+    text->resize(std::min(text->find('\0'), text->size()));
+    if (!is_utf8(*text) || utf16_units(*text) > max_read_units) return {};
+    const auto trimmed = trim(*text);
+    if (trimmed.empty()) return {};
+    return std::string(trimmed);
+}
+
+std::optional<std::vector<std::string>> read_files(platform::Clipboard& clipboard) {
+    auto copied = clipboard.files(max_file_list);
+    if (!copied) return {};
+    copied->resize(std::min(copied->size(), max_files));
+    std::vector<std::string> files;
+    for (const auto& file : *copied) {
+        std::error_code error;
+        if (std::filesystem::is_regular_file(file, error) && is_utf8(file.string())) files.push_back(file.string());
+    }
+    if (files.empty()) return {};
+    return files;
+}
+
+std::optional<Bytes> read_image(platform::Clipboard& clipboard) {
+    // The bitmap first: an image that we have written must come back byte for byte, or it would count as new.
+    if (auto bmp = clipboard.bmp(file_header + max_dib))
+        if (auto dib = dib_of(std::move(*bmp))) return dib;
+    const auto png = clipboard.png(max_dib);
+    return png ? png_to_dib(*png) : std::nullopt;
+}
+
+Applied apply(platform::Clipboard& clipboard, const Value& value, std::uint32_t change,
+              const std::function<bool()>& wanted) {
+    const auto content = std::visit([](const auto& what) { return content_of(what); }, value);
+    if (!content) return Applied::refused;
+    const auto written = clipboard.write(*content, change, wanted);
+    if (!written) {
+        constexpr int formats[] = {13, 15, 8};  // as support knows them
+        diag("буфер/helper: SetClipboardData формат {} отклонён, ошибка {}", formats[value.index()],
+             written.error().code);
+        return Applied::refused;
+    }
+    switch (*written) {
+        case platform::Clipboard::Write::done:
+            return Applied::applied;
+        case platform::Clipboard::Write::busy:
+            return Applied::busy;
+        case platform::Clipboard::Write::outdated:
+            return Applied::stale;
+    }
+}
+
+}  // namespace qz::clip

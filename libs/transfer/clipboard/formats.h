@@ -1,0 +1,27 @@
+// Reading the clipboard into plain values and writing one back, within the limits of what travels to a peer.
+#pragma once
+#include "platform/clipboard.h"
+#include "transfer/clipboard/value.h"
+
+namespace qz::clip {
+
+inline constexpr std::size_t max_text = 1'048'576, max_files = 20;
+
+// Nothing when there is none, or a larger one.
+std::optional<std::string> read_text(platform::Clipboard& clipboard);                // trimmed
+std::optional<std::vector<std::string>> read_files(platform::Clipboard& clipboard);  // existing files, no folders
+std::optional<Bytes> read_image(platform::Clipboard& clipboard);                     // a DIB
+
+enum class Applied {
+    applied,
+    busy,     // not possible now
+    stale,    // somebody has copied since, or it is no longer wanted
+    refused,  // it doesn't keep the limits, or never can be written
+};
+constexpr std::uint32_t variant_count(Applied) { return 4; }
+
+// Replaces what is there as long as nobody has copied since the clipboard's change() gave `change`.
+Applied apply(platform::Clipboard& clipboard, const Value& value, std::uint32_t change,
+              const std::function<bool()>& wanted);
+
+}  // namespace qz::clip

@@ -1,0 +1,132 @@
+// Keeps this PC's clipboard in step with those of the peers: what the person copies here goes to every session that
+// may have it; what a peer copied comes to this clipboard and isn't sent on as if it were new.
+#pragma once
+#include <functional>
+#include <optional>
+#include <span>
+#include <string>
+
+#include "proto/cipher.h"
+#include "proto/clipboard.h"
+#include "proto/policy.h"
+#include "transfer/clipboard/files_out.h"
+#include "transfer/clipboard/text_out.h"
+#include "transfer/clipboard/worker.h"
+
+namespace qz::clip {
+
+// What is under way between the clipboards of one session. It lives as long as the session.
+struct Exchange {
+    // From the peer
+    proto::TextAssembly text_parts;
+    proto::ImageAssembly image_parts;
+    std::optional<proto::ClipText2Assembly> text;
+    bool text_delivered = false;
+
+    // To the peer
+    std::optional<ClipText2Out> text_out;
+    struct ImageOut {
+        std::uint32_t id;
+        std::shared_ptr<const Bytes> image;
+        std::size_t next = 0;
+    };
+    std::optional<ImageOut> image_out;
+    bool only_text_parts = false;  // an older peer
+    bool refusal_noted = false;
+};
+
+// One session as it stands at the moment of a call.
+struct Peer {
+    std::uint64_t session;  // never that of another one
+    Exchange& exchange;
+    bool incoming;         // the peer works on this PC
+    bool viewed = false;   // its PC is the one that the person here looks at
+    bool connected;        // let in, not held back, and with a road
+    std::uint32_t rights;  // proto::policy::Right
+    std::size_t room;      // messages that the road takes now
+    std::function<bool(proto::Channel, ByteView)> send;
+    std::function<void(const std::string&)> note;  // in the session's action log
+
+    bool ready() const { return connected && rights & proto::policy::clipboard; }
+};
+using Peers = std::span<const Peer>;  // all sessions
+
+// Belongs to the loop thread. Its functions never wait.
+class Sync {
+public:
+    struct Setup {
+        transfer::Worker worker;
+        std::function<std::uint32_t()> next_file;  // the number of the next file that goes the older way
+        std::function<bool()> files_wait;          // while others are on their way
+        std::unique_ptr<Access> clipboard = clipboard_access();
+    };
+    explicit Sync(Setup setup);
+    ~Sync();
+
+    // Does what is due, and says how soon to call again.
+    Clock::duration step(Peers peers);
+
+    // A payload of the clipboard channel from a ready peer. Returns what the user is to be told, if anything.
+    std::string_view take(const Peer& peer, ByteView payload);
+    // Puts what a peer copied into this clipboard, within seconds; false when it is nothing that a clipboard takes.
+    bool accept(const Peer& peer, Value value);
+    bool takes_files(const Peer& peer) const;  // whether files from this peer may be put there
+
+    bool to_viewed = true;       // whether this clipboard is also in step with that of a viewed PC
+    bool files_allowed = false;  // whether this PC takes files at all
+
+private:
+    using May = bool (Sync::*)(const Peer&) const;
+    struct Pending {
+        Value value;
+        std::uint64_t from;
+        Instant received;
+    };
+    struct InFlight {
+        Grant grant;
+        std::uint64_t session;  // for which it is done
+        May may;                // as long as this holds for it
+        bool write;
+    };
+    struct Found {
+        Snapshot content;
+        std::uint64_t session;
+    };
+    struct Known {  // what the peers have, or gave
+        std::string text, files;
+        std::uint64_t image = 0;
+    };
+
+    bool in_step(const Peer& peer) const;
+    bool reads(const Peer& peer) const;  // what is copied here
+    bool reads_files(const Peer& peer) const;
+    May may_write(const Value& value) const;
+
+    void forget_lost(Peers peers, Instant now);
+    bool take_output();
+    void start_next(Peers peers, Instant now);
+    void start(Command command, std::uint64_t session, May may, Clock::duration time);
+
+    std::vector<const Peer*> readers(Peers peers) const;
+    void publish(Peers peers);
+    void publish(Peers peers, const std::string& text);
+    void publish(Peers peers, Bytes image);
+    bool send_on(const Peer& peer);
+    void send_files(Peers peers);
+    std::optional<std::string> take(const Peer& peer, const proto::ClipText2& message);
+
+    Setup setup_;
+    std::optional<Pending> pending_;  // from a peer
+    std::optional<InFlight> in_flight_;
+    std::optional<Found> found_;  // here
+    Known known_;
+    std::optional<FilesOut> files_;
+    Instant next_read_, next_publication_, next_files_;
+    std::uint32_t parts_id_ = 1, text_id_ = 1;
+    Worker worker_;
+};
+
+// The same for the same files in any order.
+std::string file_sig(std::vector<std::string> paths);
+
+}  // namespace qz::clip

@@ -1,0 +1,83 @@
+#include "transfer/clipboard/worker.h"
+
+#include <algorithm>
+
+#include "diag/tasks.h"
+
+namespace qz::clip {
+namespace {
+
+constexpr auto idle = 2s;  // without a command, before the helper may go
+
+// Writing while another program holds the clipboard
+constexpr auto write_limit = 2s;
+constexpr int tries = 8;
+constexpr Clock::duration first_pause = 50ms, longest_pause = 250ms;
+constexpr auto look_every = 10ms;  // whether it is still wanted
+
+}  // namespace
+
+Worker::Worker(std::unique_ptr<Access> access)
+    : access_(std::move(access)),
+      thread_(start_thread("qzandrel-clipboard", [this](const std::stop_token& stop) { run(stop); })) {}
+
+void Worker::start(Command command, Grant grant) {
+    const std::lock_guard guard(lock_);
+    job_ = Job{std::move(command), std::move(grant)};
+    news_.notify_one();
+}
+
+std::optional<Output> Worker::take_output() {
+    const std::lock_guard guard(lock_);
+    return std::exchange(output_, {});
+}
+
+void Worker::run(const std::stop_token& stop) {
+    std::unique_lock guard(lock_);
+    while (!stop.stop_requested()) {
+        if (!news_.wait_for(guard, stop, idle, [&] { return job_.has_value(); })) {
+            guard.unlock();
+            access_->rest();
+            guard.lock();
+            continue;
+        }
+        auto job = *std::exchange(job_, {});
+        guard.unlock();
+        auto output = perform(job);
+        if (!job.grant.valid()) access_->rest();
+        guard.lock();
+        output_ = std::move(output);
+    }
+}
+
+Output Worker::perform(Job& job) {
+    if (!job.grant.valid()) return {};
+    const auto change = access_->change(job.grant);
+    if (!change) return {};
+    return std::visit([&](auto& command) { return perform(command, job.grant, *change); }, job.command);
+}
+
+Output Worker::perform(const Read& read, const Grant& grant, std::uint32_t change) {
+    const Seen now{read.reader, grant.session, change};
+    if (seen_ == now) return {};
+    auto found = access_->read(read.files, grant);
+    if (!found || !grant.valid() || access_->change(grant) != change) return {};
+    seen_ = now;
+    return std::move(*found);
+}
+
+Output Worker::perform(Apply& apply, const Grant& grant, std::uint32_t change) {
+    const auto limit = Clock::now() + write_limit;
+    auto pause = first_pause;
+    for (int i = 0; i < tries && grant.valid() && Clock::now() < limit; ++i) {
+        const auto applied = access_->apply(apply.value, change, grant);
+        if (applied == Applied::applied) return std::move(apply.value);
+        if (applied != Applied::busy) return {};
+        const auto until = std::min(Clock::now() + pause, limit);
+        while (Clock::now() < until && grant.valid()) std::this_thread::sleep_for(look_every);
+        pause = std::min(2 * pause, longest_pause);
+    }
+    return {};
+}
+
+}  // namespace qz::clip
