@@ -54,7 +54,8 @@ struct Admission {
     bool access_sent = false;
     bool factor_sent = false;
 
-    std::optional<Key32> resume_key;  // presented by the peer
+    std::optional<Bytes> early_message;  // from the server, sealed with a key that was not agreed yet
+    std::optional<Key32> resume_key;     // presented by the peer
 };
 
 // Host side: how this PC's picture goes to the peer.
@@ -143,6 +144,8 @@ struct Seat {
     const Instant opened_at = Clock::now();
     Instant last_activity = opened_at;
     bool idle_warned = false;
+    bool code_announced = false;     // to the programs of this PC
+    bool loss_reported = false;      // to the server: the path is lost
     std::optional<Instant> greeted;  // when the programs last heard that the peer's control channel is open
     std::string end_reason = "связь закрыта";
 
