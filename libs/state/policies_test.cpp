@@ -76,6 +76,13 @@ TEST_F(Policies, ConsentGivesNoMoreThanTheProfile) {
     EXPECT_EQ(level_profile(0, state.path()), 0u);
 }
 
+TEST_F(Policies, ConsentGivesWhatBothAllow) {
+    const auto path = with("access_profile", std::to_string(0x2f));  // files only to this PC
+    EXPECT_EQ(consent_flags_profile(0, path), 0x21u);
+    EXPECT_EQ(consent_flags_profile(0x3fff, path), 0x207fu);
+    EXPECT_EQ(consent_flags_profile(0x4a, path), 0x6bu);
+}
+
 TEST_F(Policies, AllowListAdmitsWhomItNames) {
     EXPECT_TRUE(acl_allows(load_acl(state.path()), "123456789"));
     EXPECT_THAT(load_acl(with("allowed.txt", "# ПК бухгалтерии\r\n\r\n123 456 789\r\n123-456-789\n12345678\nab:cd:0f")),

@@ -152,5 +152,27 @@ TEST_F(RightsTest, ASessionThatOnlyHandsOverFilesStaysOne) {
     EXPECT_TRUE(host.ready());
 }
 
+TEST_F(RightsTest, CommandsNeedThePersonsConsent) {
+    namespace terminal = proto::terminal;
+    auto [viewer, host] = test::connect(specialist, pc);
+    const terminal::Id id{7};
+    const auto first = [&]<class E>(Eye& eye, E event) {
+        EXPECT_TRUE(until([&] {
+            for (auto& sent : test::sent_to(eye))
+                if (auto* found = std::get_if<E>(&sent)) return event = std::move(*found), true;
+            return false;
+        }));
+        return event;
+    };
+    viewer.path.send_control(Terminal{terminal::Open{terminal::version, id}});
+    EXPECT_EQ(first(*pc.client, event::TerminalAsk{}).request, id);
+    EXPECT_TRUE(std::holds_alternative<terminal::Opened>(first(*specialist.admin, event::TerminalOutput{}).message));
+
+    viewer.path.send_control(Terminal{terminal::Run{id, 1, 0, "true", 1000, 1000}});
+    const auto answer = first(*specialist.admin, event::TerminalOutput{}).message;
+    ASSERT_TRUE(std::holds_alternative<terminal::Status>(answer));
+    EXPECT_FALSE(std::get<terminal::Status>(answer).exit_code);
+}
+
 }  // namespace
 }  // namespace qz::host
