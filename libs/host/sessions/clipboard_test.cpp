@@ -23,10 +23,10 @@ struct ClipboardSession : testing::Test {
     Pool pool;
     // Everybody finds the display that was there when he came.
     test::Display near_display{64, 64};
-    test::Pc specialist{loop, pool, "111111111"};
+    test::Workplace specialist{loop, pool, "111111111"};
     Person here;
     test::Display far_display{64, 64};
-    test::Pc pc{loop, pool, "222222222"};
+    test::Workplace pc{loop, pool, "222222222"};
     Person there;
 
     // Nobody copies anything for a while.
