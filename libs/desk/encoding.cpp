@@ -68,7 +68,7 @@ void Encoding::run(const std::stop_token& stop) {
             continue;
         }
         auto place = parts_.pictures.reserve();
-        if (!place) {
+        if (!place || parts_.helper_up) {
             still_ = false;  // who knows how long this takes
             changed_.wait_for(guard, stop, sender_busy, [] { return false; });
             continue;

@@ -1,55 +1,20 @@
 #include "desk/helper.h"
 
-#include <boost/asio/connect.hpp>
 #include <boost/asio/experimental/awaitable_operators.hpp>
-#include <charconv>
 #include <mutex>
-#include <thread>
 
-#include "base/text.h"
 #include "desk/bridge.h"
 #include "desk/worker.h"
 #include "diag/log.h"
 #include "diag/perf.h"
 #include "diag/tasks.h"
-#include "platform/places.h"
 #include "screen/overlay.h"
 
 namespace qz::desk {
 namespace {
 
-using asio::ip::tcp;
-
-constexpr int connect_attempts = 20;
-constexpr auto connect_pause = 100ms;
 constexpr std::size_t most_lines = 64;  // of the log, waiting to be sent
 constexpr auto load_every = 1s;
-
-// Pairs of hexadecimal digits; what is none or missing is 0.
-ByteArray<32> pass_of_environment() {
-    auto text = platform::variable("QZ_DESK_TOKEN").value_or("");
-    auto digits = trim(text);
-    ByteArray<32> pass{};
-    for (std::size_t i = 0; i < pass.size() && 2 * i + 2 <= digits.size(); ++i)
-        std::from_chars(&digits[2 * i], &digits[2 * i] + 2, pass[i], 16);
-    return pass;
-}
-
-std::optional<tcp::socket> connect(Loop& loop, const std::string& address) {
-    auto colon = address.rfind(':');
-    auto port = to_number<std::uint16_t>(
-        std::string_view(address).substr(std::min(colon, address.size()) + (colon != address.npos)));
-    boost::system::error_code error;
-    auto host = asio::ip::make_address(address.substr(0, colon), error);
-    for (int attempt = 0; !error && port && attempt < connect_attempts; ++attempt) {
-        tcp::socket socket(loop);
-        socket.connect({host, *port}, error);
-        if (!error) return socket;
-        error = {};
-        std::this_thread::sleep_for(connect_pause);
-    }
-    return {};
-}
 
 // What any thread wants to tell the service.
 struct Outbox {
@@ -74,9 +39,9 @@ struct Outbox {
 
 class Helper {
 public:
-    Helper(Loop& loop, tcp::socket socket)
+    Helper(Loop& loop, HelperLink link)
         : outbox_(std::make_shared<Outbox>(Inbox<bool>(loop, 1))),
-          link_(std::move(socket)),
+          link_(std::move(link)),
           parts_(
               std::make_shared<FeedParts>([news = outbox_->news] { news.push(true); }, screen::list(), std::nullopt)) {
         parts_->in_helper = true;
@@ -84,10 +49,6 @@ public:
 
     Task<> run() {
         using namespace asio::experimental::awaitable_operators;
-        if (!co_await link_.write(bridge::Pass{pass_of_environment()})) {
-            diag("помощник стола: пропуск моста не ушёл");
-            co_return;
-        }
         diag("помощник стола: мост принят");
         diag("помощник стола: замер стадий {}", perf::on() ? "включён" : "выключен");
         forward_log(
@@ -182,9 +143,9 @@ private:
 
 void helper_main(const std::string& address) {
     Loop loop;
-    auto socket = connect(loop, address);
-    if (!socket) return diag("помощник стола: мост службы недоступен");
-    Helper helper(loop, std::move(*socket));
+    auto link = call_back(loop, address);
+    if (!link) return diag("помощник стола: мост службы недоступен");
+    Helper helper(loop, std::move(*link));
     spawn(loop, "помощник стола", helper.run());
     loop.run();
 }

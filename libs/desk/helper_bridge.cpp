@@ -1,6 +1,5 @@
 #include "desk/helper_bridge.h"
 
-#include <openssl/crypto.h>
 #include <boost/asio/experimental/awaitable_operators.hpp>
 
 #include <algorithm>
@@ -10,15 +9,11 @@
 #include "diag/log.h"
 #include "diag/perf.h"
 #include "diag/tasks.h"
-#include "platform/random.h"
 
 namespace qz::desk {
 namespace {
 
-using asio::ip::tcp;
-
 constexpr auto pass_within = 20s;                      // for a new helper to call back
-constexpr auto one_pass_within = 500ms;                // for a connection to show its pass
 constexpr auto first_pause = 1s, longest_pause = 30s;  // between helpers that end early
 constexpr auto worked = 1min;                          // a helper that lived so long is replaced at once
 constexpr auto sender_busy = 5ms;                      // while a frame of this process's own waits
@@ -47,39 +42,25 @@ struct HelperBridge::Link {
         }
     }
 
-    // Starts a helper and waits until it has shown its pass.
     Task<Result<BridgeLink>> new_helper() {
-        boost::system::error_code error;
-        tcp::acceptor door(loop);
-        door.open(tcp::v4(), error);
-        if (!error) door.bind({asio::ip::address_v4::loopback(), 0}, error);
-        if (!error) door.listen(asio::socket_base::max_listen_connections, error);
-        if (error) co_return fail(error.message());
-        auto pass = platform::random_bytes<32>();
-        if (!pass) co_return fail(pass.error());
-        if (auto started = launch_helper(door.local_endpoint(), to_hex(*pass)); !started)
-            co_return fail("не запущен: " + started.error().text);
-
-        for (auto until = Clock::now() + pass_within; !closed && Clock::now() < until;) {
-            auto accept = [](tcp::acceptor& door) -> Task<std::optional<tcp::socket>> {
-                auto [error, socket] = co_await door.async_accept(as_value);
-                co_return error ? std::nullopt : std::optional(std::move(socket));
-            };
-            auto socket = co_await within(one_pass_within, accept(door));
-            if (!socket) continue;
-            if (!*socket) co_return fail("мост не принимает соединений");
-            BridgeLink link(std::move(**socket));
-            auto first = co_await within(one_pass_within, link.read());
-            auto* shown = first && *first ? std::get_if<bridge::Pass>(&**first) : nullptr;
-            if (shown && CRYPTO_memcmp(shown->pass.data(), pass->data(), pass->size()) == 0) co_return std::move(link);
-        }
-        co_return fail("мост не принят (пропуск не предъявлен за 20 с)");
+        using namespace asio::experimental::awaitable_operators;
+        const auto start = [](const auto& address, std::string_view pass) -> Result<> {
+            auto started = launch_helper(address, pass);
+            if (!started) return fail("не запущен: " + started.error().text);
+            return {};
+        };
+        auto called = co_await (call_helper(loop, start, pass_within) || until_closed());
+        if (called.index() == 1) co_return fail("");
+        auto& link = std::get<0>(called);
+        if (!link) co_return fail(link.error());
+        co_return BridgeLink(std::move(*link));
     }
 
     Task<> serve(BridgeLink& link) {
         using namespace asio::experimental::awaitable_operators;
         diag("помощник стола: мост установлен");
         parts->helper_up = true;
+        parts->pictures.reset();  // no frame of this process may come between those of the helper
         frame_waits = false;
         co_await (take_results(link) || pass_wishes(link) || until_closed());
         parts->helper_up = false;

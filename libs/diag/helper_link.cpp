@@ -1,5 +1,6 @@
 #include "diag/helper_link.h"
 
+#include <fmt/format.h>
 #include <openssl/crypto.h>
 
 #include <boost/asio/read.hpp>
@@ -105,7 +106,7 @@ Task<Result<HelperLink>> call_helper(Loop& loop, StartHelper start, Clock::durat
     if (!pass) co_return fail(pass.error());
     if (auto started = start(door.local_endpoint(), to_hex(*pass)); !started) co_return fail(started.error());
     auto link = co_await within(limit, admit(door, *pass));
-    if (!link) co_return fail("пропуск не предъявлен");
+    if (!link) co_return fail(fmt::format("мост не принят (пропуск не предъявлен за {} с)", limit / 1s));
     co_return std::move(*link);
 }
 

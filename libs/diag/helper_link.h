@@ -1,6 +1,7 @@
 // The connection between the service and one of its helpers (helpers.h), and how both ends come by it. Messages go
 // whole, each behind its length in 4 bytes (little-endian). The first one is the pass that the service gave the helper.
 #pragma once
+#include <boost/asio/ip/tcp.hpp>
 #include <functional>
 #include <optional>
 #include <string>
@@ -8,7 +9,6 @@
 #include "base/bytes.h"
 #include "base/loop.h"
 #include "base/result.h"
-#include "diag/helpers.h"
 
 namespace qz::desk {
 

@@ -113,11 +113,11 @@ struct Seat {
     bool open() const { return path.keyed(); }
     bool viewer() const { return path.is_initiator(); }
     bool usable() const { return open() && path.live() && path.has_road(); }
-    bool hosts() const { return open() && !viewer(); }          // an open session on the host side
-    bool views() const { return usable() && viewer(); }         // one on the viewer side, with a road
-    bool ready() const { return access.admitted && usable(); }  // both ends may share things
-    // Host side: nothing more is owed by the peer.
+    bool hosts() const { return open() && !viewer(); }   // an open session on the host side
+    bool views() const { return usable() && viewer(); }  // one on the viewer side, with a road
+    // Nothing more is owed, and the session goes on.
     bool let_in() const { return access.admitted && !access.awaiting_password && !access.closing; }
+    bool ready() const { return let_in() && usable(); }  // both ends may share things
     // Host side: the peer gets pictures, and sound if it wants it.
     bool watched() const;
     // Who sees a text about this session: the person here while the peer works on this PC, else the specialist.

@@ -1,15 +1,13 @@
 #include "screen/sound.h"
 
-#include <fcntl.h>
 #include <gmock/gmock.h>
-#include <spawn.h>
-#include <sys/wait.h>
 
 #include <cmath>
 #include <fstream>
 
 #include "base/clock.h"
 #include "platform/sound.h"
+#include "support/program.h"
 #include "support/scratch.h"
 
 namespace qz::sound {
@@ -20,18 +18,18 @@ class Server {
 public:
     Server() {
         auto socket = (folder_ / "socket").string();
-        start({"pulseaudio", "-n", "--daemonize=no", "--use-pid-file=no", "--exit-idle-time=-1", "--disable-shm=yes",
-               "-L", "module-native-protocol-unix socket=" + socket + " auth-anonymous=1", "-L",
-               "module-null-sink sink_name=first rate=48000 norewinds=1", "-L",
-               "module-null-sink sink_name=second rate=44100 norewinds=1"});
+        programs_.push_back(
+            test::start_program("pulseaudio -n --daemonize=no --use-pid-file=no --exit-idle-time=-1 --disable-shm=yes"
+                                " -L 'module-native-protocol-unix socket=" +
+                                socket +
+                                " auth-anonymous=1'"
+                                " -L 'module-null-sink sink_name=first rate=48000 norewinds=1'"
+                                " -L 'module-null-sink sink_name=second rate=44100 norewinds=1'"));
         for (int i = 0; i < 300 && !std::filesystem::exists(socket); ++i) usleep(10'000);
     }
     ~Server() { stop(); }
     void stop() {
-        for (pid_t child : std::exchange(children_, {})) {
-            kill(child, SIGKILL);
-            waitpid(child, nullptr, 0);
-        }
+        for (auto& program : programs_) test::end_program(program);
     }
     // Plays a tone of 440 Hz for a minute.
     void play(const std::string& device) {
@@ -42,21 +40,11 @@ public:
             out.write(reinterpret_cast<const char*>(&sample), sizeof sample);
         }
         out.close();
-        start(
-            {"pacat", "--raw", "--format=s16le", "--rate=48000", "--channels=1", "--device=" + device, sound.string()});
+        programs_.push_back(test::start_program(
+            "pacat --raw --format=s16le --rate=48000 --channels=1 --device=" + device + " " + sound.string()));
     }
 
 private:
-    void start(std::vector<std::string> command) {
-        std::vector<char*> words;
-        for (auto& word : command) words.push_back(word.data());
-        words.push_back(nullptr);
-        posix_spawn_file_actions_t files;
-        posix_spawn_file_actions_init(&files);
-        posix_spawn_file_actions_addopen(&files, 2, "/dev/null", O_WRONLY, 0);
-        posix_spawnp(&children_.emplace_back(), words[0], &files, nullptr, words.data(), environ);
-        posix_spawn_file_actions_destroy(&files);
-    }
     test::ScratchDir folder_;
     std::vector<std::unique_ptr<test::ScratchVariable>> places_ = [&] {
         std::vector<std::unique_ptr<test::ScratchVariable>> all;
@@ -67,7 +55,7 @@ private:
         all.push_back(std::make_unique<test::ScratchVariable>("PULSE_SERVER", "unix:" + (folder_ / "socket").string()));
         return all;
     }();
-    std::vector<pid_t> children_;
+    std::vector<platform::Child> programs_;
 };
 
 std::optional<Bytes> next_packet(Ear& ear) {

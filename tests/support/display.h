@@ -1,21 +1,19 @@
 // A display of the test's own: an X server without a screen, named to the program by DISPLAY while it lives.
 #pragma once
-#include <fcntl.h>
-#include <signal.h>
-#include <spawn.h>
 #include <stdlib.h>
 #include <string.h>
-#include <sys/wait.h>
 #include <unistd.h>
 #include <xcb/xcb.h>
 
 #include <cstdint>
 #include <cstdio>
+#include <optional>
 #include <string>
 #include <utility>
 #include <vector>
 
 #include "platform/linux/x11.h"
+#include "support/program.h"
 
 namespace qz::test {
 
@@ -25,20 +23,14 @@ public:
     explicit Display(int width = 1920, int height = 1080, const char* missing = "SECURITY") {
         int report[2];
         if (pipe(report)) abort();
-        std::string size = std::to_string(width) + "x" + std::to_string(height) + "x24";
-        const char* command[] = {"Xvfb",     "-displayfd", "3",   "-screen",    "0",     size.c_str(),
-                                 "-noreset", "-nolisten",  "tcp", "-extension", missing, nullptr};
-        posix_spawn_file_actions_t files;
-        posix_spawn_file_actions_init(&files);
-        posix_spawn_file_actions_adddup2(&files, report[1], 3);
-        posix_spawn_file_actions_addopen(&files, 2, "/dev/null", O_WRONLY, 0);
-        if (posix_spawnp(&server_, command[0], &files, nullptr, const_cast<char**>(command), environ)) abort();
-        posix_spawn_file_actions_destroy(&files);
+        server_ = start_program("Xvfb -displayfd 1 -screen 0 " + std::to_string(width) + "x" + std::to_string(height) +
+                                    "x24 -noreset -nolisten tcp -extension " + missing,
+                                report[1]);
         close(report[1]);
         char number[16] = {};
-        for (std::size_t have = 0; have < sizeof number - 1 && read(report[0], number + have, 1) == 1; ++have)
-            if (number[have] == '\n') number[have--] = 0, have = sizeof number;
-        close(report[0]);
+        FILE* reply = fdopen(report[0], "r");
+        if (fscanf(reply, "%15s", number) != 1) abort();
+        fclose(reply);
         if (const char* old = getenv("DISPLAY")) before_ = old;
         name_ = std::string(":") + number;
         setenv("DISPLAY", name_.c_str(), 1);
@@ -50,16 +42,11 @@ public:
     }
 
     const std::string& name() const { return name_; }
-    pid_t server() const { return server_; }
-    void stop() {
-        if (server_ <= 0) return;
-        kill(server_, SIGKILL);
-        waitpid(server_, nullptr, 0);
-        server_ = 0;
-    }
+    pid_t server() const { return pid_t(server_->id()); }
+    void stop() { end_program(*server_); }
 
 private:
-    pid_t server_ = 0;
+    std::optional<platform::Child> server_;
     std::string name_, before_;
 };
 

@@ -106,9 +106,10 @@ void run(Host&, const HostCmd& from, command::Terminal& wish);
 void run(Host&, const HostCmd& from, command::TunnelOpen& wish);
 void run(Host&, const HostCmd& from, command::TunnelClose& wish);
 
-// In a session: chat and files
+// In a session: chat, clipboard and files
 void run(Host&, const HostCmd& from, command::ChatSend& wish);
 void run(Host&, const HostCmd& from, command::ChatSendTo& wish);
+void run(Host&, const HostCmd& from, command::SetClipboardSend& wish);
 void run(Host&, const HostCmd& from, command::DiskList& wish);
 void run(Host&, const HostCmd& from, command::DiskRemove& wish);
 void run(Host&, const HostCmd& from, command::DiskRename& wish);

@@ -193,8 +193,9 @@ struct Clipboard::Link {
         const auto now = watch.count();
         if (std::exchange(offered_at, now) != now) {
             const auto atoms = convert(x.atom("TARGETS"), 65536).value_or(Bytes());
-            offered.resize(atoms.size() / sizeof(xcb_atom_t));
-            std::memcpy(offered.data(), atoms.data(), offered.size() * sizeof(xcb_atom_t));
+            offered.clear();
+            for (std::size_t at = 0; at + 4 <= atoms.size(); at += 4)
+                offered.push_back(load_le<std::uint32_t>(&atoms[at]));
         }
         return std::ranges::find(offered, x.atom(name)) != offered.end();
     }

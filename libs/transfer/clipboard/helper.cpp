@@ -117,7 +117,8 @@ private:
             return true;
         }
         if (process) (void)process->kill();
-        retry_after_ = Clock::now() + pause_after_failure;
+        // Work that was only taken back says nothing against the next try.
+        if (grant.valid()) retry_after_ = Clock::now() + pause_after_failure;
         return false;
     }
 
