@@ -67,16 +67,23 @@ std::string without_controls(std::string_view text, std::string_view instead) {
     return kept;
 }
 
+std::string to_utf8(std::string text) {
+    utf8proc_int32_t point;
+    for (std::size_t at = 0; at < text.size();) {
+        const auto size = next_point(std::string_view(text).substr(at), point);
+        if (size <= 0) text.replace(at, 1, "\uFFFD");
+        at += size > 0 ? std::size_t(size) : 3;
+    }
+    return text;
+}
+
 std::string lower_case(std::string_view text) {
     std::string lower;
-    while (!text.empty()) {
-        utf8proc_int32_t point;
-        const auto size = std::max<utf8proc_ssize_t>(next_point(text, point), 1);
+    for (utf8proc_int32_t point; !text.empty();) {
+        const auto size = next_point(text, point);
+        if (size <= 0) break;
         utf8proc_uint8_t letter[4];
-        if (point < 0)
-            lower += text[0];
-        else
-            lower.append(reinterpret_cast<const char*>(letter), utf8proc_encode_char(utf8proc_tolower(point), letter));
+        lower.append(reinterpret_cast<const char*>(letter), utf8proc_encode_char(utf8proc_tolower(point), letter));
         text.remove_prefix(size);
     }
     return lower;

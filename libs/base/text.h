@@ -14,7 +14,8 @@ bool is_utf8(std::string_view text);
 std::string_view trim(std::string_view text);  // without white space at both ends
 // Leaves out or replaces U+0000 to U+001F and U+007F to U+009F.
 std::string without_controls(std::string_view text, std::string_view instead = {});
-std::string lower_case(std::string_view text);  // letter by letter, in every script
+std::string to_utf8(std::string text);          // bytes that are none become U+FFFD
+std::string lower_case(std::string_view text);  // of UTF-8, letter by letter in every script
 std::string_view first_chars(std::string_view text, std::size_t count);
 std::string_view first_bytes(std::string_view text, std::size_t size);  // at most so many, whole characters
 

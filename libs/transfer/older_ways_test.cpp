@@ -1,0 +1,175 @@
+// Both ends of the ways to send that know no digest.
+#include <gmock/gmock.h>
+
+#include "transfer/older_receives.h"
+#include "transfer/plain_send.h"
+#include "transfer/remote_disk.h"
+#include "transfer/test_peers.h"
+
+namespace qz::transfer {
+namespace {
+
+using namespace test_peers;
+using testing::ElementsAre;
+using testing::IsEmpty;
+namespace fs = std::filesystem;
+
+// The sender on the left, the receiver on the right.
+struct OlderWays : testing::Test {
+    test::ScratchDir scratch;
+    Instant now = Clock::now();
+    Seen sender_sees, receiver_sees;
+    Road<Bytes> there, back;
+    Terms terms{.files = true, .verified = true, .size = 1 << 20};
+    Intake intake{at_once, receiver_sees.report(), [&] { return terms; }, scratch / "incoming"};
+    std::vector<Path> shelf;
+
+    DiskServer disk{intake, [&](ByteView payload) { answer(payload); }};
+    UploadReceiver uploads{intake, [&](ByteView payload) { answer(payload); },
+                           [&](std::string folder) { return disk.upload_place(std::move(folder)); }};
+    FileReceiver files{intake, [&](const proto::FileMsg& message) { answer(proto::pack(message)); },
+                       [&](std::vector<Path> whole) { shelf = std::move(whole); }};
+
+    PlainSend::Peer peer{[&](ByteView payload) { return there.send(Bytes(payload.begin(), payload.end())); },
+                         [] { return 1000; }};
+    std::optional<PlainSend> job;
+    bool loses_start = false;
+
+    void answer(ByteView payload) { back.send(Bytes(payload.begin(), payload.end())); }
+
+    void put(std::string_view content, const Path& remote, FileRights rights = {}) {
+        test::write_text(scratch / "local.txt", content);
+        job.emplace(put_job(at_once, peer, sender_sees.report(),
+                            {to_peer_path(remote), scratch / "local.txt", std::move(rights)}));
+    }
+    void send(std::string content) {
+        auto source = memory_source("data.txt", Bytes(content.begin(), content.end()));
+        job.emplace(
+            at_once, peer, sender_sees.report(), [source]() -> Result<Source> { return source; },
+            [](const Source& source) { return file_form(7, source); });
+    }
+
+    // Delivers to the receiver that `Set` is for, until the sender has ended.
+    template <class Set>
+    PlainSend::State run(auto& receiver) {
+        for (auto state = PlainSend::State::sending;; now += 40ms) {
+            if (state != PlainSend::State::sending) return state;
+            there.silent = std::exchange(loses_start, false);
+            state = job->step(now);
+            there.deliver([&](const Bytes& payload) {
+                std::visit(
+                    [&](const auto& message) {
+                        if constexpr (requires { receiver.on(message, now); })
+                            receiver.on(message, now);
+                        else if constexpr (requires { receiver.on(message); })
+                            receiver.on(message);
+                    },
+                    *proto::unpack<Set>(payload));
+            });
+            receiver.step();
+            back.deliver([&](const Bytes&) { job->refused("отказ"); });
+        }
+    }
+    PlainSend::State run_put() { return run<proto::DiskMsg>(uploads); }
+    PlainSend::State run_file() { return run<proto::FileMsg>(files); }
+};
+
+const std::string content(30'000, 'x');
+constexpr auto sent = PlainSend::State::sent, failed = PlainSend::State::failed;
+
+TEST_F(OlderWays, BringAFile) {
+    put(content, scratch / "incoming");
+    fs::create_directory(scratch / "incoming");
+    const auto start = now;
+    EXPECT_EQ(run_put(), sent);
+    EXPECT_GE(now - start, 2s) << "a refusal could still have come";
+    EXPECT_EQ(test::read_text(scratch / "incoming/local.txt"), content);
+    EXPECT_THAT(receiver_sees.log, ElementsAre("local.txt 30000 ok"));
+
+    send(content);
+    EXPECT_EQ(run_file(), sent);
+    EXPECT_EQ(test::read_text(scratch / "incoming/data.txt"), content);
+    EXPECT_EQ(receiver_sees.last(), "Файл: " + (scratch / "incoming/data.txt").string());
+}
+
+// Silence means success, so whatever goes wrong has to be answered.
+TEST_F(OlderWays, TellTheSenderWhenItDidNotArrive) {
+    fs::create_directories(scratch / "incoming/sub");
+    const auto fails = [&](auto way, auto start) {
+        receiver_sees = {};
+        start();
+        EXPECT_EQ(way(), failed);
+        if (!sender_sees.progress.empty()) EXPECT_FALSE(sender_sees.progress.back().ok);
+        there.lost = 0;
+        terms.files = true;
+    };
+    const auto both = [&](auto before) {
+        fails([&] { return run_put(); }, [&] { before(), put(content, scratch / "incoming"); });
+        fails([&] { return run_file(); }, [&] { before(), send(content); });
+    };
+    both([&] { terms.files = false; });
+    both([&] { intake.received = Intake::most_in_session - 29'999; });
+    intake.received = 0;
+    both([&] { there.lost = 0.3; });
+    both([&] { loses_start = true; });
+    terms.size = 29'999;
+    both([] {});
+    terms.size = 1 << 20;
+    fails([&] { return run_put(); }, [&] { put(content, scratch.path()); });  // a folder that is not open to the peer
+    EXPECT_THAT(test::names_in(scratch / "incoming"), ElementsAre("sub"));
+}
+
+TEST_F(OlderWays, GatherTheFilesOfAClipboard) {
+    using namespace proto::file;
+    const auto add = [&](std::uint32_t id, const std::string& name, std::size_t size) {
+        files.on(ShelfOffer{id, name, std::uint32_t(size)}, now);
+        files.on(Chunk{id, 0, Bytes(600, 'x')}, now);
+        files.on(End{id});
+    };
+    add(1, "a.txt", 600);
+    add(2, "short.txt", 601);
+    add(3, "b.txt", 600);
+    files.on(ShelfDone{});
+    files.step();
+    EXPECT_THAT(shelf, ElementsAre(scratch / "incoming/a.txt", scratch / "incoming/b.txt"));
+}
+
+TEST_F(OlderWays, AnswerOlderPeersHowMuchHasArrived) {
+    using namespace proto::disk;
+    std::vector<std::string> answers;
+    OfferReceiver offers{intake, [&](ByteView payload) {
+                             const auto message = *proto::unpack<proto::DiskMsg>(payload);
+                             if (const auto* have = std::get_if<Have>(&message))
+                                 answers.push_back("have " + std::to_string(have->bytes));
+                             if (const auto* ack = std::get_if<Ack>(&message))
+                                 answers.push_back("ack " + std::to_string(ack->bytes));
+                             if (const auto* failure = std::get_if<Fail>(&message)) answers.push_back(failure->text);
+                             if (std::holds_alternative<Abort>(message)) answers.push_back("abort");
+                         }};
+    const auto said = [&] { return std::exchange(answers, {}); };
+    const auto piece = [&](std::uint64_t number) { offers.on(FileData{"a.txt", number * 800, Bytes(800, 'a')}, now); };
+
+    offers.on(FileStart{"a.txt", 16'000}, now);
+    for (int i : {0, 1, 3, 1, 2}) piece(i);
+    EXPECT_THAT(said(), ElementsAre("have 0", "ack 1600", "ack 1600"));
+    offers.on(FileStart{"a.txt", 16'000}, now);
+    offers.on(FileStart{"a.txt", 16'001}, now);
+    offers.on(FileStart{"b.txt", 16'000}, now);
+    EXPECT_THAT(said(),
+                ElementsAre("have 3200", "размер передаваемого файла изменился", "другой файл ещё принимается"));
+    for (int i = 4; i < 20; ++i) piece(i);
+    EXPECT_THAT(said(), ElementsAre("ack 15200"));
+    offers.on(FileEnd{"a.txt"});
+    offers.step();
+    EXPECT_THAT(said(), ElementsAre("ack 16000"));
+    EXPECT_EQ(test::read_text(scratch / "incoming/a.txt"), std::string(16'000, 'a'));
+
+    offers.on(FileStart{"a.txt", 16'000}, now);
+    offers.on(FileStart{"b.txt", 100}, now);
+    offers.on(FileData{"b.txt", 0, Bytes(101)}, now);
+    EXPECT_THAT(said(), ElementsAre("старый протокол: повтор имени; нужен новый сеанс", "have 0", "abort"));
+    EXPECT_THAT(test::names_in(scratch / "incoming"), ElementsAre("a.txt"));
+}
+
+}  // namespace
+}  // namespace qz::transfer

@@ -1,0 +1,138 @@
+#include "transfer/plain_send.h"
+
+#include <algorithm>
+
+#include "proto/disk.h"
+#include "transfer/remote_disk.h"
+
+namespace qz::transfer {
+
+namespace {
+
+constexpr std::size_t pieces_a_turn = 32;
+constexpr auto turn_period = 40ms;
+constexpr auto refusal_limit = 2s;  // how long after the end a refusal is awaited
+constexpr auto repeat_end = 400ms;  // the receiver needs the end to publish the file, and one may get lost
+constexpr std::size_t upload_piece = 600;
+
+}  // namespace
+
+PlainForm file_form(std::uint32_t number, const Source& source) {
+    using namespace proto::file;
+    return {.piece_size = max_chunk,
+            .start = proto::pack<proto::FileMsg>(Offer{number, source.name, std::uint32_t(source.size)}),
+            .piece =
+                [number](std::uint32_t offset, ByteView piece) {
+                    return proto::pack<proto::FileMsg>(Chunk{number, offset, Bytes(piece.begin(), piece.end())});
+                },
+            .end = proto::pack<proto::FileMsg>(End{number})};
+}
+
+PlainForm upload_form(const std::string& remote_folder, const Source& source) {
+    using namespace proto::disk;
+    return {.piece_size = upload_piece,
+            .start = proto::disk_aim(remote_folder, source.name, source.size),
+            .piece =
+                [](std::uint32_t offset, ByteView piece) {
+                    return proto::pack<proto::DiskMsg>(Data{offset, Bytes(piece.begin(), piece.end())});
+                },
+            .end = proto::pack<proto::DiskMsg>(Done{}),
+            .cancel = proto::pack<proto::DiskMsg>(Cancel{})};
+}
+
+PlainSend::PlainSend(const Worker& worker, Peer peer, const Report& report, Open open, Form form)
+    : worker_(worker),
+      peer_(std::move(peer)),
+      report_(report),
+      make_form_(std::move(form)),
+      opening_(worker, [open = std::move(open)](const std::stop_token&) { return open(); }) {}
+
+PlainSend::State PlainSend::step(Instant now) {
+    if (turn_ && now - *turn_ < turn_period) return State::sending;
+    turn_ = now;
+    const auto state = advance(now);
+    if (state && *state == State::sending) return *state;
+    if (state) {
+        progress_->succeeded();
+    } else {
+        failure_ = state.error().text;
+        if (!source_) report_.notice(failure_);
+        if (!refusal_) cancel();
+        progress_.reset();
+    }
+    if (source_) report_.log(source_->name, source_->size, state.has_value());
+    return state.value_or(State::failed);
+}
+
+void PlainSend::cancel() {
+    if (progress_ && form_.cancel) peer_.send(*form_.cancel);
+    progress_.reset();
+}
+
+Result<PlainSend::State> PlainSend::advance(Instant now) {
+    if (refusal_) return fail(*refusal_);
+    if (opening_) {
+        if (!opening_.ready()) return State::sending;
+        auto source = opening_.take();
+        if (!source) return fail(source.error());
+        form_ = make_form_(source_.emplace(std::move(*source)));
+    }
+    if (!progress_) {
+        if (form_.start && !peer_.room()) return State::sending;
+        if (!form_.start || !peer_.send(*form_.start)) return fail("файл не начался");
+        progress_.emplace(report_, source_->name, source_->size, now);
+    }
+    if (reading_.ready()) {
+        auto block = reading_.take();
+        if (!block) return fail("файл не прочитался");
+        block_ = std::move(*block);
+        block_done_ = 0;
+    }
+    if (auto done = send_pieces(now); !done) return fail(done.error());
+    if (sent_ == source_->size) return finish(now);
+    if (block_done_ == block_.size() && !reading_) read_on();
+    return State::sending;
+}
+
+Result<> PlainSend::send_pieces(Instant now) {
+    for (auto room = peer_.room(); room && block_done_ < block_.size(); --room) {
+        const auto piece = ByteView(block_).subspan(block_done_);
+        const auto size = std::min(piece.size(), form_.piece_size);
+        if (!peer_.send(form_.piece(std::uint32_t(sent_), piece.first(size)))) return fail("файл не ушёл");
+        block_done_ += size;
+        sent_ += size;
+    }
+    progress_->reached(sent_, now);
+    return {};
+}
+
+void PlainSend::read_on() {
+    const auto size = std::min<std::uint64_t>(source_->size - sent_, pieces_a_turn * form_.piece_size);
+    reading_ = {worker_, [read = source_->read, from = sent_, size](const std::stop_token&) -> Result<Bytes> {
+                    auto block = read(from, size);
+                    if (block && block->size() < size) return fail("файл стал короче");
+                    return block;
+                }};
+}
+
+PlainSend::State PlainSend::finish(Instant now) {
+    if (ended_ && now - *ended_ >= refusal_limit) return State::sent;
+    if ((!ended_ || now - end_sent_ >= repeat_end) && peer_.room() && peer_.send(form_.end)) {
+        end_sent_ = now;
+        if (!ended_) ended_ = now;
+    }
+    return State::sending;
+}
+
+PlainSend put_job(const Worker& worker, PlainSend::Peer peer, const Report& report, const PutFile& file) {
+    const auto open = [file]() -> Result<Source> {
+        if (!is_peer_path(file.remote_folder)) return fail("Сначала откройте папку");
+        auto source = file.rights.run([&] { return open_plain_source(file.local_file); });
+        if (source && !upload_form(file.remote_folder, *source).start) return fail("имя не принято");
+        return source;
+    };
+    const auto form = [folder = file.remote_folder](const Source& source) { return upload_form(folder, source); };
+    return {worker, std::move(peer), report, open, form};
+}
+
+}  // namespace qz::transfer

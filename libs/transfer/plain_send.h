@@ -1,0 +1,78 @@
+// Sends a file in messages that nobody confirms: a start, pieces in order, an end. A receiver that refuses or drops the
+// file says so; it counts as sent when no such answer came for a while after the end.
+#pragma once
+#include <functional>
+#include <optional>
+#include <string>
+
+#include "transfer/report.h"
+#include "transfer/source.h"
+#include "transfer/work.h"
+
+namespace qz::transfer {
+
+// The messages of one way to send.
+struct PlainForm {
+    std::size_t piece_size;
+    std::optional<Bytes> start;  // nothing: the file can't be announced
+    std::function<Bytes(std::uint32_t offset, ByteView piece)> piece;
+    Bytes end;
+    std::optional<Bytes> cancel = {};
+};
+PlainForm file_form(std::uint32_t number, const Source& source);                // for the old file channel
+PlainForm upload_form(const std::string& remote_folder, const Source& source);  // for the remote disk
+
+class PlainSend {
+public:
+    struct Peer {
+        std::function<bool(ByteView)> send;  // false: not sent
+        std::function<std::size_t()> room;   // how many messages would be taken now
+    };
+    using Open = std::function<Result<Source>()>;  // may block
+    using Form = std::function<PlainForm(const Source&)>;
+    enum class State { sending, sent, failed };
+
+    PlainSend(const Worker& worker, Peer peer, const Report& report, Open open, Form form);
+
+    // The next part: at most 32 pieces every 40 ms, however often it is called. A file that can't be opened is told.
+    State step(Instant now = Clock::now());
+    void refused(std::string reason) { refusal_ = std::move(reason); }  // by the peer
+    void cancel();
+
+    const std::string& failure() const { return failure_; }
+
+private:
+    Result<State> advance(Instant now);
+    Result<> send_pieces(Instant now);
+    void read_on();
+    State finish(Instant now);
+
+    Worker worker_;
+    Peer peer_;
+    Report report_;
+    Form make_form_;
+    Pending<Result<Source>> opening_;
+    std::optional<Source> source_;
+    PlainForm form_;
+
+    std::optional<Progress> progress_;  // since the start was sent
+    std::optional<Instant> turn_;       // the last one
+    std::uint64_t sent_ = 0;
+    Pending<Result<Bytes>> reading_;
+    Bytes block_;  // read and not sent yet, from block_done_ on
+    std::size_t block_done_ = 0;
+    std::optional<Instant> ended_;  // when the end was first sent
+    Instant end_sent_;              // ... and last
+    std::optional<std::string> refusal_;
+    std::string failure_;
+};
+
+// An upload into the folder that the specialist has open on the peer's disk.
+struct PutFile {
+    std::string remote_folder;  // as the peer writes it
+    Path local_file;
+    FileRights rights;  // with which it is opened
+};
+PlainSend put_job(const Worker& worker, PlainSend::Peer peer, const Report& report, const PutFile& file);
+
+}  // namespace qz::transfer

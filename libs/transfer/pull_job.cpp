@@ -1,0 +1,70 @@
+#include "transfer/pull_job.h"
+
+#include "transfer/remote_disk.h"
+
+namespace qz::transfer {
+
+constexpr auto answer_limit = 2s;  // to the probe: then the peer is taken for an older one
+
+PullJob::PullJob(const Worker& worker, Peer peer, Report report, std::string path, FileRights rights,
+                 std::uint32_t number, Instant now)
+    : worker_(worker),
+      peer_(std::move(peer)),
+      report_(std::move(report)),
+      number_(number),
+      opening_(worker,
+               [path = std::move(path), rights = std::move(rights)](const std::stop_token&) -> Result<Source> {
+                   const auto local = from_peer_path(path);
+                   if (!local && !path.empty()) return fail("путь не принят");
+                   return rights.run([&] { return open_plain_source(local.value_or(Path())); });
+               }),
+      asked_(now) {}
+
+void PullJob::on_reply(const File2Msg& message) {
+    if (verified_) verified_->on_reply(message);
+}
+
+void PullJob::refused(std::string reason) {
+    if (plain_) plain_->refused(std::move(reason));
+}
+
+Result<> PullJob::start(Instant now) {
+    auto source = opening_.take();
+    if (!source) return fail(source.error());
+    source_ = std::move(*source);
+    asked_ = now;
+    if (!check_outgoing_file(source_->name)) return {};  // only the plain way takes names that long
+    auto job = SendJob::create(
+        worker_, peer_.verified, report_, source_->name,
+        [source = *source_](const std::stop_token& stop) -> Result<SendJob::Content> {
+            const auto digest = hash_transfer(source.read, source.size, stop);
+            if (!digest) return fail(digest.error());
+            return SendJob::Content{source, *digest};
+        },
+        now);
+    if (!job) return fail(job.error());
+    verified_.emplace(std::move(*job));
+    return {};
+}
+
+bool PullJob::step(Instant now) {
+    if (opening_) {
+        if (!opening_.ready()) return true;
+        if (auto started = start(now); !started) {
+            report_.notice(started.error().text);
+            peer_.refuse(started.error().text);
+            return false;
+        }
+    }
+    if (verified_) {
+        if (verified_->peer_ready() || now - asked_ < answer_limit) return verified_->step(now);
+        verified_.reset();
+    }
+    if (!plain_)
+        plain_.emplace(
+            worker_, peer_.plain, report_, [source = *source_]() -> Result<Source> { return source; },
+            [number = number_](const Source& source) { return file_form(number, source); });
+    return plain_->step(now) == PlainSend::State::sending;
+}
+
+}  // namespace qz::transfer

@@ -1,0 +1,39 @@
+// Sends a file that the specialist asked for, on the PC that has it. It goes the checked way if the peer answers that
+// it knows it; then a lost message does not cost the file.
+#pragma once
+#include "transfer/plain_send.h"
+#include "transfer/send_job.h"
+
+namespace qz::transfer {
+
+class PullJob {
+public:
+    struct Peer {
+        SendJob::Peer verified;
+        PlainSend::Peer plain;
+        std::function<void(std::string reason)> refuse;  // the file can't be had
+    };
+    // `path` as the peer writes it; `number` tells old transfers apart.
+    PullJob(const Worker& worker, Peer peer, Report report, std::string path, FileRights rights, std::uint32_t number,
+            Instant now = Clock::now());
+
+    void on_reply(const File2Msg& message);
+    void refused(std::string reason);  // the plain way, by the peer
+    // Every 3 ms; false once the job has ended and told how.
+    bool step(Instant now = Clock::now());
+
+private:
+    Result<> start(Instant now);
+
+    Worker worker_;
+    Peer peer_;
+    Report report_;
+    std::uint32_t number_;
+    Pending<Result<Source>> opening_;
+    std::optional<Source> source_;
+    Instant asked_;  // when the peer was first asked for the checked way
+    std::optional<SendJob> verified_;
+    std::optional<PlainSend> plain_;
+};
+
+}  // namespace qz::transfer

@@ -1,0 +1,83 @@
+#include "transfer/pull_job.h"
+
+#include <gmock/gmock.h>
+
+#include "transfer/older_receives.h"
+#include "transfer/receive.h"
+#include "transfer/remote_disk.h"
+#include "transfer/test_peers.h"
+
+namespace qz::transfer {
+namespace {
+
+using namespace test_peers;
+
+struct Pull : testing::Test {
+    test::ScratchDir scratch;
+    Instant now = Clock::now();
+    Seen owner_sees, specialist_sees;
+    bool older_peer = false;
+    std::string refusal;
+    Road<File2Msg> answers;
+
+    Intake intake{at_once, specialist_sees.report(),
+                  [] { return Terms{.files = true, .verified = true, .size = 1 << 30}; }, scratch / "incoming"};
+    File2Receiver verified{intake, [&](const File2Msg& message) { answers.send(message); }, [] { return true; }};
+    FileReceiver plain{intake, [](const proto::FileMsg&) {}, {}};
+
+    // How long it took.
+    Clock::duration pull(const std::string& path) {
+        const auto room = [] { return 100; };
+        const auto to_verified = [&](const File2Msg& message) {
+            if (!older_peer) verified.on_message(message, now);
+            return true;
+        };
+        const auto to_plain = [&](ByteView payload) {
+            std::visit(
+                [&](const auto& message) {
+                    if constexpr (requires { plain.on(message, now); }) plain.on(message, now);
+                    if constexpr (requires { plain.on(message); }) plain.on(message);
+                },
+                *proto::unpack<proto::FileMsg>(payload));
+            return true;
+        };
+        PullJob job(at_once, {{to_verified, room}, {to_plain, room}, [&](std::string text) { refusal = text; }},
+                    owner_sees.report(), path, {}, 1, now);
+        const auto start = now;
+        for (; job.step(now); now += 3ms) {
+            verified.step(now);
+            plain.step();
+            answers.deliver([&](const File2Msg& message) { job.on_reply(message); });
+        }
+        return now - start;
+    }
+};
+
+TEST_F(Pull, IsCheckedUnlessThePeerIsOlder) {
+    const std::string content(100'000, 'x');
+    test::write_text(scratch / "a.txt", content);
+    EXPECT_LT(pull(to_peer_path(scratch / "a.txt")), 1s);
+    EXPECT_EQ(test::read_text(scratch / "incoming/a.txt"), content);
+    older_peer = true;
+    EXPECT_GT(pull(to_peer_path(scratch / "a.txt")), 2s);
+    EXPECT_EQ(test::read_text(scratch / "incoming/a-2.txt"), content);
+    for (const auto* seen : {&owner_sees, &specialist_sees})
+        EXPECT_THAT(seen->log, testing::ElementsAre("a.txt 100000 ok", "a.txt 100000 ok"));
+}
+
+TEST_F(Pull, TellsThePeerWhyThereIsNoFile) {
+    test::write_text(scratch / "empty", "");
+    const std::pair<std::string, std::string> cases[] = {
+        {"a.txt", "путь не принят"},
+        {"C:\\a\\..\\b", "путь не принят"},
+        {"", "это не файл"},
+        {to_peer_path(scratch.path()), "это не файл"},
+        {to_peer_path(scratch / "empty"), "файл пустой или больше 2 ГБ"}};
+    for (const auto& [path, text] : cases) {
+        pull(path);
+        EXPECT_EQ(refusal, text) << path;
+    }
+}
+
+}  // namespace
+}  // namespace qz::transfer

@@ -1,0 +1,203 @@
+#include "transfer/remote_disk.h"
+
+#include <algorithm>
+
+#include "base/text.h"
+#include "platform/errors.h"
+
+namespace qz::transfer {
+
+using platform::FileKind;
+using platform::Handle;
+using proto::DiskRow;
+
+namespace {
+
+constexpr std::size_t most_rows = 400, most_seen = 64, most_waiting = 16, most_listed = 50'000;
+
+// The folder itself, wherever links on the way lead.
+std::optional<Path> real_folder(const std::optional<Path>& path) {
+    std::error_code error;
+    if (path && std::filesystem::is_directory(*path, error)) return std::filesystem::canonical(*path, error);
+    return {};
+}
+
+bool is_open(const Path& real, const std::vector<Path>& open) {
+    return std::ranges::any_of(open, [&](const Path& folder) {
+        const auto root = real_folder(folder);
+        return root && std::ranges::mismatch(*root, real).in1 == root->end();
+    });
+}
+
+std::optional<std::vector<DiskRow>> rows_of(const Path& real) {
+    const auto folder = platform::hold_folder(real);
+    const auto names = folder ? platform::names_in(*folder) : fail(folder.error());
+    if (!names) return {};
+    std::vector<DiskRow> rows;
+    for (const auto& name : *names) {
+        const auto info = platform::info_of(*folder, name);
+        if (!info || name.contains('\\')) continue;
+        const bool is_folder = info->kind == FileKind::folder;
+        rows.push_back({to_utf8(name), is_folder, is_folder ? 0 : info->size});
+        if (rows.size() == most_rows) break;
+    }
+    std::ranges::sort(rows, {},
+                      [](const DiskRow& row) { return std::tuple(!row.dir, lower_case(row.name), row.name); });
+    return rows;
+}
+
+// The root folder has no name.
+Result<> remove_one(const Handle& folder, const std::string& name) {
+    if (name.empty()) return fail("диск целиком не удаляется");
+    const auto info = platform::info_of(folder, name);
+    if (!info || (info->kind != FileKind::file && info->kind != FileKind::folder)) return fail("нет такого файла");
+    if (platform::remove_in(folder, name)) return {};
+    return fail(info->kind == FileKind::file ? "файл не удалился" : "папка не пуста или не удалилась");
+}
+
+Result<> rename_one(const Handle& folder, const std::string& name, std::string_view wanted) {
+    if (name.empty()) return fail("диск не переименовывается");
+    const std::string new_name(trim(wanted));
+    const bool taken = !new_name.empty() && new_name != "." && new_name != ".." &&
+                       new_name.find_first_of("/\\*:?\"<>|") == new_name.npos;
+    if (!taken) return fail("имя не принято");
+    const auto renamed = platform::rename_in(folder, name, new_name, false);
+    if (renamed) return {};
+    return fail(renamed.error().code == platform::exists ? "имя занято" : "имя не сменилось");
+}
+
+}  // namespace
+
+bool is_peer_path(std::string_view path) {
+    const auto is_separator = [](char c) { return c == '\\' || c == '/'; };
+    const bool on_drive = path.size() >= 3 && path[1] == ':' && is_separator(path[2]);
+    const bool on_network = path.size() >= 3 && is_separator(path[0]) && is_separator(path[1]);
+    if ((!on_drive && !on_network) || path.size() > proto::disk::max_path) return false;
+    for (std::size_t start = 0; start <= path.size();) {
+        const auto end = std::min(path.find_first_of("/\\", start), path.size());
+        if (path.substr(start, end - start) == "..") return false;
+        start = end + 1;
+    }
+    return true;
+}
+
+std::optional<Path> from_peer_path(std::string_view path) {
+    if (!is_peer_path(path) || (path[0] | 0x20) != 'c' || path[1] != ':') return {};
+    std::string here(path.substr(2));
+    std::ranges::replace(here, '\\', '/');
+    const auto plain = Path(here).lexically_normal();
+    return plain.has_filename() ? plain : plain.parent_path();
+}
+
+std::string to_peer_path(const Path& path) {
+    std::string there = "C:" + path.string();
+    std::ranges::replace(there, '/', '\\');
+    return there;
+}
+
+void DiskServer::on(const proto::disk::Ask& message) {
+    add([path = message.path] { return list(path); });
+}
+
+void DiskServer::on(const proto::disk::Remove& message) {
+    add([path = message.path, open = open_folders()] { return change(path, open, remove_one); });
+}
+
+void DiskServer::on(const proto::disk::Rename& message) {
+    add([path = message.path, open = open_folders(), new_name = message.new_name] {
+        return change(path, open, [&](const Handle& folder, const std::string& name) {
+            return rename_one(folder, name, new_name);
+        });
+    });
+}
+
+Result<DiskServer::Answer> DiskServer::list(const std::string& path) {
+    if (path.empty()) return Answer{proto::disk_pages(path, {{"C:\\", true, 0}})};
+    const auto local = from_peer_path(path);
+    if (!local) return fail("путь не принят");
+    const auto real = real_folder(local);
+    const auto rows = real ? rows_of(*real) : std::nullopt;
+    if (!rows) return fail("папка не открылась");
+    return Answer{proto::disk_pages(path, *rows), real};
+}
+
+// Answers with what the folder has then.
+Result<DiskServer::Answer> DiskServer::change(const std::string& path, const std::vector<Path>& open,
+                                              const Change& change) {
+    const auto local = from_peer_path(path);
+    if (!local) return fail("путь не принят");
+    const auto real = real_folder(local->parent_path());
+    if (!real || !is_open(*real, open)) return fail("папка не открыта для записи");
+    const auto folder = platform::hold_folder(*real);
+    if (!folder) return fail(folder.error());
+    if (auto done = change(*folder, local->filename()); !done) return fail(done.error());
+    return list(to_peer_path(local->parent_path()));
+}
+
+std::vector<Path> DiskServer::open_folders() const {
+    auto open = seen_;
+    open.push_back(intake_.folder);
+    return open;
+}
+
+IncomingFile::Place DiskServer::upload_place(std::string folder) const {
+    return [folder = std::move(folder), open = open_folders()]() -> Result<Path> {
+        const auto real = real_folder(from_peer_path(folder));
+        if (!real || !is_open(*real, open)) return fail("папка не открыта для записи");
+        return *real;
+    };
+}
+
+void DiskServer::add(std::function<Result<Answer>()> request) {
+    if (!intake_.terms().files) return reply_(proto::pack<proto::DiskMsg>(proto::disk::Deny{}));
+    if (waiting_.size() == most_waiting) return;
+    waiting_.push_back(std::move(request));
+    if (!at_work_) start_next();
+}
+
+void DiskServer::start_next() {
+    if (waiting_.empty()) return;
+    at_work_ = {
+        intake_.worker,
+        [request = std::move(waiting_.front()), rights = intake_.terms().rights](const std::stop_token&) -> Answer {
+            const auto answer = rights.run(request);
+            return answer ? *answer : Answer{{proto::disk_fail(answer.error().text)}};
+        }};
+    waiting_.pop_front();
+}
+
+void DiskServer::step() {
+    if (!at_work_.ready()) return;
+    const auto answer = at_work_.take();
+    for (const auto& payload : answer.payloads) reply_(payload);
+    if (answer.seen && seen_.size() < most_seen && std::ranges::find(seen_, *answer.seen) == seen_.end())
+        seen_.push_back(*answer.seen);
+    start_next();
+}
+
+std::optional<event::DiskList> Listing::add(proto::disk::Page page) {
+    if (page.first == 0) {
+        list_ = {std::move(page.path), {}};
+        next_ = 0;
+    }
+    if (list_.rows.size() + page.rows.size() > most_listed) {
+        list_ = {};
+        next_ = 0;
+        return {};
+    }
+    if (page.first != next_) return {};
+    next_ = std::uint16_t(std::min<std::size_t>(next_ + page.rows.size(), 65535));
+    std::ranges::move(page.rows, std::back_inserter(list_.rows));
+    if (page.more) return {};
+    next_ = 0;
+    return std::exchange(list_, {});
+}
+
+std::string disk_status_line(std::string_view text) {
+    const auto lower = lower_case(text);
+    if (lower.contains("токен интерактивного пользователя") || lower.contains("нет интерактивного сеанса"))
+        return "Доступ к дискам ограничен: на удалённом ПК нет активного сеанса пользователя Windows";
+    return "Диск: " + std::string(text);
+}
+
+}  // namespace qz::transfer

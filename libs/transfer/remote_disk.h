@@ -1,0 +1,73 @@
+// The disk of this PC as the specialist sees and changes it, and on his side the listing of the peer's disk.
+//
+// Between the PCs a path looks like C:\folder\name. Here C: is the root folder, and the only drive.
+#pragma once
+#include <deque>
+#include <functional>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "channel/events.h"
+#include "proto/disk.h"
+#include "transfer/intake.h"
+
+namespace qz::transfer {
+
+// Not empty or too long, absolute, and not leading upwards.
+bool is_peer_path(std::string_view path);
+// Nothing for another path, or another drive.
+std::optional<Path> from_peer_path(std::string_view path);
+std::string to_peer_path(const Path& path);
+
+// Serves one peer, a request after the other. The peer may look everywhere, and change what lies in the folder for
+// received files and in the folders that it has looked at, or below them.
+class DiskServer {
+public:
+    DiskServer(const Intake& intake, std::function<void(ByteView)> reply) : intake_(intake), reply_(std::move(reply)) {}
+
+    void on(const proto::disk::Ask& message);
+    void on(const proto::disk::Remove& message);
+    void on(const proto::disk::Rename& message);
+    void step();  // sends the answers that are there
+    bool busy() const { return bool(at_work_); }
+
+    // Finds the folder that the peer wants to upload to; fails when the peer may not write there.
+    IncomingFile::Place upload_place(std::string folder) const;
+
+private:
+    struct Answer {
+        std::vector<Bytes> payloads;
+        std::optional<Path> seen = {};  // a folder that the peer has now looked at
+    };
+    // A change in a folder: of the entry `name`.
+    using Change = std::function<Result<>(const platform::Handle& folder, const std::string& name)>;
+
+    static Result<Answer> list(const std::string& path);
+    static Result<Answer> change(const std::string& path, const std::vector<Path>& open, const Change& change);
+    std::vector<Path> open_folders() const;
+    void add(std::function<Result<Answer>()> request);
+    void start_next();
+
+    const Intake& intake_;
+    std::function<void(ByteView)> reply_;
+    std::vector<Path> seen_;
+    std::deque<std::function<Result<Answer>()>> waiting_;
+    Pending<Answer> at_work_;
+};
+
+// Puts the pages of a listing together.
+class Listing {
+public:
+    std::optional<event::DiskList> add(proto::disk::Page page);  // the whole, with its last page
+
+private:
+    event::DiskList list_;
+    std::uint16_t next_ = 0;
+};
+
+// What the specialist reads when the peer could not do what he asked.
+std::string disk_status_line(std::string_view text);
+
+}  // namespace qz::transfer

@@ -1,0 +1,100 @@
+#include "transfer/remote_disk.h"
+
+#include <gmock/gmock.h>
+
+#include "transfer/test_peers.h"
+
+namespace qz::transfer {
+namespace {
+
+using namespace test_peers;
+using namespace proto::disk;
+using namespace std::string_literals;
+namespace fs = std::filesystem;
+
+struct RemoteDisk : testing::Test {
+    test::ScratchDir scratch;
+    Seen seen;
+    Terms terms{.files = true, .size = 1 << 20};
+    Intake intake{at_once, seen.report(), [&] { return terms; }, scratch / "incoming"};
+    Listing listing;
+    std::string answer;
+    DiskServer disk{intake, [&](ByteView payload) {
+                        auto message = *proto::unpack<proto::DiskMsg>(payload);
+                        if (auto* page = std::get_if<Page>(&message)) {
+                            auto whole = listing.add(std::move(*page));
+                            if (!whole) return;
+                            for (const auto& row : whole->rows) answer += row.name + (row.dir ? "/ " : " ");
+                        }
+                        if (const auto* failure = std::get_if<Fail>(&message)) answer = failure->text;
+                        if (std::holds_alternative<Deny>(message)) answer = "deny";
+                    }};
+
+    std::string there(const std::string& name) { return to_peer_path(scratch / name); }
+    // The names of the listing that comes back, or why there is none.
+    std::string ask(const auto& message) {
+        answer.clear();
+        disk.on(message);
+        disk.step();
+        return answer;
+    }
+};
+
+TEST_F(RemoteDisk, ListsFoldersFirst) {
+    EXPECT_EQ(ask(Ask{""}), "C:\\/ ");
+    fs::create_directories(scratch / "Work/Яблоко");
+    for (const auto* name : {"Work/b.txt", "Work/A.txt", "Work/\xe9"}) test::write_text(scratch / name, "x");
+    fs::create_directory_symlink("/", scratch / "Work/link");
+    EXPECT_EQ(ask(Ask{there("Work")}), "Яблоко/ A.txt b.txt link \uFFFD ");
+
+    for (int i = 0; i < 500; ++i) test::write_text(scratch / "many" / (std::to_string(i) + std::string(30, 'x')), "");
+    EXPECT_EQ(std::ranges::count(ask(Ask{there("many")}), ' '), 400);
+
+    EXPECT_EQ(ask(Ask{there("missing")}), "папка не открылась");
+    for (const auto& path : {there("Work\\..\\Work"), "Work"s, there(std::string(240, 'x'))})
+        EXPECT_EQ(ask(Ask{path}), "путь не принят") << path;
+    terms.files = false;
+    EXPECT_EQ(ask(Ask{""}), "deny");
+}
+
+TEST_F(RemoteDisk, ChangesOnlyWhatThePeerHasLookedAt) {
+    for (const auto* name : {"Work/old/x.txt", "Work/a.txt", "Private/y.txt", "incoming/z.txt"})
+        test::write_text(scratch / name, "");
+    fs::create_directory_symlink(scratch / "Private", scratch / "Work/way out");
+    const std::string closed = "папка не открыта для записи";
+    EXPECT_EQ(ask(Remove{there("Work\\a.txt")}), closed);
+    EXPECT_EQ(ask(Remove{there("incoming\\z.txt")}), "");
+    ask(Ask{there("Work")});
+
+    EXPECT_EQ(ask(Remove{there("Work\\old")}), "папка не пуста или не удалилась");
+    EXPECT_EQ(ask(Rename{there("Work\\old\\x.txt"), " new.txt "}), "new.txt ");
+    EXPECT_EQ(ask(Remove{there("Work/old/new.txt")}), "");
+    EXPECT_EQ(ask(Remove{there("Work\\old")}), "a.txt way out ");
+    EXPECT_EQ(ask(Rename{there("Work\\a.txt"), "way out"}), "имя занято");
+    EXPECT_EQ(ask(Rename{there("Work\\a.txt"), "..\\a.txt"}), "имя не принято");
+    EXPECT_EQ(ask(Remove{there("Work\\missing")}), "нет такого файла");
+
+    EXPECT_EQ(ask(Remove{there("Private\\y.txt")}), closed);
+    EXPECT_EQ(ask(Remove{there("Work\\way out\\y.txt")}), closed);
+    EXPECT_EQ(ask(Remove{there("Working\\x")}), closed);
+    EXPECT_FALSE(disk.upload_place(there("Private"))());
+    EXPECT_EQ(disk.upload_place(there("Work"))().value(), scratch / "Work");
+    EXPECT_TRUE(fs::exists(scratch / "Private/y.txt"));
+    ask(Ask{"C:\\"});
+    EXPECT_EQ(ask(Remove{"C:\\"}), "диск целиком не удаляется");
+}
+
+TEST(Listing, DropsWhatDoesNotFollow) {
+    const auto page = [](std::uint16_t first, std::size_t rows, bool more) {
+        return Page{"C:\\", first, std::vector<proto::DiskRow>(rows), more};
+    };
+    Listing listing;
+    EXPECT_FALSE(listing.add(page(0, 2, true)));
+    EXPECT_FALSE(listing.add(page(3, 1, false)));
+    EXPECT_EQ(listing.add(page(2, 1, false))->rows.size(), 3u);
+    EXPECT_TRUE(listing.add(page(0, 50'000, false)));
+    EXPECT_FALSE(listing.add(page(0, 50'001, false)));
+}
+
+}  // namespace
+}  // namespace qz::transfer
