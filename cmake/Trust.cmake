@@ -14,6 +14,7 @@ function(qz_trust_bytes variable file)
   set(${variable} ${bytes} PARENT_SCOPE)
 endfunction()
 qz_trust_bytes(control_certificate control.cert.der)
+qz_trust_bytes(relay_certificate relay.cert.der)
 qz_trust_bytes(server_signing_key server.ed25519.pub)
 file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/generated/trust/built_in.h CONTENT
 "#pragma once
@@ -22,6 +23,7 @@ file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/generated/trust/built_in.h CONTENT
 
 namespace qz::trust {
 inline constexpr auto control_certificate = std::to_array<std::uint8_t>({@control_certificate@});  // DER
+inline constexpr auto relay_certificate = std::to_array<std::uint8_t>({@relay_certificate@});      // DER
 inline constexpr std::array<std::uint8_t, 32> server_signing_key{@server_signing_key@};
 }  // namespace qz::trust
 " @ONLY)

@@ -51,7 +51,8 @@ template <class T>
 Task<std::optional<T>> within(Clock::duration limit, Task<T> op) {
     std::optional<T> result;
     const auto keep = [](Task<T> op, std::optional<T>& result) -> Task<> { result = co_await std::move(op); };
-    co_await first_of(keep(std::move(op), result), pause_for(limit));
+    // What a cancelled `op` still gives is no answer.
+    if (!co_await first_of(keep(std::move(op), result), pause_for(limit))) result.reset();
     co_return std::move(result);
 }
 

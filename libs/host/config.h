@@ -6,6 +6,7 @@
 #include <optional>
 #include <string>
 
+#include "base/loop.h"
 #include "platform/places.h"
 
 namespace qz::host {

@@ -4,12 +4,28 @@
 
 namespace qz::host {
 
-Host::Host(Loop& loop, Pool& pool, const HostCfg& cfg, RecoveryBook& book, DeviceKey device_key)
+namespace {
+
+// The key outlives whoever signs with it.
+link::DeviceSigner signer(const DeviceKey& key) {
+    return {key.public_key(), [&key](ByteView message) -> Result<Bytes> {
+                const auto signature = key.sign_raw(message);
+                if (!signature) return fail(signature.error());
+                return Bytes(signature->begin(), signature->end());
+            }};
+}
+
+}  // namespace
+
+Host::Host(Loop& loop, Pool& pool, const HostCfg& cfg, RecoveryBook& book, DeviceKey device_key,
+           Result<ServerMaterial> trust)
     : loop(loop),
       pool(pool),
       cfg(cfg),
       book(book),
       key(std::move(device_key)),
+      server(signer(key)),
+      net(NodeSearch(pool, cfg, signer(key), std::move(trust))),
       lan(loop, key, cfg.state_dir),
       feed(loop, [this] { video_news.raise(); }),
       clipboard({.worker = [&pool](auto work) { pool.post(std::move(work)); },

@@ -1,10 +1,10 @@
 // Everything that one run of the host owns. It belongs to the loop thread: nothing else touches it.
 //
 // Work comes in two kinds:
-//  - Control items (commands of local programs, pushes of the server, LAN events, results of tasks) are handled one
-//    at a time, each to its end; they may wait for a server. After each wait look a seat up again.
-//  - Data (packets, pictures, input, transfers, clocks) is handled at once by plain functions that never wait, also
-//    while a control item does.
+//  - Control items (pushes of the server, commands that have to wait for something, results of tasks) are handled one
+//    at a time, each to its end. After each wait look a seat up again.
+//  - Data (packets, pictures, input, transfers, LAN events, clocks) is handled at once by plain functions that never
+//    wait, also while a control item does.
 // Ending a session and taking a right from a peer happen at once too; the server is told afterwards.
 #pragma once
 #include <functional>
@@ -16,10 +16,12 @@
 #include "host/commands/account.h"
 #include "host/config.h"
 #include "host/engine/lan_mode.h"
+#include "host/engine/server.h"
 #include "host/recovery_book.h"
 #include "host/seats.h"
 #include "host/sessions/counters.h"
 #include "link/control_link.h"
+#include "screen/sound.h"
 #include "state/policies.h"
 #include "transfer/clipboard/sync.h"
 #include "tunnel/forwards.h"
@@ -29,7 +31,9 @@ namespace qz::host {
 using ControlItem = std::move_only_function<Task<>(Host&)>;
 
 struct Host {
-    Host(Loop& loop, Pool& pool, const HostCfg& cfg, RecoveryBook& book, DeviceKey key);
+    // `trust`: what proves the control server to be ours; without it there is no link.
+    Host(Loop& loop, Pool& pool, const HostCfg& cfg, RecoveryBook& book, DeviceKey key,
+         Result<ServerMaterial> trust = fail("нет сертификата сервера"));
 
     // Handles `item` after all that came before it.
     void control(ControlItem item) { items.push(std::move(item)); }
@@ -60,6 +64,7 @@ struct Host {
     Bytes relay_certificate;                              // without one no session goes over a relay
 
     link::ControlLink server;  // of the moment; without a connection its requests fail
+    ServerState net;           // how it is kept up
     LanMode lan;
 
     // Files that peers send
@@ -71,6 +76,7 @@ struct Host {
     Eyes eyes;                              // the programs of this PC
     std::shared_ptr<LocalAttempt> attempt;  // the newest one that a program numbered
     DesktopFeed feed;
+    sound::Ear ear;  // what this PC plays
     clip::Sync clipboard;
     std::uint32_t last_file = 0;  // that went the older way: each has another number
     Seats seats;

@@ -34,11 +34,11 @@ Seat::~Seat() {
 }
 
 bool Seat::watched() const {
-    return serves_peer() && let_in() && !access.peer_restricted && (access.rights & proto::policy::view);
+    return hosts() && ready() && !access.peer_restricted && (access.rights & proto::policy::view);
 }
 
 bool Seat::clipboard_ready() const {
-    return ready() && let_in() && !access.peer_restricted && (access.rights & proto::policy::clipboard);
+    return ready() && !access.peer_restricted && (access.rights & proto::policy::clipboard);
 }
 
 void Seat::refresh_input() {

@@ -54,7 +54,8 @@ struct Admission {
     bool access_sent = false;
     bool factor_sent = false;
 
-    std::optional<Key32> resume_key;  // presented by the peer
+    std::optional<Bytes> early_message;  // from the server, sealed with a key that was not agreed yet
+    std::optional<Key32> resume_key;     // presented by the peer
 };
 
 // Host side: how this PC's picture goes to the peer.
@@ -112,11 +113,11 @@ struct Seat {
     bool open() const { return path.keyed(); }
     bool viewer() const { return path.is_initiator(); }
     bool usable() const { return open() && path.live() && path.has_road(); }
-    bool hosts() const { return open() && !viewer(); }          // an open session on the host side
-    bool views() const { return usable() && viewer(); }         // one on the viewer side, with a road
-    bool ready() const { return access.admitted && usable(); }  // both ends may share things
-    // Host side: nothing more is owed by the peer.
+    bool hosts() const { return open() && !viewer(); }   // an open session on the host side
+    bool views() const { return usable() && viewer(); }  // one on the viewer side, with a road
+    // Nothing more is owed, and the session goes on.
     bool let_in() const { return access.admitted && !access.awaiting_password && !access.closing; }
+    bool ready() const { return let_in() && usable(); }  // both ends may share things
     // Host side: the peer gets pictures, and sound if it wants it.
     bool watched() const;
     // Who sees a text about this session: the person here while the peer works on this PC, else the specialist.
@@ -134,7 +135,7 @@ struct Seat {
     const std::string session;
     const std::uint64_t serial;  // counts all seats of the process
     link::PathFollower path;
-    std::optional<lan::LanSeat> lan;  // a session of the local network, which no server knows of
+    std::optional<lan::LanSeat> lan;         // a session of the local network, which no server knows of
     std::optional<std::string> outgoing_to;  // the number or address that this PC dialled
     std::string specialist_name;             // announced to the peer; may be empty
     std::string peer_name;                   // the specialist's, as the peer gave it
@@ -143,6 +144,8 @@ struct Seat {
     const Instant opened_at = Clock::now();
     Instant last_activity = opened_at;
     bool idle_warned = false;
+    bool code_announced = false;     // to the programs of this PC
+    bool loss_reported = false;      // to the server: the path is lost
     std::optional<Instant> greeted;  // when the programs last heard that the peer's control channel is open
     std::string end_reason = "связь закрыта";
 

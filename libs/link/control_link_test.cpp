@@ -5,7 +5,7 @@
 #include "diag/tasks.h"
 #include "link/frames.h"
 #include "support/run.h"
-#include "support/trust.h"
+#include "support/serve.h"
 
 using namespace qz;
 using namespace qz::link;
@@ -25,8 +25,7 @@ proto::PublicKey server_key() {
 // A node that answers as the test says; nothing means that it keeps silent.
 struct ControlLinkTest : testing::Test {
     Loop loop;
-    quic::Server server = *quic::Server::listen(loop, {asio::ip::address_v4::loopback(), 0}, certificate,
-                                                as_text(test::trust_file("control.key.pem")));
+    quic::Server server = test::serve(loop, "control");
     quic::Connection served;
     std::vector<Wire> asked;
     std::function<std::optional<Wire>(const Wire&)> answer = [](const Wire&) { return wire::HeartbeatAck{}; };

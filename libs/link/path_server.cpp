@@ -126,7 +126,7 @@ Task<> PathFollower::State::confirm_live() {
     const auto self = shared_from_this();
     const auto search = searches;
     const auto told = co_await tell(PathLive{session_id});
-    if (closed || search != searches) co_return;
+    if (closed || search != searches || !socket) co_return;  // without the socket, the relay was ordered meanwhile
     setup.report(told ? Result<PathOutcome>(PathOutcome::live) : fail(told.error()));
 }
 

@@ -118,7 +118,8 @@ struct Broker {
         const int other = 1 - end;
         if (const auto* commit = std::get_if<ShareCommit>(&request)) push(other, *commit);
         if (const auto* share = std::get_if<KeyShare>(&request)) push(other, *share);
-        if (const auto* live = std::get_if<PathLive>(&request)) push(other, *live);
+        if (std::holds_alternative<PathLive>(request))
+            relay_only ? push(end, UseRelay{session}) : push(other, PathLive{session});
         if (const auto* punch = std::get_if<Punch>(&request)) {
             addresses[end] = punch->addrs;
             auto& last = addresses[end].back();
@@ -153,6 +154,7 @@ struct Broker {
     bool busy[2] = {};
     std::vector<Result<PathOutcome>> outcomes[2];
     std::vector<std::string> addresses[2];
+    bool relay_only = false;  // the answer to a direct path that came too late
     FakeRelay::Wires wires;
 };
 
@@ -212,6 +214,17 @@ TEST(PathServer, TakesTheRelayAndTellsOnceWhenItIsLost) {
     broker.push(0, SeekPath{session});
     ASSERT_TRUE(test::run_until(loop, [&] { return !broker.path(0).lost(); }));
     EXPECT_FALSE(broker.path(0).live());
+}
+
+TEST(PathServer, ADirectPathThatComesTooLateIsNotReported) {
+    Loop loop;
+    Broker broker(loop);
+    broker.relay_only = true;
+    broker.push_both(AgreeKey{session, broker.ends[0]->device.public_key(), broker.ends[1]->device.public_key()});
+    broker.push_both(SeekPath{session});
+    ASSERT_TRUE(test::run_until(loop, [&] { return !broker.ends[0]->reports.empty(); }));
+    loop.run_for(5ms);
+    EXPECT_THAT(broker.ends[0]->reports, testing::ElementsAre(Result<PathOutcome>(PathOutcome::relayed)));
 }
 
 TEST(PathServer, AFailedJoinIsTriedAgain) {

@@ -5,7 +5,7 @@
 #include "diag/tasks.h"
 #include "support/rough_road.h"
 #include "support/run.h"
-#include "support/trust.h"
+#include "support/serve.h"
 
 using namespace qz;
 using namespace qz::quic;
@@ -19,7 +19,7 @@ const Address loopback(asio::ip::address_v4::loopback(), 0);
 // A client and a server with one connection between them.
 struct Quic : testing::Test {
     Loop loop;
-    Server server = *Server::listen(loop, loopback, control, as_text(test::trust_file("control.key.pem")));
+    Server server = test::serve(loop, "control");
     Connection client, served;
 
     void SetUp() override {
@@ -100,23 +100,7 @@ TEST_F(Quic, AReaderThatStopsHoldsBackItsStreamAlone) {
     }());
 }
 
-TEST_F(Quic, UrgentStreamsOvertakeOthers) {
-    drive(loop, [&]() -> Task<> {
-        auto bulk = *co_await client.open(Kind::one_way), urgent = *co_await client.open(Kind::one_way);
-        urgent.set_priority(1);
-        const Bytes much = pattern(60'000);
-        EXPECT_TRUE(co_await bulk.write(much));
-        EXPECT_TRUE(co_await urgent.write(ByteView(much).first(10'000)));
-        bulk.finish();
-        urgent.finish();
-        auto bulk_in = *co_await served.accept(Kind::one_way), urgent_in = *co_await served.accept(Kind::one_way);
-        EXPECT_EQ((co_await read_all(urgent_in)).size(), 10'000u);
-        Bytes part(100'000);
-        EXPECT_LT(*co_await bulk_in.read(part), 40'000u);
-    }());
-}
-
-TEST_F(Quic, UrgentStreamsLeaveOthersAShare) {
+TEST_F(Quic, UrgentStreamsOvertakeOthersAndLeaveThemAShare) {
     drive(loop, [&]() -> Task<> {
         auto bulk = *co_await client.open(Kind::one_way), urgent = *co_await client.open(Kind::one_way);
         urgent.set_priority(1);
@@ -125,8 +109,9 @@ TEST_F(Quic, UrgentStreamsLeaveOthersAShare) {
         EXPECT_TRUE(co_await urgent.write(much));
         auto bulk_in = *co_await served.accept(Kind::one_way), urgent_in = *co_await served.accept(Kind::one_way);
         Bytes part(100'000);
-        EXPECT_TRUE(co_await bulk_in.read(part));
-        EXPECT_LT(*co_await urgent_in.read(part), 60'000u);  // it was not all sent before
+        const std::size_t got = *co_await bulk_in.read(part), got_urgent = *co_await urgent_in.read(part);
+        EXPECT_LT(got, got_urgent / 4);
+        EXPECT_LT(got_urgent, much.size());
     }());
 }
 

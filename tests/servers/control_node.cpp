@@ -3,8 +3,8 @@
 #include "diag/tasks.h"
 #include "link/frames.h"
 #include "proto/compact.h"
+#include "support/serve.h"
 #include "support/sign.h"
-#include "support/trust.h"
 
 namespace qz::servers {
 
@@ -47,8 +47,7 @@ ControlNode::ControlNode(Loop& loop, Exchange& exchange, std::uint16_t port)
 }
 
 void ControlNode::start() {
-    server_ = *quic::Server::listen(loop_, address_, test::trust_file("control.cert.der"),
-                                    as_text(test::trust_file("control.key.pem")));
+    server_ = test::serve(loop_, "control", address_.port());
     address_ = server_.address();
     spawn(loop_, "control node", listen());
 }

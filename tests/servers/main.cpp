@@ -31,7 +31,7 @@ Task<> obey(Loop& loop, servers::ControlNode& node) {
 
 }  // namespace
 
-int main(int count, char** arguments) {
+int main(int count, char** arguments) try {
     const auto port = [&](int index) { return std::uint16_t(count > index ? std::atoi(arguments[index]) : 0); };
     Loop loop;
     servers::Exchange exchange(loop, port(2));
@@ -41,4 +41,7 @@ int main(int count, char** arguments) {
     std::fflush(stdout);
     spawn(loop, "commands", obey(loop, node));
     loop.run();
+} catch (const std::exception& error) {
+    fmt::print(stderr, "{}\n", error.what());
+    return 1;
 }

@@ -3,7 +3,7 @@
 #include "diag/tasks.h"
 #include "link/frames.h"
 #include "platform/random.h"
-#include "support/trust.h"
+#include "support/serve.h"
 
 namespace qz::servers {
 
@@ -19,10 +19,7 @@ struct RelayNode::Meeting {
 };
 
 RelayNode::RelayNode(Loop& loop, std::uint16_t port)
-    : loop_(loop),
-      server_(*quic::Server::listen(loop, {asio::ip::address_v4::loopback(), port}, test::trust_file("relay.cert.der"),
-                                    as_text(test::trust_file("relay.key.pem")))),
-      reads_again_(loop) {
+    : loop_(loop), server_(test::serve(loop, "relay", port)), reads_again_(loop) {
     spawn(loop, "relay", listen());
 }
 

@@ -17,7 +17,7 @@ public:
         host.number = std::move(number);
         client = connect_eye(WindowRole::Client, &host.eyes);
         admin = connect_eye(WindowRole::Admin, &host.eyes);
-        start_turning(host);
+        start_turning(host, gate_);
     }
     Workplace(const Workplace&) = delete;
     ~Workplace() { drive(host.loop, host.tasks.end()); }
@@ -26,6 +26,7 @@ public:
 
 private:
     host::HostCfg cfg_;
+    lifecycle::InstallationGate gate_;
 
 public:
     host::RecoveryBook book;

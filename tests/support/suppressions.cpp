@@ -4,6 +4,7 @@ extern "C" const char* __lsan_default_suppressions() {
     return "leak:libfontconfig\n";
 }
 extern "C" const char* __tsan_default_suppressions() {
-    // Unlocks twice when it closes a connection whose display has gone.
-    return "mutex:libX11\n";
+    // libX11 unlocks twice when it closes a connection whose display has gone. OpenH264's last worker tells that it is
+    // done before it lets go of the lock that is then destroyed.
+    return "mutex:libX11\nrace:WelsEnc::CWelsTaskManageBase\n";
 }

@@ -12,7 +12,6 @@
 namespace qz::host {
 
 struct Host;
-struct Seat;
 
 struct LanMode {
     LanMode(Loop& loop, const DeviceKey& key, const platform::Path& state_dir)
@@ -31,13 +30,21 @@ struct LanMode {
     std::vector<Dial> dials;  // of this PC, not answered yet
 };
 
-// Starts listening on the port that is set. A port that is taken is only logged.
-void open_lan_listener(Host& host);
+// As the owner of this PC has set it.
+void start_lan(Host& host);
+// Listens on `port` from now on. False, and everything stays as it was, when another program has it.
+bool open_lan_listener(Host& host, std::uint16_t port);
 
+// What the listener and the dials report.
+void on_lan_event(Host& host, lan::LanEvent event);
+
+// Dials the PC at an address or name, for the specialist here. With a mode, other dials go on beside this one.
+Task<> connect_lan(Host& host, std::string target, std::optional<std::uint8_t> mode);
 // Ends the dial of a session; false when there is none. The other PC is not told.
 bool retire_dial(Host& host, std::string_view session);
 
-// The answer to a LAN session that still waits for the person here. A refusal closes it.
-void lan_answer(Host& host, Seat& seat, bool allow, std::string_view reason);
+bool lan_sessions(const Host& host);  // whether there are any
+// Keeps the sessions alive, and closes those whose peer has gone silent. For a clock of 500 ms.
+void keep_lan_sessions(Host& host);
 
 }  // namespace qz::host

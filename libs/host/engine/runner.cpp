@@ -1,11 +1,83 @@
 #include "host/engine/runner.h"
 
+#include "channel/local_server.h"
+#include "diag/log.h"
+#include "host/commands/commands.h"
+#include "host/engine/set_up.h"
+#include "host/engine/turn.h"
+#include "state/trusted_files.h"
+
 namespace qz::host {
 
-Task<> run_host(Loop&, Pool&, HostCfg, lifecycle::InstallationGate& gate) {
-    for (;;) {
-        gate.decide(false);
-        co_await pause_for(100ms);
+namespace {
+
+constexpr auto look_at_gate = 100ms;
+constexpr auto server_patience = 1500ms;  // programs that come later find its news settled
+constexpr auto longest_pause = 8s;        // between two failed runs
+
+Task<> park() {
+    for (;;) co_await pause_for(1h);
+}
+
+// One run of the host. Ends with the reason when it can't start, or when the gate is sealed.
+Task<std::string> run_once(Loop& loop, Pool& pool, const HostCfg& cfg, RecoveryBook& book,
+                           std::optional<GatePass>& pass, lifecycle::InstallationGate& gate) {
+    auto prepared = co_await pool.run([cfg, pass] { return prepare(cfg, pass); });
+    if (!prepared) co_return prepared.error().text;
+    pass = prepared->gate;
+    Host host(loop, pool, cfg, book, std::move(prepared->key), std::move(prepared->server));
+    host.net.search.book = std::move(prepared->nodes);
+    host.account.credentials = std::move(prepared->account);
+    host.number = std::move(prepared->number);
+    host.access_hash = std::move(prepared->access_hash);
+    host.factor_hash = std::move(prepared->factor_hash);
+    host.relay_certificate = std::move(prepared->relay_certificate);
+    host.lan.rules.allowed = std::move(prepared->lan_allowed);
+
+    std::string failure;
+    std::exception_ptr cancelled;
+    try {
+        host.ear.choose(sound::configured_device(cfg.state_dir));
+        start_turning(host, gate);
+        connect_server(host);
+        for (const auto limit = Clock::now() + server_patience; host.net.connecting && Clock::now() < limit;)
+            co_await pause_for(look_at_gate);
+        if (host.net.connecting) diag("сервер пока не ответил, работает режим локальной сети");
+
+        start_lan(host);
+        LocalServer programs(loop, *pass, [&host](HostCmd cmd) { return obey(host, std::move(cmd)), true; });
+        if (cfg.pipe) programs.serve_pipe(*cfg.pipe);
+        const auto tcp = cfg.local_tcp ? std::optional(programs.serve_tcp(*cfg.local_tcp)) : std::nullopt;
+        if (!tcp || *tcp) {
+            if (tcp && cfg.tcp_ready) cfg.tcp_ready(**tcp);
+            while (!gate.sealed()) co_await pause_for(look_at_gate);
+        } else {
+            failure = tcp->error().text;
+        }
+    } catch (...) {
+        cancelled = std::current_exception();
+    }
+    co_await host.tasks.end();
+    if (cancelled) std::rethrow_exception(cancelled);
+    co_await asio::this_coro::reset_cancellation_state();
+    co_return failure;
+}
+
+}  // namespace
+
+Task<> run_host(Loop& loop, Pool& pool, HostCfg cfg, lifecycle::InstallationGate& gate) {
+    for (; !lifecycle::installation_complete(setup::install_dir()); co_await pause_for(look_at_gate))
+        if (gate.decide(false)) co_await park();
+
+    RecoveryBook book;
+    std::optional<GatePass> pass;
+    for (std::chrono::seconds pause = 1s;; pause = std::min<std::chrono::seconds>(2 * pause, longest_pause)) {
+        if (gate.sealed()) co_await park();
+        const auto failure = co_await run_once(loop, pool, cfg, book, pass, gate);
+        if (gate.sealed()) co_await park();
+        diag("связь потеряна, переподключение через {} с: {}", pause.count(), failure);
+        for (const auto next = Clock::now() + pause; Clock::now() < next; co_await pause_for(look_at_gate))
+            if (gate.decide(false)) co_await park();
     }
 }
 

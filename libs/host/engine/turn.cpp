@@ -1,23 +1,73 @@
 #include "host/engine/turn.h"
 
+#include "host/engine/upkeep.h"
+#include "host/sessions/access.h"
 #include "host/sessions/clipboard.h"
+#include "host/sessions/opened.h"
 #include "host/sessions/packet.h"
+#include "host/sessions/session_lists.h"
+#include "host/sessions/terminal_and_tunnels.h"
 #include "host/sessions/video_out.h"
+#include "proto/sound.h"
 
 namespace qz::host {
 
 namespace {
 
-// A late tick is not made up for: the next one comes a whole period later.
-Task<> every(Clock::duration period, Host& host, void (*work)(Host&)) {
-    for (;;) {
-        work(host);
-        co_await pause_for(period);
+constexpr auto turn_period = 40ms;  // also for whatever waits for no event of its own
+constexpr auto probe_period = 200ms;
+constexpr auto move_sizes_period = 50ms;
+
+// While any of this is at hand, no installer may end the service.
+bool busy(const Host& host) {
+    bool seated = false;
+    host.seats.each([&](const Seat&) { seated = true; });
+    return seated || !host.lan.dials.empty() || !host.book.resumes.empty() || !host.forwards.list().empty() ||
+           host.net.pushes_waiting || host.server.push_backlog();
+}
+
+// A program gave up its dial: the password that it had sent along goes nowhere.
+void settle_cancelled_attempt(Host& host) {
+    const auto& attempt = host.attempt;
+    if (!attempt || !attempt->cancelled || attempt->session.empty()) return;
+    if (auto* seat = host.seats.outgoing.by_id(attempt->session)) queue_bound_access(*seat, {});
+    host.book.clear_session(attempt->session);
+}
+
+// What has to be right before anything else is handled.
+void begin_turn(Host& host, lifecycle::InstallationGate& gate) {
+    sync_incoming_sessions(host);
+    sync_incoming_requests(host);
+    gate.decide(busy(host));
+    settle_cancelled_attempt(host);
+    host.book.sweep(host.seats.outgoing);
+}
+
+// This PC's sound, to the peers that want to hear it.
+void send_sound(Host& host) {
+    const bool wanted = host.seats.sound_wanted();
+    host.ear.want(wanted);
+    if (const auto error = host.ear.take_error())
+        fanout_admin(host.eyes, event::Problem{fmt::format("Звук: {}", *error)});
+    while (const auto packet = wanted ? host.ear.take_packet() : std::nullopt) {
+        const auto payload = proto::pack_audio(*packet);
+        for (auto& seat : host.seats.incoming)
+            if (seat && seat->sound_wanted && seat->watched()) seat->path.send_channel(proto::Channel::sound, payload);
     }
 }
 
-Task<> handle_items(Host& host) {
+Task<> turn(Host& host, lifecycle::InstallationGate& gate) {
+    for (;; co_await pause_for(turn_period)) {
+        begin_turn(host, gate);
+        host.seats.each([&](Seat& seat) { tick_programs(host, seat); });
+        send_sound(host);
+        for (auto& seat : host.seats.outgoing) flush_access_early(host, *seat);
+    }
+}
+
+Task<> handle_items(Host& host, lifecycle::InstallationGate& gate) {
     while (auto item = co_await host.items.pop()) {
+        begin_turn(host, gate);
         try {
             co_await (*item)(host);
         } catch (const boost::system::system_error& error) {
@@ -40,6 +90,18 @@ Task<> send_pictures(Host& host) {
     }
 }
 
+Task<> send_move_sizes(Host& host) {
+    for (;; co_await pause_for(move_sizes_period)) publish_move_sizes(host);
+}
+
+Task<> send_probes(Host& host) {
+    for (;; co_await pause_for(probe_period)) host.seats.each([](Seat& seat) { seat.path.send_probes(); });
+}
+
+Task<> handle_lan(Host& host) {
+    while (auto event = co_await host.lan.events.next()) on_lan_event(host, std::move(*event));
+}
+
 Task<> receive(Host& host, std::uint64_t serial) {
     link::PathPacket packet;
     while (auto* seat = host.seats.by_serial(serial)) {
@@ -52,12 +114,16 @@ Task<> receive(Host& host, std::uint64_t serial) {
 
 void start_receiving(Host& host, Seat& seat) { host.tasks.spawn("seat", receive(host, seat.serial)); }
 
-void start_turning(Host& host) {
-    host.tasks.spawn("host", handle_items(host));
+void start_turning(Host& host, lifecycle::InstallationGate& gate) {
+    host.tasks.spawn("turn", turn(host, gate));
+    host.tasks.spawn("control", handle_items(host, gate));
     host.tasks.spawn("server", send_unanswered(host));
     host.tasks.spawn("video", send_pictures(host));
+    host.tasks.spawn("move sizes", send_move_sizes(host));
+    host.tasks.spawn("probes", send_probes(host));
+    host.tasks.spawn("LAN", handle_lan(host));
+    host.tasks.spawn("upkeep", keep_up(host));
     host.tasks.spawn("clipboard", keep_clipboard(host));
-    (void)every;
 }
 
 }  // namespace qz::host

@@ -33,7 +33,7 @@ enum class Heard {
 template <class M>
 Heard hear(const Seat& seat, const M& message) {
     const auto when = [](bool allowed) { return allowed ? Heard::yes : Heard::no; };
-    const bool admitted = seat.access.admitted;
+    const bool admitted = seat.let_in();
     if constexpr (one_of<M, AccessPassword, HangUp, ResumeKey>)
         return Heard::yes;
     else if constexpr (one_of<M, AccessCode, SpecialistName, DropOnly>)

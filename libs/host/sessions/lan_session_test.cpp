@@ -76,6 +76,7 @@ TEST_F(LanSessionTest, AKeyThatIsHeldWhenTheSessionBreaksOffDoesNotStayDown) {
     };
     test::connect(specialist, pc, false, "stays");
     auto [viewer, host] = test::connect(specialist, pc, false, "breaks off");
+    EXPECT_TRUE(until([&] { return viewer.video_in.frames > 0; }));
     viewer.path.send_channel(proto::Channel::input, proto::pack<proto::InputEvent>(Key{0x11, true}));
     EXPECT_TRUE(happens(XCB_KEY_PRESS));
     pc.host.seats.place_for("breaks off")->reset();

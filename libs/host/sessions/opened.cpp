@@ -57,7 +57,7 @@ void on_path(Host& host, Seat& seat, const Result<link::PathOutcome>& outcome) {
 }
 
 void publish_monitors(Host& host, Seat& seat) {
-    if (!seat.serves_peer() || !seat.let_in()) return;
+    if (!seat.hosts() || !seat.ready()) return;
     if (auto cards = host.feed.screens(); !cards.empty()) seat.path.send_control(control::Monitors{std::move(cards)});
 }
 

@@ -97,7 +97,7 @@ bool take(Host& host, Seat& seat, proto::Channel channel, ByteView payload) {
 }  // namespace
 
 void on_video(Host& host, Seat& seat, proto::Channel channel, ByteView payload) {
-    if (!seat.viewer() || !seat.access.admitted) {
+    if (!seat.viewer() || !seat.let_in()) {
         ++host.counters.video_unwanted;
         return;
     }
@@ -114,7 +114,7 @@ void on_video(Host& host, Seat& seat, proto::Channel channel, ByteView payload) 
 }
 
 void on_cursor(Host& host, Seat& seat, ByteView payload) {
-    if (!seat.viewer() || !seat.access.admitted) return;
+    if (!seat.viewer() || !seat.let_in()) return;
     auto piece = proto::unpack<proto::CursorPiece>(payload);
     if (!piece || piece->count == 0 || piece->count > most_cursor_pieces || piece->index >= piece->count ||
         !piece->width || !piece->height)

@@ -1,0 +1,31 @@
+// The specialist names a PC: by its number over the control server, by its address or name over the local network.
+#include "host/commands/commands.h"
+#include "host/commands/connect.h"
+#include "host/commands/notices.h"
+#include "lan/target.h"
+
+namespace qz::host {
+
+namespace {
+
+Task<> dial(Host& host, std::string target, std::optional<std::uint8_t> screen, std::shared_ptr<LocalAttempt> attempt) {
+    host.attempt = attempt;
+    if (attempt && attempt->cancelled) co_return;
+    if (lan::is_lan_target(target)) co_return co_await connect_lan(host, std::move(target), screen);
+    if (!screen &&
+        std::ranges::any_of(host.seats.outgoing, [&](const auto& seat) { return seat->outgoing_to == target; }))
+        co_return notify_admin(host, "Запрос к этому ПК уже ждёт ответа");
+    co_await connect_over_server(host, {std::move(target), {}, screen}, std::move(attempt));
+}
+
+}  // namespace
+
+Task<> run(Host& host, const HostCmd&, command::Connect& wish) { return dial(host, std::move(wish.target), {}, {}); }
+Task<> run(Host& host, const HostCmd&, command::ConnectWithMode& wish) {
+    return dial(host, std::move(wish.target), wish.mode, {});
+}
+Task<> run(Host& host, const HostCmd& from, command::ConnectAttempt& wish) {
+    return dial(host, std::move(wish.target), {}, from.attempt);
+}
+
+}  // namespace qz::host

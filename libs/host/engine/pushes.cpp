@@ -1,0 +1,217 @@
+#include "host/engine/pushes.h"
+
+#include "base/text.h"
+#include "diag/log.h"
+#include "host/commands/notices.h"
+#include "host/sessions/access.h"
+#include "host/sessions/control.h"
+#include "host/sessions/feeds.h"
+#include "host/sessions/opened.h"
+#include "host/sessions/session_lists.h"
+#include "lan/settings.h"
+#include "state/policies.h"
+
+namespace qz::host {
+
+namespace {
+
+namespace wire = proto::wire;
+
+constexpr std::size_t invitations_kept = 8;
+
+std::string masked(std::string_view number) {
+    std::string digits;
+    std::ranges::copy_if(number, std::back_inserter(digits), [](char c) { return c >= '0' && c <= '9'; });
+    return "***" + (digits.size() > 3 ? digits.substr(digits.size() - 3) : digits);
+}
+
+void drop_incoming(Host& host, std::string_view session) {
+    for (auto& seat : host.seats.incoming)
+        if (seat && seat->session == session) seat.reset();
+}
+
+void turn_away(Host& host, const std::string& session) {
+    host.tell_server(wire::Hangup{session});
+    drop_incoming(host, session);
+}
+
+// Programs in which somebody can say yes.
+bool somebody_answers(const Host& host) {
+    return std::ranges::any_of(host.eyes, [](const auto& eye) {
+        return !eye->outbox->closed() && (eye->role == WindowRole::Client || eye->consent);
+    });
+}
+
+// Why the specialist may not even ask; nothing when he may.
+std::optional<std::string_view> refusal_of(const Host& host, const wire::Incoming& request) {
+    const auto& folder = host.cfg.state_dir;
+    const bool has_password = host.access_hash.has_value();
+    if (has_password && lan::lan_only_enabled(folder)) return "разрешён только вход из локальной сети";
+    if (!acl_allows(load_acl(folder), acl_key(request.specialist_public_id)))
+        return "этот номер не в списке разрешённых";
+    if (has_password) return {};
+    const auto mode = access_mode(folder);
+    if (mode == 1 && !somebody_answers(host))
+        return "на том ПК не открыто окно Q-Zandrel Client, некому подтвердить запрос";
+    if (mode == 2) return "вход без пароля выключен";
+    return {};
+}
+
+// A place for one more question to the person here. False: the specialist was turned away.
+bool make_room_to_ask(Host& host, const wire::Incoming& request, std::string_view requester) {
+    const auto verdict = ask_verdict(waiting_asks(host.seats, request.session_id), requester);
+    if (verdict.answer == AskVerdict::too_many) {
+        diag("запрос подключения от {} отклонён без показа: ждущих слишком много",
+             masked(request.specialist_public_id));
+        turn_away(host, request.session_id);
+        return false;
+    }
+    // He asks again: only his new question stands.
+    if (const auto& seat = host.seats.incoming[verdict.seat]; verdict.answer == AskVerdict::already_asked && seat)
+        turn_away(host, std::string(seat->session));
+    return true;
+}
+
+void admit_invited(Host& host, Seat& seat, const wire::Incoming& request, const Seat& inviter, std::string_view name) {
+    admit(host, seat, inviter.access.rights);
+    host.tell_server(wire::Consent{seat.session, true});
+    ensure_seat_log(host, seat);
+    alog(seat, "Допущен без запроса, по приглашению {}", name);
+    fanout(host.eyes,
+           event::Notice{
+               card(host, client_title, fmt::format("Подключён {} по приглашению {}", request.specialist_name, name))});
+}
+
+void ask_person(Host& host, Seat& seat, const wire::Incoming& request, std::string_view inviter) {
+    auto text = fmt::format("Подключается {}\n{}", request.specialist_name, request.specialist_public_id);
+    if (!inviter.empty()) text += fmt::format("\nпо приглашению {}", inviter);
+    auto& access = seat.access;
+    access.request_text = card(host, client_title, text);
+    diag("запрос подключения от {} ({})", masked(request.specialist_public_id), request.specialist_name);
+    access.awaiting_consent = true;
+    access.consent_asked_at = Clock::now();
+    fanout(host.eyes, event::ConsentRequest{seat.session, access.request_text});
+}
+
+void take_request(Host& host, const wire::Incoming& request) {
+    const auto& session = request.session_id;
+    auto& invitations = host.net.invitations;
+    const auto invitation = std::ranges::find(invitations, session, &wire::InviteNote::session_id);
+    const auto invited = invitation == invitations.end() ? wire::InviteNote() : *invitation;
+    if (invitation != invitations.end()) invitations.erase(invitation);
+
+    const auto requester = "id:" + acl_key(request.specialist_public_id);
+    const bool has_password = host.access_hash.has_value();
+    if (!has_password && !make_room_to_ask(host, request, requester)) return;
+    auto* seat = ensure_in(host, session);
+    if (!seat) return;
+    if (auto name = invite::clean_name(request.specialist_name); !name.empty()) {
+        fanout_client(host.eyes, event::SpecialistName{session, name});
+        seat->peer_name = std::move(name);
+    }
+    auto& access = seat->access;
+    access.admitted = false;
+    access.awaiting_password = access.password_required = has_password;
+    access.requester = requester;
+
+    const auto number = masked(request.specialist_public_id);
+    if (const auto reason = refusal_of(host, request)) {
+        diag("подключение {} отклонено без запроса: {}", number, *reason);
+        fanout_client(
+            host.eyes,
+            event::Notice{card(host, client_title,
+                               fmt::format("Подключение {} отклонено: {}", request.specialist_public_id, *reason))});
+        return turn_away(host, session);
+    }
+    if (has_password)
+        return diag("запрос подключения от {} ({}): ждём пароль, вопрос человеку не нужен", number,
+                    request.specialist_name);
+
+    const auto inviter = std::ranges::find_if(host.seats.incoming, [&](const SeatPtr& each) {
+        return each && each->session == invited.inviter_session_id && each->let_in();
+    });
+    const auto name = invite::clean_name(invited.inviter_name);
+    if (inviter != host.seats.incoming.end() && ((*inviter)->access.rights & proto::policy::view))
+        admit_invited(host, *seat, request, **inviter, name);
+    else
+        ask_person(host, *seat, request, name);
+}
+
+void end_session(Host& host, const wire::Revoke& end) {
+    const auto& [session, reason] = end;
+    auto& outgoing = host.seats.outgoing;
+    const auto* seat = host.seats.by_session(session);
+    if (!seat)
+        return diag("сессия {}… закрыта: {} (она уже не активна, окна не уведомляются)", first_chars(session, 8),
+                    reason);
+    diag("сессия {} закрыта: {}", seat->short_key(), reason);
+    const auto text = fmt::format("Сеанс закрыт: {}", reason);
+    if (outgoing.by_id(session)) {
+        if (outgoing.focus() == session) outgoing.focus({});
+        outgoing.drop(session);
+        fanout_admin_scoped(host.eyes, session, event::Notice{card(host, admin_title, text)});
+        fanout_admin(host.eyes, event::SessionClosed{session});
+        if (!host.book.resumes.empty()) fanout_admin(host.eyes, event::Problem{"Ждём подъём ПК"});
+    } else {
+        drop_incoming(host, session);
+        fanout_client(host.eyes, event::Notice{card(host, client_title, text)});
+    }
+}
+
+void take_relayed(Host& host, wire::RelayData& data) {
+    auto* seat = host.seats.by_session(data.session_id);
+    if (!seat) return;
+    if (seat->open())
+        on_relayed(host, *seat, data.body);
+    else
+        seat->access.early_message = std::move(data.body);
+}
+
+template <class Push>
+concept AboutSession = requires(Push push) { push.session_id; };
+
+// The push for the path of a session, which may wait for the server.
+Task<> lead_path(Host& host, std::string session, proto::Wire push) {
+    auto* seat = host.seats.by_session(session);
+    if (!seat) co_return;
+    const auto serial = seat->serial;
+    const auto outcome = co_await seat->path.on_wire(std::move(push));
+    if (!(seat = host.seats.by_serial(serial))) co_return;
+    on_path(host, *seat, outcome);
+    seat->refresh_input();
+    if (seat->viewer()) flush_access_early(host, *seat);
+    if (seat->open() && seat->access.early_message)
+        on_relayed(host, *seat, *std::exchange(seat->access.early_message, std::nullopt));
+}
+
+}  // namespace
+
+Task<> route_push(Host& host, proto::Wire push) {
+    if (auto* request = std::get_if<wire::Incoming>(&push)) {
+        take_request(host, *request);
+        fanout_client(host.eyes, event::LiveSessions{host.seats.live_ids()});
+    } else if (auto* end = std::get_if<wire::Revoke>(&push)) {
+        end_session(host, *end);
+        fanout_client(host.eyes, event::LiveSessions{host.seats.live_ids()});
+    } else if (auto* note = std::get_if<wire::InviteNote>(&push)) {
+        auto& kept = host.net.invitations;
+        std::erase_if(kept, [&](const auto& each) { return each.session_id == note->session_id; });
+        if (kept.size() >= invitations_kept) kept.pop_front();
+        kept.push_back(std::move(*note));
+    } else if (auto* data = std::get_if<wire::RelayData>(&push)) {
+        take_relayed(host, *data);
+    } else if (std::holds_alternative<wire::NodePoke>(push)) {
+        host.tell_server(wire::NodePing{});
+    } else {
+        const auto session = std::visit(
+            []<class Push>(const Push& typed) {
+                if constexpr (AboutSession<Push>) return typed.session_id;
+                return std::string();
+            },
+            push);
+        if (!session.empty()) co_await lead_path(host, session, std::move(push));
+    }
+    refresh_live(host);
+}
+
+}  // namespace qz::host

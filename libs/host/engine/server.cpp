@@ -1,0 +1,244 @@
+#include "host/engine/server.h"
+
+#include "base/text.h"
+#include "diag/log.h"
+#include "host/commands/notices.h"
+#include "host/commands/window.h"
+#include "host/diagnostics.h"
+#include "host/engine/pushes.h"
+#include "host/sessions/feeds.h"
+#include "host/sessions/session_lists.h"
+#include "lan/wake.h"
+#include "platform/machine.h"
+#include "platform/sessions.h"
+
+namespace qz::host {
+
+namespace {
+
+constexpr auto beat_every = 5s;
+constexpr auto beat_limit = 7s;
+constexpr int beats_missed = 3;  // in a row: the link is given up
+constexpr auto silence_limit = 15s;
+constexpr std::size_t round_trips_kept = 4;
+constexpr auto rise_limit = 40ms;                      // of the round trips: another node may be nearer
+constexpr unsigned retry_every = 20, retry_first = 5;  // ticks of 500 ms without a link
+constexpr auto directory_age = 24h;
+constexpr auto directory_limit = 5s;
+constexpr auto report_again = 1s;  // a lost path that the server did not hear of
+
+void lose_link(Host& host, std::string_view reason) {
+    diag("связь с сервером потеряна: {}", reason);
+    ++host.net.link;
+    host.server = link::ControlLink(host.server.device());
+    host.account.organization.reset();
+    host.account.profile.reset();
+    host.account.claimed_name.clear();
+    fanout_admin(host.eyes, event::OrgSignedOut{});
+    fanout(host.eyes, event::Problem{"Нет связи с сервером. Служба продолжает попытки восстановить подключение"});
+    fanout(host.eyes, link_state(host));
+    if (!host.net.searching) connect_server(host);
+}
+
+Task<> take_pushes(Host& host, unsigned link) {
+    for (;;) {
+        auto push = co_await host.server.next_push();
+        if (host.net.link != link) co_return;
+        if (!push) co_return lose_link(host, push.error().text);
+        host.net.heard = Clock::now();
+        ++host.net.pushes_waiting;
+        host.control([push = std::move(*push)](Host& host) mutable -> Task<> {
+            co_await route_push(host, std::move(push));
+            --host.net.pushes_waiting;
+        });
+    }
+}
+
+proto::HostInfo collect_facts() {
+    const auto load = cpu_and_uptime();
+    const auto memory = platform::memory();
+    const auto session = platform::console_session();
+    return {.os = std::string(first_chars(without_controls(platform::system_name()), 80)),
+            .uptime_secs = load.uptime_secs,
+            .cpu_load = load.percent,
+            .ram_percent = std::uint8_t(memory ? 100 - 100 * memory->available / memory->total : 0),
+            .user_session = session && session->user};
+}
+
+bool rising(const std::vector<std::chrono::milliseconds>& times) {
+    return times.size() >= 3 && std::ranges::adjacent_find(times, std::greater_equal()) == times.end() &&
+           times.back() >= times.front() + rise_limit;
+}
+
+Task<> beat(Host& host, unsigned link) {
+    for (auto& net = host.net;;) {
+        co_await pause_for(beat_every);
+        if (net.link != link) co_return;
+        const Instant sent = Clock::now();
+        const auto answer = co_await within(
+            beat_limit, host.server.heartbeat(host.access_hash.has_value(), password_epoch(host.cfg.state_dir)));
+        if (net.link != link) co_return;
+        if (answer && !*answer) co_return lose_link(host, answer->error().text);
+        if (!answer) {
+            if (++net.missed_beats == beats_missed) co_return lose_link(host, "сервер не отвечает");
+            diag("heartbeat без ответа {}/{}: линк держим, транспорт переживает краткий провал", net.missed_beats,
+                 beats_missed);
+            continue;
+        }
+        net.missed_beats = 0;
+        net.heard = Clock::now();
+        net.round_trips.push_back(std::chrono::duration_cast<std::chrono::milliseconds>(net.heard - sent));
+        if (net.round_trips.size() > round_trips_kept) net.round_trips.erase(net.round_trips.begin());
+        if (rising(net.round_trips)) search_node(host);
+        host.on_pool(collect_facts, [](Host& host, proto::HostInfo facts) {
+            host.tell_server(proto::wire::HostInfoPublish{std::move(facts)});
+        });
+        const auto& known = net.search.book.refreshed;
+        if (!known || elapsed(*known) >= directory_age)
+            co_await within(directory_limit, net.search.refresh(host.server));
+    }
+}
+
+void take_link(Host& host, link::ControlLink link) {
+    auto& net = host.net;
+    host.server = std::move(link);
+    ++net.link;
+    net.heard = Clock::now();
+    net.missed_beats = 0;
+    net.round_trips.clear();
+    host.tasks.spawn("pushes", take_pushes(host, net.link));
+    host.tasks.spawn("heartbeat", beat(host, net.link));
+}
+
+Task<> sign_in_again(Host& host) {
+    if (const auto& known = host.account.credentials)
+        co_await sign_in(host, {known->login, known->password.clone()}, true);
+}
+
+// The server names another node on which the sessions go on.
+Task<bool> follow(Host& host, const proto::wire::ConnectElsewhere& there) {
+    const auto address = co_await link::resolve_control(fmt::format("{}:{}", there.control_host, there.control_port));
+    if (!address) co_return false;
+    auto conn = co_await host.net.search.dial(*address);
+    if (!conn) co_return false;
+    take_link(host, std::move(conn->link));
+    host.net.search.book.move_to(co_await host.net.search.node_at(*address));
+    co_await sign_in_again(host);
+    co_return true;
+}
+
+// Tells the server on a new link which sessions there are.
+Task<> announce_sessions(Host& host) {
+    std::vector<std::string> sessions;
+    host.seats.each([&](const Seat& seat) {
+        if (!seat.lan) sessions.push_back(seat.session);
+    });
+    bool moved = false;
+    for (const auto& session : sessions) {
+        const auto redirect = co_await host.server.path_down(session);
+        if (redirect && *redirect && !moved) moved = co_await follow(host, **redirect);
+    }
+}
+
+Task<> adopt(Host& host, ServerConn conn) {
+    const bool was_offline = !host.server.connected();
+    host.number = conn.number;
+    host.lan.rules.number = wake::digits9(conn.number);
+    host.net.search.book.move_to(conn.node);
+    take_link(host, std::move(conn.link));
+    if (conn.moved) {
+        const auto name = conn.node.value_or(host.cfg.server_name);
+        diag("узел связи сменился: {}", name);
+        fanout(host.eyes, event::Problem{fmt::format("Узел связи сменился: {}", name)});
+        host.net.node_offer = name;
+    }
+    co_await sign_in_again(host);
+    co_await announce_sessions(host);
+    if (!was_offline) co_return;
+    fanout(host.eyes, event::Problem{"Связь с сервером восстановлена"});
+    greet_again(host);
+    fanout(host.eyes, link_state(host));
+}
+
+// The server stays away: the sessions that it had brokered end here. Some come back by themselves later.
+void give_up_sessions(Host& host) {
+    auto& seats = host.seats;
+    host.book.mark_lost(seats.outgoing);
+    std::vector<std::string> closed;
+    for (const auto& seat : seats.outgoing)
+        if (!seat->lan) closed.push_back(seat->session);
+    for (const auto& session : closed) {
+        seats.outgoing.drop(session);
+        fanout_admin(host.eyes, event::SessionClosed{session});
+    }
+    if (!closed.empty()) {
+        host.book.plan_resumes();
+        if (!host.book.resumes.empty())
+            fanout_admin(host.eyes, event::Problem{"Связь прервалась. Восстановление сеанса через несколько секунд"});
+    }
+    for (auto& seat : seats.incoming)
+        if (seat && !seat->lan) seat.reset();
+    refresh_live(host);
+    fanout_client(host.eyes, event::LiveSessions{seats.live_ids()});
+}
+
+// Runs an attempt, and hands in its result as a control item.
+Task<> attempt(Host& host, Task<Result<ServerConn>> search, bool ServerState::* running, void (*failed)(Host&)) {
+    auto conn = co_await std::move(search);
+    host.control([running, failed, conn = std::move(conn)](Host& host) mutable -> Task<> {
+        host.net.*running = false;
+        if (conn)
+            co_await adopt(host, std::move(*conn));
+        else
+            failed(host);
+    });
+}
+
+// A node that did not hear of it is told again.
+Task<> report_loss(Host& host, std::uint64_t serial, std::string session) {
+    const auto told = co_await host.server.path_down(std::move(session));
+    if (told) co_return;
+    co_await pause_for(report_again);
+    if (auto* seat = host.seats.by_serial(serial)) seat->loss_reported = false;
+}
+
+}  // namespace
+
+void connect_server(Host& host) {
+    if (std::exchange(host.net.connecting, true)) return;
+    host.tasks.spawn("server",
+                     attempt(host, host.net.search.connect_server(), &ServerState::connecting, [](Host& host) {
+                         if (!host.server.connected()) give_up_sessions(host);
+                     }));
+}
+
+void search_node(Host& host, std::optional<std::string> name) {
+    if (std::exchange(host.net.searching, true)) return;
+    host.tasks.spawn(
+        "node", attempt(host, host.net.search.connect_node(std::move(name)), &ServerState::searching, [](Host&) {}));
+}
+
+void look_after_server(Host& host, unsigned passes) {
+    emit_node_offer(host, host.net.node_offer);
+    if (!host.server.connected()) {
+        if (passes % retry_every == retry_first) connect_server(host);
+    } else if (elapsed(host.net.heard) >= silence_limit) {
+        search_node(host);
+    }
+}
+
+void report_lost_paths(Host& host) {
+    host.seats.each([&](Seat& seat) {
+        if (!seat.path.lost()) {
+            seat.loss_reported = false;
+        } else if (!std::exchange(seat.loss_reported, true)) {
+            seat.refresh_input();
+            if (seat.lan)
+                seat.access.closing = true;
+            else
+                host.tasks.spawn("path", report_loss(host, seat.serial, seat.session));
+        }
+    });
+}
+
+}  // namespace qz::host

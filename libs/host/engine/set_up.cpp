@@ -1,0 +1,96 @@
+#include "host/engine/set_up.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "base/text.h"
+#include "lan/settings.h"
+#include "platform/random.h"
+#include "state/policies.h"
+#include "state/state_files.h"
+#include "state/state_folder.h"
+#include "trust/built_in.h"
+
+namespace qz::host {
+
+namespace {
+
+// The pass that the programs of this PC show, in a file that all its users may read.
+Result<GatePass> publish_gate_pass(const HostCfg& cfg, const std::optional<GatePass>& known) {
+    const auto stored = gate_token(cfg.state_dir);
+    auto pass = known.value_or(stored);
+    if (pass == GatePass{}) {
+        auto fresh = platform::random_bytes<32>();
+        if (!fresh) return fail(fresh.error());
+        pass = *fresh;
+    }
+    if (pass == stored || (!cfg.pipe && !cfg.local_tcp)) return pass;
+    if (auto written = secure_state::write(cfg.state_dir / "gate", pass); !written)
+        return fail(fmt::format("пропуск не записан: {}", written.error().text));
+    return pass;
+}
+
+Result<Bytes> load_relay_certificate(const HostCfg& cfg) {
+    auto certificate = platform::read_plain_file(cfg.server_cert.parent_path() / "relay.cert.der", 1 << 20);
+    if (!certificate || certificate->empty())
+        return fail("нет проверенного сертификата реле: требуется восстановление комплекта приложения");
+    if (!std::ranges::equal(*certificate, trust::relay_certificate))
+        return fail("сертификат реле: не совпадает со встроенным корнем доверия; требуется явная миграция");
+    return certificate;
+}
+
+Result<std::optional<std::string>> stored_hash(const platform::Path& state_dir, const std::string& name) {
+    auto text = secure_policy::text(state_dir, name);
+    if (text && *text && (*text)->empty()) text->reset();
+    return text;
+}
+
+std::string known_number(const platform::Path& state_dir) {
+    const auto text = platform::read_plain_file(state_dir / "public_id.txt", 64);
+    return text && is_utf8(as_text(*text)) ? std::string(trim(as_text(*text))) : "";
+}
+
+// The control nodes as the server last listed them.
+NodeBook known_nodes(const platform::Path& state_dir) {
+    const auto packed = platform::read_plain_file(state_dir / "directory.bin", 1 << 20);
+    auto body = packed ? proto::open_directory(trust::server_signing_key, *packed, std::uint64_t(unix_seconds()))
+                       : fail(packed.error());
+    if (!body) return {};
+    return {.nodes = std::move(body->nodes), .refreshed = Clock::now(), .current = {}, .left = {}};
+}
+
+}  // namespace
+
+Result<Prepared> prepare(const HostCfg& cfg, const std::optional<GatePass>& gate) {
+    if (cfg.local_tcp && !cfg.local_tcp->address().is_loopback())
+        return fail("локальный канал слушает только 127.0.0.1");
+    if (auto ready = host_steps::prepare_state_dir(cfg.state_dir, cfg.harden_state); !ready) return fail(ready.error());
+    std::error_code ignored;
+    std::filesystem::remove(cfg.state_dir / "server.conf", ignored);  // of earlier versions
+
+    auto key = load_device_key(cfg.state_dir, cfg.device_key_name);
+    if (!key) return fail(key.error());
+    auto access = stored_hash(cfg.state_dir, "access.hash");
+    if (!access) return fail(access.error());
+    auto factor = stored_hash(cfg.state_dir, "access.factor");
+    if (!factor) return fail(factor.error());
+    auto pass = publish_gate_pass(cfg, gate);
+    if (!pass) return fail(pass.error());
+    auto relay = load_relay_certificate(cfg);
+    if (!relay) return fail(relay.error());
+    auto allowed = lan::load_allow_list(cfg.state_dir);
+    if (!allowed) return fail(allowed.error());
+    return Prepared{.key = std::move(*key),
+                    .server = server_material(cfg.server_cert, cfg.server_sign),
+                    .nodes = known_nodes(cfg.state_dir),
+                    .account = org_creds::load(cfg.state_dir),
+                    .gate = *pass,
+                    .relay_certificate = std::move(*relay),
+                    .number = known_number(cfg.state_dir),
+                    .access_hash = std::move(*access),
+                    .factor_hash = std::move(*factor),
+                    .lan_allowed = std::move(*allowed)};
+}
+
+}  // namespace qz::host

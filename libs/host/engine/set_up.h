@@ -1,0 +1,29 @@
+// What a run of the host reads from the disk before it starts.
+#pragma once
+#include <vector>
+
+#include "channel/endpoint.h"
+#include "host/config.h"
+#include "host/engine/node_search.h"
+#include "lan/allow.h"
+#include "state/device_key.h"
+#include "state/org_creds.h"
+
+namespace qz::host {
+
+struct Prepared {
+    DeviceKey key;
+    Result<ServerMaterial> server;
+    NodeBook nodes;
+    std::optional<org_creds::Credentials> account;
+    GatePass gate;
+    Bytes relay_certificate;
+    std::string number;  // of the last time that a server gave one; empty before
+    std::optional<std::string> access_hash, factor_hash;
+    std::vector<lan_allow::Cidr> lan_allowed;
+};
+
+// Makes the state folder ready and reads it; blocks. `gate`: the pass of an earlier run, which stays valid.
+Result<Prepared> prepare(const HostCfg& cfg, const std::optional<GatePass>& gate);
+
+}  // namespace qz::host

@@ -1,0 +1,217 @@
+#include "host/engine/upkeep.h"
+
+#include <set>
+
+#include "diag/log.h"
+#include "host/commands/notices.h"
+#include "host/commands/window.h"
+#include "host/sessions/access.h"
+#include "host/sessions/chat.h"
+#include "host/sessions/feeds.h"
+#include "host/sessions/opened.h"
+#include "host/sessions/session_lists.h"
+#include "lan/addresses.h"
+#include "lan/settings.h"
+#include "platform/power.h"
+#include "state/policies.h"
+
+namespace qz::host {
+
+namespace {
+
+constexpr auto period = 500ms;
+// Duties that are not due every time: once in so many passes.
+constexpr unsigned tell_screens = 10, log_counters = 10, look_at_port = 20, look_at_addresses = 40;
+
+constexpr auto answer_limit = 75s;          // for the person who is asked to let somebody in
+constexpr auto idle_warning = 60s;          // before an idle session is closed
+constexpr auto picture_patience = 2s;       // before a first picture is asked for again
+constexpr std::uint8_t most_requests = 10;  // for it
+
+class Upkeep {
+public:
+    explicit Upkeep(Host& host) : host_(host) { log_changes(false); }
+
+    void pass() {
+        ++passes_;
+        tick_quality(host_);
+        tell_requested_modes();
+        report_lost_paths(host_);
+        host_.seats.each([&](Seat& seat) { chat_retry(host_, seat); });
+        expire_requests();
+        tell_monitors();
+        if (auto* seat = host_.seats.outgoing.first()) watch_first_picture(*seat);
+        if (passes_ % log_counters == 0) log_changes(true);
+        look_after_server(host_, passes_);
+        close_idle_sessions();
+        if (passes_ % look_at_addresses == 0) watch_addresses();
+        keep_lan_sessions(host_);
+        drop_closed();
+        if (passes_ % look_at_port == 0) follow_port_setting();
+        announce_codes();
+        tell_live_sessions();
+        watch_last_session();
+    }
+
+private:
+    // The screen that the specialist asked for when he dialled.
+    void tell_requested_modes() {
+        for (auto& seat : host_.seats.outgoing)
+            if (auto& mode = seat->video_in.requested_mode; mode && seat->video_in.first_requests)
+                seat->path.send_control(proto::control::PinMonitor{*std::exchange(mode, std::nullopt)});
+    }
+
+    void expire_requests() {
+        for (auto& seat : host_.seats.incoming) {
+            if (!seat || seat->lan || !seat->access.awaiting_consent || !seat->access.consent_asked_at ||
+                elapsed(*seat->access.consent_asked_at) < answer_limit)
+                continue;
+            host_.tell_server(proto::wire::Hangup{seat->session});
+            diag("запрос {} закрыт: «Разрешить» не нажали за {} с", seat->short_key(), answer_limit / 1s);
+            seat.reset();
+        }
+    }
+
+    void tell_monitors() {
+        if (!host_.feed.take_screens_changed() && passes_ % tell_screens != tell_screens / 2) return;
+        for (auto& seat : host_.seats.incoming)
+            if (seat) publish_monitors(host_, *seat);
+    }
+
+    void watch_first_picture(Seat& seat) {
+        auto& video = seat.video_in;
+        if (!seat.views() || !video.first_requests || video.frames) return;
+        const auto road = seat.path.video_writer() ? "через реле" : "напрямую";
+        if (video.first_requests < most_requests) {
+            if (video.last_key_request && elapsed(*video.last_key_request) < picture_patience) return;
+            ++video.first_requests;
+            video.last_key_request = Clock::now();
+            seat.path.send_control(proto::control::KeyFrameRequest{});
+        } else if (reported_.insert(seat.session).second) {
+            diag("сеанс {}: картинка не пришла после {} запросов кадра ({})", seat.session, most_requests, road);
+            fanout_admin_scoped(host_.eyes, seat.session,
+                                event::Problem{fmt::format("Картинка не приходит ({}). Проверьте, что сеть пропускает "
+                                                           "UDP/QUIC к серверу, и повторите подключение",
+                                                           road)});
+        }
+    }
+
+    void log_changes(bool write) {
+        const auto& now = host_.counters;
+        const auto& paths = link::receive_counters();
+        const auto& relay = link::relay_counters();
+        const auto keep = [write](std::string& last, std::string line) {
+            if (std::exchange(last, line) != line && write) write_log(line);
+        };
+        keep(video_line_,
+             fmt::format("видео: отправка ok {} / сбой {}; ввод (кнопок {}, клавиш {}, отклонено {}); приём "
+                         "пакетов {} (без допуска {}), кадров {}, запросов кадра {}",
+                         now.pictures_sent, now.pictures_refused, now.buttons, now.keys, now.input_dropped,
+                         now.video_packets, now.video_unwanted, now.frames, now.key_requests));
+        keep(relay_line_,
+             fmt::format("реле-приём: пакетов {}, байт {}, не расшифровано {}, отброшено как эхо/повтор {}; насос "
+                         "срочная/видео/объёмная {}/{}/{}, выдач демультиплексора {}, обрывов насоса {}",
+                         paths.relay_bodies, paths.relay_bytes, paths.unreadable, paths.repeated, relay.frames[0],
+                         relay.frames[1], relay.frames[2], relay.delivered, relay.broken));
+    }
+
+    void close_idle_sessions() {
+        const auto limit = idle_limit(host_.cfg.state_dir) * 60s;
+        if (limit == 0s) return;
+        for (auto& seat : host_.seats.incoming) {
+            if (!seat || !seat->let_in() || seat->access.awaiting_consent) continue;
+            const auto idle = elapsed(seat->last_activity);
+            if (idle >= limit) {
+                if (seat->lan)
+                    seat->path.send_control(proto::control::HangUp{});
+                else
+                    host_.tell_server(proto::wire::Hangup{seat->session});
+                seat->end_reason = "закрыт за бездействие";
+                seat->access.closing = true;
+            } else if (idle + idle_warning >= limit && !std::exchange(seat->idle_warned, true)) {
+                fanout_client(host_.eyes, event::Problem{"Сеанс бездействует: через минуту он закроется"});
+            }
+        }
+    }
+
+    void watch_addresses() {
+        if (auto now = lan::local_addrs(); std::exchange(addresses_, now) != now) fanout(host_.eyes, link_state(host_));
+    }
+
+    // A session over the old port goes on to its end.
+    void follow_port_setting() {
+        const auto port = lan::configured_lan_port(host_.cfg.state_dir);
+        if (lan_sessions(host_) || port == host_.lan.port || !open_lan_listener(host_, port)) return;
+        fanout(host_.eyes, link_state(host_));
+        fanout(host_.eyes, event::Problem{"Новый порт локальной сети применён"});
+    }
+
+    // The digits by which both people can see that nobody sits between them.
+    void announce_codes() {
+        host_.seats.each([&](Seat& seat) {
+            const auto& code = seat.path.verify_code();
+            if (seat.lan || !code || std::exchange(seat.code_announced, true)) return;
+            if (seat.viewer())
+                fanout_admin_scoped(host_.eyes, seat.session,
+                                    event::CheckCode{code->digits, code->verified, std::string(seat.label())});
+            else
+                fanout(host_.eyes,
+                       event::CheckCode{code->digits, code->verified, specialist_number(seat.access.request_text)});
+        });
+    }
+
+    void drop_closed() {
+        bool closed = false;
+        for (auto& seat : host_.seats.incoming)
+            if (seat && seat->access.closing) seat.reset(), closed = true;
+        if (closed) {
+            tell_live_sessions();
+            fanout_client(host_.eyes, event::Notice{card(host_, client_title, "Сеанс закрыт")});
+        }
+        host_.seats.outgoing.drop_if([&](const Seat& seat) {
+            if (!seat.access.closing) return false;
+            fanout_admin(host_.eyes, event::SessionClosed{seat.session});
+            fanout_admin_scoped(
+                host_.eyes, seat.session,
+                event::Notice{card(host_, admin_title, "Сеанс закрыт: ПК завершил сеанс или связь потеряна")});
+            return true;
+        });
+    }
+
+    void tell_live_sessions() {
+        if (auto now = host_.seats.live_ids(); std::exchange(live_, now) != now)
+            fanout_client(host_.eyes, event::LiveSessions{now});
+    }
+
+    // Opens the action logs, and locks this PC after the last session when its owner wants that.
+    void watch_last_session() {
+        bool live = false;
+        for (auto& seat : host_.seats.incoming)
+            if (seat && seat->let_in() && !seat->access.awaiting_consent) ensure_seat_log(host_, *seat), live = true;
+        if (auto* seat = host_.seats.outgoing.first(); seat && seat->access.admitted && !seat->access.closing)
+            ensure_seat_log(host_, *seat);
+        if (!std::exchange(was_live_, live) || live || !lock_on_end(host_.cfg.state_dir)) return;
+        host_.on_pool([] { return platform::request_power(platform::PowerAction::lock); },
+                      [](Host& host, const Result<>& locked) {
+                          if (locked)
+                              fanout_client(host.eyes, event::Problem{"ПК заблокирован после завершения сеанса"});
+                          else
+                              diag("блокировка после сеанса не выполнена: {}", locked.error().text);
+                      });
+    }
+
+    Host& host_;
+    unsigned passes_ = 0;
+    std::set<std::string> reported_;  // sessions whose picture did not come
+    std::string video_line_, relay_line_;
+    std::vector<std::string> addresses_, live_;
+    bool was_live_ = false;
+};
+
+}  // namespace
+
+Task<> keep_up(Host& host) {
+    for (Upkeep upkeep(host);; co_await pause_for(period)) upkeep.pass();
+}
+
+}  // namespace qz::host

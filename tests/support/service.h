@@ -1,0 +1,90 @@
+// A PC that runs the service program as its owner would: with a screen, folders and a LAN port of its own. Its people
+// are local programs that the test drives.
+#pragma once
+#include <fcntl.h>
+
+#include <thread>
+
+#include "channel/eye.h"
+#include "lan/exchange.h"
+#include "platform/processes.h"
+#include "support/display.h"
+#include "support/scratch.h"
+#include "support/trust.h"
+#include "support/window.h"
+
+namespace qz::test {
+
+class Service {
+public:
+    // `control`: address of the control server; by default there is none.
+    explicit Service(std::string control = "127.0.0.1:1", int width = 800, int height = 600)
+        : control_(std::move(control)), display_(width, height) {
+        for (const auto* file : {"control.cert.der", "relay.cert.der", "server.ed25519.pub"})
+            write_text(folder / "state" / file, as_text(trust_file(file)));
+        start();
+    }
+
+    void start() {
+        const auto output = folder / "output";
+        const platform::Handle file(open(output.c_str(), O_RDWR | O_CREAT | O_TRUNC | O_CLOEXEC, 0600));
+        platform::Launch launch{
+            .program = platform::own_image().parent_path() / platform::program_file_name("q-service"),
+            .arguments = {"--console"},
+            .environment = platform::own_environment(),
+            .output = file.get(),
+            .dies_with_us = true};
+        for (const auto& [name, value] :
+             std::initializer_list<std::pair<std::string, std::string>>{{"QZ_PLATFORM_ROOT", folder.path()},
+                                                                        {"QZ_CLIENT_DIR", folder / "state"},
+                                                                        {"DISPLAY", display_.name()},
+                                                                        {"QZ_CONTROL_ADDR", control_},
+                                                                        {"QZ_LAN_PORT", std::to_string(lan_port)},
+                                                                        {"QZ_LOCAL_TCP", "1"},
+                                                                        {"QZ_PIPE", "0"}})
+            launch.environment.push_back(name + "=" + value);
+        process_ = platform::start(launch).value();
+        // "ready 127.0.0.1:<port>"
+        std::string ready;
+        for (int i = 0; i < 2000 && !ready.ends_with('\n'); ++i, std::this_thread::sleep_for(10ms))
+            ready = read_text(output);
+        programs_ = {asio::ip::make_address("127.0.0.1"),
+                     std::uint16_t(std::atoi(ready.substr(ready.rfind(':') + 1).c_str()))};
+    }
+    void kill() {
+        (void)process_->kill();
+        process_->wait(20s);
+    }
+
+    // A program of the person at this PC, or of the specialist.
+    std::unique_ptr<Window> window(WindowRole role) const {
+        auto window = std::make_unique<Window>(Endpoint{.pipe = {},
+                                                        .tcp = programs_,
+                                                        .pass = *read_pass(folder / "state" / "gate"),
+                                                        .admin = role == WindowRole::Admin});
+        window->wait<event::Ready>();
+        return window;
+    }
+    std::string log() const { return read_text(folder / "state" / "logs" / "q-service.log"); }
+    // Its screen, for what the person there would do and see.
+    std::unique_ptr<Visitor> visit() const {
+        const ScratchVariable display("DISPLAY", display_.name());
+        return std::make_unique<Visitor>();
+    }
+
+    const ScratchDir folder;
+    const std::uint16_t lan_port = free_port();
+
+private:
+    static std::uint16_t free_port() {
+        Loop loop;
+        return lan::any_port(loop.get_executor())->local_endpoint().port();
+    }
+
+    const std::string control_;
+    Display display_;
+    std::optional<platform::Child> process_;
+    asio::ip::tcp::endpoint programs_;
+};
+
+}  // namespace qz::test
