@@ -2,6 +2,7 @@
 #pragma once
 #include <gmock/gmock.h>
 
+#include "host/commands/commands.h"
 #include "host/engine/turn.h"
 #include "host/sessions/opened.h"
 #include "support/eyes.h"
@@ -13,7 +14,6 @@ namespace qz::test {
 class Workplace {
 public:
     Workplace(Loop& loop, Pool& pool, std::string number) : host(loop, pool, cfg_, book, *DeviceKey::generate()) {
-        cfg_.state_dir = folder.path();
         host.number = std::move(number);
         client = connect_eye(WindowRole::Client, &host.eyes);
         admin = connect_eye(WindowRole::Admin, &host.eyes);
@@ -22,10 +22,21 @@ public:
     Workplace(const Workplace&) = delete;
     ~Workplace() { drive(host.loop, host.tasks.end()); }
 
+    // What a program here asks of the service.
+    template <class C>
+    void ask(const std::shared_ptr<Eye>& program, C command, std::optional<std::string> scope = {}) {
+        host::obey(host, {.command = std::make_shared<ClientCommand>(std::move(command)),
+                          .role = program->role,
+                          .window = program,
+                          .scope = std::move(scope),
+                          .attempt = {},
+                          .question = {}});
+    }
+
     ScratchDir folder;
 
 private:
-    host::HostCfg cfg_;
+    host::HostCfg cfg_{.state_dir = folder.path()};
     lifecycle::InstallationGate gate_;
 
 public:

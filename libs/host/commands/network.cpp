@@ -1,4 +1,5 @@
 // How this PC meets others: its settings for the local network, who is there, and the control node.
+#include "base/text.h"
 #include "host/commands/commands.h"
 #include "host/commands/notices.h"
 #include "host/commands/window.h"
@@ -10,6 +11,7 @@ namespace qz::host {
 namespace {
 
 void say(Host& host, std::string text) { fanout(host.eyes, event::Problem{std::move(text)}); }
+void warn(Host& host, std::string text) { fanout(host.eyes, event::Notice{std::move(text)}); }
 
 // Writes a setting off the loop; false when it could not be kept.
 template <class Value>
@@ -29,22 +31,22 @@ Task<> run(Host& host, const HostCmd&, command::SetLanOnly& wish) {
 
 Task<> run(Host& host, const HostCmd&, command::SetLanDiscovery& wish) {
     if (!co_await store(host, lan::set_lan_discovery, wish.on))
-        co_return notify(host, "Настройка обнаружения в локальной сети не сохранилась");
+        co_return warn(host, "Настройка обнаружения в локальной сети не сохранилась");
     host.lan.rules.visible = wish.on;
     fanout(host.eyes, event::LanDiscovery{wish.on});
 }
 
 Task<> run(Host& host, const HostCmd&, command::SetLanDirect& wish) {
     if (!co_await store(host, lan::set_lan_direct, wish.on))
-        co_return notify(host, "Настройка прямых подключений не сохранилась");
+        co_return warn(host, "Настройка прямых подключений не сохранилась");
     host.lan.rules.direct = wish.on;
     fanout(host.eyes, event::LanDirect{wish.on});
 }
 
 Task<> run(Host& host, const HostCmd&, command::SetLanPort& wish) {
-    if (wish.port == 0) co_return notify(host, "Порт прямых подключений должен быть от 1 до 65535");
+    if (wish.port == 0) co_return warn(host, "Порт прямых подключений должен быть от 1 до 65535");
     if (!co_await store(host, lan::set_lan_port, wish.port))
-        co_return notify(host, "Порт прямых подключений не сохранился");
+        co_return warn(host, "Порт прямых подключений не сохранился");
     fanout(host.eyes, event::LanPort{wish.port});
     const auto old = host.lan.port;
     if (wish.port == old) co_return;
@@ -59,11 +61,12 @@ Task<> run(Host& host, const HostCmd&, command::SetLanPort& wish) {
 }
 
 Task<> run(Host& host, const HostCmd&, command::SetSoundCapture& wish) {
-    const bool stored = co_await host.pool.run(
-        [folder = host.cfg.state_dir, device = wish.device] { return sound::store_device(folder, device); });
-    if (!stored) co_return notify(host, "Устройство захвата звука не сохранилось");
-    host.ear.choose(wish.device);
-    fanout(host.eyes, event::SoundCapture{std::move(wish.device)});
+    std::string device(trim(wish.device));
+    const bool stored =
+        co_await host.pool.run([folder = host.cfg.state_dir, device] { return sound::store_device(folder, device); });
+    if (!stored) co_return warn(host, "Устройство захвата звука не сохранилось");
+    host.ear.choose(device);
+    fanout(host.eyes, event::SoundCapture{std::move(device)});
 }
 
 Task<> run(Host& host, const HostCmd&, command::DiscoverLan&) {

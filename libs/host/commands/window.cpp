@@ -106,6 +106,8 @@ void greet_again(Host& host) {
         if (eye->role != WindowRole::Client) continue;
         eye->send(update_notice(*eye));
         show_incoming(host, *eye);
+        for (auto& seat : host.seats.incoming)
+            if (seat) seat->code_announced = false;
     }
 }
 

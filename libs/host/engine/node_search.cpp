@@ -1,4 +1,5 @@
 #include "host/engine/node_search.h"
+#include <boost/asio/experimental/awaitable_operators.hpp>
 
 #include <fmt/format.h>
 

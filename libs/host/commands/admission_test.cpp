@@ -1,0 +1,98 @@
+#include "host/commands/commands.h"
+#include "proto/policy.h"
+#include "state/state_files.h"
+#include "support/session.h"
+
+namespace qz::host {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+struct ConsentTest : test::TwoPcs<> {
+    // A specialist asks over the server to be let in.
+    Seat& request(const std::string& session) {
+        auto& seat = *pc.host.seats.place_for(session) = open_seat(pc.host, session);
+        seat->access.awaiting_consent = true;
+        seat->access.consent_asked_at = Clock::now();
+        return *seat;
+    }
+    void owner_allows(std::string_view rights) { secure_state::write(pc.folder / "access_profile", rights).value(); }
+};
+
+TEST_F(ConsentTest, TheFirstAnswerCounts) {
+    auto &allowed = request("s1"), &refused = request("s2");
+    pc.ask(pc.client, command::ConsentReply{"s1", true});
+    pc.ask(pc.client, command::ConsentReply{"s1", false});
+    pc.ask(pc.client, command::ConsentReply{"s2", false});
+    pc.ask(pc.client, command::ConsentReply{"s2", true});
+    EXPECT_THAT(test::texts_to(*pc.client), ElementsAre("Разрешено", "Отказано"));
+    EXPECT_TRUE(allowed.let_in());
+    EXPECT_TRUE(refused.access.closing);
+    EXPECT_FALSE(refused.access.admitted);
+    EXPECT_THAT(pc.host.seats.live_ids(), ElementsAre("s1"));
+}
+
+TEST_F(ConsentTest, AnAnswerMayComeTooLate) {
+    const auto& seat = request("s1");
+    pass(75s);
+    pc.ask(pc.client, command::ConsentReply{"s1", true});
+    EXPECT_FALSE(seat.access.admitted);
+    EXPECT_THAT(test::texts_to(*pc.client), IsEmpty());
+}
+
+TEST_F(ConsentTest, ThePersonGivesNoMoreThanTheOwner) {
+    using namespace proto::policy;
+    owner_allows(std::to_string(view | control | clipboard));
+    const auto &full = request("s1"), &look = request("s2"), &chosen = request("s3");
+    pc.ask(pc.client, command::ConsentAnswer{"s1", true, 0});
+    pc.ask(pc.client, command::ConsentAnswer{"s2", true, 1});
+    pc.ask(pc.client, command::ConsentMask{"s3", true, view | files});
+    EXPECT_EQ(full.access.rights, view | control | clipboard);
+    EXPECT_EQ(look.access.rights, view);
+    EXPECT_EQ(chosen.access.rights, view);
+}
+
+struct TerminalConsentTest : test::TwoPcs<> {
+    test::LanSession joined = test::connect(specialist, pc);
+    const proto::terminal::Id id{1, 2, 3};
+
+    std::optional<proto::terminal::Consent> consent() {
+        for (const auto& event : test::sent_to(*specialist.admin))
+            if (const auto* output = std::get_if<event::TerminalOutput>(&event))
+                if (const auto* consent = std::get_if<proto::terminal::Consent>(&output->message)) return *consent;
+        return {};
+    }
+};
+
+TEST_F(TerminalConsentTest, LetsTheSpecialistRunCommands) {
+    settle(joined.viewer);
+    specialist.ask(specialist.admin,
+                   command::Terminal{joined.viewer.session, proto::terminal::Open{proto::terminal::version, id}});
+    ASSERT_TRUE(until([&] { return joined.host.terminal.is(id); }));
+
+    pc.client->identity = platform::WindowIdentity{.session = 1, .sid = {}, .logon = 1, .boot = {1}};
+    pc.ask(pc.client, command::TerminalConsent{joined.host.session, {9}, false});  // of another request
+    pc.ask(pc.client, command::TerminalConsent{joined.host.session, id, true});
+    std::optional<proto::terminal::Consent> told;
+    ASSERT_TRUE(until([&] { return told = consent(); }));
+    EXPECT_EQ(told->seconds, 300);
+}
+
+TEST_F(TerminalConsentTest, OnlyRequestsLeave) {
+    specialist.ask(specialist.admin, command::Terminal{joined.viewer.session, proto::terminal::Consent{id, 300}});
+    settle(joined.viewer);
+    EXPECT_FALSE(joined.host.terminal.is(id));
+}
+
+struct FactorTest : test::TwoPcs<> {};
+
+TEST_F(FactorTest, HasFourCharactersAtLeast) {
+    specialist.ask(specialist.admin, command::Factor{SecretText("три")});
+    EXPECT_THAT(test::texts_to(*specialist.admin), ElementsAre("Код короче 4 символов"));
+    specialist.ask(specialist.admin, command::Factor{SecretText("пять")});
+    EXPECT_THAT(test::texts_to(*specialist.admin), IsEmpty());
+}
+
+}  // namespace
+}  // namespace qz::host

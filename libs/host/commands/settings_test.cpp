@@ -1,0 +1,107 @@
+#include "host/commands/settings.h"
+
+#include "host/commands/commands.h"
+#include "state/policies.h"
+#include "support/session.h"
+
+namespace qz::host {
+namespace {
+
+struct SettingsTest : test::TwoPcs<> {
+    std::string stored(const char* file) const { return test::read_text(pc.folder / file); }
+};
+
+TEST_F(SettingsTest, AreKeptAndTold) {
+    struct {
+        std::function<void()> change;
+        const char *file, *content, *told;
+    } cases[]{
+        {[&] { pc.ask(pc.client, command::SetAccessMode{7}); }, "access_mode", "2", "Вход без пароля выключен"},
+        {[&] { pc.ask(pc.client, command::SetAccessMode{1}); }, "access_mode", "1",
+         "Вход без пароля: спрашивать при открытом окне"},
+        {[&] { pc.ask(pc.client, command::SetIdleLimit{0}); }, "idle_min", "0", "Предел бездействия выключен"},
+        {[&] { pc.ask(pc.client, command::SetIdleLimit{255}); }, "idle_min", "255",
+         "Сеанс закроется через 255 мин бездействия"},
+        {[&] { pc.ask(pc.client, command::SetLockOnEnd{true}); }, "lock_on_end", "1",
+         "ПК заблокируется после последнего сеанса"},
+        // Rights: 0x180 are the tunnels, which have a setting of their own.
+        {[&] { pc.ask(pc.client, command::SetTunnelPolicy{2}); }, "access_profile", "399",
+         "Туннели разрешены к этому ПК и частным сетям"},
+        {[&] { pc.ask(pc.client, command::SetPasswordRights{0x80}); }, "access_profile", "399",
+         "Доступ по паролю: полный"},
+        {[&] { pc.ask(pc.client, command::SetFilePolicy{1, 1}); }, "access_profile", "495",
+         "Политика данных: просмотр, ввод, файлы только к ПК, буфер только текст"},
+        {[&] { pc.ask(pc.client, command::SetPasswordRights{0x1}); }, "access_profile", "385",
+         "Доступ по паролю: только просмотр"},
+        {[&] { pc.ask(pc.client, command::SetTunnelPolicy{0}); }, "access_profile", "1",
+         "Туннели на этом ПК запрещены"},
+        {[&] { pc.ask(pc.client, command::SetAllowedDevices{{"123 456 789", "", "-"}}); }, "allowed.txt", "123456789",
+         "Список разрешённых сохранён"},
+        {[&] { pc.ask(pc.client, command::SetLanAllow{{"# дом", " 10.1.0.0/16 ", "10.1.0.0/16", "192.168.7.7"}}); },
+         "lan_allow", "10.1.0.0/16\n192.168.7.7/32", "Список подсетей сохранён"},
+        {[&] { pc.ask(pc.client, command::SetFilesReceive{false}); }, "files_ok", "0", "Файлы запрещены"},
+    };
+    for (const auto& test : cases) {
+        test.change();
+        EXPECT_TRUE(until_told(*pc.client, test.told)) << test.told;
+        EXPECT_EQ(stored(test.file), test.content) << test.told;
+    }
+    EXPECT_EQ(pc.host.lan.rules.allowed.size(), 2u);
+    EXPECT_FALSE(pc.host.files_allowed);
+}
+
+TEST_F(SettingsTest, AListOfDevicesWithoutAnyDoesNotOpenThePc) {
+    pc.ask(pc.client, command::SetAllowedDevices{{"Анна", "-"}});
+    EXPECT_TRUE(until_told(*pc.client, "Список не сохранился"));
+    EXPECT_FALSE(std::filesystem::exists(pc.folder / "allowed.txt"));
+}
+
+TEST_F(SettingsTest, ASubnetThatIsNoneChangesNothing) {
+    pc.ask(pc.client, command::SetLanAllow{{"10.1.0.0/16", "10.1.2.3/16"}});
+    EXPECT_TRUE(until_told(*pc.client, "Подсеть не разобрана: 10.1.2.3/16"));
+    EXPECT_FALSE(std::filesystem::exists(pc.folder / "lan_allow"));
+}
+
+TEST_F(SettingsTest, WhatCanNotBeWrittenIsNotSaidToBeKept) {
+    std::filesystem::create_directories(pc.folder / "idle_min/in the way");
+    pc.ask(pc.client, command::SetIdleLimit{5});
+    EXPECT_TRUE(until_told(*pc.client, "Настройка не сохранилась"));
+
+    std::filesystem::create_directories(pc.folder / "files_ok/in the way");
+    pc.ask(pc.client, command::SetFilesReceive{false});
+    EXPECT_FALSE(pc.host.files_allowed);  // at once
+    EXPECT_TRUE(until_told(*pc.client, "Настройка не сохранилась"));
+}
+
+TEST_F(SettingsTest, TheLargestFileIsToldToWhoAsks) {
+    const auto answer = [&](auto command) {
+        pc.ask(pc.client, command);
+        std::vector<ServiceEvent> told;
+        EXPECT_TRUE(until([&] { return !(told = test::sent_to(*pc.client)).empty(); }));
+        return std::get<event::FileLimit>(told.at(0));
+    };
+    EXPECT_EQ(answer(command::FileLimitGet{}).limit, 2147483648u);
+    EXPECT_EQ(answer(command::SetFileLimit{50}).limit, 50u << 20);
+    const auto refused = answer(command::SetFileLimit{5});
+    EXPECT_EQ(refused.limit, 50u << 20);
+    EXPECT_EQ(refused.error, "Недопустимая политика размера файла");
+    EXPECT_EQ(answer(command::SetFileLimit{2048}).limit, 2147483648u);
+    EXPECT_EQ(stored("file_limit_mb"), "legacy");
+    EXPECT_EQ(answer(command::SetFileLimit{0}).limit, 0u);
+    EXPECT_EQ(pc.host.file_limit, 0u);
+}
+
+TEST(FilePolicy, FollowsFromTheRights) {
+    struct {
+        std::uint32_t rights;
+        int direction, clipboard, tunnels;
+    } cases[]{{0x3c, 3, 2, 0}, {0x7c, 3, 1, 0}, {0x14, 2, 0, 0}, {0x24, 1, 0, 0}, {0, 3, 0, 0}, {0x180, 3, 0, 2}};
+    for (const auto& test : cases) {
+        EXPECT_EQ(file_policy(test.rights).direction, test.direction) << test.rights;
+        EXPECT_EQ(file_policy(test.rights).clipboard, test.clipboard) << test.rights;
+        EXPECT_EQ(tunnel_policy(test.rights).policy, test.tunnels) << test.rights;
+    }
+}
+
+}  // namespace
+}  // namespace qz::host

@@ -1,0 +1,86 @@
+#include "host/commands/commands.h"
+#include "support/session.h"
+
+namespace qz::host {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+struct WindowTest : test::TwoPcs<> {
+    // Everything that a new program is told at its start.
+    std::vector<ServiceEvent> greeting(test::Workplace& pc, WindowRole role) {
+        const auto program = test::connect_eye(role);
+        pc.ask(program, command::Hello{});
+        EXPECT_EQ(pc.host.eyes.back(), program);
+        return test::sent_to(*program);
+    }
+};
+
+template <class... Events>
+std::vector<std::size_t> kinds() {
+    return {proto::IndexIn<Events, ServiceEvent::Variant>::value...};
+}
+std::vector<std::size_t> kinds(const std::vector<ServiceEvent>& events) {
+    std::vector<std::size_t> kinds;
+    for (const auto& event : events) kinds.push_back(event.index());
+    return kinds;
+}
+template <class Event>
+std::vector<Event> all(const std::vector<ServiceEvent>& events) {
+    std::vector<Event> found;
+    for (const auto& event : events)
+        if (const auto* typed = std::get_if<Event>(&event)) found.push_back(*typed);
+    return found;
+}
+
+TEST_F(WindowTest, ShowsThePersonTheStateOfHisPcInOrder) {
+    using namespace event;
+    test::write_text(pc.folder / "access_profile", "20");
+    std::filesystem::permissions(pc.folder / "access_profile", std::filesystem::perms(0600));
+    const auto told = greeting(pc, WindowRole::Client);
+    EXPECT_EQ(kinds(told), (kinds<Ready, UpdateNotice, LinkState, LanOnly, LanDiscovery, LanDirect, LanPort,
+                                  SoundCapture, PasswordRights, AccessMode, AllowedDevices, IdleLimit, FilesReceive,
+                                  FilePolicy, LockOnEnd, TunnelPolicy, LanAllow, LiveSessions>()));
+    EXPECT_EQ(all<PasswordRights>(told).at(0).mask, 20u);
+    EXPECT_EQ(all<FilePolicy>(told).at(0).direction, 2);
+}
+
+TEST_F(WindowTest, ShowsThePersonWhoWaitsForHisAnswer) {
+    auto& seat = pc.host.seats.incoming[1] = open_seat(pc.host, "s1");
+    seat->peer_name = "Анна";
+    seat->access.awaiting_consent = true;
+    seat->access.request_text = "Подключается Анна\n123456789";
+    seat->chat.history = {{false, "Добрый день"}};
+    const auto told = greeting(pc, WindowRole::Client);
+    EXPECT_EQ(all<event::SpecialistName>(told).at(0).name, "Анна");
+    EXPECT_EQ(all<event::ConsentRequest>(told).at(0).text, seat->access.request_text);
+    EXPECT_EQ(all<event::ChatHistory>(told).at(0).lines.at(0).text, "Добрый день");
+}
+
+TEST_F(WindowTest, ShowsTheSpecialistTheSessionThatHeLooksAtLast) {
+    for (const char* session : {"s1", "s2", "s3"}) {
+        auto seat = open_seat(specialist.host, session);
+        seat->outgoing_to = "222222222";
+        specialist.host.seats.outgoing.push(std::move(seat));
+    }
+    const auto order = [&] {
+        std::vector<std::string> sessions;
+        for (auto& status : all<event::SeatStatus>(greeting(specialist, WindowRole::Admin)))
+            sessions.push_back(status.session);
+        return sessions;
+    };
+    EXPECT_THAT(order(), ElementsAre("s2", "s3", "s1"));
+
+    specialist.ask(specialist.admin, command::SelectScope{"s2"});
+    const auto told = all<event::SeatStatus>(test::sent_to(*specialist.admin));
+    ASSERT_EQ(told.size(), 1u);
+    EXPECT_EQ(told[0].text, "Q-Zandrel Admin\nНомер: 111111111\n222222222\nСеанс продолжается");
+    EXPECT_THAT(order(), ElementsAre("s1", "s3", "s2"));
+
+    specialist.ask(specialist.admin, command::SelectScope{"gone"});
+    EXPECT_THAT(test::sent_to(*specialist.admin), IsEmpty());
+}
+
+}  // namespace
+}  // namespace qz::host
