@@ -5,7 +5,8 @@
 #include <deque>
 
 #include "support/scratch.h"
-#include "transfer/clipboard/dib.h"
+#include "transfer/older_receives.h"
+#include "transfer/test_peers.h"
 
 namespace qz::clip {
 namespace {
@@ -69,12 +70,20 @@ struct Pc {
     std::vector<std::string> log, bystander_log, told;
     std::deque<std::pair<Channel, Bytes>> out;
     std::size_t sent = 0, largest_turn = 0;
-    Sync sync{{.worker = [](auto work) { work(); },
+    Sync sync{{.worker = transfer::test_peers::at_once,
                .next_file = [this] { return ++last_file; },
                .files_wait = [] { return false; },
                .files_allowed = [this] { return files_allowed; },
                .clipboard = std::make_unique<BoardAccess>(board)}};
     std::uint32_t last_file = 0;
+
+    test::ScratchDir folder;
+    transfer::test_peers::Seen seen;
+    transfer::Intake intake{transfer::test_peers::at_once, seen.report(),
+                            [] { return transfer::Terms{.files = true, .size = 1 << 20}; }, folder / "incoming"};
+    transfer::FileReceiver files{
+        intake, [](const proto::FileMsg&) {},
+        [this](std::vector<platform::Path> shelf) { sync.accept(peer(), Files{{shelf.begin(), shelf.end()}}); }};
 
     Peer peer() {
         return {.session = 7,
@@ -105,8 +114,15 @@ struct Pc {
         const auto before = sent;
         sync.step(peers);
         largest_turn = std::max(largest_turn, sent - before);
+        files.step();
     }
-    void take(ByteView payload) {
+    void take(Channel channel, ByteView payload) {
+        if (channel == Channel::legacy_files)
+            return std::visit(
+                [this](const auto& message) {
+                    if constexpr (requires { files.on(message); }) files.on(message);
+                },
+                *proto::unpack<proto::FileMsg>(payload));
         if (const auto text = sync.take(peer(), payload); !text.empty()) told.emplace_back(text);
     }
 };
@@ -115,16 +131,12 @@ struct SyncTest : testing::Test {
     test::ScratchVariable display{"DISPLAY", ":77"};  // somebody is at the PC
     Pc supported{true}, specialist{false};
     int lose_every = 0;
-    std::vector<proto::FileMsg> files;  // from the supported PC
 
     void deliver(Pc& from, Pc& to) {
         static int count = 0;
         for (; !from.out.empty(); from.out.pop_front()) {
             const auto& [channel, payload] = from.out.front();
-            if (channel == Channel::legacy_files)
-                files.push_back(*proto::unpack<proto::FileMsg>(payload));
-            else if (!lose_every || ++count % lose_every)
-                to.take(payload);
+            if (!lose_every || ++count % lose_every) to.take(channel, payload);
         }
     }
     bool until(auto done) {
@@ -224,37 +236,38 @@ TEST_F(SyncTest, ImagesGoAFewPartsAtATime) {
     EXPECT_THAT(supported.log, ElementsAre("Буфер обмена: изображение отправлено специалисту"));
 }
 
-TEST_F(SyncTest, FilesGoToThoseWhoMayHaveThem) {
-    test::ScratchDir folder;
-    test::write_text(folder / "a/привет.txt", std::string(1000, 'x'));
+TEST_F(SyncTest, CopiedFilesArePastedAtTheOtherEndByThoseWhoMayHaveThem) {
+    const auto& folder = supported.folder;
+    const std::string content(100'000, 'x');
+    test::write_text(folder / "a/привет.txt", content);
+    test::write_text(folder / "b", "b");
     test::write_text(folder / "empty", "");
-    const std::vector<std::string> paths{folder / "empty", folder / "missing", folder / "a/привет.txt"};
+    const std::vector<std::string> paths{folder / "empty", folder / "missing", folder / "a/привет.txt", folder / "b"};
     supported.rights |= proto::policy::no_files_out;
     supported.board.copy({.text = "text", .files = paths});
     ASSERT_TRUE(until([&] { return specialist.board.paste().text == "text"; }));
     pass(1s);
-    EXPECT_THAT(files, IsEmpty());
+    EXPECT_EQ(supported.sent, 1u);
 
     supported.rights = 15;
     pass(200ms);
     supported.board.copy({.files = paths});
-    ASSERT_TRUE(until([&] { return files.size() == 5; }));
-    using namespace proto::file;
-    EXPECT_EQ(std::get<ShelfOffer>(files[0]).name, "привет.txt");
-    EXPECT_EQ(std::get<ShelfOffer>(files[0]).size, 1000u);
-    EXPECT_EQ(std::get<Chunk>(files[2]).offset, 800u);
-    EXPECT_EQ(std::get<Chunk>(files[2]).data, Bytes(200, 'x'));
-    EXPECT_EQ(std::get<End>(files[3]).id, std::get<ShelfOffer>(files[0]).id);
-    EXPECT_TRUE(std::holds_alternative<ShelfDone>(files[4]));
-    EXPECT_EQ(supported.log.back(), "Буфер обмена: файл привет.txt, 1000 байт отправлен специалисту");
-
-    // And those that come: their list is put into the clipboard, and isn't offered in return.
-    ASSERT_TRUE(specialist.sync.takes_files(specialist.peer()));
-    EXPECT_TRUE(specialist.sync.accept(specialist.peer(), Files{{"/in/привет.txt"}}));
     ASSERT_TRUE(until([&] { return specialist.board.paste().files.has_value(); }));
+    const auto arrived = *specialist.board.paste().files;
+    EXPECT_THAT(arrived, ElementsAre(specialist.folder / "incoming/привет.txt", specialist.folder / "incoming/b"));
+    EXPECT_EQ(test::read_text(arrived[0]), content);
+    EXPECT_THAT(supported.log, ElementsAre("Буфер обмена: текст отправлено специалисту",
+                                           "Буфер обмена: файл привет.txt, 100000 байт отправлен специалисту",
+                                           "Буфер обмена: файл b, 1 байт отправлен специалисту"));
     pass(1s);
-    EXPECT_EQ(specialist.sent, 0u);
+    EXPECT_EQ(specialist.sent, 0u) << "they are not offered in return";
+
+    // The other way
+    specialist.board.copy({.files = {{folder / "b"}}});
+    ASSERT_TRUE(until([&] { return supported.board.paste().files != paths; }));
+    EXPECT_THAT(*supported.board.paste().files, ElementsAre(folder / "incoming/b"));
     EXPECT_FALSE(specialist.sync.accept(specialist.peer(), Files{std::vector<std::string>(21, "/a")}));
+    EXPECT_TRUE(specialist.sync.takes_files(specialist.peer()));
     specialist.files_allowed = false;
     EXPECT_FALSE(specialist.sync.takes_files(specialist.peer()));
 }
@@ -291,8 +304,8 @@ TEST_F(SyncTest, AValueIsWrittenOnlyWhileItsSessionLasts) {
 }
 
 TEST_F(SyncTest, TellsWhatItDoesNotTake) {
-    for (const auto& part : proto::text_parts(1, std::string_view("a\0b", 3))) supported.take(part);
-    supported.take(proto::image_part(1, 0, Bytes(39)));
+    for (const auto& part : proto::text_parts(1, std::string_view("a\0b", 3))) supported.take(Channel::clipboard, part);
+    supported.take(Channel::clipboard, proto::image_part(1, 0, Bytes(39)));
     EXPECT_THAT(supported.told, ElementsAre("Буфер: текст не принят", "Буфер: изображение не принято"));
 }
 
