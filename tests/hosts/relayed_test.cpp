@@ -22,7 +22,7 @@ struct ScreenAndServers {
 struct RelayedTest : test::TwoPcs<ScreenAndServers> {
     test::ScratchVariable no_direct_road{"QZ_FORCE_RELAY", "1"};
 
-    void sign_in(test::Pc& place) {
+    void sign_in(test::Workplace& place) {
         auto& host = place.host;
         const link::DeviceSigner device{host.key.public_key(), [&host](ByteView message) -> Result<Bytes> {
                                             const auto signature = *host.key.sign_raw(message);

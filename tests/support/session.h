@@ -10,17 +10,17 @@
 
 namespace qz::test {
 
-class Pc {
+class Workplace {
 public:
-    Pc(Loop& loop, Pool& pool, std::string number) : host(loop, pool, cfg_, book, *DeviceKey::generate()) {
+    Workplace(Loop& loop, Pool& pool, std::string number) : host(loop, pool, cfg_, book, *DeviceKey::generate()) {
         cfg_.state_dir = folder.path();
         host.number = std::move(number);
         client = connect_eye(WindowRole::Client, &host.eyes);
         admin = connect_eye(WindowRole::Admin, &host.eyes);
         start_turning(host, gate_);
     }
-    Pc(const Pc&) = delete;
-    ~Pc() { drive(host.loop, host.tasks.end()); }
+    Workplace(const Workplace&) = delete;
+    ~Workplace() { drive(host.loop, host.tasks.end()); }
 
     ScratchDir folder;
 
@@ -51,13 +51,13 @@ inline std::vector<std::string> texts_to(Eye& eye) {
 struct LanSession {
     host::Seat &viewer, &host;
 };
-inline LanSession connect(Pc& viewer, Pc& host, bool password = false,
+inline LanSession connect(Workplace& viewer, Workplace& host, bool password = false,
                           std::string session = "lan-0123456789abcdef") {
     const asio::ip::address home = asio::ip::make_address("127.0.0.1");
     link::UdpSocket near(viewer.host.loop, {home, 0}), far(host.host.loop, {home, 0});
     const auto near_end = near.local_endpoint(), far_end = far.local_endpoint();
     const Key32 key({1, 2, 3});
-    const auto open = [&](Pc& pc, link::UdpSocket socket, const link::Endpoint& peer, bool is_initiator) {
+    const auto open = [&](Workplace& pc, link::UdpSocket socket, const link::Endpoint& peer, bool is_initiator) {
         auto seat = std::make_unique<host::Seat>(
             pc.host, session, link::PathFollower::lan(std::move(socket), peer, session, key, is_initiator));
         seat->access.password_required = password;
@@ -90,7 +90,7 @@ struct TwoPcs : World, testing::Test {
     ScratchDir machine;
     ScratchVariable root{"QZ_PLATFORM_ROOT", machine.path()};
     Pool pool;
-    Pc specialist{loop, pool, "111111111"}, pc{loop, pool, "222222222"};
+    Workplace specialist{loop, pool, "111111111"}, pc{loop, pool, "222222222"};
 
     bool until(const auto& done) { return run_until(loop, done); }
     bool until_told(Eye& eye, const std::string& text) {
