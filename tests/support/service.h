@@ -2,7 +2,9 @@
 // are local programs that the test drives.
 #pragma once
 #include <fcntl.h>
+#include <gtest/gtest.h>
 
+#include <iostream>
 #include <thread>
 
 #include "channel/eye.h"
@@ -24,6 +26,10 @@ public:
             write_text(folder / "state" / file, as_text(trust_file(file)));
         start();
     }
+    ~Service() {
+        if (testing::Test::HasFailure())
+            std::cerr << "the service's log:\n" << log() << "its output:\n" << read_text(folder / "output");
+    }
 
     void start() {
         const auto output = folder / "output";
@@ -31,7 +37,8 @@ public:
         platform::Launch launch{
             .program = platform::own_image().parent_path() / platform::program_file_name("q-service"),
             .arguments = {"--console"},
-            .environment = platform::own_environment(),
+            .environment = platform::own_environment({"QZ_PLATFORM_ROOT", "QZ_CLIENT_DIR", "DISPLAY", "QZ_CONTROL_ADDR",
+                                                      "QZ_LAN_PORT", "QZ_LOCAL_TCP", "QZ_PIPE"}),
             .output = file.get(),
             .dies_with_us = true};
         for (const auto& [name, value] :
