@@ -60,10 +60,8 @@ int main(int count, char** words) {
         case Mode::install:
             return refuse(
                 "Отдельная команда q-service install отключена: она не обеспечивает проверенную установку и откат "
-                "полного "
-                "комплекта. Используйте актуальный Client или Admin со вложенной службой: --install-service --quiet. "
-                "Служба и "
-                "файлы этой командой не изменены");
+                "полного комплекта. Используйте актуальный Client или Admin со вложенной службой: "
+                "--install-service --quiet. Служба и файлы этой командой не изменены");
         case Mode::remove:
             return run_remove(command.quiet);
         case Mode::desktop_helper:

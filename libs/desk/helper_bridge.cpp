@@ -68,6 +68,7 @@ struct HelperBridge::Link {
             frame.dragging = false;
             parts->put_window_frame(frame);
         }
+        if (!curtain_answers.empty()) curtain = false;
         for (auto& answer : std::exchange(curtain_answers, {})) answer(false);
         if (!closed) diag("помощник стола: мост закрыт");
     }
@@ -107,6 +108,7 @@ struct HelperBridge::Link {
     void take(const bridge::Log& result) { write_log(result.line); }
     void take(const bridge::CurtainDone& result) {
         if (result.on != curtain) return;
+        curtain &= result.done;
         for (auto& answer : std::exchange(curtain_answers, {})) answer(result.done);
     }
     void take(const auto&) {}
@@ -114,6 +116,7 @@ struct HelperBridge::Link {
     // Tells the helper what changed since it was told last; a new one everything.
     Task<> pass_wishes(BridgeLink& link) {
         std::vector<Bytes> told;  // by place in the list below
+        curtain_wished = curtain;
         do {
             auto settings = parts->settings();
             auto limits = settings.limits.value_or(picture::Limits{});
@@ -125,13 +128,13 @@ struct HelperBridge::Link {
                 bridge::Budget{settings.rich_picture, settings.bitrate_cap.value_or(0)},
                 bridge::Chroma444{settings.chroma444},
                 bridge::BlockInput{parts->block_input},
-                bridge::Curtain{curtain},
             };
             told.resize(wishes.size());
             for (std::size_t i = 0; i < wishes.size(); ++i) {
                 auto bytes = proto::pack(wishes[i]);
                 if (std::exchange(told[i], bytes) != bytes && !co_await link.write(wishes[i])) co_return;
             }
+            if (std::exchange(curtain_wished, false) && !co_await link.write(bridge::Curtain{curtain})) co_return;
             if (parts->key_frame.exchange(false)) {
                 if (!co_await link.write(bridge::KeyFrame{})) co_return;
                 diag("помощник стола: запрос полного кадра ушёл в мост");
@@ -152,7 +155,8 @@ struct HelperBridge::Link {
     Loop& loop;
     std::shared_ptr<FeedParts> parts;
     Inbox<bool> news, ended{loop, 1};
-    bool closed = false, curtain = false;
+    bool closed = false;
+    bool curtain = false, curtain_wished = false;            // wished: the helper is still to be told
     bool frame_waits = false;                                // from the helper, for the sender
     std::vector<std::function<void(bool)>> curtain_answers;  // to the last wish
 };
@@ -174,11 +178,12 @@ void HelperBridge::set_curtain(bool on, std::function<void(bool done)> answer) {
         link_->curtain = false;
         return answer(!on);
     }
-    if (link_->curtain == on && link_->curtain_answers.empty()) return answer(true);
+    if (on && link_->curtain && link_->curtain_answers.empty()) return answer(true);
     if (link_->curtain != on)
         for (auto& outdated : std::exchange(link_->curtain_answers, {})) outdated(false);
     link_->curtain_answers.push_back(std::move(answer));
     link_->curtain = on;
+    link_->curtain_wished = true;
     pass_on();
 }
 

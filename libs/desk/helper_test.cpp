@@ -98,5 +98,20 @@ TEST(Helper, WorksForTheServiceAndIsReplacedWhenKilled) {
     EXPECT_TRUE(viewer.shows(128, 128, {0x10, 0xa0, 0xe0}));
 }
 
+TEST(Helper, NeverClaimsACurtainThatIsNotUp) {
+    test::ScratchDir folder;
+    test::ScratchVariable place("QZ_PLATFORM_ROOT", folder.path()), state("QZ_CLIENT_DIR", folder.path()),
+        wanted("QZ_DESKTOP_BRIDGE", "1");
+    test::Display display(640, 480, "Composite");  // no curtain without that
+    test::Viewer viewer;
+    ASSERT_TRUE(viewer.until([&] { return viewer.feed.take_screens_changed(); }));
+    for (int attempt = 1; attempt <= 3; ++attempt) {
+        std::optional<bool> covered;
+        viewer.feed.set_curtain(true, [&](bool done) { covered = done; });
+        ASSERT_TRUE(viewer.until([&] { return covered.has_value(); }));
+        EXPECT_FALSE(*covered) << attempt;
+    }
+}
+
 }  // namespace
 }  // namespace qz

@@ -26,7 +26,8 @@ std::string network() {
     if (adapters->empty()) return "Сетевые адаптеры не найдены";
     std::vector<std::string> entries;
     for (const auto& adapter : *adapters) {
-        if (adapter.addresses.empty()) continue;
+        // The PC's way to itself is no connection.
+        if (adapter.addresses.empty() || adapter.addresses.front().starts_with("127.")) continue;
         const auto name = adapter.name.size() > longest_adapter
                               ? std::string(first_chars(adapter.name, cut_adapter)) + "..."
                               : adapter.name;

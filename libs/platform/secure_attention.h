@@ -4,7 +4,8 @@
 
 namespace qz::platform {
 
-// Fails with `missing` where the system has no such thing; QZ_SECURE_ATTENTION "0" makes this one of those PCs.
+// Whether the system has such a thing; QZ_SECURE_ATTENTION "0" makes this one of those PCs that don't.
+bool has_secure_attention();
 // Linux has none either: the request is recorded as the registry value "SecureAttention" "Asked" and counts as done.
 Result<> raise_secure_attention();
 

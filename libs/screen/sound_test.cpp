@@ -2,10 +2,13 @@
 
 #include <gmock/gmock.h>
 
+#include <sys/stat.h>
+
 #include <cmath>
 #include <fstream>
 
 #include "base/clock.h"
+#include "platform/sessions.h"
 #include "platform/sound.h"
 #include "support/program.h"
 #include "support/scratch.h"
@@ -31,6 +34,7 @@ public:
     void stop() {
         for (auto& program : programs_) test::end_program(program);
     }
+    void let_everybody_in() { chmod(folder_.path().c_str(), 0755); }
     // Plays a tone of 440 Hz for a minute.
     void play(const std::string& device) {
         auto sound = folder_ / "tone";
@@ -99,6 +103,23 @@ TEST(SoundTap, FailsWithoutAServer) {
     server.stop();
     EXPECT_FALSE((*tap)->read(1000ms));
     EXPECT_EQ(platform::SoundTap::open("").error().text, "нет устройства вывода");
+}
+
+TEST(SoundTap, LeavesFilesAloneThatThePersonMayNotTouch) {
+    if (geteuid() != 0) GTEST_SKIP() << "only root can act as somebody else";
+    Server server;
+    test::ScratchDir dir;
+    chmod(dir.path().c_str(), 0755);
+    server.let_everybody_in();
+    test::ScratchVariable root("QZ_PLATFORM_ROOT", dir.path());
+    const auto secret = dir / "secret";
+    test::write_text(secret, "of the system");
+    chmod(secret.c_str(), 0600);
+    const platform::Session session{
+        .user = 1, .environment = {{"PULSE_SERVER", getenv("PULSE_SERVER")}, {"PULSE_COOKIE", secret}}};
+    ASSERT_TRUE(platform::set_sessions({&session, 1}));
+    EXPECT_TRUE(platform::SoundTap::open(""));
+    EXPECT_EQ(test::read_text(secret), "of the system");
 }
 
 TEST(Ear, KeepsTheChoice) {

@@ -25,6 +25,7 @@ using Owned = std::unique_ptr<T, Release<release>>;
 // The sound server of the person at the PC, which is not always that of this process.
 struct Server {
     std::string address, cookie;
+    std::optional<User> user;
 };
 Server console_server() {
     Server server;
@@ -37,9 +38,11 @@ Server console_server() {
     server.address = value("PULSE_SERVER");
     if (server.address.empty() && !value("XDG_RUNTIME_DIR").empty())
         server.address = "unix:" + value("XDG_RUNTIME_DIR") + "/pulse/native";
-    server.cookie = value("PULSE_COOKIE");
-    if (auto user = session->user ? find_user(*session->user) : fail(""); server.cookie.empty() && user)
-        server.cookie = user->home / ".config/pulse/cookie";
+    if (auto user = session->user ? find_user(*session->user) : fail("")) {
+        server.cookie = value("PULSE_COOKIE");
+        if (server.cookie.empty()) server.cookie = user->home / ".config/pulse/cookie";
+        server.user = std::move(*user);
+    }
     return server;
 }
 
@@ -80,11 +83,15 @@ Result<std::unique_ptr<SoundTap>> SoundTap::open(const std::string& device) {
     state->context.reset(pa_context_new(pa_mainloop_get_api(state->loop.get()), "Q-Zandrel"));
     auto* context = state->context.get();
     if (!server.cookie.empty()) pa_context_load_cookie_from_file(context, server.cookie.c_str());
-    if (pa_context_connect(context, server.address.empty() ? nullptr : server.address.c_str(), PA_CONTEXT_NOAUTOSPAWN,
-                           nullptr) < 0)
-        return refused();
-    if (!state->work(answer_within, [&] { return pa_context_get_state(context) == PA_CONTEXT_READY; }))
-        return refused();
+    const auto connect = [&]() -> Result<> {
+        const auto* address = server.address.empty() ? nullptr : server.address.c_str();
+        if (pa_context_connect(context, address, PA_CONTEXT_NOAUTOSPAWN, nullptr) < 0 ||
+            !state->work(answer_within, [&] { return pa_context_get_state(context) == PA_CONTEXT_READY; }))
+            return refused();
+        return {};
+    };
+    // The library opens the cookie meanwhile, and writes one where it finds none: the person must be allowed to.
+    if (!(server.user ? as_user(*server.user, connect) : connect())) return refused();
 
     // The server mixes and converts.
     const pa_sample_spec format{PA_SAMPLE_S16LE, rate, 1};
