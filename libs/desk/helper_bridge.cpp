@@ -62,6 +62,7 @@ struct HelperBridge::Link {
         parts->helper_up = true;
         parts->pictures.reset();  // no frame of this process may come between those of the helper
         frame_waits = false;
+        curtain_told = !curtain;
         co_await (take_results(link) || pass_wishes(link) || until_closed());
         parts->helper_up = false;
         if (auto frame = parts->window_frame(); frame.dragging) {
@@ -107,6 +108,7 @@ struct HelperBridge::Link {
     void take(const bridge::Log& result) { write_log(result.line); }
     void take(const bridge::CurtainDone& result) {
         if (result.on != curtain) return;
+        if (!result.done) curtain = false;  // the next wish tries again
         for (auto& answer : std::exchange(curtain_answers, {})) answer(result.done);
     }
     void take(const auto&) {}
@@ -125,13 +127,13 @@ struct HelperBridge::Link {
                 bridge::Budget{settings.rich_picture, settings.bitrate_cap.value_or(0)},
                 bridge::Chroma444{settings.chroma444},
                 bridge::BlockInput{parts->block_input},
-                bridge::Curtain{curtain},
             };
             told.resize(wishes.size());
             for (std::size_t i = 0; i < wishes.size(); ++i) {
                 auto bytes = proto::pack(wishes[i]);
                 if (std::exchange(told[i], bytes) != bytes && !co_await link.write(wishes[i])) co_return;
             }
+            if (!std::exchange(curtain_told, true) && !co_await link.write(bridge::Curtain{curtain})) co_return;
             if (parts->key_frame.exchange(false)) {
                 if (!co_await link.write(bridge::KeyFrame{})) co_return;
                 diag("помощник стола: запрос полного кадра ушёл в мост");
@@ -152,7 +154,8 @@ struct HelperBridge::Link {
     Loop& loop;
     std::shared_ptr<FeedParts> parts;
     Inbox<bool> news, ended{loop, 1};
-    bool closed = false, curtain = false;
+    bool closed = false;
+    bool curtain = false, curtain_told = true;               // wanted; the helper knows
     bool frame_waits = false;                                // from the helper, for the sender
     std::vector<std::function<void(bool)>> curtain_answers;  // to the last wish
 };
@@ -178,7 +181,7 @@ void HelperBridge::set_curtain(bool on, std::function<void(bool done)> answer) {
     if (link_->curtain != on)
         for (auto& outdated : std::exchange(link_->curtain_answers, {})) outdated(false);
     link_->curtain_answers.push_back(std::move(answer));
-    link_->curtain = on;
+    if (std::exchange(link_->curtain, on) != on) link_->curtain_told = false;
     pass_on();
 }
 

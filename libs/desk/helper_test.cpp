@@ -27,13 +27,17 @@ std::optional<std::uint32_t> helper_process() {
     return {};
 }
 
-TEST(Helper, WorksForTheServiceAndIsReplacedWhenKilled) {
+struct Helper : testing::Test {
     test::ScratchDir folder;
-    test::ScratchVariable place("QZ_PLATFORM_ROOT", folder.path()), state("QZ_CLIENT_DIR", folder.path()),
-        wanted("QZ_DESKTOP_BRIDGE", "1");
+    test::ScratchVariable place{"QZ_PLATFORM_ROOT", folder.path()}, state{"QZ_CLIENT_DIR", folder.path()},
+        wanted{"QZ_DESKTOP_BRIDGE", "1"};
+
+    std::string log() const { return test::read_text(folder / "logs/qz_desk_tests.log"); }
+};
+
+TEST_F(Helper, WorksForTheServiceAndIsReplacedWhenKilled) {
     test::Display display(1280, 720);
     test::Program program(0x204080);
-    auto log = [&] { return test::read_text(folder / "logs/qz_desk_tests.log"); };
 
     test::Viewer viewer;
     // Nobody watches yet: whatever comes now comes from the helper.
@@ -96,6 +100,18 @@ TEST(Helper, WorksForTheServiceAndIsReplacedWhenKilled) {
     viewer.feed.request_key_frame();
     EXPECT_TRUE(viewer.until([&] { return viewer.frames > frames; }));
     EXPECT_TRUE(viewer.shows(128, 128, {0x10, 0xa0, 0xe0}));
+}
+
+TEST_F(Helper, SaysEachTimeThatTheScreenCannotBeCovered) {
+    test::Display display(640, 480, "Composite");
+    test::Viewer viewer;
+    ASSERT_TRUE(viewer.until([&] { return log().contains("мост установлен"); }));
+    for (int i = 0; i < 2; ++i) {
+        std::optional<bool> covered;
+        viewer.feed.set_curtain(true, [&](bool done) { covered = done; });
+        ASSERT_TRUE(viewer.until([&] { return covered.has_value(); }));
+        EXPECT_FALSE(*covered);
+    }
 }
 
 }  // namespace
