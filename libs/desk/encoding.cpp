@@ -98,8 +98,8 @@ void Encoding::encode(std::optional<CapturedPicture> fresh,
             stream_.request_key_frame();  // nobody gets this one
     }
     stream_.note_turn(elapsed(start) + (fresh ? fresh->took : 0ms));
-    parts_.load_recent = stream_.load().recent;
-    parts_.load_any = stream_.load().any;
+    parts_.overloaded = stream_.load().overloaded;
+    parts_.slow_capture = stream_.load().slow_capture;
 }
 
 }  // namespace qz::desk

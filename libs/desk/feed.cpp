@@ -74,7 +74,7 @@ std::vector<Bytes> DesktopFeed::take_cursor() { return parts_->take_cursor(); }
 std::vector<proto::MonitorCard> DesktopFeed::screens() const { return parts_->screens.cards(); }
 bool DesktopFeed::take_screens_changed() { return parts_->screens.take_changed(); }
 DesktopFeed::WindowFrame DesktopFeed::window_frame() const { return parts_->window_frame(); }
-DesktopFeed::Load DesktopFeed::load() const { return {parts_->load_recent, parts_->load_any}; }
+DesktopFeed::Load DesktopFeed::load() const { return {parts_->overloaded, parts_->slow_capture}; }
 
 bool DesktopFeed::live() const { return parts_->live; }
 void DesktopFeed::set_live(bool on) {

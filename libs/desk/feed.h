@@ -49,8 +49,8 @@ public:
     WindowFrame window_frame() const;
 
     struct Load {
-        bool recent = false;  // many of the last pictures were late
-        bool any = false;     // or the PC could not even keep a low rate before
+        bool overloaded = false;    // many of the last pictures were late
+        bool slow_capture = false;  // or the PC could not even keep a low rate before
     };
     Load load() const;
 

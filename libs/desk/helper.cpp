@@ -120,7 +120,7 @@ private:
                 if (!co_await link_.write(bridge::VideoBlob{frame->first})) co_return;
                 if (elapsed(load_told) < load_every) continue;
                 load_told = Clock::now();
-                if (!co_await link_.write(bridge::EncoderLoad{parts_->load_recent, parts_->load_any})) co_return;
+                if (!co_await link_.write(bridge::EncoderLoad{parts_->overloaded, parts_->slow_capture})) co_return;
             }
         } while (co_await outbox_->news.pop());
     }

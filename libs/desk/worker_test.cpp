@@ -133,16 +133,16 @@ TEST(PictureStream, KnowsWhenThisPcIsTooSlow) {
     picture::Settings settings{.limits = picture::Limits{}};
     stream.configure(settings);  // 50 ms
     for (auto took : {60ms, 60ms, 40ms, 60ms}) stream.note_turn(took);
-    EXPECT_FALSE(stream.load().recent);
+    EXPECT_FALSE(stream.load().overloaded);
     stream.note_turn(51ms);
-    EXPECT_TRUE(stream.load().recent);
+    EXPECT_TRUE(stream.load().overloaded);
     for (int i = 0; i < 8; ++i) stream.note_turn(1ms);
-    EXPECT_FALSE(stream.load().any);
+    EXPECT_FALSE(stream.load().slow_capture);
     settings.limits->frame_ms = 100;
     stream.configure(settings);
     stream.note_turn(101ms);  // not even ten pictures a second
-    EXPECT_FALSE(stream.load().recent);
-    EXPECT_TRUE(stream.load().any);
+    EXPECT_FALSE(stream.load().overloaded);
+    EXPECT_TRUE(stream.load().slow_capture);
 }
 
 }  // namespace

@@ -139,10 +139,6 @@ bool DecodeWorker::publish(const DecodedPicture& picture, std::vector<Patch> pat
         shown.bgra = std::move(smaller);
         shown.patches.clear();
     }
-    // Moves may overlap; then the whole picture is less.
-    std::size_t patched = 0;
-    for (const auto& patch : shown.patches) patched += patch.bgra.size();
-    if (patched >= shown.size.bgra_bytes()) shown.patches.clear();
 
     std::lock_guard publishing(publishing_);
     {

@@ -100,6 +100,8 @@ TEST(MovedAreas, CopyAsThroughATemporaryPicture) {
         EXPECT_EQ(patch.bgra.size(), copied * 4);
         EXPECT_EQ(patch.bgra[0], moved[(patch.y * 8 + patch.x) * 4]);
     }
+    EXPECT_THAT(moved_patches(bgra, {1, 0, size, {{0, 0, 0, 1, 8, 5}, {0, 0, 0, 1, 8, 5}}}), IsEmpty())
+        << "together more than the picture";
     move_nv12(nv12, {1, 0, size, {{0, 0, 2, 2, 4, 2}}});
     EXPECT_THAT(std::vector(&nv12[16], &nv12[24]), ElementsAre(16, 17, 0, 1, 2, 3, 22, 23));
     EXPECT_THAT(std::vector(&nv12[56], &nv12[64]), ElementsAre(56, 57, 48, 49, 50, 51, 62, 63));

@@ -90,9 +90,12 @@ void move_nv12(Bytes& nv12, const MovedAreas& areas) {
 
 std::vector<Patch> moved_patches(const Bytes& bgra, const MovedAreas& areas) {
     std::vector<Patch> patches;
+    std::size_t pixels = 0;
     for (const auto& move : areas.moves) {
         const auto rect = clipped(whole(move), areas.size);
         if (rect.empty()) continue;
+        pixels += std::size_t(rect.x.length * rect.y.length);
+        if (pixels >= areas.size.area()) return {};
         auto& patch = patches.emplace_back(std::uint16_t(rect.x.to), std::uint16_t(rect.y.to),
                                            std::uint16_t(rect.x.length), std::uint16_t(rect.y.length), Bytes());
         patch.bgra.reserve(Size{patch.width, patch.height}.bgra_bytes());

@@ -27,7 +27,8 @@ std::optional<Number> number_from(const char* variable) {
 void set_parameters(SEncParamExt& p, const EncoderConfig& config, RateControl control) {
     const bool library = control != RateControl::frame_sizes;
     const auto complexity = platform::variable("QZ_OH264_COMPLEXITY");
-    const auto threads = std::max<std::uint16_t>(number_from<std::uint16_t>("QZ_OH264_THREADS").value_or(4), 1);
+    auto threads = number_from<std::uint16_t>("QZ_OH264_THREADS").value_or(0);
+    if (threads == 0) threads = 4;
     const auto slice_bytes = number_from<std::uint32_t>("QZ_OH264_SLICE");
 
     // Screen content makes a key frame of every large change, which the library's rate control cannot pay for.

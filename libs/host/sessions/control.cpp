@@ -199,8 +199,8 @@ void Actions::operator()(QualityReply& m) {
     auto& quality = seat_.quality;
     if (quality.mode() != 0) return;
     const auto load = feed().load();
-    quality.slow_capture = load.recent;
-    quality.overloaded = load.any;
+    quality.overloaded = load.overloaded;
+    quality.slow_capture = load.slow_capture;
     const auto change = quality.acknowledge({m.stamp, m.received}, Clock::now());
     if (!change) return;
     if (auto* writer = seat_.path.video_writer()) writer->set_pace(quality.video_pace());
