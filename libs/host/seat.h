@@ -101,7 +101,7 @@ struct VideoIn {
 // Viewer side: pointer moves are sent at most every 16 ms; the newest one waits here.
 struct HeldMove {
     std::optional<proto::InputEvent> event;
-    std::optional<Instant> due, last_sent;
+    std::optional<Instant> last_sent;
 };
 
 struct Seat {

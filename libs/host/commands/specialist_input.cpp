@@ -1,5 +1,5 @@
-#include "host/commands/specialist_input.h"
-
+// The specialist's mouse and keyboard on their way to the peer. Pointer moves go out every 16 ms at most, the newest
+// one only; nothing overtakes an earlier move.
 #include "diag/log.h"
 #include "host/commands/commands.h"
 
@@ -28,46 +28,38 @@ void send_now(Seat& seat, const proto::InputEvent& event) {
         note_refused("send_channel вернул отказ (нет ключа, пути или пакет велик)");
 }
 
-void release(Seat& seat) {
-    auto& held = seat.held_move;
-    const auto event = *std::exchange(held.event, std::nullopt);
-    held.due.reset();
-    held.last_sent = Clock::now();
-    send_now(seat, event);
+void send_move(Seat& seat, const proto::InputEvent& move) {
+    seat.held_move = {.event = {}, .last_sent = Clock::now()};
+    send_now(seat, move);
+}
+
+Task<> release_when_due(Host& host, std::uint64_t serial) {
+    for (;;) {
+        auto* seat = host.seats.by_serial(serial);
+        if (!seat || !seat->held_move.event) co_return;
+        const auto due = *seat->held_move.last_sent + between_moves;
+        if (due <= Clock::now()) co_return send_move(*seat, proto::InputEvent(*seat->held_move.event));
+        co_await pause_for(due - Clock::now());
+    }
 }
 
 }  // namespace
 
-void send_input(Seat& seat, const proto::InputEvent& event) {
-    auto& held = seat.held_move;
-    if (!std::holds_alternative<proto::input::PointerMove>(event)) {
-        if (held.event) release(seat);
-        return send_now(seat, event);
-    }
-    const bool too_soon = held.last_sent && elapsed(*held.last_sent) < between_moves;
-    if (!held.event && !too_soon) {
-        held.last_sent = Clock::now();
-        return send_now(seat, event);
-    }
-    held.due = too_soon ? *held.last_sent + between_moves : Clock::now();
-    held.event = event;
-}
-
-std::optional<Instant> send_held_moves(Host& host) {
-    std::optional<Instant> next;
-    for (const auto& seat : host.seats.outgoing) {
-        const auto due = seat->held_move.due;
-        if (!due) continue;
-        if (*due <= Clock::now())
-            release(*seat);
-        else if (!next || *due < *next)
-            next = due;
-    }
-    return next;
-}
-
 void run(Host& host, const HostCmd& from, command::Input& wish) {
-    if (auto* seat = seat_of(host, from)) send_input(*seat, wish.event);
+    auto* seat = seat_of(host, from);
+    if (!seat) return;
+    auto& held = seat->held_move;
+    if (!std::holds_alternative<proto::input::PointerMove>(wish.event)) {
+        if (held.event) send_move(*seat, proto::InputEvent(*held.event));
+        send_now(*seat, wish.event);
+    } else if (held.event) {
+        held.event = wish.event;
+    } else if (!held.last_sent || elapsed(*held.last_sent) >= between_moves) {
+        send_move(*seat, wish.event);
+    } else {
+        held.event = wish.event;
+        host.tasks.spawn("pointer", release_when_due(host, seat->serial));
+    }
 }
 
 }  // namespace qz::host

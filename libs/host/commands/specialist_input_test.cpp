@@ -1,5 +1,3 @@
-#include "host/commands/specialist_input.h"
-
 #include "host/commands/commands.h"
 #include "support/session.h"
 
@@ -51,12 +49,11 @@ TEST_F(InputTest, SendsTheNewestMoveOf16MsAndLetsNothingOvertakeIt) {
     *seat->held_move.last_sent += 1h;  // however slowly this test runs
     for (const std::uint16_t x : {2, 3}) send(PointerMove{x, 0});
     EXPECT_THAT(arrived(1), ElementsAre(1));
-    EXPECT_EQ(send_held_moves(specialist.host), *seat->held_move.last_sent + 16ms);
     pass(1h + 16ms);
-    EXPECT_FALSE(send_held_moves(specialist.host));
+    EXPECT_THAT(arrived(1), ElementsAre(3));
     send(PointerMove{4, 0});
     send(Key{65, true});
-    EXPECT_THAT(arrived(3), ElementsAre(3, 4, -65));
+    EXPECT_THAT(arrived(2), ElementsAre(4, -65));
 }
 
 TEST_F(InputTest, GoesNowhereWhenTheSessionItWasMeantForHasEnded) {

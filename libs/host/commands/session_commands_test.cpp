@@ -1,0 +1,93 @@
+// Commands of a program that go into a session, or need none.
+#include "host/commands/commands.h"
+#include "support/session.h"
+
+namespace qz::host {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+struct SessionCommandsTest : test::TwoPcs<> {
+    test::LanSession joined = test::connect(specialist, pc);
+    SessionCommandsTest() {
+        settle(joined.viewer);
+        forget();
+    }
+    template <class Command>
+    std::vector<std::string> answer(Command command, std::optional<std::string> scope = {}) {
+        specialist.ask(specialist.admin, std::move(command), std::move(scope));
+        return test::texts_to(*specialist.admin);
+    }
+    static std::vector<std::string> lines(const std::deque<ChatBox::Line>& history) {
+        std::vector<std::string> lines;
+        for (const auto& line : history) lines.push_back(line.text);
+        return lines;
+    }
+};
+
+TEST_F(SessionCommandsTest, ChatGoesBothWays) {
+    answer(command::ChatSend{"  Добрый день\n"});
+    answer(command::ChatSend{" \n "});
+    pc.ask(pc.client, command::ChatSend{std::string(401, 'x')});
+    pc.ask(pc.admin, command::ChatSendTo{"another session", "?"});
+    pc.ask(pc.admin, command::ChatSendTo{joined.host.session, "!"});
+    const std::vector<std::string> own{"Добрый день"}, theirs{std::string(400, 'x'), "!"};
+    ASSERT_TRUE(until([&] { return joined.viewer.chat.history.size() == 3 && joined.host.chat.history.size() == 3; }));
+    EXPECT_THAT(lines(joined.viewer.chat.history), testing::UnorderedElementsAre(own[0], theirs[0], theirs[1]));
+    EXPECT_THAT(lines(joined.host.chat.history), testing::UnorderedElementsAre(own[0], theirs[0], theirs[1]));
+}
+
+TEST_F(SessionCommandsTest, TheSpecialistReadsWhatHisCommandCameTo) {
+    EXPECT_THAT(answer(command::SetInputLock{true}), ElementsAre("Ввод на том ПК выключен"));
+    EXPECT_THAT(answer(command::Reboot{}), ElementsAre("Перезагрузка запрошена"));
+    EXPECT_THAT(answer(command::DiskList{std::string(241, 'x')}), ElementsAre("Путь слишком длинный"));
+    EXPECT_THAT(answer(command::InviteCreate{}), IsEmpty());
+    EXPECT_TRUE(until_told(*specialist.admin, "Приглашение: пригласить можно только в открытый сеанс через сервер"));
+    settle(joined.viewer);
+    EXPECT_TRUE(joined.host.input_locked);
+}
+
+TEST_F(SessionCommandsTest, ACommandForASessionThatHasEndedReachesNoOther) {
+    EXPECT_THAT(answer(command::SetInputLock{true}, "ended"), IsEmpty());
+    EXPECT_THAT(answer(command::Reboot{}, "ended"), IsEmpty());
+    EXPECT_THAT(answer(command::DiskList{""}, "ended"), ElementsAre("Нет сеанса"));
+    settle(joined.viewer);
+    EXPECT_FALSE(joined.host.input_locked);
+}
+
+TEST_F(SessionCommandsTest, HangingUpEndsBothSides) {
+    const auto session = joined.viewer.session;
+    specialist.ask(specialist.admin, command::Hangup{session});
+    EXPECT_TRUE(specialist.host.seats.outgoing.empty());
+    EXPECT_THAT(test::texts_to(*specialist.client), ElementsAre("Сеанс завершён"));
+    EXPECT_TRUE(until([&] { return !pc.host.seats.by_session(session); }));
+}
+
+TEST_F(SessionCommandsTest, ForwardedPortsAreListed) {
+    const auto local_port =
+        asio::ip::tcp::acceptor(loop, {asio::ip::address_v4::loopback(), 0}).local_endpoint().port();
+    specialist.ask(specialist.admin, command::TunnelOpen{local_port, " 127.0.0.1 ", 80});
+    auto told = test::sent_to(*specialist.admin);
+    ASSERT_EQ(told.size(), 1u);
+    const auto& open = std::get<event::Tunnels>(told[0]).forwards.at(0);
+    EXPECT_EQ(std::tuple(open.local_port, open.host, open.remote_port), std::tuple(local_port, "127.0.0.1", 80));
+
+    EXPECT_THAT(answer(command::TunnelOpen{local_port, "127.0.0.1", 81}),
+                ElementsAre("Туннель: этот порт уже проброшен"));
+    specialist.ask(specialist.admin, command::TunnelClose{local_port});
+    told = test::sent_to(*specialist.admin);
+    EXPECT_THAT(std::get<event::Tunnels>(told.at(0)).forwards, IsEmpty());
+}
+
+TEST_F(SessionCommandsTest, OnlyAKnownPcCanBeSwitchedOn) {
+    EXPECT_THAT(answer(command::Wake{"12 345 678"}), ElementsAre("нет номера"));
+    EXPECT_THAT(answer(command::Wake{"123-456-789"}),
+                ElementsAre("адрес для пробуждения ещё не известен. Он появляется после сеанса с этим компьютером."));
+    test::write_text(specialist.folder / "wake/123456789", "12345");
+    EXPECT_THAT(answer(command::Wake{"123-456-789"}), ElementsAre("адрес для пробуждения повреждён"));
+    EXPECT_THAT(answer(command::WakeLan{"01:23:45:67:89"}), ElementsAre("MAC-адрес не разобран"));
+}
+
+}  // namespace
+}  // namespace qz::host
