@@ -64,6 +64,8 @@ struct Host {
     // Files that peers send
     bool files_allowed = qz::files_allowed(cfg.state_dir);
     std::uint64_t file_limit = qz::file_limit(cfg.state_dir);  // bytes
+    std::uint32_t last_file = 0;                               // number of the last one that went the older way
+    bool files_move = false;                                   // a task goes on with them (sessions/seat_files.h)
 
     Account account;  // of the specialist at this PC
 

@@ -13,7 +13,6 @@ namespace qz::test {
 class Workplace {
 public:
     Workplace(Loop& loop, Pool& pool, std::string number) : host(loop, pool, cfg_, book, *DeviceKey::generate()) {
-        cfg_.state_dir = folder.path();
         host.number = std::move(number);
         client = connect_eye(WindowRole::Client, &host.eyes);
         admin = connect_eye(WindowRole::Admin, &host.eyes);
@@ -25,7 +24,7 @@ public:
     ScratchDir folder;
 
 private:
-    host::HostCfg cfg_;
+    host::HostCfg cfg_{.state_dir = folder.path()};
 
 public:
     host::RecoveryBook book;
