@@ -30,7 +30,7 @@ Host::Host(Loop& loop, Pool& pool, const HostCfg& cfg, RecoveryBook& book, Devic
       feed(loop, [this] { video_news.raise(); }),
       clipboard({.worker = [&pool](auto work) { pool.post(std::move(work)); },
                  .next_file = [this] { return ++last_file; },
-                 .files_wait = [] { return false; },
+                 .files_wait = [this] { return any_streaming(*this); },
                  .files_allowed = [this] { return files_allowed; }}),
       forwards(loop, [this](auto connection, const auto& forward) { carry(*this, std::move(connection), forward); }),
       items(loop),

@@ -70,6 +70,8 @@ struct Host {
     // Files that peers send
     bool files_allowed = qz::files_allowed(cfg.state_dir);
     std::uint64_t file_limit = qz::file_limit(cfg.state_dir);  // bytes
+    std::uint32_t last_file = 0;                               // number of the last one that went the older way
+    bool files_move = false;                                   // a task goes on with them (sessions/seat_files.h)
 
     Account account;  // of the specialist at this PC
 
@@ -78,7 +80,6 @@ struct Host {
     DesktopFeed feed;
     sound::Ear ear;  // what this PC plays
     clip::Sync clipboard;
-    std::uint32_t last_file = 0;  // that went the older way: each has another number
     Seats seats;
     tunnel::Forwards forwards;  // into the session that the specialist looks at
     Counters counters;

@@ -23,6 +23,7 @@ Seat::Seat(Host& host, std::string session, link::PathFollower path)
       serial(next_serial()),
       path(std::move(path)),
       terminal(qz::terminal::start_command),
+      files(host, *this),
       host_(host) {}
 
 Seat::~Seat() {

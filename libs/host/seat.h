@@ -14,6 +14,7 @@
 #include "base/secret.h"
 #include "host/sessions/action_log.h"
 #include "host/sessions/chat_box.h"
+#include "host/sessions/seat_files.h"
 #include "lan/session.h"
 #include "link/path.h"
 #include "proto/host_facts.h"
@@ -44,6 +45,7 @@ struct Admission {
     bool judging = false;            // host side: a password or code is being compared
     bool closing = false;            // refused or ended: the seat goes at the next upkeep
     bool peer_restricted = false;    // this session only hands over files
+    bool by_person = false;          // host side: the person here let the peer in, so files are that person's
     std::optional<Instant> consent_asked_at;
 
     std::string requester;     // "id:" and a number, or "lan:" and an address
@@ -170,6 +172,8 @@ struct Seat {
     bool action_log_failed = false;
 
     Bytes received;  // the packet in hand, opened; its memory is used again
+
+    SeatFiles files;  // uses what stands above
 
 private:
     void release_input();

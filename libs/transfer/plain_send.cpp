@@ -48,7 +48,7 @@ PlainSend::PlainSend(const Worker& worker, Peer peer, const Report& report, Open
       opening_(worker, [open = std::move(open)](const std::stop_token&) { return open(); }) {}
 
 PlainSend::State PlainSend::step(Instant now) {
-    if (turn_ && now - *turn_ < turn_period) return State::sending;
+    if (!refusal_ && turn_ && now - *turn_ < turn_period) return State::sending;
     turn_ = now;
     const auto state = advance(now);
     if (state && *state == State::sending) return *state;

@@ -39,6 +39,7 @@ public:
     void refused(std::string reason) { refusal_ = std::move(reason); }  // by the peer
     void cancel();
 
+    std::string name() const { return source_ ? source_->name : ""; }  // once it is open
     const std::string& failure() const { return failure_; }
 
 private:

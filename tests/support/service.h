@@ -9,6 +9,7 @@
 
 #include "channel/eye.h"
 #include "lan/exchange.h"
+#include "platform/clipboard.h"
 #include "platform/processes.h"
 #include "support/display.h"
 #include "support/scratch.h"
@@ -77,6 +78,11 @@ public:
     std::unique_ptr<Visitor> visit() const {
         const ScratchVariable display("DISPLAY", display_.name());
         return std::make_unique<Visitor>();
+    }
+    // Where the person there copies and pastes.
+    std::unique_ptr<platform::Clipboard> clipboard() const {
+        const ScratchVariable display("DISPLAY", display_.name());
+        return std::make_unique<platform::Clipboard>();
     }
 
     const ScratchDir folder;

@@ -2,11 +2,6 @@
 
 namespace qz::host {
 
-Seat* seat_of(Host& host, const HostCmd& from) {
-    auto& outgoing = host.seats.outgoing;
-    return from.scope ? outgoing.by_id(*from.scope) : outgoing.first();
-}
-
 void obey(Host& host, HostCmd cmd) {
     if (cmd.scope) host.seats.outgoing.focus(*cmd.scope);
     const auto command = cmd.command;

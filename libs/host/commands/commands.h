@@ -13,7 +13,10 @@ void obey(Host& host, HostCmd cmd);
 
 // The session that a command is about: the one that its program follows, which may have ended, else the one that the
 // specialist looks at.
-Seat* seat_of(Host& host, const HostCmd& from);
+inline Seat* seat_of(Host& host, const HostCmd& from) {
+    const auto& outgoing = host.seats.outgoing;
+    return from.scope ? outgoing.by_id(*from.scope) : outgoing.first();
+}
 
 // A new program, and questions without a window
 void run(Host&, const HostCmd& from, command::Hello& wish);
@@ -110,6 +113,11 @@ void run(Host&, const HostCmd& from, command::TunnelClose& wish);
 void run(Host&, const HostCmd& from, command::ChatSend& wish);
 void run(Host&, const HostCmd& from, command::ChatSendTo& wish);
 void run(Host&, const HostCmd& from, command::SetClipboardSend& wish);
+void run(Host&, const HostCmd& from, command::FileToSpecialist& wish);
+void run(Host&, const HostCmd& from, command::SendFile& wish);
+void run(Host&, const HostCmd& from, command::CancelSend& wish);
+void run(Host&, const HostCmd& from, command::Put& wish);
+void run(Host&, const HostCmd& from, command::Pull& wish);
 void run(Host&, const HostCmd& from, command::DiskList& wish);
 void run(Host&, const HostCmd& from, command::DiskRemove& wish);
 void run(Host&, const HostCmd& from, command::DiskRename& wish);

@@ -18,6 +18,7 @@ void ask_disk(Host& host, const HostCmd& from, const std::optional<Bytes>& reque
 }  // namespace
 
 void run(Host& host, const HostCmd& from, command::DiskList& wish) { ask_disk(host, from, proto::disk_ask(wish.path)); }
+void run(Host& host, const HostCmd& from, command::Pull& wish) { ask_disk(host, from, proto::disk_pull(wish.remote)); }
 void run(Host& host, const HostCmd& from, command::DiskRemove& wish) {
     ask_disk(host, from, proto::disk_remove(wish.path));
 }

@@ -53,7 +53,7 @@ Task<> settle_file_limit(Host& host, std::shared_ptr<Eye> window, std::optional<
                 error = fmt::format("Предел файла не сохранился: {}", kept.error().text);
         }
     }
-    host.file_limit = file_limit(host.cfg.state_dir);
+    refresh_file_limit(host);
     window->send(event::FileLimit{host.file_limit, std::move(error)});
 }
 

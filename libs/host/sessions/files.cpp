@@ -51,7 +51,8 @@ bool for_this_side(const Seat& seat, const proto::DiskMsg& message) {
     return std::visit(
         [&]<class M>(const M&) {
             if constexpr (one_of<M, Page, Deny, Fail>) return seat.viewer();
-            if constexpr (one_of<M, Ask, Pull, Aim, Data, Done, Cancel, Remove, Rename>) return !seat.viewer();
+            if constexpr (one_of<M, Ask, Pull, Aim, Data, Done, Cancel, Remove, Rename>)
+                return !seat.viewer() && !seat.access.peer_restricted;
             return true;
         },
         message);
@@ -74,13 +75,10 @@ void on_files(Host& host, Seat& seat, proto::Channel channel, ByteView payload) 
         if (payload.size() > proto::disk::max_payload) return;
         auto message = proto::unpack<proto::DiskMsg>(payload);
         if (message && for_this_side(seat, *message) && allowed(host, seat, needs_of(*message), channel))
-            on_disk_message(host, seat, std::move(*message));
+            seat.files.on_message(std::move(*message));
     } else if (auto message = proto::unpack<proto::FileMsg>(payload)) {
-        if (allowed(host, seat, needs_of(*message), channel)) on_file_message(host, seat, std::move(*message));
+        if (allowed(host, seat, needs_of(*message), channel)) seat.files.on_message(*message);
     }
 }
-
-void on_disk_message(Host&, Seat&, proto::DiskMsg) {}
-void on_file_message(Host&, Seat&, proto::FileMsg) {}
 
 }  // namespace qz::host

@@ -1,0 +1,71 @@
+// Files that the programs of this PC send. The specialist's goes to the PC that he works on, the one of the person here
+// to everybody who works on this PC.
+#include "host/commands/commands.h"
+#include "host/sessions/access.h"
+
+namespace qz::host {
+
+namespace {
+
+constexpr std::size_t most_sends = 4;
+
+void say(Host& host, const HostCmd& from, std::string_view text) {
+    const event::Problem problem{std::string(text)};
+    from.role == WindowRole::Admin ? fanout_admin(host.eyes, problem) : fanout_client(host.eyes, problem);
+}
+
+std::vector<Seat*> peers_of(Host& host, const HostCmd& from) {
+    std::vector<Seat*> peers;
+    if (from.role == WindowRole::Admin) {
+        if (auto* seat = seat_of(host, from)) peers.push_back(seat);
+    } else {
+        for (const auto& seat : host.seats.incoming)
+            if (seat) peers.push_back(seat.get());
+    }
+    std::erase_if(peers, [](const Seat* seat) { return !seat->ready() || !seat->let_in(); });
+    return peers;
+}
+
+transfer::FileRights rights_of(const HostCmd& from) { return {.of_user = from.window->user}; }
+
+}  // namespace
+
+void run(Host& host, const HostCmd& from, command::SendFile& wish) {
+    const auto name = transfer::check_outgoing_file(wish.path);
+    if (!name) return say(host, from, name.error().text);
+    auto peers = peers_of(host, from);
+    std::erase_if(peers, [](const Seat* seat) { return !seat->files.may_send(); });
+    if (peers.empty()) return say(host, from, "Нет сеанса, принимающего файл");
+
+    std::size_t sends = peers.size();
+    host.seats.each([&](const Seat& seat) { sends += seat.files.sending(); });
+    if (sends > most_sends) return say(host, from, "Уже идут передачи файлов");
+    if (std::ranges::any_of(peers, [](const Seat* seat) { return seat->files.sending(); }))
+        return say(host, from, "Этой стороне уже передаётся файл — дождитесь окончания");
+    for (auto* seat : peers) seat->files.send(*name, wish.path, rights_of(from));
+}
+
+void run(Host& host, const HostCmd& from, command::CancelSend& wish) {
+    const auto name = proto::file_name(wish.name);
+    for (auto* seat : peers_of(host, from)) seat->files.cancel(name);
+}
+
+void run(Host& host, const HostCmd& from, command::FileToSpecialist& wish) {
+    if (wish.data.empty() || wish.data.size() > proto::file::max_size)
+        return say(host, from, "Файл пустой или больше 700 КБ. Большой файл отдаёт кнопка «Раздать».");
+    for (auto* seat : peers_of(host, from)) {
+        if (!seat->viewer() && !policy_gate(host, *seat, proto::policy::Action::files_out, Refuse::aloud)) continue;
+        if (seat->files.sending_content())
+            say(host, from, "Этой стороне уже передаётся файл — дождитесь окончания");
+        else
+            seat->files.send(wish.name, wish.data);
+    }
+}
+
+void run(Host& host, const HostCmd& from, command::Put& wish) {
+    auto* seat = seat_of(host, from);
+    if (!seat || !seat->views() || !seat->files.may_send()) return say(host, from, "Нет сеанса");
+    seat->files.put({wish.remote, wish.local, rights_of(from)});
+}
+
+}  // namespace qz::host

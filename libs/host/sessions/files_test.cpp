@@ -1,0 +1,97 @@
+// Files in a session, as the programs at both ends see them.
+#include <gmock/gmock.h>
+
+#include "host/commands/commands.h"
+#include "host/sessions/access.h"
+#include "support/session.h"
+
+namespace qz::host {
+namespace {
+
+using testing::ElementsAre;
+using transfer::to_peer_path;
+namespace policy = proto::policy;
+
+struct FilesTest : test::TwoPcs<> {
+    test::LanSession session = test::connect(specialist, pc);
+    const std::string content = std::string(700'000, 'x');
+
+    // A command of the program of the specialist, or of the person at the PC.
+    void ask(auto wish) { ask(specialist, WindowRole::Admin, specialist.admin, std::move(wish)); }
+    void person_asks(auto wish) { ask(pc, WindowRole::Client, pc.client, std::move(wish)); }
+    template <class T>
+    static void ask(test::Workplace& at, WindowRole role, std::shared_ptr<Eye> window, T wish) {
+        const HostCmd cmd{
+            .command = std::make_shared<ClientCommand>(std::move(wish)), .role = role, .window = std::move(window)};
+        run(at.host, cmd, std::get<T>(*cmd.command));
+    }
+    std::filesystem::path file(const std::string& name) {
+        test::write_text(machine / name, content);
+        return machine / name;
+    }
+    // Whether the specialist has got a listing.
+    bool listed() {
+        for (const auto& event : test::sent_to(*specialist.admin))
+            if (const auto* scoped = std::get_if<event::Scoped>(&event))
+                if (std::holds_alternative<event::DiskList>(*scoped->event)) return true;
+        return false;
+    }
+    std::string received(test::Workplace& at, const std::string& name) {
+        return test::read_text(at.folder / "incoming" / name);
+    }
+};
+
+TEST_F(FilesTest, GoBothWays) {
+    ask(command::SendFile{file("from specialist")});
+    EXPECT_TRUE(until_told(*specialist.admin, "Файл ушёл: from specialist"));
+    EXPECT_TRUE(received(pc, "from specialist") == content);
+    EXPECT_TRUE(until_told(*pc.client, "Файл: "));
+
+    person_asks(command::SendFile{file("from person")});
+    EXPECT_TRUE(until_told(*pc.client, "Файл ушёл: from person"));
+    EXPECT_TRUE(received(specialist, "from person") == content);
+
+    person_asks(command::FileToSpecialist{"small", Bytes(5000, 's')});
+    EXPECT_TRUE(until([&] { return received(specialist, "small").size() == 5000; }));
+    pass(2s);
+    EXPECT_TRUE(until_told(*pc.client, "Файл ушёл: small"));
+}
+
+TEST_F(FilesTest, AreFetchedAndLaidDownOnThePeersDisk) {
+    const auto there = to_peer_path(machine.path());
+    ask(command::Pull{to_peer_path(file("wanted"))});
+    EXPECT_TRUE(until_told(*specialist.admin, "Файл: "));
+    EXPECT_TRUE(received(specialist, "wanted") == content);
+    EXPECT_TRUE(until_told(*pc.client, "Файл ушёл: wanted"));
+    ask(command::Pull{there + "\\missing"});
+    EXPECT_TRUE(until_told(*specialist.admin, "Диск: это не файл"));
+
+    const std::string small(30'000, 's');
+    test::write_text(specialist.folder / "new", small);
+    const command::Put put{specialist.folder / "new", there};
+    ask(put);
+    EXPECT_TRUE(until_told(*specialist.admin, "папка не открыта для записи"));
+    ask(command::DiskList{there});
+    EXPECT_TRUE(until([&] { return listed(); }));
+    ask(put);
+    EXPECT_TRUE(until([&] { return test::read_text(machine / "new") == small; }));
+    pass(2s);
+    EXPECT_TRUE(until_told(*specialist.admin, "Положен: new"));
+}
+
+TEST_F(FilesTest, StopWhenTheRightIsTakenBack) {
+    session.host.access.rights = policy::view | policy::files | policy::no_files_out;
+    person_asks(command::SendFile{file("kept")});
+    EXPECT_TRUE(until_told(*pc.client, "Нет сеанса, принимающего файл"));
+
+    test::write_text(machine / "large", std::string(8 << 20, 'x'));
+    ask(command::SendFile{machine / "large"});
+    const auto incoming = pc.folder / "incoming";
+    EXPECT_TRUE(until([&] { return exists(incoming) && !test::names_in(incoming).empty(); }));
+    pc.host.files_allowed = false;
+    EXPECT_TRUE(until_told(*specialist.admin, "Файл large: приём"));
+    EXPECT_THAT(test::names_in(incoming), testing::IsEmpty());
+}
+
+}  // namespace
+}  // namespace qz::host

@@ -1,0 +1,260 @@
+#include "host/sessions/seat_files.h"
+
+#include "host/host.h"
+#include "host/sessions/access.h"
+#include "host/sessions/clipboard.h"
+
+namespace qz::host {
+
+using namespace transfer;
+using proto::Channel;
+using proto::policy::Action;
+
+namespace {
+
+constexpr auto pump_period = 3ms;     // sets the pace of checked files, which send 51,200 bytes each time
+constexpr auto limit_period = 500ms;  // how often the owner's largest size is read again
+
+constexpr std::string_view other_file = "Уже идёт передача файла";
+
+}  // namespace
+
+bool any_streaming(const Host& host) {
+    bool found = false;
+    host.seats.each([&](const Seat& seat) { found = found || seat.files.streaming(); });
+    return found;
+}
+
+SeatFiles::SeatFiles(Host& host, Seat& seat)
+    : host_(host),
+      seat_(seat),
+      intake_{[&pool = host.pool](auto work) { pool.post(std::move(work)); }, report(true), [this] { return terms(); },
+              host.cfg.state_dir / "incoming"},
+      verified_(
+          intake_, [this](const File2Msg& message) { verified_peer().send(message); },
+          [this] { return seat_.viewer() || policy_gate(host_, seat_, Action::files_in, Refuse::aloud); }),
+      plain_(
+          intake_,
+          [this](const proto::FileMsg& message) { plain_peer(Channel::legacy_files).send(proto::pack(message)); },
+          [this](std::vector<Path> files) { take_shelf(std::move(files)); }),
+      offers_(intake_, plain_peer(Channel::disk).send),
+      disk_(intake_, plain_peer(Channel::disk).send),
+      uploads_(intake_, plain_peer(Channel::disk).send,
+               [this](std::string folder) { return disk_.upload_place(std::move(folder)); }) {}
+
+// The person here learns of files while the peer works on this PC, else the specialist.
+Report SeatFiles::report(bool receiving) {
+    const auto tell = [this](const PackedEvent& event) {
+        if (seat_.viewer())
+            fanout_admin_scoped(host_.eyes, seat_.session, event);
+        else
+            fanout_client(host_.eyes, event);
+    };
+    return {tell, [tell](std::string text) { tell(event::Problem{std::move(text)}); },
+            [this, receiving](const std::string& name, std::uint64_t size, bool ok) {
+                ensure_seat_log(host_, seat_);
+                log_action(seat_, actions::file_line(!seat_.viewer(), receiving, name, size, ok));
+            }};
+}
+
+Terms SeatFiles::terms() const {
+    const auto& access = seat_.access;
+    const bool served = seat_.serves_peer();
+    const bool allowed = !served || host_.files_allowed;
+    return {.files = allowed,
+            .verified = allowed && seat_.let_in() && !access.factor_asked && !access.peer_restricted &&
+                        (!served || proto::policy::allows(access.rights, Action::files_in)),
+            .size = host_.file_limit,
+            .rights = {.of_person_here = access.by_person}};
+}
+
+bool SeatFiles::may_send() const {
+    return seat_.open() && seat_.let_in() && !seat_.access.peer_restricted &&
+           (seat_.viewer() || proto::policy::allows(seat_.access.rights, Action::files_out));
+}
+
+SendJob::Peer SeatFiles::verified_peer() {
+    return {[this](const File2Msg& message) {
+                const auto payload = proto::disk_file2(message);
+                return payload && seat_.path.send_channel(Channel::disk, *payload);
+            },
+            [this] { return seat_.path.bulk_room(); }};
+}
+
+PlainSend::Peer SeatFiles::plain_peer(Channel channel) {
+    return {[this, channel](ByteView payload) { return seat_.path.send_channel(channel, payload); },
+            [this] { return seat_.path.bulk_room(); }};
+}
+
+// From the peer
+
+void SeatFiles::on_message(proto::DiskMsg message) {
+    std::visit([this](auto& any) { on(any); }, message);
+    move_files(host_);
+}
+
+void SeatFiles::on_message(const proto::FileMsg& message) {
+    std::visit([this](const auto& any) { on(any); }, message);
+    move_files(host_);
+}
+
+void SeatFiles::on(const auto& message) {
+    const auto offer = [&](auto&... receivers) {
+        (([&] {
+             if constexpr (requires { receivers.on(message); }) receivers.on(message);
+         }()),
+         ...);
+    };
+    offer(plain_, offers_, disk_, uploads_);
+}
+
+void SeatFiles::on(const proto::disk::File2& message) {
+    const auto packet = proto::unpack_file2(message.packet);
+    if (!packet) return;
+    if (send_) send_->on_reply(*packet);
+    if (pull_) pull_->on_reply(*packet);
+    verified_.on_message(*packet);
+}
+
+void SeatFiles::on(proto::disk::Page& message) {
+    if (auto list = listing_.add(std::move(message))) fanout_admin_scoped(host_.eyes, seat_.session, std::move(*list));
+}
+
+void SeatFiles::on(const proto::disk::Deny&) {
+    constexpr auto text = "Файлы запрещены";
+    if (put_) put_->refused(text);
+    fanout_admin(host_.eyes, event::Problem{text});
+}
+
+void SeatFiles::on(const proto::disk::Fail& message) {
+    if (put_) put_->refused(message.text);
+    fanout_admin(host_.eyes, event::Problem{disk_status_line(message.text)});
+}
+
+void SeatFiles::on(const proto::file::Deny&) {
+    constexpr auto text = "Файлы запрещены";
+    if (content_) content_->refused(text);
+    if (pull_) pull_->refused(text);
+    report(false).notice(text);
+}
+
+void SeatFiles::on(const proto::disk::Pull& message) {
+    const auto refuse = [this](std::string_view text) { plain_peer(Channel::disk).send(proto::disk_fail(text)); };
+    const auto terms = intake_.terms();
+    if (!terms.files) {
+        plain_peer(Channel::disk).send(proto::pack<proto::DiskMsg>(proto::disk::Deny{}));
+    } else if (any_streaming(host_)) {
+        refuse(other_file);
+    } else {
+        pull_.emplace(intake_.worker, PullJob::Peer{verified_peer(), plain_peer(Channel::legacy_files), refuse},
+                      report(false), message.path, terms.rights, ++host_.last_file);
+    }
+}
+
+void SeatFiles::take_shelf(std::vector<Path> files) {
+    report(true).notice(accept_shelf(host_, seat_, std::move(files))
+                            ? "Файлы сохранены, вставка в буфер поставлена в очередь"
+                            : "Файлы сохранены, в буфер не попали");
+}
+
+// For the programs of this PC
+
+void SeatFiles::send(const std::string& name, const Path& path, const FileRights& rights) {
+    auto job = SendJob::create(intake_.worker, verified_peer(), report(false), name,
+                               prepare_path(path, rights, host_.cfg.state_dir));
+    if (!job) return report(false).notice(job.error().text);
+    send_.emplace(std::move(*job));
+    move_files(host_);
+}
+
+void SeatFiles::send(const std::string& name, Bytes content) {
+    const auto source = memory_source(proto::file_name(name), std::move(content));
+    content_.emplace(
+        intake_.worker, plain_peer(Channel::legacy_files), report(false),
+        [source]() -> Result<Source> { return source; },
+        [number = ++host_.last_file](const Source& source) { return file_form(number, source); });
+    move_files(host_);
+}
+
+void SeatFiles::put(const PutFile& file) {
+    if (any_streaming(host_)) return report(false).notice(std::string(other_file));
+    put_name_ = proto::file_name(file.local_file.native());
+    put_.emplace(put_job(intake_.worker, plain_peer(Channel::disk), report(false), file));
+    move_files(host_);
+}
+
+void SeatFiles::cancel(const std::string& name) {
+    if (send_ && send_->name() == name) {
+        send_->cancel();
+        send_.reset();
+    }
+    if (put_ && put_name_ == name) {
+        put_->cancel();
+        put_.reset();
+    }
+}
+
+bool SeatFiles::step(Instant now) {
+    verified_.step(now);
+    plain_.step();
+    offers_.step();
+    disk_.step();
+    uploads_.step();
+
+    if (!may_send()) {
+        if (send_) send_->cancel();
+        if (put_) put_->cancel();
+        send_.reset();
+        content_.reset();
+        pull_.reset();
+        put_.reset();
+    }
+    if (send_ && !send_->step(now)) send_.reset();
+    if (pull_ && !pull_->step(now)) pull_.reset();
+    const auto stream = [&](std::optional<PlainSend>& job, std::string_view done) {
+        const auto state = job ? job->step(now) : PlainSend::State::sending;
+        if (state == PlainSend::State::sent) report(false).notice(std::string(done) + job->name());
+        if (state != PlainSend::State::sending) job.reset();
+    };
+    stream(content_, "Файл ушёл: ");
+    stream(put_, "Положен: ");
+    return send_ || content_ || pull_ || put_ || verified_.busy() || plain_.busy() || offers_.busy() || disk_.busy() ||
+           uploads_.busy();
+}
+
+void SeatFiles::revoke() {
+    verified_.revoke();
+    plain_.revoke();
+    offers_.revoke();
+    uploads_.revoke();
+}
+
+void refresh_file_limit(Host& host) {
+    const auto limit = file_limit(host.cfg.state_dir);
+    if (std::exchange(host.file_limit, limit) != limit) host.seats.each([](Seat& seat) { seat.files.revoke(); });
+}
+
+namespace {
+
+Task<> pump(Host& host) {
+    Instant refreshed;
+    for (bool busy = true; busy;) {
+        co_await pause_for(pump_period);
+        const auto now = Clock::now();
+        if (now - refreshed >= limit_period) {
+            refresh_file_limit(host);
+            refreshed = now;
+        }
+        busy = false;
+        host.seats.each([&](Seat& seat) { busy = seat.files.step(now) || busy; });
+    }
+    host.files_move = false;
+}
+
+}  // namespace
+
+void move_files(Host& host) {
+    if (!std::exchange(host.files_move, true)) host.tasks.spawn("files", pump(host));
+}
+
+}  // namespace qz::host

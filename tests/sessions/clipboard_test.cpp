@@ -1,0 +1,93 @@
+// What is copied at one PC of a session can be pasted at the other.
+#include <fmt/format.h>
+#include <gmock/gmock.h>
+
+#include "support/service.h"
+
+using namespace testing;
+using namespace qz;
+
+namespace {
+
+constexpr std::size_t any_size = 1 << 30;
+
+bool soon(const auto& condition) {
+    for (int i = 0; i < 1000; ++i, std::this_thread::sleep_for(20ms))
+        if (condition()) return true;
+    return false;
+}
+
+// Two PCs in a session of the local network, and the people in front of them.
+struct ClipboardTest : Test {
+    test::Service pc, specialist;
+    std::unique_ptr<test::Window> person = pc.window(WindowRole::Client), admin = specialist.window(WindowRole::Admin);
+    std::unique_ptr<platform::Clipboard> there = pc.clipboard(), here = specialist.clipboard();
+
+    void SetUp() override {
+        person->send(command::SetAccessPassword{SecretText("open sesame")});
+        person->wait<event::Notice>([](const auto& notice) { return notice.text.contains("Пароль доступа задан"); });
+        admin->send(command::Connect{fmt::format("127.0.0.1:{}", pc.lan_port)});
+        const auto open = admin->wait<event::SeatStatus>([](const auto& status) { return status.needs_password; });
+        ASSERT_TRUE(open);
+        admin->send(command::Access{open->session, SecretText("open sesame")});
+        ASSERT_TRUE(admin->wait_picture());
+    }
+    static void copy(platform::Clipboard& at, const platform::ClipboardContent& content) {
+        ASSERT_EQ(at.write(content, at.change(), [] { return true; }), platform::Clipboard::Write::done);
+    }
+    // Nothing moves by itself, so nothing came back.
+    bool quiet() const {
+        const auto changes = std::pair(here->change(), there->change());
+        std::this_thread::sleep_for(1200ms);
+        return changes == std::pair(here->change(), there->change());
+    }
+};
+
+TEST_F(ClipboardTest, TextsAndImagesGoBothWays) {
+    copy(*here, {.text = "от специалиста"});
+    ASSERT_TRUE(soon([&] { return there->text(any_size) == "от специалиста"; }));
+    std::string text;
+    while (text.size() < 300'000) text += fmt::format("\nстрока {}", text.size());
+    copy(*there, {.text = text});
+    ASSERT_TRUE(soon([&] { return here->text(any_size) == text.substr(1); }));
+
+    // 200 x 100 pixels of many colours, the way image programs copy
+    Bytes bmp{'B', 'M'};
+    append_le(bmp, 54 + 80'000u);
+    append_le(bmp, 0u);
+    append_le(bmp, 54u);
+    for (const auto field : {40u, 200u, 100u, 1u | 32 << 16, 0u, 0u, 0u, 0u, 0u, 0u}) append_le(bmp, field);
+    for (std::uint32_t i = 0; i < 20'000; ++i) append_le(bmp, i * 2654435761u | 0xff000000);
+    copy(*there, {.bmp = bmp});
+    ASSERT_TRUE(soon([&] { return here->bmp(any_size) == bmp; }));
+    const auto png = here->png(any_size);
+    ASSERT_TRUE(png);
+    copy(*here, {.png = *png});
+    ASSERT_TRUE(soon([&] { return there->png(any_size) == png; }));
+    EXPECT_TRUE(quiet());
+}
+
+TEST_F(ClipboardTest, FilesGoBothWays) {
+    const auto passes = [](const test::Service& from, platform::Clipboard& at, platform::Clipboard& to) {
+        const std::string content(50'000, 'x');
+        const auto first = from.folder / "документы/отчёт 1.txt", second = from.folder / "b";
+        test::write_text(first, content);
+        test::write_text(second, "b");
+        copy(at, {.files = {first, second}});
+        std::vector<platform::Path> pasted;
+        EXPECT_TRUE(soon([&] { return (pasted = to.files(any_size).value_or(pasted)).size() == 2; }));
+        if (pasted.size() != 2) return;
+        EXPECT_EQ(pasted[0].filename(), first.filename());
+        EXPECT_NE(pasted[0], first);
+        EXPECT_EQ(test::read_text(pasted[0]), content);
+        EXPECT_EQ(test::read_text(pasted[1]), "b");
+    };
+    passes(pc, *there, *here);
+    EXPECT_TRUE(quiet());
+    copy(*there, {.text = "something else"});
+    ASSERT_TRUE(soon([&] { return here->text(any_size).has_value(); }));
+    passes(specialist, *here, *there);
+    EXPECT_TRUE(quiet());
+}
+
+}  // namespace
