@@ -195,6 +195,18 @@ TEST_F(ServerCommands, OpenFourSessionsAtMost) {
     EXPECT_EQ(std::ranges::distance(specialist.host.seats.outgoing), 4);
 }
 
+TEST_F(ServerCommands, EndASessionAlsoWhileTheServerIsAway) {
+    ask(command::Connect{number});
+    const auto session = heard<event::SeatStatus>().session;
+    ASSERT_TRUE(until([&] { return pc.host.seats.by_session(session); }));
+    pc.ask(pc.client, command::ConsentReply{session, true});
+    ASSERT_TRUE(until([&] { return specialist.host.seats.outgoing.first()->usable(); }));
+    node.stop();
+    specialist.host.server = link::ControlLink();
+    ask(command::Hangup{session});
+    EXPECT_TRUE(until([&] { return !pc.host.seats.by_session(session); }));
+}
+
 TEST_F(ServerCommands, InviteAColleagueIntoTheSession) {
     ask(command::ClaimName{"Анна"});
     ask(command::Connect{number});
