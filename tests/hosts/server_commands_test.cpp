@@ -148,6 +148,18 @@ TEST_F(ServerCommands, TellAboutOtherPcs) {
     EXPECT_THAT(heard<event::Journal>().entries, Contains(EndsWith("версия 0.74a16")));
 }
 
+TEST_F(ServerCommands, ChooseTheNode) {
+    servers::ControlNode other{loop, exchange};
+    ASSERT_TRUE(test::drive(loop, specialist.host.net.search.refresh(specialist.host.server)));
+    ask(command::PickNode{"узел 3"});
+    EXPECT_EQ(told(), "Узел узел 3 не из каталога");
+    ask(command::PickNode{"узел 1"});
+    EXPECT_EQ(heard<event::Problem>().text, "Узел узел 1 уже текущий");
+    ask(command::PickNode{"узел 2"});
+    EXPECT_EQ(heard<event::Problem>().text, "Узел связи сменился: узел 2");
+    EXPECT_EQ(heard<event::NodeOffer>().text, "узел 2");
+}
+
 TEST_F(ServerCommands, ADialCanBeGivenUp) {
     const auto attempt = std::make_shared<LocalAttempt>(1), next = std::make_shared<LocalAttempt>(2);
     const auto& sessions = specialist.host.seats.outgoing;

@@ -46,6 +46,12 @@ TEST_F(LanSessionTest, TheSpecialistSeesTheScreenAndWorksOnIt) {
     EXPECT_TRUE(until([&] { return seen() == 0x2040c0; }));
     person.fill(0, 0, 640, 480, 0xc08020);
     EXPECT_TRUE(until([&] { return seen() == 0xc08020; }));
+    specialist.ask(specialist.admin, command::SetBlank{true});  // black for the person alone
+    EXPECT_TRUE(until_told(*pc.client, "Картинка на том ПК скрыта"));
+    person.window(0, 0, 640, 480, 0x20c040);
+    EXPECT_TRUE(until([&] { return seen() == 0x20c040; }));
+    specialist.ask(specialist.admin, command::SetBlank{false});
+    EXPECT_TRUE(until_told(*pc.client, "Картинка на том ПК снова видна"));
 
     const auto window = person.window(100, 100, 200, 200, 0, XCB_EVENT_MASK_BUTTON_PRESS);
     viewer.path.send_channel(proto::Channel::input, proto::pack<proto::InputEvent>(Button{1, true, 20480, 27307}));
