@@ -7,7 +7,7 @@
 namespace qz::test {
 
 bool soon(const auto& condition) {
-    for (int i = 0; i < 1000; ++i, std::this_thread::sleep_for(20ms))
+    for (const auto limit = Clock::now() + 20s; Clock::now() < limit; std::this_thread::sleep_for(10ms))
         if (condition()) return true;
     return false;
 }

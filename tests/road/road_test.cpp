@@ -140,6 +140,6 @@ std::string name_of(const TestParamInfo<test::Road>& road) {
     constexpr const char* names[] = {"Lan", "Direct", "Relay"};
     return names[std::size_t(road.param)];
 }
-INSTANTIATE_TEST_SUITE_P(Roads, Support, Values(test::Road::lan), name_of);
+INSTANTIATE_TEST_SUITE_P(Roads, Support, Values(test::Road::lan, test::Road::direct, test::Road::relay), name_of);
 
 }  // namespace
