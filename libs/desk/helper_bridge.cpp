@@ -99,8 +99,8 @@ struct HelperBridge::Link {
         if (parts->screens.set_reported(std::move(screens))) news.push(true);
     }
     void take(const bridge::EncoderLoad& result) {
-        parts->load_recent = result.recent_slow;
-        parts->load_any = result.recent_slow || result.sticky_slow;
+        parts->overloaded = result.recent_slow;
+        parts->slow_capture = result.recent_slow || result.sticky_slow;
     }
     void take(const bridge::WindowFrame& frame) {
         parts->put_window_frame({0, frame.x, frame.y, frame.width, frame.height, frame.dragging});
