@@ -62,13 +62,13 @@ struct HelperBridge::Link {
         parts->helper_up = true;
         parts->pictures.reset();  // no frame of this process may come between those of the helper
         frame_waits = false;
+        curtain_told = !curtain;
         co_await (take_results(link) || pass_wishes(link) || until_closed());
         parts->helper_up = false;
         if (auto frame = parts->window_frame(); frame.dragging) {
             frame.dragging = false;
             parts->put_window_frame(frame);
         }
-        if (!curtain_answers.empty()) curtain = false;
         for (auto& answer : std::exchange(curtain_answers, {})) answer(false);
         if (!closed) diag("помощник стола: мост закрыт");
     }
@@ -108,7 +108,7 @@ struct HelperBridge::Link {
     void take(const bridge::Log& result) { write_log(result.line); }
     void take(const bridge::CurtainDone& result) {
         if (result.on != curtain) return;
-        curtain &= result.done;
+        if (!result.done) curtain = false;  // the next wish tries again
         for (auto& answer : std::exchange(curtain_answers, {})) answer(result.done);
     }
     void take(const auto&) {}
@@ -116,7 +116,6 @@ struct HelperBridge::Link {
     // Tells the helper what changed since it was told last; a new one everything.
     Task<> pass_wishes(BridgeLink& link) {
         std::vector<Bytes> told;  // by place in the list below
-        curtain_wished = curtain;
         do {
             auto settings = parts->settings();
             auto limits = settings.limits.value_or(picture::Limits{});
@@ -134,7 +133,7 @@ struct HelperBridge::Link {
                 auto bytes = proto::pack(wishes[i]);
                 if (std::exchange(told[i], bytes) != bytes && !co_await link.write(wishes[i])) co_return;
             }
-            if (std::exchange(curtain_wished, false) && !co_await link.write(bridge::Curtain{curtain})) co_return;
+            if (!std::exchange(curtain_told, true) && !co_await link.write(bridge::Curtain{curtain})) co_return;
             if (parts->key_frame.exchange(false)) {
                 if (!co_await link.write(bridge::KeyFrame{})) co_return;
                 diag("помощник стола: запрос полного кадра ушёл в мост");
@@ -156,7 +155,7 @@ struct HelperBridge::Link {
     std::shared_ptr<FeedParts> parts;
     Inbox<bool> news, ended{loop, 1};
     bool closed = false;
-    bool curtain = false, curtain_wished = false;            // wished: the helper is still to be told
+    bool curtain = false, curtain_told = true;               // wanted; the helper knows
     bool frame_waits = false;                                // from the helper, for the sender
     std::vector<std::function<void(bool)>> curtain_answers;  // to the last wish
 };
@@ -178,12 +177,11 @@ void HelperBridge::set_curtain(bool on, std::function<void(bool done)> answer) {
         link_->curtain = false;
         return answer(!on);
     }
-    if (on && link_->curtain && link_->curtain_answers.empty()) return answer(true);
+    if (link_->curtain == on && link_->curtain_answers.empty()) return answer(true);
     if (link_->curtain != on)
         for (auto& outdated : std::exchange(link_->curtain_answers, {})) outdated(false);
     link_->curtain_answers.push_back(std::move(answer));
-    link_->curtain = on;
-    link_->curtain_wished = true;
+    if (std::exchange(link_->curtain, on) != on) link_->curtain_told = false;
     pass_on();
 }
 
