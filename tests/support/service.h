@@ -48,8 +48,7 @@ public:
                                                                         {"DISPLAY", display_.name()},
                                                                         {"QZ_CONTROL_ADDR", control_},
                                                                         {"QZ_LAN_PORT", std::to_string(lan_port)},
-                                                                        {"QZ_LOCAL_TCP", "1"},
-                                                                        {"QZ_PIPE", "0"}})
+                                                                        {"QZ_LOCAL_TCP", "1"}})
             launch.environment.push_back(name + "=" + value);
         process_ = platform::start(launch).value();
         // "ready 127.0.0.1:<port>"
@@ -72,6 +71,16 @@ public:
                                                         .admin = role == WindowRole::Admin});
         window->wait<event::Ready>();
         return window;
+    }
+    // Does the same in a program whose name the service knows: nobody else can speak for the person there. Commands as
+    // qz-window takes them; false when one was refused.
+    bool person_does(const std::string& commands) const {
+        const ScratchVariable root("QZ_PLATFORM_ROOT", folder.path()), state("QZ_CLIENT_DIR", folder / "state"),
+            display("DISPLAY", display_.name());
+        const auto window = platform::own_image().parent_path() / "window/q-zandrel-client";
+        FILE* program = popen((window.string() + " > /dev/null").c_str(), "w");
+        fputs(("wait Ready\n" + commands).c_str(), program);
+        return pclose(program) == 0;
     }
     std::string log() const { return read_text(folder / "state" / "logs" / "q-service.log"); }
     // Its screen, for what the person there would do and see.
