@@ -6,12 +6,6 @@
 
 namespace qz::test {
 
-bool soon(const auto& condition) {
-    for (const auto limit = Clock::now() + 20s; Clock::now() < limit; std::this_thread::sleep_for(10ms))
-        if (condition()) return true;
-    return false;
-}
-
 class People : public TwoServices {
 public:
     static constexpr int width = 800, height = 600;
