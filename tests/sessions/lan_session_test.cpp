@@ -63,7 +63,7 @@ TEST(LanSession, ASpecialistWorksOnAnotherPc) {
 
     person->send(command::SetAccessPassword{SecretText("open sesame")});
     ASSERT_TRUE(told(*person, "Пароль доступа задан"));
-    admin->send(command::Connect{fmt::format("127.0.0.1:{}", pc.lan_port)});
+    admin->send(command::Connect{fmt::format("localhost:{}", pc.lan_port)});
     const auto open = admin->wait<event::SeatStatus>([](const auto& status) { return status.needs_password; });
     ASSERT_TRUE(open);
     const auto code = open->text.substr(open->text.rfind(' ') + 1);
@@ -91,6 +91,28 @@ TEST(LanSession, ASpecialistWorksOnAnotherPc) {
     EXPECT_TRUE(admin->wait<event::SessionClosed>());
     EXPECT_TRUE(told(*person, "Сеанс закрыт"));
     EXPECT_TRUE(person->wait<event::LiveSessions>([](const auto& live) { return live.sessions.empty(); }));
+}
+
+TEST(LanSession, PcsOfOneNetworkFindEachOther) {
+    const auto network = test::cabled_networks();
+    if (!network) GTEST_SKIP() << "this system allows no networks of one's own";
+    test::Service pc(&network->at(0)), specialist(&network->at(1));
+    const auto person = pc.window(WindowRole::Client), admin = specialist.window(WindowRole::Admin);
+    pc.visit()->fill(0, 0, 800, 600, 0x20a020);
+
+    admin->send(command::DiscoverLan{});
+    const auto found = admin->wait<event::LanHosts>();
+    ASSERT_TRUE(found);
+    ASSERT_EQ(found->hosts.size(), 1u);
+    EXPECT_EQ(found->hosts[0].address, "10.77.0.1:47230");
+
+    person->send(command::SetAccessPassword{SecretText("open sesame")});
+    ASSERT_TRUE(told(*person, "Пароль доступа задан"));
+    admin->send(command::Connect{found->hosts[0].address});
+    const auto open = admin->wait<event::SeatStatus>([](const auto& status) { return status.needs_password; });
+    ASSERT_TRUE(open);
+    admin->send(command::Access{open->session, SecretText("open sesame")});
+    EXPECT_TRUE(sees(*admin, 0x20a020));
 }
 
 }  // namespace
