@@ -1,6 +1,7 @@
 // Two PCs of one network, each with its own service program, without any server.
 #include <gmock/gmock.h>
 
+#include "lan/messages.h"
 #include "proto/describe.h"
 #include "support/service.h"
 
@@ -50,6 +51,25 @@ std::optional<Event> next_event(test::Visitor& program, int type) {
     return {};
 }
 
+// Somebody else on the network, who sends the PC all that he can forge about a session while that goes on.
+class Stranger {
+public:
+    Stranger(std::uint16_t port, const std::string& session)
+        : thread_([=](std::stop_token over) {
+              Loop loop;
+              link::UdpSocket socket(loop, {asio::ip::make_address("127.0.0.2"), 0});
+              const link::Endpoint pc(asio::ip::make_address("127.0.0.1"), port);
+              const lan::LanMsg forged[] = {lan::DiscoverV2{},          lan::CommitRequest{session, {}, {}, "Me"},
+                                            lan::Reveal{session, {}},   lan::CheckCode{session, 123456},
+                                            lan::Refuse{session, "no"}, lan::CommitRequest{"lan-0001", {}, {}, "Me"}};
+              for (boost::system::error_code ignored; !over.stop_requested(); std::this_thread::sleep_for(1ms))
+                  for (const auto& message : forged) socket.send_to(asio::buffer(lan::encode(message)), pc, 0, ignored);
+          }) {}
+
+private:
+    std::jthread thread_;
+};
+
 TEST(LanSession, ASpecialistWorksOnAnotherPc) {
     test::Service pc, specialist;
     const auto person = pc.window(WindowRole::Client), admin = specialist.window(WindowRole::Admin);
@@ -68,6 +88,7 @@ TEST(LanSession, ASpecialistWorksOnAnotherPc) {
     ASSERT_TRUE(open);
     const auto code = open->text.substr(open->text.rfind(' ') + 1);
     EXPECT_TRUE(told(*person, "Код сверки " + code));
+    const Stranger stranger(pc.lan_port, open->session);
 
     admin->send(command::Access{open->session, SecretText("open barley")});
     EXPECT_TRUE(told(*admin, "Неверный пароль доступа"));
