@@ -27,6 +27,19 @@ inline bool told(Window& window, std::string_view text) {
     return window.wait([&](const ServiceEvent& event) { return text_of(event).contains(text); }).has_value();
 }
 
+// Whether the specialist comes to see the colour in the middle of the other screen.
+inline bool sees(Window& admin, std::uint32_t colour) {
+    return soon([&] {
+        const auto picture = admin.wait_picture(1s);
+        if (!picture) return false;
+        const std::size_t middle = picture->height / 2 * picture->width + picture->width / 2;
+        const auto seen = load_le<std::uint32_t>(picture->pixels->data() + 4 * middle);
+        return std::ranges::all_of(std::array{0, 8, 16}, [&](int shift) {
+            return std::abs(int(seen >> shift & 255) - int(colour >> shift & 255)) <= 24;
+        });
+    });
+}
+
 class TwoServices {
 public:
     explicit TwoServices(Road road = Road::lan, int width = 800, int height = 600)
