@@ -181,7 +181,9 @@ private:
     Host& host_;
 };
 
-// A seat whose path the control server's pushes lead.
+// For a path that the control server's pushes lead.
+link::PathSetup path_setup(Host& host, std::function<void(Result<link::PathOutcome>)> report);
+// A seat with such a path.
 std::unique_ptr<Seat> open_seat(Host& host, std::string session);
 
 }  // namespace qz::host
