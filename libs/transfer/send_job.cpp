@@ -25,7 +25,7 @@ constexpr std::size_t read_size = 51200;  // at each step at most
 }  // namespace
 
 Result<std::string> check_outgoing_file(const Path& path) {
-    const std::string last = path.filename();
+    const std::string last = path.has_filename() ? path.filename() : path.parent_path().filename();
     auto name = proto::file_name(is_utf8(last) ? last : "");
     if (name.size() > 80) return fail("слишком длинное имя файла");
     return name;
