@@ -1,26 +1,13 @@
 // Two PCs of one network, each with its own service program, without any server.
-#include <gmock/gmock.h>
-
-#include "proto/describe.h"
-#include "support/service.h"
+#include "sessions/two_services.h"
 
 using namespace testing;
 using namespace qz;
+using test::told;
 
 namespace {
 
 namespace input = proto::input;
-
-// The texts of notices and problems, also of those about one session.
-bool says(const ServiceEvent& event, std::string_view text) {
-    if (const auto* scoped = std::get_if<event::Scoped>(&event)) return says(*scoped->event, text);
-    const auto* notice = std::get_if<event::Notice>(&event);
-    const auto* problem = std::get_if<event::Problem>(&event);
-    return (notice && notice->text.contains(text)) || (problem && problem->text.contains(text));
-}
-bool told(test::Window& window, std::string_view text) {
-    return window.wait([&](const ServiceEvent& event) { return says(event, text); }).has_value();
-}
 
 bool nearly(std::uint32_t seen, std::uint32_t colour) {
     for (int shift : {0, 8, 16})
