@@ -108,13 +108,16 @@ TEST_F(File2, BringsAnEmptyFile) {
     EXPECT_TRUE(fs::exists(scratch / "incoming/file.bin"));
 }
 
-// 51,200 bytes every 3 ms once the window is open.
+// 51,200 bytes every 3 ms once the window is open. Single losses are mended without a pause.
 TEST_F(File2, KeepsItsPace) {
-    const auto start = now;
-    send(noise(16 << 20));
-    run();
-    const std::chrono::duration<double> taken = now - start;
-    EXPECT_GT((16 << 20) / taken.count(), 15e6);
+    for (const auto& [lost, speed] : {std::pair(0.0, 15e6), {0.001, 12e6}, {0.02, 4e6}}) {
+        there.lost = back.lost = lost;
+        const auto start = now;
+        send(noise(16 << 20));
+        run();
+        const std::chrono::duration<double> taken = now - start;
+        EXPECT_GT((16 << 20) / taken.count(), speed) << lost;
+    }
 }
 
 TEST_F(File2, GivesUpOnAPeerThatIsSilent) {

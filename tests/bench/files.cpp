@@ -27,7 +27,7 @@ const bench::Measurement files("file", [] {
     for (char& c : content) c = char(random());
     test::write_text(file, content);
 
-    const auto reading = seconds([&] { content = test::read_text(file); });
+    const auto reading = seconds([&] { std::ifstream(file, std::ios::binary).read(content.data(), size); });
     const auto hashing = seconds([&] { (void)proto::sha256(as_bytes(content)); });
     const auto copying = seconds([&] { std::filesystem::copy_file(file, copy); });
 
