@@ -37,7 +37,7 @@ const bench::Measurement files("file", [] {
     test::connect(specialist, pc);
     const auto sending = seconds([&] {
         specialist.ask(specialist.admin, command::SendFile{file});
-        for (bool sent = false; !sent; world.loop.run_one())
+        for (bool sent = false; !sent; world.loop.run_for(20ms))
             for (const auto& text : test::texts_to(*specialist.admin)) sent |= text.starts_with("Файл ");
     });
     const auto speed = [](double time) { return size / time / 1e6; };

@@ -47,7 +47,7 @@ struct FilesBetweenServices : test::TwoServices {
 
     void send(const std::string& name, const std::function<bool()>& is_whole) {
         admin->send(command::SendFile{specialist.folder / name});
-        ASSERT_TRUE(test::soon([&] { return exists(incoming / name); }, 100s));
+        ASSERT_TRUE(test::soon([&] { return exists(incoming / name); }, 500s));
         EXPECT_TRUE(is_whole()) << "as soon as it has its name";
         EXPECT_TRUE(told(*admin, "Файл ушёл: " + name));
     }

@@ -265,9 +265,10 @@ namespace {
 
 Task<> pump(Host& host) {
     Instant refreshed;
+    auto now = Clock::now();
     for (bool busy = true; busy;) {
-        co_await pause_for(pump_period);
-        const auto now = Clock::now();
+        co_await pause_for(pump_period - elapsed(now));  // what the last turn took counts
+        now = Clock::now();
         if (now - refreshed >= limit_period) {
             refresh_file_limit(host);
             refreshed = now;
