@@ -148,6 +148,7 @@ struct Seat {
     bool idle_warned = false;
     bool code_announced = false;     // to the programs of this PC
     bool loss_reported = false;      // to the server: the path is lost
+    bool window_wanted = false;      // host side: the person here had no window that shows the session
     std::optional<Instant> greeted;  // when the programs last heard that the peer's control channel is open
     std::string end_reason = "связь закрыта";
 
@@ -180,7 +181,9 @@ private:
     Host& host_;
 };
 
-// A seat whose path the control server's pushes lead.
+// For a path that the control server's pushes lead.
+link::PathSetup path_setup(Host& host, std::function<void(Result<link::PathOutcome>)> report);
+// A seat with such a path.
 std::unique_ptr<Seat> open_seat(Host& host, std::string session);
 
 }  // namespace qz::host

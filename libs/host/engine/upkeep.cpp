@@ -2,6 +2,7 @@
 
 #include <set>
 
+#include "desk/windows.h"
 #include "diag/log.h"
 #include "host/commands/notices.h"
 #include "host/commands/window.h"
@@ -38,6 +39,7 @@ public:
         tell_requested_modes();
         report_lost_paths(host_);
         host_.seats.each([&](Seat& seat) { chat_retry(host_, seat); });
+        show_sessions();
         expire_requests();
         tell_monitors();
         if (auto* seat = host_.seats.outgoing.first()) watch_first_picture(*seat);
@@ -59,6 +61,26 @@ private:
         for (auto& seat : host_.seats.outgoing)
             if (auto& mode = seat->video_in.requested_mode; mode && seat->video_in.first_requests)
                 seat->path.send_control(proto::control::PinMonitor{*std::exchange(mode, std::nullopt)});
+    }
+
+    // Nobody works on this PC unseen: without a window that shows it, one is opened.
+    void show_sessions() {
+        if (std::ranges::any_of(host_.eyes, [](const auto& eye) {
+                return !eye->outbox->closed() && (eye->role == WindowRole::Client || eye->watch_sessions);
+            }))
+            return;
+        bool wanted = false;
+        for (auto& seat : host_.seats.incoming) {
+            if (!seat || seat->access.closing) continue;
+            const bool live = seat->access.admitted || (seat->access.awaiting_consent && !seat->lan);
+            if (live && !std::exchange(seat->window_wanted, true)) wanted = true;
+        }
+        if (!wanted) return;
+        host_.on_pool(desk::open_client_window, [](Host&, const Result<>& opened) {
+            diag("входящий сеанс без окна Client: {}", opened
+                                                           ? "окно запущено в сеансе пользователя"
+                                                           : fmt::format("окно не запущено ({})", opened.error().text));
+        });
     }
 
     void expire_requests() {
