@@ -40,7 +40,9 @@ public:
             if (device.key == key) return device;
         }
     }
-    Device* find(const std::string& number) {
+    // By its number as people write it.
+    Device* find(std::string number) {
+        std::erase_if(number, [](char c) { return c < '0' || c > '9'; });
         const auto found = devices_.find(number);
         return found == devices_.end() ? nullptr : &found->second;
     }

@@ -12,6 +12,7 @@
 #include "lan/settings.h"
 #include "lan/target.h"
 #include "lan/trust.h"
+#include "lan/wake.h"
 
 namespace qz::host {
 
@@ -153,6 +154,7 @@ void handle(Host& host, lan::DialAnswered& answered) {
 
 void start_lan(Host& host) {
     const auto& folder = host.cfg.state_dir;
+    host.lan.rules.number = wake::digits9(host.number);
     host.lan.rules.visible = lan::lan_discovery_enabled(folder);
     host.lan.rules.direct = lan::lan_direct_enabled(folder);
     host.lan.port = lan::configured_lan_port(folder);
