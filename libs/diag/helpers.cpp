@@ -26,6 +26,8 @@ Result<> run_as_system() {
     return fail(fmt::format("сеанс не назначен: {}", int(platform::denied)));
 }
 
+}  // namespace
+
 Result<> run_as_person(platform::Launch& launch, const platform::Session& session) {
     if (!session.user) return platform::os_failure("console", ESRCH);
     auto user = platform::find_user(*session.user);
@@ -38,8 +40,6 @@ Result<> run_as_person(platform::Launch& launch, const platform::Session& sessio
     launch.user = std::move(*user);
     return {};
 }
-
-}  // namespace
 
 Result<platform::Child> launch_session_helper(const boost::asio::ip::tcp::endpoint& address, std::string_view pass,
                                               Helper helper) {

@@ -85,6 +85,7 @@ struct Host {
     Counters counters;
 
     Inbox<ControlItem> items;
+    bool item_in_hand = false;
     Inbox<proto::Wire> unanswered;
     Signal video_news;  // a feed has a picture or pointer pieces, or a peer can take the next ones
     TaskGroup tasks;    // last: they end before anything above goes

@@ -5,6 +5,8 @@
 #include "diag/log.h"
 #include "host/commands/notices.h"
 #include "host/commands/window.h"
+#include "host/engine/linked_keys.h"
+#include "host/engine/resumes.h"
 #include "host/sessions/access.h"
 #include "host/sessions/chat.h"
 #include "host/sessions/feeds.h"
@@ -12,6 +14,7 @@
 #include "host/sessions/session_lists.h"
 #include "lan/addresses.h"
 #include "lan/settings.h"
+#include "lifecycle/launch_window.h"
 #include "platform/power.h"
 #include "state/policies.h"
 
@@ -28,6 +31,19 @@ constexpr auto idle_warning = 60s;          // before an idle session is closed
 constexpr auto picture_patience = 2s;       // before a first picture is asked for again
 constexpr std::uint8_t most_requests = 10;  // for it
 
+Result<> start_client_window() {
+    const auto session = platform::console_session();
+    if (!session) return fail("нет консольного сеанса");
+    if (!session->user) return fail("в консольном сеансе нет вошедшего пользователя");
+    const auto person = platform::window_identity(*session);
+    if (!person) return fail(person.error());
+    const auto program = lifecycle::client_window();
+    std::error_code none;
+    if (!is_regular_file(symlink_status(program, none)))
+        return fail(fmt::format("{} не найден рядом со службой", program.filename().native()));
+    return lifecycle::launch_window_for(program, *person);
+}
+
 class Upkeep {
 public:
     explicit Upkeep(Host& host) : host_(host) { log_changes(false); }
@@ -36,8 +52,10 @@ public:
         ++passes_;
         tick_quality(host_);
         tell_requested_modes();
+        exchange_link_keys(host_);
         report_lost_paths(host_);
         host_.seats.each([&](Seat& seat) { chat_retry(host_, seat); });
+        open_window();
         expire_requests();
         tell_monitors();
         if (auto* seat = host_.seats.outgoing.first()) watch_first_picture(*seat);
@@ -51,6 +69,7 @@ public:
         announce_codes();
         tell_live_sessions();
         watch_last_session();
+        try_resume(host_);
     }
 
 private:
@@ -59,6 +78,25 @@ private:
         for (auto& seat : host_.seats.outgoing)
             if (auto& mode = seat->video_in.requested_mode; mode && seat->video_in.first_requests)
                 seat->path.send_control(proto::control::PinMonitor{*std::exchange(mode, std::nullopt)});
+    }
+
+    // A session that nobody at this PC can see gets a window there.
+    void open_window() {
+        if (std::ranges::any_of(host_.eyes, [](const auto& eye) {
+                return !eye->outbox->closed() && (eye->role == WindowRole::Client || eye->watch_sessions);
+            }))
+            return;
+        bool wanted = false;
+        for (auto& seat : host_.seats.incoming)
+            if (seat && !seat->access.closing && (seat->access.admitted || pending_consent(*seat)))
+                wanted |= !std::exchange(seat->window_wanted, true);
+        if (wanted)
+            host_.on_pool(start_client_window, [](Host&, const Result<>& started) {
+                if (started)
+                    diag("входящий сеанс без окна Client: окно запущено в сеансе пользователя");
+                else
+                    diag("входящий сеанс без окна Client: окно не запущено ({})", started.error().text);
+            });
     }
 
     void expire_requests() {
@@ -204,7 +242,7 @@ private:
     unsigned passes_ = 0;
     std::set<std::string> reported_;  // sessions whose picture did not come
     std::string video_line_, relay_line_;
-    std::vector<std::string> addresses_, live_;
+    std::vector<std::string> addresses_ = lan::local_addrs(), live_;
     bool was_live_ = false;
 };
 
