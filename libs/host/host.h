@@ -17,6 +17,7 @@
 #include "host/config.h"
 #include "host/engine/lan_mode.h"
 #include "host/engine/server.h"
+#include "host/engine/updates.h"
 #include "host/recovery_book.h"
 #include "host/seats.h"
 #include "host/sessions/counters.h"
@@ -76,6 +77,7 @@ struct Host {
     bool files_move = false;                                   // a task goes on with them (sessions/seat_files.h)
 
     Account account;  // of the specialist at this PC
+    std::array<event::UpdateNotice, 2> updates{nothing_new(WindowRole::Client), nothing_new(WindowRole::Admin)};
 
     Eyes eyes;                              // the programs of this PC
     std::shared_ptr<LocalAttempt> attempt;  // the newest one that a program numbered
@@ -88,6 +90,7 @@ struct Host {
     Counters counters;
 
     Inbox<ControlItem> items;
+    bool item_in_hand = false;
     Inbox<proto::Wire> unanswered;
     Signal video_news;  // a feed has a picture or pointer pieces, or a peer can take the next ones
     TaskGroup tasks;    // last: they end before anything above goes

@@ -56,6 +56,9 @@ Task<> run(Host&, const HostCmd& from, command::SetLanDiscovery& wish);
 Task<> run(Host&, const HostCmd& from, command::SetLanDirect& wish);
 Task<> run(Host&, const HostCmd& from, command::SetLanPort& wish);
 void run(Host&, const HostCmd& from, command::PickNode& wish);
+void run(Host&, const HostCmd& from, command::UpdateCheck& wish);
+void run(Host&, const HostCmd& from, command::UpdateApply& wish);
+void run(Host&, const HostCmd& from, command::HelloUpdateRetry& wish);
 void run(Host&, const HostCmd& from, command::AutoUpdateGet& wish);
 Task<> run(Host&, const HostCmd& from, command::SetAutoUpdate& wish);
 

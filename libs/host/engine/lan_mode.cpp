@@ -154,6 +154,7 @@ void handle(Host& host, lan::DialAnswered& answered) {
 
 void start_lan(Host& host) {
     const auto& folder = host.cfg.state_dir;
+    host.lan.rules.number = wake::digits9(host.number);
     host.lan.rules.visible = lan::lan_discovery_enabled(folder);
     host.lan.rules.direct = lan::lan_direct_enabled(folder);
     host.lan.rules.number = wake::digits9(host.number);

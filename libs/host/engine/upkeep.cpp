@@ -6,6 +6,8 @@
 #include "diag/log.h"
 #include "host/commands/notices.h"
 #include "host/commands/window.h"
+#include "host/engine/linked_keys.h"
+#include "host/engine/resumes.h"
 #include "host/sessions/access.h"
 #include "host/sessions/chat.h"
 #include "host/sessions/feeds.h"
@@ -37,6 +39,7 @@ public:
         ++passes_;
         tick_quality(host_);
         tell_requested_modes();
+        exchange_link_keys(host_);
         report_lost_paths(host_);
         host_.seats.each([&](Seat& seat) { chat_retry(host_, seat); });
         show_sessions();
@@ -53,6 +56,7 @@ public:
         announce_codes();
         tell_live_sessions();
         watch_last_session();
+        try_resume(host_);
     }
 
 private:
@@ -70,11 +74,9 @@ private:
             }))
             return;
         bool wanted = false;
-        for (auto& seat : host_.seats.incoming) {
-            if (!seat || seat->access.closing) continue;
-            const bool live = seat->access.admitted || (seat->access.awaiting_consent && !seat->lan);
-            if (live && !std::exchange(seat->window_wanted, true)) wanted = true;
-        }
+        for (auto& seat : host_.seats.incoming)
+            if (seat && !seat->access.closing && (seat->access.admitted || pending_consent(*seat)))
+                wanted |= !std::exchange(seat->window_wanted, true);
         if (!wanted) return;
         host_.on_pool(desk::open_client_window, [](Host&, const Result<>& opened) {
             diag("входящий сеанс без окна Client: {}", opened
@@ -228,7 +230,7 @@ private:
     unsigned passes_ = 0;
     std::set<std::string> reported_;  // sessions whose picture did not come
     std::string video_line_, relay_line_;
-    std::vector<std::string> addresses_, live_;
+    std::vector<std::string> addresses_ = lan::local_addrs(), live_;
     bool was_live_ = false;
 };
 
