@@ -59,7 +59,10 @@ Task<std::string> run_once(Loop& loop, Pool& pool, const HostCfg& cfg, RecoveryB
     } catch (...) {
         cancelled = std::current_exception();
     }
+    // Otherwise a cancelled task can't wait for anything.
+    co_await asio::this_coro::throw_if_cancelled(false);
     co_await host.tasks.end();
+    co_await asio::this_coro::throw_if_cancelled(true);
     if (cancelled) std::rethrow_exception(cancelled);
     co_await asio::this_coro::reset_cancellation_state();
     co_return failure;
