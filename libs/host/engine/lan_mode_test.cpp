@@ -77,7 +77,7 @@ TEST_F(LanModeTest, ADialThatWasGivenUpOpensNothing) {
     EXPECT_TRUE(until([&] { return found.load(); }));
     forward_log({});
     loop.poll();
-    EXPECT_TRUE(specialist.host.lan.dials.empty());
+    EXPECT_TRUE(specialist.host.lan.dials.empty() && specialist.host.seats.outgoing.empty());
 }
 
 TEST_F(LanModeTest, ASearchOfTheNetworkHoldsNothingUp) {
