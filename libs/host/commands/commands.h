@@ -77,9 +77,9 @@ Task<> run(Host&, const HostCmd& from, command::GroupRemove& wish);
 Task<> run(Host&, const HostCmd& from, command::Journal& wish);
 Task<> run(Host&, const HostCmd& from, command::HostInfo& wish);
 void run(Host&, const HostCmd& from, command::Wake& wish);
-Task<> run(Host&, const HostCmd& from, command::DiscoverLan& wish);
+void run(Host&, const HostCmd& from, command::DiscoverLan& wish);
 void run(Host&, const HostCmd& from, command::WakeLan& wish);
-Task<> run(Host&, const HostCmd& from, command::LanInfo& wish);
+void run(Host&, const HostCmd& from, command::LanInfo& wish);
 
 // Starting and ending sessions
 Task<> run(Host&, const HostCmd& from, command::Connect& wish);
