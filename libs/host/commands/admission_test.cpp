@@ -77,6 +77,10 @@ TEST_F(TerminalConsentTest, LetsTheSpecialistRunCommands) {
     std::optional<proto::terminal::Consent> told;
     ASSERT_TRUE(until([&] { return told = consent(); }));
     EXPECT_EQ(told->seconds, 300);
+
+    pc.ask(pc.client, command::TerminalConsent{joined.host.session, id, false});
+    ASSERT_TRUE(until([&] { return told = consent(); }));
+    EXPECT_EQ(told->seconds, 0);
 }
 
 TEST_F(TerminalConsentTest, OnlyRequestsLeave) {

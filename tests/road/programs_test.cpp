@@ -4,7 +4,7 @@
 #include <boost/asio.hpp>
 #include <random>
 
-#include "sessions/two_services.h"
+#include "support/road.h"
 
 using namespace qz;
 namespace terminal = proto::terminal;
@@ -12,18 +12,18 @@ using boost::asio::ip::tcp;
 
 namespace {
 
-struct Terminal : test::TwoServices {
+struct Terminal : testing::Test, test::TwoServices {
+    const std::string session = connect();
     const terminal::Id id{1, 2, 3};
     std::uint64_t runs = 0;
 
     std::string consent(std::string allow) const {
-        return fmt::format("TerminalConsent {} 010203{:026} {}\n", session, 0, allow);
+        return fmt::format("TerminalConsent {} {} {}\n", session, to_hex(id), allow);
     }
     void SetUp() override {
-        connect();
         admin->send(command::Terminal{session, terminal::Open{terminal::version, id}});
         ASSERT_TRUE(person->wait<event::TerminalAsk>([&](const auto& asked) { return asked.request == id; }));
-        ASSERT_TRUE(pc.person_does(consent("true")));
+        ASSERT_TRUE(pc.run_window(WindowRole::Client, consent("true")));
         ASSERT_EQ(answer<terminal::Consent>().seconds, 300);
     }
     template <class Message>
@@ -78,7 +78,7 @@ TEST_F(Terminal, LeavesNothingRunning) {
     EXPECT_EQ(answer<terminal::Consent>().seconds, 0);
 }
 
-struct Tunnel : test::TwoServices {
+struct Tunnel : testing::Test, test::TwoServices {
     boost::asio::io_context io;
     tcp::acceptor target{io, {boost::asio::ip::make_address("127.0.0.1"), 0}};  // a server at the other PC
     std::uint16_t port = 0;
