@@ -12,6 +12,7 @@
 #include "lan/settings.h"
 #include "lan/target.h"
 #include "lan/trust.h"
+#include "lan/wake.h"
 
 namespace qz::host {
 
@@ -155,6 +156,7 @@ void start_lan(Host& host) {
     const auto& folder = host.cfg.state_dir;
     host.lan.rules.visible = lan::lan_discovery_enabled(folder);
     host.lan.rules.direct = lan::lan_direct_enabled(folder);
+    host.lan.rules.number = wake::digits9(host.number);
     host.lan.port = lan::configured_lan_port(folder);
     open_lan_listener(host, host.lan.port);
 }
@@ -164,9 +166,11 @@ bool open_lan_listener(Host& host, std::uint16_t port) {
     auto listener = lan::LanListener::start(host.loop, port, host.cfg.computer_name, lan.rules, lan.events, host.pool,
                                             collect_diagnostics);
     if (!listener) {
-        diag("порт {} для локальной сети занят: {}", port, listener.error().text);
+        if (std::exchange(lan.taken_port, port) != port)
+            diag("порт {} для локальной сети занят: {}", port, listener.error().text);
         return false;
     }
+    lan.taken_port = 0;
     lan.listener = std::move(*listener);
     lan.port = port;
     diag("локальная сеть: слушаю UDP {}", port);
@@ -180,7 +184,9 @@ void on_lan_event(Host& host, lan::LanEvent event) {
 Task<> connect_lan(Host& host, std::string target, std::optional<std::uint8_t> mode) {
     host.book.clear_target(target);
     const auto start = Clock::now();
+    const auto attempt = host.attempt;
     const auto found = co_await lan::resolve_target(target);
+    if (attempt && attempt->cancelled) co_return;
     if (!found) co_return notify_admin(host, found.error().text);
     diag("адрес {} найден за {} мс", target, elapsed(start) / 1ms);
 
@@ -200,7 +206,7 @@ Task<> connect_lan(Host& host, std::string target, std::optional<std::uint8_t> m
     const auto session = dial->session_id();
     dials.push_back({std::move(*dial), mode});
     tell_attempt(
-        host, host.attempt,
+        host, attempt,
         {session, true, false, card(host, admin_title, link::to_text(*found) + "\nСоединяюсь по локальной сети")});
 }
 

@@ -20,6 +20,7 @@ struct LanMode {
     lan::ListenerRules rules;
     lan::LanEvents events;
     std::uint16_t port = 0;                    // that this PC listens on
+    std::uint16_t taken_port = 0;              // that it was last refused, until one opens
     std::optional<lan::LanListener> listener;  // none while the port is taken
     lan::LanDoor door;
 

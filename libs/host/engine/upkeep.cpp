@@ -122,10 +122,7 @@ private:
             if (!seat || !seat->let_in() || seat->access.awaiting_consent) continue;
             const auto idle = elapsed(seat->last_activity);
             if (idle >= limit) {
-                if (seat->lan)
-                    seat->path.send_control(proto::control::HangUp{});
-                else
-                    host_.tell_server(proto::wire::Hangup{seat->session});
+                if (!seat->lan) host_.tell_server(proto::wire::Hangup{seat->session});
                 seat->end_reason = "закрыт за бездействие";
                 seat->access.closing = true;
             } else if (idle + idle_warning >= limit && !std::exchange(seat->idle_warned, true)) {
@@ -138,12 +135,13 @@ private:
         if (auto now = lan::local_addrs(); std::exchange(addresses_, now) != now) fanout(host_.eyes, link_state(host_));
     }
 
-    // A session over the old port goes on to its end.
+    // A session over the old port goes on to its end. One that was taken may be free by now.
     void follow_port_setting() {
         const auto port = lan::configured_lan_port(host_.cfg.state_dir);
-        if (lan_sessions(host_) || port == host_.lan.port || !open_lan_listener(host_, port)) return;
+        const bool is_new = port != host_.lan.port;
+        if ((host_.lan.listener && !is_new) || lan_sessions(host_) || !open_lan_listener(host_, port)) return;
         fanout(host_.eyes, link_state(host_));
-        fanout(host_.eyes, event::Problem{"Новый порт локальной сети применён"});
+        if (is_new) fanout(host_.eyes, event::Problem{"Новый порт локальной сети применён"});
     }
 
     // The digits by which both people can see that nobody sits between them.
@@ -162,8 +160,12 @@ private:
 
     void drop_closed() {
         bool closed = false;
-        for (auto& seat : host_.seats.incoming)
-            if (seat && seat->access.closing) seat.reset(), closed = true;
+        for (auto& seat : host_.seats.incoming) {
+            if (!seat || !seat->access.closing) continue;
+            if (seat->lan) seat->path.send_control(proto::control::HangUp{});  // no server tells the peer
+            seat.reset();
+            closed = true;
+        }
         if (closed) {
             tell_live_sessions();
             fanout_client(host_.eyes, event::Notice{card(host_, client_title, "Сеанс закрыт")});
