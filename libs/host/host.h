@@ -1,10 +1,10 @@
 // Everything that one run of the host owns. It belongs to the loop thread: nothing else touches it.
 //
 // Work comes in two kinds:
-//  - Control items (pushes of the server, commands that have to wait for something, results of tasks) are handled one
-//    at a time, each to its end. After each wait look a seat up again.
-//  - Data (packets, pictures, input, transfers, LAN events, clocks) is handled at once by plain functions that never
-//    wait, also while a control item does.
+//  - Control items (pushes of the server, commands that have to wait for something, new links to the server) are
+//    handled one at a time, each to its end. After each wait look a seat up again.
+//  - Data (packets, pictures, input, transfers, LAN events, results from the pool, clocks) is handled at once by plain
+//    functions that never wait, also while a control item does.
 // Ending a session and taking a right from a peer happen at once too; the server is told afterwards.
 #pragma once
 #include <functional>
@@ -17,6 +17,7 @@
 #include "host/config.h"
 #include "host/engine/lan_mode.h"
 #include "host/engine/server.h"
+#include "host/engine/updates.h"
 #include "host/recovery_book.h"
 #include "host/seats.h"
 #include "host/sessions/counters.h"
@@ -39,15 +40,12 @@ struct Host {
     // Handles `item` after all that came before it.
     void control(ControlItem item) { items.push(std::move(item)); }
 
-    // Runs `work` on the pool, where it may block; `then(host, result)` follows as a control item.
+    // Runs `work` on the pool, where it may block; `then(host, result)` follows at once, and must not wait.
     template <class Work, class Then>
     void on_pool(Work work, Then then) {
-        pool.post([items = items, work = std::move(work), then = std::move(then)]() mutable {
-            items.push([result = work(), then = std::move(then)](Host& host) mutable -> Task<> {
-                then(host, std::move(result));
-                co_return;
-            });
-        });
+        tasks.spawn("pool", [](Host& host, Work work, Then then) -> Task<> {
+            then(host, co_await host.pool.run(std::move(work)));
+        }(*this, std::move(work), std::move(then)));
     }
 
     transfer::Worker worker() {
@@ -79,6 +77,7 @@ struct Host {
     bool files_move = false;                                   // a task goes on with them (sessions/seat_files.h)
 
     Account account;  // of the specialist at this PC
+    std::array<event::UpdateNotice, 2> updates{nothing_new(WindowRole::Client), nothing_new(WindowRole::Admin)};
 
     Eyes eyes;                              // the programs of this PC
     std::shared_ptr<LocalAttempt> attempt;  // the newest one that a program numbered
@@ -91,6 +90,7 @@ struct Host {
     Counters counters;
 
     Inbox<ControlItem> items;
+    bool item_in_hand = false;
     Inbox<proto::Wire> unanswered;
     Signal video_news;  // a feed has a picture or pointer pieces, or a peer can take the next ones
     TaskGroup tasks;    // last: they end before anything above goes

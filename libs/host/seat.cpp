@@ -43,7 +43,8 @@ bool Seat::clipboard_ready() const {
 }
 
 void Seat::refresh_input() {
-    input_ok = hosts() && let_in() && !access.peer_restricted && (access.rights & proto::policy::control);
+    input_ok = hosts() && path.has_road() && !path.lost() && let_in() && !access.peer_restricted &&
+               (access.rights & proto::policy::control);
     if (!input_ok) release_input();
 }
 

@@ -57,14 +57,19 @@ struct Admission {
     bool factor_sent = false;
 
     std::optional<Bytes> early_message;  // from the server, sealed with a key that was not agreed yet
-    std::optional<Key32> resume_key;     // presented by the peer
+
+    // Linked sessions (linked_keys.h)
+    std::optional<Key32> link_key;    // host side: given to the peer
+    std::optional<Key32> resume_key;  // host side: shown by the peer, and not looked at yet
+    bool link_key_shown = false;      // viewer side
+    bool link_key_missed = false;     // ... there was none to show
 };
 
 // Host side: how this PC's picture goes to the peer.
 struct VideoOut {
     std::optional<std::uint8_t> pinned_screen;  // watches this screen by itself
     bool needs_key = false;                     // can't go on without a key frame
-    bool takes_moves = false, takes_chroma444 = false, takes_move_sizes = false;
+    bool takes_chroma444 = false, takes_move_sizes = false;
     std::uint64_t move_sizes_seen = 0;  // last change of the window frame that it was told
     bool sent_before = false, refused_before = false;
 };
@@ -146,6 +151,7 @@ struct Seat {
     const Instant opened_at = Clock::now();
     Instant last_activity = opened_at;
     bool idle_warned = false;
+    bool window_wanted = false;      // there was none for this session, so one was started
     bool code_announced = false;     // to the programs of this PC
     bool loss_reported = false;      // to the server: the path is lost
     bool window_wanted = false;      // host side: the person here had no window that shows the session

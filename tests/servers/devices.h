@@ -1,5 +1,6 @@
 // The devices that the test servers know.
 #pragma once
+#include <algorithm>
 #include <map>
 #include <optional>
 #include <string>
@@ -40,7 +41,9 @@ public:
             if (device.key == key) return device;
         }
     }
-    Device* find(const std::string& number) {
+    // By its number as people write it.
+    Device* find(std::string number) {
+        std::erase_if(number, [](char c) { return c < '0' || c > '9'; });
         const auto found = devices_.find(number);
         return found == devices_.end() ? nullptr : &found->second;
     }

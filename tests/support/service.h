@@ -2,6 +2,7 @@
 // are local programs that the test drives.
 #pragma once
 #include <fcntl.h>
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 
 #include <iostream>
@@ -9,9 +10,11 @@
 
 #include "channel/eye.h"
 #include "lan/exchange.h"
+#include "lan/settings.h"
 #include "platform/clipboard.h"
 #include "platform/processes.h"
 #include "support/display.h"
+#include "support/network.h"
 #include "support/scratch.h"
 #include "support/trust.h"
 #include "support/window.h"
@@ -22,12 +25,19 @@ class Service {
 public:
     // `control`: address of the control server; by default there is none.
     explicit Service(std::string control = "127.0.0.1:1", int width = 800, int height = 600)
-        : control_(std::move(control)), display_(width, height) {
+        : Service(nullptr, std::move(control), width, height) {}
+    // In a network of its own it has the usual LAN port.
+    explicit Service(const Network* network, std::string control = "127.0.0.1:1", int width = 800, int height = 600)
+        : lan_port(network ? lan::default_port : free_port()),
+          network_(network),
+          control_(std::move(control)),
+          display_(width, height) {
         for (const auto* file : {"control.cert.der", "relay.cert.der", "server.ed25519.pub"})
             write_text(folder / "state" / file, as_text(trust_file(file)));
         start();
     }
     ~Service() {
+        kill();  // the next test's display may get the same name
         if (testing::Test::HasFailure())
             std::cerr << "the service's log:\n" << log() << "its output:\n" << read_text(folder / "output");
     }
@@ -38,8 +48,8 @@ public:
         platform::Launch launch{
             .program = platform::own_image().parent_path() / platform::program_file_name("q-service"),
             .arguments = {"--console"},
-            .environment = platform::own_environment({"QZ_PLATFORM_ROOT", "QZ_CLIENT_DIR", "DISPLAY", "QZ_CONTROL_ADDR",
-                                                      "QZ_LAN_PORT", "QZ_LOCAL_TCP", "QZ_PIPE"}),
+            .environment = platform::own_environment(
+                {"QZ_PLATFORM_ROOT", "QZ_CLIENT_DIR", "DISPLAY", "QZ_CONTROL_ADDR", "QZ_LAN_PORT", "QZ_LOCAL_TCP"}),
             .output = file.get(),
             .dies_with_us = true};
         for (const auto& [name, value] :
@@ -48,9 +58,12 @@ public:
                                                                         {"DISPLAY", display_.name()},
                                                                         {"QZ_CONTROL_ADDR", control_},
                                                                         {"QZ_LAN_PORT", std::to_string(lan_port)},
-                                                                        {"QZ_LOCAL_TCP", "1"},
-                                                                        {"QZ_PIPE", "0"}})
+                                                                        {"QZ_LOCAL_TCP", "1"}})
             launch.environment.push_back(name + "=" + value);
+        if (network_) {
+            launch.arguments = {"--net=" + network_->file(), launch.program, "--console"};
+            launch.program = "/usr/bin/nsenter";
+        }
         process_ = platform::start(launch).value();
         // "ready 127.0.0.1:<port>"
         std::string ready;
@@ -59,6 +72,8 @@ public:
         programs_ = {asio::ip::make_address("127.0.0.1"),
                      std::uint16_t(std::atoi(ready.substr(ready.rfind(':') + 1).c_str()))};
     }
+    const std::string& display() const { return display_.name(); }
+    std::uint32_t process() const { return process_->id(); }
     void kill() {
         (void)process_->kill();
         process_->wait(20s);
@@ -66,12 +81,27 @@ public:
 
     // A program of the person at this PC, or of the specialist.
     std::unique_ptr<Window> window(WindowRole role) const {
-        auto window = std::make_unique<Window>(Endpoint{.pipe = {},
-                                                        .tcp = programs_,
-                                                        .pass = *read_pass(folder / "state" / "gate"),
-                                                        .admin = role == WindowRole::Admin});
+        const auto open = [&] { return std::make_unique<Window>(endpoint(role)); };
+        auto window = network_ ? network_->run(open) : open();
         window->wait<event::Ready>();
         return window;
+    }
+    // A program of its own with these lines (window_main.cpp), which the service knows by its file: false when one
+    // of them could not be carried out.
+    bool run_window(WindowRole role, const std::string& lines) const {
+        const auto script = folder / "script";
+        write_text(script, lines);
+        const ScratchVariable root("QZ_PLATFORM_ROOT", folder.path()), state("QZ_CLIENT_DIR", folder / "state");
+        const auto program = platform::own_image().parent_path() / "qz-window";
+        return std::system(fmt::format("'{}' {} < '{}' > /dev/null", program.string(),
+                                       role == WindowRole::Admin ? "admin" : "client", script.string())
+                               .c_str()) == 0;
+    }
+    // As its programs show it, once a server has given it.
+    std::string number() const {
+        Window window(endpoint(WindowRole::Client));
+        const auto ready = window.wait<event::Ready>([](const auto& ready) { return !ready.number.empty(); });
+        return ready ? ready->number : "";
     }
     std::string log() const { return read_text(folder / "state" / "logs" / "q-service.log"); }
     // Its screen, for what the person there would do and see.
@@ -86,14 +116,21 @@ public:
     }
 
     const ScratchDir folder;
-    const std::uint16_t lan_port = free_port();
+    const std::uint16_t lan_port;
 
 private:
+    Endpoint endpoint(WindowRole role) const {
+        return {.pipe = {},
+                .tcp = programs_,
+                .pass = *read_pass(folder / "state" / "gate"),
+                .admin = role == WindowRole::Admin};
+    }
     static std::uint16_t free_port() {
         Loop loop;
         return lan::any_port(loop.get_executor())->local_endpoint().port();
     }
 
+    const Network* const network_;
     const std::string control_;
     Display display_;
     std::optional<platform::Child> process_;

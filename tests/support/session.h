@@ -8,16 +8,18 @@
 #include "support/eyes.h"
 #include "support/run.h"
 #include "support/scratch.h"
+#include "support/trust.h"
 
 namespace qz::test {
 
 class Workplace {
 public:
-    Workplace(Loop& loop, Pool& pool, std::string number) : host(loop, pool, cfg_, book, *DeviceKey::generate()) {
+    Workplace(Loop& loop, Pool& pool, std::string number)
+        : host(loop, pool, cfg_, book, *DeviceKey::generate(), server_trust()) {
         host.number = std::move(number);
         client = connect_eye(WindowRole::Client, &host.eyes);
         admin = connect_eye(WindowRole::Admin, &host.eyes);
-        start_turning(host, gate_);
+        start_turning(host, gate);
     }
     Workplace(const Workplace&) = delete;
     ~Workplace() { drive(host.loop, host.tasks.end()); }
@@ -33,13 +35,27 @@ public:
                           .question = {}});
     }
 
+    // Signs in at a control server on this machine.
+    void sign_in(std::uint16_t port) {
+        cfg_.control = "localhost:" + std::to_string(port);
+        host.relay_certificate = trust_file("relay.cert.der");
+        connect_server(host);
+        if (!run_until(host.loop, [&] { return host.server.connected() && !host.net.connecting; })) std::abort();
+    }
+
     ScratchDir folder;
 
 private:
-    host::HostCfg cfg_{.state_dir = folder.path()};
-    lifecycle::InstallationGate gate_;
+    static ServerMaterial server_trust() {
+        ServerMaterial trust{.certificate = trust_file("control.cert.der"), .signing_key = {}};
+        std::ranges::copy(trust_file("server.ed25519.pub"), trust.signing_key.begin());
+        return trust;
+    }
+
+    host::HostCfg cfg_{.server_name = "localhost", .state_dir = folder.path()};
 
 public:
+    lifecycle::InstallationGate gate;
     host::RecoveryBook book;
     host::Host host;
     std::shared_ptr<Eye> client, admin;  // the programs there

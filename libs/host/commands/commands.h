@@ -56,6 +56,9 @@ Task<> run(Host&, const HostCmd& from, command::SetLanDiscovery& wish);
 Task<> run(Host&, const HostCmd& from, command::SetLanDirect& wish);
 Task<> run(Host&, const HostCmd& from, command::SetLanPort& wish);
 void run(Host&, const HostCmd& from, command::PickNode& wish);
+void run(Host&, const HostCmd& from, command::UpdateCheck& wish);
+void run(Host&, const HostCmd& from, command::UpdateApply& wish);
+void run(Host&, const HostCmd& from, command::HelloUpdateRetry& wish);
 void run(Host&, const HostCmd& from, command::AutoUpdateGet& wish);
 Task<> run(Host&, const HostCmd& from, command::SetAutoUpdate& wish);
 
@@ -74,9 +77,9 @@ Task<> run(Host&, const HostCmd& from, command::GroupRemove& wish);
 Task<> run(Host&, const HostCmd& from, command::Journal& wish);
 Task<> run(Host&, const HostCmd& from, command::HostInfo& wish);
 void run(Host&, const HostCmd& from, command::Wake& wish);
-Task<> run(Host&, const HostCmd& from, command::DiscoverLan& wish);
+void run(Host&, const HostCmd& from, command::DiscoverLan& wish);
 void run(Host&, const HostCmd& from, command::WakeLan& wish);
-Task<> run(Host&, const HostCmd& from, command::LanInfo& wish);
+void run(Host&, const HostCmd& from, command::LanInfo& wish);
 
 // Starting and ending sessions
 Task<> run(Host&, const HostCmd& from, command::Connect& wish);

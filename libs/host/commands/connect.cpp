@@ -113,7 +113,7 @@ void tell_attempt(Host& host, const std::shared_ptr<LocalAttempt>& attempt, cons
 
 Task<> connect_over_server(Host& host, Called called, std::shared_ptr<LocalAttempt> attempt) {
     if (!called.number.empty()) host.book.clear_target(called.number);
-    host.lan.dials.clear();
+    host.lan.cancel_dials();
     const std::string name = host.account.specialist_name();
 
     Inbox<Answer> answers(host.loop, 1);
@@ -162,9 +162,10 @@ void run(Host& host, const HostCmd&, command::Hangup& wish) {
     const auto& session = wish.session;
     host.book.clear_session(session);
     bool lan = retire_dial(host, session);
-    if (auto* seat = host.seats.by_session(session); seat && seat->lan) {
-        lan = true;
-        seat->path.send_control(proto::control::HangUp{});
+    if (auto* seat = host.seats.by_session(session)) {
+        lan |= seat->lan.has_value();
+        // Otherwise the server tells the peer.
+        if (seat->lan || !host.server.connected()) seat->path.send_control(proto::control::HangUp{});
     }
     if (host.seats.outgoing.by_id(session)) drop_outgoing(host, session);
     for (auto& seat : host.seats.incoming)

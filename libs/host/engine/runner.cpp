@@ -5,6 +5,7 @@
 #include "host/commands/commands.h"
 #include "host/engine/set_up.h"
 #include "host/engine/turn.h"
+#include "lifecycle/leftovers.h"
 #include "state/trusted_files.h"
 
 namespace qz::host {
@@ -42,11 +43,15 @@ Task<std::string> run_once(Loop& loop, Pool& pool, const HostCfg& cfg, RecoveryB
         connect_server(host);
         for (const auto limit = Clock::now() + server_patience; host.net.connecting && Clock::now() < limit;)
             co_await pause_for(look_at_gate);
-        if (host.net.connecting) diag("сервер пока не ответил, работает режим локальной сети");
+        if (host.net.connecting)
+            diag("сервер пока не ответил, работает режим локальной сети");
+        else if (!host.server.connected())
+            diag("сервера нет ({}), работает режим локальной сети", host.net.failure);
 
         start_lan(host);
         LocalServer programs(loop, *pass, [&host](HostCmd cmd) { return obey(host, std::move(cmd)), true; });
-        if (cfg.pipe) programs.serve_pipe(*cfg.pipe);
+        // An earlier service may still hold the pipe.
+        if (cfg.pipe) programs.serve_pipe(*cfg.pipe, [&pool] { pool.post(lifecycle::end_leftover_services); });
         const auto tcp = cfg.local_tcp ? std::optional(programs.serve_tcp(*cfg.local_tcp)) : std::nullopt;
         if (!tcp || *tcp) {
             if (tcp && cfg.tcp_ready) cfg.tcp_ready(**tcp);
@@ -57,6 +62,8 @@ Task<std::string> run_once(Loop& loop, Pool& pool, const HostCfg& cfg, RecoveryB
     } catch (...) {
         cancelled = std::current_exception();
     }
+    // A cancelled task can't await anything before this.
+    co_await asio::this_coro::reset_cancellation_state(asio::disable_cancellation());
     co_await host.tasks.end();
     if (cancelled) std::rethrow_exception(cancelled);
     co_await asio::this_coro::reset_cancellation_state();

@@ -6,6 +6,8 @@
 #include "diag/log.h"
 #include "host/commands/notices.h"
 #include "host/commands/window.h"
+#include "host/engine/linked_keys.h"
+#include "host/engine/resumes.h"
 #include "host/sessions/access.h"
 #include "host/sessions/chat.h"
 #include "host/sessions/feeds.h"
@@ -37,6 +39,7 @@ public:
         ++passes_;
         tick_quality(host_);
         tell_requested_modes();
+        exchange_link_keys(host_);
         report_lost_paths(host_);
         host_.seats.each([&](Seat& seat) { chat_retry(host_, seat); });
         show_sessions();
@@ -53,6 +56,7 @@ public:
         announce_codes();
         tell_live_sessions();
         watch_last_session();
+        try_resume(host_);
     }
 
 private:
@@ -70,11 +74,9 @@ private:
             }))
             return;
         bool wanted = false;
-        for (auto& seat : host_.seats.incoming) {
-            if (!seat || seat->access.closing) continue;
-            const bool live = seat->access.admitted || (seat->access.awaiting_consent && !seat->lan);
-            if (live && !std::exchange(seat->window_wanted, true)) wanted = true;
-        }
+        for (auto& seat : host_.seats.incoming)
+            if (seat && !seat->access.closing && (seat->access.admitted || pending_consent(*seat)))
+                wanted |= !std::exchange(seat->window_wanted, true);
         if (!wanted) return;
         host_.on_pool(desk::open_client_window, [](Host&, const Result<>& opened) {
             diag("входящий сеанс без окна Client: {}", opened
@@ -144,10 +146,7 @@ private:
             if (!seat || !seat->let_in() || seat->access.awaiting_consent) continue;
             const auto idle = elapsed(seat->last_activity);
             if (idle >= limit) {
-                if (seat->lan)
-                    seat->path.send_control(proto::control::HangUp{});
-                else
-                    host_.tell_server(proto::wire::Hangup{seat->session});
+                if (!seat->lan) host_.tell_server(proto::wire::Hangup{seat->session});
                 seat->end_reason = "закрыт за бездействие";
                 seat->access.closing = true;
             } else if (idle + idle_warning >= limit && !std::exchange(seat->idle_warned, true)) {
@@ -160,12 +159,13 @@ private:
         if (auto now = lan::local_addrs(); std::exchange(addresses_, now) != now) fanout(host_.eyes, link_state(host_));
     }
 
-    // A session over the old port goes on to its end.
+    // A session over the old port goes on to its end. One that was taken may be free by now.
     void follow_port_setting() {
         const auto port = lan::configured_lan_port(host_.cfg.state_dir);
-        if (lan_sessions(host_) || port == host_.lan.port || !open_lan_listener(host_, port)) return;
+        const bool is_new = port != host_.lan.port;
+        if ((host_.lan.listener && !is_new) || lan_sessions(host_) || !open_lan_listener(host_, port)) return;
         fanout(host_.eyes, link_state(host_));
-        fanout(host_.eyes, event::Problem{"Новый порт локальной сети применён"});
+        if (is_new) fanout(host_.eyes, event::Problem{"Новый порт локальной сети применён"});
     }
 
     // The digits by which both people can see that nobody sits between them.
@@ -184,8 +184,12 @@ private:
 
     void drop_closed() {
         bool closed = false;
-        for (auto& seat : host_.seats.incoming)
-            if (seat && seat->access.closing) seat.reset(), closed = true;
+        for (auto& seat : host_.seats.incoming) {
+            if (!seat || !seat->access.closing) continue;
+            if (seat->lan) seat->path.send_control(proto::control::HangUp{});  // no server tells the peer
+            seat.reset();
+            closed = true;
+        }
         if (closed) {
             tell_live_sessions();
             fanout_client(host_.eyes, event::Notice{card(host_, client_title, "Сеанс закрыт")});
@@ -226,7 +230,7 @@ private:
     unsigned passes_ = 0;
     std::set<std::string> reported_;  // sessions whose picture did not come
     std::string video_line_, relay_line_;
-    std::vector<std::string> addresses_, live_;
+    std::vector<std::string> addresses_ = lan::local_addrs(), live_;
     bool was_live_ = false;
 };
 

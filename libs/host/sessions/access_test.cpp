@@ -51,6 +51,8 @@ TEST_F(AccessTest, TheSecondFactorIsAskedForAfterTheRightPasswordOnly) {
     EXPECT_TRUE(until([&] { return host.access.admitted; }));
     EXPECT_EQ(host.access.rights, 3);
     EXPECT_TRUE(host.input_ok);
+    // Which pictures the specialist's end can take was told before the password.
+    EXPECT_TRUE(host.video_out.takes_chroma444 && host.video_out.takes_move_sizes);
 }
 
 TEST_F(AccessTest, ADeviceThatGuessesIsShutOut) {
@@ -65,6 +67,13 @@ TEST_F(AccessTest, ADeviceThatGuessesIsShutOut) {
     viewer.path.send_control(proto::control::AccessPassword{SecretText("верный")});
     settle(viewer);
     EXPECT_FALSE(host.access.admitted || host.access.judging);
+}
+
+TEST_F(AccessTest, ASilentServerHoldsUpNoVerdict) {
+    auto [viewer, host] = test::connect(specialist, pc, true);
+    pc.host.control([](Host&) { return pause_for(1h); });
+    viewer.path.send_control(proto::control::AccessPassword{SecretText("верный")});
+    EXPECT_TRUE(until([&] { return host.access.admitted; }));
 }
 
 TEST_F(AccessTest, APasswordThatWasTakenBackMeanwhileCountsNoMore) {

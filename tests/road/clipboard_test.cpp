@@ -1,5 +1,7 @@
 // What is copied at one PC of a session can be pasted at the other.
-#include "sessions/two_services.h"
+#include <gmock/gmock.h>
+
+#include "support/road.h"
 
 using namespace testing;
 using namespace qz;
@@ -9,7 +11,7 @@ namespace {
 
 constexpr std::size_t any_size = 1 << 30;
 
-struct ClipboardTest : test::TwoServices {
+struct ClipboardTest : Test, test::TwoServices {
     std::unique_ptr<platform::Clipboard> there = pc.clipboard(), here = specialist.clipboard();
 
     void SetUp() override { connect(); }

@@ -1,11 +1,12 @@
 // Files between two PCs arrive whole, or both people are told why not.
+#include <gtest/gtest.h>
+
+#include <fstream>
 #include <future>
+#include <random>
 
-#include "diag/tasks.h"
-#include "servers/control_node.h"
-#include "sessions/two_services.h"
+#include "support/road.h"
 
-using namespace testing;
 using namespace qz;
 using test::told;
 
@@ -41,7 +42,7 @@ bool same(const platform::Path& one, const platform::Path& other) {
     }
 }
 
-struct FilesBetweenServices : test::TwoServices {
+struct FilesBetweenPcs : testing::Test, test::TwoServices {
     using TwoServices::TwoServices;
     const platform::Path incoming = pc.folder / "state/incoming";
 
@@ -57,8 +58,8 @@ struct FilesBetweenServices : test::TwoServices {
     }
 };
 
-TEST_F(FilesBetweenServices, ALargeOneAndAFolderOfThousands) {
-    ASSERT_NO_FATAL_FAILURE(connect());
+TEST_F(FilesBetweenPcs, ALargeOneAndAFolderOfThousands) {
+    connect();
     send_large(large);
 
     const auto name = [](int i) { return fmt::format("photos/{}/{}", i % 40, i); };
@@ -71,43 +72,13 @@ TEST_F(FilesBetweenServices, ALargeOneAndAFolderOfThousands) {
     });
 }
 
-// The servers, on a thread of their own.
-class Servers {
-public:
-    std::string control() const { return fmt::format("127.0.0.1:{}", node_.address().port()); }
-    // Runs `work` there.
-    void run(std::move_only_function<void(servers::Sessions&)> work) {
-        std::promise<void> done;
-        asio::post(loop_, [&] { work(exchange_.sessions), done.set_value(); });
-        done.get_future().wait();
-    }
-    ~Servers() { loop_.stop(); }
-
-private:
-    Loop loop_;
-    servers::Exchange exchange_{loop_};
-    servers::ControlNode node_{loop_, exchange_};
-    std::jthread thread_{[this] { loop_.run(); }};
+struct FilesOverServers : FilesBetweenPcs {
+    FilesOverServers() : FilesBetweenPcs(test::Road::direct) {}
 };
 
-struct WithServers {
-    Servers servers;
-};
-struct FilesThroughServers : WithServers, FilesBetweenServices {
-    FilesThroughServers() : FilesBetweenServices(servers.control()) {}
-    void SetUp() override {
-        for (auto* window : {person.get(), admin.get()})
-            ASSERT_TRUE(window->wait<event::LinkState>([](const auto& link) { return link.server_up; }));
-    }
-};
-
-TEST_F(FilesThroughServers, ArriveOverABadRoad) {
-    const auto set_faults = [&](test::RoadFaults faults) {
-        servers.run([&](auto& sessions) { sessions.road(session)->set_faults(faults); });
-    };
-    servers.run([](auto& sessions) { sessions.roads.emplace(); });
-    ASSERT_NO_FATAL_FAILURE(connect(true));
-    set_faults({.lost = 0.02});
+TEST_F(FilesOverServers, ArriveOverABadRoad) {
+    servers().tell("lose 0.02");
+    connect();
     auto silence = std::async(std::launch::async, [&] {
         EXPECT_TRUE(admin->wait<event::Scoped>(
             [](const auto& scoped) {
@@ -115,15 +86,16 @@ TEST_F(FilesThroughServers, ArriveOverABadRoad) {
                 return progress && progress->done > progress->total / 2;
             },
             60s));
-        set_faults({.lost = 1});
+        servers().tell("lose 1");
         std::this_thread::sleep_for(5s);
-        set_faults({.lost = 0.02});
+        servers().tell("lose 0.02");
     });
     send_large(std::min<std::uint64_t>(large, 50 << 20));
 }
 
-TEST_F(FilesThroughServers, AreHandedOutToManyPcs) {
-    const auto number = set_password("open sesame");
+TEST_F(FilesOverServers, AreHandedOutToManyPcs) {
+    set_password("open sesame");
+    const auto number = pc.number();
     const auto hand_out = [&](const std::string& password) {
         admin->send(
             command::DropOpen{{number, "000-000-000", number}, specialist.folder / "news", SecretText(password)});
