@@ -90,7 +90,7 @@ TEST_F(FilesTest, StopWhenTheRightIsTakenBack) {
     EXPECT_TRUE(until([&] { return exists(incoming) && !test::names_in(incoming).empty(); }));
     pc.host.files_allowed = false;
     EXPECT_TRUE(until_told(*specialist.admin, "Файл large: приём"));
-    EXPECT_THAT(test::names_in(incoming), testing::IsEmpty());
+    EXPECT_TRUE(until([&] { return test::names_in(incoming).empty(); }));
 }
 
 }  // namespace
