@@ -127,7 +127,17 @@ TEST_F(FilesTest, StopWhenTheRightIsTakenBack) {
     EXPECT_TRUE(until([&] { return exists(incoming) && !test::names_in(incoming).empty(); }));
     pc.host.files_allowed = false;
     EXPECT_TRUE(until_told(*specialist.admin, "Файл large: приём"));
-    EXPECT_THAT(test::names_in(incoming), testing::IsEmpty());
+    EXPECT_TRUE(until([&] { return test::names_in(incoming).empty(); }));
+}
+
+TEST_F(FilesTest, StopWhenTheOwnerWantsNoneOfThatSize) {
+    std::filesystem::resize_file(file("large"), 64 << 20);
+    ask(command::SendFile{machine / "large"});
+    const auto incoming = pc.folder / "incoming";
+    EXPECT_TRUE(until([&] { return exists(incoming) && !test::names_in(incoming).empty(); }));
+    pc.ask(pc.client, command::SetFileLimit{50});
+    EXPECT_TRUE(until_told(*specialist.admin, "отозван сменой политики размера"));
+    EXPECT_TRUE(until([&] { return test::names_in(incoming).empty(); }));
 }
 
 }  // namespace
