@@ -66,15 +66,13 @@ Result<platform::Child> launch_session_helper(const boost::asio::ip::tcp::endpoi
     return child;
 }
 
-Result<> launch_helper(const boost::asio::ip::tcp::endpoint& address, std::string_view pass) {
-    if (platform::own_session() == 0) {
-        const auto child = launch_session_helper(address, pass, Helper::desktop);
-        return child ? Result<>() : fail(child.error());
-    }
+Result<platform::Child> launch_helper(const boost::asio::ip::tcp::endpoint& address, std::string_view pass) {
+    if (platform::own_session() == 0) return launch_session_helper(address, pass, Helper::desktop);
     auto launch = plan(address, pass, Helper::desktop);
     if (!launch) return fail(launch.error());
-    const auto child = platform::start(*launch);
-    return child ? Result<>() : fail("захват текущего сеанса не запустился: " + child.error().text);
+    auto child = platform::start(*launch);
+    if (!child) return fail("захват текущего сеанса не запустился: " + child.error().text);
+    return child;
 }
 
 }  // namespace qz::desk

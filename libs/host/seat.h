@@ -57,7 +57,12 @@ struct Admission {
     bool factor_sent = false;
 
     std::optional<Bytes> early_message;  // from the server, sealed with a key that was not agreed yet
-    std::optional<Key32> resume_key;     // presented by the peer
+
+    // Linked sessions (linked_keys.h)
+    std::optional<Key32> link_key;    // host side: given to the peer
+    std::optional<Key32> resume_key;  // host side: shown by the peer, and not looked at yet
+    bool link_key_shown = false;      // viewer side
+    bool link_key_missed = false;     // ... there was none to show
 };
 
 // Host side: how this PC's picture goes to the peer.
@@ -147,8 +152,10 @@ struct Seat {
     const Instant opened_at = Clock::now();
     Instant last_heard = opened_at, last_activity = opened_at;
     bool idle_warned = false;
+    bool window_wanted = false;      // there was none for this session, so one was started
     bool code_announced = false;     // to the programs of this PC
     bool loss_reported = false;      // to the server: the path is lost
+    bool window_wanted = false;      // host side: the person here had no window that shows the session
     std::optional<Instant> greeted;  // when the programs last heard that the peer's control channel is open
     std::string end_reason = "связь закрыта";
 
@@ -180,7 +187,9 @@ private:
     Host& host_;
 };
 
-// A seat whose path the control server's pushes lead.
+// For a path that the control server's pushes lead.
+link::PathSetup path_setup(Host& host, std::function<void(Result<link::PathOutcome>)> report);
+// A seat with such a path.
 std::unique_ptr<Seat> open_seat(Host& host, std::string session);
 
 }  // namespace qz::host

@@ -10,8 +10,8 @@ namespace qz::test {
 enum class Road { lan, direct, relay };
 
 // Waits for what a running program does by itself.
-bool soon(const auto& condition) {
-    for (const auto limit = Clock::now() + 20s; Clock::now() < limit; std::this_thread::sleep_for(10ms))
+bool soon(const auto& condition, Clock::duration limit = 20s) {
+    for (const auto end = Clock::now() + limit; Clock::now() < end; std::this_thread::sleep_for(10ms))
         if (condition()) return true;
     return false;
 }

@@ -37,6 +37,7 @@ public:
         start();
     }
     ~Service() {
+        kill();  // the next test's display may get the same name
         if (testing::Test::HasFailure())
             std::cerr << "the service's log:\n" << log() << "its output:\n" << read_text(folder / "output");
     }

@@ -150,10 +150,44 @@ void handle(Host& host, lan::DialAnswered& answered) {
     seat_opened(host, seat);
 }
 
+void dial(Host& host, const lan::Endpoint& target, std::optional<std::uint8_t> mode,
+          const std::shared_ptr<LocalAttempt>& attempt) {
+    if (!mode) {
+        const auto same_pc = [&](const lan::Endpoint& other) { return other.address() == target.address(); };
+        const auto* seat = host.seats.outgoing.first();
+        if ((seat && seat->lan && same_pc(seat->lan->peer)) ||
+            std::ranges::any_of(host.lan.dials, [&](const auto& each) { return same_pc(each.dial.target()); }))
+            return notify_admin(host, "Запрос к этому ПК уже ждёт ответа");
+        host.lan.cancel_dials();
+    }
+    const auto& specialist = host.account.specialist_name();
+    const auto& name = specialist.empty() ? host.cfg.computer_name : specialist;
+    auto dial = lan::LanDial::start(host.loop, host.key, name, target, host.lan.events);
+    if (!dial) return notify_admin(host, dial.error().text);
+    const auto session = dial->session_id();
+    host.lan.dials.push_back({std::move(*dial), mode});
+    tell_attempt(
+        host, attempt,
+        {session, true, false, card(host, admin_title, link::to_text(target) + "\nСоединяюсь по локальной сети")});
+}
+
+Task<> look_up(Host& host, std::string target, std::optional<std::uint8_t> mode,
+               std::shared_ptr<LocalAttempt> attempt) {
+    const auto start = Clock::now();
+    const auto cancelled = host.lan.cancelled;
+    const auto found = co_await lan::resolve_target(target);
+    if (found) diag("адрес {} найден за {} мс", target, elapsed(start) / 1ms);
+    host.control([=](Host& host) -> Task<> {
+        if (cancelled != host.lan.cancelled || (attempt && attempt->cancelled)) co_return;
+        found ? dial(host, *found, mode, attempt) : notify_admin(host, found.error().text);
+    });
+}
+
 }  // namespace
 
 void start_lan(Host& host) {
     const auto& folder = host.cfg.state_dir;
+    host.lan.rules.number = wake::digits9(host.number);
     host.lan.rules.visible = lan::lan_discovery_enabled(folder);
     host.lan.rules.direct = lan::lan_direct_enabled(folder);
     host.lan.rules.number = wake::digits9(host.number);
@@ -181,33 +215,10 @@ void on_lan_event(Host& host, lan::LanEvent event) {
     std::visit([&](auto& typed) { handle(host, typed); }, event);
 }
 
-Task<> connect_lan(Host& host, std::string target, std::optional<std::uint8_t> mode) {
+void connect_lan(Host& host, std::string target, std::optional<std::uint8_t> mode,
+                 std::shared_ptr<LocalAttempt> attempt) {
     host.book.clear_target(target);
-    const auto start = Clock::now();
-    const auto attempt = host.attempt;
-    const auto found = co_await lan::resolve_target(target);
-    if (attempt && attempt->cancelled) co_return;
-    if (!found) co_return notify_admin(host, found.error().text);
-    diag("адрес {} найден за {} мс", target, elapsed(start) / 1ms);
-
-    auto& dials = host.lan.dials;
-    if (!mode) {
-        const auto same_pc = [&](const lan::Endpoint& other) { return other.address() == found->address(); };
-        const auto* seat = host.seats.outgoing.first();
-        if ((seat && seat->lan && same_pc(seat->lan->peer)) ||
-            std::ranges::any_of(dials, [&](const auto& each) { return same_pc(each.dial.target()); }))
-            co_return notify_admin(host, "Запрос к этому ПК уже ждёт ответа");
-        dials.clear();
-    }
-    const auto& specialist = host.account.specialist_name();
-    const auto& name = specialist.empty() ? host.cfg.computer_name : specialist;
-    auto dial = lan::LanDial::start(host.loop, host.key, name, *found, host.lan.events);
-    if (!dial) co_return notify_admin(host, dial.error().text);
-    const auto session = dial->session_id();
-    dials.push_back({std::move(*dial), mode});
-    tell_attempt(
-        host, attempt,
-        {session, true, false, card(host, admin_title, link::to_text(*found) + "\nСоединяюсь по локальной сети")});
+    host.tasks.spawn("LAN target", look_up(host, std::move(target), mode, std::move(attempt)));
 }
 
 bool retire_dial(Host& host, std::string_view session) {

@@ -1,6 +1,7 @@
 // PCs of one network dial one of them, whose owner has set a password.
 #include "host/engine/lan_mode.h"
 
+#include "diag/log.h"
 #include "lan/exchange.h"
 #include "support/session.h"
 
@@ -63,22 +64,34 @@ TEST_F(LanModeTest, WhoGuessesThePasswordIsShutOutAndNobodyElse) {
 
 TEST_F(LanModeTest, ADialThatWasGivenUpOpensNothing) {
     const auto attempt = std::make_shared<LocalAttempt>(LocalAttempt{.number = 1, .session = {}, .on_cancel = {}});
-    const auto ask = [&](ClientCommand command) {
-        obey(specialist.host, {.command = std::make_shared<ClientCommand>(std::move(command)),
-                               .role = WindowRole::Admin,
-                               .window = specialist.admin,
-                               .scope = {},
-                               .attempt = attempt,
-                               .question = {}});
-    };
-    ask(command::ConnectAttempt{1, address});
+    std::atomic<bool> found = false;
+    forward_log([&](std::string_view text) { found = found || text.starts_with("адрес localhost"); });
+    obey(specialist.host, {.command = std::make_shared<ClientCommand>(command::ConnectAttempt{1, address}),
+                           .role = WindowRole::Admin,
+                           .window = specialist.admin,
+                           .scope = {},
+                           .attempt = attempt,
+                           .question = {}});
     loop.poll();  // the name is being looked up
     attempt->cancel();
-    ask(command::CancelAttempt{1});
+    EXPECT_TRUE(until([&] { return found.load(); }));
+    forward_log({});
+    loop.poll();
+    EXPECT_TRUE(specialist.host.lan.dials.empty() && specialist.host.seats.outgoing.empty());
+}
+
+TEST_F(LanModeTest, ASearchOfTheNetworkHoldsNothingUp) {
+    specialist.ask(specialist.admin, command::DiscoverLan{});
     specialist.ask(specialist.admin, command::Connect{"["});
-    EXPECT_TRUE(until_told(*specialist.admin, "адрес [ не разобран"));
-    EXPECT_TRUE(specialist.host.lan.dials.empty());
-    EXPECT_FALSE(specialist.host.seats.outgoing.first());
+    bool found = false, refused = false;
+    EXPECT_TRUE(until([&] {
+        for (const auto& event : test::sent_to(*specialist.admin)) {
+            found |= std::holds_alternative<event::LanHosts>(event);
+            refused |= std::holds_alternative<event::Notice>(event);
+        }
+        return found || refused;
+    }));
+    EXPECT_FALSE(found);
 }
 
 }  // namespace

@@ -2,9 +2,12 @@
 
 #include <set>
 
+#include "desk/windows.h"
 #include "diag/log.h"
 #include "host/commands/notices.h"
 #include "host/commands/window.h"
+#include "host/engine/linked_keys.h"
+#include "host/engine/resumes.h"
 #include "host/sessions/access.h"
 #include "host/sessions/chat.h"
 #include "host/sessions/feeds.h"
@@ -37,8 +40,10 @@ public:
         ++passes_;
         tick_quality(host_);
         tell_requested_modes();
+        exchange_link_keys(host_);
         report_lost_paths(host_);
         host_.seats.each([&](Seat& seat) { chat_retry(host_, seat); });
+        show_sessions();
         expire_requests();
         tell_monitors();
         if (auto* seat = host_.seats.outgoing.first()) watch_first_picture(*seat);
@@ -53,6 +58,7 @@ public:
         announce_codes();
         tell_live_sessions();
         watch_last_session();
+        try_resume(host_);
     }
 
 private:
@@ -61,6 +67,24 @@ private:
         for (auto& seat : host_.seats.outgoing)
             if (auto& mode = seat->video_in.requested_mode; mode && seat->video_in.first_requests)
                 seat->path.send_control(proto::control::PinMonitor{*std::exchange(mode, std::nullopt)});
+    }
+
+    // Nobody works on this PC unseen: without a window that shows it, one is opened.
+    void show_sessions() {
+        if (std::ranges::any_of(host_.eyes, [](const auto& eye) {
+                return !eye->outbox->closed() && (eye->role == WindowRole::Client || eye->watch_sessions);
+            }))
+            return;
+        bool wanted = false;
+        for (auto& seat : host_.seats.incoming)
+            if (seat && !seat->access.closing && (seat->access.admitted || pending_consent(*seat)))
+                wanted |= !std::exchange(seat->window_wanted, true);
+        if (!wanted) return;
+        host_.on_pool(desk::open_client_window, [](Host&, const Result<>& opened) {
+            diag("входящий сеанс без окна Client: {}", opened
+                                                           ? "окно запущено в сеансе пользователя"
+                                                           : fmt::format("окно не запущено ({})", opened.error().text));
+        });
     }
 
     void expire_requests() {
@@ -214,7 +238,7 @@ private:
     unsigned passes_ = 0;
     std::set<std::string> reported_;  // sessions whose picture did not come
     std::string video_line_, relay_line_;
-    std::vector<std::string> addresses_, live_;
+    std::vector<std::string> addresses_ = lan::local_addrs(), live_;
     bool was_live_ = false;
 };
 
