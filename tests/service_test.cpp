@@ -207,4 +207,19 @@ TEST_F(Services, An_installer_is_told_yes_and_then_the_service_stops) {
     EXPECT_EQ(service_status("QService")->process, 0u) << "it made room: nobody starts it again";
 }
 
+TEST_F(Services, One_that_an_earlier_installation_left_makes_room_for_the_next) {
+    const auto image = dir / "programs/Q-Zandrel/qzandrel-service";
+    create_directories(image.parent_path());
+    copy_file(programs / "q-service", image);
+    ASSERT_TRUE(create_service("QZandrelService", {.command = '"' + image.string() + '"', .restart_after = {10}}));
+    start_manager();
+    Loop loop;
+    const auto old = [] { return service_status("QZandrelService").value().process; };
+    ASSERT_TRUE(soon([&] { return old() && connect_pipe(loop, lifecycle::barrier_pipe(old())); }));
+    const auto next = run({"--console"});
+    EXPECT_TRUE(soon([&] { return test::read_text(dir / "state/logs/q-service.log").contains("завершено 1, не"); }));
+    std::this_thread::sleep_for(50ms);
+    EXPECT_EQ(old(), 0u);
+}
+
 }  // namespace

@@ -18,6 +18,7 @@ using namespace qz::platform;
 
 namespace {
 
+constexpr auto question_limit = 5s;      // for whoever connects to say what he wants
 constexpr auto order_limit = 30s;        // for a service to answer an order, and for all to stop with us
 constexpr auto crashes_forgotten = 24h;  // after which the first crash counts as the first again
 
@@ -126,7 +127,7 @@ private:
     Task<> talk(Pipe pipe) {
         std::string rest;
         const auto peer = peer_of(pipe);
-        const auto request = co_await read_line(pipe, rest);
+        const auto request = (co_await within(question_limit, read_line(pipe, rest))).value_or(std::nullopt);
         if (!peer || !request) co_return;
         const std::string what = request->value("do", ""), name = request->value("service", "");
         if (what == "serve") {

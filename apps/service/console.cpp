@@ -33,7 +33,7 @@ Task<> keep_host(Loop& loop, Pool& pool) {
             co_await host::run_host(loop, pool, console_cfg(), gate);
         } catch (const std::exception& error) {
             diag("{}", error.what());
-            fmt::print(stderr, "{}\n", error.what());
+            std::fputs(fmt::format("{}\n", error.what()).c_str(), stderr);  // nobody need be reading
         }
         co_await pause_for(restart_after);
     }

@@ -7,6 +7,8 @@
 #include "desk/helper.h"
 #include "diag/log.h"
 #include "diag/tasks.h"
+#include "lifecycle/leftovers.h"
+#include "platform/errors.h"
 #include "platform/locks.h"
 #include "remove.h"
 #include "service.h"
@@ -17,32 +19,37 @@ using namespace q_service;
 
 namespace {
 
+// Whoever started this may have stopped reading: that is no failure.
+void say(std::string_view text, std::FILE* to = stderr) { std::fputs(fmt::format("{}\n", text).c_str(), to); }
+
 int refuse(std::string_view text) {
     write_log(text);
-    fmt::print(stderr, "{}\n", text);
+    say(text);
     return 1;
 }
 
 int run_console() {
+    lifecycle::end_leftover_services();
     const auto name = platform::take_name(console_name(platform::default_state_dir()));
-    if (!name) {
-        fmt::print(stderr, "консольный хост Q-Zandrel уже запущен на этом каталоге состояния\n");
-        return 0;
-    }
-    console();
+    if (!name && name.error().code != platform::already_there) return refuse(name.error().text);
+    if (name)
+        console();
+    else
+        say("консольный хост Q-Zandrel уже запущен на этом каталоге состояния");
     return 0;
 }
 
 int run_under_manager() {
+    lifecycle::end_leftover_services();
     const auto served = platform::run_service(service_main);
     if (served) return 0;
-    fmt::print(stderr, "Служба не запущена диспетчером: {}. Для проверки: q-service --console\n", served.error().text);
+    say(fmt::format("Служба не запущена диспетчером: {}. Для проверки: q-service --console", served.error().text));
     return 1;
 }
 
 int run_remove(bool quiet) {
     if (const auto removed = remove_product(); !removed) return refuse(removed.error().text);
-    if (!quiet) fmt::print("Служба Q-Zandrel снята\n");
+    if (!quiet) say("Служба Q-Zandrel снята", stdout);
     return 0;
 }
 
@@ -50,7 +57,7 @@ int run_remove(bool quiet) {
 
 int main(int count, char** words) {
     diag_panics();
-    std::signal(SIGPIPE, SIG_IGN);  // whoever started this may stop reading
+    std::signal(SIGPIPE, SIG_IGN);
     const auto command = choose(std::vector<std::string>(words + 1, words + count));
     switch (command.mode) {
         case Mode::service:

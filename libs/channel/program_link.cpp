@@ -14,6 +14,7 @@ namespace {
 
 // Whoever reaches the channel may send a first frame. A decoded one takes many times its size.
 constexpr std::uint32_t first_frame_limit = 64 << 10;
+constexpr auto hello_limit = 10s;   // for a program that has connected to send it
 constexpr auto answer_limit = 5s;   // for the host to answer a question without a window
 constexpr auto short_session = 3s;  // shorter ones are counted: something is wrong with them
 constexpr auto log_accepted = 2s;   // programs accepted closer together than this are logged once
@@ -232,8 +233,10 @@ Task<> ask_host(Stream& stream, ClientCommand question, WindowRole role, const H
 
 Task<> serve_program(Stream& stream, Caller caller, const GatePass& gate, const HostCommands& host) {
     Bytes body;
-    auto first = co_await read_message<ClientCommand>(stream, body, first_frame_limit);
-    const auto who = first ? introduction(*first) : std::nullopt;
+    auto read = co_await within(hello_limit, read_message<ClientCommand>(stream, body, first_frame_limit));
+    if (!read || !*read) co_return;
+    ClientCommand& first = **read;
+    const auto who = introduction(first);
     if (!who) co_return;
     const bool welcome = CRYPTO_memcmp(who->pass.data(), gate.data(), gate.size()) == 0;
     const bool seen_admin = caller.role == WindowRole::Admin;
@@ -241,28 +244,28 @@ Task<> serve_program(Stream& stream, Caller caller, const GatePass& gate, const 
     const bool admin = welcome && caller.role == WindowRole::Admin;
 
     using namespace command;
-    if (const auto* hello = std::get_if<Hello>(&*first)) {
+    if (const auto* hello = std::get_if<Hello>(&first)) {
         if (welcome) co_return co_await serve_window(stream, std::move(caller), *hello, host);
         diag("окно отклонено: пропуск gate не совпал");
         co_await write_frame(stream, Bytes(*PackedEvent(event::Denied()).frame()));
-    } else if (const auto* retry = std::get_if<HelloUpdateRetry>(&*first)) {
+    } else if (const auto* retry = std::get_if<HelloUpdateRetry>(&first)) {
         if (welcome)
-            co_await ask_host(stream, std::move(*first), *caller.role, host);
+            co_await ask_host(stream, std::move(first), *caller.role, host);
         else
             co_await write_frame(stream, pack_frame(update_retry::Reply{0, retry->text, false}));
-    } else if (std::holds_alternative<HelloBookMetadata>(*first)) {
+    } else if (std::holds_alternative<HelloBookMetadata>(first)) {
         if (admin)
-            co_await ask_host(stream, std::move(*first), *caller.role, host);
+            co_await ask_host(stream, std::move(first), *caller.role, host);
         else
             co_await write_frame(stream, pack_frame(book_metadata::Reply(book_metadata::Failed())));
-    } else if (std::holds_alternative<HelloPresence>(*first)) {
+    } else if (std::holds_alternative<HelloPresence>(first)) {
         if (admin)
-            co_await ask_host(stream, std::move(*first), *caller.role, host);
+            co_await ask_host(stream, std::move(first), *caller.role, host);
         else
             co_await write_frame(stream, pack_frame(book_metadata::PresenceReply(book_metadata::Failed())));
-    } else if (std::holds_alternative<GateProbe>(*first)) {
+    } else if (std::holds_alternative<GateProbe>(first)) {
         co_await write_frame(stream, pack_frame(welcome));
-    } else if (std::holds_alternative<AdminProbeB>(*first)) {
+    } else if (std::holds_alternative<AdminProbeB>(first)) {
         co_await write_frame(stream, pack_frame(admin && seen_admin));
     } else {
         co_await write_frame(stream, pack_frame(admin));

@@ -153,6 +153,14 @@ TEST_F(LinkTest, TheHostAnswersQuestionsInTime) {
     EXPECT_EQ(book.read(), std::nullopt);
 }
 
+TEST_F(LinkTest, AProgramThatDoesNotSayWhoItIsIsLetGo) {
+    Program silent = connect(WindowRole::Client);
+    loop.poll();
+    advance_clock(10s);
+    wake_timers(loop);
+    EXPECT_TRUE(silent.ended());
+}
+
 TEST_F(LinkTest, EachRoleMayAskForItsOwnThings) {
     const std::string window = "Это окно только принимает подключения",
                       specialist = "Команда доступна только окну специалиста", silence = "";

@@ -75,6 +75,8 @@ public:
             if (!parts_.helper_up) look_for_screens();
             auto screen = serving ? prepare() : std::nullopt;
             if (!screen) {
+                // Input that has come since somebody began to watch waits for the next turn.
+                if (!parts_.helper_up && (serving || !parts_.live)) parts_.input.take();
                 rest();
                 pause(rest_turn, stop);
                 continue;
@@ -124,7 +126,6 @@ private:
 
     // Lets go of everything, also of what the peers hold down.
     void rest() {
-        if (!parts_.helper_up) parts_.input.take();
         if (!std::exchange(serving_, false)) return;
         if (auto events = held_.release(); !events.empty()) {
             input::apply(events, screen_);

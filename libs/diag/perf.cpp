@@ -43,7 +43,7 @@ private:
             hold.unlock();
             const auto text = text_of(report, losses);
             write_log(text);
-            fmt::print(stderr, "{}\n", text);
+            std::fputs((text + '\n').c_str(), stderr);  // nobody need be reading
             hold.lock();
         }
     }

@@ -1,10 +1,10 @@
 // Everything that one run of the host owns. It belongs to the loop thread: nothing else touches it.
 //
 // Work comes in two kinds:
-//  - Control items (pushes of the server, commands that have to wait for something, results of tasks) are handled one
-//    at a time, each to its end. After each wait look a seat up again.
-//  - Data (packets, pictures, input, transfers, LAN events, clocks) is handled at once by plain functions that never
-//    wait, also while a control item does.
+//  - Control items (pushes of the server, commands that have to wait for something, new links to the server) are
+//    handled one at a time, each to its end. After each wait look a seat up again.
+//  - Data (packets, pictures, input, transfers, LAN events, results from the pool, clocks) is handled at once by plain
+//    functions that never wait, also while a control item does.
 // Ending a session and taking a right from a peer happen at once too; the server is told afterwards.
 #pragma once
 #include <functional>
@@ -39,15 +39,12 @@ struct Host {
     // Handles `item` after all that came before it.
     void control(ControlItem item) { items.push(std::move(item)); }
 
-    // Runs `work` on the pool, where it may block; `then(host, result)` follows as a control item.
+    // Runs `work` on the pool, where it may block; `then(host, result)` follows at once, and must not wait.
     template <class Work, class Then>
     void on_pool(Work work, Then then) {
-        pool.post([items = items, work = std::move(work), then = std::move(then)]() mutable {
-            items.push([result = work(), then = std::move(then)](Host& host) mutable -> Task<> {
-                then(host, std::move(result));
-                co_return;
-            });
-        });
+        tasks.spawn("pool", [](Host& host, Work work, Then then) -> Task<> {
+            then(host, co_await host.pool.run(std::move(work)));
+        }(*this, std::move(work), std::move(then)));
     }
 
     // A request to the control server whose answer nobody needs. They leave one after the other.

@@ -69,7 +69,7 @@ struct Admission {
 struct VideoOut {
     std::optional<std::uint8_t> pinned_screen;  // watches this screen by itself
     bool needs_key = false;                     // can't go on without a key frame
-    bool takes_moves = false, takes_chroma444 = false, takes_move_sizes = false;
+    bool takes_chroma444 = false, takes_move_sizes = false;
     std::uint64_t move_sizes_seen = 0;  // last change of the window frame that it was told
     bool sent_before = false, refused_before = false;
 };

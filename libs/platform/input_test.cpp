@@ -9,6 +9,7 @@
 #include <X11/extensions/XInput.h>
 #include <X11/extensions/XInput2.h>
 #include <X11/extensions/XTest.h>
+#include <X11/keysym.h>
 
 #include "platform/linux/xlib.h"
 
@@ -89,6 +90,42 @@ TEST(Input, UsesTheLayoutOfThePersonsKeyboard) {
     EXPECT_THAT(program.seen(), ElementsAre("key+24", "key-24"));
     auto shown = x11::open_xlib();
     EXPECT_EQ(XkbKeycodeToKeysym(shown.get(), 24, 0, 0), KeySym('a'));
+}
+
+// What a program makes of a key: it looks it up by the event's state.
+std::vector<KeySym> typed(test::Program& program, x11::Xlib& display) {
+    program.settle();
+    std::vector<KeySym> symbols;
+    while (auto* event = xcb_poll_for_event(program)) {
+        auto* key = reinterpret_cast<xcb_key_press_event_t*>(event);
+        KeySym symbol = 0;
+        unsigned consumed;
+        XkbLookupKeySym(display.get(), key->detail, key->state, &consumed, &symbol);
+        if (key->response_type == XCB_KEY_PRESS) symbols.push_back(symbol);
+        free(event);
+    }
+    return symbols;
+}
+
+TEST(Input, TypesTheDigitsOfTheNumericPadWhateverNumLockSays) {
+    test::Display display;
+    test::Program program;
+    auto link = x11::open_xlib();
+    const auto digits = [&] {
+        inject({KeyStep{0x61, true}, KeyStep{0x61, false}, KeyStep{0x6e, true}, KeyStep{0x6e, false}});
+        return typed(program, link);
+    };
+    EXPECT_THAT(digits(), ElementsAre(XK_KP_1, XK_KP_Decimal));
+    Person person;
+    person.key(87, true);
+    person.key(87, false);
+    EXPECT_THAT(typed(program, link), ElementsAre(XK_KP_End)) << "for the person nothing changed";
+    inject({KeyStep{0x90, true}, KeyStep{0x90, false}});
+    typed(program, link);
+    EXPECT_THAT(digits(), ElementsAre(XK_KP_1, XK_KP_Decimal));
+    person.key(87, true);
+    person.key(87, false);
+    EXPECT_THAT(typed(program, link), ElementsAre(XK_KP_1));
 }
 
 TEST(Input, WhatAnEndedProcessHeldIsLetGo) {

@@ -1,6 +1,7 @@
 // What processes find by name: pipes, shared memory, taken names; and the records that they share.
 #include <gmock/gmock.h>
 #include <signal.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -92,6 +93,27 @@ TEST_F(Names, One_process_serves_a_pipe_and_a_dead_one_leaves_it_free) {
     EXPECT_EQ(connect_pipe(loop, "gate").error().code, missing) << "its server has gone";
 }
 
+TEST_F(Names, A_pipe_is_served_again_once_there_are_handles) {
+    auto server = PipeServer::open(loop, "gate", PipeUsers::administrators).value();
+    auto client = connect_pipe(loop, "gate").value();
+    std::optional<Result<Pipe>> accepted;
+    asio::co_spawn(
+        loop, [&]() -> Task<> { accepted = co_await server.accept(); }, asio::detached);
+    rlimit before;
+    getrlimit(RLIMIT_NOFILE, &before);
+    const int free = dup(0);
+    close(free);
+    const rlimit none{rlim_t(free), before.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &none);
+    for (int turn = 0; turn < 20; ++turn) loop.poll();
+    setrlimit(RLIMIT_NOFILE, &before);
+    EXPECT_FALSE(accepted);
+    advance_clock(1s);
+    wake_timers(loop);
+    loop.run();
+    EXPECT_TRUE(*accepted);
+}
+
 TEST_F(Names, A_pipe_in_a_deep_folder_is_found) {
     test::ScratchVariable deep("QZ_PLATFORM_ROOT", dir / std::string(150, 'x'));
     const auto server = PipeServer::open(loop, "deep", PipeUsers::everyone);
@@ -135,9 +157,7 @@ TEST_F(Names, Shared_memory_is_written_by_one_side_and_read_by_the_other) {
         EXPECT_TRUE(as_user(find_user(1).value(), [&] { return SharedMemory::open(name, 10); }));
         EXPECT_EQ(as_user(find_user(2).value(), [&] { return SharedMemory::open(name, 10); }).error().code, denied);
     }
-    {
-        const auto gone = std::move(ours);
-    }
+    { const auto gone = std::move(ours); }
     EXPECT_EQ(SharedMemory::open(name, 10).error().code, missing);
     EXPECT_EQ(theirs.bytes()[99'999], 7) << "the reader keeps what it holds";
 }

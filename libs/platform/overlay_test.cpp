@@ -135,5 +135,28 @@ TEST(Overlay, TheCurtainHidesTheScreenFromThePersonOnly) {
     EXPECT_EQ(captured(*watch, 200, 200), 0xff00ffu);
 }
 
+TEST(Overlay, MarksUnderTheCurtainCoverNothingButTheirStrokes) {
+    test::Display display(800, 600);
+    test::Visitor program;
+    auto window = program.window(0, 0, 800, 600, 0x00ff00);
+    auto overlay = *Overlay::open();
+    auto ink = overlay->make(Overlay::Kind::cut_out, "ink");
+    const Rect whole{0, 0, 800, 600};
+    auto draw = [&](Point from, Point to) {
+        overlay->draw(ink, whole, [&](Canvas& canvas) { canvas.line(std::array{from, to}, 9, 0xff0000); });
+        overlay->show(ink, whole);
+    };
+    draw({100, 100}, {700, 500});
+    ASSERT_TRUE(overlay->raise_curtain());
+    auto watch = *ScreenWatch::open(whole);
+    EXPECT_EQ(captured(*watch, 400, 300), 0xff0000u);
+    program.fill(0, 0, 800, 600, 0x0000ff, window);
+    EXPECT_EQ(captured(*watch, 400, 320), 0x0000ffu);
+    EXPECT_EQ(captured(*watch, 400, 300), 0xff0000u);
+    draw({100, 500}, {700, 500});
+    EXPECT_EQ(captured(*watch, 400, 500), 0xff0000u);
+    EXPECT_EQ(captured(*watch, 400, 300), 0x0000ffu);
+}
+
 }  // namespace
 }  // namespace qz::platform

@@ -34,6 +34,8 @@ public:
     void stop() {
         for (auto& program : programs_) test::end_program(program);
     }
+    // It hears a tone, and the server prefers it to everything recorded so far.
+    void plug_in_microphone() { ASSERT_EQ(system("pactl load-module module-sine-source >/dev/null"), 0); }
     void let_everybody_in() { chmod(folder_.path().c_str(), 0755); }
     // Plays a tone of 440 Hz for a minute.
     void play(const std::string& device) {
@@ -94,6 +96,14 @@ TEST(Ear, HearsWhatTheChosenDevicePlays) {
     std::optional<std::string> error;
     for (int i = 0; i < 300 && !(error = ear.take_error()); ++i) usleep(10'000);
     EXPECT_EQ(error, "Звук временно недоступен, повторяем открытие устройства: выбранное устройство звука недоступно");
+}
+
+TEST(SoundTap, NeverListensIntoTheRoom) {
+    Server server;
+    auto tap = platform::SoundTap::open("");
+    ASSERT_TRUE(tap);
+    server.plug_in_microphone();
+    for (int i = 0; i < 25; ++i) EXPECT_THAT((*tap)->read(1000ms).value(), testing::IsEmpty());
 }
 
 TEST(SoundTap, FailsWithoutAServer) {

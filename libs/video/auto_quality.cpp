@@ -16,7 +16,7 @@ constexpr Rung ladder[] = {
 };
 constexpr int last_rung = std::size(ladder) - 1;
 
-constexpr std::uint64_t least_target = 200'000, most_target = 30'000'000;
+constexpr std::uint64_t most_target = 30'000'000;
 constexpr std::uint64_t fast_start = 12'000'000;  // where a fast link begins
 constexpr std::uint64_t climb_wait = 10'000, fast_climb_wait = 1'000;
 constexpr std::uint64_t silence_step = 4'000, longest_silence = 36'000;

@@ -51,6 +51,7 @@ struct AutoQuality {
     Change apply(bool key_frame_wanted = false);
 };
 
+inline constexpr std::uint64_t least_target = 200'000;  // however bad the road
 std::uint64_t least_bitrate(int rung);
 
 // One viewer of a feed, as far as its quality counts.

@@ -96,7 +96,8 @@ std::uint32_t Feedback::video_pace() const {
     auto pace = std::max<std::uint64_t>(roomy, 800'000);
     if (const auto capacity = quality_.capacity)
         pace = std::max(*capacity * 85 / 100, congested_ ? 0 : std::min(*capacity * 105 / 100, roomy));
-    return std::uint32_t(std::min<std::uint64_t>(pace, std::numeric_limits<std::uint32_t>::max()));
+    // The encoder makes no less. Were the pace slower, its queue would hide for good that the road is better again.
+    return std::uint32_t(std::clamp<std::uint64_t>(pace, least_target, std::numeric_limits<std::uint32_t>::max()));
 }
 
 std::optional<Change> Feedback::acknowledge(const Reply& reply, Instant now) {
@@ -217,7 +218,7 @@ void Feedback::estimate_capacity(const Window& w) {
             if (q.capacity && estimate >= *q.capacity) estimate = (estimate + 4 * *q.capacity) / 5;
             q.capacity = q.ceiling = estimate;
             if (estimate * 75 / 100 < q.target) {
-                q.target = std::max<std::uint64_t>(estimate * 75 / 100, 200'000);
+                q.target = std::max(estimate * 75 / 100, least_target);
                 q.ramp_up = false;
             }
             if (!sustained && !q.probing_up) clean_capacity_ = estimate;

@@ -1,4 +1,4 @@
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <deque>
 
@@ -131,28 +131,32 @@ public:
     Clock::duration delay = 20ms;    // one way
     double activity = 1;             // share of the bit rate that the picture needs
 
-    void run(Clock::duration time) {
+    // The bit rate used meanwhile, in percent of what the road carries.
+    std::uint64_t run(Clock::duration time) {
+        std::uint64_t used = 0;
         for (const auto end = now_ + time; now_ < end; now_ += 10ms) {
             const auto frame = std::uint64_t(feedback.applied().bitrate * activity / 800);
-            writer_ += frame;
+            if (writer_ <= 2 * frame) {  // no more is encoded while so much waits
+                writer_ += frame;
+                feedback.offered += frame;
+            }
             const auto sent = std::min<std::uint64_t>(writer_, feedback.video_pace() / 800);
             writer_ -= sent;
-            feedback.offered += sent;
             feedback.queue_ms = std::max(feedback.queue_ms, std::uint32_t(writer_ * 8000 / feedback.video_pace()));
             queued_ += sent;
             const auto carried = std::min(queued_, rate / 100);
             queued_ -= carried;
             arrived_ += carried;
-            const auto there = rate ? std::chrono::milliseconds(queued_ * 1000 / rate) + delay : Clock::duration(1h);
-            if (const auto probe = feedback.tick(now_))
-                answers_.push_back({now_ + there + delay, {*probe, arrived_ + queued_}});
+            // Over a relay probes don't wait behind pictures.
+            if (const auto probe = feedback.tick(now_)) answers_.push_back({now_ + 2 * delay, {*probe, arrived_}});
             while (!answers_.empty() && answers_.front().first <= now_) {
                 feedback.acknowledge(answers_.front().second, now_);
                 answers_.pop_front();
             }
+            used += feedback.applied().bitrate / 8;
         }
+        return used * 100 / (rate * std::uint64_t(time / 10ms));
     }
-    std::uint64_t used() const { return feedback.applied().bitrate / 8 * 100 / std::max<std::uint64_t>(rate, 1); }  // %
 
 private:
     Instant now_{1h};
@@ -167,17 +171,30 @@ private:
 
 TEST(Feedback, FindsWhatTheRoadCarries) {
     for (const std::uint64_t rate : {100'000u, 400'000u, 1'500'000u}) {
+        const auto fits = testing::AllOf(testing::Ge(45u), testing::Le(110u));
         Road road;
         road.rate = rate;
-        road.run(60s);
-        EXPECT_GE(road.used(), 45u) << rate;
-        EXPECT_LE(road.used(), 110u) << rate;
+        road.run(30s);
+        EXPECT_THAT(road.run(60s), fits) << rate;
         road.rate = rate / 3;
         road.run(10s);
-        EXPECT_LE(road.used(), 125u) << rate;
+        EXPECT_THAT(road.run(30s), fits) << rate;
         road.rate = rate;
         road.run(120s);
-        EXPECT_GE(road.used(), 45u) << rate;
+        EXPECT_THAT(road.run(60s), fits) << rate;
+    }
+}
+
+TEST(Feedback, ComesBackWithTheRoad) {
+    for (const std::uint64_t left : {200u, 2'000u, 20'000u}) {
+        Road road;
+        road.rate = 500'000;
+        road.run(60s);
+        road.rate = left;
+        road.run(10s);
+        road.rate = 500'000;
+        road.run(240s);
+        EXPECT_GE(road.run(60s), 45u) << left;
     }
 }
 

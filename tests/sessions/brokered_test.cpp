@@ -156,8 +156,8 @@ TEST_F(Brokered, ARelayThatStopsReadingIsALostRoadAndNotAFrozenPc) {
     const std::string piece(1300, 'x');
     EXPECT_TRUE(until([&] {
         while (host.path->bulk_room()) EXPECT_TRUE(host.send(Channel::disk, piece));
-        loop.run_for(20ms);
-        return host.path->bulk_room() == 0;
+        const auto moved = loop.run_for(30ms) + loop.poll();
+        return moved == 0 && host.path->bulk_room() == 0;  // nothing on its way either
     }));
     EXPECT_FALSE(host.send(Channel::disk, piece));
     pass(9s);

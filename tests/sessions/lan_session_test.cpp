@@ -1,6 +1,9 @@
 // Two PCs of one network, each with its own service program, without any server.
 #include <gmock/gmock.h>
 
+#include <boost/asio/write.hpp>
+#include <random>
+
 #include "proto/describe.h"
 #include "support/service.h"
 
@@ -48,6 +51,63 @@ std::optional<Event> next_event(test::Visitor& program, int type) {
             if ((copy.response_type & 127) == type) return copy;
         }
     return {};
+}
+
+// How many files and threads the services of this test have.
+std::size_t in_use() {
+    std::size_t count = 0;
+    for (const auto& process : platform::processes()) {
+        if (process.parent != std::uint32_t(getpid()) || !process.name.starts_with("q-service")) continue;
+        for (const char* kind : {"fd", "task"})
+            count += test::names_in(fmt::format("/proc/{}/{}", process.id, kind)).size();
+    }
+    return count;
+}
+
+TEST(LanSession, ProgramsThatComeAndGoDisturbNobody) {
+    test::Service pc, specialist;
+    const auto person = pc.window(WindowRole::Client), admin = specialist.window(WindowRole::Admin);
+    const auto screen = pc.visit();
+    screen->fill(0, 0, 800, 600, 0xd02020);
+    person->send(command::SetAccessPassword{SecretText("open sesame")});
+    ASSERT_TRUE(told(*person, "Пароль доступа задан"));
+    admin->send(command::Connect{fmt::format("127.0.0.1:{}", pc.lan_port)});
+    const auto open = admin->wait<event::SeatStatus>([](const auto& status) { return status.needs_password; });
+    ASSERT_TRUE(open);
+    admin->send(command::Access{open->session, SecretText("open sesame")});
+    ASSERT_TRUE(sees(*admin, 0xd02020));
+
+    const auto steady = specialist.window(WindowRole::Client);
+    ASSERT_TRUE(steady->wait<event::IdleLimit>());
+    const auto before = in_use();
+    const auto ready = test::read_text(specialist.folder / "output");
+    const asio::ip::tcp::endpoint door(asio::ip::address_v4::loopback(),
+                                       std::uint16_t(std::atoi(ready.substr(ready.rfind(':') + 1).c_str())));
+    Loop loop;
+    std::mt19937 random(1);
+    std::vector<std::unique_ptr<test::Window>> others;
+    std::deque<asio::ip::tcp::socket> rude;  // they speak no language that the service knows, and stay
+    for (int i = 0; i < 200; ++i) {
+        if (random() % 3) {
+            others.push_back(specialist.window(WindowRole(random() % 2)));
+        } else {
+            rude.emplace_back(loop).connect(door);
+            std::string noise(random() % 100, ' ');
+            for (char& c : noise) c = char(random());
+            boost::system::error_code ignored;
+            asio::write(rude.back(), asio::buffer(noise), ignored);
+        }
+        if (others.size() > random() % 20) others.erase(others.begin() + random() % others.size());
+        steady->send(command::SetIdleLimit{std::uint8_t(i)});
+    }
+    for (int i = 0; i < 200; ++i) ASSERT_EQ(steady->wait<event::IdleLimit>().value().minutes, i);
+    screen->fill(0, 0, 800, 600, 0x2030d0);
+    EXPECT_TRUE(sees(*admin, 0x2030d0));
+
+    others.clear();
+    rude.clear();
+    for (int i = 0; i < 1000 && in_use() > before + 10; ++i) std::this_thread::sleep_for(10ms);
+    EXPECT_LE(in_use(), before + 10);
 }
 
 TEST(LanSession, ASpecialistWorksOnAnotherPc) {

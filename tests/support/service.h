@@ -2,6 +2,7 @@
 // are local programs that the test drives.
 #pragma once
 #include <fcntl.h>
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 
 #include <iostream>
@@ -38,8 +39,8 @@ public:
         platform::Launch launch{
             .program = platform::own_image().parent_path() / platform::program_file_name("q-service"),
             .arguments = {"--console"},
-            .environment = platform::own_environment({"QZ_PLATFORM_ROOT", "QZ_CLIENT_DIR", "DISPLAY", "QZ_CONTROL_ADDR",
-                                                      "QZ_LAN_PORT", "QZ_LOCAL_TCP", "QZ_PIPE"}),
+            .environment = platform::own_environment(
+                {"QZ_PLATFORM_ROOT", "QZ_CLIENT_DIR", "DISPLAY", "QZ_CONTROL_ADDR", "QZ_LAN_PORT", "QZ_LOCAL_TCP"}),
             .output = file.get(),
             .dies_with_us = true};
         for (const auto& [name, value] :
@@ -48,8 +49,7 @@ public:
                                                                         {"DISPLAY", display_.name()},
                                                                         {"QZ_CONTROL_ADDR", control_},
                                                                         {"QZ_LAN_PORT", std::to_string(lan_port)},
-                                                                        {"QZ_LOCAL_TCP", "1"},
-                                                                        {"QZ_PIPE", "0"}})
+                                                                        {"QZ_LOCAL_TCP", "1"}})
             launch.environment.push_back(name + "=" + value);
         process_ = platform::start(launch).value();
         // "ready 127.0.0.1:<port>"
@@ -59,6 +59,8 @@ public:
         programs_ = {asio::ip::make_address("127.0.0.1"),
                      std::uint16_t(std::atoi(ready.substr(ready.rfind(':') + 1).c_str()))};
     }
+    const std::string& display() const { return display_.name(); }
+    std::uint32_t process() const { return process_->id(); }
     void kill() {
         (void)process_->kill();
         process_->wait(20s);
@@ -66,12 +68,26 @@ public:
 
     // A program of the person at this PC, or of the specialist.
     std::unique_ptr<Window> window(WindowRole role) const {
-        auto window = std::make_unique<Window>(Endpoint{.pipe = {},
-                                                        .tcp = programs_,
-                                                        .pass = *read_pass(folder / "state" / "gate"),
-                                                        .admin = role == WindowRole::Admin});
+        auto window = std::make_unique<Window>(endpoint(role));
         window->wait<event::Ready>();
         return window;
+    }
+    // A program of its own with these lines (window_main.cpp), which the service knows by its file: false when one
+    // of them could not be carried out.
+    bool run_window(WindowRole role, const std::string& lines) const {
+        const auto script = folder / "script";
+        write_text(script, lines);
+        const ScratchVariable root("QZ_PLATFORM_ROOT", folder.path()), state("QZ_CLIENT_DIR", folder / "state");
+        const auto program = platform::own_image().parent_path() / "qz-window";
+        return std::system(fmt::format("'{}' {} < '{}' > /dev/null", program.string(),
+                                       role == WindowRole::Admin ? "admin" : "client", script.string())
+                               .c_str()) == 0;
+    }
+    // As its programs show it, once a server has given it.
+    std::string number() const {
+        Window window(endpoint(WindowRole::Client));
+        const auto ready = window.wait<event::Ready>([](const auto& ready) { return !ready.number.empty(); });
+        return ready ? ready->number : "";
     }
     std::string log() const { return read_text(folder / "state" / "logs" / "q-service.log"); }
     // Its screen, for what the person there would do and see.
@@ -89,6 +105,12 @@ public:
     const std::uint16_t lan_port = free_port();
 
 private:
+    Endpoint endpoint(WindowRole role) const {
+        return {.pipe = {},
+                .tcp = programs_,
+                .pass = *read_pass(folder / "state" / "gate"),
+                .admin = role == WindowRole::Admin};
+    }
     static std::uint16_t free_port() {
         Loop loop;
         return lan::any_port(loop.get_executor())->local_endpoint().port();

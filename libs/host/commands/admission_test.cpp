@@ -77,12 +77,26 @@ TEST_F(TerminalConsentTest, LetsTheSpecialistRunCommands) {
     std::optional<proto::terminal::Consent> told;
     ASSERT_TRUE(until([&] { return told = consent(); }));
     EXPECT_EQ(told->seconds, 300);
+
+    pc.ask(pc.client, command::TerminalConsent{joined.host.session, id, false});
+    ASSERT_TRUE(until([&] { return told = consent(); }));
+    EXPECT_EQ(told->seconds, 0);
 }
 
 TEST_F(TerminalConsentTest, OnlyRequestsLeave) {
     specialist.ask(specialist.admin, command::Terminal{joined.viewer.session, proto::terminal::Consent{id, 300}});
     settle(joined.viewer);
     EXPECT_FALSE(joined.host.terminal.is(id));
+}
+
+TEST_F(TerminalConsentTest, TheSpecialistLearnsThatACommandIsTooLongToSend) {
+    specialist.ask(specialist.admin,
+                   command::Terminal{joined.viewer.session,
+                                     proto::terminal::Run{id, 7, 0, std::string(3000, 'x'), 1000, 1000}});
+    const auto told = test::sent_to(*specialist.admin);
+    const auto& status = std::get<proto::terminal::Status>(std::get<event::TerminalOutput>(told.back()).message);
+    EXPECT_EQ(status.run, 7u);
+    EXPECT_EQ(status.code, 6);
 }
 
 struct FactorTest : test::TwoPcs<> {};

@@ -20,7 +20,7 @@ void run(Host& host, const HostCmd& from, command::ChatSend& wish) {
         return;
     }
     for (const auto& seat : host.seats.incoming)
-        if (seat && !seat->access.awaiting_password) chat_send(host, *seat, line);
+        if (seat && seat->let_in()) chat_send(host, *seat, line);
 }
 
 void run(Host& host, const HostCmd&, command::ChatSendTo& wish) {

@@ -162,9 +162,10 @@ void run(Host& host, const HostCmd&, command::Hangup& wish) {
     const auto& session = wish.session;
     host.book.clear_session(session);
     bool lan = retire_dial(host, session);
-    if (auto* seat = host.seats.by_session(session); seat && seat->lan) {
-        lan = true;
-        seat->path.send_control(proto::control::HangUp{});
+    if (auto* seat = host.seats.by_session(session)) {
+        lan |= seat->lan.has_value();
+        // Otherwise the server tells the peer.
+        if (seat->lan || !host.server.connected()) seat->path.send_control(proto::control::HangUp{});
     }
     if (host.seats.outgoing.by_id(session)) drop_outgoing(host, session);
     for (auto& seat : host.seats.incoming)

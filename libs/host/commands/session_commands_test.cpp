@@ -38,6 +38,52 @@ TEST_F(SessionCommandsTest, ChatGoesBothWays) {
     EXPECT_THAT(lines(joined.host.chat.history), testing::UnorderedElementsAre(own[0], theirs[0], theirs[1]));
 }
 
+TEST_F(SessionCommandsTest, WhoStillWaitsToBeLetInReadsNoChat) {
+    auto& access = test::connect(specialist, pc, true, "lan-2222222222222222").host.access;
+    access.awaiting_password = false;
+    access.awaiting_consent = true;
+    pc.ask(pc.client, command::ChatSend{"Добрый день"});
+    EXPECT_THAT(lines(joined.host.chat.history), ElementsAre("Добрый день"));
+    EXPECT_THAT(pc.host.seats.by_session("lan-2222222222222222")->chat.history, IsEmpty());
+}
+
+TEST_F(SessionCommandsTest, TheOtherPcDoesWhatItIsTold) {
+    pc.host.access_hash = "set";
+    joined.host.access.rights |= proto::policy::processes;
+    const struct {
+        std::function<void()> ask;
+        std::string person_reads;
+    } cases[]{
+        {[&] { answer(command::SetRecordingNotice{true}); }, "Сеанс записывается"},
+        {[&] { answer(command::SetInputLock{true}); }, "Клавиатура и мышь этого ПК выключены специалистом"},
+        {[&] { answer(command::KillProcess{4}); }, "Специалист: такой процесс не трогаем"},
+        {[&] { answer(command::Lock{}); }, "Команда выполнена"},
+        {[&] { answer(command::SignOut{}); }, "Команда выполнена"},
+        {[&] { answer(command::PowerOff{}); }, "Команда выполнена"},
+        {[&] { answer(command::Reboot{}); }, "Перезагрузка началась"},
+    };
+    for (const auto& [ask, person_reads] : cases) {
+        ask();
+        EXPECT_TRUE(until_told(*pc.client, person_reads)) << person_reads;
+    }
+    answer(command::SetSound{true});
+    answer(command::SetQualityMode{2});
+    EXPECT_TRUE(until([&] { return joined.host.sound_wanted && joined.host.quality.mode() == 2; }));
+
+    const auto answered = [&]<class Event>(const Event*) {
+        return until([&] {
+            return std::ranges::any_of(test::sent_to(*specialist.admin), [](const ServiceEvent& event) {
+                const auto* scoped = std::get_if<event::Scoped>(&event);
+                return std::holds_alternative<Event>(scoped ? *scoped->event : event);
+            });
+        });
+    };
+    specialist.ask(specialist.admin, command::PeerPing{7});
+    EXPECT_TRUE(answered((event::PeerPong*)nullptr));
+    specialist.ask(specialist.admin, command::AskDiagnostics{});
+    EXPECT_TRUE(answered((event::Diagnostics*)nullptr));
+}
+
 TEST_F(SessionCommandsTest, TheSpecialistReadsWhatHisCommandCameTo) {
     EXPECT_THAT(answer(command::SetInputLock{true}), ElementsAre("Ввод на том ПК выключен"));
     EXPECT_THAT(answer(command::Reboot{}), ElementsAre("Перезагрузка запрошена"));

@@ -1,6 +1,7 @@
 #include "host/commands/settings.h"
 
 #include "host/commands/commands.h"
+#include "lan/exchange.h"
 #include "state/policies.h"
 #include "support/session.h"
 
@@ -40,6 +41,8 @@ TEST_F(SettingsTest, AreKeptAndTold) {
         {[&] { pc.ask(pc.client, command::SetLanAllow{{"# дом", " 10.1.0.0/16 ", "10.1.0.0/16", "192.168.7.7"}}); },
          "lan_allow", "10.1.0.0/16\n192.168.7.7/32", "Список подсетей сохранён"},
         {[&] { pc.ask(pc.client, command::SetFilesReceive{false}); }, "files_ok", "0", "Файлы запрещены"},
+        {[&] { pc.ask(pc.client, command::SetLanOnly{true}); }, "lan-only", "on",
+         "Принимаются подключения только из локальной сети"},
     };
     for (const auto& test : cases) {
         test.change();
@@ -48,6 +51,45 @@ TEST_F(SettingsTest, AreKeptAndTold) {
     }
     EXPECT_EQ(pc.host.lan.rules.allowed.size(), 2u);
     EXPECT_FALSE(pc.host.files_allowed);
+}
+
+TEST_F(SettingsTest, SomeAreToldByTheirEchoAlone) {
+    const auto echo = [&]<class Event>(auto command, const Event*) {
+        std::optional<Event> told;
+        pc.ask(pc.client, std::move(command));
+        EXPECT_TRUE(until([&] {
+            for (auto& event : test::sent_to(*pc.admin))
+                if (auto* typed = std::get_if<Event>(&event)) told = std::move(*typed);
+            return told.has_value();
+        }));
+        return std::move(told).value_or(Event());
+    };
+    EXPECT_FALSE(echo(command::SetLanDiscovery{false}, (event::LanDiscovery*)nullptr).on);
+    EXPECT_FALSE(echo(command::SetLanDirect{false}, (event::LanDirect*)nullptr).on);
+    EXPECT_FALSE(pc.host.lan.rules.visible || pc.host.lan.rules.direct);
+    EXPECT_EQ(echo(command::SetSoundCapture{" speakers "}, (event::SoundCapture*)nullptr).device, "speakers");
+    EXPECT_TRUE(echo(command::SetAutoUpdate{true}, (event::AutoUpdate*)nullptr).on);
+    EXPECT_FALSE(echo(command::SetAutoUpdate{false}, (event::AutoUpdate*)nullptr).on);
+    EXPECT_FALSE(auto_update(pc.folder.path()));
+}
+
+TEST_F(SettingsTest, ANewPortIsUsedAsSoonAsNoSessionNeedsTheOldOne) {
+    const auto free_port = [&] { return lan::any_port(loop.get_executor())->local_endpoint().port(); };
+    const auto first = free_port(), second = free_port();
+    const asio::ip::udp::socket other(loop, {asio::ip::udp::v4(), 0});
+    const auto taken = other.local_endpoint().port();
+    ASSERT_TRUE(open_lan_listener(pc.host, first));
+    const auto answer = [&](std::uint16_t port, const std::string& text) {
+        pc.ask(pc.client, command::SetLanPort{port});
+        EXPECT_TRUE(until_told(*pc.client, text)) << text;
+    };
+    answer(0, "Порт прямых подключений должен быть от 1 до 65535");
+    answer(taken, fmt::format("UDP-порт {} занят; прямые подключения остались на порту {}", taken, first));
+    answer(second, "Новый порт локальной сети применён");
+    EXPECT_EQ(pc.host.lan.port, second);
+    test::connect(specialist, pc);
+    answer(first, "будет применён после завершения активных сеансов по IP");
+    EXPECT_EQ(pc.host.lan.port, second);
 }
 
 TEST_F(SettingsTest, AListOfDevicesWithoutAnyDoesNotOpenThePc) {

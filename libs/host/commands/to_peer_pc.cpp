@@ -12,7 +12,7 @@ namespace control = proto::control;
 // The session that the command is about, when its peer can be reached.
 Seat* steered(Host& host, const HostCmd& from) {
     auto* seat = seat_of(host, from);
-    return seat && seat->views() ? seat : nullptr;
+    return seat && seat->views() && !seat->access.closing ? seat : nullptr;
 }
 
 void tell_peer(Host& host, const HostCmd& from, const proto::ControlMessage& message) {
@@ -83,10 +83,15 @@ void run(Host& host, const HostCmd& from, command::Reboot&) {
 
 void run(Host& host, const HostCmd&, command::Terminal& wish) {
     namespace terminal = proto::terminal;
+    constexpr std::uint8_t rejected = 6;
     auto* seat = host.seats.outgoing.by_id(wish.session);
-    if (seat && seat->access.admitted && seat->views() && terminal::is_request(wish.message) &&
-        terminal::bounded(wish.message))
-        seat->path.send_control(control::Terminal{std::move(wish.message)});
+    if (!seat || !seat->access.admitted || !seat->views() || !terminal::is_request(wish.message) ||
+        !terminal::bounded(wish.message))
+        return;
+    if (seat->path.send_control(control::Terminal{wish.message})) return;
+    // A long command does not fit into a datagram.
+    if (const auto* run = std::get_if<terminal::Run>(&wish.message))
+        fanout_admin(host.eyes, event::TerminalOutput{wish.session, terminal::Status{run->run, rejected, {}}});
 }
 
 }  // namespace qz::host

@@ -81,7 +81,7 @@ void show_settings(const Host& host, Eye& eye) {
     eye.send(event::AccessMode{access_mode(folder)});
     eye.send(event::AllowedDevices{load_acl(folder)});
     eye.send(event::IdleLimit{idle_limit(folder)});
-    eye.send(event::FilesReceive{files_allowed(folder)});
+    eye.send(event::FilesReceive{host.files_allowed});
     eye.send(file_policy(rights));
     eye.send(event::LockOnEnd{lock_on_end(folder)});
     eye.send(tunnel_policy(rights));

@@ -38,12 +38,14 @@ TEST_F(WindowTest, ShowsThePersonTheStateOfHisPcInOrder) {
     using namespace event;
     test::write_text(pc.folder / "access_profile", "20");
     std::filesystem::permissions(pc.folder / "access_profile", std::filesystem::perms(0600));
+    pc.host.files_allowed = false;  // though that could not be kept
     const auto told = greeting(pc, WindowRole::Client);
     EXPECT_EQ(kinds(told), (kinds<Ready, UpdateNotice, LinkState, LanOnly, LanDiscovery, LanDirect, LanPort,
                                   SoundCapture, PasswordRights, AccessMode, AllowedDevices, IdleLimit, FilesReceive,
                                   FilePolicy, LockOnEnd, TunnelPolicy, LanAllow, LiveSessions>()));
     EXPECT_EQ(all<PasswordRights>(told).at(0).mask, 20u);
     EXPECT_EQ(all<FilePolicy>(told).at(0).direction, 2);
+    EXPECT_FALSE(all<FilesReceive>(told).at(0).on);
 }
 
 TEST_F(WindowTest, ShowsThePersonWhoWaitsForHisAnswer) {

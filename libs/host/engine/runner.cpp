@@ -5,6 +5,7 @@
 #include "host/commands/commands.h"
 #include "host/engine/set_up.h"
 #include "host/engine/turn.h"
+#include "lifecycle/leftovers.h"
 #include "state/trusted_files.h"
 
 namespace qz::host {
@@ -49,7 +50,8 @@ Task<std::string> run_once(Loop& loop, Pool& pool, const HostCfg& cfg, RecoveryB
 
         start_lan(host);
         LocalServer programs(loop, *pass, [&host](HostCmd cmd) { return obey(host, std::move(cmd)), true; });
-        if (cfg.pipe) programs.serve_pipe(*cfg.pipe);
+        // An earlier service may still hold the pipe.
+        if (cfg.pipe) programs.serve_pipe(*cfg.pipe, [&pool] { pool.post(lifecycle::end_leftover_services); });
         const auto tcp = cfg.local_tcp ? std::optional(programs.serve_tcp(*cfg.local_tcp)) : std::nullopt;
         if (!tcp || *tcp) {
             if (tcp && cfg.tcp_ready) cfg.tcp_ready(**tcp);

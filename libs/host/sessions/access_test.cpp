@@ -67,6 +67,13 @@ TEST_F(AccessTest, ADeviceThatGuessesIsShutOut) {
     EXPECT_FALSE(host.access.admitted || host.access.judging);
 }
 
+TEST_F(AccessTest, ASilentServerHoldsUpNoVerdict) {
+    auto [viewer, host] = test::connect(specialist, pc, true);
+    pc.host.control([](Host&) { return pause_for(1h); });
+    viewer.path.send_control(proto::control::AccessPassword{SecretText("верный")});
+    EXPECT_TRUE(until([&] { return host.access.admitted; }));
+}
+
 TEST_F(AccessTest, APasswordThatWasTakenBackMeanwhileCountsNoMore) {
     auto [viewer, host] = test::connect(specialist, pc, true);
     viewer.path.send_control(proto::control::AccessPassword{SecretText("верный")});

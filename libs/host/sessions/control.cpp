@@ -123,7 +123,7 @@ public:
             seat_.path.send_control(QualityReply{answer->probe, answer->received});
     }
     void operator()(QualityReply& m);
-    void operator()(FeedOptionA& m) { seat_.video_out.takes_moves = m.on; }
+    void operator()(FeedOptionA&) {}  // the peer takes lists of moved areas, but screens here report none
     void operator()(FeedOptionB& m) {
         seat_.video_out.takes_chroma444 = m.on;
         refresh_live(host_);

@@ -46,6 +46,12 @@ TEST_F(LanSessionTest, TheSpecialistSeesTheScreenAndWorksOnIt) {
     EXPECT_TRUE(until([&] { return seen() == 0x2040c0; }));
     person.fill(0, 0, 640, 480, 0xc08020);
     EXPECT_TRUE(until([&] { return seen() == 0xc08020; }));
+    specialist.ask(specialist.admin, command::SetBlank{true});  // black for the person alone
+    EXPECT_TRUE(until_told(*pc.client, "Картинка на том ПК скрыта"));
+    person.window(0, 0, 640, 480, 0x20c040);
+    EXPECT_TRUE(until([&] { return seen() == 0x20c040; }));
+    specialist.ask(specialist.admin, command::SetBlank{false});
+    EXPECT_TRUE(until_told(*pc.client, "Картинка на том ПК снова видна"));
 
     const auto window = person.window(100, 100, 200, 200, 0, XCB_EVENT_MASK_BUTTON_PRESS);
     viewer.path.send_channel(proto::Channel::input, proto::pack<proto::InputEvent>(Button{1, true, 20480, 27307}));
@@ -61,6 +67,46 @@ TEST_F(LanSessionTest, TheSpecialistSeesTheScreenAndWorksOnIt) {
     viewer.path.send_control(proto::control::HangUp{});
     EXPECT_TRUE(until([&] { return host.access.closing; }));
     EXPECT_FALSE(host.input_ok);
+}
+
+TEST_F(LanSessionTest, TheSpecialistChoosesTheMonitorThatHeSees) {
+    test::Visitor person;
+    person.fill(0, 0, 320, 480, 0x2040c0);
+    person.fill(320, 0, 320, 480, 0xc08020);
+    auto [viewer, host] = test::connect(specialist, pc);
+    ASSERT_EQ(system("xrandr --setmonitor left 320/100x480/100+0+0 screen && "
+                     "xrandr --setmonitor right 320/100x480/100+320+0 none"),
+              0);
+    ASSERT_TRUE(until([&] { return viewer.video_in.monitors.size() == 2; }));
+    specialist.ask(specialist.admin, command::PickMonitor{1});
+    EXPECT_TRUE(until([&] { return seen() == 0xc08020; }));
+    specialist.ask(specialist.admin, command::PinMonitor{2});  // there is none
+    specialist.ask(specialist.admin, command::PinMonitor{0});
+    EXPECT_TRUE(until([&] { return seen() == 0x2040c0; }));
+    EXPECT_EQ(host.video_out.pinned_screen, 0);
+    EXPECT_EQ(pc.host.feed.satellites().size(), 1u);
+}
+
+TEST_F(LanSessionTest, TheSpecialistHearsWhereAWindowIsDraggedTo) {
+    test::Visitor person;
+    const auto window = person.window(0, 0, 100, 100, 0xc08020);
+    const auto active = platform::x11::shared()->atom("_NET_ACTIVE_WINDOW");
+    xcb_change_property(person, XCB_PROP_MODE_REPLACE, person.root(), active, XCB_ATOM_WINDOW, 32, 1, &window);
+    test::connect(specialist, pc);
+    ASSERT_TRUE(until([&] { return seen().has_value(); }));
+
+    std::optional<event::MoveSizes> told;
+    EXPECT_TRUE(until([&] {
+        const std::uint32_t place[] = {std::uint32_t(unix_millis() % 500)};
+        xcb_configure_window(person, window, XCB_CONFIG_WINDOW_X, place);
+        person.settle();
+        for (const auto& event : test::sent_to(*specialist.admin))
+            if (const auto* scoped = std::get_if<event::Scoped>(&event))
+                if (const auto* sizes = std::get_if<event::MoveSizes>(scoped->event.get())) told = *sizes;
+        return told.has_value();
+    }));
+    EXPECT_TRUE(told->flag);
+    EXPECT_NEAR(told->h2, 65535 * 100 / 480, 200);
 }
 
 TEST_F(LanSessionTest, AKeyThatIsHeldWhenTheSessionBreaksOffDoesNotStayDown) {

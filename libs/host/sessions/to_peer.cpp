@@ -37,11 +37,11 @@ bool password_set(Host& host) {
 }  // namespace
 
 void send_control_early(Host& host, Seat& seat, const proto::ControlMessage& message) {
-    if (seat.usable()) {
-        seat.path.send_control(message);
-    } else if (!seat.lan) {
+    if (!seat.lan && host.server.connected()) {
         if (auto sealed = seat.path.seal_for_server(proto::pack(message)); !sealed.empty())
             host.tell_server(proto::wire::RelayData{seat.session, std::move(sealed)});
+    } else if (seat.usable()) {
+        seat.path.send_control(message);
     }
 }
 

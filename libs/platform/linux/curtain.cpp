@@ -161,6 +161,7 @@ std::uint8_t watch_curtain(const Connection& link) {
 UnderCurtain::UnderCurtain(const Connection& link, const Rect& area, xcb_window_t curtain)
     : link_(link), area_(area), curtain_(curtain) {
     damage_event_ = link.extension(&xcb_damage_id)->first_event + XCB_DAMAGE_NOTIFY;
+    shape_event_ = link.extension(&xcb_shape_id)->first_event + XCB_SHAPE_NOTIFY;
     answer(link, xcb_render_query_version_reply, xcb_render_query_version(link, 0, 11));
     auto known = answer(link, xcb_render_query_pict_formats_reply, xcb_render_query_pict_formats(link));
     if (known) {
@@ -205,10 +206,7 @@ void UnderCurtain::list_windows() {
         const std::uint32_t whole = XCB_SUBWINDOW_MODE_INCLUDE_INFERIORS;
         xcb_render_create_picture(link_, layer.source, window, formats_[look->visual].number,
                                   XCB_RENDER_CP_SUBWINDOW_MODE, &whole);
-        auto shape = xcb_generate_id(link_);
-        xcb_xfixes_create_region_from_window(link_, shape, window, XCB_SHAPE_SK_BOUNDING);
-        xcb_xfixes_set_picture_clip_region(link_, layer.source, shape, 0, 0);
-        xcb_xfixes_destroy_region(link_, shape);
+        xcb_shape_select_input(link_, window, 1);
         xcb_damage_create(link_, layer.damage, window, XCB_DAMAGE_REPORT_LEVEL_NON_EMPTY);
         layers_.push_back(layer);
     }
@@ -222,6 +220,7 @@ Rect UnderCurtain::take(const xcb_generic_event_t& event) {
         xcb_damage_subtract(link_, damage, XCB_NONE, XCB_NONE);
         return overlap(layer->place, area_);
     }
+    if (kind_of(event) == shape_event_) return area_;
     switch (kind_of(event)) {
         case XCB_MAP_NOTIFY:
         case XCB_UNMAP_NOTIFY:
@@ -237,10 +236,16 @@ Rect UnderCurtain::take(const xcb_generic_event_t& event) {
 
 xcb_drawable_t UnderCurtain::picture() {
     if (outdated_) list_windows();
-    for (const auto& layer : layers_)
+    const auto shape = xcb_generate_id(link_);
+    for (const auto& layer : layers_) {
+        const auto x = std::int16_t(layer.place.x - area_.x), y = std::int16_t(layer.place.y - area_.y);
+        // Not every display heeds the shape of what is copied, but all keep to the shape of where it goes.
+        xcb_xfixes_create_region_from_window(link_, shape, layer.window, XCB_SHAPE_SK_BOUNDING);
+        xcb_xfixes_set_picture_clip_region(link_, target_, shape, x, y);
+        xcb_xfixes_destroy_region(link_, shape);
         xcb_render_composite(link_, layer.transparent ? XCB_RENDER_PICT_OP_OVER : XCB_RENDER_PICT_OP_SRC, layer.source,
-                             XCB_NONE, target_, 0, 0, 0, 0, layer.place.x - area_.x, layer.place.y - area_.y,
-                             layer.place.width, layer.place.height);
+                             XCB_NONE, target_, 0, 0, 0, 0, x, y, layer.place.width, layer.place.height);
+    }
     return pixmap_;
 }
 

@@ -55,7 +55,7 @@ private:
     const Connection& link_;
     Rect area_;
     xcb_window_t curtain_;
-    std::uint8_t damage_event_;
+    std::uint8_t damage_event_, shape_event_;
     struct Format {
         xcb_render_pictformat_t number = 0;
         bool transparent = false;

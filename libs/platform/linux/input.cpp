@@ -4,6 +4,7 @@
 #include <X11/extensions/XInput.h>
 #include <X11/extensions/XInput2.h>
 #include <X11/extensions/XTest.h>
+#include <X11/keysym.h>
 
 #include <algorithm>
 #include <cstring>
@@ -109,7 +110,11 @@ public:
         if (!key) return;
         // The display drops a second press, but the peer's keyboard repeats by pressing again.
         if (step.down && down_[key]) XTestFakeKeyEvent(display_.get(), key, False, 0);
+        // A digit of the numeric pad is meant as one, also while NumLock is off here.
+        const bool lock = step.down && is_pad_digit(step.key) && !num_locked();
+        if (lock) XkbLockModifiers(display_.get(), XkbUseCoreKbd, num_lock_, num_lock_);
         XTestFakeKeyEvent(display_.get(), key, step.down, 0);
+        if (lock) XkbLockModifiers(display_.get(), XkbUseCoreKbd, num_lock_, 0);
         down_[key] = step.down;
     }
     // Whether the display took everything.
@@ -119,6 +124,13 @@ public:
     }
 
 private:
+    static bool is_pad_digit(std::uint16_t key) { return (key >= 0x60 && key <= 0x69) || key == 0x6e; }
+    bool num_locked() const {
+        XkbStateRec state{};
+        XkbGetState(display_.get(), XkbUseCoreKbd, &state);
+        return state.locked_mods & num_lock_;
+    }
+
     // The person's keyboard can have a layout that the one we act by has not.
     void take_layout() {
         auto all = devices(display_.get());
@@ -134,6 +146,7 @@ private:
             }
         }
         keys_ = Keys(display_.get());
+        num_lock_ = XkbKeysymToModifiers(display_.get(), XK_Num_Lock);
     }
     // The display would repeat a key until a late release arrives. Only switching repetition off for all keyboards
     // takes effect at once; then it is given back to the person's.
@@ -147,6 +160,7 @@ private:
     x11::Xlib display_;
     std::string display_name_;
     Keys keys_;
+    unsigned num_lock_ = 0;  // the modifier that it sets
     std::vector<bool> down_;
     int wheel_ = 0;  // what is left of a notch
 };

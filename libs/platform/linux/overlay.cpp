@@ -70,7 +70,8 @@ public:
     void text(const Rect& area, std::string_view text, Font look, Colour colour, bool centred) override {
         XftFont* font = XftFontOpen(display_, DefaultScreen(display_), XFT_FAMILY, XftTypeString, "sans",
                                     XFT_PIXEL_SIZE, XftTypeDouble, double(look.height), XFT_WEIGHT, XftTypeInteger,
-                                    look.bold ? XFT_WEIGHT_DEMIBOLD : XFT_WEIGHT_MEDIUM, nullptr);
+                                    look.bold ? XFT_WEIGHT_DEMIBOLD : XFT_WEIGHT_MEDIUM, FC_WIDTH, XftTypeInteger,
+                                    FC_WIDTH_CONDENSED, nullptr);
         if (!font) return;
         auto width = [&](const std::string& line) {
             XGlyphInfo size;

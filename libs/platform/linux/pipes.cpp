@@ -7,11 +7,17 @@
 #include <sys/un.h>
 #include <unistd.h>
 
+#include <algorithm>
+
 #include "platform/errors.h"
 #include "platform/linux/lock_file.h"
 
 namespace qz::platform {
 namespace {
+
+// A lack of handles or memory, or a client that has gone already, must not end a server.
+constexpr int passing[] = {EMFILE, ENFILE, ENOBUFS, ENOMEM, ECONNABORTED};
+constexpr auto retry_accept = 200ms;
 
 Path folder_in(const Path& run_folder) { return run_folder / "pipes"; }
 
@@ -58,9 +64,12 @@ Result<PipeServer> PipeServer::open(Loop& loop, std::string_view pipe, PipeUsers
 }
 
 Task<Result<Pipe>> PipeServer::accept() {
-    auto [error, pipe] = co_await acceptor_.async_accept(as_value);
-    if (error) co_return os_failure(path_.filename().string(), error.value());
-    co_return std::move(pipe);
+    for (;; co_await pause_for(retry_accept)) {
+        auto [error, pipe] = co_await acceptor_.async_accept(as_value);
+        if (!error) co_return std::move(pipe);
+        if (std::ranges::find(passing, error.value()) == std::end(passing))
+            co_return os_failure(path_.filename().string(), error.value());
+    }
 }
 
 PipeServer::~PipeServer() {

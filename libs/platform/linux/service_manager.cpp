@@ -212,7 +212,7 @@ Result<> stop_service(std::string_view name) {
 
 Result<> run_service(std::function<void(ServiceLink&)> service) {
     const auto manager = variable("QZ_SERVICE_CONTROL");
-    if (!manager) return os_failure("QZ_SERVICE_CONTROL", ENOENT);
+    if (!manager) return fail("программа запущена не им", missing);
     Loop loop;
     auto pipe = connect_pipe(loop, *manager);
     if (!pipe) return fail(pipe.error());

@@ -98,7 +98,8 @@ Result<std::unique_ptr<SoundTap>> SoundTap::open(const std::string& device) {
     const pa_buffer_attr buffers{std::uint32_t(-1), std::uint32_t(-1), std::uint32_t(-1), std::uint32_t(-1), step};
     state->stream.reset(pa_stream_new(context, "Q-Zandrel", &format, nullptr));
     auto* stream = state->stream.get();
-    auto flags = PA_STREAM_ADJUST_LATENCY | (device.empty() ? PA_STREAM_NOFLAGS : PA_STREAM_DONT_MOVE);
+    // Left to itself, the server would go on with a microphone that was just plugged in.
+    const auto flags = PA_STREAM_ADJUST_LATENCY | PA_STREAM_DONT_MOVE;
     auto source = device.empty() ? std::string("@DEFAULT_MONITOR@") : device + ".monitor";
     if (!stream || pa_stream_connect_record(stream, source.c_str(), &buffers, pa_stream_flags_t(flags)) < 0)
         return refused();

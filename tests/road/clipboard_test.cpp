@@ -1,37 +1,20 @@
 // What is copied at one PC of a session can be pasted at the other.
-#include <fmt/format.h>
 #include <gmock/gmock.h>
 
-#include "support/service.h"
+#include "support/road.h"
 
 using namespace testing;
 using namespace qz;
+using test::soon;
 
 namespace {
 
 constexpr std::size_t any_size = 1 << 30;
 
-bool soon(const auto& condition) {
-    for (int i = 0; i < 1000; ++i, std::this_thread::sleep_for(20ms))
-        if (condition()) return true;
-    return false;
-}
-
-// Two PCs in a session of the local network, and the people in front of them.
-struct ClipboardTest : Test {
-    test::Service pc, specialist;
-    std::unique_ptr<test::Window> person = pc.window(WindowRole::Client), admin = specialist.window(WindowRole::Admin);
+struct ClipboardTest : Test, test::TwoServices {
     std::unique_ptr<platform::Clipboard> there = pc.clipboard(), here = specialist.clipboard();
 
-    void SetUp() override {
-        person->send(command::SetAccessPassword{SecretText("open sesame")});
-        person->wait<event::Notice>([](const auto& notice) { return notice.text.contains("Пароль доступа задан"); });
-        admin->send(command::Connect{fmt::format("127.0.0.1:{}", pc.lan_port)});
-        const auto open = admin->wait<event::SeatStatus>([](const auto& status) { return status.needs_password; });
-        ASSERT_TRUE(open);
-        admin->send(command::Access{open->session, SecretText("open sesame")});
-        ASSERT_TRUE(admin->wait_picture());
-    }
+    void SetUp() override { connect(); }
     static void copy(platform::Clipboard& at, const platform::ClipboardContent& content) {
         ASSERT_EQ(at.write(content, at.change(), [] { return true; }), platform::Clipboard::Write::done);
     }

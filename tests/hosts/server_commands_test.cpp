@@ -1,0 +1,253 @@
+// What the specialist's program asks of the control server, and what it hears from there.
+#include "channel/replies.h"
+#include "lan/wake.h"
+#include "servers/control_node.h"
+#include "state/org_creds.h"
+#include "support/session.h"
+
+using namespace testing;
+using namespace qz;
+
+namespace {
+
+struct Servers : test::NoScreen {
+    servers::Exchange exchange{loop};
+    servers::ControlNode node{loop, exchange};
+};
+
+struct ServerCommands : test::TwoPcs<Servers> {
+    void SetUp() override {
+        specialist.sign_in(node.address().port());
+        pc.sign_in(node.address().port());
+        forget();
+        number = *wake::digits9(pc.host.number);
+    }
+    void ask(auto command) { specialist.ask(specialist.admin, std::move(command)); }
+    void ask(ClientCommand command, std::shared_ptr<LocalAttempt> attempt) {
+        host::obey(specialist.host, {.command = std::make_shared<ClientCommand>(std::move(command)),
+                                     .role = WindowRole::Admin,
+                                     .window = specialist.admin,
+                                     .scope = {},
+                                     .attempt = std::move(attempt),
+                                     .question = {}});
+    }
+    // The next event of this kind that the specialist's program gets.
+    template <class Event>
+    Event heard() {
+        std::optional<Event> found;
+        EXPECT_TRUE(until([&] {
+            std::ranges::move(test::sent_to(*specialist.admin), std::back_inserter(events_));
+            while (!found && !events_.empty()) {
+                if (auto* event = std::get_if<Event>(&events_.front())) found = std::move(*event);
+                events_.pop_front();
+            }
+            return found.has_value();
+        })) << typeid(Event).name();
+        return std::move(found).value_or(Event());
+    }
+    // The same for a card's last line.
+    std::string told() {
+        const auto text = heard<event::Notice>().text;
+        return text.substr(text.rfind('\n') + 1);
+    }
+    // A question without a window.
+    template <class Reply>
+    Reply answer(ClientCommand question) {
+        Inbox<Result<Bytes>> answers(loop, 1);
+        host::obey(specialist.host, {.command = std::make_shared<ClientCommand>(std::move(question)),
+                                     .role = WindowRole::Admin,
+                                     .window = {},
+                                     .scope = {},
+                                     .attempt = {},
+                                     .question = answers});
+        const auto frame = test::drive(loop, answers.pop());
+        return proto::unpack<Reply>(ByteView(**frame).subspan(4)).value();
+    }
+    void set_password() {
+        pc.ask(pc.client, command::SetAccessPassword{SecretText("верный пароль")});
+        ASSERT_TRUE(until([&] { return exchange.devices.find(number)->password_set; }));
+    }
+    std::string number;  // of the other PC
+
+private:
+    std::deque<ServiceEvent> events_;
+};
+
+TEST_F(ServerCommands, SignInAtAnOrganisation) {
+    exchange.accounts.accounts["anna"] = {.password = "верно", .organization = "Помощь", .profile = {"Анна", {1}}};
+    exchange.accounts.accounts["oleg"] = {
+        .password = "верно", .organization = "Помощь", .needs_code = true, .profile = {}};
+    ask(command::ProfilePut{"Анна", {}});
+    EXPECT_EQ(told(), "Профиль не сохранён: сначала войдите в аккаунт");
+    ask(command::OrgLogin{"anna", SecretText("неверно")});
+    EXPECT_EQ(told(), "неверный логин или пароль");
+    ask(command::OrgLogin{"oleg", SecretText("верно")});
+    EXPECT_EQ(told(), "Нужен одноразовый код");
+    EXPECT_FALSE(org_creds::load(specialist.folder.path()));
+
+    ask(command::OrgLogin{"anna", SecretText("верно")});
+    EXPECT_EQ(heard<event::OrgInfo>().organization, "Помощь");
+    EXPECT_EQ(heard<event::AccountProfile>().name, "Анна");
+    EXPECT_EQ(org_creds::load(specialist.folder.path()).value().login, "anna");
+    ask(command::ProfilePut{"Анна П.", {2}});
+    EXPECT_EQ(heard<event::AccountProfile>().name, "Анна П.");
+
+    ask(command::Connect{number});
+    ASSERT_TRUE(until([&] { return pc.host.seats.incoming[0] != nullptr; }));
+    EXPECT_EQ(pc.host.seats.incoming[0]->peer_name, "Анна П.");
+
+    ask(command::OrgLogout{});
+    heard<event::OrgSignedOut>();
+    EXPECT_FALSE(org_creds::load(specialist.folder.path()));
+}
+
+TEST_F(ServerCommands, KeepTheAddressBook) {
+    ask(command::GroupPut{"g1", "Магазин"});
+    EXPECT_EQ(heard<event::AddressBookGrouped>().groups.at(0).name, "Магазин");
+    ask(command::AddressSaveFull{number, "Касса", "у входа", "g1"});
+    auto row = heard<event::AddressBookGrouped>().rows.at(0);
+    EXPECT_EQ(std::tuple(row.public_id, row.label, row.note, row.group_id),
+              std::tuple(number, "Касса", "у входа", "g1"));
+    ask(command::AddressSaveGrouped{number, "Касса 2", "слева"});
+    EXPECT_EQ(heard<event::AddressBook>().rows.at(0).note, "слева");
+
+    const auto presence = answer<book_metadata::PresenceReply>(command::HelloPresence{});
+    EXPECT_TRUE(std::get<0>(presence).at(0).online);
+    const auto rows = answer<book_metadata::Reply>(command::HelloBookMetadata{});
+    EXPECT_EQ(std::get<0>(rows).at(0).label, "Касса 2");
+
+    node.refusal = "книга закрыта";
+    ask(command::AddressBook{});
+    EXPECT_EQ(heard<event::BookError>().text, "книга закрыта");
+    ask(command::AddressRemove{number});
+    EXPECT_EQ(told(), "книга закрыта");
+    EXPECT_TRUE(
+        std::holds_alternative<book_metadata::Failed>(answer<book_metadata::PresenceReply>(command::HelloPresence{})));
+    node.refusal.clear();
+    ask(command::AddressRemove{number});
+    EXPECT_THAT(heard<event::AddressBookGrouped>().rows, IsEmpty());
+}
+
+TEST_F(ServerCommands, TellAboutOtherPcs) {
+    ask(command::HostInfo{std::string(33, '1')});
+    EXPECT_EQ(heard<event::HostInfo>().error, "номер не подходит");
+    ask(command::HostInfo{" " + number + " "});
+    auto facts = heard<event::HostInfo>();
+    EXPECT_FALSE(facts.info || facts.error);
+    pass(5s);  // it tells them with its heartbeat
+    ASSERT_TRUE(until([&] { return exchange.devices.find(number)->facts.has_value(); }));
+    ask(command::HostInfo{number});
+    facts = heard<event::HostInfo>();
+    EXPECT_EQ(facts.target, number);
+    ASSERT_TRUE(facts.info);
+    EXPECT_FALSE(facts.info->os.empty());
+
+    // A program of the specialist is announced to the server.
+    specialist.ask(test::connect_eye(WindowRole::Admin), command::Hello{});
+    ask(command::Journal{});
+    EXPECT_THAT(heard<event::Journal>().entries, Contains(EndsWith("версия 0.74a16")));
+}
+
+TEST_F(ServerCommands, ChooseTheNode) {
+    servers::ControlNode other{loop, exchange};
+    ASSERT_TRUE(test::drive(loop, specialist.host.net.search.refresh(specialist.host.server)));
+    ask(command::PickNode{"узел 3"});
+    EXPECT_EQ(told(), "Узел узел 3 не из каталога");
+    ask(command::PickNode{"узел 1"});
+    EXPECT_EQ(heard<event::Problem>().text, "Узел узел 1 уже текущий");
+    ask(command::PickNode{"узел 2"});
+    EXPECT_EQ(heard<event::Problem>().text, "Узел связи сменился: узел 2");
+    EXPECT_EQ(heard<event::NodeOffer>().text, "узел 2");
+}
+
+TEST_F(ServerCommands, ADialCanBeGivenUp) {
+    const auto attempt = std::make_shared<LocalAttempt>(1), next = std::make_shared<LocalAttempt>(2);
+    const auto& sessions = specialist.host.seats.outgoing;
+    const auto& asked = pc.host.seats.incoming[0];
+    // Before the server has answered. It opens the session all the same.
+    node.set_silent(true);
+    ask(command::ConnectAttempt{1, number}, attempt);
+    loop.run_for(20ms);
+    attempt->cancel();
+    ask(command::CancelAttempt{1}, attempt);
+    EXPECT_EQ(heard<event::AttemptState>().error, std::nullopt);
+    node.set_silent(false);
+    EXPECT_TRUE(until([&] { return asked != nullptr; }));
+    EXPECT_TRUE(until([&] { return asked == nullptr; }));
+    EXPECT_TRUE(sessions.empty());
+
+    ask(command::ConnectAttempt{2, number}, next);
+    const auto status = heard<event::SeatStatus>();
+    EXPECT_TRUE(status.needs_consent);
+    EXPECT_THAT(status.text, EndsWith(number + "\nЖдём разрешения"));
+    ask(command::Connect{number});
+    EXPECT_EQ(told(), "Запрос к этому ПК уже ждёт ответа");
+    next->cancel();
+    ask(command::CancelAttempt{2}, next);
+    EXPECT_EQ(heard<event::SessionClosed>().session, status.session);
+    EXPECT_EQ(heard<event::AttemptState>().attempt, 2u);
+    EXPECT_TRUE(until([&] { return asked == nullptr; }));
+}
+
+TEST_F(ServerCommands, TellWhyThereIsNoSession) {
+    ask(command::Connect{"999999999"});
+    EXPECT_EQ(told(), "ПК не в сети");
+    ask(command::JoinByInvite{SecretText("123456")});
+    EXPECT_EQ(told(), "приглашение не найдено");
+}
+
+TEST_F(ServerCommands, OpenFourSessionsAtMost) {
+    set_password();
+    for (int i = 0; i < 4; ++i) {
+        ask(command::ConnectWithMode{number, 0});
+        EXPECT_THAT(heard<event::SeatStatus>().text, EndsWith("Нужен пароль доступа на том ПК"));
+    }
+    ask(command::ConnectWithMode{number, 0});
+    EXPECT_TRUE(until_told(*specialist.admin, "Лимит исходящих сеансов — не больше 4"));
+    EXPECT_EQ(std::ranges::distance(specialist.host.seats.outgoing), 4);
+}
+
+TEST_F(ServerCommands, EndASessionAlsoWhileTheServerIsAway) {
+    ask(command::Connect{number});
+    const auto session = heard<event::SeatStatus>().session;
+    ASSERT_TRUE(until([&] { return pc.host.seats.by_session(session); }));
+    pc.ask(pc.client, command::ConsentReply{session, true});
+    ASSERT_TRUE(until([&] { return specialist.host.seats.outgoing.first()->usable(); }));
+    node.stop();
+    specialist.host.server = link::ControlLink();
+    ask(command::Hangup{session});
+    EXPECT_TRUE(until([&] { return !pc.host.seats.by_session(session); }));
+}
+
+TEST_F(ServerCommands, InviteAColleagueIntoTheSession) {
+    ask(command::ClaimName{"Анна"});
+    ask(command::Connect{number});
+    const auto session = heard<event::SeatStatus>().session;
+    ASSERT_TRUE(until([&] { return pc.host.seats.by_session(session); }));
+    pc.ask(pc.client, command::ConsentReply{session, true});
+    ask(command::InviteCreate{});
+    const auto invitation = heard<event::Invitation>();
+    EXPECT_GT(invitation.ttl_secs, 0u);
+
+    test::Workplace colleague(loop, pool, "333333333");
+    colleague.sign_in(node.address().port());
+    colleague.ask(colleague.admin, command::JoinByInvite{SecretText(invitation.code)});
+    EXPECT_TRUE(until_told(*pc.client, "по приглашению Анна"));
+    ASSERT_TRUE(until([&] { return !colleague.host.seats.outgoing.empty(); }));
+    EXPECT_EQ(colleague.host.seats.outgoing.first()->label(), "по приглашению");
+}
+
+TEST_F(ServerCommands, AWrongPasswordIsToldThroughTheServer) {
+    set_password();
+    ask(command::Connect{number});
+    const auto status = heard<event::SeatStatus>();
+    EXPECT_TRUE(status.needs_password);
+    auto& viewer = *specialist.host.seats.outgoing.first();
+    ASSERT_TRUE(until([&] { return viewer.usable(); }));
+    ask(command::Access{status.session, SecretText("не тот пароль")});
+    EXPECT_EQ(heard<event::Problem>().text, "Неверный пароль доступа");
+    ask(command::Access{status.session, SecretText("верный пароль")});
+    EXPECT_TRUE(until([&] { return pc.host.seats.by_session(status.session)->let_in(); }));
+}
+
+}  // namespace

@@ -1,0 +1,75 @@
+// Two PCs, each with its own service program and display, and one of the roads between them.
+#pragma once
+#include <fmt/format.h>
+
+#include "support/servers.h"
+#include "support/service.h"
+
+namespace qz::test {
+
+enum class Road { lan, direct, relay };
+
+// Waits for what a running program does by itself.
+bool soon(const auto& condition) {
+    for (const auto limit = Clock::now() + 20s; Clock::now() < limit; std::this_thread::sleep_for(10ms))
+        if (condition()) return true;
+    return false;
+}
+
+// The texts of notices and problems, also of those about one session.
+inline std::string_view text_of(const ServiceEvent& event) {
+    if (const auto* scoped = std::get_if<event::Scoped>(&event)) return text_of(*scoped->event);
+    if (const auto* notice = std::get_if<event::Notice>(&event)) return notice->text;
+    if (const auto* problem = std::get_if<event::Problem>(&event)) return problem->text;
+    return {};
+}
+inline bool told(Window& window, std::string_view text) {
+    return window.wait([&](const ServiceEvent& event) { return text_of(event).contains(text); }).has_value();
+}
+
+class TwoServices {
+public:
+    explicit TwoServices(Road road = Road::lan, int width = 800, int height = 600)
+        : road_(road),
+          servers_(road == Road::lan ? nullptr : std::make_unique<Servers>()),
+          forced_("QZ_FORCE_RELAY", road == Road::relay ? std::optional<std::string>("1") : std::nullopt),
+          pc(control(), width, height),
+          specialist(control()) {}
+
+    // What the specialist dials.
+    std::string address() const { return road_ == Road::lan ? fmt::format("127.0.0.1:{}", pc.lan_port) : pc.number(); }
+    const Servers& servers() const { return *servers_; }
+
+private:
+    std::string control() const { return servers_ ? servers_->control() : "127.0.0.1:1"; }
+
+    const Road road_;
+    std::unique_ptr<Servers> servers_;
+    ScratchVariable forced_;
+
+public:
+    Service pc, specialist;
+    std::unique_ptr<Window> person = pc.window(WindowRole::Client), admin = specialist.window(WindowRole::Admin);
+
+    void set_password(const std::string& password) {
+        person->send(command::SetAccessPassword{SecretText(password)});
+        if (!told(*person, "Пароль доступа задан")) throw std::runtime_error("no access password");
+    }
+    // Dials; the PC wants its password then.
+    event::SeatStatus dial() {
+        admin->send(command::Connect{address()});
+        auto open = admin->wait<event::SeatStatus>([](const auto& status) { return status.needs_password; });
+        if (!open) throw std::runtime_error("no session");
+        return std::move(*open);
+    }
+    // The specialist comes to work on the PC, by its password. Returns the session.
+    std::string connect() {
+        set_password("open sesame");
+        const auto session = dial().session;
+        admin->send(command::Access{session, SecretText("open sesame")});
+        if (!admin->wait_picture()) throw std::runtime_error("no picture");
+        return session;
+    }
+};
+
+}  // namespace qz::test

@@ -1,0 +1,49 @@
+// The control node and the relay as a program of their own.
+#pragma once
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <string>
+
+#include "platform/processes.h"
+
+namespace qz::test {
+
+class Servers {
+public:
+    Servers() {
+        int commands[2], replies[2];
+        if (pipe2(commands, O_CLOEXEC) || pipe2(replies, O_CLOEXEC)) std::abort();
+        const platform::Handle input(commands[0]), output(replies[1]);
+        commands_ = platform::Handle(commands[1]);
+        replies_ = fdopen(replies[0], "r");
+        program_ = platform::start({.program = platform::own_image().parent_path() / "qz-servers",
+                                    .environment = platform::own_environment(),
+                                    .input = input.get(),
+                                    .output = output.get(),
+                                    .dies_with_us = true})
+                       .value();
+        char address[64];
+        if (std::fscanf(replies_, "control %63s", address) != 1) std::abort();
+        control_ = address;
+    }
+    Servers(const Servers&) = delete;
+    ~Servers() { std::fclose(replies_); }
+
+    const std::string& control() const { return control_; }
+    // One of the commands in servers/main.cpp.
+    void tell(std::string command) const {
+        command += '\n';
+        if (write(commands_.get(), command.data(), command.size()) < 0) std::abort();
+    }
+
+private:
+    platform::Handle commands_;
+    std::FILE* replies_;
+    std::optional<platform::Child> program_;
+    std::string control_;
+};
+
+}  // namespace qz::test
