@@ -95,6 +95,7 @@ void DesktopFeed::set_live(bool on) {
 
 void DesktopFeed::request_key_frame() {
     parts_->key_frame = true;
+    parts_->bell.ring();
     tell_helper();
 }
 

@@ -66,8 +66,12 @@ private:
         parts_->logon_screen = wish.logon_screen;
         parts_->live = wish.live;
         parts_->screens.pick({wish.x, wish.y, wish.width, wish.height});
+        parts_->bell.ring();
     }
-    void take(const bridge::KeyFrame&) { parts_->key_frame = true; }
+    void take(const bridge::KeyFrame&) {
+        parts_->key_frame = true;
+        parts_->bell.ring();
+    }
     void take(const bridge::Inputs& wish) {
         for (const auto& event : wish.events) parts_->push_input(event);
     }

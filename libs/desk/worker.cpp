@@ -69,6 +69,7 @@ public:
 
     void run(const std::stop_token& stop) {
         std::stop_callback wake(stop, [this] { parts_.bell.ring(); });
+        if (parts_.in_helper) platform::release_left_over();  // by a service that was killed
         while (!stop.stop_requested()) {
             account_.count_turn();
             bool serving = parts_.live && !parts_.helper_up;
@@ -79,7 +80,7 @@ public:
                 // Input that has come since somebody began to watch waits for the next turn.
                 if (!parts_.helper_up && (serving || !parts_.live)) parts_.input.take();
                 rest();
-                pause(rest_turn, stop);
+                parts_.bell.wait(rest_turn);
                 continue;
             }
             if (!std::exchange(serving_, true)) platform::release_left_over();  // by a helper that was killed

@@ -238,7 +238,7 @@ void keep_lan_sessions(Host& host) {
             seat.lan->last_keep_alive = now;
             seat.path.send_control(proto::control::Closing{});  // changes nothing there, but is heard
         }
-        if (now - seat.lan->last_heard >= silence_limit) seat.access.closing = true;
+        if (now - seat.last_heard >= silence_limit) seat.access.closing = true;
     });
 }
 

@@ -27,6 +27,7 @@ constexpr auto period = 500ms;
 constexpr unsigned tell_screens = 10, log_counters = 10, look_at_port = 20, look_at_addresses = 40;
 
 constexpr auto answer_limit = 75s;          // for the person who is asked to let somebody in
+constexpr auto held_in_silence = 10s;       // keys of a peer from which nothing comes
 constexpr auto idle_warning = 60s;          // before an idle session is closed
 constexpr auto picture_patience = 2s;       // before a first picture is asked for again
 constexpr std::uint8_t most_requests = 10;  // for it
@@ -48,6 +49,7 @@ public:
         if (auto* seat = host_.seats.outgoing.first()) watch_first_picture(*seat);
         if (passes_ % log_counters == 0) log_changes(true);
         look_after_server(host_, passes_);
+        release_forgotten_keys();
         close_idle_sessions();
         if (passes_ % look_at_addresses == 0) watch_addresses();
         keep_lan_sessions(host_);
@@ -137,6 +139,12 @@ private:
                          "срочная/видео/объёмная {}/{}/{}, выдач демультиплексора {}, обрывов насоса {}",
                          paths.relay_bodies, paths.relay_bytes, paths.unreadable, paths.repeated, relay.frames[0],
                          relay.frames[1], relay.frames[2], relay.delivered, relay.broken));
+    }
+
+    // A peer that went without a word leaves no key down here.
+    void release_forgotten_keys() {
+        for (auto& seat : host_.seats.incoming)
+            if (seat && elapsed(seat->last_heard) >= held_in_silence) seat->release_input();
     }
 
     void close_idle_sessions() {
