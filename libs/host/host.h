@@ -17,9 +17,11 @@
 #include "host/config.h"
 #include "host/engine/lan_mode.h"
 #include "host/engine/server.h"
+#include "host/engine/updates.h"
 #include "host/recovery_book.h"
 #include "host/seats.h"
 #include "host/sessions/counters.h"
+#include "host/sessions/hand_out.h"
 #include "link/control_link.h"
 #include "screen/sound.h"
 #include "state/policies.h"
@@ -44,6 +46,10 @@ struct Host {
         tasks.spawn("pool", [](Host& host, Work work, Then then) -> Task<> {
             then(host, co_await host.pool.run(std::move(work)));
         }(*this, std::move(work), std::move(then)));
+    }
+
+    transfer::Worker worker() {
+        return [this](auto work) { pool.post(std::move(work)); };
     }
 
     // A request to the control server whose answer nobody needs. They leave one after the other.
@@ -71,6 +77,7 @@ struct Host {
     bool files_move = false;                                   // a task goes on with them (sessions/seat_files.h)
 
     Account account;  // of the specialist at this PC
+    std::array<event::UpdateNotice, 2> updates{nothing_new(WindowRole::Client), nothing_new(WindowRole::Admin)};
 
     Eyes eyes;                              // the programs of this PC
     std::shared_ptr<LocalAttempt> attempt;  // the newest one that a program numbered
@@ -78,10 +85,12 @@ struct Host {
     sound::Ear ear;  // what this PC plays
     clip::Sync clipboard;
     Seats seats;
-    tunnel::Forwards forwards;  // into the session that the specialist looks at
+    std::unique_ptr<HandOut> hand_out;  // while a file goes to many PCs
+    tunnel::Forwards forwards;          // into the session that the specialist looks at
     Counters counters;
 
     Inbox<ControlItem> items;
+    bool item_in_hand = false;
     Inbox<proto::Wire> unanswered;
     Signal video_news;  // a feed has a picture or pointer pieces, or a peer can take the next ones
     TaskGroup tasks;    // last: they end before anything above goes

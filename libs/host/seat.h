@@ -57,7 +57,12 @@ struct Admission {
     bool factor_sent = false;
 
     std::optional<Bytes> early_message;  // from the server, sealed with a key that was not agreed yet
-    std::optional<Key32> resume_key;     // presented by the peer
+
+    // Linked sessions (linked_keys.h)
+    std::optional<Key32> link_key;    // host side: given to the peer
+    std::optional<Key32> resume_key;  // host side: shown by the peer, and not looked at yet
+    bool link_key_shown = false;      // viewer side
+    bool link_key_missed = false;     // ... there was none to show
 };
 
 // Host side: how this PC's picture goes to the peer.
@@ -129,6 +134,7 @@ struct Seat {
     // To be called whenever something changes that decides whether the peer's input is applied.
     void refresh_input();
     void note_activity();  // the person at the other end did something
+    void release_input();  // lets go of what the peer holds down here
 
     // What the programs call it: whom it was opened to, else the peer's name, else the session.
     std::string_view label() const;
@@ -144,8 +150,9 @@ struct Seat {
 
     bool opened = false;  // the path has been up
     const Instant opened_at = Clock::now();
-    Instant last_activity = opened_at;
+    Instant last_heard = opened_at, last_activity = opened_at;
     bool idle_warned = false;
+    bool window_wanted = false;      // there was none for this session, so one was started
     bool code_announced = false;     // to the programs of this PC
     bool loss_reported = false;      // to the server: the path is lost
     std::optional<Instant> greeted;  // when the programs last heard that the peer's control channel is open
@@ -176,11 +183,12 @@ struct Seat {
     SeatFiles files;  // uses what stands above
 
 private:
-    void release_input();
     Host& host_;
 };
 
-// A seat whose path the control server's pushes lead.
+// For a path that the control server's pushes lead.
+link::PathSetup path_setup(Host& host, std::function<void(Result<link::PathOutcome>)> report);
+// A seat with such a path.
 std::unique_ptr<Seat> open_seat(Host& host, std::string session);
 
 }  // namespace qz::host

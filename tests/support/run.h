@@ -20,6 +20,23 @@ bool run_until(Loop& loop, const auto& done) {
     return true;
 }
 
+// The same while time goes by: it takes a step whenever nothing is left to do. False when `limit` has passed.
+bool live_until(Loop& loop, const auto& done, Clock::duration limit,
+                Clock::duration step = std::chrono::milliseconds(250)) {
+    for (const auto end = Clock::now() + limit; !done();) {
+        if (Clock::now() >= end) return false;
+        loop.restart();
+        if (loop.run_one_for(std::chrono::milliseconds(5))) continue;
+        advance_clock(step);
+        wake_timers(loop);
+    }
+    return true;
+}
+inline void live(Loop& loop, Clock::duration time, Clock::duration step = std::chrono::milliseconds(250)) {
+    live_until(
+        loop, [] { return false; }, time, step);
+}
+
 // Runs a task to its end and gives its result. What it throws, or that it does not end, fails the test.
 template <class T>
 T drive(Loop& loop, Task<T> task) {

@@ -14,10 +14,6 @@ namespace qz::host {
 
 namespace {
 
-event::UpdateNotice update_notice(const Eye& eye) {
-    return {std::uint8_t(std::uint8_t(eye.role) + 1), std::string(program_version(eye.role)), {}, 0, 0, 0, {}};
-}
-
 void show_chat(Eye& eye, const Seat& seat) {
     if (!seat.chat.history.empty()) eye.send(chat_history(seat));
 }
@@ -104,7 +100,7 @@ void greet_again(Host& host) {
         eye->send(ready_event(host.number, host.access_hash.has_value(), eye->role));
         // The window of the person here starts afresh with it.
         if (eye->role != WindowRole::Client) continue;
-        eye->send(update_notice(*eye));
+        eye->send(nothing_new(eye->role));
         show_incoming(host, *eye);
         for (auto& seat : host.seats.incoming)
             if (seat) seat->code_announced = false;
@@ -114,7 +110,7 @@ void greet_again(Host& host) {
 void run(Host& host, const HostCmd& from, command::Hello&) {
     auto& eye = *from.window;
     eye.send(ready_event(host.number, host.access_hash.has_value(), eye.role));
-    eye.send(update_notice(eye));
+    eye.send(nothing_new(eye.role));
     eye.send(link_state(host));
     if (eye.role == WindowRole::Admin) {
         host.tell_server(proto::wire::Product{2, std::string(program_version(eye.role))});

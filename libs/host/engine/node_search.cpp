@@ -1,12 +1,10 @@
 #include "host/engine/node_search.h"
-#include <boost/asio/experimental/awaitable_operators.hpp>
 
 #include <fmt/format.h>
 
 #include <algorithm>
 #include <boost/asio/co_spawn.hpp>
 #include <boost/asio/deferred.hpp>
-#include <boost/asio/experimental/awaitable_operators.hpp>
 #include <boost/asio/experimental/parallel_group.hpp>
 
 #include "diag/log.h"
@@ -147,32 +145,32 @@ Task<Result<ServerConn>> NodeSearch::dial_node(std::string name) {
 struct NodeSearch::Race {
     Timer others_start;
     int running = 2;
+    std::optional<ServerConn> winner{};
     std::string home_failure{};
+
+    // One attempt is over. Its task ends the race when it has won, or was the last one.
+    Task<> over(Result<ServerConn> conn) {
+        if (conn)
+            winner = std::move(*conn);
+        else if (--running)
+            co_await forever();
+    }
 };
 
-Task<std::optional<ServerConn>> NodeSearch::home(Race& race, quic::Address address) {
+Task<> NodeSearch::home(Race& race, quic::Address address) {
     auto conn = co_await dial(address);
-    if (conn) co_return std::move(*conn);
-    race.home_failure = conn.error().text;
-    race.others_start.cancel();
-    if (--race.running) co_await forever();
-    co_return std::nullopt;
+    if (!conn) {
+        race.home_failure = conn.error().text;
+        race.others_start.cancel();
+    }
+    co_await race.over(std::move(conn));
 }
 
-Task<std::optional<ServerConn>> NodeSearch::elsewhere(Race& race) {
+Task<> NodeSearch::elsewhere(Race& race) {
     co_await race.others_start.async_wait(as_value);
     const bool known = book.refreshed && elapsed(*book.refreshed) < directory_age;
     const auto best = known ? proto::choose_lowest_ping(co_await ping_all(book.nodes)) : std::nullopt;
-    if (best)
-        if (auto conn = co_await dial_node(*best)) co_return std::move(*conn);
-    if (--race.running) co_await forever();
-    co_return std::nullopt;
-}
-
-Task<std::optional<ServerConn>> NodeSearch::first_of(Race& race, quic::Address address) {
-    using namespace asio::experimental::awaitable_operators;
-    auto first = co_await (home(race, address) || elsewhere(race));
-    co_return std::visit([](auto& conn) { return std::move(conn); }, first);
+    co_await race.over(best ? co_await dial_node(*best) : fail("ни один узел не ответил"));
 }
 
 // A node that answers sooner than the present one.
@@ -195,10 +193,9 @@ Task<Result<ServerConn>> NodeSearch::connect_server() {
     if (!*address) co_return fail(address->error());
 
     Race race{Timer(co_await asio::this_coro::executor, patience)};
-    auto first = co_await within(limit - Clock::now(), first_of(race, **address));
-    if (!first) co_return late;
-    if (!*first) co_return fail(race.home_failure);
-    auto& conn = **first;
+    if (!co_await within(limit - Clock::now(), first_of(home(race, **address), elsewhere(race)))) co_return late;
+    if (!race.winner) co_return fail(race.home_failure);
+    auto& conn = *race.winner;
     if (!conn.moved)
         if (auto better = co_await within(limit - Clock::now(), nearer(conn, **address)); better && *better)
             co_return std::move(**better);

@@ -54,9 +54,8 @@ public:
 
 private:
     struct Race;
-    Task<std::optional<ServerConn>> home(Race& race, quic::Address address);
-    Task<std::optional<ServerConn>> elsewhere(Race& race);
-    Task<std::optional<ServerConn>> first_of(Race& race, quic::Address address);
+    Task<> home(Race& race, quic::Address address);
+    Task<> elsewhere(Race& race);
     Task<std::optional<ServerConn>> nearer(ServerConn& present, quic::Address address);
     Task<Result<ServerConn>> pick(std::optional<std::string> name);
     Task<Result<ServerConn>> dial_node(std::string name);

@@ -43,7 +43,10 @@ Task<std::string> run_once(Loop& loop, Pool& pool, const HostCfg& cfg, RecoveryB
         connect_server(host);
         for (const auto limit = Clock::now() + server_patience; host.net.connecting && Clock::now() < limit;)
             co_await pause_for(look_at_gate);
-        if (host.net.connecting) diag("сервер пока не ответил, работает режим локальной сети");
+        if (host.net.connecting)
+            diag("сервер пока не ответил, работает режим локальной сети");
+        else if (!host.server.connected())
+            diag("сервера нет ({}), работает режим локальной сети", host.net.failure);
 
         start_lan(host);
         LocalServer programs(loop, *pass, [&host](HostCmd cmd) { return obey(host, std::move(cmd)), true; });
@@ -59,6 +62,8 @@ Task<std::string> run_once(Loop& loop, Pool& pool, const HostCfg& cfg, RecoveryB
     } catch (...) {
         cancelled = std::current_exception();
     }
+    // A cancelled task can't await anything before this.
+    co_await asio::this_coro::reset_cancellation_state(asio::disable_cancellation());
     co_await host.tasks.end();
     if (cancelled) std::rethrow_exception(cancelled);
     co_await asio::this_coro::reset_cancellation_state();

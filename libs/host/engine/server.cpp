@@ -48,8 +48,8 @@ Task<> take_pushes(Host& host, unsigned link) {
         host.net.heard = Clock::now();
         ++host.net.pushes_waiting;
         host.control([push = std::move(*push)](Host& host) mutable -> Task<> {
-            co_await route_push(host, std::move(push));
             --host.net.pushes_waiting;
+            co_await route_push(host, std::move(push));
         });
     }
 }
@@ -178,19 +178,19 @@ void give_up_sessions(Host& host) {
     }
     for (auto& seat : seats.incoming)
         if (seat && !seat->lan) seat.reset();
+    if (std::exchange(host.hand_out, nullptr)) fanout_admin(host.eyes, event::Problem{"Раздача прервана"});
     refresh_live(host);
     fanout_client(host.eyes, event::LiveSessions{seats.live_ids()});
 }
 
 // Runs an attempt, and hands in its result as a control item.
-Task<> attempt(Host& host, Task<Result<ServerConn>> search, bool ServerState::* running, void (*failed)(Host&)) {
+Task<> attempt(Host& host, Task<Result<ServerConn>> search, bool ServerState::*running, void (*failed)(Host&)) {
     auto conn = co_await std::move(search);
     host.control([running, failed, conn = std::move(conn)](Host& host) mutable -> Task<> {
         host.net.*running = false;
-        if (conn)
-            co_await adopt(host, std::move(*conn));
-        else
-            failed(host);
+        if (conn) co_return co_await adopt(host, std::move(*conn));
+        host.net.failure = std::move(conn.error().text);
+        failed(host);
     });
 }
 

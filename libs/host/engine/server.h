@@ -17,6 +17,8 @@ struct ServerState {
     NodeSearch search;
     bool connecting = false;  // an attempt that starts from the configured address is under way
     bool searching = false;   // one for a better node is
+    std::string failure;      // why the last attempt gave no link
+    bool resuming = false;    // the server is asked for a session that is to come back
 
     unsigned link = 0;             // number of the present link; news of earlier ones don't count
     unsigned pushes_waiting = 0;   // taken from it, and not handled yet

@@ -5,7 +5,9 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "diag/log.h"
 #include "lan/settings.h"
+#include "platform/errors.h"
 #include "platform/random.h"
 #include "state/policies.h"
 #include "state/state_files.h"
@@ -15,6 +17,19 @@
 namespace qz::host {
 
 namespace {
+
+std::vector<platform::Handle> pin_trust_files(const platform::Path& state_dir) {
+    std::vector<platform::Handle> pins;
+    const auto folder = platform::hold_folder(state_dir);
+    for (const auto* name : {"control.cert.der", "server.ed25519.pub", "relay.cert.der", "device.key"}) {
+        auto file = folder ? platform::open_file(*folder, name) : fail(folder.error());
+        if (file)
+            pins.push_back(std::move(*file));
+        else if (file.error().code != platform::missing)
+            diag("пин якоря {} не встал: {}", name, file.error().text);
+    }
+    return pins;
+}
 
 // The pass that the programs of this PC show, in a file that all its users may read.
 Result<GatePass> publish_gate_pass(const HostCfg& cfg, const std::optional<GatePass>& known) {
@@ -81,7 +96,8 @@ Result<Prepared> prepare(const HostCfg& cfg, const std::optional<GatePass>& gate
     if (!relay) return fail(relay.error());
     auto allowed = lan::load_allow_list(cfg.state_dir);
     if (!allowed) return fail(allowed.error());
-    return Prepared{.key = std::move(*key),
+    return Prepared{.pins = pin_trust_files(cfg.state_dir),
+                    .key = std::move(*key),
                     .server = server_material(cfg.server_cert, cfg.server_sign),
                     .nodes = known_nodes(cfg.state_dir),
                     .account = org_creds::load(cfg.state_dir),

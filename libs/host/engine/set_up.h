@@ -12,6 +12,9 @@
 namespace qz::host {
 
 struct Prepared {
+    // The files that prove who is who, open as long as the host runs: nobody can replace them meanwhile where the
+    // operating system sees to that.
+    std::vector<platform::Handle> pins;
     DeviceKey key;
     Result<ServerMaterial> server;
     NodeBook nodes;

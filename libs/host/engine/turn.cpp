@@ -23,7 +23,12 @@ bool busy(const Host& host) {
     bool seated = false;
     host.seats.each([&](const Seat&) { seated = true; });
     return seated || !host.lan.dials.empty() || !host.book.resumes.empty() || !host.forwards.list().empty() ||
-           host.net.pushes_waiting || host.server.push_backlog();
+           host.hand_out || host.net.pushes_waiting || host.server.push_backlog();
+}
+
+// An installer that waits hears of it between two control items: one of them may be about to open a session.
+void answer_installer(Host& host, lifecycle::InstallationGate& gate) {
+    if (!host.item_in_hand) gate.decide(busy(host));
 }
 
 // A program gave up its dial: the password that it had sent along goes nowhere.
@@ -38,7 +43,7 @@ void settle_cancelled_attempt(Host& host) {
 void begin_turn(Host& host, lifecycle::InstallationGate& gate) {
     sync_incoming_sessions(host);
     sync_incoming_requests(host);
-    gate.decide(busy(host));
+    answer_installer(host, gate);
     settle_cancelled_attempt(host);
     host.book.sweep(host.seats.outgoing);
 }
@@ -68,6 +73,7 @@ Task<> turn(Host& host, lifecycle::InstallationGate& gate) {
 Task<> handle_items(Host& host, lifecycle::InstallationGate& gate) {
     while (auto item = co_await host.items.pop()) {
         begin_turn(host, gate);
+        host.item_in_hand = true;
         try {
             co_await (*item)(host);
         } catch (const boost::system::system_error& error) {
@@ -76,6 +82,7 @@ Task<> handle_items(Host& host, lifecycle::InstallationGate& gate) {
         } catch (...) {
             report_escaped("host", std::current_exception());
         }
+        host.item_in_hand = false;
     }
 }
 
@@ -95,7 +102,11 @@ Task<> send_move_sizes(Host& host) {
 }
 
 Task<> send_probes(Host& host) {
-    for (;; co_await pause_for(probe_period)) host.seats.each([](Seat& seat) { seat.path.send_probes(); });
+    for (;; co_await pause_for(probe_period)) {
+        host.seats.each([](Seat& seat) { seat.path.send_probes(); });
+        if (!host.hand_out) continue;
+        for (auto& target : host.hand_out->targets) target->path.send_probes();
+    }
 }
 
 Task<> handle_lan(Host& host) {

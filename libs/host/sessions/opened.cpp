@@ -50,10 +50,17 @@ void seat_opened(Host& host, Seat& seat, bool relayed) {
 }
 
 void on_path(Host& host, Seat& seat, const Result<link::PathOutcome>& outcome) {
-    if (!outcome)
-        fanout(host.eyes, event::Notice{fmt::format("Q-Zandrel\nНомер: {}\n{}", host.number, outcome.error().text)});
-    else if (*outcome != link::PathOutcome::unchanged)
-        seat_opened(host, seat, *outcome == link::PathOutcome::relayed);
+    if (outcome) {
+        if (*outcome != link::PathOutcome::unchanged) seat_opened(host, seat, *outcome == link::PathOutcome::relayed);
+        return;
+    }
+    const std::string_view reason = outcome.error().text;
+    diag("сеанс {}: путь не открылся: {}", seat.session, reason);
+    const bool forged = reason.contains("половинка ключа не сошлась с обязательством");
+    fanout(host.eyes,
+           event::Notice{fmt::format(
+               "Q-Zandrel\nНомер: {}\n{}", host.number,
+               forged ? "Сеанс прерван: проверка безопасности не пройдена (возможна подмена ключей)" : reason)});
 }
 
 void publish_monitors(Host& host, Seat& seat) {
@@ -71,7 +78,7 @@ void publish_move_sizes(Host& host) {
 }
 
 void tell_mac(Seat& seat) {
-    if (!seat.watched()) return;
+    if (!seat.hosts() || !seat.ready() || !(seat.access.rights & proto::policy::view)) return;
     if (const auto mac = wake::local_mac()) seat.path.send_control(control::WakeAddress{*mac});
 }
 

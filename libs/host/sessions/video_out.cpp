@@ -13,6 +13,19 @@ constexpr auto longest_delay = 60s;
 
 double ms(Clock::duration time) { return std::chrono::duration<double, std::milli>(time).count(); }
 
+// For QZ_VIDIAG: how often pictures could go on their way, and what that took, every 5 seconds.
+struct SendFigures {
+    std::uint64_t wakes = 0, taken = 0, not_ready = 0;
+    Clock::duration time{};
+    Instant told = Clock::now();
+
+    void tell() {
+        if (elapsed(told) < 5s) return;
+        diag("SEND wakes={} takes={} sready_no={} arm_ms={}", wakes, taken, not_ready, time / 1ms);
+        *this = {};
+    }
+} figures;
+
 bool is_key_frame(std::span<const ByteView> chunks) {
     const auto first = chunks.empty() ? std::nullopt : proto::unpack<proto::VideoChunk>(chunks.front());
     return first && first->frame.key;
@@ -90,7 +103,9 @@ void send_feed(Host& host, DesktopFeed& feed) {
     bool all_free = true;
     for (auto* seat : watching) all_free &= read_progress(host, feed, *seat);
     const auto blob = all_free ? feed.take_picture() : nullptr;
+    figures.not_ready += !all_free;
     if (!blob) return;
+    ++figures.taken;
     const auto chunks = proto::blob_chunks(*blob);
     const bool key = is_key_frame(chunks);
     for (auto* seat : watching) send_picture(host, feed, *seat, *blob, chunks, key);
@@ -99,8 +114,12 @@ void send_feed(Host& host, DesktopFeed& feed) {
 }  // namespace
 
 void send_video(Host& host) {
+    const auto start = Clock::now();
     send_feed(host, host.feed);
     for (auto* satellite : host.feed.satellites()) send_feed(host, *satellite);
+    ++figures.wakes;
+    figures.time += elapsed(start);
+    if (platform::variable("QZ_VIDIAG")) figures.tell();
 }
 
 }  // namespace qz::host

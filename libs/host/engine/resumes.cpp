@@ -1,0 +1,87 @@
+#include "host/engine/resumes.h"
+
+#include "host/commands/notices.h"
+#include "host/sessions/access.h"
+
+namespace qz::host {
+
+namespace {
+
+namespace wire = proto::wire;
+
+constexpr auto pause = 20s;  // from one try to the next
+struct Rule {
+    Clock::duration from, until;  // after the resume was planned
+    std::uint8_t tries;
+    const char* given_up;
+};
+Rule rule_of(const Resume& resume) {
+    if (resume.kind == Resume::peer_restarts) return {15s, 180s, 6, "ПК не поднялся"};
+    return {0s, 90s, 8, "Сеанс не удалось восстановить"};
+}
+
+// The planned resume of a session, if it still counts.
+Resume* planned(Host& host, const std::string& session) {
+    const auto found = std::ranges::find(host.book.resumes, session, &Resume::session);
+    return found != host.book.resumes.end() && host.book.record_of(*found) ? &*found : nullptr;
+}
+
+void reopen(Host& host, Resume& resume, const wire::SessionOpened& opened, std::string name) {
+    auto made = open_seat(host, opened.session_id);
+    auto& seat = *made;
+    seat.outgoing_to = resume.peer;
+    seat.specialist_name = std::move(name);
+    seat.access.password_required = opened.needs_password;
+    if (!host.seats.outgoing.push(std::move(made))) return host.tell_server(wire::Hangup{opened.session_id});
+    queue_bound_access(seat, resume.access.clone());
+    start_receiving(host, seat);
+    fanout_admin(host.eyes,
+                 event::SeatStatus{seat.session, false, false,
+                                   card(host, admin_title, fmt::format("{}\nПодключение восстановлено", resume.peer))});
+    host.book.moved(resume, seat.session);
+    std::erase_if(host.book.resumes, [&](const Resume& each) { return &each == &resume; });
+}
+
+Task<> ask(Host& host, std::string session, std::string peer) {
+    const std::string name = host.account.specialist_name();
+    const auto answer = co_await host.server.connect_named(std::move(peer), name);
+    host.net.resuming = false;
+    auto* resume = planned(host, session);
+    if (const auto* opened = answer ? std::get_if<wire::SessionOpened>(&*answer) : nullptr) {
+        if (resume)
+            reopen(host, *resume, *opened, name);
+        else
+            host.tell_server(wire::Hangup{opened->session_id});
+    } else if (const auto* failure = answer ? std::get_if<wire::Failure>(&*answer) : nullptr; failure && resume) {
+        host.book.clear_session(session);
+        notify_admin(host, failure->reason);
+    }
+}
+
+}  // namespace
+
+void try_resume(Host& host) {
+    auto& resumes = host.book.resumes;
+    if (resumes.empty() || host.net.resuming) return;
+    auto& resume = resumes.front();
+    if (!host.book.record_of(resume)) {
+        resumes.erase(resumes.begin());
+        return;
+    }
+    const auto now = Clock::now();
+    const auto rule = rule_of(resume);
+    const auto waited = elapsed(resume.planned, now);
+    if (waited >= rule.until || resume.tries >= rule.tries) {
+        if (host.seats.outgoing.empty()) fanout_admin(host.eyes, event::Problem{rule.given_up});
+        return host.book.clear_session(std::string(resume.session));
+    }
+    const bool back =
+        std::ranges::any_of(host.seats.outgoing, [&](const SeatPtr& seat) { return seat->outgoing_to == resume.peer; });
+    if (back || waited < rule.from || now < resume.due) return;
+    ++resume.tries;
+    resume.due = now + pause;
+    host.net.resuming = true;
+    host.tasks.spawn("resume", ask(host, resume.session, resume.peer));
+}
+
+}  // namespace qz::host

@@ -1,0 +1,137 @@
+// Hours of a PC's life, on a clock that the tests move.
+#include "platform/identity.h"
+#include "platform/sessions.h"
+#include "state/state_files.h"
+#include "support/session.h"
+
+namespace qz::host {
+namespace {
+
+using namespace testing;
+
+struct UpkeepTest : test::TwoPcs<> {
+    // A server that stays away would end the sessions that came over it.
+    UpkeepTest() { pc.host.net.connecting = true; }
+    // A specialist whose session came over the server, let in or not.
+    Seat& visitor(const std::string& session, bool admitted) {
+        auto& seat = *pc.host.seats.place_for(session) = open_seat(pc.host, session);
+        seat->access.admitted = admitted;
+        seat->access.awaiting_consent = !admitted;
+        seat->access.consent_asked_at = Clock::now();
+        return *seat;
+    }
+    void setting(const char* file, const char* value) { secure_state::write(pc.folder / file, value).value(); }
+    void live(Clock::duration time) { test::live(loop, time, 500ms); }
+};
+
+TEST_F(UpkeepTest, AnIdleSessionEndsAfterAWarning) {
+    auto& seat = visitor("s1", true);
+    visitor("s2", false).access.consent_asked_at = Clock::now() + 1h;
+    live(1s);
+    forget();
+    pass(13min);
+    live(1s);
+    EXPECT_THAT(test::texts_to(*pc.client), IsEmpty());
+    pass(1min);
+    live(1s);
+    EXPECT_THAT(test::texts_to(*pc.client), ElementsAre("Сеанс бездействует: через минуту он закроется"));
+    seat.note_activity();
+    pass(14min);
+    live(1s);
+    EXPECT_THAT(test::texts_to(*pc.client), ElementsAre("Сеанс бездействует: через минуту он закроется"));
+    pass(1min);
+    live(1s);
+    EXPECT_THAT(test::texts_to(*pc.client), ElementsAre("Сеанс закрыт"));
+    EXPECT_FALSE(pc.host.seats.by_session("s1"));
+    EXPECT_TRUE(pc.host.seats.by_session("s2"));
+
+    setting("idle_min", "0");
+    visitor("s3", true);
+    pass(24h);
+    live(1s);
+    EXPECT_TRUE(pc.host.seats.by_session("s3"));
+}
+
+TEST_F(UpkeepTest, AQuestionStandsFor75Seconds) {
+    visitor("s1", false);
+    pass(74s);
+    live(500ms);
+    EXPECT_TRUE(pc.host.seats.by_session("s1"));
+    live(1s);
+    EXPECT_FALSE(pc.host.seats.by_session("s1"));
+}
+
+TEST_F(UpkeepTest, ThePcIsLockedAfterItsLastSession) {
+    setting("lock_on_end", "1");
+    auto &one = visitor("s1", true), &other = visitor("s2", true);
+    live(1s);
+    forget();
+    one.access.closing = true;
+    live(1s);
+    EXPECT_THAT(test::texts_to(*pc.client), ElementsAre("Сеанс закрыт"));
+    other.access.closing = true;
+    live(1s);
+    EXPECT_TRUE(until_told(*pc.client, "ПК заблокирован после завершения сеанса"));
+}
+
+TEST_F(UpkeepTest, ASilentPeerOfTheLocalNetworkIsGiven25Seconds) {
+    test::connect(specialist, pc);
+    live(60s);
+    ASSERT_TRUE(pc.host.seats.incoming[0] && !specialist.host.seats.outgoing.empty());
+    forget();
+    specialist.host.seats.outgoing.drop_if([](const Seat&) { return true; });
+    live(20s);
+    EXPECT_TRUE(pc.host.seats.incoming[0]);
+    live(10s);
+    EXPECT_FALSE(pc.host.seats.incoming[0]);
+    EXPECT_THAT(test::texts_to(*pc.client), Contains("Сеанс закрыт"));
+}
+
+TEST_F(UpkeepTest, APictureThatDoesNotComeIsAskedForTenTimes) {
+    const auto joined = test::connect(specialist, pc);  // there is no screen
+    live(16s);
+    EXPECT_LT(joined.viewer.video_in.first_requests, 10);
+    forget();
+    live(30s);
+    EXPECT_EQ(joined.viewer.video_in.first_requests, 10);
+    EXPECT_THAT(test::texts_to(*specialist.admin), ElementsAre(StartsWith("Картинка не приходит (напрямую).")));
+}
+
+TEST_F(UpkeepTest, APersonWithoutAWindowGetsOne) {
+    const platform::Session session{.id = 3, .user = geteuid(), .environment = {{"DISPLAY", ":7"}}};
+    ASSERT_TRUE(platform::set_sessions(std::array{session}));
+    const auto program = machine / "programs/Q-Zandrel/q-zandrel-client", seen = machine / "seen";
+    test::write_text(program, fmt::format("#!/bin/sh\necho $DISPLAY >> '{}'\n", seen.native()));
+    std::filesystem::permissions(program, std::filesystem::perms(0755));
+
+    visitor("s1", false);
+    live(2s);
+    EXPECT_EQ(test::read_text(seen), "") << "he has one";
+    std::erase(pc.host.eyes, pc.client);
+    ASSERT_TRUE(until([&] { return live(1s), !test::read_text(seen).empty(); }));
+    live(5s);
+    EXPECT_EQ(test::read_text(seen), ":7\n");
+}
+
+TEST_F(UpkeepTest, AnInstallerWaitsForTheEndOfTheSessions) {
+    std::optional<bool> yields;
+    const auto ask = [&] {
+        yields.reset();
+        pc.gate.request_seal([&](bool answer) {
+            yields = answer;
+            return true;
+        });
+        return until([&] { return yields.has_value(); });
+    };
+    auto& seat = visitor("s1", true);
+    ASSERT_TRUE(ask());
+    EXPECT_EQ(yields, false);
+    seat.access.closing = true;
+    live(1s);
+    ASSERT_TRUE(ask());
+    EXPECT_EQ(yields, true);
+    EXPECT_TRUE(pc.gate.sealed());
+}
+
+}  // namespace
+}  // namespace qz::host

@@ -1,0 +1,190 @@
+// Sessions that the control server brokers, between two hosts on a clock that the tests move.
+#include "host/sessions/feeds.h"
+#include "servers/control_node.h"
+#include "state/state_files.h"
+#include "support/display.h"
+#include "support/session.h"
+
+using namespace testing;
+using namespace qz;
+using host::Seat;
+
+namespace {
+
+struct ScreenAndServers {
+    test::Display display{640, 480};
+    Loop loop;
+    servers::Exchange exchange{loop};
+    servers::ControlNode node{loop, exchange};
+};
+
+struct ServerSession : test::TwoPcs<ScreenAndServers> {
+    void SetUp() override {
+        specialist.sign_in(node.address().port());
+        pc.sign_in(node.address().port());
+        forget();
+    }
+    void set_password(const std::string& password) {
+        pc.ask(pc.client, command::SetAccessPassword{SecretText(password)});
+        ASSERT_TRUE(until([&] { return exchange.devices.with_key(pc.host.key.public_key()).password_set; }));
+    }
+    // The session as each end has it; null when it is not open there.
+    Seat* viewer() { return specialist.host.seats.outgoing.first(); }
+    Seat* host(int place = 0) { return pc.host.seats.incoming[place].get(); }
+    bool sees() { return viewer() && viewer()->video_in.frames > 0; }
+
+    void call() {
+        specialist.ask(specialist.admin, command::Connect{pc.host.number});
+        ASSERT_TRUE(until([&] { return viewer(); }));
+    }
+    bool comes(auto done, Clock::duration limit) { return test::live_until(loop, done, limit); }
+    // What the person at the PC is asked; the session's id.
+    std::string question() {
+        std::string session;
+        EXPECT_TRUE(until([&] {
+            for (const auto& event : test::sent_to(*pc.client))
+                if (const auto* asked = std::get_if<event::ConsentRequest>(&event)) session = asked->session;
+            return !session.empty();
+        }));
+        return session;
+    }
+};
+
+TEST_F(ServerSession, ThePersonAllowsIt) {
+    specialist.ask(specialist.admin, command::ClaimName{"Анна"});
+    call();
+    const auto session = question();
+    EXPECT_THAT(host()->access.request_text, HasSubstr("Подключается Анна\n"));
+    EXPECT_FALSE(host()->access.admitted);
+    pc.ask(pc.client, command::ConsentReply{session, true});
+    EXPECT_TRUE(until([&] { return sees(); }));
+
+    specialist.ask(specialist.admin, command::Hangup{session});
+    EXPECT_TRUE(until([&] { return !host(); }));
+    EXPECT_THAT(test::texts_to(*pc.client), Contains(HasSubstr("Сеанс закрыт")));
+}
+
+TEST_F(ServerSession, ThePersonMayRefuseOrStaySilent) {
+    call();
+    pc.ask(pc.client, command::ConsentReply{question(), false});
+    EXPECT_TRUE(until([&] { return !viewer() && !host(); }));
+    call();
+    question();
+    EXPECT_FALSE(comes([&] { return !host(); }, 70s));
+    EXPECT_TRUE(comes([&] { return !host() && !viewer(); }, 10s));
+}
+
+// Each reason to turn a specialist away without asking anybody.
+TEST_F(ServerSession, SomeMayNotEvenAsk) {
+    const struct {
+        const char *file, *content;
+        bool password;
+        const char* reason;
+    } cases[] = {
+        {"access_mode", "2", false, "вход без пароля выключен"},
+        {"allowed.txt", "123456789", true, "этот номер не в списке разрешённых"},
+        {"lan-only", "on", true, "разрешён только вход из локальной сети"},
+    };
+    for (const auto& test : cases) {
+        secure_state::write(pc.folder / test.file, test.content).value();
+        pc.host.access_hash = test.password ? std::optional<std::string>("hash") : std::nullopt;
+        specialist.ask(specialist.admin, command::Connect{pc.host.number});
+        EXPECT_TRUE(until_told(*pc.client, fmt::format("отклонено: {}", test.reason))) << test.reason;
+        EXPECT_TRUE(until_told(*specialist.admin, "Сеанс закрыт: другая сторона завершила сеанс"));
+        EXPECT_TRUE(until([&] { return !viewer() && !host(); }));
+        std::filesystem::remove(pc.folder / test.file);
+    }
+}
+
+TEST_F(ServerSession, WithoutAWindowNobodyIsAskedIfTheOwnerWantsItSo) {
+    secure_state::write(pc.folder / "access_mode", "1").value();
+    std::erase(pc.host.eyes, pc.client);
+    call();
+    EXPECT_TRUE(until_told(*specialist.admin, "Сеанс закрыт"));
+    pc.admin->consent = true;
+    call();
+    EXPECT_TRUE(until([&] { return host() && host()->access.awaiting_consent; }));
+}
+
+TEST_F(ServerSession, OneWhoAsksAgainReplacesHisQuestion) {
+    call();
+    const auto first = question();
+    specialist.ask(specialist.admin, command::ConnectWithMode{pc.host.number, 0});
+    EXPECT_NE(question(), first);
+    EXPECT_TRUE(until([&] { return !pc.host.seats.by_session(first) && !specialist.host.seats.by_session(first); }));
+    EXPECT_TRUE(viewer());
+}
+
+TEST_F(ServerSession, ThePasswordOpensThePictureOverTheRelay) {
+    const test::ScratchVariable no_direct_road{"QZ_FORCE_RELAY", "1"};
+    set_password("верный пароль");
+    call();
+    // Entered while there is no path yet.
+    specialist.ask(specialist.admin, command::Access{viewer()->session, SecretText("верный пароль")});
+    EXPECT_TRUE(until([&] { return host() && host()->access.admitted; }));
+
+    test::Visitor person;
+    EXPECT_TRUE(until([&] { return sees(); }));
+    EXPECT_TRUE(host()->path.video_writer());
+    for (std::uint32_t colour = 0; colour < 5; ++colour) {
+        const auto before = viewer()->video_in.frames;
+        person.fill(0, 0, 640, 480, 0x303030 * colour);
+        EXPECT_TRUE(until([&] { return viewer()->video_in.frames > before; }));
+    }
+    EXPECT_FALSE(host()->video_out.needs_key);
+    EXPECT_GT(host()->quality.offered, 0);
+    EXPECT_GE(viewer()->quality.received, host()->quality.offered);
+}
+
+TEST_F(ServerSession, TheSpecialistGetsInAgainUnasked) {
+    call();
+    pc.ask(pc.client, command::ConsentReply{question(), true});
+    const auto& keys = specialist.host.book.link_keys;
+    ASSERT_TRUE(until([&] { return keys.contains(pc.host.number); }));
+    specialist.ask(specialist.admin, command::ConnectWithMode{pc.host.number, 0});
+    EXPECT_TRUE(until([&] { return host(1) && host(1)->access.admitted; }));
+
+    pc.ask(pc.client, command::Hangup{host(0)->session});
+    pc.ask(pc.client, command::Hangup{host(1)->session});
+    ASSERT_TRUE(until([&] { return !viewer(); }));
+    call();
+    question();
+    test::live(loop, 2s);
+    EXPECT_FALSE(host()->access.admitted);
+}
+
+TEST_F(ServerSession, GoesOnWithoutTheServerForAWhile) {
+    set_password("верный пароль");
+    call();
+    specialist.ask(specialist.admin, command::Access{viewer()->session, SecretText("верный пароль")});
+    ASSERT_TRUE(until([&] { return sees(); }));
+    const auto session = viewer()->session;
+
+    // A short silence changes nothing.
+    node.set_silent(true);
+    test::live(loop, 15s);
+    node.set_silent(false);
+    test::live(loop, 5s);
+    EXPECT_TRUE(specialist.host.server.connected());
+
+    // It is lost, and found again before anybody gives up.
+    forget();
+    node.stop();
+    node.start();
+    for (const auto* text : {"Нет связи с сервером", "Связь с сервером восстановлена"})
+        for (auto* place : {&specialist, &pc})
+            EXPECT_TRUE(comes([&] { return Value(test::texts_to(*place->client), Contains(StartsWith(text))); }, 60s));
+    ASSERT_TRUE(viewer() && host());
+    EXPECT_EQ(viewer()->session, session);
+
+    // It stays away: the session ends, and comes back by itself.
+    node.stop();
+    EXPECT_TRUE(comes([&] { return !viewer() && !host(); }, 60s));
+    node.start();
+    EXPECT_TRUE(comes([&] { return sees(); }, 60s));
+    EXPECT_NE(viewer()->session, session);
+    // The password went to the PC alone: this is what the server is told about the specialist.
+    EXPECT_EQ(exchange.devices.with_key(specialist.host.key.public_key()).specialist_name, "");
+}
+
+}  // namespace
