@@ -155,7 +155,6 @@ struct Seat {
     bool window_wanted = false;      // there was none for this session, so one was started
     bool code_announced = false;     // to the programs of this PC
     bool loss_reported = false;      // to the server: the path is lost
-    bool window_wanted = false;      // host side: the person here had no window that shows the session
     std::optional<Instant> greeted;  // when the programs last heard that the peer's control channel is open
     std::string end_reason = "связь закрыта";
 

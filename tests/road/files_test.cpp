@@ -118,6 +118,25 @@ TEST_F(FilesOverServers, AreHandedOutToManyPcs) {
     EXPECT_TRUE(told(*admin, "Раздача закончена"));
     EXPECT_EQ(test::read_text(incoming / "news"), content);
     EXPECT_FALSE(specialist.log().contains("open sesame"));
+
+    person->send(command::SetAccessFactor{SecretText("1234")});
+    EXPECT_TRUE(told(*person, "Код доступа задан"));
+    hand_out("open sesame");
+    EXPECT_TRUE(told(*admin, number + ": нужен код доступа"));
+    admin->send(command::Factor{SecretText("1234")});
+    EXPECT_TRUE(told(*admin, number + ": код отправлен"));
+    EXPECT_TRUE(told(*admin, number + ": файл ушёл"));
+    EXPECT_TRUE(told(*admin, "Раздача закончена"));
+
+    person->send(command::AccessReset{});
+    EXPECT_TRUE(told(*person, "Пароль доступа сброшен"));
+    hand_out("");
+    EXPECT_TRUE(told(*admin, number + ": ждём разрешения на том ПК"));
+    const auto request = person->wait<event::ConsentRequest>();
+    ASSERT_TRUE(request);
+    person->send(command::ConsentReply{request->session, true});
+    EXPECT_TRUE(told(*admin, number + ": файл ушёл"));
+    EXPECT_EQ(test::read_text(incoming / "news-3"), content);
 }
 
 }  // namespace
