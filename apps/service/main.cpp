@@ -10,6 +10,7 @@
 #include "lifecycle/leftovers.h"
 #include "platform/errors.h"
 #include "platform/locks.h"
+#include "platform/machine.h"
 #include "remove.h"
 #include "service.h"
 #include "transfer/clipboard/helper.h"
@@ -58,6 +59,7 @@ int run_remove(bool quiet) {
 int main(int count, char** words) {
     diag_panics();
     std::signal(SIGPIPE, SIG_IGN);
+    platform::keep_no_large_memory();  // each check of a password takes 19 MiB
     const auto command = choose(std::vector<std::string>(words + 1, words + count));
     switch (command.mode) {
         case Mode::service:

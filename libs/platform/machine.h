@@ -24,6 +24,8 @@ struct Memory {
     std::uint64_t total, available;  // bytes
 };
 Result<Memory> memory();
+// From now on this process gives large blocks (8 MiB and more) back as soon as they are freed.
+void keep_no_large_memory();
 
 // One network adapter that is up, in the system's order.
 struct Adapter {

@@ -12,6 +12,7 @@ namespace wire = proto::wire;
 namespace {
 
 constexpr auto direct_limit = 4s;  // from the exchange of addresses to a live path
+constexpr auto naming_limit = 5s;  // for a device that signed in again to name the sessions that it still has
 constexpr auto invitation_life = 600;
 constexpr char no_direct_road[] = "192.0.2.1:9";  // the one address of a device that wants the relay
 
@@ -42,6 +43,17 @@ void Sessions::resume(Device& device) {
     for (auto& [id, session] : sessions_)
         for (auto& end : session.ends)
             if (end.device == &device) end.resumed = true;
+    spawn(loop_, "resumed sessions", drop_forgotten(device));
+}
+
+// Who came back without them has lost them: it was started anew.
+Task<> Sessions::drop_forgotten(Device& device) {
+    co_await pause_for(naming_limit);
+    std::vector<std::string> forgotten;
+    for (const auto& [id, session] : sessions_)
+        for (const auto& end : session.ends)
+            if (end.device == &device && end.resumed) forgotten.push_back(id);
+    for (const auto& id : forgotten) end(device, id, "ПК перезапущен");
 }
 
 template <class Message>

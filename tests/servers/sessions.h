@@ -62,6 +62,7 @@ private:
     Wire open(Device& specialist, Device& target, const Session* invited_from);
     void seek(Session& session);
     void use_relay(Session& session);
+    Task<> drop_forgotten(Device& device);
     Task<> limit_search(std::string session_id, unsigned search);
     // Passes a message on to the other end as a push.
     template <class Message>

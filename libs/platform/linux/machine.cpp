@@ -4,6 +4,7 @@
 #include <errno.h>
 #include <ifaddrs.h>
 #include <limits.h>
+#include <malloc.h>
 #include <mntent.h>
 #include <net/if.h>
 #include <netpacket/packet.h>
@@ -54,6 +55,8 @@ Result<ProcessorTimes> processor_times() {
     }
     return times;
 }
+
+void keep_no_large_memory() { mallopt(M_MMAP_THRESHOLD, 8 << 20); }
 
 Result<Memory> memory() {
     std::ifstream file("/proc/meminfo");

@@ -1,0 +1,174 @@
+// A long day: random input and calls while processes are killed, programs come and go, and the servers vanish for a
+// moment. QZ_DAY_SECONDS makes it longer, QZ_DAY_SEED another one.
+#include <fstream>
+#include <random>
+
+#include "road/people.h"
+
+using namespace testing;
+using namespace qz;
+using test::soon;
+
+namespace {
+
+namespace input = proto::input;
+
+constexpr auto password = "open sesame";
+
+unsigned number_from(const char* variable, unsigned otherwise) {
+    const auto text = platform::variable(variable);
+    return text ? unsigned(std::atoi(text->c_str())) : otherwise;
+}
+
+// What a process holds.
+struct Holdings {
+    long files = 0, threads = 0, kilobytes = 0;
+};
+Holdings holdings(std::uint32_t process) {
+    const auto folder = fmt::format("/proc/{}/", process);
+    Holdings found;
+    found.files = std::ranges::distance(std::filesystem::directory_iterator(folder + "fd"));
+    std::ifstream status(folder + "status");
+    for (std::string line; std::getline(status, line);) {
+        std::sscanf(line.c_str(), "Threads: %ld", &found.threads);
+        std::sscanf(line.c_str(), "VmRSS: %ld", &found.kilobytes);
+    }
+    return found;
+}
+
+class Day : test::People {
+public:
+    Day(test::Road road, unsigned seed) : People(road), road_(road), random_(seed) {}
+
+    void last(Clock::duration length) {
+        set_password(password);
+        call();
+        for (const auto end = Clock::now() + length; Clock::now() < end && !Test::HasFailure();) {
+            for (int i = 0; i < 40; ++i) input();
+            const auto& [what, happens] = troubles[random_() % std::size(troubles)];
+            SCOPED_TRACE(what);
+            std::cout << what << std::endl;
+            (this->*happens)();
+            EXPECT_TRUE(sees_new()) << "in session " << session_;
+        }
+        hang_up();
+    }
+
+private:
+    bool sees_new() {
+        const auto colour = std::uint32_t(random_()) & 0xffffff;
+        show(colour);
+        return sees(colour);
+    }
+    void input() {
+        const auto x = std::uint16_t(random_()), y = std::uint16_t(random_());
+        const bool down = random_() % 2;
+        switch (random_() % 4) {
+            case 0:
+                return admin->send(command::Input{input::PointerMove{x, y}});
+            case 1:
+                return admin->send(command::Input{input::Button{std::uint8_t(1 + random_() % 3), down, x, y}});
+            case 2:
+                return admin->send(command::Input{input::Wheel{std::int16_t(down ? 120 : -120), x, y}});
+            default:
+                return admin->send(command::Input{input::Key{std::uint16_t('A' + random_() % 26), down}});
+        }
+    }
+
+    void call() {
+        std::optional<event::SeatStatus> open;
+        // A PC that has lost its servers takes some seconds to find them again.
+        ASSERT_TRUE(soon([&] {
+            admin->send(command::Connect{address()});
+            open = admin->wait<event::SeatStatus>([](const auto& status) { return status.needs_password; }, 2s);
+            return open.has_value();
+        }));
+        session_ = open->session;
+        admin->send(command::Access{session_, SecretText(password)});
+        EXPECT_TRUE(sees_new());
+    }
+    void hang_up() {
+        admin->send(command::Hangup{session_});
+        EXPECT_TRUE(admin->wait<event::SessionClosed>([&](const auto& closed) { return closed.session == session_; }));
+        EXPECT_TRUE(soon([&] { return held() == 0; })) << held() << " keys and buttons stay down";
+        compare(pc, pc_before_);
+        compare(specialist, specialist_before_);
+    }
+    // Between calls a service holds about what it held after the first one.
+    void compare(const test::Service& service, std::optional<Holdings>& before) {
+        Holdings now;
+        const bool less = soon([&] {
+            now = holdings(service.process());
+            return !before || (now.files <= before->files + 4 && now.threads <= before->threads + 4 &&
+                               now.kilobytes <= before->kilobytes + 30'000);
+        });
+        EXPECT_TRUE(less) << fmt::format("{} files, {} threads, {} kB; before {}, {}, {}", now.files, now.threads,
+                                         now.kilobytes, before->files, before->threads, before->kilobytes);
+        if (!before) before = now;
+    }
+
+    void call_again() {
+        hang_up();
+        call();
+    }
+    void lose_desktop_helper() { kill_helper(pc, "--desktop"); }
+    void lose_clipboard_helper() { kill_helper(random_() % 2 ? pc : specialist, "--clipboard"); }
+    void kill_helper(const test::Service& service, std::string_view kind) {
+        for (const auto& process : platform::processes())
+            if (process.parent == service.process() &&
+                test::read_text(fmt::format("/proc/{}/cmdline", process.id)).contains(kind))
+                if (const auto helper = platform::Process::hold(process.id)) (void)helper->kill();
+    }
+    void reopen_programs() {
+        admin = specialist.window(WindowRole::Admin);
+        person = pc.window(WindowRole::Client);
+    }
+    void lose_servers() {
+        if (road_ == test::Road::lan) return;
+        servers().tell("stop");
+        EXPECT_TRUE(sees_new());
+        servers().tell("start");
+    }
+    void restart_specialist() {
+        specialist.kill();
+        specialist.start();
+        specialist_before_.reset();
+        admin = specialist.window(WindowRole::Admin);
+        call();
+    }
+    void restart_pc() {
+        pc.kill();
+        pc.start();
+        EXPECT_TRUE(soon([&] { return held() == 0; })) << held() << " keys and buttons stay down";
+        pc_before_.reset();
+        person = pc.window(WindowRole::Client);
+        admin->send(command::Hangup{session_});
+        call();
+    }
+
+    struct Trouble {
+        const char* what;
+        void (Day::*happens)();
+    };
+    static constexpr Trouble troubles[] = {
+        {"a new call", &Day::call_again},
+        {"the desktop helper is killed", &Day::lose_desktop_helper},
+        {"a clipboard helper is killed", &Day::lose_clipboard_helper},
+        {"the programs are closed and opened", &Day::reopen_programs},
+        {"the servers are away", &Day::lose_servers},
+        {"the specialist's service is killed", &Day::restart_specialist},
+        {"the PC's service is killed", &Day::restart_pc},
+    };
+
+    const test::Road road_;
+    std::minstd_rand random_;
+    std::string session_;
+    std::optional<Holdings> pc_before_, specialist_before_;
+};
+
+TEST(LongDay, NothingIsLostOrLeftBehind) {
+    const auto seed = number_from("QZ_DAY_SEED", 1);
+    Day(test::Road(seed % 3), seed).last(std::chrono::seconds(number_from("QZ_DAY_SECONDS", 15)));
+}
+
+}  // namespace
