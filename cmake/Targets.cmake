@@ -47,11 +47,16 @@ function(qz_program name)
   endif()
 endfunction()
 
-# qz_test(<name> SOURCES <files>... DEPENDS <libraries of ours>...): a GoogleTest program; CTest runs each test by itself.
+# qz_test(<name> SOURCES <files>... DEPENDS <libraries of ours>... [TIMEOUT <seconds>]): a GoogleTest program; CTest runs
+# each test by itself, for two minutes at most unless told otherwise.
 function(qz_test name)
-  cmake_parse_arguments(ARG "" "" "SOURCES;DEPENDS" ${ARGN})
+  cmake_parse_arguments(ARG "" "TIMEOUT" "SOURCES;DEPENDS" ${ARGN})
+  if(NOT ARG_TIMEOUT)
+    set(ARG_TIMEOUT 120)
+  endif()
   qz_program(${name} SOURCES ${ARG_SOURCES} DEPENDS ${ARG_DEPENDS})
   target_include_directories(${name} PRIVATE ${CMAKE_SOURCE_DIR}/tests)
   target_link_libraries(${name} PRIVATE GTest::gmock GTest::gtest_main)
-  gtest_discover_tests(${name} DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 120 ENVIRONMENT ${QZ_TEST_ENVIRONMENT})
+  gtest_discover_tests(${name} DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT ${ARG_TIMEOUT}
+                       ENVIRONMENT ${QZ_TEST_ENVIRONMENT})
 endfunction()

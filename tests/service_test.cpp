@@ -16,6 +16,7 @@
 #include "platform/service_manager.h"
 #include "state/state_folder.h"
 #include "support/scratch.h"
+#include "support/trust.h"
 
 using namespace testing;
 using namespace qz;
@@ -91,6 +92,8 @@ TEST_F(ServiceProgram, Runs_one_console_host_for_a_state_folder) {
 }
 
 struct Services : ServiceProgram {
+    test::ScratchVariable control{"QZ_CONTROL_ADDR", "127.0.0.1:1"},
+        lan_port{"QZ_LAN_PORT", std::to_string(20000 + getpid() % 10000)};
     std::optional<Child> manager;
 
     void start_manager() {
@@ -103,12 +106,22 @@ struct Services : ServiceProgram {
         ASSERT_TRUE(create_service(
             "QService", {.automatic = automatic, .command = '"' + image.string() + '"', .restart_after = {10, 10}}));
     }
+    // Without their certificates and keys it runs, but never gets to serve anybody.
+    void trust_servers() {
+        for (const auto* file : {"control.cert.der", "relay.cert.der", "server.ed25519.pub"})
+            test::write_text(dir / "state" / file, as_text(test::trust_file(file)));
+    }
+    static bool serves_programs() {
+        Loop loop;
+        return soon([&] { return connect_pipe(loop, "Q-Zandrel-Client").has_value(); });
+    }
     bool becomes(std::uint32_t state) {
         return soon([&] { return service_status("QService").value().state == state; });
     }
 };
 
 TEST_F(Services, A_registered_service_starts_stops_and_starts_again_after_a_crash) {
+    trust_servers();
     enrol();
     EXPECT_EQ(service_status("QService")->state, service_stopped) << "no manager, no service";
     start_manager();
@@ -122,6 +135,7 @@ TEST_F(Services, A_registered_service_starts_stops_and_starts_again_after_a_cras
         return now.state == service_running && now.process != first;
     }));
 
+    ASSERT_TRUE(serves_programs());
     const auto second = Process::hold(service_status("QService")->process).value();
     EXPECT_TRUE(stop_service("QService"));
     EXPECT_TRUE(second.wait(20s));
@@ -195,12 +209,11 @@ TEST_F(Services, A_manager_that_ends_takes_its_services_along) {
 }
 
 TEST_F(Services, An_installer_is_told_yes_and_then_the_service_stops) {
+    trust_servers();
     enrol();
     start_manager();
-    ASSERT_TRUE(becomes(service_running));
+    ASSERT_TRUE(serves_programs());
     const auto service = Process::hold(service_status("QService")->process).value();
-    Loop loop;
-    ASSERT_TRUE(soon([&] { return connect_pipe(loop, lifecycle::barrier_pipe(service.id())).has_value(); }));
     EXPECT_EQ(lifecycle::request_install_seal(service), lifecycle::Seal::yielded);
     EXPECT_TRUE(service.wait(20s));
     std::this_thread::sleep_for(50ms);

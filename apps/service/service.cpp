@@ -21,7 +21,8 @@ constexpr auto look_for_stop = 100ms;         // the order comes from another th
 constexpr std::uint32_t stop_takes = 10'000;  // ms, as the manager is told
 constexpr std::uint32_t not_implemented = 120;
 
-Task<> keep_host(Loop& loop, Pool& pool, lifecycle::InstallationGate& gate) {
+// Until it is cancelled, which `stopping` announces.
+Task<> keep_host(Loop& loop, Pool& pool, lifecycle::InstallationGate& gate, const bool& stopping) {
     for (;;) {
         std::string failure;
         try {
@@ -29,8 +30,7 @@ Task<> keep_host(Loop& loop, Pool& pool, lifecycle::InstallationGate& gate) {
         } catch (const std::exception& error) {
             failure = error.what();
         }
-        const auto state = co_await asio::this_coro::cancellation_state;
-        if (state.cancelled() != asio::cancellation_type::none) co_return;
+        if (stopping) co_return;
         diag("поток хоста завершился ошибкой: {}", failure);
         co_await pause_for(restart_after);
     }
@@ -44,7 +44,8 @@ Task<> serve(Loop& loop, Pool& pool, ServiceLink& manager, const std::atomic<boo
     using namespace asio::experimental::awaitable_operators;
     lifecycle::InstallationGate gate;
     TaskGroup host(loop);
-    host.spawn("хост", keep_host(loop, pool, gate));
+    bool stopping = false;
+    host.spawn("хост", keep_host(loop, pool, gate, stopping));
     const auto end = co_await (serve_barrier(loop, gate) || stop_ordered(stop));
     if (const auto* sealed = std::get_if<0>(&end)) {
         if (*sealed)
@@ -52,6 +53,7 @@ Task<> serve(Loop& loop, Pool& pool, ServiceLink& manager, const std::atomic<boo
         else
             diag("машинный барьер недоступен: {}", sealed->error().text);
     }
+    stopping = true;
     co_await host.end();
     loop.stop();
 }

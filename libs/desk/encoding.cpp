@@ -79,6 +79,7 @@ void Encoding::run(const std::stop_token& stop) {
         encode(std::move(fresh), std::move(*place));
         guard.lock();
         due_ = now + stream_.pace();
+        parts_.bell.ring();
     }
 }
 

@@ -67,7 +67,10 @@ DesktopFeed::~DesktopFeed() = default;
 
 std::shared_ptr<const Bytes> DesktopFeed::take_picture() {
     auto picture = parts_->pictures.take();
-    if (picture) tell_helper();
+    if (picture) {
+        parts_->bell.ring();
+        tell_helper();
+    }
     return picture.value_or(nullptr);
 }
 std::vector<Bytes> DesktopFeed::take_cursor() { return parts_->take_cursor(); }
@@ -92,6 +95,7 @@ void DesktopFeed::set_live(bool on) {
 
 void DesktopFeed::request_key_frame() {
     parts_->key_frame = true;
+    parts_->bell.ring();
     tell_helper();
 }
 
@@ -100,7 +104,7 @@ void DesktopFeed::push_input(const proto::InputEvent& event) {
     bool here = std::holds_alternative<proto::input::SecureAttention>(event);
     if (here || (!parts_->helper_up && !local_.joinable()))
         return input::apply({&event, 1}, parts_->screens.current().area);
-    parts_->input.push(event);
+    parts_->push_input(event);
     tell_helper();
 }
 

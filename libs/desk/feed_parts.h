@@ -9,6 +9,7 @@
 
 #include "desk/feed.h"
 #include "desk/input_queue.h"
+#include "platform/bell.h"
 #include "screen/admission.h"
 #include "screen/screens.h"
 
@@ -21,6 +22,9 @@ struct FeedParts {
     const std::function<void()> wake;  // from any thread: something of what is given back below changed
     bool in_helper = false;
 
+    // Rings when whoever captures has something to do: input came, or another picture is of use.
+    const platform::Bell bell;
+
     // The host's wishes.
     std::atomic<bool> live = false, key_frame = false, logon_screen = false, block_input = false;
     picture::Settings settings() const {
@@ -32,6 +36,10 @@ struct FeedParts {
         settings_ = settings;
     }
     desk::InputQueue input;
+    void push_input(const proto::InputEvent& event) {
+        input.push(event);
+        bell.ring();
+    }
     screen::Choice screens;
 
     // What whoever captures gives back.

@@ -66,10 +66,14 @@ private:
         parts_->logon_screen = wish.logon_screen;
         parts_->live = wish.live;
         parts_->screens.pick({wish.x, wish.y, wish.width, wish.height});
+        parts_->bell.ring();
     }
-    void take(const bridge::KeyFrame&) { parts_->key_frame = true; }
+    void take(const bridge::KeyFrame&) {
+        parts_->key_frame = true;
+        parts_->bell.ring();
+    }
     void take(const bridge::Inputs& wish) {
-        for (const auto& event : wish.events) parts_->input.push(event);
+        for (const auto& event : wish.events) parts_->push_input(event);
     }
     void take(const bridge::QualityMode& wish) {
         change([&](auto& settings) { settings.mode = wish.mode; });
@@ -93,7 +97,10 @@ private:
         blank::send(blank::Curtain{
             wish.on, [outbox = outbox_, on = wish.on](bool done) { outbox->send(bridge::CurtainDone{on, done}); }});
     }
-    void take(const bridge::FrameTaken&) { on_its_way_.reset(); }
+    void take(const bridge::FrameTaken&) {
+        on_its_way_.reset();
+        parts_->bell.ring();
+    }
     void take(const auto&) {}
 
     void change(auto edit) {

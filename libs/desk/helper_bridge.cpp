@@ -15,7 +15,7 @@ namespace {
 
 constexpr auto pass_within = 20s;                      // for a new helper to call back
 constexpr auto first_pause = 1s, longest_pause = 30s;  // between helpers that end early
-constexpr auto worked = 1min;                          // a helper that lived so long is replaced at once
+constexpr auto worked = 10s;                           // a helper that lived so long is replaced at once
 constexpr auto sender_busy = 5ms;                      // while a frame of this process's own waits
 
 }  // namespace
@@ -44,10 +44,11 @@ struct HelperBridge::Link {
 
     Task<Result<BridgeLink>> new_helper() {
         using namespace asio::experimental::awaitable_operators;
-        const auto start = [](const auto& address, std::string_view pass) -> Result<> {
+        std::optional<platform::Child> process;
+        const auto start = [&](const auto& address, std::string_view pass) -> Result<const platform::Process*> {
             auto started = launch_helper(address, pass);
             if (!started) return fail("не запущен: " + started.error().text);
-            return {};
+            return &process.emplace(std::move(*started));
         };
         auto called = co_await (call_helper(loop, start, pass_within) || until_closed());
         if (called.index() == 1) co_return fail("");

@@ -98,6 +98,21 @@ TEST(Helper, WorksForTheServiceAndIsReplacedWhenKilled) {
     EXPECT_TRUE(viewer.shows(128, 128, {0x10, 0xa0, 0xe0}));
 }
 
+TEST(Helper, IsReplacedWhenItDiesBeforeItCallsBack) {
+    test::ScratchDir folder;
+    test::ScratchVariable place("QZ_PLATFORM_ROOT", folder.path()), state("QZ_CLIENT_DIR", folder.path()),
+        wanted("QZ_DESKTOP_BRIDGE", "1");
+    test::Display display(640, 480);
+    const auto start = Clock::now();
+    test::Viewer viewer;
+    viewer.loop.poll();
+    const auto first = helper_process();
+    ASSERT_TRUE(first);
+    kill(pid_t(*first), SIGKILL);
+    EXPECT_TRUE(viewer.until([&] { return viewer.feed.take_screens_changed(); }));
+    EXPECT_LT(elapsed(start), 10s);
+}
+
 TEST(Helper, NeverClaimsACurtainThatIsNotUp) {
     test::ScratchDir folder;
     test::ScratchVariable place("QZ_PLATFORM_ROOT", folder.path()), state("QZ_CLIENT_DIR", folder.path()),

@@ -20,7 +20,7 @@ namespace qz::desk {
 namespace {
 
 constexpr auto rest_turn = 50ms;     // how often a resting worker looks whether it is needed
-constexpr auto turn = 10ms;          // pointer and screen are looked at this often,
+constexpr auto turn = 10ms;          // the pointer is looked at this often,
 constexpr auto still_turn = 30ms;    // and a little less once both have been still
 constexpr auto still_after = 1s;     // for so long
 constexpr auto effect_turn = 2ms;    // while input has just been applied
@@ -68,6 +68,8 @@ public:
     explicit Worker(FeedParts& parts) : parts_(parts) {}
 
     void run(const std::stop_token& stop) {
+        std::stop_callback wake(stop, [this] { parts_.bell.ring(); });
+        if (parts_.in_helper) platform::release_left_over();  // by a service that was killed
         while (!stop.stop_requested()) {
             account_.count_turn();
             bool serving = parts_.live && !parts_.helper_up;
@@ -78,7 +80,7 @@ public:
                 // Input that has come since somebody began to watch waits for the next turn.
                 if (!parts_.helper_up && (serving || !parts_.live)) parts_.input.take();
                 rest();
-                pause(rest_turn, stop);
+                parts_.bell.wait(rest_turn);
                 continue;
             }
             if (!std::exchange(serving_, true)) platform::release_left_over();  // by a helper that was killed
@@ -88,7 +90,7 @@ public:
             timed(account_.input, [&] { apply_input(); });
             timed(account_.pointer, [&] { tell_pointer(); });
             timed(account_.work, [&] { capture(); });
-            timed(account_.waiting, [&] { parts_.input.wait(next_turn(), stop); });
+            timed(account_.waiting, [&] { wait(); });
         }
         rest();
     }
@@ -101,11 +103,15 @@ private:
     }
 
     bool still() const { return elapsed(moved_at_) >= still_after; }
-    Clock::duration next_turn() const {
-        if (effect_.expected()) return effect_turn;
-        if (still()) return still_turn;
-        auto due = encoding_.wants_picture().value_or(Instant{}), now = Clock::now();
-        return due > now ? std::min<Clock::duration>(due - now, turn) : turn;
+    // Until there is something to do. What changes on the screen counts when a picture of it is of use.
+    void wait() {
+        const auto due = encoding_.wants_picture();
+        const auto now = Clock::now();
+        const Clock::duration most = effect_.expected() ? effect_turn : still() ? still_turn : turn;
+        if (due && *due <= now && retry_at_ <= now)
+            source_.wait(most, parts_.bell);
+        else
+            parts_.bell.wait(due && *due > now ? std::min(*due - now, most) : most);
     }
 
     void look_for_screens() {

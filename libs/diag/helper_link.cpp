@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 #include <openssl/crypto.h>
 
+#include <boost/asio/experimental/awaitable_operators.hpp>
 #include <boost/asio/read.hpp>
 #include <boost/asio/write.hpp>
 #include <charconv>
@@ -21,6 +22,7 @@ using Pass = ByteArray<32>;
 constexpr auto one_pass_within = 500ms;  // for a connection to show its pass
 constexpr int connect_attempts = 20;
 constexpr auto connect_pause = 100ms;
+constexpr auto look_again = 50ms;
 constexpr int send_buffer = 4 << 20;
 
 std::optional<Pass> pass_of_environment() {
@@ -62,6 +64,10 @@ Task<HelperLink> admit(tcp::acceptor& door, const Pass& pass) {
     }
 }
 
+Task<> until_ended(const platform::Process& process) {
+    while (!process.ended()) co_await pause_for(look_again);
+}
+
 }  // namespace
 
 HelperLink::HelperLink(tcp::socket socket) : socket_(std::move(socket)) {
@@ -96,6 +102,7 @@ void HelperLink::close() {
 }
 
 Task<Result<HelperLink>> call_helper(Loop& loop, StartHelper start, Clock::duration limit) {
+    using namespace asio::experimental::awaitable_operators;
     boost::system::error_code error;
     tcp::acceptor door(loop);
     door.open(tcp::v4(), error);
@@ -104,10 +111,12 @@ Task<Result<HelperLink>> call_helper(Loop& loop, StartHelper start, Clock::durat
     if (error) co_return fail(error.message());
     const auto pass = platform::random_bytes<32>();
     if (!pass) co_return fail(pass.error());
-    if (auto started = start(door.local_endpoint(), to_hex(*pass)); !started) co_return fail(started.error());
-    auto link = co_await within(limit, admit(door, *pass));
-    if (!link) co_return fail(fmt::format("мост не принят (пропуск не предъявлен за {} с)", limit / 1s));
-    co_return std::move(*link);
+    const auto process = start(door.local_endpoint(), to_hex(*pass));
+    if (!process) co_return fail(process.error());
+    auto called = co_await within(limit, admit(door, *pass) || until_ended(**process));
+    if (!called) co_return fail(fmt::format("мост не принят (пропуск не предъявлен за {} с)", limit / 1s));
+    if (called->index() == 1) co_return fail("мост не принят: процесс завершился");
+    co_return std::get<0>(std::move(*called));
 }
 
 std::optional<HelperLink> call_back(Loop& loop, const std::string& address) {

@@ -9,6 +9,7 @@
 #include "base/bytes.h"
 #include "base/loop.h"
 #include "base/result.h"
+#include "platform/processes.h"
 
 namespace qz::desk {
 
@@ -27,8 +28,10 @@ private:
     Bytes incoming_;
 };
 
-// Has `start` start a helper that calls back at the address with the pass, and waits for it, at most `limit`.
-using StartHelper = std::function<Result<>(const asio::ip::tcp::endpoint& address, std::string_view pass)>;
+// Has `start` start a helper that calls back at the address with the pass, and waits for it: at most `limit`, and while
+// its process runs, which stays with the caller.
+using StartHelper =
+    std::function<Result<const platform::Process*>(const asio::ip::tcp::endpoint& address, std::string_view pass)>;
 Task<Result<HelperLink>> call_helper(Loop& loop, StartHelper start, Clock::duration limit);
 
 // In the helper: calls the service back at `address`, with the pass from the environment. Blocks for some seconds at

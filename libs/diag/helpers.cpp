@@ -26,8 +26,6 @@ Result<> run_as_system() {
     return fail(fmt::format("сеанс не назначен: {}", int(platform::denied)));
 }
 
-}  // namespace
-
 Result<> run_as_person(platform::Launch& launch, const platform::Session& session) {
     if (!session.user) return platform::os_failure("console", ESRCH);
     auto user = platform::find_user(*session.user);
@@ -40,6 +38,8 @@ Result<> run_as_person(platform::Launch& launch, const platform::Session& sessio
     launch.user = std::move(*user);
     return {};
 }
+
+}  // namespace
 
 Result<platform::Child> launch_session_helper(const boost::asio::ip::tcp::endpoint& address, std::string_view pass,
                                               Helper helper) {
@@ -66,15 +66,13 @@ Result<platform::Child> launch_session_helper(const boost::asio::ip::tcp::endpoi
     return child;
 }
 
-Result<> launch_helper(const boost::asio::ip::tcp::endpoint& address, std::string_view pass) {
-    if (platform::own_session() == 0) {
-        const auto child = launch_session_helper(address, pass, Helper::desktop);
-        return child ? Result<>() : fail(child.error());
-    }
+Result<platform::Child> launch_helper(const boost::asio::ip::tcp::endpoint& address, std::string_view pass) {
+    if (platform::own_session() == 0) return launch_session_helper(address, pass, Helper::desktop);
     auto launch = plan(address, pass, Helper::desktop);
     if (!launch) return fail(launch.error());
-    const auto child = platform::start(*launch);
-    return child ? Result<>() : fail("захват текущего сеанса не запустился: " + child.error().text);
+    auto child = platform::start(*launch);
+    if (!child) return fail("захват текущего сеанса не запустился: " + child.error().text);
+    return child;
 }
 
 }  // namespace qz::desk

@@ -16,9 +16,6 @@ Result<platform::Child> launch_session_helper(const boost::asio::ip::tcp::endpoi
                                               Helper helper);
 
 // Starts the desktop helper where it belongs: in this session when it has a screen, else in the console session.
-Result<> launch_helper(const boost::asio::ip::tcp::endpoint& address, std::string_view pass);
-
-// Makes a program that is about to start one of the person who is logged on in `session`.
-Result<> run_as_person(platform::Launch& launch, const platform::Session& session);
+Result<platform::Child> launch_helper(const boost::asio::ip::tcp::endpoint& address, std::string_view pass);
 
 }  // namespace qz::desk

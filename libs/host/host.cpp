@@ -28,7 +28,7 @@ Host::Host(Loop& loop, Pool& pool, const HostCfg& cfg, RecoveryBook& book, Devic
       net(NodeSearch(pool, cfg, signer(key), std::move(trust))),
       lan(loop, key, cfg.state_dir),
       feed(loop, [this] { video_news.raise(); }),
-      clipboard({.worker = [&pool](auto work) { pool.post(std::move(work)); },
+      clipboard({.worker = worker(),
                  .next_file = [this] { return ++last_file; },
                  .files_wait = [this] { return any_streaming(*this); },
                  .files_allowed = [this] { return files_allowed; }}),

@@ -21,6 +21,7 @@
 #include "host/recovery_book.h"
 #include "host/seats.h"
 #include "host/sessions/counters.h"
+#include "host/sessions/hand_out.h"
 #include "link/control_link.h"
 #include "screen/sound.h"
 #include "state/policies.h"
@@ -45,6 +46,10 @@ struct Host {
         tasks.spawn("pool", [](Host& host, Work work, Then then) -> Task<> {
             then(host, co_await host.pool.run(std::move(work)));
         }(*this, std::move(work), std::move(then)));
+    }
+
+    transfer::Worker worker() {
+        return [this](auto work) { pool.post(std::move(work)); };
     }
 
     // A request to the control server whose answer nobody needs. They leave one after the other.
@@ -80,7 +85,8 @@ struct Host {
     sound::Ear ear;  // what this PC plays
     clip::Sync clipboard;
     Seats seats;
-    tunnel::Forwards forwards;  // into the session that the specialist looks at
+    std::unique_ptr<HandOut> hand_out;  // while a file goes to many PCs
+    tunnel::Forwards forwards;          // into the session that the specialist looks at
     Counters counters;
 
     Inbox<ControlItem> items;

@@ -65,19 +65,20 @@ std::string_view Seat::label() const {
 
 std::string Seat::short_key() const { return std::string(first_chars(session, 8)) + "…"; }
 
+link::PathSetup path_setup(Host& host, std::function<void(Result<link::PathOutcome>)> report) {
+    return {.device = host.server.device(),
+            .ask = [&host](proto::Wire request) { return host.server.call(std::move(request)); },
+            .report = std::move(report),
+            .direct_allowed = platform::variable("QZ_FORCE_RELAY") != "1",
+            .relay_certificate = host.relay_certificate};
+}
+
 std::unique_ptr<Seat> open_seat(Host& host, std::string session) {
     // The reports come while the path, and so the seat, is there.
     auto serial = std::make_shared<std::uint64_t>();
-    link::PathSetup setup{
-        .device = host.server.device(),
-        .ask = [&host](proto::Wire request) { return host.server.call(std::move(request)); },
-        .report =
-            [&host, serial](Result<link::PathOutcome> outcome) {
-                if (auto* seat = host.seats.by_serial(*serial)) on_path(host, *seat, outcome);
-            },
-        .direct_allowed = platform::variable("QZ_FORCE_RELAY") != "1",
-        .relay_certificate = host.relay_certificate,
-    };
+    auto setup = path_setup(host, [&host, serial](const Result<link::PathOutcome>& outcome) {
+        if (auto* seat = host.seats.by_serial(*serial)) on_path(host, *seat, outcome);
+    });
     auto seat = std::make_unique<Seat>(host, std::move(session), link::PathFollower(host.loop, std::move(setup)));
     *serial = seat->serial;
     return seat;

@@ -134,6 +134,7 @@ struct Seat {
     // To be called whenever something changes that decides whether the peer's input is applied.
     void refresh_input();
     void note_activity();  // the person at the other end did something
+    void release_input();  // lets go of what the peer holds down here
 
     // What the programs call it: whom it was opened to, else the peer's name, else the session.
     std::string_view label() const;
@@ -149,7 +150,7 @@ struct Seat {
 
     bool opened = false;  // the path has been up
     const Instant opened_at = Clock::now();
-    Instant last_activity = opened_at;
+    Instant last_heard = opened_at, last_activity = opened_at;
     bool idle_warned = false;
     bool window_wanted = false;      // there was none for this session, so one was started
     bool code_announced = false;     // to the programs of this PC
@@ -182,11 +183,12 @@ struct Seat {
     SeatFiles files;  // uses what stands above
 
 private:
-    void release_input();
     Host& host_;
 };
 
-// A seat whose path the control server's pushes lead.
+// For a path that the control server's pushes lead.
+link::PathSetup path_setup(Host& host, std::function<void(Result<link::PathOutcome>)> report);
+// A seat with such a path.
 std::unique_ptr<Seat> open_seat(Host& host, std::string session);
 
 }  // namespace qz::host

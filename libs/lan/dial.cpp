@@ -110,7 +110,7 @@ Result<LanDial> LanDial::start(Loop& loop, const DeviceKey& key, std::string_vie
     auto half = LanHalf::make(key, std::move(*session_id));
     if (!half) return fail(half.error());
     auto socket = any_port(loop.get_executor());
-    if (!socket) return fail(socket.error());
+    if (!socket) return fail("сокет не открылся: " + socket.error().text);
     report_closed_ports(*socket, 1);
     const auto& id = half->session_id;
     auto request =

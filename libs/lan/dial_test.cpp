@@ -165,6 +165,8 @@ TEST_F(Dialling, TheDoorTakesEachPeerOnceAndByItsCommitment) {
     ASSERT_TRUE(session);
     EXPECT_EQ(session->label, "10.0.0.5");
 
+    EXPECT_EQ(door.on_commit({from, commit}, house).error().code, LanDoor::ignored) << "a recorded exchange";
+
     auto& seat = session->seat;
     EXPECT_TRUE(is_repeat(seat, from));
     EXPECT_FALSE(is_repeat(seat, other));

@@ -14,6 +14,7 @@ namespace {
 
 constexpr std::size_t max_pending = 2;
 constexpr auto reveal_limit = 10s;  // a dialling PC gives up after 5 s
+constexpr std::size_t most_opened = 1000;
 
 constexpr auto locked_out = "Вход ограничен из-за неверных или слишком частых попыток пароля";
 constexpr auto no_place = "на ПК уже три сеанса";
@@ -28,8 +29,10 @@ std::unexpected<Error> ignore() { return fail("", LanDoor::ignored); }
 
 }  // namespace
 
-Result<std::shared_ptr<LanAccessGuard>> LanDoor::admit(const Endpoint& from, const PublicKey& device_key,
-                                                       std::string_view name, House house) {
+Result<std::shared_ptr<LanAccessGuard>> LanDoor::admit(const Endpoint& from, const std::string& session_id,
+                                                       const PublicKey& device_key, std::string_view name,
+                                                       House house) {
+    if (std::ranges::count(opened_, session_id)) return ignore();
     if (!acl_allows(load_acl(state_dir_), device_fingerprint(device_key)))
         return fail("устройство не в списке разрешённых");
     if (!house.has_password) {
@@ -42,6 +45,11 @@ Result<std::shared_ptr<LanAccessGuard>> LanDoor::admit(const Endpoint& from, con
     return guard;
 }
 
+void LanDoor::note_opened(const std::string& session_id) {
+    opened_.push_back(session_id);
+    if (opened_.size() > most_opened) opened_.pop_front();
+}
+
 Result<Bytes> LanDoor::on_commit(const From<CommitRequest>& request, House house) {
     const auto& [from, commit] = request;
     std::erase_if(pending_, [](const Pending& peer) { return elapsed(peer.since) >= reveal_limit; });
@@ -50,7 +58,7 @@ Result<Bytes> LanDoor::on_commit(const From<CommitRequest>& request, House house
             if (peer.request.from != from || peer.request.message.device_key != commit.device_key) return ignore();
             return peer.answer;
         }
-    auto guard = admit(from, commit.device_key, commit.name, house);
+    auto guard = admit(from, commit.session_id, commit.device_key, commit.name, house);
     if (!guard) return fail(guard.error());
     if (pending_.size() >= max_pending) return fail(locked_out);
     if (!house.has_place) return fail(no_place);
@@ -78,6 +86,7 @@ Result<LanSession> LanDoor::on_reveal(const From<Reveal>& reveal, House house) {
     if (!house.has_place) return fail(no_place);
     auto socket = any_port(loop_.get_executor());
     if (!socket) return fail(not_started);
+    note_opened(commit.session_id);
     const auto port = socket->local_endpoint().port();
     return LanSession{
         .session_id = commit.session_id,
@@ -96,13 +105,14 @@ Result<LanSession> LanDoor::on_one_step(const From<OneStepRequest>& request, Hou
     if (!proto::verify_key_share(message.device_key, as_bytes(message.session_id), message.share.share,
                                  message.share.signature))
         return ignore();
-    auto guard = admit(from, message.device_key, message.name, house);
+    auto guard = admit(from, message.session_id, message.device_key, message.name, house);
     if (!guard) return fail(guard.error());
     if (!house.has_place) return fail(no_place);
     const auto half = LanHalf::make(key_, message.session_id);
     const auto key = half ? finish(*half, false, message.device_key, message.share) : fail(half.error());
     auto socket = any_port(loop_.get_executor());
     if (!key || !socket) return fail(not_started);
+    note_opened(message.session_id);
     const auto port = socket->local_endpoint().port();
     return LanSession{.session_id = message.session_id,
                       .label = label_of(from, message.name),

@@ -3,6 +3,7 @@
 // A peer commits to its key share and gets our commitment; it shows its share and gets ours, with the port on which the
 // session goes on. Older peers show their share at once. Then the peer sends the check code that it has computed.
 #pragma once
+#include <deque>
 #include <vector>
 
 #include "lan/session.h"
@@ -42,13 +43,15 @@ private:
         Bytes answer;
         Instant since;
     };
-    Result<std::shared_ptr<LanAccessGuard>> admit(const Endpoint& from, const PublicKey& device_key,
-                                                  std::string_view name, House house);
+    Result<std::shared_ptr<LanAccessGuard>> admit(const Endpoint& from, const std::string& session_id,
+                                                  const PublicKey& device_key, std::string_view name, House house);
+    void note_opened(const std::string& session_id);
 
     Loop& loop_;
     const DeviceKey& key_;
     platform::Path state_dir_;
     std::vector<Pending> pending_;
+    std::deque<std::string> opened_;  // the last ones. Whoever asks for one again repeats what he has recorded.
 };
 
 // A request or reveal for a session that has a seat already: whether it is the same peer, which gets its answer again.

@@ -1,18 +1,14 @@
 #include "lan/listener.h"
 
-#include <fmt/format.h>
 #include <gmock/gmock.h>
-#include <sched.h>
-#include <unistd.h>
-#include <boost/asio/steady_timer.hpp>
 
-#include <future>
-#include <thread>
+#include <boost/asio/steady_timer.hpp>
 
 #include "diag/tasks.h"
 #include "lan/discovery.h"
 #include "lan/exchange.h"
 #include "lan/settings.h"
+#include "support/network.h"
 #include "support/run.h"
 #include "support/scratch.h"
 
@@ -95,66 +91,31 @@ TEST_F(Listening, TellsHowThePcIsDoing) {
     EXPECT_EQ(card->cpu_percent, 7);
 }
 
-// A PC: a thread in a network of its own, with one cable to the next PC.
-struct Pc {
-    std::promise<pid_t> made;
-    std::promise<std::function<void()>> work;
-    std::jthread thread{[this] {
-        made.set_value(unshare(CLONE_NEWNET) == 0 ? gettid() : 0);
-        work.get_future().get()();
-    }};
-};
-
-bool run(const std::string& command) { return std::system(command.c_str()) == 0; }
-
-// False where the system allows no networks of one's own.
-bool connect(Pc& one, Pc& other) {
-    const pid_t ids[] = {one.made.get_future().get(), other.made.get_future().get()};
-    if (!ids[0] || !ids[1]) return false;
-    const auto in = [&](int i) { return fmt::format("nsenter --net=/proc/{}/task/{}/ns/net ", getpid(), ids[i]); };
-    bool done = run(in(0) + fmt::format("ip link add cable type veth peer name cable netns {}", ids[1]));
-    for (int i : {0, 1})
-        done = done && run(in(i) + fmt::format("ip addr add 10.77.0.{}/24 dev cable", i + 1)) &&
-               run(in(i) + "ip link set cable up");
-    return done;
-}
-
 TEST(LanDiscovery, FindsThePcsOfItsNetwork) {
+    const auto network = test::cabled_networks();
+    if (!network) GTEST_SKIP() << "this system allows no networks of one's own";
     const test::ScratchVariable port("QZ_LAN_PORT", std::nullopt);
     const test::ScratchDir folder;
     const test::ScratchVariable root("QZ_PLATFORM_ROOT", folder.path());
-    Pc host, viewer;
-    const bool connected = connect(host, viewer);
-    std::promise<void> listening;
-    std::atomic<bool> over = false;
-    std::vector<event::LanHostInfo> found;
-    host.work.set_value([&] {
-        Loop loop;
-        Pool pool{1};
-        const ListenerRules rules{.allowed = {}, .number = "123456789", .visible = true, .direct = true};
-        const auto listener = LanListener::start(loop, default_port, "Office", rules, LanEvents(loop), pool, {});
-        listening.set_value();
-        test::run_until(loop, [&] { return over || !connected || !listener; });
-    });
-    viewer.work.set_value([&] {
-        listening.get_future().get();
-        Loop loop;
-        // Ten times as fast as the real clock.
-        const auto hurry = [&]() -> Task<> {
-            for (asio::steady_timer timer(loop); !over;) {
-                timer.expires_after(5ms);
-                co_await timer.async_wait(as_value);
-                advance_clock(45ms);
-                wake_timers(loop);
-            }
-        };
-        spawn(loop, "clock", hurry());
-        if (connected) found = drive(loop, discover(std::nullopt));
-        over = true;
-    });
-    host.thread.join();
-    viewer.thread.join();
-    if (!connected) GTEST_SKIP() << "this system allows no networks of one's own";
+    Loop loop;
+    Pool pool{1};
+    const auto& [host, viewer] = *network;
+    const ListenerRules rules{.allowed = {}, .number = "123456789", .visible = true, .direct = true};
+    const auto listener =
+        host.run([&] { return LanListener::start(loop, default_port, "Office", rules, LanEvents(loop), pool, {}); });
+    ASSERT_TRUE(listener);
+
+    // Ten times as fast as the real clock.
+    const auto hurry = [&]() -> Task<> {
+        for (asio::steady_timer timer(loop);;) {
+            timer.expires_after(5ms);
+            co_await timer.async_wait(asio::use_awaitable);
+            advance_clock(45ms);
+            wake_timers(loop);
+        }
+    };
+    spawn(loop, "clock", hurry());
+    const auto found = viewer.run([&] { return drive(loop, discover(std::nullopt)); });
     ASSERT_EQ(found.size(), 1u);
     EXPECT_EQ(found[0].name, "Office");
     EXPECT_EQ(found[0].address, "10.77.0.1:47230");

@@ -18,7 +18,7 @@ struct LanSeat {
     bool code_confirmed = false;
     std::shared_ptr<LanAccessGuard> guard;  // incoming sessions: against guessing the password
     Bytes answer;                           // incoming sessions: sent again when the request is repeated
-    Instant last_keep_alive = Clock::now(), last_heard = Clock::now();
+    Instant last_keep_alive = Clock::now();
 };
 
 struct LanSession {

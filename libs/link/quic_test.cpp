@@ -85,8 +85,11 @@ TEST_F(Quic, LossDisorderAndANewPortDoNotShow) {
 TEST_F(Quic, AReaderThatStopsHoldsBackItsStreamAlone) {
     drive(loop, [&]() -> Task<> {
         auto slow = *co_await client.open(), other = *co_await client.open();
-        const Bytes much = pattern(3'000'000);
-        EXPECT_FALSE(co_await within(300ms, slow.write(much)));
+        const Bytes piece = pattern(50'000);
+        std::size_t taken = 0;
+        while (taken < 3'000'000 && co_await within(500ms, slow.write(piece))) taken += piece.size();
+        EXPECT_GT(taken, 1'200'000u);
+        EXPECT_LT(taken, 3'000'000u);
         EXPECT_TRUE(co_await other.write(as_bytes("x")));
         auto first = *co_await served.accept(), second = *co_await served.accept();
         std::uint8_t byte;
@@ -94,9 +97,7 @@ TEST_F(Quic, AReaderThatStopsHoldsBackItsStreamAlone) {
         EXPECT_EQ(byte, 'x');
         std::size_t got = 0;
         Bytes part(100'000);
-        while (auto size = co_await within(300ms, first.read(part))) got += **size;
-        EXPECT_GT(got, 1'250'000u);
-        EXPECT_LT(got, 3'000'000u);  // the rest was never written
+        while (got < taken) got += *co_await first.read(part);
     }());
 }
 

@@ -7,6 +7,7 @@
 
 #include "base/bytes.h"
 #include "base/result.h"
+#include "platform/bell.h"
 #include "platform/display.h"
 
 namespace qz::platform {
@@ -32,6 +33,9 @@ public:
     // The parts that changed since the last call, counted from the area's corner; the first call reports the whole.
     // Waits for a change at most `limit`.
     Result<std::vector<Rect>> changes(std::chrono::milliseconds limit);
+
+    // Waits until something has changed or the bell rings, at most so long.
+    void wait(Clock::duration limit, const Bell& bell);
 
     // The area as it is now. Only what changed since the memory was last filled is read from the display, unless
     // `all` doubts its reports.

@@ -94,6 +94,9 @@ TEST_F(Names, One_process_serves_a_pipe_and_a_dead_one_leaves_it_free) {
 }
 
 TEST_F(Names, A_pipe_is_served_again_once_there_are_handles) {
+#if __has_feature(address_sanitizer)
+    GTEST_SKIP() << "the sanitizer needs some itself";
+#endif
     auto server = PipeServer::open(loop, "gate", PipeUsers::administrators).value();
     auto client = connect_pipe(loop, "gate").value();
     std::optional<Result<Pipe>> accepted;

@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "base/result.h"
+#include "platform/bell.h"
 #include "platform/display.h"
 
 namespace qz::platform {
@@ -35,19 +36,6 @@ public:
 
 protected:
     ~Canvas() = default;
-};
-
-// Wakes the thread of an Overlay from any other.
-class Bell {
-public:
-    Bell();
-    ~Bell();
-    Bell(const Bell&) = delete;
-    void ring() const;
-
-private:
-    friend class Overlay;
-    int handle_;
 };
 
 class Overlay {
@@ -77,8 +65,6 @@ public:
     };
     // Waits for a click, the bell or the end of `limit`. An error: the display is gone, and this with it.
     Result<std::vector<Click>> wait(const Bell& bell, std::chrono::milliseconds limit);
-    // The same for a thread that has no Overlay now.
-    static void wait_for(const Bell& bell, std::chrono::milliseconds limit);
 
 private:
     struct State;

@@ -55,6 +55,8 @@ struct Launch {
 
 // This process's environment, for Launch; `left_out`: what the caller sets himself.
 std::vector<std::string> own_environment(std::initializer_list<std::string_view> left_out = {});
+// What the programs of a user start with, and nothing of ours.
+std::vector<std::string> environment_of(const User& user);
 // What a program of `session` needs besides, own_session included.
 void append_session(std::vector<std::string>& environment, const Session& session);
 

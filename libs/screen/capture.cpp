@@ -149,6 +149,10 @@ Result<std::optional<Duplicator::Shot>> Duplicator::capture_pick(const Rect& are
     return whole_shot(std::move(*read), largest);
 }
 
+void Duplicator::wait(Clock::duration limit, const platform::Bell& bell) const {
+    watch_ && !asleep_ ? watch_->wait(limit, bell) : bell.wait(limit);
+}
+
 Result<std::optional<Duplicator::Shot>> Duplicator::again(const Rect& area, Size largest) {
     if (last_ && area == area_ && !asleep_) return whole_shot(last_, largest);
     auto whole = read_whole(area);

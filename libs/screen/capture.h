@@ -31,6 +31,9 @@ public:
     // A new picture, waiting at most `wait` for one. Nothing when the screen did not change.
     Result<std::optional<Shot>> capture_pick(const Rect& area, Size largest, std::chrono::milliseconds wait);
 
+    // Waits until a new picture may be there or the bell rings, at most so long.
+    void wait(Clock::duration limit, const platform::Bell& bell) const;
+
     // The screen as it is, whether it changed or not.
     Result<std::optional<Shot>> again(const Rect& area, Size largest);
     // The latest picture of the whole area, if the display reports changes; not scaled.

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "base/bytes.h"
+#include "base/clock.h"
 #include "platform/cursor.h"
 #include "platform/display.h"
 
@@ -25,6 +26,7 @@ private:
     };
     platform::CursorWatch watch_;
     std::optional<Told> told_;
+    Instant shape_told_;
 };
 
 }  // namespace qz::cursor

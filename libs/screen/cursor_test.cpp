@@ -35,5 +35,32 @@ TEST(CursorTeller, TellsPlacesAndEachViewerTheShape) {
     EXPECT_EQ(teller.packets(screen).size(), shape.size());
 }
 
+TEST(CursorTeller, SparesTheViewersAnAnimation) {
+    test::Display display(320, 240);
+    test::Visitor program;
+    auto font = xcb_generate_id(program);
+    xcb_open_font(program, font, 6, "cursor");
+    auto look = [&](std::uint16_t glyph) {
+        auto cursor = xcb_generate_id(program);
+        xcb_create_glyph_cursor(program, cursor, font, font, glyph, glyph + 1, 0, 0, 0, 65535, 65535, 65535);
+        xcb_change_window_attributes(program, program.root(), XCB_CW_CURSOR, &cursor);
+        program.settle();
+    };
+    const platform::Rect screen{0, 0, 320, 240};
+    Teller teller;
+    look(2);
+    teller.packets(screen);
+    advance_clock(1s);
+    int told = 0;
+    for (int frame = 0; frame < 20; ++frame, advance_clock(25ms)) {
+        look(frame % 2 ? 4 : 2);
+        told += !teller.packets(screen).empty();
+    }
+    EXPECT_THAT(told, testing::AllOf(testing::Ge(1), testing::Le(10)));
+    look(6);
+    advance_clock(1s);
+    EXPECT_FALSE(teller.packets(screen).empty()) << "the last one counts";
+}
+
 }  // namespace
 }  // namespace qz::cursor

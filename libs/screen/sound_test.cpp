@@ -37,6 +37,10 @@ public:
     // It hears a tone, and the server prefers it to everything recorded so far.
     void plug_in_microphone() { ASSERT_EQ(system("pactl load-module module-sine-source >/dev/null"), 0); }
     void let_everybody_in() { chmod(folder_.path().c_str(), 0755); }
+    void stop_playing() {
+        test::end_program(programs_.back());
+        programs_.pop_back();
+    }
     // Plays a tone of 440 Hz for a minute.
     void play(const std::string& device) {
         auto sound = folder_ / "tone";
@@ -130,6 +134,22 @@ TEST(SoundTap, LeavesFilesAloneThatThePersonMayNotTouch) {
     ASSERT_TRUE(platform::set_sessions({&session, 1}));
     EXPECT_TRUE(platform::SoundTap::open(""));
     EXPECT_EQ(test::read_text(secret), "of the system");
+}
+
+TEST(Ear, FollowsThePersonToAnotherOutput) {
+    Server server;
+    Ear ear;
+    ear.want(true);
+    server.play("first");
+    ASSERT_TRUE(next_packet(ear));
+    server.stop_playing();
+    do usleep(100'000);
+    while (ear.take_packet());
+    server.play("second");
+    ASSERT_EQ(system("pactl set-default-sink second"), 0);
+    EXPECT_FALSE(ear.take_packet());
+    advance_clock(5s);
+    EXPECT_TRUE(next_packet(ear));
 }
 
 TEST(Ear, KeepsTheChoice) {

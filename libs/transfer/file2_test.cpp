@@ -1,5 +1,9 @@
 // Both ends of version 2 of file transfer.
 #include <gmock/gmock.h>
+#include <sched.h>
+#include <sys/mount.h>
+
+#include <thread>
 
 #include "proto/disk.h"
 #include "proto/sha256.h"
@@ -104,13 +108,16 @@ TEST_F(File2, BringsAnEmptyFile) {
     EXPECT_TRUE(fs::exists(scratch / "incoming/file.bin"));
 }
 
-// 51,200 bytes every 3 ms once the window is open.
+// 51,200 bytes every 3 ms once the window is open. Single losses are mended without a pause.
 TEST_F(File2, KeepsItsPace) {
-    const auto start = now;
-    send(noise(16 << 20));
-    run();
-    const std::chrono::duration<double> taken = now - start;
-    EXPECT_GT((16 << 20) / taken.count(), 15e6);
+    for (const auto& [lost, speed] : {std::pair(0.0, 15e6), {0.001, 12e6}, {0.02, 4e6}}) {
+        there.lost = back.lost = lost;
+        const auto start = now;
+        send(noise(16 << 20));
+        run();
+        const std::chrono::duration<double> taken = now - start;
+        EXPECT_GT((16 << 20) / taken.count(), speed) << lost;
+    }
 }
 
 TEST_F(File2, GivesUpOnAPeerThatIsSilent) {
@@ -144,6 +151,25 @@ TEST_F(File2, TellsBothSidesWhyAFileDidNotArrive) {
     EXPECT_EQ(outcome(content, [&] { test::write_text(scratch / "file.bin", noise(899'999) + "x"); }),
               "Файл file.bin: SHA-256 не совпал");
     EXPECT_THAT(test::names_in(scratch / "incoming"), IsEmpty());
+}
+
+TEST_F(File2, TellsBothSidesThatTheDiskIsFull) {
+    fs::create_directory(scratch / "incoming");
+    bool may_mount = false;
+    // What a thread mounts goes with it.
+    std::thread([&] {
+        may_mount = unshare(CLONE_NEWNS) == 0 && mount("", "/", "", MS_REC | MS_PRIVATE, "") == 0 &&
+                    mount("", (scratch / "incoming").c_str(), "tmpfs", 0, "size=1m") == 0;
+        if (!may_mount) return;
+        send(noise(2 << 20));
+        run();
+        for (const auto* seen : {&sender_sees, &receiver_sees}) {
+            EXPECT_EQ(seen->last(), "Файл file.bin: No space left on device");
+            EXPECT_FALSE(seen->progress.back().ok);
+        }
+        EXPECT_THAT(test::names_in(scratch / "incoming"), IsEmpty());
+    }).join();
+    if (!may_mount) GTEST_SKIP() << "only root can mount a small disk";
 }
 
 TEST_F(File2, EndsWhenItIsCancelled) {

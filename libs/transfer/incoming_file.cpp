@@ -4,7 +4,7 @@
 
 namespace qz::transfer {
 
-constexpr std::size_t much_waiting = 8 << 20;
+constexpr std::size_t worth_writing = 65536, much_waiting = 8 << 20;  // bytes that wait
 
 struct IncomingFile::State {
     // Of the loop and the worker
@@ -88,7 +88,7 @@ void IncomingFile::append(ByteView bytes) {
     {
         const std::lock_guard lock(state_->mutex);
         qz::append(state_->waiting, bytes);
-        if (std::exchange(state_->writing, true)) return;
+        if (state_->waiting.size() < worth_writing || std::exchange(state_->writing, true)) return;
     }
     worker_([state = state_] { state->write(); });
 }

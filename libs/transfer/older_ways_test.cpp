@@ -24,7 +24,7 @@ struct OlderWays : testing::Test {
     Intake intake{at_once, receiver_sees.report(), [&] { return terms; }, scratch / "incoming"};
     std::vector<Path> shelf;
 
-    DiskServer disk{intake, [&](ByteView payload) { answer(payload); }};
+    DiskServer disk{intake, {[&](ByteView payload) { return answer(payload), true; }, [] { return 100; }}};
     UploadReceiver uploads{intake, [&](ByteView payload) { answer(payload); },
                            [&](std::string folder) { return disk.upload_place(std::move(folder)); }};
     FileReceiver files{intake, [&](const proto::FileMsg& message) { answer(proto::pack(message)); },

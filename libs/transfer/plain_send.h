@@ -41,6 +41,7 @@ public:
 
     std::string name() const { return source_ ? source_->name : ""; }  // once it is open
     const std::string& failure() const { return failure_; }
+    bool all_sent() const { return ended_.has_value(); }  // a refusal may still come
 
 private:
     Result<State> advance(Instant now);

@@ -14,6 +14,7 @@ using proto::DiskRow;
 namespace {
 
 constexpr std::size_t most_rows = 400, most_seen = 64, most_waiting = 16, most_listed = 50'000;
+constexpr std::size_t pages_at_once = 16;  // few enough not to get lost
 
 // The folder itself, wherever links on the way lead.
 std::optional<Path> real_folder(const std::optional<Path>& path) {
@@ -95,6 +96,13 @@ std::string to_peer_path(const Path& path) {
     return there;
 }
 
+std::string parent_disk(std::string_view path) {
+    while (path.ends_with('\\') || path.ends_with('/')) path.remove_suffix(1);
+    const auto separator = path.find_last_of("\\/");
+    if (separator == path.npos) return {};
+    return std::string(path.substr(0, std::max<std::size_t>(separator, 3)));  // of C:\file it is C:\ .
+}
+
 void DiskServer::on(const proto::disk::Ask& message) {
     add([path = message.path] { return list(path); });
 }
@@ -149,7 +157,10 @@ IncomingFile::Place DiskServer::upload_place(std::string folder) const {
 }
 
 void DiskServer::add(std::function<Result<Answer>()> request) {
-    if (!intake_.terms().files) return reply_(proto::pack<proto::DiskMsg>(proto::disk::Deny{}));
+    if (!intake_.terms().files) {
+        peer_.send(proto::pack<proto::DiskMsg>(proto::disk::Deny{}));
+        return;
+    }
     if (waiting_.size() == most_waiting) return;
     waiting_.push_back(std::move(request));
     if (!at_work_) start_next();
@@ -167,12 +178,17 @@ void DiskServer::start_next() {
 }
 
 void DiskServer::step() {
-    if (!at_work_.ready()) return;
-    const auto answer = at_work_.take();
-    for (const auto& payload : answer.payloads) reply_(payload);
-    if (answer.seen && seen_.size() < most_seen && std::ranges::find(seen_, *answer.seen) == seen_.end())
-        seen_.push_back(*answer.seen);
-    start_next();
+    if (at_work_.ready()) {
+        auto answer = at_work_.take();
+        std::ranges::move(answer.payloads, std::back_inserter(answers_));
+        if (answer.seen && seen_.size() < most_seen && std::ranges::find(seen_, *answer.seen) == seen_.end())
+            seen_.push_back(*answer.seen);
+        start_next();
+    }
+    for (auto room = std::min(peer_.room(), pages_at_once); room && !answers_.empty(); --room) {
+        peer_.send(answers_.front());
+        answers_.pop_front();
+    }
 }
 
 std::optional<event::DiskList> Listing::add(proto::disk::Page page) {

@@ -12,6 +12,7 @@
 #include "channel/events.h"
 #include "proto/disk.h"
 #include "transfer/intake.h"
+#include "transfer/plain_send.h"
 
 namespace qz::transfer {
 
@@ -20,18 +21,20 @@ bool is_peer_path(std::string_view path);
 // Nothing for another path, or another drive.
 std::optional<Path> from_peer_path(std::string_view path);
 std::string to_peer_path(const Path& path);
+// The folder that it lies in, as the peer writes it; empty for a drive.
+std::string parent_disk(std::string_view path);
 
 // Serves one peer, a request after the other. The peer may look everywhere, and change what lies in the folder for
 // received files and in the folders that it has looked at, or below them.
 class DiskServer {
 public:
-    DiskServer(const Intake& intake, std::function<void(ByteView)> reply) : intake_(intake), reply_(std::move(reply)) {}
+    DiskServer(const Intake& intake, PlainSend::Peer peer) : intake_(intake), peer_(std::move(peer)) {}
 
     void on(const proto::disk::Ask& message);
     void on(const proto::disk::Remove& message);
     void on(const proto::disk::Rename& message);
-    void step();  // sends the answers that are there
-    bool busy() const { return bool(at_work_); }
+    void step();  // sends of the answers what the road takes
+    bool busy() const { return at_work_ || !answers_.empty(); }
 
     // Finds the folder that the peer wants to upload to; fails when the peer may not write there.
     IncomingFile::Place upload_place(std::string folder) const;
@@ -51,10 +54,11 @@ private:
     void start_next();
 
     const Intake& intake_;
-    std::function<void(ByteView)> reply_;
+    PlainSend::Peer peer_;
     std::vector<Path> seen_;
     std::deque<std::function<Result<Answer>()>> waiting_;
     Pending<Answer> at_work_;
+    std::deque<Bytes> answers_;
 };
 
 // Puts the pages of a listing together.

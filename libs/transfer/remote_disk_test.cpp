@@ -19,23 +19,27 @@ struct RemoteDisk : testing::Test {
     Intake intake{at_once, seen.report(), [&] { return terms; }, scratch / "incoming"};
     Listing listing;
     std::string answer;
-    DiskServer disk{intake, [&](ByteView payload) {
-                        auto message = *proto::unpack<proto::DiskMsg>(payload);
-                        if (auto* page = std::get_if<Page>(&message)) {
-                            auto whole = listing.add(std::move(*page));
-                            if (!whole) return;
-                            for (const auto& row : whole->rows) answer += row.name + (row.dir ? "/ " : " ");
-                        }
-                        if (const auto* failure = std::get_if<Fail>(&message)) answer = failure->text;
-                        if (std::holds_alternative<Deny>(message)) answer = "deny";
-                    }};
+    DiskServer disk{intake,
+                    {[&](ByteView payload) {
+                         auto message = *proto::unpack<proto::DiskMsg>(payload);
+                         if (auto* page = std::get_if<Page>(&message)) {
+                             auto whole = listing.add(std::move(*page));
+                             if (!whole) return true;
+                             for (const auto& row : whole->rows) answer += row.name + (row.dir ? "/ " : " ");
+                         }
+                         if (const auto* failure = std::get_if<Fail>(&message)) answer = failure->text;
+                         if (std::holds_alternative<Deny>(message)) answer = "deny";
+                         return true;
+                     },
+                     [] { return 100; }}};
 
     std::string there(const std::string& name) { return to_peer_path(scratch / name); }
     // The names of the listing that comes back, or why there is none.
     std::string ask(const auto& message) {
         answer.clear();
         disk.on(message);
-        disk.step();
+        do disk.step();
+        while (disk.busy());
         return answer;
     }
 };

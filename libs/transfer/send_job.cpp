@@ -19,13 +19,14 @@ constexpr auto answer_limit = 10s;       // to the probe, to the offer, and betw
 constexpr auto prepare_limit = 60s;      // for packing and reading the source
 constexpr auto publication_limit = 70s;  // the peer may check for 60 s
 constexpr auto rewind_after = 500ms;     // without progress everything unconfirmed is sent again
+constexpr unsigned signs_of_loss = 3;    // confirmations of nothing new, after which one piece is sent again
 constexpr std::uint64_t first_window = 65536, window_growth = 65536, largest_window = 4 << 20, smallest_window = 16384;
 constexpr std::size_t read_size = 51200;  // at each step at most
 
 }  // namespace
 
 Result<std::string> check_outgoing_file(const Path& path) {
-    const std::string last = path.filename();
+    const std::string last = path.has_filename() ? path.filename() : path.parent_path().filename();
     auto name = proto::file_name(is_utf8(last) ? last : "");
     if (name.size() > 80) return fail("слишком длинное имя файла");
     return name;
@@ -55,7 +56,10 @@ void SendJob::on_reply(const File2Msg& message) {
     if (std::visit([](const auto& any) { return any.id; }, message) != id_) return;
     if (std::holds_alternative<Ready>(message)) answers_.ready = true;
     if (const auto* have = std::get_if<Have>(&message); have && answers_.ready) answers_.have = have->bytes;
-    if (const auto* ack = std::get_if<Ack>(&message)) answers_.ack = ack->bytes;
+    if (const auto* ack = std::get_if<Ack>(&message)) {
+        if (ack->bytes == acked_) ++repeated_acks_;
+        answers_.ack = ack->bytes;
+    }
     if (std::holds_alternative<Published>(message) || std::holds_alternative<Fail>(message)) answers_.final = message;
 }
 
@@ -106,7 +110,10 @@ Result<SendJob::Step> SendJob::advance(Instant now) {
     if (reading_.ready()) {
         const auto block = reading_.take();
         if (!block) return fail(block.error());
-        if (reading_at_ == next_) send_pieces(*block);
+        if (reading_at_ == next_)
+            send_pieces(*block);
+        else if (reading_at_ == acked_)
+            send_lost(*block);
     }
     if (now - progressed_ >= answer_limit)
         return fail(accepted_ ? "подтверждения байтов не получены" : "ответ Have не получен");
@@ -142,6 +149,8 @@ Result<> SendJob::take_answers(Instant now) {
     if (ack && accepted_ && *ack > acked_ && *ack <= furthest_) {
         acked_ = *ack;
         next_ = std::max(next_, acked_);
+        // What else was lost before that point shows now.
+        repeated_acks_ = acked_ < lost_until_ ? signs_of_loss : 0;
         progressed_ = now;
         window_ = std::min(window_ + window_growth, largest_window);
         progress_->reached(acked_, now);
@@ -189,15 +198,30 @@ void SendJob::send_pieces(const Bytes& block) {
     }
 }
 
+// Pieces behind this one have arrived.
+void SendJob::send_lost(const Bytes& block) {
+    const auto piece = ByteView(block).first(std::min(block.size(), max_chunk));
+    if (peer_.room()) peer_.send(Chunk{id_, acked_, Bytes(piece.begin(), piece.end())});
+}
+
 void SendJob::read_on() {
+    if (repeated_acks_ >= signs_of_loss) {
+        repeated_acks_ = 0;
+        if (acked_ >= lost_until_) lost_until_ = furthest_;
+        return read(acked_, std::min<std::uint64_t>(max_chunk, content_->source.size - acked_));
+    }
     const auto left = content_->source.size - next_;
     const auto under_way = next_ - acked_;
     if (!left || under_way >= window_) return;
     std::size_t size = std::min({left, window_ - under_way, std::uint64_t(read_size)});
     if (size < left) size -= size % max_chunk;
     if (!size) return;
-    reading_at_ = next_;
-    reading_ = {worker_, [read = content_->source.read, from = next_, size](const std::stop_token&) -> Result<Bytes> {
+    read(next_, size);
+}
+
+void SendJob::read(std::uint64_t from, std::size_t size) {
+    reading_at_ = from;
+    reading_ = {worker_, [read = content_->source.read, from, size](const std::stop_token&) -> Result<Bytes> {
                     auto block = read(from, size);
                     if (block && block->size() < size) return fail("размер исходника изменился");
                     return block;

@@ -57,7 +57,9 @@ private:
     Result<> take_source(Instant now);
     void offer(Instant now);
     void send_pieces(const Bytes& block);
+    void send_lost(const Bytes& block);
     void read_on();
+    void read(std::uint64_t from, std::size_t size);
     bool due(Instant now);
     void end(bool ok);
 
@@ -75,6 +77,8 @@ private:
 
     std::uint64_t acked_ = 0, next_ = 0, furthest_ = 0;  // confirmed without a gap; to be sent next; sent at all
     std::uint64_t window_;
+    unsigned repeated_acks_ = 0;    // since the last piece was confirmed or sent again
+    std::uint64_t lost_until_ = 0;  // where the road had lost something
 
     // Since the last step
     struct {

@@ -26,13 +26,17 @@ Result<Source> open_source(const Path& path) {
                   reader_of(std::make_shared<const platform::Handle>(std::move(*file)))};
 }
 
-Result<Source> open_plain_source(const Path& path) {
-    std::error_code ignored;
-    if (!std::filesystem::is_regular_file(path, ignored)) return fail("это не файл");
+Result<Source> open_sized_source(const Path& path) {
     auto source = open_source(path);
     if (!source) return fail("файл не открылся");
     if (!source->size || source->size > proto::file2::max_size) return fail("файл пустой или больше 2 ГБ");
     return source;
+}
+
+Result<Source> open_plain_source(const Path& path) {
+    std::error_code ignored;
+    if (!std::filesystem::is_regular_file(path, ignored)) return fail("это не файл");
+    return open_sized_source(path);
 }
 
 Source memory_source(std::string name, Bytes content) {

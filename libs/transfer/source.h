@@ -22,7 +22,8 @@ struct Source {
     Reader read;
 };
 Result<Source> open_source(const Path& path);        // any file, an empty one too
-Result<Source> open_plain_source(const Path& path);  // 1 byte to 2 GiB, as the ways without a digest take it
+Result<Source> open_sized_source(const Path& path);  // 1 byte to 2 GiB, as the ways without a digest take it
+Result<Source> open_plain_source(const Path& path);  // the same, with a text of its own for what is no file
 Source memory_source(std::string name, Bytes content);
 
 // Hands `size` bytes to `take`, a block at a time; fails with `cut` when the file ends before.

@@ -129,6 +129,14 @@ protected:
         return frame_of(++au, sent.key, size, std::move(unit));
     }
 
+    // Time goes back behind each frame, so that none gets too old however busy the machine is.
+    bool show(proto::VideoFrame frame) { return unaged(pipe.show(std::move(frame))); }
+    bool show_moves(const MovedAreas& areas) { return unaged(pipe.show_moves(areas)); }
+    static bool unaged(bool key_wanted) {
+        advance_clock(-1h);
+        return key_wanted;
+    }
+
     // The next picture; nothing when none comes while everything given to the pipe is worked off.
     std::optional<ShownPicture> next() {
         std::unique_lock lock(mutex);
@@ -165,21 +173,21 @@ protected:
 
 TEST_F(Showing, ShowsFramesFromTheFirstKeyFrameOn) {
     auto key = encode(red), second = encode(red), third = encode(blue);
-    EXPECT_TRUE(pipe.show(std::move(second)));
-    EXPECT_FALSE(pipe.show(std::move(key)));
+    EXPECT_TRUE(show(std::move(second)));
+    EXPECT_FALSE(show(std::move(key)));
     EXPECT_LE(off(red), 40);
-    EXPECT_FALSE(pipe.show(std::move(third)));  // a gap: the thread finds out
-    while (!pipe.show(encode(blue))) std::this_thread::yield();
-    pipe.show(encode(blue, true));
+    EXPECT_FALSE(show(std::move(third)));  // a gap: the thread finds out
+    while (!show(encode(blue))) std::this_thread::yield();
+    show(encode(blue, true));
     EXPECT_LE(off(blue), 40);
 }
 
 TEST_F(Showing, SkipsToTheNewestFrame) {
     std::unique_lock hold(busy);
-    EXPECT_FALSE(pipe.show(encode(red)));
-    EXPECT_FALSE(pipe.show(encode(red)));
-    EXPECT_FALSE(pipe.show(encode(red)));
-    EXPECT_FALSE(pipe.show(encode(blue)));
+    EXPECT_FALSE(show(encode(red)));
+    EXPECT_FALSE(show(encode(red)));
+    EXPECT_FALSE(show(encode(red)));
+    EXPECT_FALSE(show(encode(blue)));
     hold.unlock();
     // The thread may have taken the first frame before the others came.
     auto last = off(blue);
@@ -190,8 +198,8 @@ TEST_F(Showing, SkipsToTheNewestFrame) {
 
 TEST_F(Showing, KeepsThePictureThatMovesWaitFor) {
     std::unique_lock hold(busy);
-    EXPECT_FALSE(pipe.show(encode(red)));
-    EXPECT_FALSE(pipe.show_moves({au, 0, size, {{0, 0, 1, 1, 64, 64}}}));
+    EXPECT_FALSE(show(encode(red)));
+    EXPECT_FALSE(show_moves({au, 0, size, {{0, 0, 1, 1, 64, 64}}}));
     hold.unlock();
     EXPECT_EQ(next()->patches.size(), 0u);
     EXPECT_EQ(next()->patches.size(), 1u);
@@ -199,21 +207,21 @@ TEST_F(Showing, KeepsThePictureThatMovesWaitFor) {
 
 TEST_F(Showing, ShowsNothingFromBeforeAFence) {
     std::unique_lock hold(busy);
-    EXPECT_FALSE(pipe.show(encode(red)));
+    EXPECT_FALSE(show(encode(red)));
     pipe.fence();
     hold.unlock();
-    EXPECT_TRUE(pipe.show(encode(red)));
-    EXPECT_FALSE(pipe.show(encode(blue, true)));
+    EXPECT_TRUE(show(encode(red)));
+    EXPECT_FALSE(show(encode(blue, true)));
     EXPECT_LE(off(blue), 40);
 }
 
 TEST_F(Showing, MovesPartsOfThePictureShownLast) {
     wanted.nv12 = true;
     const MovedAreas areas{1, 0, size, {{32, 32, 100, 101, 64, 40}}};
-    EXPECT_TRUE(pipe.show_moves(areas));
-    EXPECT_FALSE(pipe.show(encode(red)));
+    EXPECT_TRUE(show_moves(areas));
+    EXPECT_FALSE(show(encode(red)));
     const auto first = *next();
-    EXPECT_FALSE(pipe.show_moves(areas));
+    EXPECT_FALSE(show_moves(areas));
     const auto moved = *next();
     EXPECT_NE(*moved.nv12, *first.nv12);
     ASSERT_EQ(moved.patches.size(), 1u);
@@ -223,23 +231,23 @@ TEST_F(Showing, MovesPartsOfThePictureShownLast) {
     EXPECT_EQ(to_hex(row(moved, 100, 101)), to_hex(row(first, 32, 32)));
     EXPECT_EQ(to_hex(ByteView(moved.patches[0].bgra).first(64 * 4)), to_hex(row(first, 32, 32)));
     // The same update again is out of turn, and so is everything up to the next key frame.
-    EXPECT_FALSE(pipe.show_moves(areas));
-    while (!pipe.show_moves(areas)) std::this_thread::yield();
-    EXPECT_TRUE(pipe.show(encode(blue)));
-    EXPECT_FALSE(pipe.show(encode(blue, true)));
+    EXPECT_FALSE(show_moves(areas));
+    while (!show_moves(areas)) std::this_thread::yield();
+    EXPECT_TRUE(show(encode(blue)));
+    EXPECT_FALSE(show(encode(blue, true)));
     EXPECT_LE(off(blue), 40);
 }
 
 TEST_F(Showing, ComposesFullChroma) {
     encoder.configure({.mode = 1, .chroma444 = true});
     wanted = {.nv12 = true};
-    EXPECT_FALSE(pipe.show(encode(red)));
+    EXPECT_FALSE(show(encode(red)));
     const auto picture = *next();
     EXPECT_FALSE(picture.nv12);
     EXPECT_LE(distance(*picture.bgra, size, red), 40);
     // Without the second stream the main one is enough.
     encoder.configure({.mode = 1});
-    EXPECT_FALSE(pipe.show(encode(red)));
+    EXPECT_FALSE(show(encode(red)));
     EXPECT_TRUE(next()->nv12);
 }
 

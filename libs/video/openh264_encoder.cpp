@@ -12,7 +12,7 @@ namespace {
 
 constexpr int most_quantiser = 51;
 constexpr int opening_quantiser = 40;
-constexpr unsigned library_key_interval = 60;  // frames
+constexpr std::uint32_t screen_content_from = 6'000'000;  // bit/s
 
 template <class Number>
 std::optional<Number> number_from(const char* variable) {
@@ -31,9 +31,11 @@ void set_parameters(SEncParamExt& p, const EncoderConfig& config, RateControl co
     if (threads == 0) threads = 4;
     const auto slice_bytes = number_from<std::uint32_t>("QZ_OH264_SLICE");
 
-    // Screen content makes a key frame of every large change, which the library's rate control cannot pay for.
-    p.iUsageType =
-        library || platform::variable("QZ_OH264_USAGE") == "camera" ? CAMERA_VIDEO_REAL_TIME : SCREEN_CONTENT_REAL_TIME;
+    // As screen content, scrolled text takes a hundredth of the bytes. But then every large change is a key frame,
+    // which the library's rate control can't pay for at low rates.
+    const bool camera =
+        (library && config.bitrate < screen_content_from) || platform::variable("QZ_OH264_USAGE") == "camera";
+    p.iUsageType = camera ? CAMERA_VIDEO_REAL_TIME : SCREEN_CONTENT_REAL_TIME;
     p.iPicWidth = int(config.size.width);
     p.iPicHeight = int(config.size.height);
     p.iTargetBitrate = int(config.bitrate);
@@ -43,7 +45,7 @@ void set_parameters(SEncParamExt& p, const EncoderConfig& config, RateControl co
     p.iComplexityMode = control == RateControl::library_fast || complexity == "low" ? LOW_COMPLEXITY
                         : complexity == "high"                                      ? HIGH_COMPLEXITY
                                                                                     : MEDIUM_COMPLEXITY;
-    p.uiIntraPeriod = library ? library_key_interval : 0;
+    p.uiIntraPeriod = 0;  // key frames come on request
     p.eSpsPpsIdStrategy = CONSTANT_ID;
     p.iEntropyCodingModeFlag = 1;
     p.bEnableFrameSkip = false;

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "bench.h"
+#include "film.h"
 #include "pixels/convert.h"
 #include "pixels/downscale.h"
 #include "video/live_encoder.h"
@@ -14,6 +15,7 @@
 
 namespace {
 using namespace qz;
+using bench::film;
 
 constexpr int pictures = 90;
 
@@ -28,20 +30,6 @@ double cost(const std::function<void(int)>& step) {
     const auto start = processor_ms();
     for (int i = 0; i < pictures; ++i) step(i);
     return (processor_ms() - start) / pictures;
-}
-
-// A film: soft shapes that drift, over the whole screen.
-Bytes film(Size size, int at) {
-    Bytes bgra(size.bgra_bytes());
-    auto* out = bgra.data();
-    for (std::uint32_t y = 0; y < size.height; ++y)
-        for (std::uint32_t x = 0; x < size.width; ++x, out += 4) {
-            const auto u = (x + 3 * at) / 2, v = (y + at) / 2;
-            out[0] = std::uint8_t((u * v) >> 9);
-            out[1] = std::uint8_t((u ^ v) >> 1);
-            out[2] = std::uint8_t(u + v);
-        }
-    return bgra;
 }
 
 std::vector<Bytes> encode_bare(Size size, std::uint32_t bitrate, double& time) {

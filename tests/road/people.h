@@ -17,18 +17,7 @@ public:
         program_->window(0, 0, width, height, colour,
                          XCB_EVENT_MASK_BUTTON_PRESS | XCB_EVENT_MASK_KEY_PRESS | XCB_EVENT_MASK_KEY_RELEASE);
     }
-    // Whether the specialist comes to see the colour in the middle of that screen.
-    bool sees(std::uint32_t colour) {
-        return soon([&] {
-            const auto picture = admin->wait_picture(1s);
-            if (!picture) return false;
-            const std::size_t middle = picture->height / 2 * picture->width + picture->width / 2;
-            const auto seen = load_le<std::uint32_t>(picture->pixels->data() + 4 * middle);
-            return std::ranges::all_of(std::array{0, 8, 16}, [&](int shift) {
-                return std::abs(int(seen >> shift & 255) - int(colour >> shift & 255)) <= 24;
-            });
-        });
-    }
+    bool sees(std::uint32_t colour) { return test::sees(*admin, colour); }
     // The next event of this kind that the program gets.
     template <class Event>
     std::optional<Event> next_event(int type) {

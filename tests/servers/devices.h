@@ -41,10 +41,9 @@ public:
             if (device.key == key) return device;
         }
     }
-    // By its number as people type it.
-    Device* find(const std::string& typed) {
-        std::string number;
-        std::ranges::copy_if(typed, std::back_inserter(number), [](char c) { return c >= '0' && c <= '9'; });
+    // By its number as people write it.
+    Device* find(std::string number) {
+        std::erase_if(number, [](char c) { return c < '0' || c > '9'; });
         const auto found = devices_.find(number);
         return found == devices_.end() ? nullptr : &found->second;
     }

@@ -1,5 +1,6 @@
 // qz-servers [CONTROL-PORT [RELAY-PORT]]: a control node and a relay on this PC, for trying things out by hand.
-// Takes commands, one a line: silent, speak, refuse REASON, accept, stop, start.
+// Takes commands, one a line: silent, speak, refuse REASON, accept, stop, start,
+// lose SHARE (of what goes over direct roads; 0.02 is every fiftieth datagram).
 #include <fmt/format.h>
 
 #include <boost/asio/posix/stream_descriptor.hpp>
@@ -12,7 +13,7 @@ using namespace qz;
 
 namespace {
 
-Task<> obey(Loop& loop, servers::ControlNode& node) {
+Task<> obey(Loop& loop, servers::Exchange& exchange, servers::ControlNode& node) {
     asio::posix::stream_descriptor input(loop, 0);
     std::string text;
     for (;;) {
@@ -25,6 +26,7 @@ Task<> obey(Loop& loop, servers::ControlNode& node) {
         if (line == "accept") node.refusal.clear();
         if (line == "stop") node.stop();
         if (line == "start") node.start();
+        if (line.starts_with("lose ")) exchange.sessions.set_faults({.lost = std::atof(line.c_str() + 5)});
     }
     loop.stop();
 }
@@ -39,7 +41,7 @@ int main(int count, char** arguments) try {
     exchange.accounts.accounts["ivanov"] = {.password = "secret", .organization = "Мастерская"};
     fmt::print("control localhost:{}\nrelay localhost:{}\n", node.address().port(), exchange.relay.port());
     std::fflush(stdout);
-    spawn(loop, "commands", obey(loop, node));
+    spawn(loop, "commands", obey(loop, exchange, node));
     loop.run();
 } catch (const std::exception& error) {
     fmt::print(stderr, "{}\n", error.what());

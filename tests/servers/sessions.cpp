@@ -32,6 +32,12 @@ test::RoughRoad* Sessions::road(const std::string& session_id) {
     return found == sessions_.end() ? nullptr : found->second.road.get();
 }
 
+void Sessions::set_faults(test::RoadFaults faults) {
+    roads = faults;
+    for (auto& [id, session] : sessions_)
+        if (session.road) session.road->set_faults(faults);
+}
+
 void Sessions::resume(Device& device) {
     for (auto& [id, session] : sessions_)
         for (auto& end : session.ends)

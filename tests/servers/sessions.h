@@ -16,6 +16,7 @@ public:
     // With faults set, the two ends of a direct path are given a forwarder that has them in place of each other.
     std::optional<test::RoadFaults> roads;
     test::RoughRoad* road(const std::string& session_id);
+    void set_faults(test::RoadFaults faults);  // of all roads, also of those in use
     // The answer to the next PathDown, once.
     std::optional<proto::wire::ConnectElsewhere> elsewhere;
 

@@ -10,8 +10,8 @@ namespace qz::test {
 enum class Road { lan, direct, relay };
 
 // Waits for what a running program does by itself.
-bool soon(const auto& condition) {
-    for (const auto limit = Clock::now() + 20s; Clock::now() < limit; std::this_thread::sleep_for(10ms))
+bool soon(const auto& condition, Clock::duration limit = 20s) {
+    for (const auto end = Clock::now() + limit; Clock::now() < end; std::this_thread::sleep_for(10ms))
         if (condition()) return true;
     return false;
 }
@@ -25,6 +25,19 @@ inline std::string_view text_of(const ServiceEvent& event) {
 }
 inline bool told(Window& window, std::string_view text) {
     return window.wait([&](const ServiceEvent& event) { return text_of(event).contains(text); }).has_value();
+}
+
+// Whether the specialist comes to see the colour in the middle of the other screen.
+inline bool sees(Window& admin, std::uint32_t colour) {
+    return soon([&] {
+        const auto picture = admin.wait_picture(1s);
+        if (!picture) return false;
+        const std::size_t middle = picture->height / 2 * picture->width + picture->width / 2;
+        const auto seen = load_le<std::uint32_t>(picture->pixels->data() + 4 * middle);
+        return std::ranges::all_of(std::array{0, 8, 16}, [&](int shift) {
+            return std::abs(int(seen >> shift & 255) - int(colour >> shift & 255)) <= 24;
+        });
+    });
 }
 
 class TwoServices {

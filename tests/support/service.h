@@ -10,9 +10,11 @@
 
 #include "channel/eye.h"
 #include "lan/exchange.h"
+#include "lan/settings.h"
 #include "platform/clipboard.h"
 #include "platform/processes.h"
 #include "support/display.h"
+#include "support/network.h"
 #include "support/scratch.h"
 #include "support/trust.h"
 #include "support/window.h"
@@ -23,12 +25,19 @@ class Service {
 public:
     // `control`: address of the control server; by default there is none.
     explicit Service(std::string control = "127.0.0.1:1", int width = 800, int height = 600)
-        : control_(std::move(control)), display_(width, height) {
+        : Service(nullptr, std::move(control), width, height) {}
+    // In a network of its own it has the usual LAN port.
+    explicit Service(const Network* network, std::string control = "127.0.0.1:1", int width = 800, int height = 600)
+        : lan_port(network ? lan::default_port : free_port()),
+          network_(network),
+          control_(std::move(control)),
+          display_(width, height) {
         for (const auto* file : {"control.cert.der", "relay.cert.der", "server.ed25519.pub"})
             write_text(folder / "state" / file, as_text(trust_file(file)));
         start();
     }
     ~Service() {
+        kill();  // the next test's display may get the same name
         if (testing::Test::HasFailure())
             std::cerr << "the service's log:\n" << log() << "its output:\n" << read_text(folder / "output");
     }
@@ -51,6 +60,10 @@ public:
                                                                         {"QZ_LAN_PORT", std::to_string(lan_port)},
                                                                         {"QZ_LOCAL_TCP", "1"}})
             launch.environment.push_back(name + "=" + value);
+        if (network_) {
+            launch.arguments = {"--net=" + network_->file(), launch.program, "--console"};
+            launch.program = "/usr/bin/nsenter";
+        }
         process_ = platform::start(launch).value();
         // "ready 127.0.0.1:<port>"
         std::string ready;
@@ -68,7 +81,8 @@ public:
 
     // A program of the person at this PC, or of the specialist.
     std::unique_ptr<Window> window(WindowRole role) const {
-        auto window = std::make_unique<Window>(endpoint(role));
+        const auto open = [&] { return std::make_unique<Window>(endpoint(role)); };
+        auto window = network_ ? network_->run(open) : open();
         window->wait<event::Ready>();
         return window;
     }
@@ -102,7 +116,7 @@ public:
     }
 
     const ScratchDir folder;
-    const std::uint16_t lan_port = free_port();
+    const std::uint16_t lan_port;
 
 private:
     Endpoint endpoint(WindowRole role) const {
@@ -116,6 +130,7 @@ private:
         return lan::any_port(loop.get_executor())->local_endpoint().port();
     }
 
+    const Network* const network_;
     const std::string control_;
     Display display_;
     std::optional<platform::Child> process_;

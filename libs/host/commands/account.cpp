@@ -93,13 +93,13 @@ Task<bool> sign_in(Host& host, org_creds::Credentials credentials, bool silently
 }
 
 Task<> run(Host& host, const HostCmd&, command::OrgLogin& wish) {
-    host.lan.dials.clear();
+    host.lan.cancel_dials();
     co_await forget_credentials(host);
     co_await sign_in(host, {std::move(wish.login), std::move(wish.password)}, false);
 }
 
 Task<> run(Host& host, const HostCmd&, command::OrgLogout&) {
-    host.lan.dials.clear();
+    host.lan.cancel_dials();
     co_await forget_credentials(host);
     const auto answer = co_await host.server.call(wire::Logout{});
     if (!answer || !std::holds_alternative<wire::LoggedOut>(*answer)) {

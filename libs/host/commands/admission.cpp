@@ -74,6 +74,7 @@ void run(Host& host, const HostCmd& from, command::Factor& wish) {
         fanout_admin(host.eyes, event::Problem{"Код короче 4 символов"});
         return;
     }
+    if (send_code(host, wish.code)) return;
     auto* seat = seat_of(host, from);
     if (seat && seat->views() && seat->path.send_control(control::AccessCode{std::move(wish.code)}))
         seat->access.factor_asked = false;

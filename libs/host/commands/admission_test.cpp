@@ -57,30 +57,41 @@ struct TerminalConsentTest : test::TwoPcs<> {
     test::LanSession joined = test::connect(specialist, pc);
     const proto::terminal::Id id{1, 2, 3};
 
-    std::optional<proto::terminal::Consent> consent() {
-        for (const auto& event : test::sent_to(*specialist.admin))
-            if (const auto* output = std::get_if<event::TerminalOutput>(&event))
-                if (const auto* consent = std::get_if<proto::terminal::Consent>(&output->message)) return *consent;
-        return {};
+    // The next answer of this kind that the specialist gets.
+    template <class Answer>
+    Answer answer() {
+        std::optional<Answer> found;
+        EXPECT_TRUE(until([&] {
+            for (const auto& event : test::sent_to(*specialist.admin))
+                if (const auto* output = std::get_if<event::TerminalOutput>(&event))
+                    if (const auto* typed = std::get_if<Answer>(&output->message)) found = *typed;
+            return found.has_value();
+        }));
+        return found.value_or(Answer());
     }
 };
 
-TEST_F(TerminalConsentTest, LetsTheSpecialistRunCommands) {
+TEST_F(TerminalConsentTest, LetsTheSpecialistRunCommandsUntilItIsTakenBack) {
+    namespace terminal = proto::terminal;
+    const platform::Session desk{.id = 1, .user = getuid(), .environment = {}};
+    ASSERT_TRUE(platform::set_sessions({&desk, 1}));
+    pc.client->identity = platform::window_identity(desk).value();
+    const auto ask = [&](terminal::Message message) {
+        specialist.ask(specialist.admin, command::Terminal{joined.viewer.session, std::move(message)});
+    };
     settle(joined.viewer);
-    specialist.ask(specialist.admin,
-                   command::Terminal{joined.viewer.session, proto::terminal::Open{proto::terminal::version, id}});
+    ask(terminal::Open{terminal::version, id});
     ASSERT_TRUE(until([&] { return joined.host.terminal.is(id); }));
-
-    pc.client->identity = platform::WindowIdentity{.session = 1, .sid = {}, .logon = 1, .boot = {1}};
     pc.ask(pc.client, command::TerminalConsent{joined.host.session, {9}, false});  // of another request
     pc.ask(pc.client, command::TerminalConsent{joined.host.session, id, true});
-    std::optional<proto::terminal::Consent> told;
-    ASSERT_TRUE(until([&] { return told = consent(); }));
-    EXPECT_EQ(told->seconds, 300);
+    EXPECT_EQ(answer<terminal::Consent>().seconds, 300);
 
+    ask(terminal::Run{id, 1, 0, "echo ready; sleep 100", 30'000, 1000});
+    EXPECT_EQ(as_text(answer<terminal::Output>().data), "ready\n");
     pc.ask(pc.client, command::TerminalConsent{joined.host.session, id, false});
-    ASSERT_TRUE(until([&] { return told = consent(); }));
-    EXPECT_EQ(told->seconds, 0);
+    EXPECT_EQ(answer<terminal::Status>().code, 5);
+    ask(terminal::Run{id, 2, 0, "echo again", 30'000, 1000});
+    EXPECT_EQ(answer<terminal::Status>().code, 4);
 }
 
 TEST_F(TerminalConsentTest, OnlyRequestsLeave) {

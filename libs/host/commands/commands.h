@@ -18,6 +18,9 @@ inline Seat* seat_of(Host& host, const HostCmd& from) {
     return from.scope ? outgoing.by_id(*from.scope) : outgoing.first();
 }
 
+// With whose rights the files are opened that its program names.
+inline transfer::FileRights rights_of(const HostCmd& from) { return {.of_user = from.window->user}; }
+
 // A new program, and questions without a window
 void run(Host&, const HostCmd& from, command::Hello& wish);
 Task<> run(Host&, const HostCmd& from, command::HelloBookMetadata& wish);
@@ -74,9 +77,9 @@ Task<> run(Host&, const HostCmd& from, command::GroupRemove& wish);
 Task<> run(Host&, const HostCmd& from, command::Journal& wish);
 Task<> run(Host&, const HostCmd& from, command::HostInfo& wish);
 void run(Host&, const HostCmd& from, command::Wake& wish);
-Task<> run(Host&, const HostCmd& from, command::DiscoverLan& wish);
+void run(Host&, const HostCmd& from, command::DiscoverLan& wish);
 void run(Host&, const HostCmd& from, command::WakeLan& wish);
-Task<> run(Host&, const HostCmd& from, command::LanInfo& wish);
+void run(Host&, const HostCmd& from, command::LanInfo& wish);
 
 // Starting and ending sessions
 Task<> run(Host&, const HostCmd& from, command::Connect& wish);
@@ -119,6 +122,7 @@ void run(Host&, const HostCmd& from, command::SetClipboardSend& wish);
 void run(Host&, const HostCmd& from, command::FileToSpecialist& wish);
 void run(Host&, const HostCmd& from, command::SendFile& wish);
 void run(Host&, const HostCmd& from, command::CancelSend& wish);
+Task<> run(Host&, const HostCmd& from, command::DropOpen& wish);
 void run(Host&, const HostCmd& from, command::Put& wish);
 void run(Host&, const HostCmd& from, command::Pull& wish);
 void run(Host&, const HostCmd& from, command::DiskList& wish);

@@ -113,7 +113,7 @@ void tell_attempt(Host& host, const std::shared_ptr<LocalAttempt>& attempt, cons
 
 Task<> connect_over_server(Host& host, Called called, std::shared_ptr<LocalAttempt> attempt) {
     if (!called.number.empty()) host.book.clear_target(called.number);
-    host.lan.dials.clear();
+    host.lan.cancel_dials();
     const std::string name = host.account.specialist_name();
 
     Inbox<Answer> answers(host.loop, 1);

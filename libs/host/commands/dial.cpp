@@ -11,7 +11,7 @@ namespace {
 Task<> dial(Host& host, std::string target, std::optional<std::uint8_t> screen, std::shared_ptr<LocalAttempt> attempt) {
     host.attempt = attempt;
     if (attempt && attempt->cancelled) co_return;
-    if (lan::is_lan_target(target)) co_return co_await connect_lan(host, std::move(target), screen);
+    if (lan::is_lan_target(target)) co_return connect_lan(host, std::move(target), screen, attempt);
     if (!screen &&
         std::ranges::any_of(host.seats.outgoing, [&](const auto& seat) { return seat->outgoing_to == target; }))
         co_return notify_admin(host, "Запрос к этому ПК уже ждёт ответа");

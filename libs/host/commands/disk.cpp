@@ -7,23 +7,35 @@ namespace {
 
 void say(Host& host, std::string_view text) { fanout_admin(host.eyes, event::Problem{std::string(text)}); }
 
-// The answer comes over the session. `request` is empty when its path is out of bounds.
-void ask_disk(Host& host, const HostCmd& from, const std::optional<Bytes>& request) {
+// The answer comes over the session. `question` is empty when its path is out of bounds; `again` is asked when no
+// answer comes.
+void ask_disk(Host& host, const HostCmd& from, const std::optional<Bytes>& question,
+              const std::optional<Bytes>& again) {
     auto* seat = seat_of(host, from);
     if (!seat || !seat->views() || seat->access.peer_restricted) return say(host, "Нет сеанса");
-    if (!request) return say(host, "Путь слишком длинный");
-    seat->path.send_channel(proto::Channel::disk, *request);
+    if (!question || !again) return say(host, "Путь слишком длинный");
+    seat->files.ask_disk(*question, *again);
+}
+void ask_disk(Host& host, const HostCmd& from, const std::optional<Bytes>& question) {
+    ask_disk(host, from, question, question);
+}
+// A change is answered with what its folder has then.
+void change_disk(Host& host, const HostCmd& from, const std::optional<Bytes>& request, std::string_view path) {
+    ask_disk(host, from, request, proto::disk_ask(transfer::parent_disk(path)));
 }
 
 }  // namespace
 
 void run(Host& host, const HostCmd& from, command::DiskList& wish) { ask_disk(host, from, proto::disk_ask(wish.path)); }
-void run(Host& host, const HostCmd& from, command::Pull& wish) { ask_disk(host, from, proto::disk_pull(wish.remote)); }
+void run(Host& host, const HostCmd& from, command::Pull& wish) {
+    if (any_streaming(host)) return say(host, "Уже идёт передача файла");
+    ask_disk(host, from, proto::disk_pull(wish.remote));
+}
 void run(Host& host, const HostCmd& from, command::DiskRemove& wish) {
-    ask_disk(host, from, proto::disk_remove(wish.path));
+    change_disk(host, from, proto::disk_remove(wish.path), wish.path);
 }
 void run(Host& host, const HostCmd& from, command::DiskRename& wish) {
-    ask_disk(host, from, proto::disk_rename(wish.from, wish.to));
+    change_disk(host, from, proto::disk_rename(wish.from, wish.to), wish.from);
 }
 
 }  // namespace qz::host

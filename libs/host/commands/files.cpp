@@ -26,8 +26,6 @@ std::vector<Seat*> peers_of(Host& host, const HostCmd& from) {
     return peers;
 }
 
-transfer::FileRights rights_of(const HostCmd& from) { return {.of_user = from.window->user}; }
-
 }  // namespace
 
 void run(Host& host, const HostCmd& from, command::SendFile& wish) {

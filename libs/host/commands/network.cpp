@@ -19,6 +19,20 @@ Task<bool> store(Host& host, bool (*write)(const lan::Path&, Value), Value value
     return host.pool.run([write, value, folder = host.cfg.state_dir] { return write(folder, value); });
 }
 
+Task<> search_lan(Host& host) {
+    const auto& listener = host.lan.listener;
+    auto found = co_await lan::discover(listener ? std::optional(listener->address()) : std::nullopt);
+    fanout_admin(host.eyes, event::LanHosts{std::move(found)});
+}
+
+Task<> ask_lan_pc(Host& host, std::string target) {
+    auto card = co_await lan::info(std::move(target));
+    if (card)
+        fanout_admin(host.eyes, event::LanCard{std::move(*card)});
+    else
+        fanout_admin(host.eyes, event::Problem{card.error().text});
+}
+
 }  // namespace
 
 Task<> run(Host& host, const HostCmd&, command::SetLanOnly& wish) {
@@ -69,18 +83,9 @@ Task<> run(Host& host, const HostCmd&, command::SetSoundCapture& wish) {
     fanout(host.eyes, event::SoundCapture{std::move(device)});
 }
 
-Task<> run(Host& host, const HostCmd&, command::DiscoverLan&) {
-    const auto& listener = host.lan.listener;
-    auto found = co_await lan::discover(listener ? std::optional(listener->address()) : std::nullopt);
-    fanout_admin(host.eyes, event::LanHosts{std::move(found)});
-}
-
-Task<> run(Host& host, const HostCmd&, command::LanInfo& wish) {
-    auto card = co_await lan::info(std::move(wish.target));
-    if (card)
-        fanout_admin(host.eyes, event::LanCard{std::move(*card)});
-    else
-        fanout_admin(host.eyes, event::Problem{card.error().text});
+void run(Host& host, const HostCmd&, command::DiscoverLan&) { host.tasks.spawn("LAN search", search_lan(host)); }
+void run(Host& host, const HostCmd&, command::LanInfo& wish) {
+    host.tasks.spawn("LAN question", ask_lan_pc(host, std::move(wish.target)));
 }
 
 void run(Host& host, const HostCmd&, command::PickNode& wish) {

@@ -150,6 +150,39 @@ void handle(Host& host, lan::DialAnswered& answered) {
     seat_opened(host, seat);
 }
 
+void dial(Host& host, const lan::Endpoint& target, std::optional<std::uint8_t> mode,
+          const std::shared_ptr<LocalAttempt>& attempt) {
+    if (!mode) {
+        const auto same_pc = [&](const lan::Endpoint& other) { return other.address() == target.address(); };
+        const auto* seat = host.seats.outgoing.first();
+        if ((seat && seat->lan && same_pc(seat->lan->peer)) ||
+            std::ranges::any_of(host.lan.dials, [&](const auto& each) { return same_pc(each.dial.target()); }))
+            return notify_admin(host, "Запрос к этому ПК уже ждёт ответа");
+        host.lan.cancel_dials();
+    }
+    const auto& specialist = host.account.specialist_name();
+    const auto& name = specialist.empty() ? host.cfg.computer_name : specialist;
+    auto dial = lan::LanDial::start(host.loop, host.key, name, target, host.lan.events);
+    if (!dial) return notify_admin(host, dial.error().text);
+    const auto session = dial->session_id();
+    host.lan.dials.push_back({std::move(*dial), mode});
+    tell_attempt(
+        host, attempt,
+        {session, true, false, card(host, admin_title, link::to_text(target) + "\nСоединяюсь по локальной сети")});
+}
+
+Task<> look_up(Host& host, std::string target, std::optional<std::uint8_t> mode,
+               std::shared_ptr<LocalAttempt> attempt) {
+    const auto start = Clock::now();
+    const auto cancelled = host.lan.cancelled;
+    const auto found = co_await lan::resolve_target(target);
+    if (found) diag("адрес {} найден за {} мс", target, elapsed(start) / 1ms);
+    host.control([=](Host& host) -> Task<> {
+        if (cancelled != host.lan.cancelled || (attempt && attempt->cancelled)) co_return;
+        found ? dial(host, *found, mode, attempt) : notify_admin(host, found.error().text);
+    });
+}
+
 }  // namespace
 
 void start_lan(Host& host) {
@@ -157,6 +190,7 @@ void start_lan(Host& host) {
     host.lan.rules.number = wake::digits9(host.number);
     host.lan.rules.visible = lan::lan_discovery_enabled(folder);
     host.lan.rules.direct = lan::lan_direct_enabled(folder);
+    host.lan.rules.number = wake::digits9(host.number);
     host.lan.port = lan::configured_lan_port(folder);
     open_lan_listener(host, host.lan.port);
 }
@@ -166,9 +200,11 @@ bool open_lan_listener(Host& host, std::uint16_t port) {
     auto listener = lan::LanListener::start(host.loop, port, host.cfg.computer_name, lan.rules, lan.events, host.pool,
                                             collect_diagnostics);
     if (!listener) {
-        diag("порт {} для локальной сети занят: {}", port, listener.error().text);
+        if (std::exchange(lan.taken_port, port) != port)
+            diag("порт {} для локальной сети занят: {}", port, listener.error().text);
         return false;
     }
+    lan.taken_port = 0;
     lan.listener = std::move(*listener);
     lan.port = port;
     diag("локальная сеть: слушаю UDP {}", port);
@@ -179,31 +215,10 @@ void on_lan_event(Host& host, lan::LanEvent event) {
     std::visit([&](auto& typed) { handle(host, typed); }, event);
 }
 
-Task<> connect_lan(Host& host, std::string target, std::optional<std::uint8_t> mode) {
+void connect_lan(Host& host, std::string target, std::optional<std::uint8_t> mode,
+                 std::shared_ptr<LocalAttempt> attempt) {
     host.book.clear_target(target);
-    const auto start = Clock::now();
-    const auto found = co_await lan::resolve_target(target);
-    if (!found) co_return notify_admin(host, found.error().text);
-    diag("адрес {} найден за {} мс", target, elapsed(start) / 1ms);
-
-    auto& dials = host.lan.dials;
-    if (!mode) {
-        const auto same_pc = [&](const lan::Endpoint& other) { return other.address() == found->address(); };
-        const auto* seat = host.seats.outgoing.first();
-        if ((seat && seat->lan && same_pc(seat->lan->peer)) ||
-            std::ranges::any_of(dials, [&](const auto& each) { return same_pc(each.dial.target()); }))
-            co_return notify_admin(host, "Запрос к этому ПК уже ждёт ответа");
-        dials.clear();
-    }
-    const auto& specialist = host.account.specialist_name();
-    const auto& name = specialist.empty() ? host.cfg.computer_name : specialist;
-    auto dial = lan::LanDial::start(host.loop, host.key, name, *found, host.lan.events);
-    if (!dial) co_return notify_admin(host, dial.error().text);
-    const auto session = dial->session_id();
-    dials.push_back({std::move(*dial), mode});
-    tell_attempt(
-        host, host.attempt,
-        {session, true, false, card(host, admin_title, link::to_text(*found) + "\nСоединяюсь по локальной сети")});
+    host.tasks.spawn("LAN target", look_up(host, std::move(target), mode, std::move(attempt)));
 }
 
 bool retire_dial(Host& host, std::string_view session) {
@@ -223,7 +238,7 @@ void keep_lan_sessions(Host& host) {
             seat.lan->last_keep_alive = now;
             seat.path.send_control(proto::control::Closing{});
         }
-        if (now - seat.lan->last_heard >= silence_limit) seat.access.closing = true;
+        if (now - seat.last_heard >= silence_limit) seat.access.closing = true;
     });
 }
 

@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "channel/host_cmd.h"
 #include "lan/dial.h"
 #include "lan/door.h"
 #include "lan/listener.h"
@@ -20,6 +21,7 @@ struct LanMode {
     lan::ListenerRules rules;
     lan::LanEvents events;
     std::uint16_t port = 0;                    // that this PC listens on
+    std::uint16_t taken_port = 0;              // that it was last refused, until one opens
     std::optional<lan::LanListener> listener;  // none while the port is taken
     lan::LanDoor door;
 
@@ -28,6 +30,9 @@ struct LanMode {
         std::optional<std::uint8_t> mode;  // screen to ask for in the session
     };
     std::vector<Dial> dials;  // of this PC, not answered yet
+    // Ends them, and those whose address is still being looked up.
+    void cancel_dials() { dials.clear(), ++cancelled; }
+    unsigned cancelled = 0;
 };
 
 // As the owner of this PC has set it.
@@ -38,8 +43,10 @@ bool open_lan_listener(Host& host, std::uint16_t port);
 // What the listener and the dials report.
 void on_lan_event(Host& host, lan::LanEvent event);
 
-// Dials the PC at an address or name, for the specialist here. With a mode, other dials go on beside this one.
-Task<> connect_lan(Host& host, std::string target, std::optional<std::uint8_t> mode);
+// Looks up the PC at an address or name and dials it, for the specialist here. With a mode, other dials go on beside
+// this one.
+void connect_lan(Host& host, std::string target, std::optional<std::uint8_t> mode,
+                 std::shared_ptr<LocalAttempt> attempt);
 // Ends the dial of a session; false when there is none. The other PC is not told.
 bool retire_dial(Host& host, std::string_view session);
 

@@ -170,6 +170,15 @@ void take_relayed(Host& host, wire::RelayData& data) {
 template <class Push>
 concept AboutSession = requires(Push push) { push.session_id; };
 
+std::string session_of(const proto::Wire& push) {
+    return std::visit(
+        []<class Push>(const Push& typed) {
+            if constexpr (AboutSession<Push>) return typed.session_id;
+            return std::string();
+        },
+        push);
+}
+
 // The push for the path of a session, which may wait for the server.
 Task<> lead_path(Host& host, std::string session, proto::Wire push) {
     auto* seat = host.seats.by_session(session);
@@ -187,6 +196,9 @@ Task<> lead_path(Host& host, std::string session, proto::Wire push) {
 }  // namespace
 
 Task<> route_push(Host& host, proto::Wire push) {
+    auto session = session_of(push);
+    if (host.hand_out && host.hand_out->find(session))
+        co_return co_await lead_target(host, std::move(session), std::move(push));
     if (auto* request = std::get_if<wire::Incoming>(&push)) {
         take_request(host, *request);
         fanout_client(host.eyes, event::LiveSessions{host.seats.live_ids()});
@@ -202,14 +214,8 @@ Task<> route_push(Host& host, proto::Wire push) {
         take_relayed(host, *data);
     } else if (std::holds_alternative<wire::NodePoke>(push)) {
         host.tell_server(wire::NodePing{});
-    } else {
-        const auto session = std::visit(
-            []<class Push>(const Push& typed) {
-                if constexpr (AboutSession<Push>) return typed.session_id;
-                return std::string();
-            },
-            push);
-        if (!session.empty()) co_await lead_path(host, session, std::move(push));
+    } else if (!session.empty()) {
+        co_await lead_path(host, std::move(session), std::move(push));
     }
     refresh_live(host);
 }

@@ -178,6 +178,7 @@ void give_up_sessions(Host& host) {
     }
     for (auto& seat : seats.incoming)
         if (seat && !seat->lan) seat.reset();
+    if (std::exchange(host.hand_out, nullptr)) fanout_admin(host.eyes, event::Problem{"Раздача прервана"});
     refresh_live(host);
     fanout_client(host.eyes, event::LiveSessions{seats.live_ids()});
 }

@@ -23,7 +23,7 @@ bool busy(const Host& host) {
     bool seated = false;
     host.seats.each([&](const Seat&) { seated = true; });
     return seated || !host.lan.dials.empty() || !host.book.resumes.empty() || !host.forwards.list().empty() ||
-           host.net.pushes_waiting || host.server.push_backlog();
+           host.hand_out || host.net.pushes_waiting || host.server.push_backlog();
 }
 
 // An installer that waits hears of it between two control items: one of them may be about to open a session.
@@ -102,7 +102,11 @@ Task<> send_move_sizes(Host& host) {
 }
 
 Task<> send_probes(Host& host) {
-    for (;; co_await pause_for(probe_period)) host.seats.each([](Seat& seat) { seat.path.send_probes(); });
+    for (;; co_await pause_for(probe_period)) {
+        host.seats.each([](Seat& seat) { seat.path.send_probes(); });
+        if (!host.hand_out) continue;
+        for (auto& target : host.hand_out->targets) target->path.send_probes();
+    }
 }
 
 Task<> handle_lan(Host& host) {

@@ -2,6 +2,7 @@
 
 #include <set>
 
+#include "desk/windows.h"
 #include "diag/log.h"
 #include "host/commands/notices.h"
 #include "host/commands/window.h"
@@ -14,7 +15,6 @@
 #include "host/sessions/session_lists.h"
 #include "lan/addresses.h"
 #include "lan/settings.h"
-#include "lifecycle/launch_window.h"
 #include "platform/power.h"
 #include "state/policies.h"
 
@@ -27,22 +27,10 @@ constexpr auto period = 500ms;
 constexpr unsigned tell_screens = 10, log_counters = 10, look_at_port = 20, look_at_addresses = 40;
 
 constexpr auto answer_limit = 75s;          // for the person who is asked to let somebody in
+constexpr auto held_in_silence = 10s;       // keys of a peer from which nothing comes
 constexpr auto idle_warning = 60s;          // before an idle session is closed
 constexpr auto picture_patience = 2s;       // before a first picture is asked for again
 constexpr std::uint8_t most_requests = 10;  // for it
-
-Result<> start_client_window() {
-    const auto session = platform::console_session();
-    if (!session) return fail("нет консольного сеанса");
-    if (!session->user) return fail("в консольном сеансе нет вошедшего пользователя");
-    const auto person = platform::window_identity(*session);
-    if (!person) return fail(person.error());
-    const auto program = lifecycle::client_window();
-    std::error_code none;
-    if (!is_regular_file(symlink_status(program, none)))
-        return fail(fmt::format("{} не найден рядом со службой", program.filename().native()));
-    return lifecycle::launch_window_for(program, *person);
-}
 
 class Upkeep {
 public:
@@ -55,12 +43,13 @@ public:
         exchange_link_keys(host_);
         report_lost_paths(host_);
         host_.seats.each([&](Seat& seat) { chat_retry(host_, seat); });
-        open_window();
+        show_sessions();
         expire_requests();
         tell_monitors();
         if (auto* seat = host_.seats.outgoing.first()) watch_first_picture(*seat);
         if (passes_ % log_counters == 0) log_changes(true);
         look_after_server(host_, passes_);
+        release_forgotten_keys();
         close_idle_sessions();
         if (passes_ % look_at_addresses == 0) watch_addresses();
         keep_lan_sessions(host_);
@@ -80,8 +69,8 @@ private:
                 seat->path.send_control(proto::control::PinMonitor{*std::exchange(mode, std::nullopt)});
     }
 
-    // A session that nobody at this PC can see gets a window there.
-    void open_window() {
+    // Nobody works on this PC unseen: without a window that shows it, one is opened.
+    void show_sessions() {
         if (std::ranges::any_of(host_.eyes, [](const auto& eye) {
                 return !eye->outbox->closed() && (eye->role == WindowRole::Client || eye->watch_sessions);
             }))
@@ -90,13 +79,12 @@ private:
         for (auto& seat : host_.seats.incoming)
             if (seat && !seat->access.closing && (seat->access.admitted || pending_consent(*seat)))
                 wanted |= !std::exchange(seat->window_wanted, true);
-        if (wanted)
-            host_.on_pool(start_client_window, [](Host&, const Result<>& started) {
-                if (started)
-                    diag("входящий сеанс без окна Client: окно запущено в сеансе пользователя");
-                else
-                    diag("входящий сеанс без окна Client: окно не запущено ({})", started.error().text);
-            });
+        if (!wanted) return;
+        host_.on_pool(desk::open_client_window, [](Host&, const Result<>& opened) {
+            diag("входящий сеанс без окна Client: {}", opened
+                                                           ? "окно запущено в сеансе пользователя"
+                                                           : fmt::format("окно не запущено ({})", opened.error().text));
+        });
     }
 
     void expire_requests() {
@@ -153,6 +141,12 @@ private:
                          relay.frames[1], relay.frames[2], relay.delivered, relay.broken));
     }
 
+    // A peer that went without a word leaves no key down here.
+    void release_forgotten_keys() {
+        for (auto& seat : host_.seats.incoming)
+            if (seat && elapsed(seat->last_heard) >= held_in_silence) seat->release_input();
+    }
+
     void close_idle_sessions() {
         const auto limit = idle_limit(host_.cfg.state_dir) * 60s;
         if (limit == 0s) return;
@@ -160,10 +154,7 @@ private:
             if (!seat || !seat->let_in() || seat->access.awaiting_consent) continue;
             const auto idle = elapsed(seat->last_activity);
             if (idle >= limit) {
-                if (seat->lan)
-                    seat->path.send_control(proto::control::HangUp{});
-                else
-                    host_.tell_server(proto::wire::Hangup{seat->session});
+                if (!seat->lan) host_.tell_server(proto::wire::Hangup{seat->session});
                 seat->end_reason = "закрыт за бездействие";
                 seat->access.closing = true;
             } else if (idle + idle_warning >= limit && !std::exchange(seat->idle_warned, true)) {
@@ -176,12 +167,13 @@ private:
         if (auto now = lan::local_addrs(); std::exchange(addresses_, now) != now) fanout(host_.eyes, link_state(host_));
     }
 
-    // A session over the old port goes on to its end.
+    // A session over the old port goes on to its end. One that was taken may be free by now.
     void follow_port_setting() {
         const auto port = lan::configured_lan_port(host_.cfg.state_dir);
-        if (lan_sessions(host_) || port == host_.lan.port || !open_lan_listener(host_, port)) return;
+        const bool is_new = port != host_.lan.port;
+        if ((host_.lan.listener && !is_new) || lan_sessions(host_) || !open_lan_listener(host_, port)) return;
         fanout(host_.eyes, link_state(host_));
-        fanout(host_.eyes, event::Problem{"Новый порт локальной сети применён"});
+        if (is_new) fanout(host_.eyes, event::Problem{"Новый порт локальной сети применён"});
     }
 
     // The digits by which both people can see that nobody sits between them.
@@ -200,8 +192,12 @@ private:
 
     void drop_closed() {
         bool closed = false;
-        for (auto& seat : host_.seats.incoming)
-            if (seat && seat->access.closing) seat.reset(), closed = true;
+        for (auto& seat : host_.seats.incoming) {
+            if (!seat || !seat->access.closing) continue;
+            if (seat->lan) seat->path.send_control(proto::control::HangUp{});  // no server tells the peer
+            seat.reset();
+            closed = true;
+        }
         if (closed) {
             tell_live_sessions();
             fanout_client(host_.eyes, event::Notice{card(host_, client_title, "Сеанс закрыт")});

@@ -51,6 +51,8 @@ TEST_F(AccessTest, TheSecondFactorIsAskedForAfterTheRightPasswordOnly) {
     EXPECT_TRUE(until([&] { return host.access.admitted; }));
     EXPECT_EQ(host.access.rights, 3);
     EXPECT_TRUE(host.input_ok);
+    // Which pictures the specialist's end can take was told before the password.
+    EXPECT_TRUE(host.video_out.takes_chroma444 && host.video_out.takes_move_sizes);
 }
 
 TEST_F(AccessTest, ADeviceThatGuessesIsShutOut) {

@@ -38,6 +38,9 @@ Heard hear(const Seat& seat, const M& message) {
         return Heard::yes;
     else if constexpr (one_of<M, AccessCode, SpecialistName, DropOnly>)
         return when(seat.hosts());
+    // Said once, when the path opens: often before the password.
+    else if constexpr (one_of<M, FeedOptionA, FeedOptionB, MoveSizesWanted>)
+        return when(seat.hosts());
     // The specialist works on this PC
     else if constexpr (one_of<M, ScreenBlank, Reboot, LockScreen, SignOut, PowerOff, SafeModeReboot, InputLock>)
         return seat.input_ok ? Heard::yes : Heard::silence;
@@ -45,7 +48,7 @@ Heard hear(const Seat& seat, const M& message) {
         return seat.input_ok && policy::allows(seat.access.rights, policy::Action::processes) ? Heard::yes
                                                                                               : Heard::silence;
     else if constexpr (one_of<M, KeyFrameRequest, PickScreen, SoundWanted, DiagnosticsAsk, RecordingNotice, QualityMode,
-                              QualityReply, FeedOptionA, FeedOptionB, MoveSizesWanted>)
+                              QualityReply>)
         return when(seat.hosts() && admitted);
     else if constexpr (one_of<M, PinMonitor>)
         return when(seat.hosts() && admitted && message.index < 8);

@@ -1,5 +1,7 @@
 // Files in a session, as the programs at both ends see them.
 #include <gmock/gmock.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include "host/commands/commands.h"
 #include "host/sessions/access.h"
@@ -79,6 +81,41 @@ TEST_F(FilesTest, AreFetchedAndLaidDownOnThePeersDisk) {
     EXPECT_TRUE(until_told(*specialist.admin, "Положен: new"));
 }
 
+// On a direct road the question or the answer may get lost.
+TEST_F(FilesTest, AQuestionAboutTheDiskIsAskedAgain) {
+    auto& deaf = session.host.access.peer_restricted;
+    deaf = true;
+    ask(command::DiskList{""});
+    settle(session.viewer);
+    deaf = false;
+    pass(2s);
+    EXPECT_TRUE(until([&] { return listed(); }));
+    deaf = true;
+    ask(command::DiskRemove{"C:\\x"});
+    for (int i = 0; i < 5; ++i) {
+        settle(session.viewer);
+        pass(2s);
+    }
+    EXPECT_TRUE(until_told(*specialist.admin, "Диск: нет ответа"));
+}
+
+TEST_F(FilesTest, AreOpenedWithTheRightsOfWhoNamedThem) {
+    if (geteuid()) GTEST_SKIP() << "only root can act as others";
+    constexpr std::uint32_t nobody = 65534;
+    specialist.admin->user = pc.client->user = nobody;
+    chmod(machine.path().c_str(), 0755);
+    const auto secret = file("secret");
+    chmod(secret.c_str(), 0600);
+    ask(command::SendFile{secret});
+    EXPECT_TRUE(until_told(*specialist.admin, "Файл secret: Permission denied"));
+    person_asks(command::SendFile{secret});
+    EXPECT_TRUE(until_told(*pc.client, "Файл secret: Permission denied"));
+    ask(command::Put{secret, "C:\\"});
+    EXPECT_TRUE(until_told(*specialist.admin, "файл не открылся"));
+    specialist.ask(specialist.admin, command::DropOpen{{"123456789"}, secret, {}});
+    EXPECT_TRUE(until_told(*specialist.admin, "файл не открылся"));
+}
+
 TEST_F(FilesTest, StopWhenTheRightIsTakenBack) {
     session.host.access.rights = policy::view | policy::files | policy::no_files_out;
     person_asks(command::SendFile{file("kept")});
@@ -90,7 +127,17 @@ TEST_F(FilesTest, StopWhenTheRightIsTakenBack) {
     EXPECT_TRUE(until([&] { return exists(incoming) && !test::names_in(incoming).empty(); }));
     pc.host.files_allowed = false;
     EXPECT_TRUE(until_told(*specialist.admin, "Файл large: приём"));
-    EXPECT_THAT(test::names_in(incoming), testing::IsEmpty());
+    EXPECT_TRUE(until([&] { return test::names_in(incoming).empty(); }));
+}
+
+TEST_F(FilesTest, StopWhenTheOwnerWantsNoneOfThatSize) {
+    std::filesystem::resize_file(file("large"), 64 << 20);
+    ask(command::SendFile{machine / "large"});
+    const auto incoming = pc.folder / "incoming";
+    EXPECT_TRUE(until([&] { return exists(incoming) && !test::names_in(incoming).empty(); }));
+    pc.ask(pc.client, command::SetFileLimit{50});
+    EXPECT_TRUE(until_told(*specialist.admin, "отозван сменой политики размера"));
+    EXPECT_TRUE(until([&] { return test::names_in(incoming).empty(); }));
 }
 
 }  // namespace

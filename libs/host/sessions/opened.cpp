@@ -78,7 +78,7 @@ void publish_move_sizes(Host& host) {
 }
 
 void tell_mac(Seat& seat) {
-    if (!seat.watched()) return;
+    if (!seat.hosts() || !seat.ready() || !(seat.access.rights & proto::policy::view)) return;
     if (const auto mac = wake::local_mac()) seat.path.send_control(control::WakeAddress{*mac});
 }
 

@@ -53,7 +53,7 @@ void on_packet(Host& host, Seat& seat, const link::PathPacket& packet) {
     const auto opened = seat.path.take_channel(packet, seat.received);
     if (!opened) return;
     const auto [channel, payload] = *opened;
-    if (seat.lan) seat.lan->last_heard = Clock::now();
+    seat.last_heard = Clock::now();
 
     using enum Channel;
     switch (channel) {

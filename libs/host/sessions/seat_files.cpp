@@ -14,13 +14,15 @@ namespace {
 
 constexpr auto pump_period = 3ms;     // sets the pace of checked files, which send 51,200 bytes each time
 constexpr auto limit_period = 500ms;  // how often the owner's largest size is read again
+constexpr auto answer_limit = 2s;     // for a question about the peer's disk
+constexpr int most_questions = 4;     // until the peer counts as silent
 
 constexpr std::string_view other_file = "Уже идёт передача файла";
 
 }  // namespace
 
 bool any_streaming(const Host& host) {
-    bool found = false;
+    bool found = host.clipboard.sends_files();
     host.seats.each([&](const Seat& seat) { found = found || seat.files.streaming(); });
     return found;
 }
@@ -28,8 +30,7 @@ bool any_streaming(const Host& host) {
 SeatFiles::SeatFiles(Host& host, Seat& seat)
     : host_(host),
       seat_(seat),
-      intake_{[&pool = host.pool](auto work) { pool.post(std::move(work)); }, report(true), [this] { return terms(); },
-              host.cfg.state_dir / "incoming"},
+      intake_{host.worker(), report(true), [this] { return terms(); }, host.cfg.state_dir / "incoming"},
       verified_(
           intake_, [this](const File2Msg& message) { verified_peer().send(message); },
           [this] { return seat_.viewer() || policy_gate(host_, seat_, Action::files_in, Refuse::aloud); }),
@@ -38,7 +39,7 @@ SeatFiles::SeatFiles(Host& host, Seat& seat)
           [this](const proto::FileMsg& message) { plain_peer(Channel::legacy_files).send(proto::pack(message)); },
           [this](std::vector<Path> files) { take_shelf(std::move(files)); }),
       offers_(intake_, plain_peer(Channel::disk).send),
-      disk_(intake_, plain_peer(Channel::disk).send),
+      disk_(intake_, plain_peer(Channel::disk)),
       uploads_(intake_, plain_peer(Channel::disk).send,
                [this](std::string folder) { return disk_.upload_place(std::move(folder)); }) {}
 
@@ -94,6 +95,7 @@ void SeatFiles::on_message(proto::DiskMsg message) {
 }
 
 void SeatFiles::on_message(const proto::FileMsg& message) {
+    if (std::holds_alternative<proto::file::Offer>(message)) question_.reset();
     std::visit([this](const auto& any) { on(any); }, message);
     move_files(host_);
 }
@@ -111,22 +113,29 @@ void SeatFiles::on(const auto& message) {
 void SeatFiles::on(const proto::disk::File2& message) {
     const auto packet = proto::unpack_file2(message.packet);
     if (!packet) return;
+    if (std::holds_alternative<proto::file2::Probe>(*packet)) question_.reset();
     if (send_) send_->on_reply(*packet);
     if (pull_) pull_->on_reply(*packet);
     verified_.on_message(*packet);
 }
 
 void SeatFiles::on(proto::disk::Page& message) {
-    if (auto list = listing_.add(std::move(message))) fanout_admin_scoped(host_.eyes, seat_.session, std::move(*list));
+    if (question_) question_->asked = Clock::now();
+    auto list = listing_.add(std::move(message));
+    if (!list) return;
+    question_.reset();
+    fanout_admin_scoped(host_.eyes, seat_.session, std::move(*list));
 }
 
 void SeatFiles::on(const proto::disk::Deny&) {
     constexpr auto text = "Файлы запрещены";
+    question_.reset();
     if (put_) put_->refused(text);
     fanout_admin(host_.eyes, event::Problem{text});
 }
 
 void SeatFiles::on(const proto::disk::Fail& message) {
+    question_.reset();
     if (put_) put_->refused(message.text);
     fanout_admin(host_.eyes, event::Problem{disk_status_line(message.text)});
 }
@@ -194,7 +203,24 @@ void SeatFiles::cancel(const std::string& name) {
     }
 }
 
+void SeatFiles::ask_disk(const Bytes& question, Bytes again) {
+    seat_.path.send_channel(Channel::disk, question);
+    question_ = {std::move(again), Clock::now()};
+    move_files(host_);
+}
+
+void SeatFiles::ask_again(Instant now) {
+    if (!question_ || now - question_->asked < answer_limit) return;
+    if (question_->times++ == most_questions) {
+        question_.reset();
+        return fanout_admin(host_.eyes, event::Problem{disk_status_line("нет ответа")});
+    }
+    seat_.path.send_channel(Channel::disk, question_->again);
+    question_->asked = now;
+}
+
 bool SeatFiles::step(Instant now) {
+    ask_again(now);
     verified_.step(now);
     plain_.step();
     offers_.step();
@@ -216,10 +242,11 @@ bool SeatFiles::step(Instant now) {
         if (state == PlainSend::State::sent) report(false).notice(std::string(done) + job->name());
         if (state != PlainSend::State::sending) job.reset();
     };
-    stream(content_, "Файл ушёл: ");
+    // The peer takes one file at a time over the old channel.
+    if (!pull_ && !host_.clipboard.sends_files()) stream(content_, "Файл ушёл: ");
     stream(put_, "Положен: ");
-    return send_ || content_ || pull_ || put_ || verified_.busy() || plain_.busy() || offers_.busy() || disk_.busy() ||
-           uploads_.busy();
+    return question_ || send_ || content_ || pull_ || put_ || verified_.busy() || plain_.busy() || offers_.busy() ||
+           disk_.busy() || uploads_.busy();
 }
 
 void SeatFiles::revoke() {
@@ -238,9 +265,10 @@ namespace {
 
 Task<> pump(Host& host) {
     Instant refreshed;
+    auto now = Clock::now();
     for (bool busy = true; busy;) {
-        co_await pause_for(pump_period);
-        const auto now = Clock::now();
+        co_await pause_for(pump_period - elapsed(now));  // what the last turn took counts
+        now = Clock::now();
         if (now - refreshed >= limit_period) {
             refresh_file_limit(host);
             refreshed = now;

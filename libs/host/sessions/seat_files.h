@@ -28,11 +28,14 @@ public:
     void send(const std::string& name, Bytes content);
     void put(const transfer::PutFile& file);  // viewer side
     void cancel(const std::string& name);     // whatever is sent under this name
+    // Asks the peer for something of its disk. On a direct road the question or the answer may get lost: then `again`
+    // is asked, which does no harm when the question was heard.
+    void ask_disk(const Bytes& question, Bytes again);
 
     bool may_send() const;  // to this peer
     bool sending() const { return send_.has_value(); }
     bool sending_content() const { return content_.has_value(); }
-    bool streaming() const { return pull_ || put_; }  // only one of all sessions may
+    bool streaming() const { return content_ || pull_ || put_; }  // only one of all sessions may
 
     // Moves everything on; false when nothing is left to do.
     bool step(Instant now);
@@ -52,6 +55,7 @@ private:
     transfer::SendJob::Peer verified_peer();
     transfer::PlainSend::Peer plain_peer(proto::Channel channel);
     void take_shelf(std::vector<transfer::Path> files);
+    void ask_again(Instant now);
 
     Host& host_;
     Seat& seat_;
@@ -69,6 +73,13 @@ private:
     std::optional<transfer::PullJob> pull_;  // host side
     std::optional<transfer::PlainSend> put_;
     std::string put_name_;
+
+    struct Question {
+        Bytes again;
+        Instant asked;  // or since when nothing more of the answer came
+        int times = 1;
+    };
+    std::optional<Question> question_;  // about the peer's disk, not answered yet
 };
 
 // Goes on with the files of all sessions until nothing is left to do; to be called whenever there is something new.

@@ -185,6 +185,13 @@ Result<std::vector<Rect>> ScreenWatch::changes(std::chrono::milliseconds limit) 
     }
 }
 
+void ScreenWatch::wait(Clock::duration limit, const Bell& bell) {
+    auto& link = state_->link;
+    if (!state_->take_events() || !state_->changed.empty()) return;
+    xcb_flush(link);
+    bell.wait(limit, {xcb_get_file_descriptor(link)});
+}
+
 Result<Picture> ScreenWatch::picture(bool all) {
     auto& state = *state_;
     if (all) state.mark({0, 0, state.area.width, state.area.height});

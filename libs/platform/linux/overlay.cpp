@@ -3,9 +3,6 @@
 #include <X11/Xatom.h>
 #include <X11/Xft/Xft.h>
 #include <X11/extensions/shape.h>
-#include <poll.h>
-#include <sys/eventfd.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <map>
@@ -108,10 +105,6 @@ private:
 
 }  // namespace
 
-Bell::Bell() : handle_(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {}
-Bell::~Bell() { close(handle_); }
-void Bell::ring() const { eventfd_write(handle_, 1); }
-
 struct Overlay::State {
     x11::Xlib display;
     std::map<Window, Kind> windows;
@@ -179,12 +172,8 @@ void Overlay::drop_curtain() { state_->curtain = nullptr; }
 
 Result<std::vector<Overlay::Click>> Overlay::wait(const Bell& bell, std::chrono::milliseconds limit) {
     auto* display = state_->display.get();
-    pollfd sources[] = {{bell.handle_, POLLIN, 0},
-                        {ConnectionNumber(display), POLLIN, 0},
-                        {state_->curtain ? state_->curtain->handle() : -1, POLLIN, 0}};
-    if (x11::alive(display) && !XPending(display)) poll(sources, std::size(sources), int(limit.count()));
-    eventfd_t rung;
-    eventfd_read(bell.handle_, &rung);
+    const bool idle = x11::alive(display) && !XPending(display);
+    bell.wait(idle ? limit : 0ms, {ConnectionNumber(display), state_->curtain ? state_->curtain->handle() : -1});
     if (!x11::alive(display)) return x11::no_display();
     std::vector<Click> clicks;
     while (XPending(display)) {
@@ -195,13 +184,6 @@ Result<std::vector<Overlay::Click>> Overlay::wait(const Bell& bell, std::chrono:
     }
     if (state_->curtain) state_->curtain->keep();
     return clicks;
-}
-
-void Overlay::wait_for(const Bell& bell, std::chrono::milliseconds limit) {
-    pollfd source{bell.handle_, POLLIN, 0};
-    poll(&source, 1, int(limit.count()));
-    eventfd_t rung;
-    eventfd_read(bell.handle_, &rung);
 }
 
 }  // namespace qz::platform

@@ -11,10 +11,14 @@
 namespace qz::platform {
 namespace {
 
+constexpr auto answer_limit = 5s;
+
+// These programs only pass the request on, and tell by their exit code whether it was taken.
 Result<> run(Path program, std::vector<std::string> arguments) {
     auto child =
         start({.program = std::move(program), .arguments = std::move(arguments), .environment = own_environment()});
     if (!child) return fail(child.error());
+    if (child->wait(answer_limit) && child->exit_code() != 0) return os_failure("power", EPERM);
     return {};
 }
 

@@ -103,6 +103,11 @@ std::vector<std::string> own_environment(std::initializer_list<std::string_view>
     return all;
 }
 
+std::vector<std::string> environment_of(const User& user) {
+    return {"PATH=/usr/local/bin:/usr/bin:/bin", "HOME=" + user.home.string(), "USER=" + user.name,
+            "LOGNAME=" + user.name, "SHELL=" + user.shell.string()};
+}
+
 void append_session(std::vector<std::string>& environment, const Session& session) {
     const auto put = [&](const std::string& name, const std::string& value) {
         std::erase_if(environment, [&](const std::string& entry) { return entry.starts_with(name + "="); });

@@ -105,11 +105,10 @@ private:
     bool start(const Grant& grant) {
         if (Clock::now() < retry_after_) return false;
         std::optional<platform::Child> process;
-        const auto begin = [&](const auto& address, std::string_view pass) -> Result<> {
+        const auto begin = [&](const auto& address, std::string_view pass) -> Result<const platform::Process*> {
             auto started = start_(address, pass);
             if (!started) return fail(started.error());
-            process = std::move(*started);
-            return {};
+            return &process.emplace(std::move(*started));
         };
         auto link = run(desk::call_helper(loop_, begin, start_limit), start_limit, grant);
         if (link && *link) {

@@ -72,6 +72,7 @@ public:
     // Puts what a peer copied into this clipboard, within seconds; false when it is nothing that a clipboard takes.
     bool accept(const Peer& peer, Value value);
     bool takes_files(const Peer& peer) const;  // whether files from this peer may be put there
+    bool sends_files() const { return files_.has_value(); }
 
     bool to_viewed = true;  // whether this clipboard is also in step with that of a viewed PC
 
