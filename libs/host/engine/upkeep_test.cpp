@@ -52,6 +52,15 @@ TEST_F(UpkeepTest, AnIdleSessionEndsAfterAWarning) {
     EXPECT_TRUE(pc.host.seats.by_session("s3"));
 }
 
+TEST_F(UpkeepTest, WhoNeverGivesThePasswordHoldsNoPlaceForEver) {
+    test::connect(specialist, pc, true);
+    live(4min);
+    EXPECT_TRUE(pc.host.seats.incoming[0]) << "he may have to ask for it";
+    live(1min);
+    EXPECT_FALSE(pc.host.seats.incoming[0]);
+    EXPECT_TRUE(until([&] { return live(500ms), specialist.host.seats.outgoing.empty(); }));
+}
+
 TEST_F(UpkeepTest, AQuestionStandsFor75Seconds) {
     visitor("s1", false);
     pass(74s);
