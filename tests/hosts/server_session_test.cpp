@@ -185,7 +185,9 @@ TEST_F(ServerSession, ComesBackAfterThePcHasRestarted) {
     };
     ASSERT_TRUE(restart());
     EXPECT_FALSE(comes([&] { return viewer(); }, 10s)) << "no PC is as quick as that";
+    node.answers_later = 200ms;
     ASSERT_TRUE(comes([&] { return viewer(); }, 30s));
+    node.answers_later = {};
     ASSERT_TRUE(until([&] { return sees(); }));
 
     ASSERT_TRUE(restart());
