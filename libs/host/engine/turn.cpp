@@ -73,6 +73,7 @@ Task<> turn(Host& host, lifecycle::InstallationGate& gate) {
 Task<> handle_items(Host& host, lifecycle::InstallationGate& gate) {
     while (auto item = co_await host.items.pop()) {
         begin_turn(host, gate);
+        if (gate.sealed()) co_return;
         host.item_in_hand = true;
         try {
             co_await (*item)(host);
