@@ -221,10 +221,12 @@ TEST_F(ServerSession, GoesOnWithoutTheServerForAWhile) {
     // It stays away: the session ends, and comes back by itself.
     node.stop();
     EXPECT_TRUE(comes([&] { return !viewer() && !host(); }, 60s));
+    forget();
     node.start();
     ASSERT_TRUE(comes([&] { return viewer(); }, 60s));
     EXPECT_TRUE(until([&] { return sees(); }));
     EXPECT_NE(viewer()->session, session);
+    EXPECT_THAT(test::texts_to(*specialist.admin), Not(Contains(StartsWith("Введите пароль"))));
     // The password went to the PC alone: this is what the server is told about the specialist.
     EXPECT_EQ(device(specialist).specialist_name, "");
 }

@@ -69,14 +69,12 @@ void factor_judged(Host& host, Seat& seat, bool right) {
 
 Task<> relay_access(Host& host, std::uint64_t serial, std::string session, SecretText password, Bytes sealed) {
     const auto sent = co_await host.server.relay_data(std::move(session), std::move(sealed));
-    auto* seat = host.seats.by_serial(serial);
-    if (!seat) co_return;
-    if (sent) {
-        seat->access.access_sent = true;
-        co_return;
-    }
+    if (sent) co_return;
     diag("пароль доступа не ушёл через сервер: {}", sent.error().text);
-    if (!seat->access.pending_access) seat->access.pending_access = std::move(password);
+    auto* seat = host.seats.by_serial(serial);
+    if (!seat || seat->access.pending_access) co_return;
+    seat->access.access_sent = false;
+    seat->access.pending_access = std::move(password);
 }
 
 }  // namespace
@@ -159,6 +157,7 @@ void flush_access_early(Host& host, Seat& seat) {
         auto sealed = path.seal_for_server(plain.reveal());
         if (sealed.empty()) return;
         auto password = std::move(*std::exchange(access.pending_access, std::nullopt));
+        access.access_sent = true;
         host.tasks.spawn("access",
                          relay_access(host, seat.serial, seat.session, std::move(password), std::move(sealed)));
     }

@@ -28,7 +28,7 @@ void seat_opened(Host& host, Seat& seat, bool relayed) {
     if (seat.let_in()) ensure_seat_log(host, seat);
 
     if (seat.viewer()) {
-        if (access.password_required)
+        if (access.password_required && !access.pending_access && !access.access_sent)
             fanout_admin_scoped(
                 host.eyes, seat.session,
                 event::Notice{fmt::format(
