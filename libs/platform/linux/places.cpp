@@ -46,7 +46,8 @@ Path shared_run_folder() { return machine("run", "/run/q-zandrel", nullptr); }
 Path records() { return machine("records", "/var/lib/q-zandrel-records", "records"); }
 
 Path default_state_dir() {
-    if (auto set = variable("QZ_CLIENT_DIR")) return *set;
+    std::error_code empty;
+    if (auto set = variable("QZ_CLIENT_DIR")) return std::filesystem::absolute(*set, empty);
     return program_data() / "Q-Zandrel";
 }
 
