@@ -40,7 +40,7 @@ bool count_attempt(Seat& seat, bool right, bool final) {
 using Judged = void (*)(Host&, Seat&, bool right);
 
 // Compares off the loop. Whatever else the peer sends meanwhile does not count.
-void compare(Host& host, Seat& seat, SecretText attempt, std::optional<std::string> Host::* hash, Judged judged) {
+void compare(Host& host, Seat& seat, SecretText attempt, std::optional<std::string> Host::*hash, Judged judged) {
     seat.access.judging = true;
     host.on_pool([attempt = std::move(attempt),
                   stored = host.*hash] { return std::pair(access_password_matches(attempt.reveal(), stored), stored); },
@@ -48,7 +48,8 @@ void compare(Host& host, Seat& seat, SecretText attempt, std::optional<std::stri
                      auto* seat = host.seats.by_serial(serial);
                      if (!seat) return;
                      seat->access.judging = false;
-                     if (seat->access.closing) return;
+                     // By now it may have been let in another way.
+                     if (seat->access.closing || !seat->access.awaiting_password) return;
                      const auto& [right, stored] = result;
                      judged(host, *seat, right && stored == host.*hash);  // it may have been changed since
                  });
