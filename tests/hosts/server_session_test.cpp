@@ -141,7 +141,7 @@ TEST_F(ServerSession, ThreeQuestionsAreEnoughForOnePerson) {
 TEST_F(ServerSession, APasswordThatTheServerRefusesToPassOnIsNotSentOverAndOver) {
     set_password("верный пароль");
     call();
-    ASSERT_TRUE(until([&] { return viewer()->open(); }));
+    ASSERT_TRUE(until([&] { return viewer()->open() && host()->open(); }));
     node.refusal = "занят";
     int refused = 0;
     forward_log([&](std::string_view text) { refused += text.starts_with("пароль доступа не ушёл через сервер: "); });
@@ -150,7 +150,8 @@ TEST_F(ServerSession, APasswordThatTheServerRefusesToPassOnIsNotSentOverAndOver)
     forward_log({});
     EXPECT_THAT(refused, AllOf(Ge(1), Le(4)));
     node.refusal.clear();
-    EXPECT_TRUE(comes([&] { return host()->access.admitted; }, 10s));
+    pass(1s);
+    EXPECT_TRUE(until([&] { return host()->access.admitted; }));
 }
 
 TEST_F(ServerSession, ThePasswordOpensThePictureOverTheRelay) {
