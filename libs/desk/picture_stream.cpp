@@ -14,6 +14,11 @@ constexpr auto low_rate = 100ms;    // being late at such a pace means that this
 constexpr int overloaded_from = 4;  // late turns among the last 8
 }  // namespace
 
+void PictureStream::configure(picture::Settings settings) {
+    settings.chroma444 &= picture::chroma444_allowed();  // the viewers take it; does this PC give it?
+    encoder_.configure(settings);
+}
+
 void PictureStream::rest() {
     encoder_ = {};
     last_.reset();

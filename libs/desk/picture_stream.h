@@ -14,7 +14,7 @@ namespace qz::desk {
 
 class PictureStream {
 public:
-    void configure(const picture::Settings& settings) { encoder_.configure(settings); }
+    void configure(picture::Settings settings);
     void request_key_frame() { key_wanted_ = true; }
     void rest();  // nobody watches: lets go of the encoder and the last picture
 

@@ -4,7 +4,6 @@ namespace qz::picture {
 namespace {
 
 // The trailer: bit 0 of a byte says that the auxiliary unit is a key frame, its length, the mark.
-constexpr std::size_t trailer_size = 9;
 constexpr std::string_view mark = "AX44";
 
 }  // namespace

@@ -5,6 +5,8 @@
 
 namespace qz::picture {
 
+inline constexpr std::size_t trailer_size = 9;
+
 struct FrameParts {
     ByteView main, auxiliary;  // a plain frame is all main
     bool auxiliary_key = false;

@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <random>
+
 #include "pixels/convert.h"
 #include "support/picture.h"
 #include "video/h264.h"
@@ -151,6 +153,22 @@ TEST(Oh264Encoder, KeepsToTheRateByTheLibraryToo) {
             bytes += unit.size();
         }
         EXPECT_LT(bytes, 2 * 1'000'000 / 8 * 2);
+    }
+}
+
+TEST(Oh264Encoder, MakesNoFrameThatIsTooLargeToSend) {
+    constexpr Size screen{1920, 1080};
+    std::mt19937 random(1);
+    Bytes i420(screen.yuv_bytes()), unit;
+    for (auto& byte : i420) byte = std::uint8_t(80 + random() % 96);
+    for (const auto control : {RateControl::frame_sizes, RateControl::library}) {
+        auto encoder = *Oh264Encoder::open({screen, 20'000'000, 33}, control);
+        LiveDecoder decoder;
+        for (std::uint32_t frame = 0; frame < 3; ++frame) {
+            ASSERT_TRUE(encoder.encode_into(i420, frame * 330'000, false, unit));
+            EXPECT_LE(unit.size(), largest_unit);
+            EXPECT_TRUE(decoder.push_wanted(frame, screen, h264_keyframe(unit), unit, everything));
+        }
     }
 }
 

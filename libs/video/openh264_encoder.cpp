@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <cmath>
 #include <optional>
 
 #include "diag/log.h"
@@ -118,14 +119,27 @@ Result<Oh264Encoder> Oh264Encoder::open(const EncoderConfig& config, RateControl
 
 Result<> Oh264Encoder::encode_into(ByteView i420, std::int64_t time, bool key, Bytes& output) {
     key = key || !started_;
-    if (control_ == RateControl::frame_sizes) {
-        if (key) wanted_ = std::max(wanted_, start_quantiser(config_.bitrate));
-        if (wanted_ != applied_) {
-            parameters_.sSpatialLayers[0].iDLayerQp = wanted_;
-            if (const int code = encoder_->SetOption(ENCODER_OPTION_SVC_ENCODE_PARAM_EXT, &parameters_))
-                return fail(fmt::format("OpenH264 set QP: {}", code));
-            applied_ = wanted_;
-        }
+    if (key) wanted_ = std::max(wanted_, start_quantiser(config_.bitrate));
+    for (;;) {
+        if (auto done = encode_once(i420, time, key, output); !done) return done;
+        if (output.size() <= largest_unit || (controls() && wanted_ == most_quantiser)) break;
+        // It can't be sent, and no later frame may refer to it. Six steps halve the size.
+        const auto excess = double(output.size()) / largest_unit;
+        wanted_ = std::min(wanted_ + 1 + int(std::ceil(6 * std::log2(excess))), most_quantiser);
+        parameters_.iRCMode = RC_OFF_MODE;
+        key = true;
+    }
+    started_ = true;
+    if (controls()) wanted_ = next_quantiser(wanted_, output.size(), config_);
+    return {};
+}
+
+Result<> Oh264Encoder::encode_once(ByteView i420, std::int64_t time, bool key, Bytes& output) {
+    if (controls() && wanted_ != applied_) {
+        parameters_.sSpatialLayers[0].iDLayerQp = wanted_;
+        if (const int code = encoder_->SetOption(ENCODER_OPTION_SVC_ENCODE_PARAM_EXT, &parameters_))
+            return fail(fmt::format("OpenH264 set QP: {}", code));
+        applied_ = wanted_;
     }
     const auto [width, height] = config_.size;
     const auto area = config_.size.area();
@@ -150,8 +164,6 @@ Result<> Oh264Encoder::encode_into(ByteView i420, std::int64_t time, bool key, B
         for (int i = 0; i < layer.iNalCount; ++i) size += std::size_t(layer.pNalLengthInByte[i]);
         append(output, {layer.pBsBuf, size});
     }
-    started_ = true;
-    wanted_ = next_quantiser(wanted_, output.size(), config_);
     return {};
 }
 

@@ -8,6 +8,7 @@
 #include "base/bytes.h"
 #include "base/result.h"
 #include "pixels/size.h"
+#include "proto/video.h"
 
 namespace qz::picture {
 
@@ -15,6 +16,9 @@ struct EncoderConfig {
     Size size;
     std::uint32_t bitrate = 0, frame_ms = 33;
 };
+
+// What one video frame can carry.
+inline constexpr std::size_t largest_unit = proto::max_chunks * proto::chunk_data_size;
 
 // Who keeps to the bit rate.
 enum class RateControl {
@@ -27,7 +31,8 @@ class Oh264Encoder {
 public:
     static Result<Oh264Encoder> open(const EncoderConfig& config, RateControl control = RateControl::frame_sizes);
 
-    // Replaces `output`. `time` counts in 100 ns. The first frame is a key frame in any case.
+    // Replaces `output`. `time` counts in 100 ns. The first frame is a key frame in any case, and so is one that had to
+    // be made coarser to be sent at all; from then on this class keeps to the bit rate.
     Result<> encode_into(ByteView i420, std::int64_t time, bool key, Bytes& output);
 
     void set_bitrate(std::uint32_t bitrate) { config_.bitrate = bitrate; }
@@ -41,9 +46,11 @@ private:
     };
 
     Oh264Encoder() = default;
+    bool controls() const { return parameters_.iRCMode == RC_OFF_MODE; }  // the rate: this class, not the library
+    Result<> encode_once(ByteView i420, std::int64_t time, bool key, Bytes& output);
 
     std::unique_ptr<ISVCEncoder, Destroy> encoder_;
-    SEncParamExt parameters_;  // exactly as at opening but for the quantiser: any other change restarts the stream
+    SEncParamExt parameters_;  // as at opening, but for what encode_into sets: other changes restart the stream
     EncoderConfig config_;
     RateControl control_ = RateControl::frame_sizes;
     int wanted_ = 0, applied_ = 0;  // quantiser

@@ -24,9 +24,13 @@ struct ServerSession : test::TwoPcs<ScreenAndServers> {
         pc.sign_in(node.address().port());
         forget();
     }
+    // What the server knows of a PC.
+    servers::Device& device(const test::Workplace& place) {
+        return exchange.devices.with_key(place.host.key.public_key());
+    }
     void set_password(const std::string& password) {
         pc.ask(pc.client, command::SetAccessPassword{SecretText(password)});
-        ASSERT_TRUE(until([&] { return exchange.devices.with_key(pc.host.key.public_key()).password_set; }));
+        ASSERT_TRUE(until([&] { return device(pc).password_set; }));
     }
     // The session as each end has it; null when it is not open there.
     Seat* viewer() { return specialist.host.seats.outgoing.first(); }
@@ -36,6 +40,12 @@ struct ServerSession : test::TwoPcs<ScreenAndServers> {
     void call() {
         specialist.ask(specialist.admin, command::Connect{pc.host.number});
         ASSERT_TRUE(until([&] { return viewer(); }));
+    }
+    void open_by_password() {
+        set_password("верный пароль");
+        call();
+        specialist.ask(specialist.admin, command::Access{viewer()->session, SecretText("верный пароль")});
+        ASSERT_TRUE(until([&] { return sees(); }));
     }
     bool comes(auto done, Clock::duration limit) { return test::live_until(loop, done, limit); }
     // What the person at the PC is asked; the session's id.
@@ -115,6 +125,18 @@ TEST_F(ServerSession, OneWhoAsksAgainReplacesHisQuestion) {
     EXPECT_TRUE(viewer());
 }
 
+TEST_F(ServerSession, ThreeQuestionsAreEnoughForOnePerson) {
+    for (int i = 0; i < 3; ++i) {
+        auto& seat = pc.host.seats.incoming[i] = open_seat(pc.host, std::to_string(i));
+        seat->access.awaiting_consent = true;
+        seat->access.requester = "id:" + std::to_string(i);
+        seat->access.consent_asked_at = Clock::now();
+    }
+    call();
+    EXPECT_TRUE(until([&] { return !viewer(); }));
+    EXPECT_EQ(host(0)->session, "0");
+}
+
 TEST_F(ServerSession, ThePasswordOpensThePictureOverTheRelay) {
     const test::ScratchVariable no_direct_road{"QZ_FORCE_RELAY", "1"};
     set_password("верный пароль");
@@ -153,11 +175,27 @@ TEST_F(ServerSession, TheSpecialistGetsInAgainUnasked) {
     EXPECT_FALSE(host()->access.admitted);
 }
 
-TEST_F(ServerSession, GoesOnWithoutTheServerForAWhile) {
-    set_password("верный пароль");
-    call();
-    specialist.ask(specialist.admin, command::Access{viewer()->session, SecretText("верный пароль")});
+TEST_F(ServerSession, ComesBackAfterThePcHasRestarted) {
+    ASSERT_NO_FATAL_FAILURE(open_by_password());
+    const auto restart = [&] {
+        specialist.ask(specialist.admin, command::Reboot{});
+        pc.ask(pc.client, command::Hangup{host()->session});
+        return until([&] { return !viewer(); });
+    };
+    ASSERT_TRUE(restart());
+    EXPECT_FALSE(comes([&] { return viewer(); }, 10s)) << "no PC is as quick as that";
+    ASSERT_TRUE(comes([&] { return viewer(); }, 30s));
     ASSERT_TRUE(until([&] { return sees(); }));
+
+    ASSERT_TRUE(restart());
+    node.stop();
+    const auto given_up = [&] { return Value(test::texts_to(*specialist.admin), Contains("ПК не поднялся")); };
+    EXPECT_FALSE(comes(given_up, 100s));
+    EXPECT_TRUE(comes(given_up, 30s));
+}
+
+TEST_F(ServerSession, GoesOnWithoutTheServerForAWhile) {
+    ASSERT_NO_FATAL_FAILURE(open_by_password());
     const auto session = viewer()->session;
 
     // A short silence changes nothing.
@@ -181,10 +219,32 @@ TEST_F(ServerSession, GoesOnWithoutTheServerForAWhile) {
     node.stop();
     EXPECT_TRUE(comes([&] { return !viewer() && !host(); }, 60s));
     node.start();
-    EXPECT_TRUE(comes([&] { return sees(); }, 60s));
+    ASSERT_TRUE(comes([&] { return viewer(); }, 60s));
+    EXPECT_TRUE(until([&] { return sees(); }));
     EXPECT_NE(viewer()->session, session);
     // The password went to the PC alone: this is what the server is told about the specialist.
-    EXPECT_EQ(exchange.devices.with_key(specialist.host.key.public_key()).specialist_name, "");
+    EXPECT_EQ(device(specialist).specialist_name, "");
+}
+
+TEST_F(ServerSession, GoesOnAtTheNodeThatTheServerNames) {
+    call();
+    pc.ask(pc.client, command::ConsentReply{question(), true});
+    ASSERT_TRUE(until([&] { return sees(); }));
+    servers::ControlNode other{loop, exchange};
+    exchange.nodes.pop_back();  // nobody finds it alone
+    exchange.sessions.elsewhere = proto::wire::ConnectElsewhere{"localhost", other.address().port()};
+
+    // Whoever names the session first is sent on.
+    const auto connected = [&] { return specialist.host.server.connected() + pc.host.server.connected(); };
+    const auto links = [&] { return std::pair(device(specialist).connection, device(pc).connection); };
+    node.stop();
+    node.start();
+    ASSERT_TRUE(comes([&] { return !exchange.sessions.elsewhere; }, 120s));
+    ASSERT_TRUE(until([&, first = links()] { return links() != first && connected() == 2; }));
+    node.stop();
+    ASSERT_TRUE(comes([&] { return connected() < 2; }, 60s));
+    test::live(loop, 60s);
+    EXPECT_EQ(connected(), 1);
 }
 
 }  // namespace

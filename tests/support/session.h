@@ -5,6 +5,7 @@
 #include "host/commands/commands.h"
 #include "host/engine/turn.h"
 #include "host/sessions/opened.h"
+#include "lan/settings.h"
 #include "support/eyes.h"
 #include "support/run.h"
 #include "support/scratch.h"
@@ -17,6 +18,7 @@ public:
     Workplace(Loop& loop, Pool& pool, std::string number)
         : host(loop, pool, cfg_, book, *DeviceKey::generate(), server_trust()) {
         host.number = std::move(number);
+        host.lan.port = lan::configured_lan_port(folder.path());  // which nobody opens
         client = connect_eye(WindowRole::Client, &host.eyes);
         admin = connect_eye(WindowRole::Admin, &host.eyes);
         start_turning(host, gate);

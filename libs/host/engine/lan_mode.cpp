@@ -236,7 +236,7 @@ void keep_lan_sessions(Host& host) {
         if (!seat.lan) return;
         if (now - seat.lan->last_keep_alive >= keep_alive_every) {
             seat.lan->last_keep_alive = now;
-            seat.path.send_control(proto::control::Closing{});
+            seat.path.send_control(proto::control::Closing{});  // changes nothing there, but is heard
         }
         if (now - seat.last_heard >= silence_limit) seat.access.closing = true;
     });

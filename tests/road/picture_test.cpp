@@ -1,0 +1,37 @@
+// What the specialist sees of fine detail.
+#include "support/road.h"
+
+using namespace qz;
+
+namespace {
+
+// How far lines one pixel wide are from their colours on the other screen: the mean over all channels.
+int distance_of_lines(std::optional<std::string> full_chroma) {
+    const test::ScratchVariable chosen("QZ_CHROMA444", std::move(full_chroma));
+    test::TwoServices pcs;
+    const auto screen = pcs.pc.visit();
+    const auto window = screen->window(0, 0, 800, 600, 0xffffff);
+    const auto colour_at = [](std::uint32_t x) { return x % 8 ? 0xd02020u : 0x2020d0u; };
+    for (std::uint32_t x = 0; x < 800; x += 4) screen->fill(int(x), 0, 1, 600, colour_at(x), window);
+    pcs.connect();
+    int nearest = 255;
+    for (int pictures = 0; pictures < 6 && nearest >= 6; ++pictures) {  // each is sharper than the one before
+        const auto picture = pcs.admin->wait_picture();
+        if (!picture || picture->width != 800) continue;
+        int sum = 0;
+        for (std::uint32_t x = 0; x < 800; x += 4) {
+            const auto seen = load_le<std::uint32_t>(picture->pixels->data() + 4 * (300 * 800 + x));
+            for (const int shift : {0, 8, 16})
+                sum += std::abs(int(seen >> shift & 255) - int(colour_at(x) >> shift & 255));
+        }
+        nearest = std::min(nearest, sum / (800 / 4 * 3));
+    }
+    return nearest;
+}
+
+TEST(Picture, FullChromaKeepsTheColourOfThinLines) {
+    EXPECT_LT(distance_of_lines("1"), 6);
+    EXPECT_GT(distance_of_lines({}), 20);  // or the test shows nothing
+}
+
+}  // namespace
