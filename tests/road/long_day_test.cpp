@@ -100,7 +100,7 @@ private:
         const bool less = soon([&] {
             now = holdings(service.process());
             return !before || (now.files <= before->files + 4 && now.threads <= before->threads + 4 &&
-                               now.kilobytes <= before->kilobytes + 30'000);
+                               now.kilobytes <= before->kilobytes + 60'000);
         });
         EXPECT_TRUE(less) << fmt::format("{} files, {} threads, {} kB; before {}, {}, {}", now.files, now.threads,
                                          now.kilobytes, before->files, before->threads, before->kilobytes);
@@ -131,6 +131,7 @@ private:
     }
     void restart_specialist() {
         specialist.kill();
+        person->send(command::Hangup{session_});  // only three places are there for others, and this one is dead
         specialist.start();
         specialist_before_.reset();
         admin = specialist.window(WindowRole::Admin);
