@@ -57,9 +57,10 @@ public:
 
 private:
     bool sees_new() {
-        const auto colour = std::uint32_t(random_()) & 0xffffff;
-        show(colour);
-        return sees(colour);
+        // Far from the last colour, of which a picture may still wait.
+        colour_ = (std::uint32_t(random_()) & 0x3f3f3f) | (~colour_ & 0x808080);
+        show(colour_);
+        return sees(colour_);
     }
     void input() {
         const auto x = std::uint16_t(random_()), y = std::uint16_t(random_());
@@ -176,6 +177,7 @@ private:
 
     const test::Road road_;
     std::minstd_rand random_;
+    std::uint32_t colour_ = 0;
     std::string session_;
     std::optional<Holdings> pc_before_, specialist_before_;
 };
