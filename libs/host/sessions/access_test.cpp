@@ -85,6 +85,17 @@ TEST_F(AccessTest, APasswordThatWasTakenBackMeanwhileCountsNoMore) {
     EXPECT_FALSE(host.access.admitted);
 }
 
+TEST_F(AccessTest, AVerdictAfterAnotherWayInChangesNothing) {
+    pc.host.factor_hash = *hash_access_password("1234");
+    auto [viewer, host] = test::connect(specialist, pc, true);
+    viewer.path.send_control(proto::control::AccessPassword{SecretText("верный")});
+    EXPECT_TRUE(until([&] { return host.access.judging; }));
+    admit(pc.host, host, 1);
+    EXPECT_TRUE(until([&] { return !host.access.judging; }));
+    EXPECT_FALSE(host.access.factor_asked);
+    EXPECT_EQ(host.access.rights, 1);
+}
+
 TEST_F(AccessTest, PasswordsAlsoComeThroughTheServer) {
     auto [viewer, host] = test::connect(specialist, pc, true);
     const auto relay = [&](const proto::ControlMessage& message) {
