@@ -179,9 +179,10 @@ TEST_F(ServerSession, TheSpecialistGetsInAgainUnasked) {
     call();
     pc.ask(pc.client, command::ConsentReply{question(), true});
     const auto& keys = specialist.host.book.link_keys;
-    ASSERT_TRUE(until([&] { return keys.contains(pc.host.number); }));
+    ASSERT_TRUE(until([&] { return !keys.empty(); }));
     specialist.ask(specialist.admin, command::ConnectWithMode{pc.host.number, 0});
     EXPECT_TRUE(until([&] { return host(1) && host(1)->access.admitted; }));
+    EXPECT_TRUE(host(1)->access.by_person) << "he gets no further than in the first session";
 
     pc.ask(pc.client, command::Hangup{host(0)->session});
     pc.ask(pc.client, command::Hangup{host(1)->session});
@@ -201,7 +202,9 @@ TEST_F(ServerSession, ComesBackAfterThePcHasRestarted) {
     };
     ASSERT_TRUE(restart());
     EXPECT_FALSE(comes([&] { return viewer(); }, 10s)) << "no PC is as quick as that";
+    node.answers_later = 200ms;
     ASSERT_TRUE(comes([&] { return viewer(); }, 30s));
+    node.answers_later = {};
     ASSERT_TRUE(until([&] { return sees(); }));
 
     ASSERT_TRUE(restart());

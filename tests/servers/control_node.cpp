@@ -83,6 +83,7 @@ Task<> ControlNode::answer(std::shared_ptr<Client> client, quic::Stream stream) 
     co_await while_silent();
     if (!request) co_return;
     const Wire answer = reply(*client, *request);
+    if (answers_later > 0s) co_await pause_for(answers_later);
     co_await link::write_msg(stream, answer);
     stream.finish();
 }

@@ -32,6 +32,8 @@ public:
     void set_silent(bool silent);
     // Answers every request with this reason; empty: as usual.
     std::string refusal;
+    // What it tells on its own overtakes its answers by this time.
+    Clock::duration answers_later{};
     // Between the two nobody reaches it; it comes back on the same port.
     void stop();
     void start();

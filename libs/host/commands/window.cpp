@@ -91,8 +91,7 @@ void show_settings(const Host& host, Eye& eye) {
 }  // namespace
 
 event::LinkState link_state(const Host& host) {
-    return {lan::local_addrs(), lan::configured_lan_port(host.cfg.state_dir), host.lan.listener.has_value(),
-            host.server.connected()};
+    return {lan::local_addrs(), host.lan.port, host.lan.listener.has_value(), host.server.connected()};
 }
 
 void greet_again(Host& host) {

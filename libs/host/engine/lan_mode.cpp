@@ -190,7 +190,6 @@ void start_lan(Host& host) {
     host.lan.rules.number = wake::digits9(host.number);
     host.lan.rules.visible = lan::lan_discovery_enabled(folder);
     host.lan.rules.direct = lan::lan_direct_enabled(folder);
-    host.lan.rules.number = wake::digits9(host.number);
     host.lan.port = lan::configured_lan_port(folder);
     open_lan_listener(host, host.lan.port);
 }

@@ -66,14 +66,18 @@ TEST_F(LanModeTest, ADialThatWasGivenUpOpensNothing) {
     const auto attempt = std::make_shared<LocalAttempt>(LocalAttempt{.number = 1, .session = {}, .on_cancel = {}});
     std::atomic<bool> found = false;
     forward_log([&](std::string_view text) { found = found || text.starts_with("адрес localhost"); });
-    obey(specialist.host, {.command = std::make_shared<ClientCommand>(command::ConnectAttempt{1, address}),
-                           .role = WindowRole::Admin,
-                           .window = specialist.admin,
-                           .scope = {},
-                           .attempt = attempt,
-                           .question = {}});
-    loop.poll();  // the name is being looked up
+    const auto ask = [&](ClientCommand command) {
+        obey(specialist.host, {.command = std::make_shared<ClientCommand>(std::move(command)),
+                               .role = WindowRole::Admin,
+                               .window = specialist.admin,
+                               .scope = {},
+                               .attempt = attempt,
+                               .question = {}});
+    };
+    ask(command::ConnectAttempt{1, address});
+    loop.poll();  // the name is being looked up, if it is not found already
     attempt->cancel();
+    ask(command::CancelAttempt{1});
     EXPECT_TRUE(until([&] { return found.load(); }));
     forward_log({});
     loop.poll();

@@ -5,23 +5,33 @@
 #include "diag/log.h"
 #include "host/sessions/access.h"
 #include "host/sessions/to_peer.h"
+#include "lan/trust.h"
+#include "lan/wake.h"
 #include "platform/random.h"
 
 namespace qz::host {
 
 namespace {
 
+// The PC whose keys go with this seat. No other may ever see them, and an address can pass to another one. Nothing when
+// it is not known, as after an invitation.
+std::optional<std::string> pc_of(const Seat& seat) {
+    if (seat.lan) return lan::device_fingerprint(seat.lan->peer_key);
+    return seat.outgoing_to ? wake::digits9(*seat.outgoing_to) : std::nullopt;
+}
+
 // The specialist's end shows the key that it has for the PC.
 void present(Host& host, Seat& seat) {
-    if (!seat.open() || seat.access.closing || seat.access.link_key_shown || !seat.outgoing_to) return;
-    const auto known = host.book.link_keys.find(*seat.outgoing_to);
+    if (!seat.open() || seat.access.closing || seat.access.link_key_shown) return;
+    const auto pc = pc_of(seat);
+    if (!pc) return;
+    const auto known = host.book.link_keys.find(*pc);
     if (known == host.book.link_keys.end()) {
         if (!std::exchange(seat.access.link_key_missed, true))
-            diag("сеанс {}: ключа связанного сеанса для {} нет", seat.session, *seat.outgoing_to);
+            diag("сеанс {}: ключа связанного сеанса для {} нет", seat.session, seat.label());
         return;
     }
-    seat.access.link_key_shown = true;
-    send_control_early(host, seat, proto::control::ResumeKey{known->second});
+    seat.access.link_key_shown = send_control_early(host, seat, proto::control::ResumeKey{known->second});
 }
 
 void issue(Seat& seat) {
@@ -42,11 +52,18 @@ void admit_linked(Host& host, Seat& seat) {
             continue;
         diag("сеанс {}: допущен по ключу связанного сеанса", seat.session);
         if (!seat.lan) host.tell_server(proto::wire::Access{seat.session, true});
-        return admit(host, seat, other->access.rights);
+        return admit_like(host, seat, *other);
     }
 }
 
 }  // namespace
+
+void keep_link_key(Host& host, const Seat& seat, const Key32& key) {
+    const auto pc = pc_of(seat);
+    if (!pc) return;
+    host.book.link_keys[*pc] = key;
+    diag("сеанс {}: ключ связанного сеанса запомнен для {}", seat.session, seat.label());
+}
 
 void exchange_link_keys(Host& host) {
     for (auto& seat : host.seats.outgoing) present(host, *seat);

@@ -5,6 +5,9 @@
 
 namespace qz::host {
 
+// The specialist's end keeps the key for the PC of the seat.
+void keep_link_key(Host& host, const Seat& seat, const Key32& key);
+
 // At both ends of all sessions, for a clock of 500 ms.
 void exchange_link_keys(Host& host);
 

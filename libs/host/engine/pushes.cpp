@@ -73,7 +73,7 @@ bool make_room_to_ask(Host& host, const wire::Incoming& request, std::string_vie
 }
 
 void admit_invited(Host& host, Seat& seat, const wire::Incoming& request, const Seat& inviter, std::string_view name) {
-    admit(host, seat, inviter.access.rights);
+    admit_like(host, seat, inviter);
     host.tell_server(wire::Consent{seat.session, true});
     ensure_seat_log(host, seat);
     alog(seat, "Допущен без запроса, по приглашению {}", name);
@@ -93,12 +93,17 @@ void ask_person(Host& host, Seat& seat, const wire::Incoming& request, std::stri
     fanout(host.eyes, event::ConsentRequest{seat.session, access.request_text});
 }
 
-void take_request(Host& host, const wire::Incoming& request) {
+void take_request(Host& host, wire::Incoming& request) {
+    // A name must not pass for the further lines of the question, such as the number.
+    request.specialist_name = without_controls(request.specialist_name);
     const auto& session = request.session_id;
     auto& invitations = host.net.invitations;
-    const auto invitation = std::ranges::find(invitations, session, &wire::InviteNote::session_id);
-    const auto invited = invitation == invitations.end() ? wire::InviteNote() : *invitation;
-    if (invitation != invitations.end()) invitations.erase(invitation);
+    std::optional<wire::InviteNote> invitation;
+    if (const auto found = std::ranges::find(invitations, session, &wire::InviteNote::session_id);
+        found != invitations.end()) {
+        invitation = std::move(*found);
+        invitations.erase(found);
+    }
 
     const auto requester = "id:" + acl_key(request.specialist_public_id);
     const bool has_password = host.access_hash.has_value();
@@ -128,9 +133,9 @@ void take_request(Host& host, const wire::Incoming& request) {
                     request.specialist_name);
 
     const auto inviter = std::ranges::find_if(host.seats.incoming, [&](const SeatPtr& each) {
-        return each && each->session == invited.inviter_session_id && each->let_in();
+        return each && invitation && each->session == invitation->inviter_session_id && each->let_in();
     });
-    const auto name = invite::clean_name(invited.inviter_name);
+    const auto name = invitation ? invite::clean_name(invitation->inviter_name) : "";
     if (inviter != host.seats.incoming.end() && ((*inviter)->access.rights & proto::policy::view))
         admit_invited(host, *seat, request, **inviter, name);
     else
@@ -152,7 +157,8 @@ void end_session(Host& host, const wire::Revoke& end) {
         fanout_admin_scoped(host.eyes, session, event::Notice{card(host, admin_title, text)});
         fanout_admin(host.eyes, event::SessionClosed{session});
         if (!host.book.resumes.empty()) fanout_admin(host.eyes, event::Problem{"Ждём подъём ПК"});
-    } else {
+    }
+    if (host.seats.by_session(session)) {
         drop_incoming(host, session);
         fanout_client(host.eyes, event::Notice{card(host, client_title, text)});
     }

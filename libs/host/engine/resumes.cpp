@@ -42,6 +42,7 @@ void reopen(Host& host, Resume& resume, const wire::SessionOpened& opened, std::
     std::erase_if(host.book.resumes, [&](const Resume& each) { return &each == &resume; });
 }
 
+// A control item: what the server tells of the new session comes after it.
 Task<> ask(Host& host, std::string session, std::string peer) {
     const std::string name = host.account.specialist_name();
     const auto answer = co_await host.server.connect_named(std::move(peer), name);
@@ -81,7 +82,7 @@ void try_resume(Host& host) {
     ++resume.tries;
     resume.due = now + pause;
     host.net.resuming = true;
-    host.tasks.spawn("resume", ask(host, resume.session, resume.peer));
+    host.control([session = resume.session, peer = resume.peer](Host& host) { return ask(host, session, peer); });
 }
 
 }  // namespace qz::host

@@ -154,7 +154,7 @@ Task<> adopt(Host& host, ServerConn conn) {
     }
     co_await sign_in_again(host);
     co_await announce_sessions(host);
-    if (!was_offline) co_return;
+    if (!was_offline || !host.server.connected()) co_return;  // lost again meanwhile
     fanout(host.eyes, event::Problem{"Связь с сервером восстановлена"});
     greet_again(host);
     fanout(host.eyes, link_state(host));

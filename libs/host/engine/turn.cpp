@@ -64,14 +64,12 @@ Task<> turn(Host& host, lifecycle::InstallationGate& gate) {
 Task<> handle_items(Host& host, lifecycle::InstallationGate& gate) {
     while (auto item = co_await host.items.pop()) {
         begin_turn(host, gate);
+        if (gate.sealed()) co_return;
         host.item_in_hand = true;
         try {
             co_await (*item)(host);
-        } catch (const boost::system::system_error& error) {
-            if (error.code() == asio::error::operation_aborted) throw;
-            report_escaped("host", std::current_exception());
         } catch (...) {
-            report_escaped("host", std::current_exception());
+            report_escaped("host", std::current_exception());  // when all ends, the next wait does
         }
         host.item_in_hand = false;
     }

@@ -29,6 +29,7 @@ constexpr unsigned tell_screens = 10, log_counters = 10, look_at_port = 20, look
 constexpr auto answer_limit = 75s;          // for the person who is asked to let somebody in
 constexpr auto held_in_silence = 10s;       // keys of a peer from which nothing comes
 constexpr auto idle_warning = 60s;          // before an idle session is closed
+constexpr auto password_limit = 5min;       // for a specialist who has to ask for it first
 constexpr auto picture_patience = 2s;       // before a first picture is asked for again
 constexpr std::uint8_t most_requests = 10;  // for it
 
@@ -51,6 +52,7 @@ public:
         look_after_server(host_, passes_);
         release_forgotten_keys();
         close_idle_sessions();
+        close_unproven_sessions();
         if (passes_ % look_at_addresses == 0) watch_addresses();
         keep_lan_sessions(host_);
         drop_closed();
@@ -154,12 +156,22 @@ private:
             if (!seat || !seat->let_in() || seat->access.awaiting_consent) continue;
             const auto idle = elapsed(seat->last_activity);
             if (idle >= limit) {
-                if (!seat->lan) host_.tell_server(proto::wire::Hangup{seat->session});
                 seat->end_reason = "закрыт за бездействие";
                 seat->access.closing = true;
             } else if (idle + idle_warning >= limit && !std::exchange(seat->idle_warned, true)) {
                 fanout_client(host_.eyes, event::Problem{"Сеанс бездействует: через минуту он закроется"});
             }
+        }
+    }
+
+    // Whoever never gives the password holds a place that others need, and holds up every installer.
+    void close_unproven_sessions() {
+        for (auto& seat : host_.seats.incoming) {
+            if (!seat || seat->access.closing || !seat->access.awaiting_password ||
+                elapsed(seat->opened_at) < password_limit)
+                continue;
+            seat->end_reason = "пароль доступа не введён";
+            seat->access.closing = true;
         }
     }
 
@@ -190,11 +202,17 @@ private:
         });
     }
 
+    // The peer hears of the end from the server, or else from here.
+    void part(Seat& seat) {
+        if (seat.lan || !host_.server.connected()) seat.path.send_control(proto::control::HangUp{});
+        if (!seat.lan) host_.tell_server(proto::wire::Hangup{seat.session});
+    }
+
     void drop_closed() {
         bool closed = false;
         for (auto& seat : host_.seats.incoming) {
             if (!seat || !seat->access.closing) continue;
-            if (seat->lan) seat->path.send_control(proto::control::HangUp{});  // no server tells the peer
+            part(*seat);
             seat.reset();
             closed = true;
         }
@@ -202,8 +220,9 @@ private:
             tell_live_sessions();
             fanout_client(host_.eyes, event::Notice{card(host_, client_title, "Сеанс закрыт")});
         }
-        host_.seats.outgoing.drop_if([&](const Seat& seat) {
+        host_.seats.outgoing.drop_if([&](Seat& seat) {
             if (!seat.access.closing) return false;
+            part(seat);
             fanout_admin(host_.eyes, event::SessionClosed{seat.session});
             fanout_admin_scoped(
                 host_.eyes, seat.session,

@@ -1,4 +1,5 @@
 // Hours of a PC's life, on a clock that the tests move.
+#include "host/sessions/access.h"
 #include "platform/identity.h"
 #include "platform/sessions.h"
 #include "state/state_files.h"
@@ -43,13 +44,25 @@ TEST_F(UpkeepTest, AnIdleSessionEndsAfterAWarning) {
     live(1s);
     EXPECT_THAT(test::texts_to(*pc.client), ElementsAre("Сеанс закрыт"));
     EXPECT_FALSE(pc.host.seats.by_session("s1"));
-    EXPECT_TRUE(pc.host.seats.by_session("s2"));
+    ASSERT_TRUE(pc.host.seats.by_session("s2"));
+    admit(pc.host, *pc.host.seats.by_session("s2"), 15);
+    live(1s);
+    EXPECT_TRUE(pc.host.seats.by_session("s2")) << "he has only just come in";
 
     setting("idle_min", "0");
     visitor("s3", true);
     pass(24h);
     live(1s);
     EXPECT_TRUE(pc.host.seats.by_session("s3"));
+}
+
+TEST_F(UpkeepTest, WhoNeverGivesThePasswordHoldsNoPlaceForEver) {
+    test::connect(specialist, pc, true);
+    live(4min);
+    EXPECT_TRUE(pc.host.seats.incoming[0]) << "he may have to ask for it";
+    live(62s);
+    EXPECT_FALSE(pc.host.seats.incoming[0]);
+    EXPECT_TRUE(until([&] { return live(500ms), specialist.host.seats.outgoing.empty(); }));
 }
 
 TEST_F(UpkeepTest, AQuestionStandsFor75Seconds) {

@@ -94,7 +94,8 @@ void judge_password(Host& host, Seat& seat, SecretText password) {
     }
     if (locked_out(seat)) {
         access.closing = true;
-        return send_control_early(host, seat, control::AccessRefused{false});
+        send_control_early(host, seat, control::AccessRefused{false});
+        return;
     }
     compare(host, seat, std::move(password), &Host::access_hash, password_judged);
 }
@@ -104,7 +105,8 @@ void judge_factor(Host& host, Seat& seat, SecretText code) {
     if (access.closing || !access.factor_asked || access.judging) return;
     if (locked_out(seat)) {
         access.closing = true;
-        return send_control_early(host, seat, control::AccessRefused{true});
+        send_control_early(host, seat, control::AccessRefused{true});
+        return;
     }
     compare(host, seat, std::move(code), &Host::factor_hash, factor_judged);
 }
@@ -115,6 +117,7 @@ void admit(Host& host, Seat& seat, std::uint32_t rights) {
     access.awaiting_password = access.awaiting_consent = access.factor_asked = false;
     access.admitted = true;
     access.rights = rights;
+    seat.note_activity();  // the time that it took to get in does not count
     seat.refresh_input();
     ensure_seat_log(host, seat);
     refresh_live(host);
@@ -122,6 +125,11 @@ void admit(Host& host, Seat& seat, std::uint32_t rights) {
     remember_admitted_lan(host, seat);
     publish_monitors(host, seat);
     tell_mac(seat);
+}
+
+void admit_like(Host& host, Seat& seat, const Seat& other) {
+    seat.access.by_person = other.access.by_person;
+    admit(host, seat, other.access.rights);
 }
 
 bool pending_consent(const Seat& seat) {

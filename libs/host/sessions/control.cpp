@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "diag/log.h"
 #include "host/diagnostics.h"
+#include "host/engine/linked_keys.h"
 #include "host/sessions/access.h"
 #include "host/sessions/feeds.h"
 #include "host/sessions/session_lists.h"
@@ -87,9 +88,7 @@ public:
         refresh_live(host_);
     }
     void operator()(LinkedKey& m) {
-        if (!seat_.outgoing_to) return;
-        host_.book.link_keys[*seat_.outgoing_to] = m.key;
-        diag("сеанс {}: ключ связанного сеанса запомнен для {}", seat_.session, *seat_.outgoing_to);
+        if (seat_.viewer()) keep_link_key(host_, seat_, m.key);
     }
     void operator()(ResumeKey& m) { seat_.access.resume_key = m.key; }
     void operator()(SpecialistName& m) {

@@ -36,13 +36,12 @@ bool password_set(Host& host) {
 
 }  // namespace
 
-void send_control_early(Host& host, Seat& seat, const proto::ControlMessage& message) {
-    if (!seat.lan && host.server.connected()) {
-        if (auto sealed = seat.path.seal_for_server(proto::pack(message)); !sealed.empty())
-            host.tell_server(proto::wire::RelayData{seat.session, std::move(sealed)});
-    } else if (seat.usable()) {
-        seat.path.send_control(message);
-    }
+bool send_control_early(Host& host, Seat& seat, const proto::ControlMessage& message) {
+    if (seat.lan || !host.server.connected()) return seat.usable() && seat.path.send_control(message);
+    auto sealed = seat.path.seal_for_server(proto::pack(message));
+    if (sealed.empty()) return false;
+    host.tell_server(proto::wire::RelayData{seat.session, std::move(sealed)});
+    return true;
 }
 
 void send_power(Host& host, const std::optional<std::string>& scope, const proto::ControlMessage& message,

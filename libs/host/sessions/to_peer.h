@@ -6,8 +6,8 @@
 namespace qz::host {
 
 // For answers that a peer waits for, be there a path or not: they go through the control server, where nothing gets
-// lost. Without it they take the path.
-void send_control_early(Host& host, Seat& seat, const proto::ControlMessage& message);
+// lost. Without it they take the path. False when there is neither.
+bool send_control_early(Host& host, Seat& seat, const proto::ControlMessage& message);
 
 // Has the PC of the session that the specialist looks at locked, signed out or switched off. `scope`: of the command.
 void send_power(Host& host, const std::optional<std::string>& scope, const proto::ControlMessage& message,

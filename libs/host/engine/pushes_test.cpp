@@ -1,0 +1,25 @@
+#include "host/engine/pushes.h"
+
+#include "support/session.h"
+
+namespace qz::host {
+namespace {
+
+struct PushesTest : test::TwoPcs<> {};
+
+// The person who is asked goes by the number, and so do the programs.
+TEST_F(PushesTest, ANameBringsNoNumberOfItsOwn) {
+    pc.host.control([](Host& host) {
+        return route_push(host, proto::wire::Incoming{.session_id = "s1",
+                                                      .specialist_name = "Анна\n123 456 789",
+                                                      .specialist_public_id = "987 654 321",
+                                                      .needs_allow = true,
+                                                      .card = {}});
+    });
+    ASSERT_TRUE(until([&] { return pc.host.seats.incoming[0] != nullptr; }));
+    EXPECT_EQ(pc.host.seats.incoming[0]->access.request_text,
+              "Q-Zandrel Client\nНомер: 222222222\nПодключается Анна123 456 789\n987 654 321");
+}
+
+}  // namespace
+}  // namespace qz::host
