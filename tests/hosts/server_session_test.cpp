@@ -165,6 +165,7 @@ TEST_F(ServerSession, TheSpecialistGetsInAgainUnasked) {
     ASSERT_TRUE(until([&] { return keys.contains(pc.host.number); }));
     specialist.ask(specialist.admin, command::ConnectWithMode{pc.host.number, 0});
     EXPECT_TRUE(until([&] { return host(1) && host(1)->access.admitted; }));
+    EXPECT_TRUE(host(1)->access.by_person) << "no more files than in the session that the person allowed";
 
     pc.ask(pc.client, command::Hangup{host(0)->session});
     pc.ask(pc.client, command::Hangup{host(1)->session});

@@ -11,6 +11,8 @@ void judge_factor(Host& host, Seat& seat, SecretText code);
 
 // Lets the peer in, whatever it still owed.
 void admit(Host& host, Seat& seat, std::uint32_t rights);
+// ... because of another session, which is let in: it may do as much as that one, also with files.
+void admit_like(Host& host, Seat& seat, const Seat& other);
 
 // Is the person here still to answer? Such a question stands for 75 s.
 bool pending_consent(const Seat& seat);
