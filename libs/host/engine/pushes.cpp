@@ -113,6 +113,7 @@ void take_request(Host& host, const wire::Incoming& request) {
     access.admitted = false;
     access.awaiting_password = access.password_required = has_password;
     access.requester = requester;
+    seat->refresh_input();
 
     const auto number = masked(request.specialist_public_id);
     if (const auto reason = refusal_of(host, request)) {

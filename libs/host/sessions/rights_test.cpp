@@ -1,6 +1,7 @@
 // What a peer may do on this PC, tried through a real session.
 #include <gmock/gmock.h>
 
+#include "host/engine/pushes.h"
 #include "host/sessions/access.h"
 #include "host/sessions/chat.h"
 #include "host/sessions/feeds.h"
@@ -122,6 +123,16 @@ TEST_F(RightsTest, APeerThatWasNotLetInIsHeardAboutNothingButAccess) {
     EXPECT_EQ(pc.host.counters.keys, 0);
     EXPECT_FALSE(pc.host.feed.live() || host.sound_wanted || host.tunnels);
     EXPECT_THAT(test::texts_to(*specialist.admin), ElementsAre("Канал управления открыт"));
+}
+
+TEST_F(RightsTest, APeerThatAsksToBeLetInAgainCanDoNothingMeanwhile) {
+    auto [viewer, host] = test::connect(specialist, pc);
+    EXPECT_TRUE(host.input_ok);
+    pc.host.control([session = host.session](Host& host) {
+        return route_push(host, proto::wire::Incoming{session, "Анна", "123456789", true, {}});
+    });
+    EXPECT_TRUE(until([&] { return host.access.awaiting_consent; }));
+    EXPECT_FALSE(host.input_ok || host.watched());
 }
 
 TEST_F(RightsTest, ThePcThatIsWorkedOnCanDoNothingOnTheSpecialists) {
