@@ -201,6 +201,8 @@ Task<> route_push(Host& host, proto::Wire push) {
     if (host.hand_out && host.hand_out->find(session))
         co_return co_await lead_target(host, std::move(session), std::move(push));
     if (auto* request = std::get_if<wire::Incoming>(&push)) {
+        // A name of several lines could bring a number of its own into the question.
+        request->specialist_name = without_controls(request->specialist_name, " ");
         take_request(host, *request);
         fanout_client(host.eyes, event::LiveSessions{host.seats.live_ids()});
     } else if (auto* end = std::get_if<wire::Revoke>(&push)) {

@@ -5,6 +5,7 @@
 #include "host/sessions/access.h"
 #include "host/sessions/chat.h"
 #include "host/sessions/feeds.h"
+#include "host/sessions/session_lists.h"
 #include "host/sessions/terminal_and_tunnels.h"
 #include "proto/disk.h"
 #include "support/session.h"
@@ -129,10 +130,11 @@ TEST_F(RightsTest, APeerThatAsksToBeLetInAgainCanDoNothingMeanwhile) {
     auto [viewer, host] = test::connect(specialist, pc);
     EXPECT_TRUE(host.input_ok);
     pc.host.control([session = host.session](Host& host) {
-        return route_push(host, proto::wire::Incoming{session, "Анна", "123456789", true, {}});
+        return route_push(host, proto::wire::Incoming{session, "Анна\n987654321", "123456789", true, {}});
     });
     EXPECT_TRUE(until([&] { return host.access.awaiting_consent; }));
     EXPECT_FALSE(host.input_ok || host.watched());
+    EXPECT_EQ(specialist_number(host.access.request_text), "123456789");
 }
 
 TEST_F(RightsTest, ThePcThatIsWorkedOnCanDoNothingOnTheSpecialists) {
