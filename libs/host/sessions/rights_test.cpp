@@ -181,6 +181,10 @@ TEST_F(RightsTest, CommandsNeedThePersonsConsent) {
     EXPECT_EQ(first(*pc.client, event::TerminalAsk{}).request, id);
     EXPECT_TRUE(std::holds_alternative<terminal::Opened>(first(*specialist.admin, event::TerminalOutput{}).message));
 
+    viewer.path.send_control(Terminal{terminal::Open{terminal::version, {8}}});
+    settle(viewer);
+    EXPECT_THAT(test::sent_to(*pc.client), Not(Contains(testing::VariantWith<event::TerminalAsk>(testing::_))));
+
     viewer.path.send_control(Terminal{terminal::Run{id, 1, 0, "true", 1000, 1000}});
     const auto answer = first(*specialist.admin, event::TerminalOutput{}).message;
     ASSERT_TRUE(std::holds_alternative<terminal::Status>(answer));
