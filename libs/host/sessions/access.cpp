@@ -88,10 +88,12 @@ Task<> relay_access(Host& host, std::uint64_t serial, std::string session, Bytes
 
 void judge_password(Host& host, Seat& seat, SecretText password) {
     auto& access = seat.access;
-    if (access.closing || !access.awaiting_password || access.factor_asked || access.judging) {
+    if (access.closing || !access.awaiting_password || access.judging) {
         diag("пароль доступа пришёл вне ожидания — пропущен");
         return;
     }
+    // It was right already: the peer has not heard that the code is owed.
+    if (access.factor_asked) return send_control_early(host, seat, control::CodeNeeded{});
     if (locked_out(seat)) {
         access.closing = true;
         send_control_early(host, seat, control::AccessRefused{false});

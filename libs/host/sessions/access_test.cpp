@@ -39,6 +39,7 @@ TEST_F(AccessTest, TheSecondFactorIsAskedForAfterTheRightPasswordOnly) {
         EXPECT_TRUE(until_told(*specialist.admin, "Нужен код доступа"));
     };
     send_password();
+    send_password();  // as if the question had got lost
     EXPECT_FALSE(host.access.admitted);
     send_code("4321");
     EXPECT_TRUE(until_told(*specialist.admin, "Неверный код доступа"));
