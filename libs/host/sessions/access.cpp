@@ -93,7 +93,10 @@ void judge_password(Host& host, Seat& seat, SecretText password) {
         return;
     }
     // It was right already: the peer has not heard that the code is owed.
-    if (access.factor_asked) return send_control_early(host, seat, control::CodeNeeded{});
+    if (access.factor_asked) {
+        send_control_early(host, seat, control::CodeNeeded{});
+        return;
+    }
     if (locked_out(seat)) {
         access.closing = true;
         send_control_early(host, seat, control::AccessRefused{false});
