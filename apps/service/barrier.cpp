@@ -65,7 +65,7 @@ Task<Result<>> serve_barrier(Loop& loop, lifecycle::InstallationGate& gate) {
         if (!pipe) co_return fail(pipe.error());
         const auto session = co_await within(session_limit, serve_connected(loop, *pipe, gate));
         if (gate.sealed()) co_return Result<>();
-        if (session && !*session) diag("барьерная сессия: {}", session->error().text);
+        if (!session || !*session) diag("барьерная сессия: {}", session ? session->error().text : "срок вышел");
     }
 }
 

@@ -82,6 +82,16 @@ TEST_F(Barrier, A_host_that_says_nothing_counts_as_busy) {
     EXPECT_FALSE(gate.sealed()) << "nobody waits any more";
 }
 
+TEST_F(Barrier, Silence_keeps_the_others_out_only_for_a_while) {
+    const auto silent = platform::connect_pipe(loop, lifecycle::barrier_pipe(getpid())).value();
+    for (int turn = 0; turn < 20; ++turn) loop.poll();
+    advance_clock(11s);
+    wake_timers(loop);
+    answer(true);
+    EXPECT_EQ(ask(marker + nonce), none + nonce);
+    EXPECT_THAT(log(), HasSubstr("барьерная сессия: срок вышел"));
+}
+
 TEST_F(Barrier, Nonsense_gets_no_answer_and_keeps_nobody_out) {
     EXPECT_EQ(ask(marker + none), "");
     EXPECT_EQ(ask("qz-install-gate!" + nonce), "");

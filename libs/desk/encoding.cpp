@@ -85,6 +85,7 @@ void Encoding::run(const std::stop_token& stop) {
 
 void Encoding::encode(std::optional<CapturedPicture> fresh,
                       FrameAdmission<std::shared_ptr<const Bytes>>::Reservation place) {
+    const perf::Span span("tx.frame");
     auto start = Clock::now();
     if (fresh)
         perf::record(fresh->urgent ? "tx.encode.queue.input" : "tx.encode.queue", start - fresh->start - fresh->took);

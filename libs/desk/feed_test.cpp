@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "desk/input_queue.h"
-#include "desk/viewer.h"
+#include "desk/test_viewer.h"
 
 namespace qz {
 namespace {

@@ -5,10 +5,10 @@
 #include <algorithm>
 
 #include "desk/bridge.h"
-#include "diag/helpers.h"
 #include "diag/log.h"
 #include "diag/perf.h"
 #include "diag/tasks.h"
+#include "helpers/launch.h"
 
 namespace qz::desk {
 namespace {

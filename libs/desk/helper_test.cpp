@@ -3,7 +3,7 @@
 
 #include <gmock/gmock.h>
 
-#include "desk/viewer.h"
+#include "desk/test_viewer.h"
 #include "platform/processes.h"
 #include "support/scratch.h"
 

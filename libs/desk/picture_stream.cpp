@@ -45,6 +45,8 @@ Result<std::shared_ptr<const Bytes>> PictureStream::encode(const std::optional<p
                                               fresh.has_value(), captured, encoded_);
     if (!frame) return failed(frame.error());
     if (!*frame) return nullptr;
+    perf::gauge("tx.encode.target_bitrate", bit_rate(encoder_.settings(), (*frame)->size));
+    if (const auto quantiser = encoder_.quantiser()) perf::gauge("tx.encode.qp", std::max(*quantiser, 0));
 
     perf::Span span("tx.chunk");
     // Viewers drop frames with lower numbers as late, so whoever takes over a feed must begin with a higher one: it

@@ -1,10 +1,7 @@
 #include "diag/log.h"
 
-#include <errno.h>
 #include <fcntl.h>
 #include <fmt/chrono.h>
-#include <sys/stat.h>
-#include <unistd.h>
 
 #include <mutex>
 
@@ -14,7 +11,7 @@
 namespace qz {
 namespace {
 
-constexpr off_t log_limit = 0x100000;
+constexpr std::uint64_t log_limit = 0x100000;
 // Longer than any healthy writer holds the folder; a stopped process must not stop the others.
 constexpr auto lock_limit = 20ms;
 
@@ -27,30 +24,18 @@ platform::Path log_folder(const std::string& program) {
     return (among_state ? platform::default_state_dir() : platform::local_data() / "Q-Zandrel") / "logs";
 }
 
-void append_line(const platform::Path& folder, const std::string& program, std::string_view line) {
+void append_line(const platform::Path& path, const std::string& program, std::string_view line) {
     std::error_code error;
-    std::filesystem::create_directories(folder, error);
-    const int handle = open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-    if (handle < 0) return;
+    std::filesystem::create_directories(path, error);
+    const platform::Handle folder(open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    if (!folder) return;
 
     // Several processes write one log: only who holds the folder may decide that the log is full.
     const auto log = program + ".log";
-    struct stat found;
-    if (platform::lock_open(handle, lock_limit) && fstatat(handle, log.c_str(), &found, 0) == 0 &&
-        found.st_size > log_limit)
-        renameat(handle, log.c_str(), handle, (program + ".old.log").c_str());
-
-    if (const int file = openat(handle, log.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0644); file >= 0) {
-        while (!line.empty()) {
-            const auto written = write(file, line.data(), line.size());
-            if (written > 0)
-                line.remove_prefix(written);
-            else if (written == 0 || errno != EINTR)
-                break;
-        }
-        close(file);
-    }
-    close(handle);
+    if (platform::lock_open(folder.get(), lock_limit))
+        if (const auto found = platform::info_of(folder, log); found && found->size > log_limit)
+            (void)platform::rename_in(folder, log, program + ".old.log", true);
+    (void)platform::append_to(folder, log, as_bytes(line));
 }
 
 }  // namespace

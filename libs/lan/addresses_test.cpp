@@ -21,6 +21,10 @@ TEST(LanAllow, ReadsSubnets) {
     for (const auto bad : {"", "192.168.1.5/24", "1.2.3.4/0", "1.2.3.4/33", "1.2.3.4/+8", "1.2.3.4/", "1.2.3", "pc",
                            "fd00::1/8", "::/129", "1.2.3.4/0032"})
         EXPECT_FALSE(Cidr::parse(bad)) << bad;
+    // Kept as what it is: with the longer prefix the list could not be read again.
+    EXPECT_EQ(Cidr::parse("::ffff:10.0.0.5"), Cidr::parse("10.0.0.5/32"));
+    EXPECT_EQ(Cidr::parse("::ffff:10.1.0.0/112"), Cidr::parse("10.1.0.0/16"));
+    EXPECT_FALSE(Cidr::parse("::ffff:10.1.0.0/64"));
 
     const auto list = lan_allow::parse_lines({"192.168.1.0/24", "", "# office", "192.168.1.0/24", "fd00::/8"});
     ASSERT_TRUE(list);

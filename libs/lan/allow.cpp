@@ -54,10 +54,13 @@ std::optional<Cidr> Cidr::parse(std::string_view text) {
         std::from_chars(digits.data(), digits.data() + digits.size(), prefix);
         if (prefix > width) return std::nullopt;
     }
-    const Cidr entry{plain(written), prefix};
+    const auto address = plain(written);
+    // An IPv4 subnet in its IPv6 form: the prefix may be of either.
+    if (address.is_v4() && prefix > 32) prefix -= 96;
+    if (prefix < 0) return std::nullopt;
+    const Cidr entry{address, prefix};
     auto host_bits = bytes_of(entry.address);
-    for (int bit = 0; bit < std::min<int>(prefix, int(host_bits.size()) * 8); ++bit)
-        host_bits[bit / 8] &= std::uint8_t(~(0x80 >> bit % 8));
+    for (int bit = 0; bit < prefix; ++bit) host_bits[bit / 8] &= std::uint8_t(~(0x80 >> bit % 8));
     if (std::ranges::any_of(host_bits, [](auto byte) { return byte != 0; })) return std::nullopt;
     return entry;
 }

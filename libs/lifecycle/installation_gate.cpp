@@ -59,7 +59,8 @@ Result<platform::Handle> take_install_lock(const platform::Path& install_dir) {
 }
 
 bool installation_complete(const platform::Path& install_dir) {
-    const auto folder = platform::hold_folder(install_dir);
+    // The folder itself may lie behind a link.
+    const auto folder = platform::open_plain_file(install_dir);
     const auto lock = folder ? platform::open_file(*folder, lock_name) : std::unexpected(folder.error());
     if (!lock) return lock.error().code == platform::missing;
     const auto found = platform::info_of(*lock);

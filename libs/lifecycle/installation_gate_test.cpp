@@ -79,10 +79,13 @@ TEST(Installation, IsCompleteUnlessSomebodyHoldsItsLock) {
     EXPECT_TRUE(installation_complete(folder.path()));
     test::write_text(lock, "left behind");
     EXPECT_TRUE(installation_complete(folder.path()));
+    std::filesystem::create_directory_symlink(folder.path(), folder / "way");
+    EXPECT_TRUE(installation_complete(folder / "way"));
 
     const platform::Handle installer(open(lock.c_str(), O_RDWR | O_CLOEXEC));
     ASSERT_EQ(flock(installer.get(), LOCK_EX), 0);
     EXPECT_FALSE(installation_complete(folder.path()));
+    EXPECT_FALSE(installation_complete(folder / "way"));
     std::filesystem::remove(lock);
     std::filesystem::create_symlink("/etc/passwd", lock);
     EXPECT_FALSE(installation_complete(folder.path()));

@@ -17,7 +17,7 @@ constexpr auto end_limit = 10s;  // for one that makes room to stop by itself: i
 bool end_one(const platform::Process& service) {
     const auto seal = request_install_seal(service);
     if (!seal || *seal != Seal::yielded) return false;
-    return service.wait(end_limit) || terminate_legacy_host(service);
+    return service.wait(end_limit) || (terminate_legacy_host(service) && service.ended());
 }
 
 }  // namespace

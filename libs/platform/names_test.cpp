@@ -1,4 +1,4 @@
-// What processes find by name: pipes, shared memory, taken names; and the records that they share.
+// What processes find by name: pipes, shared memory, taken names.
 #include <gmock/gmock.h>
 #include <signal.h>
 #include <sys/resource.h>
@@ -10,16 +10,11 @@
 #include <boost/asio/detached.hpp>
 #include <boost/asio/read.hpp>
 #include <boost/asio/write.hpp>
-#include <thread>
 
 #include "platform/errors.h"
-#include "platform/firewall.h"
 #include "platform/locks.h"
-#include "platform/machine.h"
 #include "platform/pipes.h"
-#include "platform/power.h"
 #include "platform/processes.h"
-#include "platform/registry.h"
 #include "platform/shared_memory.h"
 #include "support/scratch.h"
 
@@ -163,53 +158,6 @@ TEST_F(Names, Shared_memory_is_written_by_one_side_and_read_by_the_other) {
     { const auto gone = std::move(ours); }
     EXPECT_EQ(SharedMemory::open(name, 10).error().code, missing);
     EXPECT_EQ(theirs.bytes()[99'999], 7) << "the reader keeps what it holds";
-}
-
-TEST_F(Names, The_registry_keeps_types_and_tells_what_is_missing) {
-    EXPECT_EQ(read_registry("Software\\Run", "Q").error().code, missing);
-    EXPECT_TRUE(write_registry("Software\\Run", "Q", "1"));
-    EXPECT_TRUE(write_registry("software\\run", "number", 3u));
-    EXPECT_TRUE(write_registry("Software\\Run", "list", std::vector<std::string>{"a", "b"}));
-    EXPECT_EQ(read_registry("SOFTWARE\\RUN", "q"), RegistryValue("1"));
-    EXPECT_EQ(read_registry("Software\\Run", "Number"), RegistryValue(3u));
-    EXPECT_EQ(read_registry("Software\\Run", "list"), RegistryValue(std::vector<std::string>{"a", "b"}));
-    EXPECT_TRUE(remove_registry_value("Software\\Run", "Q"));
-    EXPECT_EQ(remove_registry_value("Software\\Run", "Q").error().code, missing);
-    EXPECT_TRUE(remove_registry_key("Software\\Run"));
-    EXPECT_EQ(remove_registry_key("Software\\Run").error().code, missing);
-}
-
-TEST_F(Names, Processes_that_change_the_registry_together_lose_nothing) {
-    for (int writer = 0; writer < 6; ++writer)
-        if (fork() == 0) {
-            for (int i = 0; i < 10; ++i) (void)write_registry("Key", std::to_string(10 * writer + i), 1u);
-            _exit(0);
-        }
-    while (wait(nullptr) > 0) {
-    }
-    for (int i = 0; i < 60; ++i) EXPECT_TRUE(read_registry("Key", std::to_string(i)));
-}
-
-TEST_F(Names, Power_and_firewall_are_only_written_down) {
-    test::ScratchVariable unset("QZ_POWER", std::nullopt);
-    EXPECT_TRUE(request_power(PowerAction::power_off));
-    EXPECT_EQ(read_registry("Power", "Last"), RegistryValue("power-off"));
-    EXPECT_TRUE(allow_incoming("Q-Zandrel LAN", "/opt/q-service"));
-    EXPECT_TRUE(read_registry("Firewall", "Q-Zandrel LAN"));
-}
-
-TEST(Machine, Facts_are_there_and_make_sense) {
-    const auto memory = platform::memory().value();
-    EXPECT_GT(memory.available, 0u);
-    EXPECT_GT(memory.total, memory.available);
-    const auto times = processor_times().value();
-    EXPECT_GE(times.total, times.idle);
-    EXPECT_GT(times.idle, 0u);
-    EXPECT_THAT(adapters().value(), Contains(Field(&Adapter::addresses, Contains("127.0.0.1"))));
-    EXPECT_THAT(fixed_disks(), Contains(AllOf(Field(&Disk::name, "/"), Field(&Disk::total, Gt(0)))));
-    EXPECT_FALSE(computer_name().empty());
-    test::ScratchVariable named("COMPUTERNAME", "Бухгалтерия");
-    EXPECT_EQ(computer_name(), "Бухгалтерия");
 }
 
 }  // namespace

@@ -138,6 +138,13 @@ TEST_F(DeviceKeys, OfAUserLieInTheirOwnFolderOnlyOnceTheyExistThere) {
     EXPECT_EQ(*device_key_path(state), record);
 }
 
+TEST_F(DeviceKeys, AreKeptForAUserWhoseHomeLiesBehindALink) {
+    std::filesystem::create_directory(scratch / "real");
+    std::filesystem::create_directory_symlink(scratch / "real", scratch / "home");
+    const test::ScratchVariable unset("LOCALAPPDATA", std::nullopt), home("HOME", scratch / "home");
+    EXPECT_EQ(loaded(), loaded());
+}
+
 TEST(ServerMaterial, MustBeWhatTheProgramWasBuiltWith) {
     test::ScratchDir scratch;
     const auto certificate = scratch / "control.cert.der", key = scratch / "server.ed25519.pub";

@@ -1,7 +1,10 @@
 #include "state/policies.h"
 
 #include <algorithm>
+#include <map>
+#include <mutex>
 
+#include "base/clock.h"
 #include "base/text.h"
 #include "diag/log.h"
 #include "proto/policy.h"
@@ -15,12 +18,25 @@ using platform::Path;
 
 constexpr std::uint32_t default_rights = view | control | files | clipboard, all_rights = 0x3fff;
 constexpr std::size_t most_questions = 3, longest_name = 48;
+constexpr auto refusal_pause = 600s;
+
+// Some are read twice a second: their refusals would soon push everything else out of the log.
+void log_refusal(const std::string& name, std::string_view reason) {
+    static std::mutex gate;
+    static std::map<std::string, Instant> logged;
+    const std::lock_guard hold(gate);
+    const auto now = Clock::now();
+    const auto [last, is_first] = logged.try_emplace(name, now);
+    if (!is_first && now - last->second < refusal_pause) return;
+    last->second = now;
+    diag("Политика {} отклонена: {}", name, reason);
+}
 
 // The file's text, empty without a file; nothing when it is refused.
 std::optional<std::string> read(const Path& state_dir, const std::string& name) {
     auto text = secure_policy::text(state_dir, name);
     if (text) return std::move(*text).value_or("");
-    diag("Политика {} отклонена: {}", name, text.error().text);
+    log_refusal(name, text.error().text);
     return std::nullopt;
 }
 

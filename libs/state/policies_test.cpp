@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <sys/stat.h>
 
+#include "diag/log.h"
 #include "support/scratch.h"
 
 namespace qz {
@@ -53,6 +54,19 @@ TEST_F(Policies, NumbersHaveDefaultsAndAStrictestValue) {
     EXPECT_TRUE(lock_on_end(with("lock_on_end", "1\r\n")));
     EXPECT_FALSE(lock_on_end(with("lock_on_end", "true")));
     EXPECT_TRUE(lock_on_end(refused("lock_on_end")));
+}
+
+TEST_F(Policies, RefusalsLeaveRoomInTheLog) {
+    std::vector<std::string> lines;
+    forward_log([&](std::string_view line) { lines.emplace_back(line); });
+    refused("idle_min");
+    advance_clock(600s);
+    for (int i = 0; i < 1200; ++i) {
+        idle_limit(state.path());
+        advance_clock(500ms);
+    }
+    forward_log({});
+    EXPECT_THAT(lines, ElementsAre(testing::HasSubstr("Политика idle_min отклонена: ")));
 }
 
 TEST_F(Policies, ConsentGivesNoMoreThanTheProfile) {

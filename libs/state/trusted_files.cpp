@@ -90,15 +90,15 @@ Result<std::optional<RetainedFile>> retain_policy(const Path& path, std::optiona
 
     auto file = platform::open_file(*folder, path.filename());
     if (!file) return fault("ArtifactOpen", {path.native() + ": " + file.error().text, file.error().code});
-    const auto opened = platform::info_of(*file);
-    if (!opened) return fault("ArtifactInfo", opened.error());
-    if (opened->kind != FileKind::file || opened->names != 1)
-        return fault("ArtifactInfo", {"нужен обычный файл без hardlink/reparse"});
-
+    // Whose it is comes first: a stranger's is moved aside however many names it has.
     const auto access = platform::read_access(*file);
     if (!access) return fault("ArtifactDescriptor", access.error());
     if (auto trusted = validate_trusted(*access, true, any_write); !trusted)
         return fault("ArtifactProvenance", {trusted.error().text, untrusted});
+    const auto opened = platform::info_of(*file);
+    if (!opened) return fault("ArtifactInfo", opened.error());
+    if (opened->kind != FileKind::file || opened->names != 1)
+        return fault("ArtifactInfo", {"нужен обычный файл без hardlink/reparse"});
 
     RetainedFile retained{std::move(*file), {}};
     if (!limit) return retained;

@@ -56,13 +56,14 @@ void command(const std::string& line) {
 }
 
 // All datagrams pass a class of their own: they are what the PCs tell each other.
-void enter_network() {
-    if (unshare(CLONE_NEWNET)) throw std::runtime_error("a network namespace needs all rights");
+bool enter_network() {
+    if (unshare(CLONE_NEWNET)) return false;
     command("ip link set lo up");
     command("tc qdisc add dev lo root handle 1: htb default 1 r2q 100000");
     command("tc class add dev lo parent 1: classid 1:1 htb rate 100gbit");
     command("tc class add dev lo parent 1: classid 1:2 htb rate 100gbit");
     command("tc filter add dev lo parent 1: protocol ip u32 match ip protocol 17 0xff flowid 1:2");
+    return true;
 }
 void slow_down(const std::string& rate) {
     command(fmt::format("tc qdisc add dev lo parent 1:2 tbf rate {} burst 32kb latency 200ms", rate));
@@ -300,7 +301,7 @@ void run(const char* rate) {
         command(fmt::format("'{}' {}", known.string(), rate ? "slow-session" : "session"));
         return;
     }
-    enter_network();
+    if (!enter_network()) return fmt::print("not measured: a network of its own needs all rights\n");
     if (rate) slow_down(rate);
     test::TwoServices pcs(test::Road::lan, int(screen.width), int(screen.height));
     pcs.admin->send(command::SetPicturesOff{true});

@@ -189,6 +189,20 @@ TEST_F(ServerCommands, ADialCanBeGivenUp) {
     EXPECT_TRUE(until([&] { return asked == nullptr; }));
 }
 
+TEST_F(ServerCommands, ASessionKeepsItsPasswordWhileOthersAreDialled) {
+    set_password();
+    const auto first = std::make_shared<LocalAttempt>(1);
+    ask(command::ConnectAttempt{1, number}, first);
+    const auto session = heard<event::SeatStatus>().session;
+    ask(command::Access{session, SecretText("верный пароль")});
+    first->cancel();  // as each new dial of a program does with the one before
+    ask(command::ConnectAttempt{2, "999999999"}, std::make_shared<LocalAttempt>(2));
+    EXPECT_EQ(told(), "ПК не в сети");
+    auto& host = specialist.host;
+    host.book.plan_after_restart(*host.seats.outgoing.by_id(session));
+    EXPECT_THAT(host.book.resumes, SizeIs(1));
+}
+
 TEST_F(ServerCommands, TellWhyThereIsNoSession) {
     ask(command::Connect{"999999999"});
     EXPECT_EQ(told(), "ПК не в сети");
@@ -233,6 +247,7 @@ TEST_F(ServerCommands, InviteAColleagueIntoTheSession) {
     colleague.sign_in(node.address().port());
     colleague.ask(colleague.admin, command::JoinByInvite{SecretText(invitation.code)});
     EXPECT_TRUE(until_told(*pc.client, "по приглашению Анна"));
+    pc.host.seats.each([](const auto& seat) { EXPECT_TRUE(seat.access.by_person); });
     ASSERT_TRUE(until([&] { return !colleague.host.seats.outgoing.empty(); }));
     EXPECT_EQ(colleague.host.seats.outgoing.first()->label(), "по приглашению");
 }

@@ -1,4 +1,5 @@
 // Sessions that the control server brokers, between two hosts on a clock that the tests move.
+#include "diag/log.h"
 #include "host/sessions/feeds.h"
 #include "servers/control_node.h"
 #include "state/state_files.h"
@@ -135,6 +136,22 @@ TEST_F(ServerSession, ThreeQuestionsAreEnoughForOnePerson) {
     call();
     EXPECT_TRUE(until([&] { return !viewer(); }));
     EXPECT_EQ(host(0)->session, "0");
+}
+
+TEST_F(ServerSession, APasswordThatTheServerRefusesToPassOnIsNotSentOverAndOver) {
+    set_password("верный пароль");
+    call();
+    ASSERT_TRUE(until([&] { return viewer()->open() && host()->open(); }));
+    node.refusal = "занят";
+    int refused = 0;
+    forward_log([&](std::string_view text) { refused += text.starts_with("пароль доступа не ушёл через сервер: "); });
+    specialist.ask(specialist.admin, command::Access{viewer()->session, SecretText("верный пароль")});
+    test::live(loop, 3s);
+    forward_log({});
+    EXPECT_THAT(refused, AllOf(Ge(1), Le(4)));
+    node.refusal.clear();
+    pass(1s);
+    EXPECT_TRUE(until([&] { return host()->access.admitted; }));
 }
 
 TEST_F(ServerSession, ThePasswordOpensThePictureOverTheRelay) {

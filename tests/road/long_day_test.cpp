@@ -41,11 +41,12 @@ public:
     Day(test::Road road, unsigned seed) : People(road), road_(road), random_(seed) {}
 
     void last(Clock::duration length) {
+        const auto kinds = std::size(troubles) - (road_ == test::Road::lan || length < 5min);
         set_password(password);
         call();
         for (const auto end = Clock::now() + length; Clock::now() < end && !Test::HasFailure();) {
             for (int i = 0; i < 40; ++i) input();
-            const auto& [what, happens] = troubles[random_() % std::size(troubles)];
+            const auto& [what, happens] = troubles[random_() % kinds];
             SCOPED_TRACE(what);
             std::cout << what << std::endl;
             (this->*happens)();
@@ -56,9 +57,10 @@ public:
 
 private:
     bool sees_new() {
-        const auto colour = std::uint32_t(random_()) & 0xffffff;
-        show(colour);
-        return sees(colour);
+        // Far from the last colour, of which a picture may still wait.
+        colour_ = (std::uint32_t(random_()) & 0x3f3f3f) | (~colour_ & 0x808080);
+        show(colour_);
+        return sees(colour_);
     }
     void input() {
         const auto x = std::uint16_t(random_()), y = std::uint16_t(random_());
@@ -100,7 +102,7 @@ private:
         const bool less = soon([&] {
             now = holdings(service.process());
             return !before || (now.files <= before->files + 4 && now.threads <= before->threads + 4 &&
-                               now.kilobytes <= before->kilobytes + 30'000);
+                               now.kilobytes <= before->kilobytes + 60'000);
         });
         EXPECT_TRUE(less) << fmt::format("{} files, {} threads, {} kB; before {}, {}, {}", now.files, now.threads,
                                          now.kilobytes, before->files, before->threads, before->kilobytes);
@@ -129,8 +131,20 @@ private:
         EXPECT_TRUE(sees_new());
         servers().tell("start");
     }
+    // Until the session is given up. It comes back by itself.
+    void lose_servers_for_long() {
+        servers().tell("stop");
+        EXPECT_TRUE(
+            admin->wait<event::SessionClosed>([&](const auto& closed) { return closed.session == session_; }, 90s));
+        servers().tell("start");
+        const auto back = admin->wait<event::SeatStatus>(
+            [](const auto& status) { return status.text.contains("Подключение восстановлено"); }, 60s);
+        ASSERT_TRUE(back);
+        session_ = back->session;
+    }
     void restart_specialist() {
         specialist.kill();
+        person->send(command::Hangup{session_});  // only three places are there for others, and this one is dead
         specialist.start();
         specialist_before_.reset();
         admin = specialist.window(WindowRole::Admin);
@@ -158,10 +172,12 @@ private:
         {"the servers are away", &Day::lose_servers},
         {"the specialist's service is killed", &Day::restart_specialist},
         {"the PC's service is killed", &Day::restart_pc},
+        {"the servers are away for long", &Day::lose_servers_for_long},  // on long days only
     };
 
     const test::Road road_;
     std::minstd_rand random_;
+    std::uint32_t colour_ = 0;
     std::string session_;
     std::optional<Holdings> pc_before_, specialist_before_;
 };

@@ -184,8 +184,9 @@ Wire Sessions::on(Device& device, const wire::PathDown& down) {
     const auto place = find(device, down.session_id);
     if (!place) return unknown();
     if (elsewhere) return *std::exchange(elsewhere, std::nullopt);
-    if (!std::exchange(place.session->ends[place.end].resumed, false) && !place.session->searching)
-        seek(*place.session);
+    // Who comes back in the middle of a search has missed its beginning.
+    const bool named = std::exchange(place.session->ends[place.end].resumed, false);
+    if (named == place.session->searching) seek(*place.session);
     return wire::HeartbeatAck{};
 }
 

@@ -2,12 +2,13 @@
 // this PC, "qz-window admin" the specialist's. One command a line:
 //
 //   ConnectWithMode 192.168.1.20 0     any command of a local program, its fields in order (parse_message.h)
-//   wait SeatStatus 5                  waits for an event, at most so many seconds (20); else the program ends with 1
+//   wait SeatStatus 5                  waits for an event, at most so many seconds (20)
 //   picture seen.png 5                 waits for a picture and saves it
 //   pause 0.5
 //   quit                               the end of the input does the same
 //
-// Every event is printed as a line, except for pictures and sound.
+// Every event is printed as a line, except for pictures and sound. A line that fails ends a script, with 1; whoever
+// types goes on.
 #include <unistd.h>
 
 #include <iostream>
@@ -81,6 +82,6 @@ int main(int count, char** arguments) {
         const auto ended = window.ended();
         if (!problem && !ended) continue;
         std::cerr << problem.value_or("") << (problem && ended ? ": " : "") << ended.value_or("") << "\n";
-        return 1;
+        if (ended || !isatty(STDIN_FILENO)) return 1;
     }
 }

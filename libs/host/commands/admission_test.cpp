@@ -101,9 +101,9 @@ TEST_F(TerminalConsentTest, OnlyRequestsLeave) {
 }
 
 TEST_F(TerminalConsentTest, TheSpecialistLearnsThatACommandIsTooLongToSend) {
-    specialist.ask(specialist.admin,
-                   command::Terminal{joined.viewer.session,
-                                     proto::terminal::Run{id, 7, 0, std::string(3000, 'x'), 1000, 1000}});
+    specialist.ask(
+        specialist.admin,
+        command::Terminal{joined.viewer.session, proto::terminal::Run{id, 7, 0, std::string(3000, 'x'), 1000, 1000}});
     const auto told = test::sent_to(*specialist.admin);
     const auto& status = std::get<proto::terminal::Status>(std::get<event::TerminalOutput>(told.back()).message);
     EXPECT_EQ(status.run, 7u);
@@ -117,6 +117,21 @@ TEST_F(FactorTest, HasFourCharactersAtLeast) {
     EXPECT_THAT(test::texts_to(*specialist.admin), ElementsAre("Код короче 4 символов"));
     specialist.ask(specialist.admin, command::Factor{SecretText("пять")});
     EXPECT_THAT(test::texts_to(*specialist.admin), IsEmpty());
+}
+
+TEST_F(FactorTest, IsStillWantedWhenItCouldNotLeave) {
+    using Target = HandOut::Target;
+    auto& host = specialist.host;
+    host.hand_out = std::make_unique<HandOut>();
+    host.hand_out->targets.push_back(std::make_unique<Target>(
+        Target{.label = "333 333 333",
+               .session = "s1",
+               .path = link::PathFollower(loop, path_setup(host, [](const auto&) {})),  // not up yet
+               .password = {},
+               .door = Target::Door::wants_code}));
+    specialist.ask(specialist.admin, command::Factor{SecretText("1234")});
+    EXPECT_THAT(test::texts_to(*specialist.admin), IsEmpty());
+    EXPECT_EQ(host.hand_out->targets[0]->door, Target::Door::wants_code);
 }
 
 }  // namespace

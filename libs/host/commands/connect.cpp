@@ -69,14 +69,6 @@ void opened(Host& host, const wire::SessionOpened& session, const Called& called
                   card(host, admin_title, fmt::format("{}\n{}", label, state))});
 }
 
-// Forgets the session of this PC's specialist. The server is not told.
-void drop_outgoing(Host& host, const std::string& session) {
-    auto& outgoing = host.seats.outgoing;
-    if (outgoing.focus() == session) outgoing.focus({});
-    outgoing.drop(session);
-    fanout_admin(host.eyes, event::SessionClosed{session});
-}
-
 // What the session showed last must not appear after its end.
 void drop_pictures(Host& host, std::string_view session) {
     for (const auto& eye : host.eyes) {
@@ -84,6 +76,15 @@ void drop_pictures(Host& host, std::string_view session) {
         eye->outbox->drop_picture();
         eye->last_picture = 0;
     }
+}
+
+// Forgets the session of this PC's specialist. The server is not told.
+void drop_outgoing(Host& host, const std::string& session) {
+    auto& outgoing = host.seats.outgoing;
+    if (outgoing.focus() == session) outgoing.focus({});
+    outgoing.drop(session);
+    drop_pictures(host, session);
+    fanout_admin(host.eyes, event::SessionClosed{session});
 }
 
 Task<> withdraw(Host& host, std::string session, std::uint64_t attempt, std::shared_ptr<Eye> window) {
@@ -148,8 +149,10 @@ void run(Host& host, const HostCmd& from, command::CancelAttempt&) {
         host.book.clear_session(session);
         known_to_server = seat ? !seat->lan : current && !dialled;
         if (seat && seat->lan) seat->path.send_control(proto::control::HangUp{});
-        if (seat) drop_outgoing(host, session);
-        if (seat || current) drop_pictures(host, session);
+        if (seat)
+            drop_outgoing(host, session);
+        else if (current)
+            drop_pictures(host, session);
         if (current) host.attempt.reset();
     }
     if (known_to_server)

@@ -104,8 +104,10 @@ TEST_F(SessionCommandsTest, ACommandForASessionThatHasEndedReachesNoOther) {
 
 TEST_F(SessionCommandsTest, HangingUpEndsBothSides) {
     const auto session = joined.viewer.session;
+    specialist.admin->outbox->show(event::Frame{{1, 1, std::make_shared<const Bytes>(4)}});
     specialist.ask(specialist.admin, command::Hangup{session});
     EXPECT_TRUE(specialist.host.seats.outgoing.empty());
+    EXPECT_FALSE(specialist.admin->outbox->picture_waits());
     EXPECT_THAT(test::texts_to(*specialist.client), ElementsAre("Сеанс завершён"));
     EXPECT_TRUE(until([&] { return !pc.host.seats.by_session(session); }));
 }

@@ -16,6 +16,7 @@ namespace {
 
 using namespace proto::policy;
 
+constexpr std::size_t longest_list = 65536;  // that is read from a file
 constexpr std::uint32_t all_rights = 0x3fff;
 constexpr std::uint32_t tunnel_rights = tunnels | network_tunnels;
 constexpr std::uint32_t data_rights = files | no_files_in | no_files_out | clipboard | no_clipboard_files;
@@ -127,12 +128,13 @@ Task<> run(Host& host, const HostCmd&, command::SetAllowedDevices& wish) {
         if (!trim(entry).empty()) has_entries = true;
         if (auto key = acl_key(entry); !key.empty()) keys.push_back(std::move(key));
     }
-    // An empty list would let everybody in.
-    if (has_entries && keys.empty()) {
+    auto text = fmt::format("{}", fmt::join(keys, "\n"));
+    // An empty list would let everybody in, and one that is too long to be read again nobody.
+    if ((has_entries && keys.empty()) || text.size() > longest_list) {
         notify(host, not_kept);
         co_return;
     }
-    if (!co_await keep(host, "allowed.txt", fmt::format("{}", fmt::join(keys, "\n")), not_kept)) co_return;
+    if (!co_await keep(host, "allowed.txt", std::move(text), not_kept)) co_return;
     fanout(host.eyes, event::AllowedDevices{std::move(keys)});
     say(host, "Список разрешённых сохранён");
 }

@@ -92,10 +92,13 @@ TEST_F(SettingsTest, ANewPortIsUsedAsSoonAsNoSessionNeedsTheOldOne) {
     EXPECT_EQ(pc.host.lan.port, second);
 }
 
-TEST_F(SettingsTest, AListOfDevicesWithoutAnyDoesNotOpenThePc) {
-    pc.ask(pc.client, command::SetAllowedDevices{{"Анна", "-"}});
-    EXPECT_TRUE(until_told(*pc.client, "Список не сохранился"));
-    EXPECT_FALSE(std::filesystem::exists(pc.folder / "allowed.txt"));
+TEST_F(SettingsTest, AListOfDevicesThatWouldLetInEverybodyOrNobodyIsNotKept) {
+    const std::vector<std::string> no_keys{"Анна", "-"}, too_many(7000, "123456789");
+    for (const auto& list : {no_keys, too_many}) {
+        pc.ask(pc.client, command::SetAllowedDevices{list});
+        EXPECT_TRUE(until_told(*pc.client, "Список не сохранился"));
+        EXPECT_FALSE(std::filesystem::exists(pc.folder / "allowed.txt"));
+    }
 }
 
 TEST_F(SettingsTest, ASubnetThatIsNoneChangesNothing) {

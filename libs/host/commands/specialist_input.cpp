@@ -22,10 +22,19 @@ void note_refused(std::string_view reason) {
     refused.last = Clock::now();
 }
 
+bool lets_go(const proto::InputEvent& event) {
+    const auto* key = std::get_if<proto::input::Key>(&event);
+    const auto* button = std::get_if<proto::input::Button>(&event);
+    return (key && !key->down) || (button && !button->down);
+}
+
 void send_now(Seat& seat, const proto::InputEvent& event) {
     if (!seat.open() || !seat.viewer() || !seat.path.has_road()) return note_refused("путь не готов к отправке ввода");
     if (!seat.path.send_channel(proto::Channel::input, proto::pack(event)))
         note_refused("send_channel вернул отказ (нет ключа, пути или пакет велик)");
+    // A direct road loses messages now and then, and a key that stays down there types on by itself.
+    else if (lets_go(event) && !seat.path.video_writer())
+        seat.path.send_channel(proto::Channel::input, proto::pack(event));
 }
 
 void send_move(Seat& seat, const proto::InputEvent& move) {

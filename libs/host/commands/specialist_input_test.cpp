@@ -56,6 +56,12 @@ TEST_F(InputTest, SendsTheNewestMoveOf16MsAndLetsNothingOvertakeIt) {
     EXPECT_THAT(arrived(2), ElementsAre(4, -65));
 }
 
+TEST_F(InputTest, LetsGoOfAKeyThoughAMessageGetsLost) {
+    send(Key{65, false});
+    send(Key{66, true});
+    EXPECT_THAT(arrived(3), ElementsAre(-65, -65, -66));
+}
+
 TEST_F(InputTest, GoesNowhereWhenTheSessionItWasMeantForHasEnded) {
     specialist.ask(specialist.admin, command::Input{Key{65, true}}, "ended");
     specialist.ask(specialist.admin, command::Input{Key{66, true}}, seat->session);

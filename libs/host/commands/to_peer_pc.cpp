@@ -49,8 +49,7 @@ void run(Host& host, const HostCmd& from, command::AskDiagnostics&) {
 
 void run(Host& host, const HostCmd& from, command::SetInputLock& wish) {
     auto* seat = steered(host, from);
-    if (!seat) return;
-    seat->path.send_control(control::InputLock{wish.on});
+    if (!seat || !seat->path.send_control(control::InputLock{wish.on})) return;
     fanout_admin(host.eyes, event::Problem{wish.on ? "Ввод на том ПК выключен" : "Ввод на том ПК включён"});
 }
 
@@ -72,9 +71,8 @@ void run(Host& host, const HostCmd&, command::SafeModeReboot&) {
 }
 
 void run(Host& host, const HostCmd& from, command::Reboot&) {
-    const auto* seat = steered(host, from);
-    if (!seat) return;
-    tell_peer(host, from, control::Reboot{});
+    auto* seat = steered(host, from);
+    if (!seat || !seat->path.send_control(control::Reboot{})) return;
     fanout_admin(host.eyes, event::Problem{"Перезагрузка запрошена"});
     host.book.plan_after_restart(*seat);
     if (!host.book.resumes.empty())

@@ -102,6 +102,7 @@ void handle(Host& host, const lan::From<lan::CheckCode>& code) {
     if (checked != lan::CodeCheck::wrong) return;
     host.lan.listener->send(seat->lan->peer, lan::Refuse{seat->session, lan::wrong_code});
     seat->access.closing = true;
+    seat->refresh_input();
 }
 
 auto dial_of(Host& host, std::string_view session) {

@@ -45,7 +45,7 @@ void issue(Seat& seat) {
 
 void admit_linked(Host& host, Seat& seat) {
     const auto shown = std::exchange(seat.access.resume_key, std::nullopt);
-    if (!shown || seat.access.admitted) return;
+    if (!shown || seat.access.admitted || seat.access.closing) return;
     for (const auto& other : host.seats.incoming) {
         if (!other || !other->let_in() || !other->access.link_key ||
             CRYPTO_memcmp(other->access.link_key->reveal().data(), shown->reveal().data(), 32) != 0)

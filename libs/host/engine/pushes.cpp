@@ -118,6 +118,7 @@ void take_request(Host& host, wire::Incoming& request) {
     access.admitted = false;
     access.awaiting_password = access.password_required = has_password;
     access.requester = requester;
+    seat->refresh_input();
 
     const auto number = masked(request.specialist_public_id);
     if (const auto reason = refusal_of(host, request)) {
@@ -206,6 +207,8 @@ Task<> route_push(Host& host, proto::Wire push) {
     if (host.hand_out && host.hand_out->find(session))
         co_return co_await lead_target(host, std::move(session), std::move(push));
     if (auto* request = std::get_if<wire::Incoming>(&push)) {
+        // A name of several lines could bring a number of its own into the question.
+        request->specialist_name = without_controls(request->specialist_name, " ");
         take_request(host, *request);
         fanout_client(host.eyes, event::LiveSessions{host.seats.live_ids()});
     } else if (auto* end = std::get_if<wire::Revoke>(&push)) {

@@ -31,20 +31,11 @@ void answer_installer(Host& host, lifecycle::InstallationGate& gate) {
     if (!host.item_in_hand) gate.decide(busy(host));
 }
 
-// A program gave up its dial: the password that it had sent along goes nowhere.
-void settle_cancelled_attempt(Host& host) {
-    const auto& attempt = host.attempt;
-    if (!attempt || !attempt->cancelled || attempt->session.empty()) return;
-    if (auto* seat = host.seats.outgoing.by_id(attempt->session)) queue_bound_access(*seat, {});
-    host.book.clear_session(attempt->session);
-}
-
 // What has to be right before anything else is handled.
 void begin_turn(Host& host, lifecycle::InstallationGate& gate) {
     sync_incoming_sessions(host);
     sync_incoming_requests(host);
     answer_installer(host, gate);
-    settle_cancelled_attempt(host);
     host.book.sweep(host.seats.outgoing);
 }
 

@@ -17,6 +17,7 @@ namespace {
 
 constexpr auto question_stands = 75s;
 constexpr std::size_t longest_password = 256;
+constexpr auto relay_pause = 1s;  // after the server has refused to pass a password on
 
 // A device of the local network may not try again yet.
 bool locked_out(const Seat& seat) { return seat.lan && (!seat.lan->guard || !lan_guard_allowed(*seat.lan->guard)); }
@@ -40,7 +41,7 @@ bool count_attempt(Seat& seat, bool right, bool final) {
 using Judged = void (*)(Host&, Seat&, bool right);
 
 // Compares off the loop. Whatever else the peer sends meanwhile does not count.
-void compare(Host& host, Seat& seat, SecretText attempt, std::optional<std::string> Host::* hash, Judged judged) {
+void compare(Host& host, Seat& seat, SecretText attempt, std::optional<std::string> Host::*hash, Judged judged) {
     seat.access.judging = true;
     host.on_pool([attempt = std::move(attempt),
                   stored = host.*hash] { return std::pair(access_password_matches(attempt.reveal(), stored), stored); },
@@ -48,7 +49,8 @@ void compare(Host& host, Seat& seat, SecretText attempt, std::optional<std::stri
                      auto* seat = host.seats.by_serial(serial);
                      if (!seat) return;
                      seat->access.judging = false;
-                     if (seat->access.closing) return;
+                     // By now it may have been let in another way.
+                     if (seat->access.closing || !seat->access.awaiting_password) return;
                      const auto& [right, stored] = result;
                      judged(host, *seat, right && stored == host.*hash);  // it may have been changed since
                  });
@@ -67,22 +69,32 @@ void factor_judged(Host& host, Seat& seat, bool right) {
     let_in_by_password(host, seat);
 }
 
-Task<> relay_access(Host& host, std::uint64_t serial, std::string session, SecretText password, Bytes sealed) {
+Task<> relay_access(Host& host, std::uint64_t serial, std::string session, Bytes sealed) {
     const auto sent = co_await host.server.relay_data(std::move(session), std::move(sealed));
-    if (sent) co_return;
-    diag("пароль доступа не ушёл через сервер: {}", sent.error().text);
+    if (!sent) {
+        diag("пароль доступа не ушёл через сервер: {}", sent.error().text);
+        co_await pause_for(relay_pause);
+    }
     auto* seat = host.seats.by_serial(serial);
-    if (!seat || seat->access.pending_access) co_return;
-    seat->access.access_sent = false;
-    seat->access.pending_access = std::move(password);
+    if (!seat) co_return;
+    auto& access = seat->access;
+    if (!sent)
+        access.access_sent = false;
+    else if (access.access_sent)  // and no newer one waits
+        access.pending_access.reset();
 }
 
 }  // namespace
 
 void judge_password(Host& host, Seat& seat, SecretText password) {
     auto& access = seat.access;
-    if (access.closing || !access.awaiting_password || access.factor_asked || access.judging) {
+    if (access.closing || !access.awaiting_password || access.judging) {
         diag("пароль доступа пришёл вне ожидания — пропущен");
+        return;
+    }
+    // It was right already: the peer has not heard that the code is owed.
+    if (access.factor_asked) {
+        send_control_early(host, seat, control::CodeNeeded{});
         return;
     }
     if (locked_out(seat)) {
@@ -146,7 +158,7 @@ void flush_access_early(Host& host, Seat& seat) {
     auto& access = seat.access;
     auto& path = seat.path;
     if (access.closing) access.pending_access.reset();
-    if (!access.pending_access || !seat.open() || path.session_id() != seat.session) return;
+    if (!access.pending_access || access.access_sent || !seat.open() || path.session_id() != seat.session) return;
     const proto::ControlMessage message = control::AccessPassword{access.pending_access->clone()};
     if (seat.views()) {
         if (!path.send_control(message)) return;
@@ -156,10 +168,8 @@ void flush_access_early(Host& host, Seat& seat) {
         const SecretBytes plain(proto::pack(message));
         auto sealed = path.seal_for_server(plain.reveal());
         if (sealed.empty()) return;
-        auto password = std::move(*std::exchange(access.pending_access, std::nullopt));
         access.access_sent = true;
-        host.tasks.spawn("access",
-                         relay_access(host, seat.serial, seat.session, std::move(password), std::move(sealed)));
+        host.tasks.spawn("access", relay_access(host, seat.serial, seat.session, std::move(sealed)));
     }
 }
 

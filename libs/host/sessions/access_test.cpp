@@ -39,6 +39,7 @@ TEST_F(AccessTest, TheSecondFactorIsAskedForAfterTheRightPasswordOnly) {
         EXPECT_TRUE(until_told(*specialist.admin, "Нужен код доступа"));
     };
     send_password();
+    send_password();  // as if the question had got lost
     EXPECT_FALSE(host.access.admitted);
     send_code("4321");
     EXPECT_TRUE(until_told(*specialist.admin, "Неверный код доступа"));
@@ -83,6 +84,17 @@ TEST_F(AccessTest, APasswordThatWasTakenBackMeanwhileCountsNoMore) {
     pc.host.access_hash = *hash_access_password("новый");
     EXPECT_TRUE(until_told(*specialist.admin, "Неверный пароль доступа"));
     EXPECT_FALSE(host.access.admitted);
+}
+
+TEST_F(AccessTest, AVerdictAfterAnotherWayInChangesNothing) {
+    pc.host.factor_hash = *hash_access_password("1234");
+    auto [viewer, host] = test::connect(specialist, pc, true);
+    viewer.path.send_control(proto::control::AccessPassword{SecretText("верный")});
+    EXPECT_TRUE(until([&] { return host.access.judging; }));
+    admit(pc.host, host, 1);
+    EXPECT_TRUE(until([&] { return !host.access.judging; }));
+    EXPECT_FALSE(host.access.factor_asked);
+    EXPECT_EQ(host.access.rights, 1);
 }
 
 TEST_F(AccessTest, PasswordsAlsoComeThroughTheServer) {

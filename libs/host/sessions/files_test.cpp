@@ -130,6 +130,21 @@ TEST_F(FilesTest, StopWhenTheRightIsTakenBack) {
     EXPECT_TRUE(until([&] { return test::names_in(incoming).empty(); }));
 }
 
+TEST_F(FilesTest, AnUploadStopsToo) {
+    ask(command::DiskList{to_peer_path(machine.path())});
+    EXPECT_TRUE(until([&] { return listed(); }));
+    test::write_text(specialist.folder / "new", std::string(8 << 20, 'x'));
+    const auto arrives = [&] {
+        return std::ranges::any_of(test::names_in(machine.path()), [](auto& name) { return name.starts_with(".qz-"); });
+    };
+    ask(command::Put{specialist.folder / "new", to_peer_path(machine.path())});
+    EXPECT_TRUE(until(arrives));
+    pc.host.files_allowed = false;
+    EXPECT_TRUE(until_told(*specialist.admin, "приём файлов отозван"));
+    EXPECT_TRUE(until([&] { return !arrives() && !session.viewer.files.streaming(); }));
+    EXPECT_FALSE(exists(machine / "new"));
+}
+
 TEST_F(FilesTest, StopWhenTheOwnerWantsNoneOfThatSize) {
     std::filesystem::resize_file(file("large"), 64 << 20);
     ask(command::SendFile{machine / "large"});

@@ -211,7 +211,10 @@ bool send_code(Host& host, const SecretText& code) {
     if (!host.hand_out) return false;
     for (const auto& target : host.hand_out->targets) {
         if (target->door != Door::wants_code) continue;
-        target->path.send_control(control::AccessCode{code.clone()});
+        if (!target->path.send_control(control::AccessCode{code.clone()})) {
+            say(host, target->label, "код не отправлен");
+            return true;
+        }
         target->door = Door::judges_code;
         target->asked = Clock::now();
         say(host, target->label, "код отправлен");

@@ -109,6 +109,20 @@ TEST_F(LanSessionTest, TheSpecialistHearsWhereAWindowIsDraggedTo) {
     EXPECT_NEAR(told->h2, 65535 * 100 / 480, 200);
 }
 
+// Its end would make it light again for nobody.
+TEST_F(LanSessionTest, WhoDoesNotWatchLeavesTheScreenAsItIs) {
+    auto [viewer, host] = test::connect(specialist, pc);
+    admit(pc.host, host, proto::policy::control);
+    viewer.path.send_control(proto::control::ScreenBlank{true});
+    viewer.path.send_control(proto::control::ScreenBlank{false});
+    std::vector<std::string> told;
+    EXPECT_TRUE(until([&] {
+        std::ranges::move(test::texts_to(*pc.client), std::back_inserter(told));
+        return testing::Value(told, testing::Contains("Картинка на том ПК снова видна"));
+    }));
+    EXPECT_THAT(told, testing::Not(testing::Contains("Картинка на том ПК скрыта")));
+}
+
 TEST_F(LanSessionTest, AKeyThatIsHeldWhenTheSessionBreaksOffDoesNotStayDown) {
     test::Visitor person;
     const auto window = person.window(0, 0, 640, 480, 0, XCB_EVENT_MASK_KEY_PRESS | XCB_EVENT_MASK_KEY_RELEASE);

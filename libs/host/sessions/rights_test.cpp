@@ -1,9 +1,11 @@
 // What a peer may do on this PC, tried through a real session.
 #include <gmock/gmock.h>
 
+#include "host/engine/pushes.h"
 #include "host/sessions/access.h"
 #include "host/sessions/chat.h"
 #include "host/sessions/feeds.h"
+#include "host/sessions/session_lists.h"
 #include "host/sessions/terminal_and_tunnels.h"
 #include "proto/disk.h"
 #include "support/session.h"
@@ -124,6 +126,17 @@ TEST_F(RightsTest, APeerThatWasNotLetInIsHeardAboutNothingButAccess) {
     EXPECT_THAT(test::texts_to(*specialist.admin), ElementsAre("Канал управления открыт"));
 }
 
+TEST_F(RightsTest, APeerThatAsksToBeLetInAgainCanDoNothingMeanwhile) {
+    auto [viewer, host] = test::connect(specialist, pc);
+    EXPECT_TRUE(host.input_ok);
+    pc.host.control([session = host.session](Host& host) {
+        return route_push(host, proto::wire::Incoming{session, "Анна\n987654321", "123456789", true, {}});
+    });
+    EXPECT_TRUE(until([&] { return host.access.awaiting_consent; }));
+    EXPECT_FALSE(host.input_ok || host.watched());
+    EXPECT_EQ(specialist_number(host.access.request_text), "123456789");
+}
+
 TEST_F(RightsTest, ThePcThatIsWorkedOnCanDoNothingOnTheSpecialists) {
     auto [viewer, host] = test::connect(specialist, pc);
     settle(viewer);
@@ -167,6 +180,10 @@ TEST_F(RightsTest, CommandsNeedThePersonsConsent) {
     viewer.path.send_control(Terminal{terminal::Open{terminal::version, id}});
     EXPECT_EQ(first(*pc.client, event::TerminalAsk{}).request, id);
     EXPECT_TRUE(std::holds_alternative<terminal::Opened>(first(*specialist.admin, event::TerminalOutput{}).message));
+
+    viewer.path.send_control(Terminal{terminal::Open{terminal::version, {8}}});
+    settle(viewer);
+    EXPECT_THAT(test::sent_to(*pc.client), Not(Contains(testing::VariantWith<event::TerminalAsk>(testing::_))));
 
     viewer.path.send_control(Terminal{terminal::Run{id, 1, 0, "true", 1000, 1000}});
     const auto answer = first(*specialist.admin, event::TerminalOutput{}).message;

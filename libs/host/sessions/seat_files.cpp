@@ -222,6 +222,7 @@ void SeatFiles::ask_again(Instant now) {
 bool SeatFiles::step(Instant now) {
     ask_again(now);
     verified_.step(now);
+    if (!terms().files) revoke();  // the older ways ask the owner only when a file begins
     plain_.step();
     offers_.step();
     disk_.step();
@@ -251,9 +252,15 @@ bool SeatFiles::step(Instant now) {
 
 void SeatFiles::revoke() {
     verified_.revoke();
-    plain_.revoke();
     offers_.revoke();
-    uploads_.revoke();
+    // The others would send on to the end.
+    const auto ends = [](auto& receiver) {
+        const bool busy = receiver.busy();
+        receiver.revoke();
+        return busy && !receiver.busy();
+    };
+    if (ends(plain_)) plain_peer(Channel::legacy_files).send(proto::pack<proto::FileMsg>(proto::file::Deny{}));
+    if (ends(uploads_)) plain_peer(Channel::disk).send(proto::disk_fail("приём файлов отозван"));
 }
 
 void refresh_file_limit(Host& host) {

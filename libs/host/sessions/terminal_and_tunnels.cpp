@@ -11,9 +11,11 @@ constexpr int most_answers = 8;  // a command that prints a lot does not hold up
 void on_terminal(Host& host, Seat& seat, const proto::terminal::Message& message) {
     if (!proto::terminal::is_request(message))
         return fanout_admin(host.eyes, event::TerminalOutput{seat.session, message});
-    if (const auto* open = std::get_if<proto::terminal::Open>(&message))
+    const auto answers = seat.terminal.receive(message);
+    // A session has one terminal; for another one the person's consent would do nothing.
+    if (const auto* open = std::get_if<proto::terminal::Open>(&message); open && seat.terminal.is(open->id))
         fanout_client(host.eyes, event::TerminalAsk{seat.session, open->id});
-    send_terminal(seat, seat.terminal.receive(message));
+    send_terminal(seat, answers);
 }
 
 void send_terminal(Seat& seat, const terminal::Messages& answers) {

@@ -47,8 +47,7 @@ bool send_control_early(Host& host, Seat& seat, const proto::ControlMessage& mes
 void send_power(Host& host, const std::optional<std::string>& scope, const proto::ControlMessage& message,
                 std::string_view confirmation) {
     auto* seat = scope ? host.seats.outgoing.by_id(*scope) : host.seats.outgoing.first();
-    const bool reached = seat && seat->views() && !seat->access.awaiting_password;
-    if (reached) seat->path.send_control(message);
+    const bool reached = seat && seat->views() && !seat->access.awaiting_password && seat->path.send_control(message);
     fanout_admin(host.eyes, event::Problem{reached ? std::string(confirmation) : "Нет сеанса"});
 }
 

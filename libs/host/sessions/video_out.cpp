@@ -105,6 +105,7 @@ void send_feed(Host& host, DesktopFeed& feed) {
     const auto blob = all_free ? feed.take_picture() : nullptr;
     figures.not_ready += !all_free;
     if (!blob) return;
+    const perf::Span span("tx.send");
     ++figures.taken;
     const auto chunks = proto::blob_chunks(*blob);
     const bool key = is_key_frame(chunks);

@@ -12,9 +12,15 @@ namespace qz::platform {
 namespace {
 
 Path home() {
-    if (auto set = variable("HOME"); set && set->starts_with('/')) return *set;
-    const auto* user = getpwuid(geteuid());
-    return user && user->pw_dir ? Path(user->pw_dir) : Path("/");
+    Path home = "/";
+    if (auto set = variable("HOME"); set && set->starts_with('/'))
+        home = *set;
+    else if (const auto* user = getpwuid(geteuid()); user && user->pw_dir)
+        home = user->pw_dir;
+    // It may lie behind a link, and what is kept in it is reached without following any.
+    std::error_code error;
+    const auto real = std::filesystem::canonical(home, error);
+    return error ? home : real;
 }
 
 Path machine(const char* moved, const char* for_root, const char* for_user) {
@@ -46,7 +52,8 @@ Path shared_run_folder() { return machine("run", "/run/q-zandrel", nullptr); }
 Path records() { return machine("records", "/var/lib/q-zandrel-records", "records"); }
 
 Path default_state_dir() {
-    if (auto set = variable("QZ_CLIENT_DIR")) return *set;
+    std::error_code empty;
+    if (auto set = variable("QZ_CLIENT_DIR")) return std::filesystem::absolute(*set, empty);
     return program_data() / "Q-Zandrel";
 }
 

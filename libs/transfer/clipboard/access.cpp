@@ -1,4 +1,4 @@
-#include "diag/helpers.h"
+#include "helpers/launch.h"
 #include "platform/sessions.h"
 #include "transfer/clipboard/helper.h"
 

@@ -3,9 +3,9 @@
 #include <boost/asio/experimental/awaitable_operators.hpp>
 #include <boost/asio/use_future.hpp>
 
-#include "diag/helper_link.h"
 #include "diag/log.h"
 #include "diag/tasks.h"
+#include "helpers/link.h"
 #include "platform/sessions.h"
 #include "proto/compact.h"
 #include "transfer/clipboard/helper_messages.h"

@@ -1,4 +1,4 @@
-// The connection between the service and one of its helpers (helpers.h), and how both ends come by it. Messages go
+// The connection between the service and one of its helpers (launch.h), and how both ends come by it. Messages go
 // whole, each behind its length in 4 bytes (little-endian). The first one is the pass that the service gave the helper.
 #pragma once
 #include <boost/asio/ip/tcp.hpp>

@@ -1,4 +1,4 @@
-#include "diag/helpers.h"
+#include "helpers/launch.h"
 
 #include <sstream>
 

@@ -1,4 +1,4 @@
-#include "diag/helper_link.h"
+#include "helpers/link.h"
 
 #include <fmt/format.h>
 #include <openssl/crypto.h>

@@ -1,4 +1,4 @@
-#include "diag/helpers.h"
+#include "helpers/launch.h"
 
 #include <fcntl.h>
 #include <fmt/format.h>
@@ -54,13 +54,13 @@ struct Helpers : Test {
 TEST_F(Helpers, The_desktop_helper_runs_in_the_persons_session_with_the_services_rights) {
     put_at_console(geteuid());
     EXPECT_EQ(started(launch_session_helper(address, "0a1b", Helper::desktop)),
-              "qz_diag_tests --desktop 127.0.0.1:50123 pass=0a1b session=4 display=:5 service=manager");
+              "qz_helpers_tests --desktop 127.0.0.1:50123 pass=0a1b session=4 display=:5 service=manager");
 }
 
 TEST_F(Helpers, The_clipboard_helper_runs_as_the_person) {
     put_at_console(geteuid());
     EXPECT_EQ(started(launch_session_helper(address, "0a1b", Helper::clipboard)),
-              "qz_diag_tests --clipboard 127.0.0.1:50123 pass=0a1b session=4 display=:5 service=-");
+              "qz_helpers_tests --clipboard 127.0.0.1:50123 pass=0a1b session=4 display=:5 service=-");
     put_at_console({});
     EXPECT_THAT(started(launch_session_helper(address, "0a1b", Helper::clipboard)), HasSubstr("service=manager"))
         << "at the sign-in screen there is nobody else";
