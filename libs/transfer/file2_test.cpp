@@ -183,6 +183,23 @@ TEST_F(File2, EndsWhenItIsCancelled) {
     EXPECT_EQ(receiver_sees.last(), "Файл file.bin: передача отменена");
 }
 
+TEST_F(File2, PublishesNothingOnceItWasCancelled) {
+    std::vector<std::move_only_function<void()>> waiting;
+    bool slow = false;
+    intake.worker = [&](std::move_only_function<void()> work) { slow ? waiting.push_back(std::move(work)) : work(); };
+    send("");
+    while (!receiver.busy()) turn();
+    slow = true;
+    while (waiting.empty()) turn();
+    job->cancel();
+    turn();
+    for (auto& work : std::exchange(waiting, {})) work();
+    slow = false;
+    waiting.clear();
+    EXPECT_EQ(receiver_sees.last(), "Файл file.bin: передача отменена");
+    EXPECT_THAT(test::names_in(scratch / "incoming"), IsEmpty());
+}
+
 // The receiver alone, and what it answers.
 struct File2Answers : File2 {
     Id id{1};

@@ -17,6 +17,7 @@ bool fits(const Terms& terms, std::uint64_t size) { return size && size <= terms
 
 Result<> Arrival::add(Intake& intake, std::uint64_t offset, ByteView piece, Instant now) {
     if (auto state = file.state(); !state) return state;
+    if (!intake.terms().files) return fail("приём файлов отозван");
     if (piece.empty() || offset > progress.size() || piece.size() > progress.size() - offset || file.behind())
         return fail("кусок вне границ");
     auto added = chunks.add(offset, piece, [&](ByteView next) -> Result<> {
@@ -138,7 +139,7 @@ void FileReceiver::on(const proto::file::Chunk& message, Instant now) {
 void FileReceiver::on(const proto::file::End& message) {
     if (message.id == settled_) return;
     if (message.id == id_ && arrival_ && arrival_->whole()) {
-        publishing_.push_back({Publishing(std::move(*arrival_)), for_clipboard_});
+        publishing_.push_back({id_, Publishing(std::move(*arrival_)), for_clipboard_});
         arrival_.reset();
         settled_ = id_;
         return;
@@ -161,11 +162,14 @@ void FileReceiver::step() {
             drop();
         }
     while (!publishing_.empty() && publishing_.front().file.ready()) {
-        auto& [file, for_clipboard] = publishing_.front();
+        auto& [id, file, for_clipboard] = publishing_.front();
         const auto path = file.take(intake_);
         intake_.report.notice(path ? (for_clipboard ? "Буфер: " : "Файл: ") + path->string() : path.error().text);
         if (path && for_clipboard) on_shelf_.push_back(*path);
-        if (!path) reply_(proto::file::Deny{});
+        if (!path) {
+            reply_(proto::file::Deny{});
+            if (settled_ == id) settled_.reset();
+        }
         publishing_.pop_front();
     }
     if (shelf_done_ && publishing_.empty()) {

@@ -102,6 +102,7 @@ private:
     std::optional<std::uint32_t> settled_;  // the last one that arrived whole; its end may be repeated
     std::optional<Arrival> arrival_;
     struct Whole {
+        std::uint32_t id;
         Publishing file;
         bool for_clipboard;
     };

@@ -28,6 +28,10 @@ void PullJob::refused(std::string reason) {
     if (plain_) plain_->refused(std::move(reason));
 }
 
+void PullJob::cancel() {
+    if (verified_) verified_->cancel();
+}
+
 Result<> PullJob::start(Instant now) {
     auto source = opening_.take();
     if (!source) return fail(source.error());

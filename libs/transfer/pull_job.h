@@ -21,6 +21,7 @@ public:
     void refused(std::string reason);  // the plain way, by the peer
     // Every 3 ms; false once the job has ended and told how.
     bool step(Instant now = Clock::now());
+    void cancel();  // tells the peer, and the people here
 
 private:
     Result<> start(Instant now);

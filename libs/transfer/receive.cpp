@@ -144,20 +144,21 @@ void File2Receiver::start_check(Instant now) {
         const auto digest = hash_transfer(reader_of(staged.handle()), file.size, stop);
         if (!digest) return qz::fail(digest.error());
         if (*digest != file.sha256) return qz::fail("SHA-256 не совпал");
-        if (!file.files) return staged.publish(file.name);
+        if (!file.files) return staged.publish(file.name, stop);
 
         auto unpacked = Staged::folder(folder);
         if (!unpacked) return qz::fail(unpacked.error());
         if (auto done = unpack_folder(staged.handle(), unpacked->handle(), {*file.files, limit}, stop); !done)
             return qz::fail(done.error());
-        return unpacked->publish(file.name);
+        return unpacked->publish(file.name, stop);
     };
     check_.emplace(Check{receive_->id, std::move(receive_->place), now, std::move(receive_->file).finish(check)});
     receive_.reset();
 }
 
-void File2Receiver::on(const Cancel& message, Instant) {
+void File2Receiver::on(const Cancel& message, Instant now) {
     const auto& id = message.id;
+    if (check_) step_check(now);  // it may have been published already
     const auto* known = receipt(id);
     if (!known && receipts_.size() < most_receipts) receipts_[id].final = failure(id, "передача отменена");
     if (!known || known->final) return;

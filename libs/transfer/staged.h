@@ -1,6 +1,7 @@
 // Files and folders from a peer on their way to the disk, and with whose rights this PC's files are used.
 #pragma once
 #include <optional>
+#include <stop_token>
 #include <string>
 #include <string_view>
 
@@ -41,7 +42,7 @@ public:
 
     const platform::Handle& handle() const { return handle_; }
     // Never replaces anything: report.pdf becomes report-2.pdf, photos becomes photos-2.
-    Result<Path> publish(const std::string& name);
+    Result<Path> publish(const std::string& name, const std::stop_token& stop = {});
     void keep() { folder_ = {}; }  // leaves it where it is
 
 private:

@@ -15,8 +15,16 @@ struct ClipboardTest : Test, test::TwoServices {
     std::unique_ptr<platform::Clipboard> there = pc.clipboard(), here = specialist.clipboard();
 
     void SetUp() override { connect(); }
+    // On a busy machine a program may be too slow to answer: then change() moves on, and one tries again.
     static void copy(platform::Clipboard& at, const platform::ClipboardContent& content) {
-        ASSERT_EQ(at.write(content, at.change(), [] { return true; }), platform::Clipboard::Write::done);
+        ASSERT_TRUE(soon(
+            [&] { return at.write(content, at.change(), [] { return true; }) == platform::Clipboard::Write::done; }));
+    }
+    static bool comes(platform::Clipboard& to, const auto& condition) {
+        return soon([&] {
+            to.change();
+            return condition();
+        });
     }
     // Nothing moves by itself, so nothing came back.
     bool quiet() const {
@@ -28,11 +36,11 @@ struct ClipboardTest : Test, test::TwoServices {
 
 TEST_F(ClipboardTest, TextsAndImagesGoBothWays) {
     copy(*here, {.text = "от специалиста"});
-    ASSERT_TRUE(soon([&] { return there->text(any_size) == "от специалиста"; }));
+    ASSERT_TRUE(comes(*there, [&] { return there->text(any_size) == "от специалиста"; }));
     std::string text;
     while (text.size() < 300'000) text += fmt::format("\nстрока {}", text.size());
     copy(*there, {.text = text});
-    ASSERT_TRUE(soon([&] { return here->text(any_size) == text.substr(1); }));
+    ASSERT_TRUE(comes(*here, [&] { return here->text(any_size) == text.substr(1); }));
 
     // 200 x 100 pixels of many colours, the way image programs copy
     Bytes bmp{'B', 'M'};
@@ -42,11 +50,11 @@ TEST_F(ClipboardTest, TextsAndImagesGoBothWays) {
     for (const auto field : {40u, 200u, 100u, 1u | 32 << 16, 0u, 0u, 0u, 0u, 0u, 0u}) append_le(bmp, field);
     for (std::uint32_t i = 0; i < 20'000; ++i) append_le(bmp, i * 2654435761u | 0xff000000);
     copy(*there, {.bmp = bmp});
-    ASSERT_TRUE(soon([&] { return here->bmp(any_size) == bmp; }));
+    ASSERT_TRUE(comes(*here, [&] { return here->bmp(any_size) == bmp; }));
     const auto png = here->png(any_size);
     ASSERT_TRUE(png);
     copy(*here, {.png = *png});
-    ASSERT_TRUE(soon([&] { return there->png(any_size) == png; }));
+    ASSERT_TRUE(comes(*there, [&] { return there->png(any_size) == png; }));
     EXPECT_TRUE(quiet());
 }
 
@@ -58,7 +66,7 @@ TEST_F(ClipboardTest, FilesGoBothWays) {
         test::write_text(second, "b");
         copy(at, {.files = {first, second}});
         std::vector<platform::Path> pasted;
-        EXPECT_TRUE(soon([&] { return (pasted = to.files(any_size).value_or(pasted)).size() == 2; }));
+        EXPECT_TRUE(comes(to, [&] { return (pasted = to.files(any_size).value_or(pasted)).size() == 2; }));
         if (pasted.size() != 2) return;
         EXPECT_EQ(pasted[0].filename(), first.filename());
         EXPECT_NE(pasted[0], first);
@@ -68,7 +76,7 @@ TEST_F(ClipboardTest, FilesGoBothWays) {
     passes(pc, *there, *here);
     EXPECT_TRUE(quiet());
     copy(*there, {.text = "something else"});
-    ASSERT_TRUE(soon([&] { return here->text(any_size).has_value(); }));
+    ASSERT_TRUE(comes(*here, [&] { return here->text(any_size).has_value(); }));
     passes(specialist, *here, *there);
     EXPECT_TRUE(quiet());
 }

@@ -8,13 +8,16 @@ namespace {
 
 using proto::policy::Action;
 
-// What a message needs of the owner's rights. Single pieces of a file are refused silently.
+// What a message needs of the owner's rights. Single pieces of a file are refused silently; at its end the peer hears
+// it again, since the first answer may have got lost and silence means success.
 struct Needs {
     Action action;
     Refuse refuse;
+    bool answered = refuse == Refuse::aloud;
 };
 constexpr Needs files_in{Action::files_in, Refuse::aloud}, files_out{Action::files_out, Refuse::aloud},
-    more_in{Action::files_in, Refuse::silently}, more_out{Action::files_out, Refuse::silently};
+    more_in{Action::files_in, Refuse::silently}, more_out{Action::files_out, Refuse::silently},
+    end_in{Action::files_in, Refuse::silently, true};
 
 template <class M, class... Ms>
 concept one_of = (std::same_as<M, Ms> || ...);
@@ -25,7 +28,8 @@ std::optional<Needs> needs_of(const proto::DiskMsg& message) {
         []<class M>(const M&) -> std::optional<Needs> {
             if constexpr (one_of<M, Ask, Pull>) return files_out;
             if constexpr (one_of<M, Aim, Remove, Rename, FileStart>) return files_in;
-            if constexpr (one_of<M, Data, Done, Cancel, FileData, FileEnd>) return more_in;
+            if constexpr (one_of<M, Data, Cancel, FileData, FileEnd>) return more_in;
+            if constexpr (one_of<M, Done>) return end_in;
             if constexpr (one_of<M, Have, Ack>) return more_out;
             return std::nullopt;
         },
@@ -37,7 +41,8 @@ std::optional<Needs> needs_of(const proto::FileMsg& message) {
     return std::visit(
         []<class M>(const M&) -> std::optional<Needs> {
             if constexpr (one_of<M, Offer>) return files_in;
-            if constexpr (one_of<M, Chunk, End>) return more_in;
+            if constexpr (one_of<M, Chunk>) return more_in;
+            if constexpr (one_of<M, End>) return end_in;
             if constexpr (one_of<M, ShelfOffer>) return Needs{Action::clipboard_files_in, Refuse::aloud};
             if constexpr (one_of<M, ShelfDone>) return Needs{Action::clipboard_files_in, Refuse::silently};
             return std::nullopt;
@@ -58,10 +63,10 @@ bool for_this_side(const Seat& seat, const proto::DiskMsg& message) {
         message);
 }
 
-// Refuses what the owner does not allow, and tells the peer where it asked aloud.
+// Refuses what the owner does not allow, and tells the peer where it waits for an answer.
 bool allowed(Host& host, Seat& seat, const std::optional<Needs>& needs, proto::Channel channel) {
     if (!needs || policy_gate(host, seat, needs->action, needs->refuse)) return true;
-    if (needs->refuse == Refuse::aloud)
+    if (needs->answered)
         seat.path.send_channel(channel, channel == proto::Channel::disk
                                             ? proto::disk_fail(proto::policy::refusal(needs->action))
                                             : proto::pack<proto::FileMsg>(proto::file::Deny{}));

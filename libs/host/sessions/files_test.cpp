@@ -5,6 +5,7 @@
 
 #include "host/commands/commands.h"
 #include "host/sessions/access.h"
+#include "host/sessions/files.h"
 #include "support/session.h"
 
 namespace qz::host {
@@ -76,6 +77,8 @@ TEST_F(FilesTest, AreFetchedAndLaidDownOnThePeersDisk) {
     ask(command::DiskList{there});
     EXPECT_TRUE(until([&] { return listed(); }));
     ask(put);
+    ask(command::DiskList{there + "\\missing"});  // which does not end the upload
+    EXPECT_TRUE(until_told(*specialist.admin, "Диск: папка не открылась"));
     EXPECT_TRUE(until([&] { return test::read_text(machine / "new") == small; }));
     pass(2s);
     EXPECT_TRUE(until_told(*specialist.admin, "Положен: new"));
@@ -124,10 +127,33 @@ TEST_F(FilesTest, StopWhenTheRightIsTakenBack) {
     test::write_text(machine / "large", std::string(8 << 20, 'x'));
     ask(command::SendFile{machine / "large"});
     const auto incoming = pc.folder / "incoming";
-    EXPECT_TRUE(until([&] { return exists(incoming) && !test::names_in(incoming).empty(); }));
+    const auto arrives = [](const auto& folder) { return exists(folder) && !test::names_in(folder).empty(); };
+    EXPECT_TRUE(until([&] { return arrives(incoming); }));
     pc.host.files_allowed = false;
     EXPECT_TRUE(until_told(*specialist.admin, "Файл large: приём"));
     EXPECT_TRUE(until([&] { return test::names_in(incoming).empty(); }));
+
+    pc.host.files_allowed = true;
+    ask(command::FileToSpecialist{"small", Bytes(700'000)});
+    EXPECT_TRUE(until([&] { return arrives(incoming); }));
+    pc.host.files_allowed = false;
+    EXPECT_TRUE(until_told(*specialist.admin, "Файлы запрещены"));
+    EXPECT_TRUE(until([&] { return test::names_in(incoming).empty(); }));
+
+    pc.host.files_allowed = true;
+    session.host.access.rights = policy::view | policy::files;
+    ask(command::Pull{to_peer_path(machine / "large")});
+    EXPECT_TRUE(until([&] { return arrives(specialist.folder / "incoming"); }));
+    session.host.access.rights |= policy::no_files_out;
+    EXPECT_TRUE(until_told(*specialist.admin, "Файл large: передача отменена"));
+}
+
+TEST_F(FilesTest, TheEndOfARefusedOneIsAnswered) {
+    session.host.access.rights = policy::view;
+    on_files(pc.host, session.host, proto::Channel::legacy_files, proto::pack<proto::FileMsg>(proto::file::End{7}));
+    EXPECT_TRUE(until_told(*specialist.admin, "Файлы запрещены"));
+    on_files(pc.host, session.host, proto::Channel::disk, proto::pack<proto::DiskMsg>(proto::disk::Done{}));
+    EXPECT_TRUE(until_told(*specialist.admin, "запрещена его владельцем"));
 }
 
 TEST_F(FilesTest, AnUploadStopsToo) {

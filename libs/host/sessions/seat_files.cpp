@@ -135,8 +135,11 @@ void SeatFiles::on(const proto::disk::Deny&) {
 }
 
 void SeatFiles::on(const proto::disk::Fail& message) {
-    question_.reset();
-    if (put_) put_->refused(message.text);
+    // It does not say what failed. A question gets one answer; a failed upload is told of again at its end.
+    if (question_)
+        question_.reset();
+    else if (put_)
+        put_->refused(message.text);
     fanout_admin(host_.eyes, event::Problem{disk_status_line(message.text)});
 }
 
@@ -230,6 +233,7 @@ bool SeatFiles::step(Instant now) {
 
     if (!may_send()) {
         if (send_) send_->cancel();
+        if (pull_) pull_->cancel();
         if (put_) put_->cancel();
         send_.reset();
         content_.reset();
