@@ -130,7 +130,7 @@ TEST_F(FactorTest, IsStillWantedWhenItCouldNotLeave) {
                .password = {},
                .door = Target::Door::wants_code}));
     specialist.ask(specialist.admin, command::Factor{SecretText("1234")});
-    EXPECT_THAT(test::texts_to(*specialist.admin), IsEmpty());
+    EXPECT_THAT(test::texts_to(*specialist.admin), ElementsAre("333 333 333: код не отправлен"));
     EXPECT_EQ(host.hand_out->targets[0]->door, Target::Door::wants_code);
 }
 

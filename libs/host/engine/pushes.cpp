@@ -94,8 +94,6 @@ void ask_person(Host& host, Seat& seat, const wire::Incoming& request, std::stri
 }
 
 void take_request(Host& host, wire::Incoming& request) {
-    // A name must not pass for the further lines of the question, such as the number.
-    request.specialist_name = without_controls(request.specialist_name);
     const auto& session = request.session_id;
     auto& invitations = host.net.invitations;
     std::optional<wire::InviteNote> invitation;

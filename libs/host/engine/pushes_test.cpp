@@ -18,7 +18,7 @@ TEST_F(PushesTest, ANameBringsNoNumberOfItsOwn) {
     });
     ASSERT_TRUE(until([&] { return pc.host.seats.incoming[0] != nullptr; }));
     EXPECT_EQ(pc.host.seats.incoming[0]->access.request_text,
-              "Q-Zandrel Client\nНомер: 222222222\nПодключается Анна123 456 789\n987 654 321");
+              "Q-Zandrel Client\nНомер: 222222222\nПодключается Анна 123 456 789\n987 654 321");
 }
 
 }  // namespace
