@@ -62,6 +62,7 @@ void UploadReceiver::on(const proto::disk::Aim& message, Instant now) {
     settled_ = false;
     const auto terms = intake_.terms();
     if (!terms.files) return reply_(proto::pack<proto::DiskMsg>(proto::disk::Deny{}));
+    if (publishing_) return reply_(proto::disk_fail("другой файл ещё принимается"));
     if (!fits(terms, message.size)) return reply_(proto::disk_fail("папка не открыта для записи"));
     if (!intake_.has_room(message.size)) {
         intake_.tell_limit();
@@ -129,7 +130,7 @@ void FileReceiver::drop() {
 }
 
 void FileReceiver::on(const proto::file::Chunk& message, Instant now) {
-    if (!arrival_ || message.id != id_ || message.offset != arrival_->done()) return;
+    if (!arrival_ || message.id != id_) return;
     if (auto added = arrival_->add(intake_, message.offset, message.data, now); !added) {
         intake_.report.notice(added.error().text);
         drop();

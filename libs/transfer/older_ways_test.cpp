@@ -86,6 +86,7 @@ TEST_F(OlderWays, BringAFile) {
     EXPECT_EQ(test::read_text(scratch / "incoming/local.txt"), content);
     EXPECT_THAT(receiver_sees.log, ElementsAre("local.txt 30000 ok"));
 
+    there.late = 0.1;
     send(content);
     EXPECT_EQ(run_file(), sent);
     EXPECT_EQ(test::read_text(scratch / "incoming/data.txt"), content);
@@ -117,6 +118,25 @@ TEST_F(OlderWays, TellTheSenderWhenItDidNotArrive) {
     terms.size = 1 << 20;
     fails([&] { return run_put(); }, [&] { put(content, scratch.path()); });  // a folder that is not open to the peer
     EXPECT_THAT(test::names_in(scratch / "incoming"), ElementsAre("sub"));
+}
+
+TEST_F(OlderWays, TakeNoUploadWhileTheLastOneIsBeingPublished) {
+    using namespace proto::disk;
+    fs::create_directory(scratch / "incoming");
+    const auto folder = to_peer_path(scratch / "incoming");
+    std::vector<std::move_only_function<void()>> waiting;
+    intake.worker = [&](std::move_only_function<void()> work) { waiting.push_back(std::move(work)); };
+    uploads.on(Aim{folder, "a", 1}, now);
+    uploads.on(Data{0, {'a'}}, now);
+    uploads.on(Done{});
+    uploads.on(Aim{folder, "b", 1}, now);
+    std::string refusal;
+    back.deliver([&](const Bytes& payload) { refusal = std::get<Fail>(*proto::unpack<proto::DiskMsg>(payload)).text; });
+    EXPECT_EQ(refusal, "другой файл ещё принимается");
+    for (auto& work : std::exchange(waiting, {})) work();
+    uploads.step();
+    EXPECT_THAT(receiver_sees.log, ElementsAre("a 1 ok"));
+    for (auto& work : std::exchange(waiting, {})) work();
 }
 
 TEST_F(OlderWays, GatherTheFilesOfAClipboard) {

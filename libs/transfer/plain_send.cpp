@@ -88,8 +88,10 @@ Result<PlainSend::State> PlainSend::advance(Instant now) {
         block_ = std::move(*block);
         block_done_ = 0;
     }
+    const auto before = sent_;
     if (auto done = send_pieces(now); !done) return fail(done.error());
-    if (sent_ == source_->size) return finish(now);
+    // The end goes in a turn of its own, so that it doesn't overtake the last pieces.
+    if (sent_ == source_->size) return sent_ == before ? finish(now) : State::sending;
     if (block_done_ == block_.size() && !reading_) read_on();
     return State::sending;
 }

@@ -276,9 +276,10 @@ namespace {
 
 Task<> pump(Host& host) {
     Instant refreshed;
-    auto now = Clock::now();
+    auto now = Clock::now(), due = now;
     for (bool busy = true; busy;) {
-        co_await pause_for(pump_period - elapsed(now));  // what the last turn took counts
+        due = std::max(due + pump_period, now);  // a late turn does not put off the next ones
+        co_await pause_for(due - Clock::now());
         now = Clock::now();
         if (now - refreshed >= limit_period) {
             refresh_file_limit(host);
