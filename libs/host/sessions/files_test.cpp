@@ -138,7 +138,7 @@ TEST_F(FilesTest, StopWhenTheRightIsTakenBack) {
     EXPECT_TRUE(until([&] { return arrives(incoming); }));
     pc.host.files_allowed = false;
     EXPECT_TRUE(until_told(*specialist.admin, "Файлы запрещены"));
-    EXPECT_TRUE(until([&] { return test::names_in(incoming).empty(); }));
+    EXPECT_TRUE(until([&] { return test::names_in(incoming).empty() && !any_streaming(specialist.host); }));
 
     pc.host.files_allowed = true;
     session.host.access.rights = policy::view | policy::files;
