@@ -20,12 +20,13 @@ inline void wipe(Bytes& bytes) {
     bytes.clear();
 }
 
-// A text or a byte string that is secret. Copies are explicit (clone), so that each one is meant.
+// A text or a byte string that is secret. Copies are explicit (clone), so that each one is meant. A short text lies
+// inside the string object, where a move leaves it behind: hence each source is wiped.
 template <class Storage>
 class Secret {
 public:
     Secret() = default;
-    explicit Secret(Storage value) : value_(std::move(value)) {}
+    explicit Secret(Storage value) : value_(std::move(value)) { wipe(value); }
     Secret(Secret&& other) noexcept { take(other); }
     Secret& operator=(Secret&& other) noexcept {
         if (this != &other) {
@@ -43,7 +44,6 @@ public:
     void clear() { wipe(value_); }
 
 private:
-    // A short text lies inside the string object, where a move leaves it behind.
     void take(Secret& other) noexcept {
         value_ = std::move(other.value_);
         other.clear();
