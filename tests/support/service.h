@@ -90,7 +90,7 @@ public:
     // of them could not be carried out.
     bool run_window(WindowRole role, const std::string& lines) const {
         const auto script = folder / "script";
-        write_text(script, lines);
+        write_text(script, "wait Ready\n" + lines);  // it must still run when the service looks at its file
         const ScratchVariable root("QZ_PLATFORM_ROOT", folder.path()), state("QZ_CLIENT_DIR", folder / "state");
         const auto program = platform::own_image().parent_path() / "qz-window";
         return std::system(fmt::format("'{}' {} < '{}' > /dev/null", program.string(),
