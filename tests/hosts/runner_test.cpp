@@ -79,12 +79,12 @@ TEST_F(Runner, APcKeepsItsNumberAndItsServer) {
     EXPECT_FALSE(device()->facts);
     EXPECT_TRUE(comes([&] { return device()->facts.has_value(); }, 20s)) << "they follow a heartbeat";
 
-    const auto* before = device()->connection;
     node.set_silent(true);
     EXPECT_TRUE(comes([&] { return !log("связь с сервером потеряна: сервер не отвечает").empty(); }, 60s));
     EXPECT_THAT(log("heartbeat без ответа"), SizeIs(2)) << "the third one is one too many";
+    EXPECT_TRUE(test::run_until(loop, [&] { return !device()->pushes; }));
     node.set_silent(false);
-    EXPECT_TRUE(comes([&] { return device()->pushes && device()->connection != before; }, 60s));
+    EXPECT_TRUE(comes([&] { return device()->pushes.has_value(); }, 60s));
 
     stop();
     ASSERT_TRUE(test::run_until(loop, [&] { return !device()->pushes; }));
