@@ -54,7 +54,6 @@ struct Admission {
     // Viewer side: the access password that waits to be sent.
     std::optional<SecretText> pending_access;
     bool access_sent = false;
-    bool factor_sent = false;
 
     std::optional<Bytes> early_message;  // from the server, sealed with a key that was not agreed yet
 

@@ -147,7 +147,7 @@ void queue_bound_access(Seat& seat, SecretText password) {
     auto& access = seat.access;
     if (access.closing) return;
     access.pending_access.reset();
-    access.access_sent = access.factor_sent = false;
+    access.access_sent = false;
     const auto& text = password.reveal();
     if (text.empty() || first_chars(text, longest_password).size() < text.size()) return;
     access.password_required = true;

@@ -77,7 +77,6 @@ public:
     void operator()(AccessCode& m) { judge_factor(host_, seat_, std::move(m.code)); }
     void operator()(CodeNeeded&) {
         seat_.access.factor_asked = true;
-        seat_.access.factor_sent = false;
         to_admin("Нужен код доступа");
     }
     void operator()(AccessRefused& m) { to_admin(m.code ? "Неверный код доступа" : "Неверный пароль доступа"); }
