@@ -9,7 +9,7 @@
 namespace qz::desk {
 
 namespace {
-constexpr auto repeat_after = 1s;
+constexpr std::chrono::milliseconds repeat_after = 1s, sharpen_after = 100ms;
 constexpr auto low_rate = 100ms;    // being late at such a pace means that this PC can't keep up at all
 constexpr int overloaded_from = 4;  // late turns among the last 8
 }  // namespace
@@ -29,7 +29,7 @@ void PictureStream::rest() {
 Instant PictureStream::repeat_at() const {
     if (!last_) return Instant::max();
     if (encoder_.key_due() || !encoder_.last_output()) return Instant::min();
-    return *encoder_.last_output() + repeat_after;
+    return *encoder_.last_output() + (encoder_.coarse() ? sharpen_after : repeat_after);
 }
 
 Result<std::shared_ptr<const Bytes>> PictureStream::encode(const std::optional<platform::Picture>& fresh,

@@ -65,7 +65,7 @@ Result<> EncoderInner::encode(ByteView bgra, bool changed, Bytes& output) {
         if (auto replaced = fallback(unit.error().text); !replaced) return replaced;
         convert(bgra, false);
     }
-    auto done = std::get<Oh264Encoder>(encoder_).encode_into(yuv_, next_time_, key_wanted_, output);
+    auto done = std::get<Oh264Encoder>(encoder_).encode_into(yuv_, next_time_, key_wanted_, output, most_);
     if (done && output.empty()) return fail("кодер не дал кадр");
     return done;
 }

@@ -22,6 +22,7 @@ public:
     void forget_picture() { yuv_.clear(); }  // another one came since, and was not encoded
 
     void want_key() { key_wanted_ = true; }
+    void set_most(std::size_t bytes) { most_ = bytes; }  // that a picture may take, if it can be made so coarse
     void set_chroma(pixels::Chroma chroma) { chroma_ = chroma; }
     Result<> set_bitrate(std::uint32_t bitrate);
     // The next picture's time stamp, in 100 ns; it never goes back.
@@ -43,6 +44,7 @@ private:
     Encoder encoder_;
     std::int64_t next_time_;
     bool key_wanted_ = true;
+    std::size_t most_ = largest_unit;
     pixels::Chroma chroma_ = pixels::Chroma::mean;
 
     Bytes yuv_;  // the last picture, in the layout and with the chroma that follow

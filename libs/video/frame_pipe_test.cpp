@@ -233,7 +233,7 @@ TEST_F(Showing, MovesPartsOfThePictureShownLast) {
     // The same update again is out of turn, and so is everything up to the next key frame.
     EXPECT_FALSE(show_moves(areas));
     while (!show_moves(areas)) std::this_thread::yield();
-    EXPECT_TRUE(show(encode(blue)));
+    EXPECT_TRUE(show(encode(red)));
     EXPECT_FALSE(show(encode(blue, true)));
     EXPECT_LE(off(blue), 40);
 }

@@ -48,6 +48,8 @@ std::optional<int> LiveEncoder::quantiser() const {
     return backend() == Backend::openh264 ? std::optional(inner_->software()->quantiser()) : std::nullopt;
 }
 
+bool LiveEncoder::coarse() const { return inner_ && inner_->software() && inner_->software()->coarse(); }
+
 bool LiveEncoder::holding_back() const { return budget_ && budget_->holding(); }
 
 std::chrono::milliseconds LiveEncoder::pace() const {
@@ -124,6 +126,7 @@ Result<bool> LiveEncoder::push_frame_into(ByteView bgra, Size size, bool force_k
 
     for (int i = 0; fresh && i < warm_up_pictures && backend() == Backend::hardware; ++i)
         if (auto warm = inner_->encode_once_into(bgra, false, output); !warm) return std::unexpected(warm.error());
+    inner_->set_most(std::min(room_.value_or(largest_unit), largest_unit));
     if (force_key || key_due()) inner_->want_key();
     if (auto done = inner_->encode_once_into(bgra, changed, output); !done) return std::unexpected(done.error());
     hardware_failed_ = hardware_failed_ || (hardware && backend() != Backend::hardware);
@@ -152,6 +155,7 @@ Result<std::optional<EncodedFrame>> LiveEncoder::push_within_budget(ByteView bgr
         if (changed && inner_) inner_->forget_picture();
         return std::nullopt;
     }
+    room_ = budget_->available(captured, bitrate);
     for (auto at = *admitted;; at = *budget_->raster()) {
         auto picture = bgra;
         if (at != size) {
@@ -174,6 +178,7 @@ Result<std::optional<EncodedFrame>> LiveEncoder::push_within_budget(ByteView bgr
 Result<std::optional<EncodedFrame>> LiveEncoder::admitted_frame_into(ByteView bgra, Size size, bool force_key,
                                                                      bool changed, Instant captured, Bytes& output) {
     const auto push = settings_.limits ? &LiveEncoder::push_within_budget : &LiveEncoder::push_as_it_is;
+    room_.reset();
     const auto frame = (this->*push)(bgra, size, force_key, changed, captured, output);
     if (!frame) drop_backend();
     if (!frame || !*frame) return frame;

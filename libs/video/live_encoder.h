@@ -52,6 +52,7 @@ public:
 
     Backend backend() const;
     std::optional<int> quantiser() const;  // of the OpenH264 backend
+    bool coarse() const;                   // the same picture once more would be sharper
     std::optional<Instant> last_output() const { return last_output_; }
     bool holding_back() const;               // the output budget is waiting to refill
     std::chrono::milliseconds pace() const;  // from one picture to the next
@@ -74,6 +75,7 @@ private:
     std::unique_ptr<EncoderInner> inner_;  // the running encoder
     std::unique_ptr<AuxEncoder> auxiliary_;
     std::unique_ptr<OutputBudget> budget_;  // of the automatic mode
+    std::optional<std::size_t> room_;       // that it has for this picture
     Bytes scaled_;
     std::optional<Instant> first_capture_, last_output_;
     std::uint32_t frames_since_key_ = 0;

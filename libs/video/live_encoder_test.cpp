@@ -161,11 +161,11 @@ TEST(OutputBudget, LetsOutWhatTheRateEarns) {
     EXPECT_EQ(budget.available(start, 2'000'000), 375'000u);
     EXPECT_EQ(budget.admit_unit(full, full, 300'000, true), Verdict::sent);
     EXPECT_EQ(budget.available(start + 1s, 2'000'000), 75'000u);
-    EXPECT_FALSE(budget.admit_picture(full, start + 1s, 2'000'000, 33ms));
+    EXPECT_EQ(budget.admit_picture(full, start + 1s, 2'000'000, 33ms), full);
     // 250,000 bytes a second: from 1.9 s on there is room for another like the last one.
-    EXPECT_FALSE(budget.admit_picture(full, start + 1890ms, 2'000'000, 33ms));
-    EXPECT_EQ(budget.admit_picture(full, start + 1900ms, 2'000'000, 33ms), full);
+    EXPECT_EQ(budget.available(start + 1900ms, 2'000'000), 300'000u);
     EXPECT_EQ(budget.admit_unit(full, full, 300'000, false), Verdict::sent);
+    EXPECT_FALSE(budget.admit_picture(full, start + 1910ms, 2'000'000, 33ms));
     // The bucket holds 275,000. But since that picture, 1.1 s ago, no more may go out than that time earned and half a
     // second: 400,000 with the picture itself.
     EXPECT_EQ(budget.available(start + 3s, 2'000'000), 100'000u);
@@ -186,15 +186,15 @@ TEST(OutputBudget, ReducesThePictureAndTriesTheFullSizeAgain) {
     EXPECT_FALSE(budget.holding());
 }
 
-TEST(OutputBudget, WaitsForAFullBucketAfterARefusal) {
+TEST(OutputBudget, WaitsForTheRoomThatWasMissing) {
     const Instant start{1h};
     const Size full{1920, 1080};
     OutputBudget budget(start, 2'000'000);
     EXPECT_EQ(budget.admit_unit(full, full, 200'000, true), Verdict::sent);
     EXPECT_EQ(budget.admit_unit(full, full, 200'000, false), Verdict::held);
     EXPECT_FALSE(budget.raster());
-    EXPECT_FALSE(budget.admit_picture(full, start + 1700ms, 2'000'000, 33ms));
-    EXPECT_EQ(budget.admit_picture(full, start + 1800ms, 2'000'000, 33ms), full);
+    EXPECT_FALSE(budget.admit_picture(full, start + 1090ms, 2'000'000, 33ms));
+    EXPECT_EQ(budget.admit_picture(full, start + 1100ms, 2'000'000, 33ms), full);
 }
 
 TEST(OutputBudget, GivesUpBelowTheSmallestPicture) {
@@ -207,7 +207,7 @@ TEST(OutputBudget, GivesUpBelowTheSmallestPicture) {
 
 TEST_F(Encoding, SendsASmallerPictureWhenTheFullOneCostsTooMuch) {
     aim(200'000);
-    constexpr Size full{960, 540};
+    constexpr Size full{1920, 1080};
     std::mt19937 random;
     Bytes noise(full.bgra_bytes());
     for (auto& byte : noise) byte = std::uint8_t(random());
@@ -217,6 +217,26 @@ TEST_F(Encoding, SendsASmallerPictureWhenTheFullOneCostsTooMuch) {
     EXPECT_EQ(encoder.largest_picture(), sent.size);
     EXPECT_EQ(encoder.pace(), 200ms);
     EXPECT_LE(output.size(), 37'500u);
+}
+
+// Every picture is new and full of detail: coarse ones come at once, in place of fine ones after a pause.
+TEST_F(Encoding, GoesOnWhenTheScreenAsksForTooMuch) {
+    aim(2'000'000);
+    constexpr Size full{960, 540};
+    std::mt19937 random;
+    Bytes noise(full.bgra_bytes());
+    auto last = now;
+    std::size_t bytes = 0;
+    for (int i = 0; i < 90; ++i) {
+        for (auto& byte : noise) byte = std::uint8_t(random());
+        now += 33ms;
+        if (!encoder.admitted_frame_into(noise, full, false, true, now, output).value()) continue;
+        EXPECT_LE(now - last, 1s);
+        last = now;
+        bytes += output.size();
+    }
+    EXPECT_LE(now - last, 1s);
+    EXPECT_LE(bytes, 2'000'000u / 8 * 9 / 2);  // 3 s, and what it may send in advance
 }
 
 // A picture that comes too early, and is given again as unchanged when there is room.

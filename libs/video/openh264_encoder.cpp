@@ -13,7 +13,7 @@ namespace {
 
 constexpr int most_quantiser = 51;
 constexpr int opening_quantiser = 40;
-constexpr std::uint32_t screen_content_from = 6'000'000;  // bit/s
+constexpr int sharp_quantiser = 26;  // text looks as it should
 
 template <class Number>
 std::optional<Number> number_from(const char* variable) {
@@ -32,10 +32,8 @@ void set_parameters(SEncParamExt& p, const EncoderConfig& config, RateControl co
     if (threads == 0) threads = 4;
     const auto slice_bytes = number_from<std::uint32_t>("QZ_OH264_SLICE");
 
-    // As screen content, scrolled text takes a hundredth of the bytes. But then every large change is a key frame,
-    // which the library's rate control can't pay for at low rates.
-    const bool camera =
-        (library && config.bitrate < screen_content_from) || platform::variable("QZ_OH264_USAGE") == "camera";
+    // As screen content, scrolled text takes a hundredth of the bytes.
+    const bool camera = platform::variable("QZ_OH264_USAGE") == "camera";
     p.iUsageType = camera ? CAMERA_VIDEO_REAL_TIME : SCREEN_CONTENT_REAL_TIME;
     p.iPicWidth = int(config.size.width);
     p.iPicHeight = int(config.size.height);
@@ -117,14 +115,16 @@ Result<Oh264Encoder> Oh264Encoder::open(const EncoderConfig& config, RateControl
     return opened;
 }
 
-Result<> Oh264Encoder::encode_into(ByteView i420, std::int64_t time, bool key, Bytes& output) {
+bool Oh264Encoder::coarse() const { return controls() && wanted_ > sharp_quantiser; }
+
+Result<> Oh264Encoder::encode_into(ByteView i420, std::int64_t time, bool key, Bytes& output, std::size_t most) {
     key = key || !started_;
     if (key) wanted_ = std::max(wanted_, start_quantiser(config_.bitrate));
     for (;;) {
         if (auto done = encode_once(i420, time, key, output); !done) return done;
-        if (output.size() <= largest_unit || (controls() && wanted_ == most_quantiser)) break;
+        if (output.size() <= most || (controls() && wanted_ == most_quantiser)) break;
         // It can't be sent, and no later frame may refer to it. Six steps halve the size.
-        const auto excess = double(output.size()) / largest_unit;
+        const auto excess = double(output.size()) / double(std::max<std::size_t>(most, 1));
         wanted_ = std::min(wanted_ + 1 + int(std::ceil(6 * std::log2(excess))), most_quantiser);
         parameters_.iRCMode = RC_OFF_MODE;
         key = true;

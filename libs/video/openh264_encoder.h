@@ -32,13 +32,15 @@ public:
     static Result<Oh264Encoder> open(const EncoderConfig& config, RateControl control = RateControl::frame_sizes);
 
     // Replaces `output`. `time` counts in 100 ns. The first frame is a key frame in any case, and so is one that had to
-    // be made coarser to be sent at all; from then on this class keeps to the bit rate.
-    Result<> encode_into(ByteView i420, std::int64_t time, bool key, Bytes& output);
+    // be made coarser to take no more than `most` bytes; from then on this class keeps to the bit rate. Larger than
+    // that is only what can't be made any coarser.
+    Result<> encode_into(ByteView i420, std::int64_t time, bool key, Bytes& output, std::size_t most = largest_unit);
 
     void set_bitrate(std::uint32_t bitrate) { config_.bitrate = bitrate; }
     const EncoderConfig& config() const { return config_; }
     RateControl control() const { return control_; }
     int quantiser() const { return applied_; }
+    bool coarse() const;  // the same picture once more would be sharper
 
 private:
     struct Destroy {

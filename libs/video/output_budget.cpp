@@ -39,6 +39,8 @@ std::uint64_t OutputBudget::available(Instant now, std::uint32_t bitrate) {
         remainder_ = std::uint64_t(credit % byte_credit);
         refilled_ = now;
     }
+    // What went out at a much higher rate must not keep the picture still for seconds.
+    if (bitrate < bitrate_ / 2) history_.clear();
     bitrate_ = bitrate;
     level_ = std::min(level_, capacity());
     while (!history_.empty() && elapsed(history_.front().time, now) >= history_length) history_.pop_front();
@@ -65,7 +67,8 @@ std::optional<Size> OutputBudget::admit_picture(Size picture, Instant now, std::
                                                 std::chrono::milliseconds frame) {
     const auto room = available(now, bitrate);
     if (holding_ && last_admitted_ && now < *last_admitted_ + held_interval) return std::nullopt;
-    if (room < std::min(last_size_, capacity())) return std::nullopt;
+    // The encoder makes a picture as coarse as the room asks, so there is no need to save for one like the last.
+    if (room < (holding_ ? std::min(last_size_, capacity()) : capacity() / 16)) return std::nullopt;
     const auto patience = bitrate < 6'000'000 ? probe_after : probe_after_fast;
     if (reduced_since_ && elapsed(*reduced_since_, now) >= patience && room * 100 >= capacity() * 90 &&
         last_size_ <= std::uint64_t(frame.count()) * bitrate / 8000) {
@@ -85,11 +88,15 @@ OutputBudget::Verdict OutputBudget::admit_unit(Size picture, Size encoded, std::
         admitted_ += bytes;
         last_size_ = bytes;
         last_admitted_ = last_;
+        if (!raster_) {
+            holding_ = false;
+            reduced_since_.reset();
+        }
         return Verdict::sent;
     }
     holding_ = true;
     if (!reduced_since_) reduced_since_ = last_;
-    last_size_ = capacity();
+    last_size_ = std::min<std::uint64_t>(bytes, capacity());
     if (bytes <= capacity()) return Verdict::held;
 
     const auto least = fitted(picture, smallest);
