@@ -60,6 +60,7 @@ PathFollower PathFollower::lan(UdpSocket socket, const Endpoint& peer, std::stri
 
 void PathFollower::State::close() {
     closed = true;
+    own_writer.reset();
     relay.reset();
     socket.reset();
     sealer.reset();
@@ -163,11 +164,6 @@ void PathFollower::State::on_probe(const Probe& probe, const Endpoint& from) {
 bool PathFollower::send_channel(proto::Channel channel, ByteView payload) {
     auto& state = *state_;
     if (payload.empty() || !state.sealer || !has_road()) return false;
-    // A piece of its own may not overtake the pictures that wait.
-    if (auto* writer = video_writer(); channel == proto::Channel::video && writer && writer->figures().queued_frames) {
-        writer->recover();
-        return false;
-    }
     return state.sealer->seal(channel, payload, state.sealed) && state.sealed.size() <= max_datagram &&
            state.dispatch(channel, state.sealed);
 }
@@ -196,15 +192,22 @@ VideoWriter::Sent PathFollower::send_video(ByteView blob, bool key) {
             return state_->sealer->seal(channel, payload, datagram);
         });
     }
-    const auto chunks = proto::blob_chunks(blob);
-    const bool taken =
-        !chunks.empty() && proto::send_frame(chunks, key, [this](proto::Channel channel, ByteView piece) {
-            return send_channel(channel, piece);
-        });
-    return {taken, !taken};
+    return {false, true};
 }
 
-VideoWriter* PathFollower::video_writer() { return state_->relay ? state_->relay->video_writer() : nullptr; }
+VideoWriter* PathFollower::video_writer() {
+    if (!has_road()) return nullptr;
+    auto* writer = state_->relay ? state_->relay->video_writer() : nullptr;
+    return writer ? writer : &state_->direct_writer();
+}
+
+VideoWriter& PathFollower::State::direct_writer() {
+    if (!own_writer)
+        own_writer.emplace(loop, VideoWriter::Road::direct, [this](ByteView datagram) -> Task<Result<>> {
+            co_return dispatch(proto::Channel::video, datagram) ? Result<>() : fail("нет пути");
+        });
+    return *own_writer;
+}
 
 Bytes PathFollower::seal_for_server(ByteView payload) {
     Bytes sealed;
@@ -217,6 +220,7 @@ const std::string& PathFollower::session_id() const { return state_->session_id;
 bool PathFollower::keyed() const { return state_->sealer.has_value(); }
 bool PathFollower::is_initiator() const { return state_->is_initiator; }
 bool PathFollower::has_road() const { return state_->socket || state_->relay; }
+bool PathFollower::relayed() const { return state_->relay && state_->relay->video_writer(); }
 bool PathFollower::live() const { return state_->live; }
 bool PathFollower::lost() const { return state_->lost; }
 bool PathFollower::opened() const { return state_->opened; }

@@ -89,7 +89,7 @@ public:
 
     // Sends an encoded picture (its chunk blob), or drops it.
     VideoWriter::Sent send_video(ByteView blob, bool key);
-    // The relay's video writer, for its pace and figures; null on a direct road.
+    // What sends them, for its pace and figures; null without a road.
     VideoWriter* video_writer();
 
     // Seals a control message that travels through the control server. Empty without a key.
@@ -99,6 +99,7 @@ public:
     bool keyed() const;         // the session key is agreed
     bool is_initiator() const;  // this PC asked for the session: it is the one that views
     bool has_road() const;      // a direct socket or the relay
+    bool relayed() const;       // over the lanes of a relay, which lose nothing
     bool live() const;          // the road is confirmed
     bool lost() const;          // the road failed, and the next search has not begun
 

@@ -52,6 +52,7 @@ struct PathFollower::State : std::enable_shared_from_this<State> {
     std::optional<Opened> open(ByteView datagram, Bytes& plain);
     void set_key(const Key32& key);
     bool dispatch(proto::Channel channel, ByteView datagram);
+    VideoWriter& direct_writer();
 
     Loop& loop;
     PathSetup setup;
@@ -77,6 +78,7 @@ struct PathFollower::State : std::enable_shared_from_this<State> {
     std::shared_ptr<DatagramSocket> socket;
     PeerAddress peer;
     std::unique_ptr<PathRelay> relay;
+    std::optional<VideoWriter> own_writer;  // from the first picture on, unless the relay has one
     bool lost = false, loss_told = false;
 
     // The sealed channels.

@@ -121,7 +121,7 @@ public:
             spawn(loop, "relay lane", receive_lane(relay_, lane));
         }
         if (!relay_->lanes[1].stream || !relay_->lanes[2].stream) return;
-        video_writer_.emplace(loop, [relay = relay_](ByteView datagram) {
+        video_writer_.emplace(loop, VideoWriter::Road::relay, [relay = relay_](ByteView datagram) {
             Bytes frame;
             append_frame(frame, relay->session_id, datagram);
             return write_frames(relay, std::size_t(Lane::video), std::move(frame));

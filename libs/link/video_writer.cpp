@@ -14,8 +14,12 @@ constexpr std::size_t max_frame = 1'433'600;  // sealed
 constexpr std::size_t parity_size = 1400;     // accounted for each group of chunks of a key frame
 constexpr std::uint64_t max_frames = 2;
 constexpr std::uint64_t max_bytes = 2 << 20;
-constexpr auto stale_after = 400ms;  // on top of the time that the bytes before it need
-constexpr auto most_credit = 100ms;  // of sending in advance, after a pause
+constexpr auto stale_after = 400ms;               // on top of the time that the bytes before it need
+constexpr auto too_long = 2s;                     // for one picture; at a steady pace none takes half of that
+constexpr auto most_credit = 100ms;               // of sending in advance, after a pause
+constexpr std::uint64_t direct_burst = 64 << 10;  // on a direct road at least so much: any road has room for it
+constexpr std::size_t repeated_chunks = 8;        // frames up to this size are repeated on a rough road,
+constexpr auto repeat_after = 4ms;                // when what loses several datagrams in a row is over
 constexpr std::uint64_t fast_pace = 4'000'000;
 constexpr auto fast_slack = 5ms, slow_slack = 20ms;  // shorter sleeps are left out
 
@@ -37,6 +41,7 @@ std::optional<std::uint64_t> sealed_size(std::span<const ByteView> chunks, bool 
 
 struct Frame {
     std::vector<Bytes> packets;
+    std::size_t repeats_from;  // packets from here on were sent before
     Instant queued_at;
     std::uint64_t bytes;
     std::uint64_t written_before;  // bytes_written when it was queued
@@ -47,13 +52,16 @@ struct Frame {
 }  // namespace
 
 struct VideoWriter::State {
-    State(Loop& loop, Write write) : write(std::move(write)), news(loop) {}
+    State(Loop& loop, Road road, Write write) : road(road), write(std::move(write)), news(loop) {}
 
+    const Road road;
     Write write;
+    bool rough = false;
     std::deque<Frame> queue;
     Figures figures;
     std::optional<Frame> current;  // being written
     std::uint64_t bytes_written = 0;
+    Written written;
     std::uint64_t recoveries = 0;
     std::uint64_t pace = 0;
     bool progress = false;
@@ -71,7 +79,8 @@ struct VideoWriter::State {
     static Task<> run(std::shared_ptr<State> state);
 };
 
-VideoWriter::VideoWriter(Loop& loop, Write write) : state_(std::make_shared<State>(loop, std::move(write))) {
+VideoWriter::VideoWriter(Loop& loop, Road road, Write write)
+    : state_(std::make_shared<State>(loop, road, std::move(write))) {
     spawn(loop, "video writer", State::run(state_));
 }
 VideoWriter::~VideoWriter() {
@@ -81,6 +90,7 @@ VideoWriter::~VideoWriter() {
 }
 
 void VideoWriter::set_pace(std::uint32_t bits_per_second) { state_->pace = bits_per_second; }
+void VideoWriter::set_rough(bool rough) { state_->rough = rough; }
 void VideoWriter::set_wake(std::function<void()> wake) { state_->wake = std::move(wake); }
 void VideoWriter::recover() { state_->recover(); }
 
@@ -112,10 +122,15 @@ VideoWriter::Sent VideoWriter::send(ByteView blob, bool key, const Seal& seal) {
     if (figures.queued_frames >= max_frames || figures.queued_bytes + *size > max_bytes)
         return key ? refused : refuse_and_recover();
 
-    Frame frame{{}, Clock::now(), *size, state.bytes_written, state.recoveries, key};
-    const bool sealed = proto::send_frame(chunks, key, [&](proto::Channel channel, ByteView payload) {
+    Frame frame{{}, 0, Clock::now(), *size, state.bytes_written, state.recoveries, key};
+    const auto add = [&](proto::Channel channel, ByteView payload) {
         return seal(channel, payload, frame.packets.emplace_back());
-    });
+    };
+    bool sealed = state.road == Road::relay ? proto::send_frame(chunks, key, add)
+                                            : proto::send_frame_spread(chunks, state.rough, add);
+    frame.repeats_from = frame.packets.size();
+    if (state.road == Road::direct && state.rough && chunks.size() <= repeated_chunks)
+        for (const auto chunk : chunks) sealed = sealed && add(proto::Channel::video, chunk);
     if (!sealed) return refuse_and_recover();
     state.queue.push_back(std::move(frame));
     ++figures.queued_frames;
@@ -133,6 +148,8 @@ VideoWriter::Figures VideoWriter::figures() const {
         figures.oldest_pending_age = elapsed(state.queue.front().queued_at);
     return figures;
 }
+
+VideoWriter::Written VideoWriter::take_written() { return std::exchange(state_->written, {}); }
 
 std::optional<VideoWriter::Figures> VideoWriter::take_progress() {
     if (!std::exchange(state_->progress, false)) return std::nullopt;
@@ -164,7 +181,7 @@ void VideoWriter::State::finish_frame(bool written) {
         if (current->key && current->recoveries == recoveries) figures.need_key = false;
         changed();
     } else {
-        figures.failed = true;
+        figures.failed = road == Road::relay;
         recover();
     }
     current.reset();
@@ -179,10 +196,22 @@ Task<> VideoWriter::State::run(std::shared_ptr<State> state) {
             continue;
         }
         bool written = true;
-        for (const auto& packet : state->current->packets) {
+        auto left = state->current->bytes;
+        for (std::size_t i = 0; i < state->current->packets.size(); ++i) {
+            const auto& packet = state->current->packets[i];
+            if (i == state->current->repeats_from && state->queue.empty()) co_await pause_for(repeat_after);
+            // Made for a road that was better: a smaller picture gets there sooner than the rest of this one.
+            if (time_for(left, state->pace) > too_long) {
+                state->recover();
+                break;
+            }
+            left -= std::min<std::uint64_t>(left, packet.size());
             if (state->pace) {
                 const auto now = Clock::now();
-                clock = std::max(clock, now - most_credit) + time_for(packet.size(), state->pace);
+                const auto credit = state->road == Road::relay
+                                        ? most_credit
+                                        : std::max<Clock::duration>(most_credit, time_for(direct_burst, state->pace));
+                clock = std::max(clock, now - credit) + time_for(packet.size(), state->pace);
                 if (clock - now >= (state->pace >= fast_pace ? fast_slack : slow_slack))
                     co_await pause_for(clock - now);
             }
@@ -194,6 +223,9 @@ Task<> VideoWriter::State::run(std::shared_ptr<State> state) {
             ++figures.packets_written;
             ++figures.packets_since_take;
             state->bytes_written += packet.size();
+            const auto payload = packet.size() - std::min(packet.size(), proto::seal_overhead);
+            state->written.bytes += payload;
+            if (state->current->key) state->written.of_key_frames += payload;
         }
         state->finish_frame(written);
     }

@@ -1,4 +1,4 @@
-// Sends pictures over a relay at a given rate, so that nobody waits for the connection.
+// Sends the pictures of one path at a given rate, so that nobody waits for the road and no queue on it overflows.
 //
 // A picture is taken whole or not at all. Whatever gets lost or too old on the way takes all that waits with it, and
 // from then on nothing but a key frame is taken.
@@ -14,9 +14,13 @@ namespace qz::link {
 
 class VideoWriter {
 public:
-    // Sends one sealed datagram; the writer ends with the first failure.
+    // Sends one sealed datagram.
     using Write = std::function<Task<Result<>>(ByteView datagram)>;
-    VideoWriter(Loop& loop, Write write);
+    enum class Road {
+        relay,   // loses nothing; the writer ends with the first failure
+        direct,  // may lose any datagram
+    };
+    VideoWriter(Loop& loop, Road road, Write write);
     VideoWriter(const VideoWriter&) = delete;
     ~VideoWriter();
 
@@ -31,6 +35,7 @@ public:
     void recover();
 
     void set_pace(std::uint32_t bits_per_second);  // 0, as at first: as fast as it goes
+    void set_rough(bool rough);                    // the direct road loses much: send more than once
     // Called on the loop after each picture that is through, and after each recovery.
     void set_wake(std::function<void()> wake);
 
@@ -46,7 +51,12 @@ public:
         bool failed = false;
     };
     Figures figures() const;
-    // The same, once for each change.
+    // What went out since the last call, as the peer counts it.
+    struct Written {
+        std::uint64_t bytes = 0, of_key_frames = 0;
+    };
+    Written take_written();
+    // The figures, once for each change.
     std::optional<Figures> take_progress();
 
 private:

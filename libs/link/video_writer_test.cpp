@@ -16,7 +16,7 @@ struct VideoWriterTest : testing::Test {
     bool blocked = false, broken = false;
     Signal unblocked{loop};
     int wakes = 0;
-    VideoWriter writer{loop, [this](ByteView packet) { return write(packet.size()); }};
+    VideoWriter writer{loop, VideoWriter::Road::relay, [this](ByteView packet) { return write(packet.size()); }};
 
     VideoWriterTest() {
         writer.set_wake([this] { ++wakes; });
@@ -145,6 +145,43 @@ TEST_F(VideoWriterTest, KeepsToThePaceAfterAShortBurst) {
     pass(50ms);
     EXPECT_GT(written.size(), burst + 40);
     EXPECT_LT(written.size(), burst + 80);
+}
+
+TEST_F(VideoWriterTest, GivesUpAPictureThatTheRoadCannotCarryAnyMore) {
+    start();
+    writer.set_pace(8'000'000);
+    EXPECT_TRUE(send(900 * 400, true).taken);
+    settle();
+    const auto burst = written.size();
+    writer.set_pace(200'000);
+    pass(20ms);
+    EXPECT_LE(written.size(), burst + 30);
+    EXPECT_EQ(writer.figures().queued_frames, 0u);
+    EXPECT_FALSE(send(100, false).taken);
+    EXPECT_TRUE(send(100, true).taken);
+}
+
+TEST_F(VideoWriterTest, RepeatsSmallPicturesOnARoughRoad) {
+    VideoWriter direct(loop, VideoWriter::Road::direct, [this](ByteView packet) { return write(packet.size()); });
+    const auto packets = [&](std::size_t size, bool rough) {
+        Bytes blob;
+        EXPECT_TRUE(proto::video_chunks_blob({1, 0, 640, 480, true}, Bytes(size), blob));
+        written.clear();
+        direct.set_rough(rough);
+        EXPECT_TRUE(direct
+                        .send(blob, true,
+                              [](proto::Channel, ByteView payload, Bytes& datagram) {
+                                  datagram.assign(payload.begin(), payload.end());
+                                  return true;
+                              })
+                        .taken);
+        settle();
+        pass(4ms);
+        return written.size();
+    };
+    EXPECT_EQ(packets(900 * 5, false), 6u);   // with parity
+    EXPECT_EQ(packets(900 * 5, true), 12u);   // with two, and all once more
+    EXPECT_EQ(packets(900 * 16, true), 20u);  // with two for each group
 }
 
 TEST_F(VideoWriterTest, EndsWithTheFirstFailure) {

@@ -68,8 +68,7 @@ Bytes fec_encode(std::uint32_t au, std::uint16_t group, std::uint16_t groups, st
     return pack(piece);
 }
 
-bool send_frame(std::span<const ByteView> chunks, bool key,
-                const std::function<bool(Channel channel, ByteView payload)>& send) {
+bool send_frame(std::span<const ByteView> chunks, bool key, const SendPiece& send) {
     const auto groups = std::uint16_t((chunks.size() + parity_group - 1) / parity_group);
     for (std::uint16_t group = 0; group < groups; ++group) {
         const auto rest = chunks.subspan(group * parity_group);
@@ -80,6 +79,26 @@ bool send_frame(std::span<const ByteView> chunks, bool key,
         const auto first = unpack<VideoChunk>(part.front());
         if (!first || !send(Channel::parity, fec_encode(first->frame.au, group, groups, part))) return false;
     }
+    return true;
+}
+
+bool send_frame_spread(std::span<const ByteView> chunks, bool rough, const SendPiece& send) {
+    const auto first = chunks.empty() ? std::nullopt : unpack<VideoChunk>(chunks.front());
+    if (!first) return false;
+    const auto groups = (chunks.size() + parity_group - 1) / parity_group;
+    // Neighbours are of different halves.
+    for (const std::size_t place : {0, 4, 1, 5, 2, 6, 3, 7})
+        for (std::size_t at = place; at < chunks.size(); at += parity_group)
+            if (!send(Channel::video, chunks[at])) return false;
+    // The half comes first: a group keeps only its last parity.
+    for (const std::size_t covered : {parity_group / 2, parity_group})
+        for (std::size_t group = 0; group < groups; ++group) {
+            const auto rest = chunks.subspan(group * parity_group);
+            if (covered < parity_group && (!rough || rest.size() <= covered)) continue;
+            const auto parity = fec_encode(first->frame.au, std::uint16_t(group), std::uint16_t(groups),
+                                           rest.first(std::min(rest.size(), covered)));
+            if (!send(Channel::parity, parity)) return false;
+        }
     return true;
 }
 

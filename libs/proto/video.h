@@ -53,10 +53,15 @@ std::vector<ByteView> blob_chunks(ByteView blob);
 // Up to 8 encoded chunks give one encoded FecChunk.
 Bytes fec_encode(std::uint32_t au, std::uint16_t group, std::uint16_t groups, std::span<const ByteView> chunks);
 
+using SendPiece = std::function<bool(Channel channel, ByteView payload)>;
+
 // Hands out the payloads of a frame in sending order: its chunks and, for a key frame, the parity of each group
 // right after it. Ends early, with false, when `send` returns false.
-bool send_frame(std::span<const ByteView> chunks, bool key,
-                const std::function<bool(Channel channel, ByteView payload)>& send);
+bool send_frame(std::span<const ByteView> chunks, bool key, const SendPiece& send);
+
+// The same for a road that loses datagrams, mostly several in a row: the chunks of a group go far from each other, and
+// every frame has parity. `rough` adds some for half of each group, so that two of its chunks may get lost.
+bool send_frame_spread(std::span<const ByteView> chunks, bool rough, const SendPiece& send);
 
 // A frame put together. Its memory goes back to the assembly when the frame goes, on whatever thread.
 class VideoFrame {

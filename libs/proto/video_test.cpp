@@ -83,6 +83,35 @@ TEST(VideoAssembly, TwoLostChunksOfAGroupStayLost) {
     for (const auto& piece : pieces) EXPECT_FALSE(push(assembly, piece).frame);
 }
 
+TEST(VideoAssembly, ASpreadFrameOutlivesTheLossOfNeighbours) {
+    struct Case {
+        std::size_t chunks;
+        bool rough;
+        std::size_t lost;  // in a row
+    };
+    for (const auto& [chunks, rough, lost] :
+         {Case{1, false, 1}, {8, false, 1}, {8, true, 2}, {20, false, 2}, {32, false, 4}, {32, true, 8}}) {
+        const std::size_t size = chunks * 900;
+        Bytes blob;
+        ASSERT_TRUE(video_chunks_blob({7, 1000, 640, 480, false}, picture(size), blob));
+        std::vector<Piece> pieces;
+        EXPECT_TRUE(send_frame_spread(blob_chunks(blob), rough, [&](Channel channel, ByteView payload) {
+            pieces.push_back({channel, Bytes(payload.begin(), payload.end())});
+            return true;
+        }));
+        // Parity starts no frame, so of a frame of one chunk the parity may get lost, or with it the frame.
+        for (std::size_t first = chunks == 1; first + lost <= pieces.size(); ++first) {
+            VideoAssembly assembly;
+            std::optional<VideoFrame> frame;
+            for (std::size_t i = 0; i < pieces.size(); ++i)
+                if (i < first || i >= first + lost)
+                    if (auto step = push(assembly, pieces[i]); step.frame) frame = std::move(step.frame);
+            ASSERT_TRUE(frame) << chunks << " " << rough << " from " << first;
+            EXPECT_EQ(frame->data, picture(size));
+        }
+    }
+}
+
 TEST(VideoAssembly, FollowsTheNewestFrameAndReportsGaps) {
     VideoAssembly assembly;
     const auto whole = [&](std::uint32_t au) {

@@ -37,9 +37,9 @@ void AutoQuality::settle_rung() {
         on_rung = 0;
     }
     const auto carries = [this](int better) { return target * 100 >= ladder[better].least_bitrate * 130; };
-    if (rung > 0 && on_rung >= (fast_link() ? fast_climb_wait : climb_wait) && carries(rung - 1)) {
+    if (rung > 0 && on_rung >= (climbs_fast() ? fast_climb_wait : climb_wait) && carries(rung - 1)) {
         do --rung;
-        while (fast_link() && rung > 0 && carries(rung - 1));
+        while (climbs_fast() && rung > 0 && carries(rung - 1));
         on_rung = 0;
     }
     if (floor) rung = std::max(rung, *floor);

@@ -32,6 +32,7 @@ struct AutoQuality {
     std::optional<std::uint64_t> before_cut;  // target before the last congestion
     std::optional<std::uint64_t> base_rtt;
     bool ramp_up = true;                     // until the first congestion
+    bool returning = false;                  // to what the road carried before a bad spell
     std::uint64_t on_rung = 0, growing = 0;  // time that counts towards the next climb and the next growth
     std::uint64_t silence = 0;
     std::uint32_t growths = 0, growth_period = 6;
@@ -42,6 +43,7 @@ struct AutoQuality {
     std::uint64_t app_limited = 0, probe_up = 0, hold_off = 0;
 
     bool fast_link() const { return base_rtt && *base_rtt < 16; }
+    bool climbs_fast() const { return fast_link() || returning; }
     void settle_rung();
     void grow(std::optional<std::uint64_t> cap);
     // The viewer has not answered for so long: a fifth less for every 4 s.

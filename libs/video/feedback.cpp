@@ -13,12 +13,15 @@ constexpr Clock::duration usual_period = 1s, quick_period = 250ms;  // between p
 constexpr Clock::duration answer_limit = 4s;
 constexpr auto silence_after = 3s;
 constexpr auto response_pause = 100ms;
+constexpr Clock::duration patience = 2s, silent_step = 250ms;    // without an answer
+constexpr std::uint64_t least_calm = 3'000, most_calm = 60'000;  // ms
 constexpr std::uint64_t shortest_window = 250, longest_window = 10'000;
-constexpr std::uint64_t long_queue = 150, severe_queue = 400;  // of the video writer
-constexpr std::uint64_t long_rise = 100, severe_rise = 250;    // of the round trip
+constexpr std::uint64_t long_queue = 150, severe_queue = 400;                 // of the video writer
+constexpr std::uint64_t short_rise = 30, long_rise = 100, severe_rise = 250;  // of the round trip
 constexpr std::uint64_t least_congestion = 1'500;
 constexpr std::uint64_t most_rate = 10'000'000'000;
 constexpr std::uint64_t longest_rtt = 60'000;
+constexpr std::uint64_t first_pace = 8'000'000, near_pace = 40'000'000;
 
 std::uint64_t less(std::uint64_t from, std::uint64_t part) { return from > part ? from - part : 0; }
 std::uint64_t rate(std::uint64_t bytes, std::uint64_t time) { return std::min(bytes * 8000 / time, most_rate); }
@@ -39,7 +42,8 @@ Clock::duration Feedback::probe_period() const {
 
 std::optional<std::uint64_t> Feedback::tick(Instant now) {
     const auto period = probe_period();
-    const bool first = !answered_ && starting_probes_ == 0 && !pending_;
+    silent_steps_ = int(std::clamp<Clock::duration>(elapsed(last_answer_, now) - patience, 0ms, 4s) / silent_step);
+    const bool first = !answered_ && starting_probes_ == 0 && pending_.empty();
     if (!first && elapsed(last_tick_, now) < period) return std::nullopt;
     last_tick_ = now;
 
@@ -49,10 +53,13 @@ std::optional<std::uint64_t> Feedback::tick(Instant now) {
             diag("Auto: feedback timeout, silence_ms={} target_bps={} applied={}; доставка не подтверждена",
                  millis(silence), quality_.target, text(quality_.applied));
     }
-    if (pending_ && elapsed(pending_->sent, now) < (answered_ ? answer_limit : period)) return std::nullopt;
+    // One that got lost must not leave us without an answer until its time is over.
+    while (!pending_.empty() && elapsed(pending_.front().sent, now) > answer_limit) pending_.pop_front();
+    if (!pending_.empty() && elapsed(pending_.back().sent, now) < (answered_ ? usual_period : period))
+        return std::nullopt;
     ++starting_probes_;
-    pending_ = {++probes_, now, offered, offered_key, 0};
-    return pending_->number;
+    pending_.push_back({++probes_, now, offered, offered_key, 0});
+    return probes_;
 }
 
 std::optional<Reply> Feedback::response(std::uint64_t probe, Instant now) {
@@ -62,11 +69,12 @@ std::optional<Reply> Feedback::response(std::uint64_t probe, Instant now) {
 }
 
 void Feedback::rest(Instant now) {
-    pending_.reset();
+    pending_.clear();
     previous_.reset();
     baseline_rtt_.reset();
     last_tick_ = last_answer_ = now;
     reported_silence_ = {};
+    silent_steps_ = 0;
     queue_ms = 0;
     starting_probes_ = 0;
 }
@@ -82,6 +90,7 @@ void Feedback::set_mode(std::uint8_t mode, Instant now) {
 }
 
 std::uint32_t Feedback::video_pace() const {
+    if (mode_ != 0 && direct) return 0;
     // The fixed modes' rates for a 1920 x 1080 picture over a relay, and half as much again.
     switch (mode_) {
         case 1:
@@ -94,21 +103,28 @@ std::uint32_t Feedback::video_pace() const {
     const std::uint64_t applied = quality_.applied.bitrate;
     const auto roomy = applied + applied / 2;
     auto pace = std::max<std::uint64_t>(roomy, 800'000);
+    // Until a road shows its limits the first pictures, which are large, need not wait for the bit rate to grow.
+    if (!baseline_rtt_) pace = std::max(pace, first_pace);
+    if (quality_.fast_link()) pace = std::max(pace, near_pace);
     if (const auto capacity = quality_.capacity)
         pace = std::max(*capacity * 85 / 100, congested_ ? 0 : std::min(*capacity * 105 / 100, roomy));
+    // What fills a road that has become narrow keeps the answers from coming that would tell so.
+    if (direct) pace >>= silent_steps_;
     // The encoder makes no less. Were the pace slower, its queue would hide for good that the road is better again.
     return std::uint32_t(std::clamp<std::uint64_t>(pace, least_target, std::numeric_limits<std::uint32_t>::max()));
 }
 
 std::optional<Change> Feedback::acknowledge(const Reply& reply, Instant now) {
-    if (!pending_ || reply.probe != pending_->number || elapsed(pending_->sent, now) > answer_limit)
-        return std::nullopt;
+    const auto asked = std::ranges::find(pending_, reply.probe, &Probe::number);
+    if (asked == pending_.end() || elapsed(asked->sent, now) > answer_limit) return std::nullopt;
     if (previous_ && reply.received < previous_->delivered) return std::nullopt;
-    auto probe = *std::exchange(pending_, std::nullopt);
+    auto probe = *asked;
+    pending_.erase(pending_.begin(), asked + 1);
     probe.delivered = reply.received;
     answered_ = true;
     last_answer_ = now;
     reported_silence_ = {};
+    silent_steps_ = 0;
     const std::uint64_t queue = std::exchange(queue_ms, 0);
     const auto rtt = millis(elapsed(probe.sent, now));
     const auto before = std::exchange(previous_, probe);
@@ -146,6 +162,7 @@ void Feedback::learn(const Window& window) {
         cut(window);
     else
         count_growth(window, probing);
+    look_for_return(window);
     quality_.settle_rung();
 }
 
@@ -157,8 +174,13 @@ Feedback::Window Feedback::measure(const Probe& from, const Probe& to, std::uint
     w.offered_rate = rate(w.offered, w.time);
     w.delivered_rate = rate(w.delivered, w.time);
 
-    // What is on its way beyond one round trip waits in some queue.
+    const auto capped_rtt = std::min(rtt, longest_rtt);
+    const auto base = quality_.base_rtt.value_or(capped_rtt);
+    w.rise = less(capped_rtt, base);
+
+    // What is on its way beyond one round trip waits in some queue, unless it got lost.
     backlog_ = less(backlog_ + w.offered, arrived);
+    if (direct && w.rise < short_rise) backlog_ = 0;
     const auto usual_rtt = std::min(quality_.base_rtt.value_or(60), longest_rtt);
     if (backlog_ > std::max<std::uint64_t>(std::max(w.offered_rate, w.delivered_rate) * usual_rtt / 8000, 8192)) {
         congested_time_ += w.time;
@@ -167,9 +189,6 @@ Feedback::Window Feedback::measure(const Probe& from, const Probe& to, std::uint
         congested_time_ = congested_bytes_ = 0;
     }
 
-    const auto capped_rtt = std::min(rtt, longest_rtt);
-    const auto base = quality_.base_rtt.value_or(capped_rtt);
-    w.rise = less(capped_rtt, base);
     quality_.base_rtt = capped_rtt < base ? capped_rtt : base + w.rise / 64;
 
     const bool key = to.offered_key != from.offered_key;  // its burst tells nothing
@@ -208,6 +227,7 @@ void Feedback::estimate_capacity(const Window& w) {
         sustained = rate(congested_bytes_, congested_time_);
     if (w.queue_grows && w.used) rising = rate(rising_bytes_, rising_time_);
     const bool calm = w.rise < long_rise && w.queue < long_queue && !w.short_delivery;
+    if (q.returning && calm) return;
 
     const bool more_than_thought = w.used && q.capacity && w.delivered_rate > *q.capacity * 110 / 100;
     const bool at_the_limit = (w.queue >= long_queue && w.used) || w.short_delivery || sustained || rising;
@@ -269,6 +289,29 @@ void Feedback::watch_load(const Window& w) {
     q.floor = ++q.rung;
     q.on_rung = overloaded_time_ = 0;
     floor_latched_ = true;
+}
+
+// After a bad spell the estimate of it would keep the picture coarse for minutes. When all has been well for a while,
+// the road is tried anew, up to what it carried before; each time that this fails the next try comes later.
+void Feedback::look_for_return(const Window& w) {
+    auto& q = quality_;
+    if (w.congestion > 0 || w.rise >= long_rise) {
+        clean_time_ = 0;
+        if (std::exchange(q.returning, false)) calm_needed_ = std::min(calm_needed_ * 2, most_calm);
+        return;
+    }
+    clean_time_ += w.time;
+    if (w.used && w.clean) carried_ = std::max(carried_, w.delivered_rate);
+    if (const auto enough = carried_ * 3 / 4; q.returning && q.target >= enough) {
+        q.target = enough;
+        q.returning = q.ramp_up = false;
+        calm_needed_ = least_calm;
+    }
+    if (q.returning || clean_time_ < calm_needed_ || q.target >= carried_ / 2) return;
+    q.returning = q.ramp_up = true;
+    q.capacity.reset();
+    q.ceiling.reset();
+    q.before_cut.reset();
 }
 
 void Feedback::cut(const Window& w) {

@@ -3,6 +3,7 @@
 // It belongs to the loop thread, like the seat.
 #pragma once
 #include <cstdint>
+#include <deque>
 #include <optional>
 
 #include "base/clock.h"
@@ -20,9 +21,11 @@ public:
 
     // Kept by whoever sends or receives the video.
     std::uint64_t received = 0;     // viewer: video bytes that arrived
-    std::uint64_t offered = 0;      // sender: video bytes sent
+    std::uint64_t offered = 0;      // sender: video bytes that went out
     std::uint64_t offered_key = 0;  // sender: those of key frames
     std::uint32_t queue_ms = 0;     // sender: longest wait of the video writer since the last answer, at most 60,000
+    // Sender: datagrams may get lost for good, and answers wait behind pictures. Not so over a relay.
+    bool direct = false;
     // The feed's load, copied in before acknowledge.
     bool slow_capture = false;
     bool overloaded = false;
@@ -41,7 +44,7 @@ public:
 
     const Applied& applied() const { return quality_.applied; }
     std::optional<std::uint64_t> capacity() const { return quality_.capacity; }
-    std::uint32_t video_pace() const;  // bit/s for the video writer
+    std::uint32_t video_pace() const;  // bit/s for the video writer; 0: as fast as it goes
 
 private:
     struct Probe {
@@ -74,6 +77,7 @@ private:
     void cut(const Window& window);
     void count_growth(const Window& window, bool probing);
     std::optional<std::uint64_t> growth_cap() const;
+    void look_for_return(const Window& window);
     Clock::duration probe_period() const;
 
     std::uint8_t mode_ = 0;
@@ -81,11 +85,13 @@ private:
 
     std::uint64_t probes_ = 0;
     std::uint32_t starting_probes_ = 0;
-    std::optional<Probe> pending_, previous_;
+    std::deque<Probe> pending_;  // not answered yet, each of the last 4 s
+    std::optional<Probe> previous_;
     bool answered_ = false;
     std::optional<std::uint64_t> baseline_rtt_;  // of the first answer
     Instant last_tick_, last_answer_;
     Clock::duration reported_silence_{};
+    int silent_steps_ = 0;  // each halves the pace on a direct road
     std::optional<Instant> last_response_;
 
     std::uint64_t backlog_ = 0;  // bytes on their way
@@ -96,6 +102,9 @@ private:
     std::uint64_t overloaded_time_ = 0, relaxed_time_ = 0;
     bool floor_latched_ = false;
     bool congested_ = false;
+    std::uint64_t carried_ = 0;         // the most that went through without trouble
+    std::uint64_t clean_time_ = 0;      // since the last trouble
+    std::uint64_t calm_needed_ = 3000;  // of that, before the road is tried anew
 };
 
 }  // namespace qz::auto_quality

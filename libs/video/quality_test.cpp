@@ -100,8 +100,10 @@ TEST_F(Probing, AsksForAKeyFrameAndLessAfterALongQueue) {
 }
 
 TEST_F(Probing, PacesTheWriterByMode) {
+    EXPECT_EQ(feedback.video_pace(), 8'000'000u);  // the first picture may not wait
+    window(0, 0);
     EXPECT_EQ(feedback.video_pace(), 1'050'000u);
-    for (const auto& [mode, pace] : {std::pair{1, 14'138'181u}, {2, 6'126'544u}, {3, 10'139'904u}, {7, 1'050'000u}}) {
+    for (const auto& [mode, pace] : {std::pair{1, 14'138'181u}, {2, 6'126'544u}, {3, 10'139'904u}, {7, 8'000'000u}}) {
         feedback.set_mode(std::uint8_t(mode), now);
         EXPECT_EQ(feedback.video_pace(), pace) << mode;
     }
@@ -138,10 +140,10 @@ public:
             const auto frame = std::uint64_t(feedback.applied().bitrate * activity / 800);
             if (writer_ <= 2 * frame) {  // no more is encoded while so much waits
                 writer_ += frame;
-                feedback.offered += frame;
             }
             const auto sent = std::min<std::uint64_t>(writer_, feedback.video_pace() / 800);
             writer_ -= sent;
+            feedback.offered += sent;
             feedback.queue_ms = std::max(feedback.queue_ms, std::uint32_t(writer_ * 8000 / feedback.video_pace()));
             queued_ += sent;
             const auto carried = std::min(queued_, rate / 100);
@@ -193,7 +195,7 @@ TEST(Feedback, ComesBackWithTheRoad) {
         road.rate = left;
         road.run(10s);
         road.rate = 500'000;
-        road.run(240s);
+        road.run(30s);
         EXPECT_GE(road.run(60s), 45u) << left;
     }
 }

@@ -164,15 +164,15 @@ TEST_F(ServerSession, ThePasswordOpensThePictureOverTheRelay) {
 
     test::Visitor person;
     EXPECT_TRUE(until([&] { return sees(); }));
-    EXPECT_TRUE(host()->path.video_writer());
+    EXPECT_TRUE(host()->path.relayed());
     for (std::uint32_t colour = 0; colour < 5; ++colour) {
         const auto before = viewer()->video_in.frames;
         person.fill(0, 0, 640, 480, 0x303030 * colour);
         EXPECT_TRUE(until([&] { return viewer()->video_in.frames > before; }));
     }
     EXPECT_FALSE(host()->video_out.needs_key);
-    EXPECT_GT(host()->quality.offered, 0);
-    EXPECT_GE(viewer()->quality.received, host()->quality.offered);
+    EXPECT_TRUE(until([&] { return host()->quality.offered > 0; }));
+    EXPECT_TRUE(until([&] { return viewer()->quality.received >= host()->quality.offered; }));
 }
 
 TEST_F(ServerSession, TheSpecialistGetsInAgainUnasked) {

@@ -82,7 +82,7 @@ TEST_F(Brokered, TheRelayCarriesAllLanesWhenTheDirectRoadIsClosed) {
     EXPECT_TRUE(proto::video_chunks_blob({1, 0, 640, 480, true}, Bytes(9000), blob));
     EXPECT_TRUE(host.path->send_video(blob, true).taken);
     EXPECT_TRUE(until([&] { return viewer.heard.size() == 14; }));  // and 10 chunks with 2 parity pieces
-    EXPECT_TRUE(host.path->video_writer());
+    EXPECT_TRUE(host.path->relayed());
     for (const auto frames : link::relay_counters().frames) EXPECT_GT(frames, 0u);
 }
 
@@ -173,7 +173,7 @@ TEST_F(Brokered, ARelayWithoutExtraLanesStillCarriesEverything) {
     exchange.relay.lanes = 2;
     Pc viewer(loop, 1, node, false), host(loop, 2, node, false);
     connect(viewer, host);
-    EXPECT_FALSE(host.path->video_writer());
+    EXPECT_FALSE(host.path->relayed());
     EXPECT_TRUE(host.send(Channel::disk, "файл"));
     EXPECT_TRUE(until([&] { return testing::Value(viewer.heard, Contains(Pair(Channel::disk, "файл"))); }));
 }

@@ -33,7 +33,7 @@ void send_now(Seat& seat, const proto::InputEvent& event) {
     if (!seat.path.send_channel(proto::Channel::input, proto::pack(event)))
         note_refused("send_channel вернул отказ (нет ключа, пути или пакет велик)");
     // A direct road loses messages now and then, and a key that stays down there types on by itself.
-    else if (lets_go(event) && !seat.path.video_writer())
+    else if (lets_go(event) && !seat.path.relayed())
         seat.path.send_channel(proto::Channel::input, proto::pack(event));
 }
 

@@ -104,7 +104,10 @@ public:
     void operator()(WakeAddress& m);
 
     // Picture and sound
-    void operator()(KeyFrameRequest&) { feed().request_key_frame(); }
+    void operator()(KeyFrameRequest&) {
+        feed().request_key_frame();
+        if (seat_.video_out.sent_before) seat_.video_out.last_loss = Clock::now();
+    }
     void operator()(PickScreen& m) { feed().pick_screen(m.index); }
     void operator()(PinMonitor& m) {
         auto& pinned = seat_.video_out.pinned_screen;

@@ -21,7 +21,7 @@ void refresh_live(Host& host) {
 
     const auto viewer_of = [](Seat* seat) {
         return Viewer{seat->quality.mode(), seat->quality.applied(), seat->quality.capacity(), true,
-                      seat->path.video_writer() != nullptr};
+                      seat->path.relayed()};
     };
     std::vector<Viewer> all;
     std::ranges::transform(watching, std::back_inserter(all), viewer_of);
@@ -56,6 +56,13 @@ void tick_quality(Host& host) {
     for (auto& seat : host.seats.incoming) {
         if (!seat) continue;
         auto& quality = seat->quality;
+        if (auto* writer = seat->path.video_writer()) {
+            // What still waits here says nothing about the road.
+            const auto written = writer->take_written();
+            quality.offered += written.bytes;
+            quality.offered_key += written.of_key_frames;
+            quality.direct = !seat->path.relayed();
+        }
         if (!seat->watched() || !seat->opened)
             quality.rest(Clock::now());
         else if (quality.mode() == 0)

@@ -18,7 +18,7 @@ void seat_opened(Host& host, Seat& seat, bool relayed) {
     diag("сеанс {}: путь {}", seat.session, road);
     if (relayed)
         diag("сеанс {}: реле-полосы видео/объёмная открыты: {}; счётчики приёма активны", seat.session,
-             seat.path.video_writer() ? "да" : "нет");
+             seat.path.relayed() ? "да" : "нет");
     fanout(host.eyes, event::Notice{fmt::format("Q-Zandrel\nНомер: {}\nПуть: {}", host.number, road)});
 
     if (!seat.path.opened()) seat.path.send_control(control::ControlOpen{});

@@ -84,6 +84,8 @@ bool take(Host& host, Seat& seat, proto::Channel channel, ByteView payload) {
     if (!step.frame) return true;
     ++video.frames;
     ++host.counters.frames;
+    // A loss after this one asks for another at once.
+    if (step.frame->header.key) video.last_key_request.reset();
     perf::record("rx.assembly", step.frame->assembly_time);
     note_age(video, step.frame->header);
 

@@ -10,6 +10,7 @@ namespace qz::host {
 namespace {
 
 constexpr auto longest_delay = 60s;
+constexpr auto rough_for = 60s;  // after a loss that parity did not mend
 
 double ms(Clock::duration time) { return std::chrono::duration<double, std::milli>(time).count(); }
 
@@ -66,28 +67,26 @@ void send_picture(Host& host, DesktopFeed& feed, Seat& seat, ByteView blob, std:
 
     auto* writer = seat.path.video_writer();
     const auto pace = platform::variable("QZ_NOPACE") ? 0 : seat.quality.video_pace();
-    if (writer) writer->set_pace(pace);
+    if (writer) {
+        writer->set_pace(pace);
+        writer->set_rough(out.last_loss && elapsed(*out.last_loss) < rough_for);
+    }
     const auto sent = seat.path.send_video(blob, key);
     out.needs_key = sent.need_key;
     if (!sent.taken) feed.request_key_frame();
 
-    std::uint64_t size = 0, largest = 0;
-    for (const auto& chunk : chunks) {
-        size += chunk.size();
-        largest = std::max(largest, chunk.size());
-    }
+    std::size_t largest = 0;
+    for (const auto& chunk : chunks) largest = std::max(largest, chunk.size());
     ++(sent.taken ? host.counters.pictures_sent : host.counters.pictures_refused);
     if (sent.taken) {
-        seat.quality.offered += size;
-        if (key) seat.quality.offered_key += size;
         if (platform::variable("QZ_VIDIAG"))
-            diag("VIDIAG key={} au={} pending_ms={} pace_kbps={}", key, size,
+            diag("VIDIAG key={} au={} pending_ms={} pace_kbps={}", key, blob.size(),
                  writer ? std::int64_t(ms(writer->figures().oldest_pending_age)) : -1, pace / 1000);
     }
     if (!std::exchange(sent.taken ? out.sent_before : out.refused_before, true))
         diag("сеанс {}: кадр в путь: частей {}, максимум {} Б, ключевой: {}, пин: {}, в очереди: {}, записан: {}",
-             seat.session, chunks.size(), largest, key, out.pinned_screen ? int(*out.pinned_screen) : -1,
-             writer && sent.taken, !writer && sent.taken);
+             seat.session, chunks.size(), largest, key, out.pinned_screen ? int(*out.pinned_screen) : -1, sent.taken,
+             false);
 }
 
 void send_feed(Host& host, DesktopFeed& feed) {
