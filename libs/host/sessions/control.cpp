@@ -11,6 +11,7 @@
 #include "host/sessions/to_peer.h"
 #include "lan/wake.h"
 #include "link/video_writer.h"
+#include "proto/pc_number.h"
 
 namespace qz::host {
 
@@ -189,7 +190,7 @@ private:
 void Actions::operator()(WakeAddress& m) {
     remember_admitted_lan(host_, seat_);
     // A PC that was dialled by its address has no number to keep this under.
-    const auto number = seat_.lan || !seat_.outgoing_to ? std::nullopt : wake::digits9(*seat_.outgoing_to);
+    const auto number = seat_.lan || !seat_.outgoing_to ? std::nullopt : proto::digits9(*seat_.outgoing_to);
     if (!number) return;
     host_.on_pool(
         [folder = host_.cfg.state_dir, number, mac = m.mac] { return wake::remember(folder, *number, mac), true; },
