@@ -70,7 +70,7 @@ void run(Host& host, const HostCmd&, command::Access& wish) {
 }
 
 void run(Host& host, const HostCmd& from, command::Factor& wish) {
-    if (first_chars(wish.code.reveal(), 3).size() == wish.code.reveal().size()) {
+    if (!longer_than(wish.code.reveal(), 3)) {
         fanout_admin(host.eyes, event::Problem{"Код короче 4 символов"});
         return;
     }

@@ -15,10 +15,6 @@ namespace {
 
 constexpr std::size_t shortest_password = 8, shortest_code = 4, longest = 256;
 
-bool longer_than(std::string_view text, std::size_t characters) {
-    return first_chars(text, characters).size() < text.size();
-}
-
 // What is wrong with a new password or code; empty: nothing.
 std::string fault_of(const SecretText& text, std::string_view name, std::size_t shortest) {
     if (!longer_than(text.reveal(), shortest - 1)) return fmt::format("{} короче {} символов", name, shortest);

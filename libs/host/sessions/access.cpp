@@ -149,7 +149,7 @@ void queue_bound_access(Seat& seat, SecretText password) {
     access.pending_access.reset();
     access.access_sent = false;
     const auto& text = password.reveal();
-    if (text.empty() || first_chars(text, longest_password).size() < text.size()) return;
+    if (text.empty() || longer_than(text, longest_password)) return;
     access.password_required = true;
     access.pending_access = std::move(password);
 }
