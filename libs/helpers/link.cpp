@@ -13,7 +13,7 @@
 #include "platform/places.h"
 #include "platform/random.h"
 
-namespace qz::desk {
+namespace qz::helpers {
 namespace {
 
 using asio::ip::tcp;
@@ -123,4 +123,4 @@ std::optional<HelperLink> call_back(Loop& loop, const std::string& address) {
     return {};
 }
 
-}  // namespace qz::desk
+}  // namespace qz::helpers
