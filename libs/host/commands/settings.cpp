@@ -4,7 +4,7 @@
 
 #include "base/text.h"
 #include "host/commands/commands.h"
-#include "host/commands/notices.h"
+#include "host/notices.h"
 #include "host/sessions/action_log.h"
 #include "proto/policy.h"
 #include "state/policies.h"

@@ -4,9 +4,9 @@
 
 #include "diag/log.h"
 #include "host/commands/connect.h"
-#include "host/commands/notices.h"
 #include "host/diagnostics.h"
 #include "host/host.h"
+#include "host/notices.h"
 #include "host/sessions/access.h"
 #include "host/sessions/opened.h"
 #include "lan/settings.h"

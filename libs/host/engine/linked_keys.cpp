@@ -4,7 +4,6 @@
 
 #include "diag/log.h"
 #include "host/sessions/access.h"
-#include "host/sessions/to_peer.h"
 #include "lan/trust.h"
 #include "platform/random.h"
 #include "proto/pc_number.h"

@@ -2,7 +2,7 @@
 
 #include "base/text.h"
 #include "diag/log.h"
-#include "host/commands/notices.h"
+#include "host/notices.h"
 #include "host/sessions/access.h"
 #include "host/sessions/control.h"
 #include "host/sessions/feeds.h"
@@ -103,10 +103,8 @@ void take_request(Host& host, wire::Incoming& request) {
     if (!has_password && !make_room_to_ask(host, request, requester)) return;
     auto* seat = ensure_in(host, session);
     if (!seat) return;
-    if (auto name = invite::clean_name(request.specialist_name); !name.empty()) {
-        fanout_client(host.eyes, event::SpecialistName{session, name});
-        seat->peer_name = std::move(name);
-    }
+    seat->peer_name = invite::clean_name(request.specialist_name);
+    fanout_client(host.eyes, event::SpecialistName{session, seat->peer_name});
     auto& access = seat->access;
     access.admitted = false;
     access.awaiting_password = access.password_required = has_password;

@@ -2,10 +2,10 @@
 
 #include "base/text.h"
 #include "diag/log.h"
-#include "host/commands/notices.h"
 #include "host/commands/window.h"
 #include "host/diagnostics.h"
 #include "host/engine/pushes.h"
+#include "host/notices.h"
 #include "host/sessions/feeds.h"
 #include "host/sessions/session_lists.h"
 #include "platform/machine.h"

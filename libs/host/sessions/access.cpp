@@ -4,7 +4,6 @@
 #include "diag/log.h"
 #include "host/sessions/feeds.h"
 #include "host/sessions/opened.h"
-#include "host/sessions/to_peer.h"
 #include "lan/trust.h"
 #include "state/policies.h"
 
@@ -189,6 +188,14 @@ void remember_admitted_lan(Host& host, const Seat& seat) {
                      key = seat.lan->peer_key] { lan::remember_device(folder, address, key); };
     // One after the other: each reads the list and writes it anew.
     host.control([remember](Host& host) -> Task<> { co_await host.pool.run(remember); });
+}
+
+bool send_control_early(Host& host, Seat& seat, const proto::ControlMessage& message) {
+    if (seat.lan || !host.server.connected()) return seat.usable() && seat.path.send_control(message);
+    auto sealed = seat.path.seal_for_server(proto::pack(message));
+    if (sealed.empty()) return false;
+    host.tell_server(proto::wire::RelayData{seat.session, std::move(sealed)});
+    return true;
 }
 
 }  // namespace qz::host

@@ -4,11 +4,12 @@
 #include "diag/log.h"
 #include "host/diagnostics.h"
 #include "host/engine/linked_keys.h"
+#include "host/notices.h"
 #include "host/sessions/access.h"
 #include "host/sessions/feeds.h"
+#include "host/sessions/power.h"
 #include "host/sessions/session_lists.h"
 #include "host/sessions/terminal_and_tunnels.h"
-#include "host/sessions/to_peer.h"
 #include "lan/wake.h"
 #include "link/video_writer.h"
 #include "proto/pc_number.h"
@@ -235,7 +236,7 @@ void greet(Host& host, Seat& seat) {
     const auto now = Clock::now();
     if (seat.greeted && elapsed(*seat.greeted, now) < greeting_pause) return;
     seat.greeted = now;
-    fanout(host.eyes, event::Notice{fmt::format("Q-Zandrel\nНомер: {}\nКанал управления открыт", host.number)});
+    fanout(host.eyes, event::Notice{card(host, common_title, "Канал управления открыт")});
 }
 
 }  // namespace
