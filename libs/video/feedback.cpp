@@ -21,7 +21,7 @@ constexpr std::uint64_t short_rise = 30, long_rise = 100, severe_rise = 250;  //
 constexpr std::uint64_t least_congestion = 1'500;
 constexpr std::uint64_t most_rate = 10'000'000'000;
 constexpr std::uint64_t longest_rtt = 60'000;
-constexpr std::uint64_t first_pace = 8'000'000, near_pace = 40'000'000;
+constexpr std::uint64_t first_bytes = 150'000, first_pace = 8'000'000, near_pace = 40'000'000;
 
 std::uint64_t less(std::uint64_t from, std::uint64_t part) { return from > part ? from - part : 0; }
 std::uint64_t rate(std::uint64_t bytes, std::uint64_t time) { return std::min(bytes * 8000 / time, most_rate); }
@@ -103,8 +103,8 @@ std::uint32_t Feedback::video_pace() const {
     const std::uint64_t applied = quality_.applied.bitrate;
     const auto roomy = applied + applied / 2;
     auto pace = std::max<std::uint64_t>(roomy, 800'000);
-    // Until a road shows its limits the first pictures, which are large, need not wait for the bit rate to grow.
-    if (!baseline_rtt_) pace = std::max(pace, first_pace);
+    // The first pictures are large, and need not wait for the bit rate to grow.
+    if (offered < first_bytes) pace = std::max(pace, first_pace);
     if (quality_.fast_link()) pace = std::max(pace, near_pace);
     if (const auto capacity = quality_.capacity)
         pace = std::max(*capacity * 85 / 100, congested_ ? 0 : std::min(*capacity * 105 / 100, roomy));

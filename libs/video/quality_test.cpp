@@ -101,9 +101,9 @@ TEST_F(Probing, AsksForAKeyFrameAndLessAfterALongQueue) {
 
 TEST_F(Probing, PacesTheWriterByMode) {
     EXPECT_EQ(feedback.video_pace(), 8'000'000u);  // the first picture may not wait
-    window(0, 0);
+    feedback.offered = 200'000;
     EXPECT_EQ(feedback.video_pace(), 1'050'000u);
-    for (const auto& [mode, pace] : {std::pair{1, 14'138'181u}, {2, 6'126'544u}, {3, 10'139'904u}, {7, 8'000'000u}}) {
+    for (const auto& [mode, pace] : {std::pair{1, 14'138'181u}, {2, 6'126'544u}, {3, 10'139'904u}, {7, 1'050'000u}}) {
         feedback.set_mode(std::uint8_t(mode), now);
         EXPECT_EQ(feedback.video_pace(), pace) << mode;
     }
