@@ -71,7 +71,8 @@ struct VideoOut {
     bool takes_chroma444 = false, takes_move_sizes = false;
     std::uint64_t move_sizes_seen = 0;  // last change of the window frame that it was told
     bool sent_before = false, refused_before = false;
-    std::optional<Instant> last_loss;  // that the peer could not do without a key frame
+    std::optional<Instant> behind_since;  // it has had enough to send
+    std::optional<Instant> last_loss;     // that the peer could not do without a key frame
 };
 
 // Viewer side: the peer's picture.

@@ -63,6 +63,7 @@ void tick_quality(Host& host) {
             quality.offered_key += written.of_key_frames;
             quality.direct = !seat->path.relayed();
         }
+        if (seat->video_out.behind_since) host.video_news.raise();  // the others wait for it only so long
         if (!seat->watched() || !seat->opened)
             quality.rest(Clock::now());
         else if (quality.mode() == 0)

@@ -10,7 +10,8 @@ namespace qz::host {
 namespace {
 
 constexpr auto longest_delay = 60s;
-constexpr auto rough_for = 60s;  // after a loss that parity did not mend
+constexpr auto patience = 500ms;  // with a viewer whose road is slower than the others'
+constexpr auto rough_for = 60s;   // after a loss that parity did not mend
 
 double ms(Clock::duration time) { return std::chrono::duration<double, std::milli>(time).count(); }
 
@@ -98,17 +99,26 @@ void send_feed(Host& host, DesktopFeed& feed) {
     for (const auto& piece : feed.take_cursor())
         for (auto* seat : watching) seat->path.send_channel(proto::Channel::cursor, piece);
 
-    // The encoder makes no further picture while one waits: better a late one than one that piles up.
-    bool all_free = true;
-    for (auto* seat : watching) all_free &= read_progress(host, feed, *seat);
-    const auto blob = all_free ? feed.take_picture() : nullptr;
-    figures.not_ready += !all_free;
+    // The encoder makes no further picture while one waits: better a late one than one that piles up. But who stays
+    // behind does not hold up the others for long.
+    bool wait = false;
+    const auto behind = std::ranges::partition(watching, [&](Seat* seat) { return read_progress(host, feed, *seat); });
+    for (auto* seat : std::span(watching.begin(), behind.begin())) seat->video_out.behind_since.reset();
+    for (auto* seat : behind) {
+        auto& since = seat->video_out.behind_since;
+        if (!since) since = Clock::now();
+        wait |= elapsed(*since) < patience;
+    }
+    wait |= !watching.empty() && behind.size() == watching.size();
+    const auto blob = wait ? nullptr : feed.take_picture();
+    figures.not_ready += wait;
     if (!blob) return;
     const perf::Span span("tx.send");
     ++figures.taken;
     const auto chunks = proto::blob_chunks(*blob);
     const bool key = is_key_frame(chunks);
-    for (auto* seat : watching) send_picture(host, feed, *seat, *blob, chunks, key);
+    for (auto* seat : behind) seat->video_out.needs_key = true;
+    for (auto* seat : std::span(watching.begin(), behind.begin())) send_picture(host, feed, *seat, *blob, chunks, key);
 }
 
 }  // namespace
