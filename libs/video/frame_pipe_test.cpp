@@ -172,12 +172,12 @@ protected:
 };
 
 TEST_F(Showing, ShowsFramesFromTheFirstKeyFrameOn) {
-    auto key = encode(red), second = encode(red), third = encode(blue);
+    auto key = encode(red), second = encode(red), third = encode(red);
     EXPECT_TRUE(show(std::move(second)));
     EXPECT_FALSE(show(std::move(key)));
     EXPECT_LE(off(red), 40);
     EXPECT_FALSE(show(std::move(third)));  // a gap: the thread finds out
-    while (!show(encode(blue))) std::this_thread::yield();
+    while (!show(encode(red))) std::this_thread::yield();
     show(encode(blue, true));
     EXPECT_LE(off(blue), 40);
 }
