@@ -2,15 +2,15 @@
 
 #include "base/text.h"
 #include "diag/log.h"
-#include "host/commands/notices.h"
 #include "host/commands/window.h"
 #include "host/diagnostics.h"
 #include "host/engine/pushes.h"
+#include "host/notices.h"
 #include "host/sessions/feeds.h"
 #include "host/sessions/session_lists.h"
-#include "lan/wake.h"
 #include "platform/machine.h"
 #include "platform/sessions.h"
+#include "proto/pc_number.h"
 
 namespace qz::host {
 
@@ -143,7 +143,7 @@ Task<> announce_sessions(Host& host) {
 Task<> adopt(Host& host, ServerConn conn) {
     const bool was_offline = !host.server.connected();
     host.number = conn.number;
-    host.lan.rules.number = wake::digits9(conn.number);
+    host.lan.rules.number = proto::digits9(conn.number);
     host.net.search.book.move_to(conn.node);
     take_link(host, std::move(conn.link));
     if (conn.moved) {

@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "host/sessions/access.h"
 #include "host/sessions/chat.h"
+#include "proto/pc_number.h"
 
 namespace qz::host {
 
@@ -83,12 +84,8 @@ std::optional<event::IncomingSessionInfo> active_incoming_info(const Seat& seat)
 std::string specialist_number(std::string_view text) {
     while (!text.empty() && !next_line(text).starts_with("Подключается ")) {
     }
-    while (!text.empty()) {
-        std::string digits;
-        for (char c : next_line(text))
-            if (c >= '0' && c <= '9') digits += c;
-        if (digits.size() == 9) return digits;
-    }
+    while (!text.empty())
+        if (auto number = proto::digits9(next_line(text))) return std::move(*number);
     return {};
 }
 
