@@ -111,6 +111,7 @@ void on_packet(Host& host, Seat& seat, const link::PathPacket& packet) {
                 fanout_admin_seat(host.eyes, seat.session, event::Sound{std::move(*sound)});
             return;
         case tunnel:
+            seat.note_activity();  // somebody works through it
             if (const auto message = proto::unpack_tunnel(payload)) on_tunnel(host, seat, *message);
             return;
         default:
