@@ -94,7 +94,7 @@ private:
     }
     void take(const bridge::BlockInput& wish) { parts_->block_input = wish.on; }
     void take(const bridge::Curtain& wish) {
-        blank::send(blank::Curtain{
+        overlay::send(overlay::Curtain{
             wish.on, [outbox = outbox_, on = wish.on](bool done) { outbox->send(bridge::CurtainDone{on, done}); }});
     }
     void take(const bridge::FrameTaken&) {

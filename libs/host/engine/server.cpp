@@ -7,7 +7,6 @@
 #include "host/engine/pushes.h"
 #include "host/notices.h"
 #include "host/sessions/feeds.h"
-#include "host/sessions/session_lists.h"
 #include "platform/machine.h"
 #include "platform/sessions.h"
 #include "proto/pc_number.h"
@@ -219,12 +218,20 @@ void search_node(Host& host, std::optional<std::string> name) {
 }
 
 void look_after_server(Host& host, unsigned passes) {
-    emit_node_offer(host, host.net.node_offer);
+    offer_node(host);
     if (!host.server.connected()) {
         if (passes % retry_every == retry_first) connect_server(host);
     } else if (elapsed(host.net.heard) >= silence_limit) {
         search_node(host);
     }
+}
+
+void offer_node(Host& host) {
+    auto& offer = host.net.node_offer;
+    if (!offer || std::ranges::none_of(host.eyes, [](const auto& eye) { return eye->role == WindowRole::Admin; }))
+        return;
+    fanout_admin(host.eyes, event::NodeOffer{std::move(*offer)});
+    offer.reset();
 }
 
 void report_lost_paths(Host& host) {
