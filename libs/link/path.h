@@ -110,6 +110,7 @@ public:
     bool is_initiator() const;  // this PC asked for the session: it is the one that views
     bool has_road() const;      // a direct socket or the relay
     bool live() const;          // the road is confirmed
+    bool loses() const;         // a direct road, on which messages get lost now and then
     bool lost() const;          // the road failed, and the next search has not begun
 
     // The host's note that it has opened the seat on this road. The next search clears it.

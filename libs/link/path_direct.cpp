@@ -29,17 +29,18 @@ bool replaces(Channel channel, std::uint8_t kind, Channel earlier, std::uint8_t 
 
 }  // namespace
 
+bool PathFollower::loses() const { return state_->socket && !state_->relay; }
+
 bool PathFollower::send_surely(Channel channel, ByteView payload) {
     auto& state = *state_;
-    const bool direct = state.socket && !state.relay;
-    if (direct && !payload.empty())
+    if (loses() && !payload.empty())
         std::erase_if(state.said, [&](const State::Said& earlier) {
             if (!replaces(channel, payload[0], earlier.channel, earlier.kind)) return false;
             state.dispatch(channel, earlier.datagram);
             return true;
         });
     if (!send_channel(channel, payload)) return false;
-    if (direct) state.repeat_later(channel, payload);
+    if (loses()) state.repeat_later(channel, payload);
     return true;
 }
 
@@ -81,7 +82,7 @@ Task<> PathFollower::State::repeat_said(std::shared_ptr<State> state) {
 }
 
 std::size_t PathFollower::blind_room() const {
-    if (state_->relay || !state_->socket) return bulk_room();
+    if (!loses()) return bulk_room();
     if (state_->blind_asked && elapsed(*state_->blind_asked) < answer_limit) return 0;
     return most_blind;
 }
@@ -89,7 +90,7 @@ std::size_t PathFollower::blind_room() const {
 bool PathFollower::send_blindly(Channel channel, ByteView payload) {
     auto& state = *state_;
     if (!send_channel(channel, payload)) return false;
-    if (state.relay || ++state.blind < most_blind) return true;
+    if (!loses() || ++state.blind < most_blind) return true;
     state.blind = 0;
     state.blind_asked = Clock::now();
     state.ask_for_sign();

@@ -253,9 +253,14 @@ TEST_F(ServerSession, ADirectRoadThatDiesIsReplaced) {
     exchange.sessions.roads.emplace();
     ASSERT_NO_FATAL_FAILURE(open_by_password());
     test::live(loop, 20s);
-    ASSERT_FALSE(viewer()->path.video_writer()) << "a still screen is no dead road";
+    ASSERT_TRUE(viewer()->path.loses()) << "a still screen is no dead road";
     exchange.sessions.set_faults({.lost = 1});
-    EXPECT_TRUE(comes([&] { return viewer()->path.video_writer() && host()->path.video_writer(); }, 15s));
+    EXPECT_TRUE(comes(
+        [&] {
+            return viewer()->path.has_road() && !viewer()->path.loses() && host()->path.has_road() &&
+                   !host()->path.loses();
+        },
+        15s));
     EXPECT_THAT(test::texts_to(*specialist.admin), Contains("Связь с тем ПК прервалась. Ищем новый путь"));
 }
 

@@ -36,7 +36,7 @@ void send_now(Seat& seat, const proto::InputEvent& event) {
                 : seat.path.send_surely(proto::Channel::input, payload)))
         note_refused("send_channel вернул отказ (нет ключа, пути или пакет велик)");
     // On a direct road a release may overtake its key, which then stays down there and types on by itself.
-    else if (lets_go(event) && !seat.path.video_writer())
+    else if (lets_go(event) && seat.path.loses())
         seat.path.send_surely(proto::Channel::input, payload);
 }
 

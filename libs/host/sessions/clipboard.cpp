@@ -27,7 +27,7 @@ clip::Peer peer_of(Host& host, Seat& seat) {
         .send_blindly = [&seat](proto::Channel channel,
                                 ByteView payload) { return seat.path.send_blindly(channel, payload); },
         .blind_room = seat.path.blind_room(),
-        .loses = !seat.path.video_writer()};
+        .loses = seat.path.loses()};
 }
 
 }  // namespace
