@@ -63,7 +63,7 @@ struct Pc {
     explicit Pc(bool incoming) : incoming(incoming) {}
 
     Board board;
-    bool incoming, connected = true, files_allowed = true;
+    bool incoming, connected = true, files_allowed = true, loses = false;
     std::uint32_t rights = 15;
     std::size_t room = 1000;
     Exchange exchange, bystander;  // who may only look
@@ -81,9 +81,10 @@ struct Pc {
     transfer::test_peers::Seen seen;
     transfer::Intake intake{transfer::test_peers::at_once, seen.report(),
                             [] { return transfer::Terms{.files = true, .size = 1 << 20}; }, folder / "incoming"};
-    transfer::FileReceiver files{
-        intake, [](const proto::FileMsg&) {},
-        [this](std::vector<platform::Path> shelf) { sync.accept(peer(), Files{{shelf.begin(), shelf.end()}}); }};
+    transfer::FileReceiver files{intake, [](const proto::FileMsg&) {},
+                                 [this](std::vector<platform::Path> shelf) {
+                                     sync.accept(peer(), Files{{shelf.begin(), shelf.end()}});
+                                 }};
 
     Peer peer() {
         return {.session = 7,
@@ -99,7 +100,8 @@ struct Pc {
                         ++sent;
                         return true;
                     },
-                .note = [this](const std::string& line) { log.push_back(line); }};
+                .note = [this](const std::string& line) { log.push_back(line); },
+                .loses = loses};
     }
     void step() {
         const Peer peers[] = {peer(),
@@ -234,6 +236,19 @@ TEST_F(SyncTest, ImagesGoAFewPartsAtATime) {
     EXPECT_EQ(supported.sent, 300u);
     EXPECT_EQ(specialist.sent, 0u);
     EXPECT_THAT(supported.log, ElementsAre("Буфер обмена: изображение отправлено специалисту"));
+}
+
+TEST_F(SyncTest, AnImageArrivesOnceThoughPartsGetLost) {
+    supported.loses = true;
+    for (const int every : {0, 7}) {
+        lose_every = every;
+        Bytes image(100'000, std::uint8_t(every));
+        supported.board.copy({.image = image});
+        const auto before = specialist.board.changes;
+        ASSERT_TRUE(until([&] { return specialist.board.paste().image == image; }));
+        pass(2s);
+        EXPECT_EQ(specialist.board.changes, before + 1);
+    }
 }
 
 TEST_F(SyncTest, CopiedFilesArePastedAtTheOtherEndByThoseWhoMayHaveThem) {
