@@ -17,7 +17,7 @@ public:
     PullJob(const Worker& worker, Peer peer, Report report, std::string path, FileRights rights, std::uint32_t number,
             Instant now = Clock::now());
 
-    void on_reply(const File2Msg& message);
+    void on_reply(const File2Msg& message, Instant now = Clock::now());
     void refused(std::string reason);  // the plain way, by the peer
     // Every 3 ms; false once the job has ended and told how.
     bool step(Instant now = Clock::now());
