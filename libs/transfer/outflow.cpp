@@ -16,11 +16,15 @@ constexpr int starved_rounds = 5;
 
 }  // namespace
 
-Outflow::Outflow(const Worker& worker, const Source& source, std::size_t piece_size, Instant now)
+Outflow::Outflow(const Worker& worker, const Source& source, std::size_t piece_size, Instant now,
+                 std::uint64_t from)
     : worker_(worker),
       read_(source.read),
       size_(source.size),
       piece_size_(piece_size),
+      read_until_(from),
+      confirmed_(from),
+      next_(from),
       moved_(now),
       window_(first_window),
       last_(200ms),

@@ -15,7 +15,8 @@ namespace qz::transfer {
 
 class Outflow {
 public:
-    Outflow(const Worker& worker, const Source& source, std::size_t piece_size, Instant now);
+    // `from`: so much has arrived already.
+    Outflow(const Worker& worker, const Source& source, std::size_t piece_size, Instant now, std::uint64_t from = 0);
 
     void on_confirmed(std::uint64_t bytes, Instant now);
 
@@ -52,10 +53,10 @@ private:
     std::size_t piece_size_;
 
     std::map<std::uint64_t, Bytes> blocks_;  // read and not confirmed
-    std::uint64_t read_until_ = 0;
+    std::uint64_t read_until_;
     Pending<Result<Bytes>> reading_;
 
-    std::uint64_t confirmed_ = 0, next_ = 0;
+    std::uint64_t confirmed_, next_;
     std::deque<Piece> under_way_;
 
     // Gaps

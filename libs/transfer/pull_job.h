@@ -19,6 +19,9 @@ public:
 
     void on_reply(const File2Msg& message, Instant now = Clock::now());
     void refused(std::string reason);  // the plain way, by the peer
+    void confirmed(const auto& answer) {
+        if (plain_) plain_->confirmed(answer);
+    }
     // Every 3 ms; false once the job has ended and told how.
     bool step(Instant now = Clock::now());
     void cancel();  // tells the peer, and the people here

@@ -37,6 +37,7 @@ SeatFiles::SeatFiles(Host& host, Seat& seat)
       plain_(
           intake_,
           [this](const proto::FileMsg& message) { plain_peer(Channel::legacy_files).send(proto::pack(message)); },
+          [this](const proto::DiskMsg& message) { plain_peer(Channel::disk).send(proto::pack(message)); },
           [this](std::vector<Path> files) { take_shelf(std::move(files)); }),
       offers_(intake_, plain_peer(Channel::disk).send),
       disk_(intake_, plain_peer(Channel::disk)),
@@ -117,6 +118,13 @@ void SeatFiles::on(const proto::disk::File2& message) {
     if (send_) send_->on_reply(*packet);
     if (pull_) pull_->on_reply(*packet);
     verified_.on_message(*packet);
+}
+
+// What this PC sends in the older ways.
+void SeatFiles::on_confirmed(const auto& message) {
+    if (put_) put_->confirmed(message);
+    if (content_) content_->confirmed(message);
+    if (pull_) pull_->confirmed(message);
 }
 
 void SeatFiles::on(proto::disk::Page& message) {

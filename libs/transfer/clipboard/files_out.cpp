@@ -11,6 +11,7 @@ using namespace proto::file;
 
 constexpr std::size_t at_once = 32;
 constexpr std::size_t block_size = 8 * at_once * max_chunk;
+constexpr int done_every = 5;  // steps
 
 }  // namespace
 
@@ -22,8 +23,9 @@ bool FilesOut::step(const Road& road) {
     if (file_) return send_pieces(road);
     if (opening_) return !opening_.ready() || offer(road);
     if (next_ == paths_.size()) {
-        if (any_offered_) road.send(ShelfDone{});
-        return false;
+        // Without it the files stay off the peer's clipboard, and one may get lost.
+        if (any_offered_ && done_steps_ % done_every == 0) road.send(ShelfDone{});
+        return any_offered_ && done_steps_++ < 2 * done_every;
     }
     opening_ = {worker_, [path = paths_[next_++]](const std::stop_token&) -> Result<transfer::Source> {
                     const auto console = platform::console_session();
@@ -48,7 +50,7 @@ bool FilesOut::offer(const Road& road) {
 
 bool FilesOut::send_pieces(const Road& road) {
     if (sent_ == file_->size) {
-        file_.reset();
+        if (std::exchange(ended_, !ended_)) file_.reset();  // the end goes twice
         return road.send(End{number_});
     }
     if (block_.empty()) {

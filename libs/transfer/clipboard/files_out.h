@@ -33,11 +33,13 @@ private:
     std::function<std::uint32_t()> next_number_;
     std::size_t next_ = 0;
     bool any_offered_ = false;
+    int done_steps_ = 0;  // since all files were sent
 
     transfer::Pending<Result<transfer::Source>> opening_;
     std::optional<transfer::Source> file_;
     std::uint32_t number_ = 0;
     std::uint64_t sent_ = 0;  // bytes of the file
+    bool ended_ = false;      // its end was sent once
     transfer::Pending<Result<Bytes>> reading_;
     Bytes block_;  // what was read from there on
 };

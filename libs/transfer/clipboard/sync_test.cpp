@@ -82,7 +82,7 @@ struct Pc {
     transfer::Intake intake{transfer::test_peers::at_once, seen.report(),
                             [] { return transfer::Terms{.files = true, .size = 1 << 20}; }, folder / "incoming"};
     transfer::FileReceiver files{
-        intake, [](const proto::FileMsg&) {},
+        intake, [](const proto::FileMsg&) {}, [](const proto::DiskMsg&) {},
         [this](std::vector<platform::Path> shelf) { sync.accept(peer(), Files{{shelf.begin(), shelf.end()}}); }};
 
     Peer peer() {
