@@ -3,6 +3,7 @@
 #include <boost/asio/ip/address.hpp>
 #include <ranges>
 
+#include "base/text.h"
 #include "platform/identity.h"
 #include "platform/machine.h"
 
@@ -14,21 +15,15 @@ using qz::platform::variable;
 // The server of this build.
 constexpr std::string_view built_in = "control = localhost:47220\nname = localhost\n";
 
-std::string_view trimmed(std::string_view text) {
-    constexpr auto white = " \t\r\v\f";
-    const auto first = text.find_first_not_of(white);
-    return first == text.npos ? "" : text.substr(first, text.find_last_not_of(white) - first + 1);
-}
-
 }  // namespace
 
 Server bootstrap(std::string_view text) {
     Server server;
     for (const auto part : std::views::split(text, '\n')) {
-        const auto line = trimmed({part.begin(), part.end()});
+        const auto line = qz::trim({part.begin(), part.end()});
         const auto equals = line.find('=');
         if (line.starts_with('#') || equals == line.npos) continue;
-        const auto key = trimmed(line.substr(0, equals)), value = trimmed(line.substr(equals + 1));
+        const auto key = qz::trim(line.substr(0, equals)), value = qz::trim(line.substr(equals + 1));
         if (value.empty()) continue;
         if (key == "control") server.control = value;
         if (key == "name") server.name = value;

@@ -95,6 +95,8 @@ std::string_view first_chars(std::string_view text, std::size_t count) {
     return text;
 }
 
+bool longer_than(std::string_view text, std::size_t chars) { return first_chars(text, chars).size() < text.size(); }
+
 std::string_view first_bytes(std::string_view text, std::size_t size) {
     if (text.size() <= size) return text;
     while (size && continues(text[size])) --size;

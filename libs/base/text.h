@@ -16,6 +16,7 @@ std::string_view trim(std::string_view text);  // without white space at both en
 std::string without_controls(std::string_view text, std::string_view instead = {});
 std::string to_utf8(std::string text);          // bytes that are none become U+FFFD
 std::string lower_case(std::string_view text);  // of UTF-8, letter by letter in every script
+bool longer_than(std::string_view text, std::size_t chars);
 std::string_view first_chars(std::string_view text, std::size_t count);
 std::string_view first_bytes(std::string_view text, std::size_t size);  // at most so many, whole characters
 

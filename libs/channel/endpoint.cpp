@@ -1,7 +1,8 @@
 #include "channel/endpoint.h"
 
-#include <charconv>
 #include <fstream>
+
+#include "base/address.h"
 
 namespace qz {
 
@@ -26,21 +27,6 @@ std::string instance_suffix() {
 
 std::string pipe_name() { return "Q-Zandrel-Client" + instance_suffix(); }
 
-// "<address>:<port>", an IPv6 address in brackets.
-static std::optional<asio::ip::tcp::endpoint> parse_address(std::string_view text) {
-    const auto colon = text.rfind(':');
-    if (colon == text.npos) return {};
-    std::string_view host = text.substr(0, colon), digits = text.substr(colon + 1);
-    const bool bracketed = host.starts_with('[') && host.ends_with(']');
-    if (bracketed) host = host.substr(1, host.size() - 2);
-    boost::system::error_code error;
-    const auto address = asio::ip::make_address(host, error);
-    std::uint16_t port;
-    const auto [end, bad] = std::from_chars(digits.begin(), digits.end(), port);
-    if (error || address.is_v6() != bracketed || bad != std::errc() || end != digits.end()) return {};
-    return asio::ip::tcp::endpoint(address, port);
-}
-
 Result<Endpoint> resolve_endpoint() {
     const auto text = platform::variable("QZ_LOCAL_ADDR");
     if (!text) return Endpoint{.pipe = pipe_name()};
@@ -49,7 +35,7 @@ Result<Endpoint> resolve_endpoint() {
     const auto file = platform::variable("QZ_LOCAL_TOKEN");
     const auto pass = read_pass(file ? platform::Path(*file) : platform::default_state_dir() / "gate");
     if (!pass) return fail(pass.error());
-    return Endpoint{.tcp = *address, .pass = *pass};
+    return Endpoint{.tcp = {address->address, address->port}, .pass = *pass};
 }
 
 }  // namespace qz

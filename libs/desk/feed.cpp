@@ -134,11 +134,11 @@ void DesktopFeed::apply(const picture::Settings& settings) {
 
 void DesktopFeed::set_curtain(bool on, std::function<void(bool ok)> done) {
     if (helper_) return helper_->set_curtain(on, std::move(done));  // only the person's session has the screen
-    blank::send(blank::Curtain{on, [&loop = loop_, done = std::move(done), host = std::weak_ptr(wake_)](bool ok) {
-                                   asio::post(loop, [done, ok, host] {
-                                       if (host.lock()) done(ok);
-                                   });
-                               }});
+    overlay::send(overlay::Curtain{on, [&loop = loop_, done = std::move(done), host = std::weak_ptr(wake_)](bool ok) {
+                                       asio::post(loop, [done, ok, host] {
+                                           if (host.lock()) done(ok);
+                                       });
+                                   }});
 }
 
 DesktopFeed& DesktopFeed::satellite_for(std::uint8_t screen) {

@@ -39,7 +39,7 @@ struct Outbox {
 
 class Helper {
 public:
-    Helper(Loop& loop, HelperLink link)
+    Helper(Loop& loop, helpers::HelperLink link)
         : outbox_(std::make_shared<Outbox>(Inbox<bool>(loop, 1))),
           link_(std::move(link)),
           parts_(
@@ -94,7 +94,7 @@ private:
     }
     void take(const bridge::BlockInput& wish) { parts_->block_input = wish.on; }
     void take(const bridge::Curtain& wish) {
-        blank::send(blank::Curtain{
+        overlay::send(overlay::Curtain{
             wish.on, [outbox = outbox_, on = wish.on](bool done) { outbox->send(bridge::CurtainDone{on, done}); }});
     }
     void take(const bridge::FrameTaken&) {
@@ -150,7 +150,7 @@ private:
 
 void helper_main(const std::string& address) {
     Loop loop;
-    auto link = call_back(loop, address);
+    auto link = helpers::call_back(loop, address);
     if (!link) return diag("помощник стола: мост службы недоступен");
     Helper helper(loop, std::move(*link));
     spawn(loop, "помощник стола", helper.run());

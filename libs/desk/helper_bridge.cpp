@@ -46,11 +46,11 @@ struct HelperBridge::Link {
         using namespace asio::experimental::awaitable_operators;
         std::optional<platform::Child> process;
         const auto start = [&](const auto& address, std::string_view pass) -> Result<const platform::Process*> {
-            auto started = launch_helper(address, pass);
+            auto started = helpers::launch_desktop_helper(address, pass);
             if (!started) return fail("не запущен: " + started.error().text);
             return &process.emplace(std::move(*started));
         };
-        auto called = co_await (call_helper(loop, start, pass_within) || until_closed());
+        auto called = co_await (helpers::call_helper(loop, start, pass_within) || until_closed());
         if (called.index() == 1) co_return fail("");
         auto& link = std::get<0>(called);
         if (!link) co_return fail(link.error());

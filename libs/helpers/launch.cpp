@@ -1,12 +1,13 @@
 #include "helpers/launch.h"
 
+#include <cerrno>
 #include <sstream>
 
 #include "diag/log.h"
 #include "platform/errors.h"
 #include "platform/identity.h"
 
-namespace qz::desk {
+namespace qz::helpers {
 namespace {
 
 // This program again, as `helper`.
@@ -66,7 +67,7 @@ Result<platform::Child> launch_session_helper(const boost::asio::ip::tcp::endpoi
     return child;
 }
 
-Result<platform::Child> launch_helper(const boost::asio::ip::tcp::endpoint& address, std::string_view pass) {
+Result<platform::Child> launch_desktop_helper(const boost::asio::ip::tcp::endpoint& address, std::string_view pass) {
     if (platform::own_session() == 0) return launch_session_helper(address, pass, Helper::desktop);
     auto launch = plan(address, pass, Helper::desktop);
     if (!launch) return fail(launch.error());
@@ -75,4 +76,4 @@ Result<platform::Child> launch_helper(const boost::asio::ip::tcp::endpoint& addr
     return child;
 }
 
-}  // namespace qz::desk
+}  // namespace qz::helpers

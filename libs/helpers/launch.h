@@ -6,7 +6,7 @@
 
 #include "platform/processes.h"
 
-namespace qz::desk {
+namespace qz::helpers {
 
 enum class Helper { desktop, clipboard };
 
@@ -16,6 +16,6 @@ Result<platform::Child> launch_session_helper(const boost::asio::ip::tcp::endpoi
                                               Helper helper);
 
 // Starts the desktop helper where it belongs: in this session when it has a screen, else in the console session.
-Result<platform::Child> launch_helper(const boost::asio::ip::tcp::endpoint& address, std::string_view pass);
+Result<platform::Child> launch_desktop_helper(const boost::asio::ip::tcp::endpoint& address, std::string_view pass);
 
-}  // namespace qz::desk
+}  // namespace qz::helpers

@@ -11,7 +11,7 @@
 #include "support/scratch.h"
 
 using namespace testing;
-namespace qz::desk {
+namespace qz::helpers {
 namespace {
 
 // This program is what gets started again here: it then only says how.
@@ -75,8 +75,8 @@ TEST_F(Helpers, Without_the_services_rights_or_a_session_there_is_another_way_or
               "не удалось получить ни SYSTEM, ни пользовательский маркер");
     EXPECT_EQ(started(launch_session_helper(address, "0a1b", Helper::clipboard)), "сеанс не назначен: 5");
     ASSERT_TRUE(platform::set_sessions({}));
-    EXPECT_EQ(launch_helper(address, "0a1b").error().text, "нет консольного сеанса");
+    EXPECT_EQ(launch_desktop_helper(address, "0a1b").error().text, "нет консольного сеанса");
 }
 
 }  // namespace
-}  // namespace qz::desk
+}  // namespace qz::helpers

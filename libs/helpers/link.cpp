@@ -9,11 +9,11 @@
 #include <charconv>
 #include <thread>
 
-#include "base/text.h"
+#include "base/address.h"
 #include "platform/places.h"
 #include "platform/random.h"
 
-namespace qz::desk {
+namespace qz::helpers {
 namespace {
 
 using asio::ip::tcp;
@@ -34,18 +34,6 @@ std::optional<Pass> pass_of_environment() {
         if (std::from_chars(digits, end, pass[i], 16) != std::from_chars_result{end, {}}) return {};
     }
     return pass;
-}
-
-std::optional<tcp::endpoint> parse_address(std::string_view address) {
-    const auto colon = address.rfind(':');
-    if (colon == address.npos) return {};
-    auto host = address.substr(0, colon);
-    if (host.starts_with('[') && host.ends_with(']')) host = host.substr(1, host.size() - 2);
-    boost::system::error_code error;
-    const auto ip = asio::ip::make_address(host, error);
-    const auto port = to_number<std::uint16_t>(address.substr(colon + 1));
-    if (error || !port) return {};
-    return tcp::endpoint(ip, *port);
 }
 
 // The first one that shows the pass: others on this PC can connect too.
@@ -122,11 +110,11 @@ Task<Result<HelperLink>> call_helper(Loop& loop, StartHelper start, Clock::durat
 std::optional<HelperLink> call_back(Loop& loop, const std::string& address) {
     const auto to = parse_address(address);
     const auto pass = pass_of_environment();
-    if (!to || !to->address().is_loopback() || !pass) return {};
+    if (!to || !to->address.is_loopback() || !pass) return {};
     for (int attempt = 0; attempt < connect_attempts; ++attempt, std::this_thread::sleep_for(connect_pause)) {
         boost::system::error_code error;
         tcp::socket socket(loop);
-        if (socket.connect(*to, error); error) continue;
+        if (socket.connect({to->address, to->port}, error); error) continue;
         Bytes message{pass->size(), 0, 0, 0};
         append(message, *pass);
         asio::write(socket, asio::buffer(message), error);
@@ -135,4 +123,4 @@ std::optional<HelperLink> call_back(Loop& loop, const std::string& address) {
     return {};
 }
 
-}  // namespace qz::desk
+}  // namespace qz::helpers

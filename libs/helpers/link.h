@@ -11,7 +11,7 @@
 #include "base/result.h"
 #include "platform/processes.h"
 
-namespace qz::desk {
+namespace qz::helpers {
 
 // Its tasks belong to the socket's loop, and each reads or writes alone.
 class HelperLink {
@@ -38,4 +38,4 @@ Task<Result<HelperLink>> call_helper(Loop& loop, StartHelper start, Clock::durat
 // most; nothing when this isn't a helper or the service doesn't listen.
 std::optional<HelperLink> call_back(Loop& loop, const std::string& address);
 
-}  // namespace qz::desk
+}  // namespace qz::helpers

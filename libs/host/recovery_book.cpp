@@ -27,7 +27,7 @@ void RecoveryBook::cache_access(const Seat& seat, const SecretText& password) {
     const auto found = records_.find(seat.session);
     if (found == records_.end() || !stands_for(seat, seat.session, found->second.peer)) return;
     const auto& text = password.reveal();
-    const bool usable = first_chars(text, 3).size() < text.size() && first_chars(text, 256).size() == text.size();
+    const bool usable = longer_than(text, 3) && !longer_than(text, 256);
     found->second.access = usable ? password.clone() : SecretText();
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/text.h"
 #include "lan/allow.h"
 
 namespace qz::lan {
@@ -42,8 +43,7 @@ bool private_ip(const Address& address) {
 }
 
 bool virtual_adapter(std::string_view name) {
-    std::string lower(name);
-    std::ranges::transform(lower, lower.begin(), [](char c) { return c >= 'A' && c <= 'Z' ? char(c + 32) : c; });
+    const auto lower = lower_case(name);
     constexpr std::string_view signs[] = {"vethernet", "hyper-v",   "wsl",      "docker",   "virtualbox", "vmware",
                                           "vmnet",     "vpn",       "tap-",     "tap ",     "tunnel",     "wintun",
                                           "wireguard", "tailscale", "zerotier", "loopback", "npcap",      "virtual",

@@ -6,6 +6,7 @@
 #include "diag/tasks.h"
 #include "lan/wake.h"
 #include "platform/firewall.h"
+#include "proto/pc_number.h"
 
 namespace qz::lan {
 namespace {
@@ -22,7 +23,7 @@ std::string discovery_name(std::string_view text) { return std::string(first_cha
 std::optional<std::string> discovery_id(std::string_view text) {
     if (text.size() > 64) return std::nullopt;
     const auto number = trim(text);
-    return wake::digits9(number) == number ? std::optional<std::string>(number) : std::nullopt;
+    return proto::digits9(number) == number ? std::optional<std::string>(number) : std::nullopt;
 }
 
 bool LanRateBook::rate_ok(const Address& source, std::size_t limit, Instant now) {

@@ -89,8 +89,6 @@ TEST_F(LanState, KeepsWakeAddressesByNumberOnly) {
     EXPECT_FALSE(std::filesystem::exists(state / "123456789"));
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(state / "wake"), {}), 1);
 
-    EXPECT_EQ(wake::digits9(" 123 456 789 "), "123456789");
-    EXPECT_FALSE(wake::digits9("1234567890"));
     const auto packet = wake::magic_packet({0, 0x11, 0x22, 0x33, 0x44, 0x55});
     EXPECT_EQ(packet.size(), 102u);
     EXPECT_EQ(Bytes(packet.begin(), packet.begin() + 14), test::from_hex("FFFFFFFFFFFF 001122334455 0011"));

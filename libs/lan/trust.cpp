@@ -1,6 +1,6 @@
 #include "lan/trust.h"
 
-#include <openssl/sha.h>
+#include <fmt/ranges.h>
 
 #include <algorithm>
 #include <sstream>
@@ -8,6 +8,7 @@
 
 #include "base/text.h"
 #include "diag/log.h"
+#include "proto/sha256.h"
 #include "state/policies.h"
 #include "state/state_files.h"
 
@@ -42,11 +43,8 @@ std::vector<Trusted> load_trusted(const Path& state_dir) {
 }  // namespace
 
 std::string device_fingerprint(const PublicKey& device_key) {
-    ByteArray<SHA256_DIGEST_LENGTH> hash;
-    SHA256(device_key.data(), device_key.size(), hash.data());
-    auto digits = to_hex(ByteView(hash).first(8));
-    std::ranges::transform(digits, digits.begin(), [](char c) { return c >= 'a' ? char(c - 32) : c; });
-    return digits;
+    const auto hash = proto::sha256(device_key);
+    return fmt::format("{:02X}", fmt::join(ByteView(hash).first(8), ""));
 }
 
 void remember_device(const Path& state_dir, const std::string& address, const PublicKey& device_key) {

@@ -4,6 +4,7 @@
 #include <filesystem>
 
 #include "platform/machine.h"
+#include "proto/pc_number.h"
 #include "state/state_files.h"
 
 namespace qz::wake {
@@ -32,15 +33,8 @@ std::optional<Mac> local_mac() {
     return std::nullopt;
 }
 
-std::optional<std::string> digits9(std::string_view text) {
-    std::string digits;
-    for (const char c : text)
-        if (c >= '0' && c <= '9') digits += c;
-    return digits.size() == 9 ? std::optional(digits) : std::nullopt;
-}
-
 void remember(const platform::Path& state_dir, const std::string& number, const Mac& mac) {
-    if (digits9(number) != number) return;  // it names a file
+    if (proto::digits9(number) != number) return;  // it names a file
     std::error_code ignored;
     std::filesystem::create_directories(state_dir / "wake", ignored);
     (void)secure_state::write(state_dir / "wake" / number, mac);

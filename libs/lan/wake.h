@@ -2,7 +2,6 @@
 #pragma once
 #include <optional>
 #include <string>
-#include <string_view>
 
 #include "base/bytes.h"
 #include "base/loop.h"
@@ -17,9 +16,6 @@ Bytes magic_packet(const Mac& mac);
 Result<> send_magic(Loop& loop, const Mac& mac);  // to all PCs of the network
 
 std::optional<Mac> local_mac();
-
-// The nine digits of a PC's number in a text that may hold other characters too.
-std::optional<std::string> digits9(std::string_view text);
 
 // Keeps the address of the PC with that number, in the state folder's "wake".
 void remember(const platform::Path& state_dir, const std::string& number, const Mac& mac);

@@ -15,8 +15,6 @@ namespace {
 constexpr std::array<std::string_view, 4> programs{"q-service", "q-zandrel-service", "qzandrel-service",
                                                    "qzandrel-client-service"};
 
-std::string quoted(const Path& path) { return '"' + path.native() + '"'; }
-
 }  // namespace
 
 bool service_image_name(std::string_view file_name) {
@@ -45,7 +43,7 @@ std::optional<Path> exact_quoted_image(std::string_view command) {
 }
 
 bool launch_path(std::string_view command, const Path& image) {
-    return command == quoted(setup::install_dir() / image.filename());
+    return exact_quoted_image(command) == setup::install_dir() / image.filename();
 }
 
 Result<Path> classify_registration(const platform::ServiceConfig& registration, const Path& install_dir) {
@@ -55,7 +53,7 @@ Result<Path> classify_registration(const platform::ServiceConfig& registration, 
         return fail("тип регистрации не OWN_PROCESS; восстановление запрещено");
     if (strcasecmp(registration.account.c_str(), "LocalSystem") != 0)
         return fail("регистрация не LocalSystem; восстановление запрещено");
-    if (registration.command != quoted(image))
+    if (exact_quoted_image(registration.command) != image)
         return fail("путь регистрации не является точным quoted путём; восстановление запрещено");
     return image;
 }

@@ -2,7 +2,6 @@
 
 #include <openssl/bn.h>
 
-#include <charconv>
 #include <deque>
 
 #include "base/text.h"
@@ -57,13 +56,6 @@ auto judged(Task<Result<Wire>> reply, Judge judge) -> Task<std::invoke_result_t<
     co_return judge(co_await std::move(reply));
 }
 
-Result<> acknowledged(const Result<Wire>& reply) {
-    if (!reply) return fail(reply.error());
-    if (std::holds_alternative<wire::HeartbeatAck>(*reply)) return {};
-    if (const auto* failure = std::get_if<wire::Failure>(&*reply)) return fail(failure->reason);
-    return unexpected(*reply);
-}
-
 }  // namespace
 
 Task<Result<quic::Address>> resolve_control(std::string text) {
@@ -71,13 +63,9 @@ Task<Result<quic::Address>> resolve_control(std::string text) {
     std::string host = name;
     std::uint16_t port = control_port;
     if (const auto colon = name.rfind(':'); colon != std::string::npos) {
-        const char* from = name.data() + colon + 1;
-        const char* end = name.data() + name.size();
-        if (from != end && *from == '+') ++from;
-        std::uint16_t given;
-        if (const auto read = std::from_chars(from, end, given); read.ec == std::errc() && read.ptr == end) {
+        if (const auto given = to_number<std::uint16_t>(std::string_view(name).substr(colon + 1))) {
             host.resize(colon);
-            port = given;
+            port = *given;
         }
     }
     if (const auto found = co_await resolve(host, port))

@@ -94,7 +94,6 @@ public:
 
 private:
     struct State;
-    explicit ControlLink(std::shared_ptr<State> state);
     std::shared_ptr<State> state_;
 };
 

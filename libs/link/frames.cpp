@@ -47,4 +47,11 @@ std::unexpected<Error> unexpected(const proto::Wire& reply) {
     return fail("не то сообщение: " + proto::describe(reply));
 }
 
+Result<> acknowledged(const Result<proto::Wire>& reply) {
+    if (!reply) return fail(reply.error());
+    if (std::holds_alternative<proto::wire::HeartbeatAck>(*reply)) return {};
+    if (const auto* failure = std::get_if<proto::wire::Failure>(&*reply)) return fail(failure->reason);
+    return unexpected(*reply);
+}
+
 }  // namespace qz::link

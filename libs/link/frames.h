@@ -16,4 +16,7 @@ Task<Result<proto::Wire>> read_msg_into(quic::Stream& stream, Bytes& body);
 // "не то сообщение: …", for a reply that the caller did not expect.
 std::unexpected<Error> unexpected(const proto::Wire& reply);
 
+// What the reply to a request that only wants consent comes to.
+Result<> acknowledged(const Result<proto::Wire>& reply);
+
 }  // namespace qz::link

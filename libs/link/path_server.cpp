@@ -58,11 +58,7 @@ Task<Result<Wire>> PathFollower::State::ask(Wire request) {
 }
 
 Task<Result<>> PathFollower::State::tell(Wire request) {
-    const auto reply = co_await ask(std::move(request));
-    if (!reply) co_return fail(reply.error());
-    if (std::holds_alternative<HeartbeatAck>(*reply)) co_return Result<>();
-    if (const auto failure = std::get_if<Failure>(&*reply)) co_return fail(failure->reason);
-    co_return unexpected(*reply);
+    co_return acknowledged(co_await ask(std::move(request)));
 }
 
 // --- The search ---

@@ -24,7 +24,7 @@ struct PathFollower::State : std::enable_shared_from_this<State> {
     State(Loop& loop, PathSetup setup) : loop(loop), setup(std::move(setup)), news(loop, Instant::max()) {}
     void close();
 
-    // Reactions to pushes, in path_server.cpp.
+    // Reactions to pushes, in path_server.cpp and path_agreement.cpp.
     using Reaction = Task<Result<PathOutcome>>;
     Reaction on(proto::wire::SeekPath push);
     Reaction on(proto::wire::Peer push);

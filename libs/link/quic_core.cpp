@@ -6,6 +6,7 @@
 #include <boost/asio/post.hpp>
 
 #include "link/quic_socket.h"
+#include "platform/places.h"
 
 namespace qz::quic {
 namespace {
@@ -162,8 +163,7 @@ struct Core::Callbacks {
     static ngtcp2_settings settings() {
         ngtcp2_settings to;
         ngtcp2_settings_default(&to);
-        const char* control = std::getenv("QZ_QUIC_CC");
-        to.cc_algo = control && std::string_view(control) == "bbr" ? NGTCP2_CC_ALGO_BBR : NGTCP2_CC_ALGO_CUBIC;
+        to.cc_algo = platform::variable("QZ_QUIC_CC") == "bbr" ? NGTCP2_CC_ALGO_BBR : NGTCP2_CC_ALGO_CUBIC;
         to.initial_ts = timestamp();
         to.initial_rtt = nanoseconds(first_round_trip);
         to.handshake_timeout = nanoseconds(handshake_limit);

@@ -109,6 +109,15 @@ void scale_rows(const std::uint8_t* source, std::uint8_t* output, std::size_t wi
 
 }  // namespace
 
+Size fitted(Size source, Size largest) {
+    Size target = source;
+    if (largest.width < source.width || largest.height < source.height) {
+        const auto factor = std::min(double(largest.width) / source.width, double(largest.height) / source.height);
+        target = {std::uint32_t(source.width * factor), std::uint32_t(source.height * factor)};
+    }
+    return {std::max(target.width, 2u) & ~1u, std::max(target.height, 2u) & ~1u};
+}
+
 bool bgra_downscale_into(ByteView source, Size from, Size to, std::span<std::uint8_t> output) {
     if (to.width > from.width || to.height > from.height || from.width < 2 || from.height < 2 || to.area() == 0 ||
         source.size() != from.bgra_bytes() || output.size() != to.bgra_bytes())

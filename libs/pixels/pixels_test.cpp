@@ -169,6 +169,17 @@ std::vector<int> scale_blue(std::vector<std::uint8_t> blue, Size from, Size to) 
     return result;
 }
 
+TEST(Downscale, FitsPicturesIntoTheLimits) {
+    const struct {
+        Size source, largest, expected;
+    } cases[] = {
+        {{1920, 1080}, {1280, 720}, {1280, 720}}, {{1920, 1080}, {1000, 1000}, {1000, 562}},
+        {{1366, 768}, {1920, 1080}, {1366, 768}}, {{1365, 768}, {1920, 1080}, {1364, 768}},
+        {{4000, 3}, {320, 180}, {320, 2}},
+    };
+    for (const auto& one : cases) EXPECT_EQ(fitted(one.source, one.largest), one.expected) << one.source.width;
+}
+
 TEST(Downscale, WeighsByAreaAndRoundsAfterEachPass) {
     EXPECT_THAT(scale_blue({10, 20, 30, 40, 50, 10, 20, 30, 40, 50}, {5, 2}, {3, 2}),
                 ElementsAre(14, 30, 46, 14, 30, 46));

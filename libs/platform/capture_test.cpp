@@ -64,5 +64,22 @@ TEST(ScreenWatch, FailsWhenTheDisplayGoesAndWorksOnTheNextOne) {
     EXPECT_EQ(colour(*read_screen({600, 400, 40, 80}), 39, 79), 0xabcdefu);
 }
 
+TEST(ScreenWatch, ReadsScreensOfOtherDepths) {
+    const struct {
+        int depth;
+        std::uint32_t drawn, seen;
+    } cases[] = {{16, 0xf81f, 0xff00ff}, {16, 0x8410, 0x848284}, {30, 0x3ff << 20 | 0x200 << 10, 0xff8000}};
+    for (const auto& [depth, drawn, seen] : cases) {
+        SCOPED_TRACE(depth);
+        test::Display display(321, 200, "SECURITY", depth);
+        test::Visitor().fill(300, 100, 20, 50, drawn);
+        const auto picture = read_screen({1, 100, 319, 60});  // an odd number of pixels in a row
+        ASSERT_TRUE(picture);
+        EXPECT_EQ(colour(*picture, 318, 49), seen);
+        EXPECT_EQ(colour(*picture, 298, 0), 0u);
+        EXPECT_EQ(colour(*picture, 318, 50), 0u);
+    }
+}
+
 }  // namespace
 }  // namespace qz::platform

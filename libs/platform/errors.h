@@ -13,10 +13,8 @@ enum Code : int {
     in_use = 32,             // somebody holds the file
     exists = 80,             // a file of that name is there already
     gone = 87,               // the process has ended
-    no_buffer_room = 122,
     already_there = 183,     // a named object of that name is there already
     busy = 231,              // all instances of a pipe are taken
-    service_start_refused = 1055,
     service_missing = 1060,
     service_silent = 1061,
     service_not_running = 1062,

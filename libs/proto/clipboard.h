@@ -36,7 +36,6 @@ private:
 };
 
 // Image parts: PNG bytes, at most 16 MiB.
-inline constexpr std::size_t max_image = 16'777'216;
 std::size_t image_part_count(std::size_t image_size);
 Bytes image_part(std::uint32_t id, std::size_t index, ByteView image);
 

@@ -35,6 +35,11 @@ bool allows(std::uint32_t rights, Action action) {
     return false;
 }
 
+std::uint32_t sound_choice(std::uint32_t rights) {
+    constexpr std::uint32_t usual = view | control | files | clipboard, all = 0x3fff;
+    return rights & usual ? rights & all : usual;
+}
+
 std::string_view refusal(Action action) {
     static constexpr std::string_view texts[] = {
         "Просмотр экрана этого ПК запрещён его владельцем",

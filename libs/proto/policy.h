@@ -41,6 +41,9 @@ enum class Action : std::uint8_t {
 
 bool allows(std::uint32_t rights, Action action);
 
+// A choice of rights without the bits that mean nothing. One that grants nothing becomes the usual four.
+std::uint32_t sound_choice(std::uint32_t rights);
+
 // What both sides are told when the answer is no.
 std::string_view refusal(Action action);
 

@@ -5,7 +5,7 @@
 
 #include <algorithm>
 
-namespace qz::blank {
+namespace qz::overlay {
 
 using platform::Rect;
 
@@ -41,4 +41,4 @@ void draw_banner(platform::Canvas& canvas, const Rect& banner, int scale, const 
                 {scaled(14)}, 0xe6eaf2, false);
 }
 
-}  // namespace qz::blank
+}  // namespace qz::overlay

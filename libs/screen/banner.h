@@ -5,7 +5,7 @@
 #include "platform/overlay.h"
 #include "screen/overlay.h"
 
-namespace qz::blank {
+namespace qz::overlay {
 
 // `scale` is the display's dots per inch, at least 96; sizes grow with it.
 platform::Rect banner_place(const platform::Rect& work_area, int scale);
@@ -13,4 +13,4 @@ platform::Rect banner_button(const platform::Rect& banner, int scale);  // count
 std::string banner_text(const BannerInfo& info, Instant now);
 void draw_banner(platform::Canvas& canvas, const platform::Rect& banner, int scale, const BannerInfo& info);
 
-}  // namespace qz::blank
+}  // namespace qz::overlay

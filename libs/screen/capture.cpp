@@ -54,17 +54,8 @@ Result<Picture> read_whole(const Rect& area) {
 
 }  // namespace
 
-Size fitted(Size source, Size largest) {
-    Size target = source;
-    if (largest.width < source.width || largest.height < source.height) {
-        double factor = std::min(double(largest.width) / source.width, double(largest.height) / source.height);
-        target = {std::uint32_t(source.width * factor), std::uint32_t(source.height * factor)};
-    }
-    return {std::max(target.width, 2u) & ~1u, std::max(target.height, 2u) & ~1u};
-}
-
 Result<Picture> Duplicator::scaled(Picture picture, Size largest) {
-    Size from = size_of(picture), to = fitted(from, largest);
+    Size from = size_of(picture), to = pixels::fitted(from, largest);
     if (from == to) return picture;
     perf::Span span("tx.scale");
     auto buffer = buffers_.take();

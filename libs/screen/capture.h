@@ -17,9 +17,6 @@ using platform::Rect;
 
 inline Size size_of(const Picture& picture) { return {picture.width, picture.height}; }
 
-// The largest even size within `largest` that keeps the shape of `source`.
-Size fitted(Size source, Size largest);
-
 // One capture loop's source, used by its thread. It follows what the display reports as changed. Where that fails, or
 // where the display stops reporting while the screen does change, it reads whole pictures and compares them.
 class Duplicator {

@@ -11,17 +11,6 @@ std::uint32_t colour(const Picture& picture, std::uint32_t x, std::uint32_t y) {
     return load_le<std::uint32_t>(picture.pixels.get() + (std::size_t(y) * picture.width + x) * 4) & 0xffffff;
 }
 
-TEST(Capture, FitsPicturesIntoTheLimits) {
-    const struct {
-        Size source, largest, expected;
-    } cases[] = {
-        {{1920, 1080}, {1280, 720}, {1280, 720}}, {{1920, 1080}, {1000, 1000}, {1000, 562}},
-        {{1366, 768}, {1920, 1080}, {1366, 768}}, {{1365, 768}, {1920, 1080}, {1364, 768}},
-        {{4000, 3}, {320, 180}, {320, 2}},
-    };
-    for (const auto& one : cases) EXPECT_EQ(fitted(one.source, one.largest), one.expected) << one.source.width;
-}
-
 // With the display's reports of changes, and without.
 class CaptureRoads : public testing::TestWithParam<const char*> {};
 INSTANTIATE_TEST_SUITE_P(All, CaptureRoads, testing::Values("SECURITY", "DAMAGE"));

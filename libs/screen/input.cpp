@@ -86,18 +86,19 @@ void push_batch(std::vector<InputStep>& batch) {
 bool mark(const proto::InputEvent& event, const Rect& screen) {
     if (auto* dot = std::get_if<PointerDot>(&event)) {
         auto [x, y] = pixel(dot->x, dot->y, screen);
-        blank::send(blank::ShowPointer{x, y});
+        overlay::send(overlay::ShowPointer{x, y});
     } else if (std::holds_alternative<PointerHide>(event)) {
-        blank::send(blank::HidePointer{});
+        overlay::send(overlay::HidePointer{});
     } else if (auto* point = std::get_if<proto::input::InkPoint>(&event)) {
         auto [x, y] = pixel(point->x, point->y, screen);
-        blank::send(blank::InkPoint{x, y});
+        overlay::send(overlay::InkPoint{x, y});
     } else if (std::holds_alternative<InkLift>(event)) {
-        blank::send(blank::InkEnd{});
+        overlay::send(overlay::InkEnd{});
     } else if (std::holds_alternative<proto::input::InkClear>(event)) {
-        blank::send(blank::InkClear{});
+        overlay::send(overlay::InkClear{});
     } else if (auto* style = std::get_if<proto::input::InkStyle>(&event)) {
-        blank::send(blank::InkStyle{std::uint32_t(style->red << 16 | style->green << 8 | style->blue), style->width});
+        overlay::send(
+            overlay::InkStyle{std::uint32_t(style->red << 16 | style->green << 8 | style->blue), style->width});
     } else {
         return false;
     }

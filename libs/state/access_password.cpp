@@ -30,7 +30,7 @@ Result<std::string> hash_access_password(std::string_view password) {
 }
 
 bool access_password_matches(std::string_view password, const std::optional<std::string>& stored) {
-    if (!stored || first_chars(password, longest_password).size() < password.size()) return false;
+    if (!stored || longer_than(password, longest_password)) return false;
     const std::string hash(trim(*stored));
     const auto kind = hash.starts_with("$argon2id$") ? Argon2_id : hash.starts_with("$argon2i$") ? Argon2_i : Argon2_d;
     return argon2_verify(hash.c_str(), password.data(), password.size(), kind) == ARGON2_OK;

@@ -16,7 +16,6 @@ namespace {
 using namespace proto::policy;
 using platform::Path;
 
-constexpr std::uint32_t default_rights = view | control | files | clipboard, all_rights = 0x3fff;
 constexpr std::size_t most_questions = 3, longest_name = 48;
 constexpr auto refusal_pause = 600s;
 
@@ -92,8 +91,7 @@ std::uint64_t file_limit(const Path& state_dir) {
 std::uint32_t access_profile(const Path& state_dir) {
     const auto text = read(state_dir, "access_profile");
     if (!text) return 0;
-    const auto rights = to_number<std::uint32_t>(*text).value_or(0);
-    return rights & default_rights ? rights & all_rights : default_rights;
+    return sound_choice(to_number<std::uint32_t>(*text).value_or(0));
 }
 
 std::uint32_t level_profile(std::uint8_t level, const Path& state_dir) {

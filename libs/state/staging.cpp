@@ -3,7 +3,6 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <span>
 
 #include "diag/log.h"
 #include "platform/errors.h"
@@ -17,10 +16,8 @@ using platform::Grant;
 namespace acl {
 namespace {
 
-// The first of each is the form in which the folder is made now.
-constexpr std::string_view closed_forms[] = {"(A;OICI;FA;;;SY)(A;OICI;FA;;;BA)"};
-constexpr std::string_view state_forms[] = {
-    "(A;OICI;FA;;;SY)(A;OICI;FA;;;BA)(A;OICIIO;FA;;;CO)(A;;0x1200af;;;BU)",
+// In which older versions made the state folder.
+constexpr std::string_view older_state_forms[] = {
     "(A;OICIIO;GA;;;CO)(A;OICI;FA;;;SY)(A;OICI;FA;;;BA)(A;;0x1201bf;;;BU)",
     "(A;OICIIO;GA;;;CO)(A;OICI;FA;;;SY)(A;OICI;FA;;;BA)(A;;0x1200af;;;BU)",
     "(A;OICIIO;FA;;;CO)(A;OICI;FA;;;SY)(A;OICI;FA;;;BA)(A;;0x1201bf;;;BU)",
@@ -29,9 +26,10 @@ constexpr std::string_view state_forms[] = {
 };
 
 std::vector<std::vector<Grant>> forms_of(FolderUse use) {
-    std::vector<std::vector<Grant>> forms;
-    for (const auto text : use == FolderUse::state ? std::span<const std::string_view>(state_forms) : closed_forms)
-        forms.push_back(platform::parse_access(fmt::format("O:SYD:P{}", text))->grants);
+    std::vector<std::vector<Grant>> forms{folder_access(use).grants};
+    if (use == FolderUse::state)
+        for (const auto text : older_state_forms)
+            forms.push_back(platform::parse_access(fmt::format("O:SYD:P{}", text))->grants);
     return forms;
 }
 

@@ -3,9 +3,12 @@
 #include <algorithm>
 #include <boost/asio/ip/address.hpp>
 
+#include "proto/policy.h"
+
 namespace qz::tunnel {
 
 namespace ip = boost::asio::ip;
+namespace policy = proto::policy;
 
 namespace {
 
@@ -36,7 +39,7 @@ bool is_localhost(std::string_view host) {
 
 Result<ip::tcp::endpoint> resolve_target(std::uint32_t rights, std::string_view host, std::uint16_t port) {
     if (port == 0) return fail("порт не подходит");
-    if (!(rights & may_reach_this_pc)) return fail("туннель на этом ПК не разрешён");
+    if (!(rights & policy::tunnels)) return fail("туннель на этом ПК не разрешён");
     if (is_localhost(host)) return ip::tcp::endpoint(ip::address_v4::loopback(), port);
 
     // The parser would take a zone after "%" and stop at a NUL.
@@ -52,7 +55,8 @@ Result<ip::tcp::endpoint> resolve_target(std::uint32_t rights, std::string_view 
 
     const Place place = address.is_v4() ? place_of(address.to_v4()) : place_of(address.to_v6());
     if (place == Place::elsewhere) return fail("адрес не разрешён");
-    if (place == Place::network && !(rights & may_reach_networks)) return fail("доступ к сети этого ПК не разрешён");
+    if (place == Place::network && !(rights & policy::network_tunnels))
+        return fail("доступ к сети этого ПК не разрешён");
     return ip::tcp::endpoint(address, port);
 }
 

@@ -8,12 +8,8 @@
 
 namespace qz::tunnel {
 
-// Bits of a session's rights.
-inline constexpr std::uint32_t may_reach_this_pc = 0x80;
-inline constexpr std::uint32_t may_reach_networks = 0x100;
-
-// The address to dial, or the text of the refusal for the peer. Names are never looked up: apart from
-// "localhost" the host must be an IP address.
+// The address to dial, as far as the session's rights (proto/policy.h) go, or the text of the refusal for the peer.
+// Names are never looked up: apart from "localhost" the host must be an IP address.
 Result<boost::asio::ip::tcp::endpoint> resolve_target(std::uint32_t rights, std::string_view host, std::uint16_t port);
 
 }  // namespace qz::tunnel

@@ -97,7 +97,7 @@ Change AutoQuality::apply(bool key_frame_wanted) {
     const bool near = now * 85 < target * 100 && target * 100 < now * 125;
     const bool changed = geometry || !near;
     if (changed) applied = wanted;
-    return {applied, changed, geometry, key_frame_wanted};
+    return {applied, changed, key_frame_wanted};
 }
 
 FeedQuality feed_quality(std::span<const Viewer> viewers) {

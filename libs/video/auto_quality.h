@@ -16,7 +16,6 @@ using Applied = picture::Limits;
 struct Change {
     Applied applied;
     bool applied_changed = false;
-    bool geometry_changed = false;  // size or pace
     bool key_frame_wanted = false;
 };
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "diag/log.h"
+#include "pixels/downscale.h"
 
 namespace qz::picture {
 namespace {
@@ -15,15 +16,6 @@ constexpr auto probe_after = 10s;      // before trying the full size again
 constexpr auto probe_after_fast = 1s;  // from 6 Mbit/s up
 constexpr Size smallest{320, 180};
 constexpr std::uint64_t byte_credit = 8'000'000'000;  // bits x nanoseconds
-
-std::uint32_t even(std::uint32_t value) { return value & ~1u; }
-
-// Shrinks to fit a box, keeping the shape.
-Size fitted(Size size, Size box) {
-    if (size.width <= box.width && size.height <= box.height) return size;
-    const auto factor = std::min(double(box.width) / size.width, double(box.height) / size.height);
-    return {std::max(std::uint32_t(size.width * factor), 2u), std::max(std::uint32_t(size.height * factor), 2u)};
-}
 
 }  // namespace
 
@@ -56,10 +48,7 @@ std::uint64_t OutputBudget::available(Instant now, std::uint32_t bitrate) {
     return result;
 }
 
-Size OutputBudget::size(Size picture) const {
-    const auto reduced = raster_ ? fitted(picture, *raster_) : picture;
-    return {even(reduced.width), even(reduced.height)};
-}
+Size OutputBudget::size(Size picture) const { return pixels::fitted(picture, raster_.value_or(picture)); }
 
 std::optional<Size> OutputBudget::admit_picture(Size picture, Instant now, std::uint32_t bitrate,
                                                 std::chrono::milliseconds frame) {
@@ -92,8 +81,8 @@ OutputBudget::Verdict OutputBudget::admit_unit(Size picture, Size encoded, std::
     last_size_ = capacity();
     if (bytes <= capacity()) return Verdict::held;
 
-    const auto least = fitted(picture, smallest);
-    const Size next{even(std::max(encoded.width / 2, least.width)), even(std::max(encoded.height / 2, least.height))};
+    const auto least = pixels::fitted(picture, smallest);
+    const Size next{std::max(encoded.width / 2 & ~1u, least.width), std::max(encoded.height / 2 & ~1u, least.height)};
     if (next == encoded) return Verdict::hopeless;
     diag(
         "Auto output: requested_bps={}, AU (IDR={}) {} байт не допущен; новый растр {}x{}, raw interval >= {} мс; "

@@ -1,6 +1,6 @@
 // What the specialist's program asks of the control server, and what it hears from there.
 #include "channel/replies.h"
-#include "lan/wake.h"
+#include "proto/pc_number.h"
 #include "servers/control_node.h"
 #include "state/org_creds.h"
 #include "support/session.h"
@@ -20,7 +20,7 @@ struct ServerCommands : test::TwoPcs<Servers> {
         specialist.sign_in(node.address().port());
         pc.sign_in(node.address().port());
         forget();
-        number = *wake::digits9(pc.host.number);
+        number = *proto::digits9(pc.host.number);
     }
     void ask(auto command) { specialist.ask(specialist.admin, std::move(command)); }
     void ask(ClientCommand command, std::shared_ptr<LocalAttempt> attempt) {

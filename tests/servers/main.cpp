@@ -1,5 +1,5 @@
 // qz-servers [CONTROL-PORT [RELAY-PORT]]: a control node and a relay on this PC, for trying things out by hand.
-// Takes commands, one a line: silent, speak, refuse REASON, accept, stop, start,
+// Ends with its input. Takes commands, one a line: silent, speak, refuse REASON, accept, stop, start,
 // lose SHARE (of what goes over direct roads; 0.02 is every fiftieth datagram).
 #include <fmt/format.h>
 

@@ -20,11 +20,11 @@ namespace qz::test {
 class Display {
 public:
     // `missing`: an extension that this server shall not have.
-    explicit Display(int width = 1920, int height = 1080, const char* missing = "SECURITY") {
+    explicit Display(int width = 1920, int height = 1080, const char* missing = "SECURITY", int depth = 24) {
         int report[2];
         if (pipe(report)) abort();
         server_ = start_program("Xvfb -displayfd 1 -screen 0 " + std::to_string(width) + "x" + std::to_string(height) +
-                                    "x24 -noreset -nolisten tcp -extension " + missing,
+                                    "x" + std::to_string(depth) + " -noreset -nolisten tcp -extension " + missing,
                                 report[1]);
         close(report[1]);
         char number[16] = {};

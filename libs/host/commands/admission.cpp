@@ -3,7 +3,7 @@
 #include "base/text.h"
 #include "diag/log.h"
 #include "host/commands/commands.h"
-#include "host/commands/notices.h"
+#include "host/notices.h"
 #include "host/sessions/access.h"
 #include "host/sessions/terminal_and_tunnels.h"
 #include "state/policies.h"
@@ -70,7 +70,7 @@ void run(Host& host, const HostCmd&, command::Access& wish) {
 }
 
 void run(Host& host, const HostCmd& from, command::Factor& wish) {
-    if (first_chars(wish.code.reveal(), 3).size() == wish.code.reveal().size()) {
+    if (!longer_than(wish.code.reveal(), 3)) {
         fanout_admin(host.eyes, event::Problem{"Код короче 4 символов"});
         return;
     }

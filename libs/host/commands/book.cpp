@@ -2,8 +2,7 @@
 #include "channel/replies.h"
 #include "diag/log.h"
 #include "host/commands/commands.h"
-#include "host/commands/notices.h"
-#include "host/sessions/session_lists.h"
+#include "host/notices.h"
 
 namespace qz::host {
 
@@ -14,8 +13,28 @@ namespace wire = proto::wire;
 constexpr auto patience = 2s;  // of a program that asks without a window
 constexpr std::size_t most_rows = 4096;
 
+// What the specialist's program hears of the server's answer. `quiet`: it only asked for the list.
+PackedEvent book_reply(Host& host, bool quiet, const Result<proto::Wire>& answer) {
+    const auto notice = [&](std::string_view text) { return event::Notice{card(host, admin_title, text)}; };
+    const auto failure = [&](const std::string& text) -> PackedEvent {
+        if (quiet) return event::BookError{text};
+        return notice(text);
+    };
+    if (!answer) return failure(answer.error().text);
+    if (const auto* refused = std::get_if<wire::Failure>(&*answer)) return failure(refused->reason);
+    if (const auto* book = std::get_if<wire::AddressBook>(&*answer)) {
+        event::AddressBook rows;
+        for (const auto& row : book->rows) rows.rows.push_back({row.public_id, row.label, ""});
+        return rows;
+    }
+    if (const auto* book = std::get_if<wire::AddressBook2>(&*answer)) return event::AddressBook{book->rows};
+    if (const auto* book = std::get_if<wire::AddressBook4>(&*answer))
+        return event::AddressBookGrouped{book->rows, book->groups};
+    return notice("Книга не ответила");
+}
+
 void tell_change(Host& host, const Result<proto::Wire>& answer) {
-    fanout_admin(host.eyes, book_reply(host.number, false, answer));
+    fanout_admin(host.eyes, book_reply(host, false, answer));
 }
 
 void tell_change(Host& host, Result<std::optional<proto::Wire>> answer) {
@@ -58,7 +77,7 @@ Task<> run(Host& host, const HostCmd& from, command::HelloPresence&) {
 Task<> run(Host& host, const HostCmd&, command::AddressBook&) {
     const auto answer = co_await fetch_book(host);
     diag("книга: запрос списка → {}", answer ? "wire:" + proto::describe(*answer) : "err:" + answer.error().text);
-    fanout_admin(host.eyes, book_reply(host.number, true, answer));
+    fanout_admin(host.eyes, book_reply(host, true, answer));
 }
 
 Task<> run(Host& host, const HostCmd&, command::AddressSave& wish) {

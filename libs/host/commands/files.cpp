@@ -22,7 +22,7 @@ std::vector<Seat*> peers_of(Host& host, const HostCmd& from) {
         for (const auto& seat : host.seats.incoming)
             if (seat) peers.push_back(seat.get());
     }
-    std::erase_if(peers, [](const Seat* seat) { return !seat->ready() || !seat->let_in(); });
+    std::erase_if(peers, [](const Seat* seat) { return !seat->ready(); });
     return peers;
 }
 

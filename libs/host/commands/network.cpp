@@ -1,8 +1,8 @@
 // How this PC meets others: its settings for the local network, who is there, and the control node.
 #include "base/text.h"
 #include "host/commands/commands.h"
-#include "host/commands/notices.h"
 #include "host/commands/window.h"
+#include "host/notices.h"
 #include "lan/discovery.h"
 #include "lan/settings.h"
 

@@ -1,9 +1,10 @@
 // What the specialist's program wants to know of other PCs, or has them do, without a session.
 #include "base/text.h"
 #include "host/commands/commands.h"
-#include "host/commands/notices.h"
+#include "host/notices.h"
 #include "lan/wake.h"
 #include "platform/files.h"
+#include "proto/pc_number.h"
 
 namespace qz::host {
 
@@ -30,7 +31,7 @@ event::HostInfo facts(std::string number, const std::optional<Result<proto::Wire
 
 // The network card's address that the PC with the number told in an earlier session.
 Result<wake::Mac> known_mac(const platform::Path& state_dir, std::string_view number) {
-    const auto digits = wake::digits9(number);
+    const auto digits = proto::digits9(number);
     if (!digits) return fail("нет номера");
     const auto stored = platform::read_plain_file(state_dir / "wake" / *digits, 7);
     if (!stored) return fail("адрес для пробуждения ещё не известен. Он появляется после сеанса с этим компьютером.");

@@ -2,8 +2,8 @@
 #include "base/text.h"
 #include "diag/log.h"
 #include "host/commands/commands.h"
-#include "host/commands/notices.h"
 #include "host/commands/window.h"
+#include "host/notices.h"
 #include "host/sessions/feeds.h"
 #include "platform/files.h"
 #include "state/access_password.h"
@@ -14,10 +14,6 @@ namespace qz::host {
 namespace {
 
 constexpr std::size_t shortest_password = 8, shortest_code = 4, longest = 256;
-
-bool longer_than(std::string_view text, std::size_t characters) {
-    return first_chars(text, characters).size() < text.size();
-}
 
 // What is wrong with a new password or code; empty: nothing.
 std::string fault_of(const SecretText& text, std::string_view name, std::size_t shortest) {

@@ -4,7 +4,7 @@
 
 #include "base/text.h"
 #include "host/commands/commands.h"
-#include "host/commands/notices.h"
+#include "host/notices.h"
 #include "host/sessions/action_log.h"
 #include "proto/policy.h"
 #include "state/policies.h"
@@ -17,7 +17,6 @@ namespace {
 using namespace proto::policy;
 
 constexpr std::size_t longest_list = 65536;  // that is read from a file
-constexpr std::uint32_t all_rights = 0x3fff;
 constexpr std::uint32_t tunnel_rights = tunnels | network_tunnels;
 constexpr std::uint32_t data_rights = files | no_files_in | no_files_out | clipboard | no_clipboard_files;
 
@@ -89,9 +88,8 @@ Task<> run(Host& host, const HostCmd&, command::SetAccessMode& wish) {
 }
 
 Task<> run(Host& host, const HostCmd&, command::SetPasswordRights& wish) {
-    constexpr std::uint32_t basic = view | control | files | clipboard;
-    const auto chosen = wish.mask & basic ? wish.mask & all_rights & ~tunnel_rights : basic;
-    const auto rights = chosen | (access_profile(host.cfg.state_dir) & tunnel_rights);
+    const auto rights =
+        (sound_choice(wish.mask) & ~tunnel_rights) | (access_profile(host.cfg.state_dir) & tunnel_rights);
     if (co_await keep_rights(host, rights))
         say(host, fmt::format("Доступ по паролю: {}", rights & control ? "полный" : "только просмотр"));
 }

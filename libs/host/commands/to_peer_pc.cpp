@@ -1,7 +1,6 @@
 // What the specialist asks of the PC in his session.
 #include "host/commands/commands.h"
-#include "host/commands/notices.h"
-#include "host/sessions/to_peer.h"
+#include "host/notices.h"
 
 namespace qz::host {
 
@@ -17,6 +16,13 @@ Seat* steered(Host& host, const HostCmd& from) {
 
 void tell_peer(Host& host, const HostCmd& from, const proto::ControlMessage& message) {
     if (auto* seat = steered(host, from)) seat->path.send_control(message);
+}
+
+// Has that PC locked, signed out or switched off.
+void send_power(Host& host, const HostCmd& from, const proto::ControlMessage& message, std::string_view confirmation) {
+    auto* seat = seat_of(host, from);
+    const bool reached = seat && seat->views() && !seat->access.awaiting_password && seat->path.send_control(message);
+    fanout_admin(host.eyes, event::Problem{reached ? std::string(confirmation) : "Нет сеанса"});
 }
 
 }  // namespace
@@ -54,13 +60,13 @@ void run(Host& host, const HostCmd& from, command::SetInputLock& wish) {
 }
 
 void run(Host& host, const HostCmd& from, command::Lock&) {
-    send_power(host, from.scope, control::LockScreen{}, "Блокировка запрошена");
+    send_power(host, from, control::LockScreen{}, "Блокировка запрошена");
 }
 void run(Host& host, const HostCmd& from, command::SignOut&) {
-    send_power(host, from.scope, control::SignOut{}, "Выход запрошен");
+    send_power(host, from, control::SignOut{}, "Выход запрошен");
 }
 void run(Host& host, const HostCmd& from, command::PowerOff&) {
-    send_power(host, from.scope, control::PowerOff{}, "Выключение запрошено");
+    send_power(host, from, control::PowerOff{}, "Выключение запрошено");
 }
 
 void run(Host& host, const HostCmd&, command::SafeModeReboot&) {

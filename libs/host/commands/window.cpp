@@ -1,8 +1,8 @@
 #include "host/commands/window.h"
 
 #include "host/commands/commands.h"
-#include "host/commands/notices.h"
 #include "host/commands/settings.h"
+#include "host/notices.h"
 #include "host/sessions/chat.h"
 #include "host/sessions/session_lists.h"
 #include "lan/addresses.h"

@@ -4,15 +4,15 @@
 
 #include "diag/log.h"
 #include "host/commands/connect.h"
-#include "host/commands/notices.h"
 #include "host/diagnostics.h"
 #include "host/host.h"
+#include "host/notices.h"
 #include "host/sessions/access.h"
 #include "host/sessions/opened.h"
 #include "lan/settings.h"
 #include "lan/target.h"
 #include "lan/trust.h"
-#include "lan/wake.h"
+#include "proto/pc_number.h"
 
 namespace qz::host {
 
@@ -188,7 +188,7 @@ Task<> look_up(Host& host, std::string target, std::optional<std::uint8_t> mode,
 
 void start_lan(Host& host) {
     const auto& folder = host.cfg.state_dir;
-    host.lan.rules.number = wake::digits9(host.number);
+    host.lan.rules.number = proto::digits9(host.number);
     host.lan.rules.visible = lan::lan_discovery_enabled(folder);
     host.lan.rules.direct = lan::lan_direct_enabled(folder);
     host.lan.port = lan::configured_lan_port(folder);

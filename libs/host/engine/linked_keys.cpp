@@ -4,10 +4,9 @@
 
 #include "diag/log.h"
 #include "host/sessions/access.h"
-#include "host/sessions/to_peer.h"
 #include "lan/trust.h"
-#include "lan/wake.h"
 #include "platform/random.h"
+#include "proto/pc_number.h"
 
 namespace qz::host {
 
@@ -17,7 +16,7 @@ namespace {
 // it is not known, as after an invitation.
 std::optional<std::string> pc_of(const Seat& seat) {
     if (seat.lan) return lan::device_fingerprint(seat.lan->peer_key);
-    return seat.outgoing_to ? wake::digits9(*seat.outgoing_to) : std::nullopt;
+    return seat.outgoing_to ? proto::digits9(*seat.outgoing_to) : std::nullopt;
 }
 
 // The specialist's end shows the key that it has for the PC.

@@ -10,6 +10,7 @@
 #include "diag/log.h"
 #include "link/endpoint.h"
 #include "link/frames.h"
+#include "proto/pc_number.h"
 #include "state/state_files.h"
 
 namespace qz::host {
@@ -32,16 +33,13 @@ Task<std::optional<quic::Address>> address_of(proto::DirectoryNode node) {
     co_return v4 == found->end() ? found->front() : *v4;
 }
 
-// The nine digits of a PC's number among whatever else the text holds.
-Result<std::string> digits_of(const Result<proto::Wire>& reply) {
+Result<std::string> number_in(const Result<proto::Wire>& reply) {
     if (!reply) return fail(reply.error());
     const auto* registered = std::get_if<wire::Registered>(&*reply);
     if (!registered) return link::unexpected(*reply);
-    std::string digits;
-    std::ranges::copy_if(registered->public_id, std::back_inserter(digits),
-                         [](char c) { return c >= '0' && c <= '9'; });
-    if (digits.size() != 9) return fail("номер не из 9 цифр");
-    return digits;
+    auto digits = proto::digits9(registered->public_id);
+    if (!digits) return fail("номер не из 9 цифр");
+    return std::move(*digits);
 }
 
 Result<> greeted(const Result<proto::Wire>& reply) {
@@ -75,17 +73,17 @@ Task<Result<ServerConn>> NodeSearch::dial(quic::Address address) {
     auto link =
         co_await link::ControlLink::open(device_, address, cfg_.server_name, trust_->certificate, trust_->signing_key);
     if (!link) co_return fail(fmt::format("нет связи: {}", link.error().text));
-    const auto digits = digits_of(co_await link->call(wire::Register{device_.public_key, cfg_.computer_name}));
+    const auto digits = number_in(co_await link->call(wire::Register{device_.public_key, cfg_.computer_name}));
     if (!digits) co_return fail(fmt::format("номер не выдан: {}", digits.error().text));
 
     auto signature = device_.sign(as_bytes("qzandrel-hello-v1" + *digits));
     const auto accepted =
         signature ? greeted(co_await link->call(wire::Hello{*digits, std::move(*signature)})) : fail(signature.error());
     if (!accepted) co_return fail(fmt::format("сервер не принял ключ: {}", accepted.error().text));
-    diag("на связи, номер ***{}", digits->substr(6));
+    diag("на связи, номер {}", proto::masked_number(*digits));
     co_await link->tell_product(client_program, std::string(build_version));
 
-    auto number = fmt::format("{} {} {}", digits->substr(0, 3), digits->substr(3, 3), digits->substr(6));
+    auto number = proto::grouped_number(*digits);
     pool_.post([file = cfg_.state_dir / "public_id.txt", number] { (void)secure_state::write(file, number); });
     co_return ServerConn{.link = std::move(*link), .number = std::move(number), .node = {}};
 }

@@ -2,13 +2,14 @@
 
 #include "base/text.h"
 #include "diag/log.h"
-#include "host/commands/notices.h"
+#include "host/notices.h"
 #include "host/sessions/access.h"
 #include "host/sessions/control.h"
 #include "host/sessions/feeds.h"
 #include "host/sessions/opened.h"
 #include "host/sessions/session_lists.h"
 #include "lan/settings.h"
+#include "proto/pc_number.h"
 #include "state/policies.h"
 
 namespace qz::host {
@@ -18,12 +19,6 @@ namespace {
 namespace wire = proto::wire;
 
 constexpr std::size_t invitations_kept = 8;
-
-std::string masked(std::string_view number) {
-    std::string digits;
-    std::ranges::copy_if(number, std::back_inserter(digits), [](char c) { return c >= '0' && c <= '9'; });
-    return "***" + (digits.size() > 3 ? digits.substr(digits.size() - 3) : digits);
-}
 
 void drop_incoming(Host& host, std::string_view session) {
     for (auto& seat : host.seats.incoming)
@@ -62,7 +57,7 @@ bool make_room_to_ask(Host& host, const wire::Incoming& request, std::string_vie
     const auto verdict = ask_verdict(waiting_asks(host.seats, request.session_id), requester);
     if (verdict.answer == AskVerdict::too_many) {
         diag("запрос подключения от {} отклонён без показа: ждущих слишком много",
-             masked(request.specialist_public_id));
+             proto::masked_number(request.specialist_public_id));
         turn_away(host, request.session_id);
         return false;
     }
@@ -87,7 +82,7 @@ void ask_person(Host& host, Seat& seat, const wire::Incoming& request, std::stri
     if (!inviter.empty()) text += fmt::format("\nпо приглашению {}", inviter);
     auto& access = seat.access;
     access.request_text = card(host, client_title, text);
-    diag("запрос подключения от {} ({})", masked(request.specialist_public_id), request.specialist_name);
+    diag("запрос подключения от {} ({})", proto::masked_number(request.specialist_public_id), request.specialist_name);
     access.awaiting_consent = true;
     access.consent_asked_at = Clock::now();
     fanout(host.eyes, event::ConsentRequest{seat.session, access.request_text});
@@ -108,17 +103,15 @@ void take_request(Host& host, wire::Incoming& request) {
     if (!has_password && !make_room_to_ask(host, request, requester)) return;
     auto* seat = ensure_in(host, session);
     if (!seat) return;
-    if (auto name = invite::clean_name(request.specialist_name); !name.empty()) {
-        fanout_client(host.eyes, event::SpecialistName{session, name});
-        seat->peer_name = std::move(name);
-    }
+    seat->peer_name = invite::clean_name(request.specialist_name);
+    fanout_client(host.eyes, event::SpecialistName{session, seat->peer_name});
     auto& access = seat->access;
     access.admitted = false;
     access.awaiting_password = access.password_required = has_password;
     access.requester = requester;
     seat->refresh_input();
 
-    const auto number = masked(request.specialist_public_id);
+    const auto number = proto::masked_number(request.specialist_public_id);
     if (const auto reason = refusal_of(host, request)) {
         diag("подключение {} отклонено без запроса: {}", number, *reason);
         fanout_client(

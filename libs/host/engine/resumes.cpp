@@ -1,6 +1,6 @@
 #include "host/engine/resumes.h"
 
-#include "host/commands/notices.h"
+#include "host/notices.h"
 #include "host/sessions/access.h"
 
 namespace qz::host {

@@ -2,15 +2,14 @@
 
 #include "base/text.h"
 #include "diag/log.h"
-#include "host/commands/notices.h"
 #include "host/commands/window.h"
 #include "host/diagnostics.h"
 #include "host/engine/pushes.h"
+#include "host/notices.h"
 #include "host/sessions/feeds.h"
-#include "host/sessions/session_lists.h"
-#include "lan/wake.h"
 #include "platform/machine.h"
 #include "platform/sessions.h"
+#include "proto/pc_number.h"
 
 namespace qz::host {
 
@@ -143,7 +142,7 @@ Task<> announce_sessions(Host& host) {
 Task<> adopt(Host& host, ServerConn conn) {
     const bool was_offline = !host.server.connected();
     host.number = conn.number;
-    host.lan.rules.number = wake::digits9(conn.number);
+    host.lan.rules.number = proto::digits9(conn.number);
     host.net.search.book.move_to(conn.node);
     take_link(host, std::move(conn.link));
     if (conn.moved) {
@@ -219,12 +218,20 @@ void search_node(Host& host, std::optional<std::string> name) {
 }
 
 void look_after_server(Host& host, unsigned passes) {
-    emit_node_offer(host, host.net.node_offer);
+    offer_node(host);
     if (!host.server.connected()) {
         if (passes % retry_every == retry_first) connect_server(host);
     } else if (elapsed(host.net.heard) >= silence_limit) {
         search_node(host);
     }
+}
+
+void offer_node(Host& host) {
+    auto& offer = host.net.node_offer;
+    if (!offer || std::ranges::none_of(host.eyes, [](const auto& eye) { return eye->role == WindowRole::Admin; }))
+        return;
+    fanout_admin(host.eyes, event::NodeOffer{std::move(*offer)});
+    offer.reset();
 }
 
 void report_lost_paths(Host& host) {

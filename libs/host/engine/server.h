@@ -38,6 +38,9 @@ void search_node(Host& host, std::optional<std::string> name = {});
 // Looks for a new link or a better node when that is due. For a clock of 500 ms; `passes` counts its ticks.
 void look_after_server(Host& host, unsigned passes);
 
+// Tells the specialist's program, once there is one, that the host moved to another control node.
+void offer_node(Host& host);
+
 // Tells the server which sessions have lost their path, so that it leads them to a new one. For every such tick.
 void report_lost_paths(Host& host);
 

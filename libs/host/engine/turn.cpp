@@ -55,7 +55,7 @@ void send_sound(Host& host) {
 Task<> turn(Host& host, lifecycle::InstallationGate& gate) {
     for (;; co_await pause_for(turn_period)) {
         begin_turn(host, gate);
-        host.seats.each([&](Seat& seat) { tick_programs(host, seat); });
+        host.seats.each([&](Seat& seat) { tick_terminal_and_tunnels(seat); });
         send_sound(host);
         for (auto& seat : host.seats.outgoing) flush_access_early(host, *seat);
     }

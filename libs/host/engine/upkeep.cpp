@@ -4,10 +4,10 @@
 
 #include "desk/windows.h"
 #include "diag/log.h"
-#include "host/commands/notices.h"
 #include "host/commands/window.h"
 #include "host/engine/linked_keys.h"
 #include "host/engine/resumes.h"
+#include "host/notices.h"
 #include "host/sessions/access.h"
 #include "host/sessions/chat.h"
 #include "host/sessions/feeds.h"

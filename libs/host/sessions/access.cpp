@@ -4,7 +4,6 @@
 #include "diag/log.h"
 #include "host/sessions/feeds.h"
 #include "host/sessions/opened.h"
-#include "host/sessions/to_peer.h"
 #include "lan/trust.h"
 #include "state/policies.h"
 
@@ -149,7 +148,7 @@ void queue_bound_access(Seat& seat, SecretText password) {
     access.pending_access.reset();
     access.access_sent = false;
     const auto& text = password.reveal();
-    if (text.empty() || first_chars(text, longest_password).size() < text.size()) return;
+    if (text.empty() || longer_than(text, longest_password)) return;
     access.password_required = true;
     access.pending_access = std::move(password);
 }
@@ -189,6 +188,14 @@ void remember_admitted_lan(Host& host, const Seat& seat) {
                      key = seat.lan->peer_key] { lan::remember_device(folder, address, key); };
     // One after the other: each reads the list and writes it anew.
     host.control([remember](Host& host) -> Task<> { co_await host.pool.run(remember); });
+}
+
+bool send_control_early(Host& host, Seat& seat, const proto::ControlMessage& message) {
+    if (seat.lan || !host.server.connected()) return seat.usable() && seat.path.send_control(message);
+    auto sealed = seat.path.seal_for_server(proto::pack(message));
+    if (sealed.empty()) return false;
+    host.tell_server(proto::wire::RelayData{seat.session, std::move(sealed)});
+    return true;
 }
 
 }  // namespace qz::host

@@ -26,6 +26,10 @@ void flush_access_early(Host& host, Seat& seat);
 enum class Refuse { silently, aloud };
 bool policy_gate(Host& host, Seat& seat, proto::policy::Action action, Refuse refuse);
 
+// For answers that a peer waits for, be there a path or not: they go through the control server, where nothing gets
+// lost. Without it they take the path. False when there is neither.
+bool send_control_early(Host& host, Seat& seat, const proto::ControlMessage& message);
+
 // Keeps the device of a LAN session that was let in, so that it is known the next time.
 void remember_admitted_lan(Host& host, const Seat& seat);
 

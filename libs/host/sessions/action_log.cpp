@@ -11,6 +11,7 @@
 #include "host/sessions/session_lists.h"
 #include "platform/errors.h"
 #include "proto/files.h"
+#include "proto/pc_number.h"
 #include "proto/policy.h"
 #include "state/protection.h"
 
@@ -50,20 +51,10 @@ void rotate(const platform::Handle& folder) {
     for (std::size_t i = 0; i + most_logs <= logs.size(); ++i) platform::remove_in(folder, logs[i].name);
 }
 
-std::string digits_of(std::string_view id) {
-    std::string digits;
-    std::ranges::copy_if(id, std::back_inserter(digits), [](char c) { return c >= '0' && c <= '9'; });
-    return digits;
-}
-
-// Both show the last three digits of a number.
-std::string who_label(std::string_view id) {
-    const auto digits = digits_of(id);
+// For the file's name: the last three digits of the number.
+std::string who_label(std::string_view number) {
+    const auto digits = proto::digits_of(number);
     return digits.size() < 3 ? "lan" : "xxxxxx" + digits.substr(digits.size() - 3);
-}
-std::string masked_id(std::string_view id) {
-    const auto digits = digits_of(id);
-    return digits.size() < 4 ? "***" : "***" + digits.substr(digits.size() - 3);
 }
 
 struct Opening {
@@ -75,14 +66,14 @@ Opening opening_of(const Seat& seat) {
     const auto way = seat.lan ? "локальная сеть" : "сервер";
     if (seat.outgoing_to) {
         const auto& to = *seat.outgoing_to;
-        const auto peer = seat.lan                    ? address
-                          : digits_of(to).size() == 9 ? masked_id(to)
-                          : to.empty()                ? "ПК без номера"
-                                                      : to;
+        const auto peer = seat.lan             ? address
+                          : proto::digits9(to) ? proto::masked_number(to)
+                          : to.empty()         ? "ПК без номера"
+                                               : to;
         return {"out" + who_label(to), fmt::format("Исходящий сеанс: к {}, способ: {}", peer, way)};
     }
     const auto number = specialist_number(seat.access.request_text);
-    const auto peer = seat.lan ? address : number.empty() ? "по паролю доступа" : masked_id(number);
+    const auto peer = seat.lan ? address : number.empty() ? "по паролю доступа" : proto::masked_number(number);
     return {
         seat.lan         ? "lan"
         : number.empty() ? "srv"

@@ -50,9 +50,7 @@ TEST(ActionLog, EndsWithALineThatSaysSo) {
 
 struct SeatLog : test::TwoPcs<> {
     std::string log_of(const test::Workplace& pc) {
-        std::string text = test::read_text(logs_in(pc.folder / "sessions").at(0));
-        for (std::size_t at; (at = text.find(" 20")) != text.npos;) text.erase(at, 1);
-        return text;
+        return test::read_text(logs_in(pc.folder / "sessions").at(0));
     }
 };
 

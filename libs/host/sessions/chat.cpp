@@ -103,14 +103,14 @@ void receive_numbered(Host& host, Seat& seat, const proto::ChatPacket& packet) {
 }  // namespace
 
 void chat_send(Host& host, Seat& seat, std::string_view typed) {
+    const auto text = proto::bounded_chars(typed);
+    if (text.empty()) return;
     auto& chat = seat.chat;
     const auto refuse = [&](std::string_view reason) {
         tell_writer(host, seat.serves_peer(), seat, fmt::format("Строка не принята: {}", reason));
     };
     chat.writer_is_client = seat.serves_peer();
     if (!seat.usable()) return refuse("путь сеанса ещё не готов");
-    const auto text = proto::bounded_chars(typed);
-    if (text.empty()) return;
     if (chat.stopped || chat.outgoing.size() == most_waiting)
         return refuse("переписка остановлена или очередь заполнена");
     if (chat.next_number == UINT32_MAX) return refuse("исчерпаны номера, нужен новый сеанс");

@@ -13,7 +13,7 @@ clip::Peer peer_of(Host& host, Seat& seat) {
         .exchange = seat.clipboard,
         .incoming = !seat.viewer(),
         .viewed = &seat == host.seats.outgoing.first(),
-        .connected = seat.ready() && seat.let_in() && !seat.access.peer_restricted,
+        .connected = seat.ready() && !seat.access.peer_restricted,
         .rights = seat.access.rights,
         .room = seat.path.bulk_room(),
         .send = [&seat](proto::Channel channel, ByteView payload) { return seat.path.send_channel(channel, payload); },

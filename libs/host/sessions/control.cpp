@@ -4,13 +4,15 @@
 #include "diag/log.h"
 #include "host/diagnostics.h"
 #include "host/engine/linked_keys.h"
+#include "host/notices.h"
 #include "host/sessions/access.h"
 #include "host/sessions/feeds.h"
+#include "host/sessions/power.h"
 #include "host/sessions/session_lists.h"
 #include "host/sessions/terminal_and_tunnels.h"
-#include "host/sessions/to_peer.h"
 #include "lan/wake.h"
 #include "link/video_writer.h"
+#include "proto/pc_number.h"
 
 namespace qz::host {
 
@@ -189,7 +191,7 @@ private:
 void Actions::operator()(WakeAddress& m) {
     remember_admitted_lan(host_, seat_);
     // A PC that was dialled by its address has no number to keep this under.
-    const auto number = seat_.lan || !seat_.outgoing_to ? std::nullopt : wake::digits9(*seat_.outgoing_to);
+    const auto number = seat_.lan || !seat_.outgoing_to ? std::nullopt : proto::digits9(*seat_.outgoing_to);
     if (!number) return;
     host_.on_pool(
         [folder = host_.cfg.state_dir, number, mac = m.mac] { return wake::remember(folder, *number, mac), true; },
@@ -234,7 +236,7 @@ void greet(Host& host, Seat& seat) {
     const auto now = Clock::now();
     if (seat.greeted && elapsed(*seat.greeted, now) < greeting_pause) return;
     seat.greeted = now;
-    fanout(host.eyes, event::Notice{fmt::format("Q-Zandrel\nНомер: {}\nКанал управления открыт", host.number)});
+    fanout(host.eyes, event::Notice{card(host, common_title, "Канал управления открыт")});
 }
 
 }  // namespace

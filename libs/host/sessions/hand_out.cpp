@@ -1,8 +1,8 @@
 #include "host/sessions/hand_out.h"
 
 #include "host/commands/commands.h"
-#include "host/commands/notices.h"
-#include "lan/wake.h"
+#include "host/notices.h"
+#include "proto/pc_number.h"
 
 namespace qz::host {
 
@@ -24,17 +24,13 @@ void say(Host& host, std::string_view label, std::string_view text) { say(host, 
 Result<std::deque<std::string>> numbers_of(const std::vector<std::string>& targets) {
     std::deque<std::string> numbers;
     for (const auto& target : targets) {
-        auto number = wake::digits9(target);
+        auto number = proto::digits9(target);
         if (!number) return fail("в списке есть не номер");
         if (std::ranges::find(numbers, *number) == numbers.end()) numbers.push_back(std::move(*number));
     }
     if (numbers.empty()) return fail("нет номеров");
     if (numbers.size() > most_targets) return fail("не больше 40 компьютеров за один раз");
     return numbers;
-}
-
-std::string grouped(std::string_view number) {
-    return fmt::format("{} {} {}", number.substr(0, 3), number.substr(3, 3), number.substr(6));
 }
 
 transfer::PlainSend send_file(Host& host, Target& target) {
@@ -150,7 +146,7 @@ Task<> dial_next(Host& host) {
     if (!host.hand_out) co_return;
     const auto number = std::move(host.hand_out->waiting.front());
     host.hand_out->waiting.pop_front();
-    const auto label = grouped(number);
+    const auto label = proto::grouped_number(number);
     const auto answer = co_await host.server.connect_named(number, host.account.specialist_name());
     host.hand_out->dialling = false;
     const auto* message = answer ? &*answer : nullptr;

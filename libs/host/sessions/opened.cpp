@@ -1,6 +1,7 @@
 #include "host/sessions/opened.h"
 
 #include "diag/log.h"
+#include "host/notices.h"
 #include "host/sessions/access.h"
 #include "host/sessions/feeds.h"
 #include "lan/wake.h"
@@ -19,7 +20,7 @@ void seat_opened(Host& host, Seat& seat, bool relayed) {
     if (relayed)
         diag("сеанс {}: реле-полосы видео/объёмная открыты: {}; счётчики приёма активны", seat.session,
              seat.path.video_writer() ? "да" : "нет");
-    fanout(host.eyes, event::Notice{fmt::format("Q-Zandrel\nНомер: {}\nПуть: {}", host.number, road)});
+    fanout(host.eyes, event::Notice{card(host, common_title, fmt::format("Путь: {}", road))});
 
     if (!seat.path.opened()) seat.path.send_control(control::ControlOpen{});
     seat.path.set_opened();
@@ -31,8 +32,7 @@ void seat_opened(Host& host, Seat& seat, bool relayed) {
         if (access.password_required && !access.pending_access && !access.access_sent)
             fanout_admin_scoped(
                 host.eyes, seat.session,
-                event::Notice{fmt::format(
-                    "Q-Zandrel Admin\nНомер: {}\nВведите пароль доступа и нажмите «Отправить пароль»", host.number)});
+                event::Notice{card(host, admin_title, "Введите пароль доступа и нажмите «Отправить пароль»")});
         flush_access_early(host, seat);
         seat.video_in.live_since = Clock::now();
         seat.video_in.first_requests = 1;
@@ -57,10 +57,8 @@ void on_path(Host& host, Seat& seat, const Result<link::PathOutcome>& outcome) {
     const std::string_view reason = outcome.error().text;
     diag("сеанс {}: путь не открылся: {}", seat.session, reason);
     const bool forged = reason.contains("половинка ключа не сошлась с обязательством");
-    fanout(host.eyes,
-           event::Notice{fmt::format(
-               "Q-Zandrel\nНомер: {}\n{}", host.number,
-               forged ? "Сеанс прерван: проверка безопасности не пройдена (возможна подмена ключей)" : reason)});
+    const auto text = forged ? "Сеанс прерван: проверка безопасности не пройдена (возможна подмена ключей)" : reason;
+    fanout(host.eyes, event::Notice{card(host, common_title, text)});
 }
 
 void publish_monitors(Host& host, Seat& seat) {

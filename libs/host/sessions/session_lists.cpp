@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "host/sessions/access.h"
 #include "host/sessions/chat.h"
+#include "proto/pc_number.h"
 
 namespace qz::host {
 
@@ -83,12 +84,8 @@ std::optional<event::IncomingSessionInfo> active_incoming_info(const Seat& seat)
 std::string specialist_number(std::string_view text) {
     while (!text.empty() && !next_line(text).starts_with("Подключается ")) {
     }
-    while (!text.empty()) {
-        std::string digits;
-        for (char c : next_line(text))
-            if (c >= '0' && c <= '9') digits += c;
-        if (digits.size() == 9) return digits;
-    }
+    while (!text.empty())
+        if (auto number = proto::digits9(next_line(text))) return std::move(*number);
     return {};
 }
 
@@ -105,35 +102,6 @@ std::vector<WaitingQuestion> waiting_asks(const Seats& seats, std::string_view l
         if (const auto& seat = seats.incoming[i]; seat && seat->access.awaiting_consent && seat->session != left_out)
             waiting.push_back({i, seat->access.requester});
     return waiting;
-}
-
-void emit_node_offer(Host& host, std::optional<std::string>& offer) {
-    if (!offer || std::ranges::none_of(host.eyes, [](const auto& eye) { return eye->role == WindowRole::Admin; }))
-        return;
-    fanout_admin(host.eyes, event::NodeOffer{std::move(*offer)});
-    offer.reset();
-}
-
-PackedEvent book_reply(std::string_view number, bool quiet, const Result<proto::Wire>& answer) {
-    namespace wire = proto::wire;
-    const auto notice = [&](std::string_view text) {
-        return event::Notice{fmt::format("Q-Zandrel Admin\nНомер: {}\n{}", number, text)};
-    };
-    const auto failure = [&](const std::string& text) -> PackedEvent {
-        if (quiet) return event::BookError{text};
-        return notice(text);
-    };
-    if (!answer) return failure(answer.error().text);
-    if (const auto* refused = std::get_if<wire::Failure>(&*answer)) return failure(refused->reason);
-    if (const auto* book = std::get_if<wire::AddressBook>(&*answer)) {
-        event::AddressBook rows;
-        for (const auto& row : book->rows) rows.rows.push_back({row.public_id, row.label, ""});
-        return rows;
-    }
-    if (const auto* book = std::get_if<wire::AddressBook2>(&*answer)) return event::AddressBook{book->rows};
-    if (const auto* book = std::get_if<wire::AddressBook4>(&*answer))
-        return event::AddressBookGrouped{book->rows, book->groups};
-    return notice("Книга не ответила");
 }
 
 }  // namespace qz::host

@@ -22,10 +22,4 @@ std::string claimed_specialist_name(std::string_view text);
 // Other requests that wait for an answer.
 std::vector<WaitingQuestion> waiting_asks(const Seats& seats, std::string_view left_out);
 
-// Tells the first specialist's program there is that the host moved to another control node, and forgets it then.
-void emit_node_offer(Host& host, std::optional<std::string>& offer);
-
-// The event for the control server's answer to a request about the address book. `quiet`: the list was asked for.
-PackedEvent book_reply(std::string_view number, bool quiet, const Result<proto::Wire>& answer);
-
 }  // namespace qz::host

@@ -57,18 +57,6 @@ TEST_F(ListsTest, OtherQuestionsThatWait) {
     EXPECT_EQ(waiting[0].seat, 2);
 }
 
-TEST_F(ListsTest, ANodeOfferWaitsForASpecialist) {
-    std::optional<std::string> offer = "node";
-    const auto admin = pc.host.eyes.back();
-    pc.host.eyes.pop_back();
-    emit_node_offer(pc.host, offer);
-    EXPECT_TRUE(offer);
-    pc.host.eyes.push_back(admin);
-    emit_node_offer(pc.host, offer);
-    EXPECT_FALSE(offer);
-    EXPECT_EQ(std::get<event::NodeOffer>(test::sent_to(*admin).at(0)).text, "node");
-}
-
 TEST(RequestText, HasTheNumberOfTheSpecialist) {
     EXPECT_EQ(specialist_number("Q\nПодключается Анна\r\n1234\r\n123 456 789\r\n"), "123456789");
     EXPECT_EQ(specialist_number("Подключается Анна"), "");

@@ -47,7 +47,7 @@ tunnel::Tunnels& tunnels_of(Host& host, Seat& seat) {
     return *seat.tunnels;
 }
 
-void tick_programs(Host&, Seat& seat) {
+void tick_terminal_and_tunnels(Seat& seat) {
     for (int i = 0; i < most_answers; ++i) {
         const auto answers = seat.terminal.tick();
         send_terminal(seat, answers);

@@ -7,6 +7,7 @@
 #include <xcb/xfixes.h>
 
 #include <atomic>
+#include <bit>
 
 #include "platform/errors.h"
 #include "platform/linux/curtain.h"
@@ -33,6 +34,45 @@ struct Sheet {
 };
 
 std::unexpected<Error> lost() { return fail("экран не снят"); }
+
+// One colour of a display's pixels, as 8 bits.
+class Channel {
+public:
+    explicit Channel(std::uint32_t mask) : mask_(mask), shift_(std::countr_zero(mask)) {
+        const auto most = mask >> shift_;
+        for (std::uint32_t value = 0; value <= most; ++value)
+            levels_.push_back(std::uint8_t((value * 255 + most / 2) / most));
+    }
+    std::uint8_t of(std::uint32_t pixel) const { return levels_[(pixel & mask_) >> shift_]; }
+
+private:
+    std::uint32_t mask_;
+    int shift_;
+    std::vector<std::uint8_t> levels_;
+};
+
+const xcb_visualtype_t* visual_of(const x11::Connection& link, xcb_visualid_t id) {
+    for (auto depth = xcb_screen_allowed_depths_iterator(link.screen()); depth.rem; xcb_depth_next(&depth))
+        for (auto visual = xcb_depth_visuals_iterator(depth.data); visual.rem; xcb_visualtype_next(&visual))
+            if (visual.data->visual_id == id) return visual.data;
+    return nullptr;
+}
+
+// Displays of 15, 16 and 30 bits a pixel.
+template <class Pixel>
+std::shared_ptr<const std::uint8_t> in_8_bits(ByteView pixels, std::size_t row, std::uint32_t width,
+                                              const xcb_visualtype_t& visual) {
+    const Channel red(visual.red_mask), green(visual.green_mask), blue(visual.blue_mask);
+    const auto rows = pixels.size() / row;
+    std::shared_ptr<std::uint8_t[]> result(new std::uint8_t[rows * width * 4]);
+    auto* out = result.get();
+    for (std::size_t y = 0; y < rows; ++y)
+        for (std::size_t x = 0; x < width; ++x, out += 4) {
+            const std::uint32_t pixel = load_le<Pixel>(&pixels[y * row + x * sizeof(Pixel)]);
+            out[0] = blue.of(pixel), out[1] = green.of(pixel), out[2] = red.of(pixel), out[3] = 0;
+        }
+    return {result, result.get()};
+}
 
 }  // namespace
 
@@ -213,9 +253,17 @@ Result<Picture> read_screen(const Rect& area) {
     std::shared_ptr<xcb_get_image_reply_t> image = x11::answer(
         *link, xcb_get_image_reply,
         xcb_get_image(*link, XCB_IMAGE_FORMAT_Z_PIXMAP, link->root(), area.x, area.y, area.width, area.height, ~0u));
-    if (!image || std::size_t(xcb_get_image_data_length(image.get())) != std::size_t(area.width) * area.height * 4)
-        return lost();
-    return Picture{{image, xcb_get_image_data(image.get())}, std::uint32_t(area.width), std::uint32_t(area.height)};
+    const auto* visual = image ? visual_of(*link, image->visual) : nullptr;
+    if (!visual || !visual->red_mask || !visual->green_mask || !visual->blue_mask) return lost();
+    const std::uint32_t width = area.width, height = area.height;
+    const ByteView pixels{xcb_get_image_data(image.get()), std::size_t(xcb_get_image_data_length(image.get()))};
+    const auto row = pixels.size() / height;  // in whole units of 4 bytes
+    if (row == width * 4 && visual->red_mask == 0xff0000 && visual->blue_mask == 0xff)
+        return Picture{{image, pixels.data()}, width, height};
+    if (row == width * 4) return Picture{in_8_bits<std::uint32_t>(pixels, row, width, *visual), width, height};
+    if (row == (width * 2 + 3) / 4 * 4)
+        return Picture{in_8_bits<std::uint16_t>(pixels, row, width, *visual), width, height};
+    return lost();
 }
 
 }  // namespace qz::platform

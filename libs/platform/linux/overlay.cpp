@@ -20,7 +20,7 @@ namespace {
 class Paper final : public Canvas {
 public:
     Paper(::Display* display, ::Window window, const Rect& size, bool cut_out)
-        : display_(display), size_(size), cut_out_(cut_out) {
+        : display_(display), cut_out_(cut_out) {
         int screen = DefaultScreen(display);
         colours_ = XCreatePixmap(display, window, size.width, size.height, DefaultDepth(display, screen));
         ink_ = XCreateGC(display, colours_, 0, nullptr);
@@ -96,7 +96,6 @@ private:
     }
 
     ::Display* display_;
-    Rect size_;
     bool cut_out_;
     Pixmap colours_, mask_;
     GC ink_, hole_;

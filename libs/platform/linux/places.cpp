@@ -5,7 +5,6 @@
 #include <unistd.h>
 
 #include "base/text.h"
-
 #include "platform/linux/proc.h"
 
 namespace qz::platform {

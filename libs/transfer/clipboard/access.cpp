@@ -26,7 +26,7 @@ private:
 std::unique_ptr<Access> clipboard_access() {
     if (platform::own_session()) return std::make_unique<OwnAccess>();
     return helper_access([](const auto& address, std::string_view pass) {
-        return desk::launch_session_helper(address, pass, desk::Helper::clipboard);
+        return helpers::launch_session_helper(address, pass, helpers::Helper::clipboard);
     });
 }
 

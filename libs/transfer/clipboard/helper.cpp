@@ -14,7 +14,7 @@ namespace qz::clip {
 namespace {
 
 using namespace helper;
-using desk::HelperLink;
+using helpers::HelperLink;
 
 constexpr auto start_limit = 5s, answer_limit = 5s;
 constexpr auto pause_after_failure = 5s;
@@ -110,7 +110,7 @@ private:
             if (!started) return fail(started.error());
             return &process.emplace(std::move(*started));
         };
-        auto link = run(desk::call_helper(loop_, begin, start_limit), start_limit, grant);
+        auto link = run(helpers::call_helper(loop_, begin, start_limit), start_limit, grant);
         if (link && *link) {
             running_.emplace(std::move(**link), std::move(*process), grant.session);
             return true;
@@ -183,7 +183,7 @@ std::unique_ptr<Access> helper_access(StartHelper start) { return std::make_uniq
 void helper_main(const std::string& address) {
     if (!platform::own_session()) return;
     Loop loop;
-    auto link = desk::call_back(loop, address);
+    auto link = helpers::call_back(loop, address);
     if (!link) return;
     spawn(loop, "буфер/helper", serve(std::move(*link)));
     loop.run();

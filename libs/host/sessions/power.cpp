@@ -1,4 +1,4 @@
-#include "host/sessions/to_peer.h"
+#include "host/sessions/power.h"
 
 #include "platform/processes.h"
 
@@ -35,21 +35,6 @@ bool password_set(Host& host) {
 }
 
 }  // namespace
-
-bool send_control_early(Host& host, Seat& seat, const proto::ControlMessage& message) {
-    if (seat.lan || !host.server.connected()) return seat.usable() && seat.path.send_control(message);
-    auto sealed = seat.path.seal_for_server(proto::pack(message));
-    if (sealed.empty()) return false;
-    host.tell_server(proto::wire::RelayData{seat.session, std::move(sealed)});
-    return true;
-}
-
-void send_power(Host& host, const std::optional<std::string>& scope, const proto::ControlMessage& message,
-                std::string_view confirmation) {
-    auto* seat = scope ? host.seats.outgoing.by_id(*scope) : host.seats.outgoing.first();
-    const bool reached = seat && seat->views() && !seat->access.awaiting_password && seat->path.send_control(message);
-    fanout_admin(host.eyes, event::Problem{reached ? std::string(confirmation) : "Нет сеанса"});
-}
 
 void run_power(Host& host, Seat& seat, PowerAction action) {
     const auto texts = texts_of(action);

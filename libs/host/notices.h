@@ -7,7 +7,9 @@ namespace qz::host {
 // A card: whose it is, this PC's number, then the text.
 std::string card(const Host& host, std::string_view title, std::string_view text);
 
-inline constexpr std::string_view client_title = "Q-Zandrel Client", admin_title = "Q-Zandrel Admin";
+// For the programs of the person at this PC, of the specialist, and of both.
+inline constexpr std::string_view client_title = "Q-Zandrel Client", admin_title = "Q-Zandrel Admin",
+                                  common_title = "Q-Zandrel";
 
 // About this PC, to all programs; or to the specialist's.
 void notify(Host& host, std::string_view text);

@@ -1,4 +1,4 @@
-#include "host/commands/notices.h"
+#include "host/notices.h"
 
 #include "link/frames.h"
 

@@ -1,4 +1,4 @@
-#include "host/sessions/to_peer.h"
+#include "host/sessions/power.h"
 
 #include "platform/processes.h"
 #include "platform/registry.h"
@@ -21,9 +21,9 @@ struct PowerTest : test::TwoPcs<> {
 
 TEST_F(PowerTest, ACommandOnlyReachesThePcThatItIsMeantFor) {
     pc.host.access_hash = "set";
-    send_power(specialist.host, "another session", LockScreen{}, "Блокировка запрошена");
+    specialist.ask(specialist.admin, command::Lock{}, "another session");
     EXPECT_THAT(test::texts_to(*specialist.admin), ElementsAre("Нет сеанса"));
-    send_power(specialist.host, {}, LockScreen{}, "Блокировка запрошена");
+    specialist.ask(specialist.admin, command::Lock{});
     EXPECT_THAT(test::texts_to(*specialist.admin), ElementsAre("Блокировка запрошена"));
     EXPECT_TRUE(until_told(*pc.client, "Команда выполнена"));
     EXPECT_EQ(*platform::read_registry("Power", "Last"), platform::RegistryValue("lock"));
