@@ -87,7 +87,7 @@ Result<PlainSend::State> PlainSend::advance(Instant now) {
         started_ = start_sent_ = now;
     }
     if (flow_) return send_confirmed(now);
-    if (!sent_ && now - started_ < confirm_limit) {
+    if (!silent_ && !sent_ && now - started_ < confirm_limit) {
         if (now - start_sent_ >= repeat_start && peer_.send(*form_.start)) start_sent_ = now;
         return State::sending;
     }
@@ -162,6 +162,10 @@ void PlainSend::read_on() {
 }
 
 Result<PlainSend::State> PlainSend::finish(Instant now) {
+    if (silent_ && !flow_ && ended_) {
+        peer_.send(form_.end);
+        return State::sent;
+    }
     if (laid_down_ || (ended_ && !flow_ && now - *ended_ >= refusal_limit)) return State::sent;
     if (ended_ && now - *ended_ >= laying_limit) return fail("публикация не подтверждена: результат неизвестен");
     if ((!ended_ || now - end_sent_ >= repeat_end) && peer_.room() && peer_.send(form_.end)) {

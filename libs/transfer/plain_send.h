@@ -43,8 +43,10 @@ public:
     void refused(std::string reason) { refusal_ = std::move(reason); }  // by the peer
     void confirmed(const proto::disk::Have& answer, Instant now = Clock::now());
     void confirmed(const proto::disk::Ack& answer, Instant now = Clock::now());
+    void expect_silence() { silent_ = true; }  // of an older receiver: don't wait for its answers
     void cancel();
 
+    bool is_confirmed() const { return flow_.has_value(); }
     std::string name() const { return source_ ? source_->name : ""; }  // once it is open
     const std::string& failure() const { return failure_; }
     bool all_sent() const { return ended_.has_value(); }  // a refusal may still come
@@ -73,6 +75,7 @@ private:
     std::optional<Outflow> flow_;
     Instant heard_;  // when something new was confirmed
     bool laid_down_ = false;
+    bool silent_ = false;
 
     // To one that does not
     std::uint64_t sent_ = 0;

@@ -125,6 +125,7 @@ void SeatFiles::on_confirmed(const auto& message) {
     if (put_) put_->confirmed(message);
     if (content_) content_->confirmed(message);
     if (pull_) pull_->confirmed(message);
+    host_.clipboard.confirmed(message);
 }
 
 void SeatFiles::on(proto::disk::Page& message) {
@@ -153,7 +154,10 @@ void SeatFiles::on(const proto::disk::Fail& message) {
 
 void SeatFiles::on(const proto::file::Deny&) {
     constexpr auto text = "Файлы запрещены";
-    if (content_) content_->refused(text);
+    if (host_.clipboard.sends_files())
+        host_.clipboard.refused(text);
+    else if (content_)
+        content_->refused(text);
     if (pull_) pull_->refused(text);
     report(false).notice(text);
 }
