@@ -5,6 +5,7 @@
 // that each handler sees only what it may touch.
 #pragma once
 #include <atomic>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -163,9 +164,10 @@ struct Seat {
     VideoIn video_in;
     bool sound_wanted = false;  // host side
 
-    bool input_ok = false;      // host side: the peer's input is applied
-    input::Held held;           // what the peer holds down here
-    bool input_locked = false;  // the peer wants the person's own input blocked
+    bool input_ok = false;                              // host side: the peer's input is applied
+    input::Held held;                                   // what the peer holds down here
+    std::map<std::uint32_t, std::uint64_t> last_input;  // by key or button: the counter of its newest message
+    bool input_locked = false;                          // the peer wants the person's own input blocked
     HeldMove held_move;
 
     clip::Exchange clipboard;

@@ -61,7 +61,7 @@ PathFollower PathFollower::lan(UdpSocket socket, const Endpoint& peer, std::stri
 void PathFollower::State::close() {
     closed = true;
     relay.reset();
-    socket.reset();
+    if (!repeating) socket.reset();  // the last words may be under way
     sealer.reset();
     agreement.reset();
     wake();
@@ -116,6 +116,7 @@ std::optional<PathFollower::Opened> PathFollower::take_channel(const PathPacket&
         return std::nullopt;
     }
     auto opened = state_->open(packet.data, plain);
+    if (opened) state_->note_heard();
     if (opened && state_->socket) {
         const auto size = challenge_size(state_->session_id);
         if (const auto token = state_->peer.opened(packet.from, packet.data.size(), size, Clock::now()))
@@ -139,7 +140,7 @@ std::optional<PathFollower::Opened> PathFollower::State::open(ByteView datagram,
         ++counters.repeated;
         return std::nullopt;
     }
-    return Opened{header->channel, plain};
+    return Opened{header->channel, plain, header->counter};
 }
 
 void PathFollower::State::on_probe(const Probe& probe, const Endpoint& from) {
@@ -150,7 +151,9 @@ void PathFollower::State::on_probe(const Probe& probe, const Endpoint& from) {
         case Probe::probe:
             return answer(Probe::probe_reply);
         case Probe::probe_reply:
-            peer.answered(from, Clock::now());
+            note_heard();
+            blind_asked.reset();
+            peer.answered(from, heard);
             if (!std::exchange(live, true)) spawn(loop, "PathLive", confirm_live());
             return;
         case Probe::challenge:
@@ -181,8 +184,13 @@ bool PathFollower::State::dispatch(proto::Channel channel, ByteView datagram) {
 }
 
 bool PathFollower::send_control(const proto::ControlMessage& message) {
+    using namespace proto::control;
     const SecretBytes payload(proto::pack(message));  // may be a password
-    return send_channel(proto::Channel::control, payload.reveal());
+    const bool passing = std::holds_alternative<QualityProbe>(message) ||
+                         std::holds_alternative<QualityReply>(message) || std::holds_alternative<Closing>(message) ||
+                         std::holds_alternative<Echo>(message);
+    return passing ? send_channel(proto::Channel::control, payload.reveal())
+                   : send_surely(proto::Channel::control, payload.reveal());
 }
 
 std::size_t PathFollower::bulk_room() const {

@@ -62,7 +62,8 @@ public:
 
     // Reacts to a push of the control server about this session. Other pushes change nothing.
     Task<Result<PathOutcome>> on_wire(Wire push);
-    // Probes the peer's addresses while the path searches; to be called every 200 ms.
+    // Probes the peer's addresses while the path searches, and the direct road when nothing comes over it. A road that
+    // stays silent is lost. To be called every 200 ms.
     void send_probes();
 
     // Waits for the next packet: a datagram, a relay body or, once for each loss, "path gone".
@@ -73,7 +74,8 @@ public:
     // whatever is forged, repeated or for another session.
     struct Opened {
         proto::Channel channel;
-        ByteView payload;  // lies in `plain`
+        ByteView payload;       // lies in `plain`
+        std::uint64_t counter;  // grows with each message that the peer sends
     };
     std::optional<Opened> take_channel(const PathPacket& packet, Bytes& plain);
     // The same for a datagram that came through the control server.
@@ -82,7 +84,15 @@ public:
     // Seals a payload of 1 to 1365 bytes and sends it on its way. False when it was not: no key, no road, too large,
     // or the lane is full.
     bool send_channel(proto::Channel channel, ByteView payload);
+    // For what is said once, and may not get lost: a direct road gets several copies, of which the peer takes one.
+    // Messages keep their order where that matters.
+    bool send_surely(proto::Channel channel, ByteView payload);
+    // Surely, too, unless a later one of its kind makes up for it.
     bool send_control(const proto::ControlMessage& message);
+    // For long rows of messages that nobody acknowledges: no more than blind_room() at a time, so that a narrow road does
+    // not lose them. Without that a direct road would take them all at once.
+    std::size_t blind_room() const;
+    bool send_blindly(proto::Channel channel, ByteView payload);
     // How many messages of the bulk channels (clipboard, files, disk, tunnel) would be taken now. Pumps send no more
     // than that.
     std::size_t bulk_room() const;
@@ -100,6 +110,7 @@ public:
     bool is_initiator() const;  // this PC asked for the session: it is the one that views
     bool has_road() const;      // a direct socket or the relay
     bool live() const;          // the road is confirmed
+    bool loses() const;         // a direct road, on which messages get lost now and then
     bool lost() const;          // the road failed, and the next search has not begun
 
     // The host's note that it has opened the seat on this road. The next search clears it.

@@ -73,7 +73,7 @@ PathFollower::State::Reaction PathFollower::State::on(SeekPath push) {
 
 Task<Result<>> PathFollower::State::begin_seek() {
     ++searches;
-    seek_pending = live = opened = lost = loss_told = false;
+    seek_pending = live = opened = lost = loss_told = silent = false;
     peer = PeerAddress();
     relay.reset();
     ticket.reset();
@@ -113,9 +113,7 @@ void PathFollower::State::probe_all() {
     for (const auto& address : peer.candidates()) socket->send(address, probe);
 }
 
-void PathFollower::send_probes() {
-    if (!state_->live) state_->probe_all();
-}
+void PathFollower::send_probes() { state_->live ? state_->watch_road() : state_->probe_all(); }
 
 // A probe was answered: the server tells the peer that the direct road works.
 Task<> PathFollower::State::confirm_live() {
@@ -128,6 +126,7 @@ Task<> PathFollower::State::confirm_live() {
 
 PathFollower::State::Reaction PathFollower::State::on(PathLive push) {
     if (push.session_id != session_id || std::exchange(live, true)) co_return PathOutcome::unchanged;
+    heard = Clock::now();
     co_return PathOutcome::live;
 }
 

@@ -48,6 +48,11 @@ struct PathFollower::State : std::enable_shared_from_this<State> {
     void probe_all();
     void wake() { news.cancel(); }
     bool next_packet(PathPacket& packet);
+    void note_heard();
+    void watch_road();
+    void ask_for_sign();
+    void repeat_later(proto::Channel channel, ByteView payload);
+    static Task<> repeat_said(std::shared_ptr<State> state);
     void on_probe(const Probe& probe, const Endpoint& from);
     std::optional<Opened> open(ByteView datagram, Bytes& plain);
     void set_key(const Key32& key);
@@ -78,6 +83,26 @@ struct PathFollower::State : std::enable_shared_from_this<State> {
     PeerAddress peer;
     std::unique_ptr<PathRelay> relay;
     bool lost = false, loss_told = false;
+    Instant heard = Clock::now();  // the last sign of life from the peer
+    Instant asked = heard;         // ... and the last question for one, on a direct road
+    int unanswered = 0;
+    bool silent = false;  // that is why the road counts as lost
+
+    // What was said once over a direct road, and is to be said again.
+    struct Said {
+        proto::Channel channel;
+        std::uint8_t kind;  // its first byte
+        Bytes datagram;
+        Instant first, last;
+        int copies = 0;
+        bool road_was_open = true;  // when it was last sent
+    };
+    std::vector<Said> said;
+    bool repeating = false;
+
+    // Blind messages since the last question behind them, and when that was asked, if no answer has come.
+    std::size_t blind = 0;
+    std::optional<Instant> blind_asked;
 
     // The sealed channels.
     std::optional<proto::Sealer> sealer;

@@ -1,5 +1,6 @@
 #include "link/path.h"
 
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 
 #include "diag/tasks.h"
@@ -125,6 +126,49 @@ TEST(Path, RoughRoadLosesAndMixesButNothingIsTakenTwice) {
     EXPECT_GT(frames, 25);
 }
 
+TEST_F(PathTest, WhatIsSaidSurelyArrivesOnceAndInOrder) {
+    road.set_faults({.lost = 0.1});
+    std::vector<Message> keys, texts;
+    const auto send = [&](std::vector<Message>& all, Channel channel, std::string text) {
+        EXPECT_TRUE(viewer.path.send_surely(channel, as_bytes(text)));
+        all.push_back({channel, std::move(text)});
+    };
+    for (int i = 0; i < 20; ++i) {
+        send(keys, Channel::input, fmt::format("key {}", i));
+        send(texts, Channel::clipboard, fmt::format("text {}", i));
+        test::live(loop, 150ms, 10ms);
+    }
+    road.set_faults({.lost = 1});
+    send(texts, Channel::clipboard, "while the road is closed");
+    test::live(loop, 10s, 100ms);
+    road.set_faults({});
+    const auto heard = [&](Channel channel) {
+        std::vector<Message> found;
+        std::ranges::copy_if(host.heard, std::back_inserter(found),
+                             [&](auto& each) { return each.channel == channel; });
+        return found;
+    };
+    const auto settled = [&] {
+        viewer.path.send_probes();
+        return heard(Channel::clipboard).size() == texts.size();
+    };
+    EXPECT_TRUE(test::live_until(loop, settled, 5s, 100ms));
+    test::live(loop, 5s, 100ms);
+    EXPECT_EQ(heard(Channel::input), keys);
+    EXPECT_THAT(heard(Channel::clipboard), testing::UnorderedElementsAreArray(texts));
+}
+
+TEST_F(PathTest, LastWordsArriveThoughThePathIsGone) {
+    loop.poll();
+    road.set_faults({.lost = 1});
+    viewer.path.send_control(proto::control::HangUp{});
+    { const PathFollower gone = std::move(viewer.path); }
+    loop.poll();
+    road.set_faults({});
+    EXPECT_TRUE(test::live_until(
+        loop, [&] { return !host.heard.empty(); }, 1s, 10ms));
+}
+
 TEST_F(PathTest, FollowsThePeerToANewPort) {
     const auto exchange = [&](const std::string& text) {
         viewer.path.send_channel(Channel::chat, as_bytes(text));
@@ -170,9 +214,7 @@ TEST_F(PathTest, AStrangerMovesNothingAndOpensNothing) {
 TEST_F(PathTest, EndsItsReceiverWhenItGoes) {
     loop.poll();
     EXPECT_FALSE(viewer.ended);
-    {
-        const PathFollower gone = std::move(viewer.path);
-    }
+    { const PathFollower gone = std::move(viewer.path); }
     ASSERT_TRUE(until([&] { return viewer.ended; }));
 }
 

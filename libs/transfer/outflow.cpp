@@ -16,8 +16,7 @@ constexpr int starved_rounds = 5;
 
 }  // namespace
 
-Outflow::Outflow(const Worker& worker, const Source& source, std::size_t piece_size, Instant now,
-                 std::uint64_t from)
+Outflow::Outflow(const Worker& worker, const Source& source, std::size_t piece_size, Instant now, std::uint64_t from)
     : worker_(worker),
       read_(source.read),
       size_(source.size),

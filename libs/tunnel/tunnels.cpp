@@ -23,6 +23,15 @@ constexpr auto receipt_life = 60s;
 constexpr std::size_t max_unsent = 1000;      // more than all tunnels need: the peer asks and takes no answer
 constexpr std::uint32_t no_seq = 0xffffffff;  // numbers end before it
 
+// A direct road loses Data. Older peers end a tunnel in which one is missing or comes twice, so they are sent nothing
+// again; the others are known by acknowledgements that no older one would send.
+constexpr Clock::duration soonest_again = 60ms, latest_again = 1s;
+constexpr std::size_t again_at_once = 4;
+constexpr int signs = 3;        // they may get lost too
+constexpr auto gap_limit = 3s;  // for an older peer, which will not fill it
+constexpr auto long_gap = 30s;
+constexpr auto missing = "пропуск/повтор Data или переполнение окна";
+
 }  // namespace
 
 struct Tunnels::Tunnel {
@@ -39,16 +48,31 @@ struct Tunnels::Tunnel {
 
     ByteArray<data_size> input;
     bool reading = false;
+    struct Sent {
+        Bytes bytes;
+        Instant first, last;
+    };
+    std::deque<Sent> unacked;
     std::uint32_t sent = 0, acked = 0;
+    bool peer_takes_again = false;
+    int confirmations = 0;               // that the peer may still send for our OpenedX
+    Clock::duration round_trip = 200ms;  // until the first is known
+    int in_vain = 0;                     // times that the same Data was sent again
     std::optional<std::uint32_t> fin_out;
     bool fin_acked = false;
 
     std::deque<Bytes> output;  // the front one is being written
     bool writing = false;
     std::uint32_t next_in = 0;
+    std::map<std::uint32_t, Bytes> early;  // came before the one that is missing
+    std::optional<Instant> gap_since;
     std::optional<std::uint32_t> fin_in;
     bool write_shut = false;
 
+    msg::Ack written() const { return {number, next_in - std::uint32_t(output.size())}; }
+    Clock::duration patience() const {
+        return std::clamp((round_trip * 3 / 2 + 20ms) * (1 << std::min(in_vain, 4)), soonest_again, latest_again);
+    }
     TunnelMsg opened() const {
         return target.extended ? TunnelMsg(msg::OpenedX{number}) : TunnelMsg(msg::Opened{number});
     }
@@ -106,6 +130,12 @@ void Tunnels::tick() {
                 abort(tunnel, "истёк срок открытия/FIN; peer может не поддерживать extended-режим");
             continue;
         }
+        if (tunnel->gap_since &&
+            elapsed(*tunnel->gap_since, now) >= (tunnel->peer_takes_again ? long_gap : gap_limit)) {
+            abort(tunnel, missing);
+            continue;
+        }
+        send_again(*tunnel);
         if (now >= tunnel->next_repeat && unsent_.empty()) {
             tunnel->next_repeat = now + repeat_after;
             repeat(*tunnel);
@@ -123,7 +153,7 @@ void Tunnels::on_open(std::uint32_t number, Target target) {
         if (tunnel->target != target)
             answer("номер уже связан с другой целью или режимом");
         else if (tunnel->phase == Tunnel::open)
-            send(tunnel->opened());
+            send_opened(*tunnel);
         return;
     }
     if (const auto receipt = receipts_.find(number); receipt != receipts_.end()) {
@@ -149,7 +179,7 @@ void Tunnels::on_open(std::uint32_t number, Target target) {
     tunnel->connection.async_connect(*address, [this, tunnel](boost::system::error_code error) {
         if (tunnel->ended) return;
         if (error) return refuse(tunnel);
-        send(tunnel->opened());
+        send_opened(*tunnel);
         start(tunnel);
         tunnel->confirm_pending = tunnel->target.extended;
         if (tunnel->confirm_pending) tunnel->limit(open_limit);
@@ -161,7 +191,7 @@ void Tunnels::on_opened(std::uint32_t number, bool extended) {
     const Ref tunnel = find(number);
     if (!tunnel) return send(msg::Close{number});
     if (tunnel->target.extended != extended) return abort(tunnel, "режим Opened не совпал с запросом");
-    if (extended) send(msg::Ack{number, 0});
+    for (int i = 0; extended && i < signs; ++i) send(msg::Ack{number, 0});
     if (tunnel->phase != Tunnel::opening) return;
     start(tunnel);
     read_more(tunnel);
@@ -195,7 +225,10 @@ void Tunnels::read_more(const Ref& tunnel) {
         if (error == asio::error::eof) return local_end(tunnel);
         if (error) return abort(tunnel, "ошибка TCP read");
         if (tunnel->sent == no_seq) return abort(tunnel, "исчерпаны номера Data");
-        send(msg::Data{tunnel->number, tunnel->sent++, Bytes(tunnel->input.begin(), tunnel->input.begin() + size)});
+        const Bytes bytes(tunnel->input.begin(), tunnel->input.begin() + size);
+        const auto now = Clock::now();
+        tunnel->unacked.push_back({bytes, now, now});
+        send(msg::Data{tunnel->number, tunnel->sent++, bytes});
         read_more(tunnel);
     });
 }
@@ -217,12 +250,20 @@ void Tunnels::on_ack(std::uint32_t number, std::uint32_t count) {
         tunnel->confirm_pending = false;
         tunnel->deadline.reset();
         tunnel->moved();
+        for (int i = 0; i < signs; ++i) send(msg::Ack{number, 0});
     }
     count = std::min(count, tunnel->sent);
     if (count > tunnel->acked) {
+        const auto& last = tunnel->unacked[count - tunnel->acked - 1];
+        if (last.first == last.last) tunnel->round_trip = (tunnel->round_trip * 3 + elapsed(last.first)) / 4;
+        tunnel->unacked.erase(tunnel->unacked.begin(), tunnel->unacked.begin() + (count - tunnel->acked));
         tunnel->acked = count;
+        tunnel->in_vain = 0;
         tunnel->moved();
+    } else if (count ? count == tunnel->acked : --tunnel->confirmations < 0) {
+        tunnel->peer_takes_again = true;
     }
+    send_again(*tunnel);
     read_more(tunnel);
 }
 
@@ -238,11 +279,23 @@ void Tunnels::on_fin_ack(std::uint32_t number, std::uint32_t seq) {
 void Tunnels::on_data(std::uint32_t number, std::uint32_t seq, const Bytes& bytes) {
     const Ref tunnel = find(number);
     if (!tunnel) return;
-    if (tunnel->phase != Tunnel::open || seq == no_seq || seq != tunnel->next_in || tunnel->draining ||
-        (tunnel->fin_in && seq >= *tunnel->fin_in) || tunnel->output.size() > window)
-        return abort(tunnel, "пропуск/повтор Data или переполнение окна");
-    ++tunnel->next_in;
-    tunnel->output.push_back(bytes);
+    if (tunnel->phase != Tunnel::open || seq == no_seq || tunnel->draining ||
+        (tunnel->fin_in && seq >= *tunnel->fin_in))
+        return abort(tunnel, missing);
+    if (seq < tunnel->next_in) return send(tunnel->written());
+    if (seq - tunnel->written().count > window) return abort(tunnel, missing);
+    tunnel->early.emplace(seq, bytes);
+    auto& early = tunnel->early;
+    const bool in_turn = seq == tunnel->next_in;
+    for (auto next = early.begin(); next != early.end() && next->first == tunnel->next_in; next = early.erase(next)) {
+        tunnel->output.push_back(std::move(next->second));
+        ++tunnel->next_in;
+    }
+    if (early.empty())
+        tunnel->gap_since.reset();
+    else if (in_turn || !tunnel->gap_since)
+        tunnel->gap_since = Clock::now();
+    if (!in_turn) return send(tunnel->written());
     tunnel->moved();
     write_more(tunnel);
 }
@@ -258,7 +311,7 @@ void Tunnels::write_more(const Ref& tunnel) {
                           if (error) return abort(tunnel, "ошибка TCP write");
                           tunnel->output.pop_front();
                           tunnel->moved();
-                          send(msg::Ack{tunnel->number, tunnel->next_in - std::uint32_t(tunnel->output.size())});
+                          send(tunnel->written());
                           write_more(tunnel);
                       });
 }
@@ -299,6 +352,7 @@ void Tunnels::shut_when_written(const Ref& tunnel) {
 
 void Tunnels::on_close(std::uint32_t number) {
     if (const Ref tunnel = find(number)) {
+        if (!tunnel->early.empty()) return abort(tunnel, missing);  // must not look whole
         if (tunnel->phase == Tunnel::open && !tunnel->target.extended) return drain(tunnel);
         return retire(tunnel, End::cut, msg::Close{number});
     }
@@ -363,13 +417,33 @@ bool Tunnels::full() const {
 // Sending
 
 // The message of this tunnel that waits for an answer, if there is one.
-void Tunnels::repeat(const Tunnel& tunnel) {
+void Tunnels::repeat(Tunnel& tunnel) {
     if (tunnel.phase == Tunnel::opening)
         send(msg::OpenX{tunnel.number, tunnel.target.host, tunnel.target.port});
     else if (tunnel.confirm_pending)
-        send(tunnel.opened());
+        send_opened(tunnel);
     else if (tunnel.fin_out && !tunnel.fin_acked)
         send(msg::Fin{tunnel.number, *tunnel.fin_out});
+}
+
+void Tunnels::send_opened(Tunnel& tunnel) {
+    ++tunnel.confirmations;
+    send(tunnel.opened());
+}
+
+// The first Data that the peer should have acknowledged by now.
+void Tunnels::send_again(Tunnel& tunnel) {
+    const auto now = Clock::now();
+    if (!tunnel.peer_takes_again || tunnel.unacked.empty() || !unsent_.empty() ||
+        elapsed(tunnel.unacked.front().last, now) < tunnel.patience())
+        return;
+    ++tunnel.in_vain;
+    for (std::size_t i = 0; i < std::min(again_at_once, tunnel.unacked.size()); ++i) {
+        auto& data = tunnel.unacked[i];
+        if (elapsed(data.last, now) < soonest_again) break;
+        data.last = now;
+        send(msg::Data{tunnel.number, tunnel.acked + std::uint32_t(i), data.bytes});
+    }
 }
 
 void Tunnels::send(TunnelMsg message) {

@@ -81,7 +81,9 @@ private:
     void shut_when_written(const Ref& tunnel);
     void drain(const Ref& tunnel);
     void finish(const Ref& tunnel);
-    void repeat(const Tunnel& tunnel);
+    void repeat(Tunnel& tunnel);
+    void send_opened(Tunnel& tunnel);
+    void send_again(Tunnel& tunnel);
 
     enum class End { whole, cut };
     void refuse(const Ref& tunnel);

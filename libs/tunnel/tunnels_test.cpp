@@ -4,6 +4,7 @@
 #include <gmock/gmock.h>
 #include <boost/asio/read.hpp>
 #include <boost/asio/write.hpp>
+#include <random>
 
 #include "diag/tasks.h"
 #include "support/run.h"
@@ -91,7 +92,7 @@ TEST_F(OneEnd, AServedTunnelOpensRelaysAndEndsMessageByMessage) {
                 ElementsAre("Abort 4 номер уже связан с другой целью или режимом"));
 
     // Nothing of the target is read before the opener confirms.
-    EXPECT_THAT(answers(msg::Ack{4, 0}), IsEmpty());
+    EXPECT_THAT(answers(msg::Ack{4, 0}), ElementsAre("Ack 4 0", "Ack 4 0", "Ack 4 0"));
     EXPECT_THAT(next(), ElementsAre("Data 4 0 hello"));
     // The Fin overtakes the last Data; the target sees the end after both.
     EXPECT_THAT(answers(msg::Fin{4, 2}), IsEmpty());
@@ -159,13 +160,32 @@ TEST_F(OneEnd, NothingIsReadWhileTheSessionHasNoRoom) {
     loop.restart(), loop.run_for(20ms);
     EXPECT_THAT(later(5s), IsEmpty());
     room = true;
-    EXPECT_THAT(later(40ms), ElementsAre("Ack 1 0"));
+    EXPECT_THAT(later(40ms), ElementsAre("Ack 1 0", "Ack 1 0", "Ack 1 0"));
     EXPECT_THAT(next(), ElementsAre(testing::StartsWith("Data 1 0 ssh")));
+}
+
+TEST_F(OneEnd, AnOlderPeerIsSentNothingTwiceAndFillsNoGap) {
+    tunnels.allow(0x80);
+    answers(msg::OpenX{1, "127.0.0.1", port});
+    next();
+    tcp::socket target = server.accept();
+    EXPECT_THAT(later(700ms), ElementsAre("OpenedX 1"));
+    answers(msg::Ack{1, 0});
+    answers(msg::Ack{1, 0});  // for the second OpenedX
+    asio::write(target, asio::buffer("a", 1));
+    EXPECT_THAT(next(), ElementsAre("Data 1 0 a"));
+    EXPECT_THAT(later(5s), IsEmpty());
+
+    EXPECT_THAT(answers(msg::Data{1, 1, {'b'}}), ElementsAre("Ack 1 0"));
+    EXPECT_THAT(later(2s), IsEmpty());
+    EXPECT_THAT(later(1s), ElementsAre("Close 1"));
+    EXPECT_THAT(notices, ElementsAre("Туннель 1 закрыт: пропуск/повтор Data или переполнение окна"));
 }
 
 // Both ends, joined by a channel that delivers in order but later than it takes.
 struct BothEnds : testing::Test, Tcp {
-    int lose = -1;  // the Data message with this count gets lost
+    double lost = 0;  // the share of all messages
+    std::minstd_rand random{1};
     std::vector<std::string> notices;
     std::unique_ptr<tunnel::Tunnels> near_end = end(far_end), far_end = end(near_end);
     tcp::socket app{loop}, target{loop};
@@ -173,7 +193,7 @@ struct BothEnds : testing::Test, Tcp {
     std::unique_ptr<tunnel::Tunnels> end(std::unique_ptr<tunnel::Tunnels>& other) {
         return std::make_unique<tunnel::Tunnels>(
             loop, tunnel::Tunnels::Session{[this, &other](const proto::TunnelMsg& m) {
-                                               if (std::holds_alternative<msg::Data>(m) && lose-- == 0) return true;
+                                               if (std::bernoulli_distribution(lost)(random)) return true;
                                                asio::post(loop, [&other, m] {
                                                    if (other) other->on_message(m);
                                                });
@@ -238,30 +258,44 @@ TEST_F(BothEnds, CarriesBothDirectionsWholeThroughAHalfClose) {
     EXPECT_THAT(notices, IsEmpty());
 }
 
+TEST_F(BothEnds, WhatGetsLostIsSentAgain) {
+    open();
+    lost = 0.05;
+    const Bytes request = pattern(300'000, 1), answer = pattern(300'000, 2);
+    auto at_target = receive(target), at_app = receive(app);
+    asio::async_write(app, asio::buffer(request), [&](auto, auto) { app.shutdown(tcp::socket::shutdown_send); });
+    asio::async_write(target, asio::buffer(answer), [&](auto, auto) { target.shutdown(tcp::socket::shutdown_send); });
+    ASSERT_TRUE(run_until([&] {
+        advance_clock(1ms);
+        near_end->tick();
+        far_end->tick();
+        return at_target->end && at_app->end;
+    }));
+    EXPECT_TRUE(at_target->bytes == request);
+    EXPECT_TRUE(at_app->bytes == answer);
+    EXPECT_THAT(notices, IsEmpty());
+}
+
 TEST_F(BothEnds, ACutStreamNeverLooksWhole) {
-    for (int way = 0; way < 3; ++way) {
+    for (const bool session_ends : {false, true}) {
         notices.clear();
         open();
         auto at_target = receive(target), at_app = receive(app);
         asio::write(target, asio::buffer("early"));
         ASSERT_TRUE(run_until([&] { return at_app->bytes.size() == 6; }));
-        if (way == 0) {  // a datagram gets lost
-            lose = 1;
-            const Bytes more = pattern(3000, 3);
-            asio::write(app, asio::buffer(more));
-        } else if (way == 1) {  // half closed, then silence
+        if (session_ends) {
+            near_end.reset();
+            far_end.reset();
+        } else {  // half closed, then silence
             app.shutdown(tcp::socket::shutdown_send);
             ASSERT_TRUE(run_until([&] { return bool(at_target->end); }));
             advance_clock(31s);
             near_end->tick();
-        } else {  // the session ends
-            near_end.reset();
-            far_end.reset();
         }
-        ASSERT_TRUE(run_until([&] { return at_app->end && (way == 1 || at_target->end); }));
-        EXPECT_EQ(at_app->end, asio::error::connection_reset) << way;
-        if (way != 1) EXPECT_EQ(at_target->end, asio::error::connection_reset) << way;
-        EXPECT_EQ(notices.size(), way == 2 ? 0 : 1);
+        ASSERT_TRUE(run_until([&] { return at_app->end && (!session_ends || at_target->end); }));
+        EXPECT_EQ(at_app->end, asio::error::connection_reset);
+        if (session_ends) EXPECT_EQ(at_target->end, asio::error::connection_reset);
+        EXPECT_EQ(notices.size(), session_ends ? 0 : 1);
         app.close(), target.close();
     }
 }

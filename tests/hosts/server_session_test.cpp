@@ -2,6 +2,7 @@
 #include "diag/log.h"
 #include "host/sessions/feeds.h"
 #include "servers/control_node.h"
+#include "state/policies.h"
 #include "state/state_files.h"
 #include "support/display.h"
 #include "support/session.h"
@@ -246,6 +247,43 @@ TEST_F(ServerSession, GoesOnWithoutTheServerForAWhile) {
     EXPECT_THAT(test::texts_to(*specialist.admin), Not(Contains(StartsWith("Введите пароль"))));
     // The password went to the PC alone: this is what the server is told about the specialist.
     EXPECT_EQ(device(specialist).specialist_name, "");
+}
+
+TEST_F(ServerSession, ADirectRoadThatDiesIsReplaced) {
+    exchange.sessions.roads.emplace();
+    ASSERT_NO_FATAL_FAILURE(open_by_password());
+    test::live(loop, 20s);
+    ASSERT_TRUE(viewer()->path.loses()) << "a still screen is no dead road";
+    exchange.sessions.set_faults({.lost = 1});
+    EXPECT_TRUE(comes(
+        [&] {
+            return viewer()->path.has_road() && !viewer()->path.loses() && host()->path.has_road() &&
+                   !host()->path.loses();
+        },
+        15s));
+    EXPECT_THAT(test::texts_to(*specialist.admin), Contains("Связь с тем ПК прервалась. Ищем новый путь"));
+}
+
+TEST_F(ServerSession, ASpecialistWhoVanishedLeavesHisPlaceToOthers) {
+    ASSERT_NO_FATAL_FAILURE(open_by_password());
+    specialist.host.seats.outgoing.drop_if([](const Seat&) { return true; });
+    EXPECT_FALSE(comes([&] { return !host(); }, 50s));
+    EXPECT_TRUE(comes([&] { return !host(); }, 30s));
+}
+
+TEST_F(ServerSession, AFourthSpecialistIsTurnedAway) {
+    set_password("верный пароль");
+    for (int i = 0; i < 3; ++i) pc.host.seats.incoming[i] = open_seat(pc.host, std::to_string(i));
+    call();
+    EXPECT_TRUE(until_told(*specialist.admin, "Сеанс закрыт"));
+    EXPECT_TRUE(until([&] { return !viewer(); }));
+    EXPECT_THAT(test::texts_to(*pc.client), Contains(HasSubstr("на ПК уже три сеанса")));
+
+    auto& dead = *pc.host.seats.incoming[1];
+    dead.access.requester = "id:" + acl_key(specialist.host.number);
+    dead.opened = true;
+    call();
+    EXPECT_TRUE(until([&] { return host(1)->session == viewer()->session; }));
 }
 
 TEST_F(ServerSession, GoesOnAtTheNodeThatTheServerNames) {

@@ -30,11 +30,14 @@ bool lets_go(const proto::InputEvent& event) {
 
 void send_now(Seat& seat, const proto::InputEvent& event) {
     if (!seat.open() || !seat.viewer() || !seat.path.has_road()) return note_refused("путь не готов к отправке ввода");
-    if (!seat.path.send_channel(proto::Channel::input, proto::pack(event)))
+    const bool moves = std::holds_alternative<proto::input::PointerMove>(event);  // the next one makes up for it
+    const auto payload = proto::pack(event);
+    if (!(moves ? seat.path.send_channel(proto::Channel::input, payload)
+                : seat.path.send_surely(proto::Channel::input, payload)))
         note_refused("send_channel вернул отказ (нет ключа, пути или пакет велик)");
-    // A direct road loses messages now and then, and a key that stays down there types on by itself.
-    else if (lets_go(event) && !seat.path.video_writer())
-        seat.path.send_channel(proto::Channel::input, proto::pack(event));
+    // On a direct road a release may overtake its key, which then stays down there and types on by itself.
+    else if (lets_go(event) && seat.path.loses())
+        seat.path.send_surely(proto::Channel::input, payload);
 }
 
 void send_move(Seat& seat, const proto::InputEvent& move) {

@@ -88,6 +88,16 @@ void ask_person(Host& host, Seat& seat, const wire::Incoming& request, std::stri
     fanout(host.eyes, event::ConsentRequest{seat.session, access.request_text});
 }
 
+// Whoever asks anew has lost his earlier session when its road is gone.
+bool drop_dead_session(Host& host, std::string_view requester) {
+    for (auto& seat : host.seats.incoming) {
+        if (seat->access.requester != requester || !seat->opened || (seat->usable() && !seat->path.lost())) continue;
+        turn_away(host, std::string(seat->session));
+        return true;
+    }
+    return false;
+}
+
 void take_request(Host& host, wire::Incoming& request) {
     const auto& session = request.session_id;
     auto& invitations = host.net.invitations;
@@ -102,7 +112,13 @@ void take_request(Host& host, wire::Incoming& request) {
     const bool has_password = host.access_hash.has_value();
     if (!has_password && !make_room_to_ask(host, request, requester)) return;
     auto* seat = ensure_in(host, session);
-    if (!seat) return;
+    if (!seat && drop_dead_session(host, requester)) seat = ensure_in(host, session);
+    if (!seat) {
+        fanout_client(host.eyes, event::Notice{card(host, client_title,
+                                                    fmt::format("Подключение {} отклонено: на ПК уже три сеанса",
+                                                                request.specialist_public_id))});
+        return turn_away(host, session);
+    }
     seat->peer_name = invite::clean_name(request.specialist_name);
     fanout_client(host.eyes, event::SpecialistName{session, seat->peer_name});
     auto& access = seat->access;

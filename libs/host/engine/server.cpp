@@ -237,13 +237,17 @@ void offer_node(Host& host) {
 void report_lost_paths(Host& host) {
     host.seats.each([&](Seat& seat) {
         if (!seat.path.lost()) {
-            seat.loss_reported = false;
+            if (std::exchange(seat.loss_reported, false)) seat.refresh_input();
         } else if (!std::exchange(seat.loss_reported, true)) {
             seat.refresh_input();
-            if (seat.lan)
+            if (seat.lan) {
                 seat.access.closing = true;
-            else
-                host.tasks.spawn("path", report_loss(host, seat.serial, seat.session));
+                return;
+            }
+            if (seat.viewer())
+                fanout_admin_scoped(host.eyes, seat.session,
+                                    event::Problem{"Связь с тем ПК прервалась. Ищем новый путь"});
+            host.tasks.spawn("path", report_loss(host, seat.serial, seat.session));
         }
     });
 }

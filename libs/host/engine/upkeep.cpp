@@ -1,5 +1,6 @@
 #include "host/engine/upkeep.h"
 
+#include <map>
 #include <set>
 
 #include "desk/windows.h"
@@ -30,6 +31,8 @@ constexpr auto answer_limit = 75s;          // for the person who is asked to le
 constexpr auto held_in_silence = 10s;       // keys of a peer from which nothing comes
 constexpr auto idle_warning = 60s;          // before an idle session is closed
 constexpr auto password_limit = 5min;       // for a specialist who has to ask for it first
+constexpr auto road_limit = 60s;            // for a session that has lost its road, or may look for its first one
+constexpr auto first_road_limit = 3min;     // for the specialist, who may still wait for the person there
 constexpr auto picture_patience = 2s;       // before a first picture is asked for again
 constexpr std::uint8_t most_requests = 10;  // for it
 
@@ -53,6 +56,7 @@ public:
         release_forgotten_keys();
         close_idle_sessions();
         close_unproven_sessions();
+        close_stranded_sessions();
         if (passes_ % look_at_addresses == 0) watch_addresses();
         keep_lan_sessions(host_);
         drop_closed();
@@ -175,6 +179,22 @@ private:
         }
     }
 
+    // The other PC has gone, or there is no way to it.
+    void close_stranded_sessions() {
+        std::map<std::uint64_t, Instant> stranded;
+        host_.seats.each([&](Seat& seat) {
+            if (seat.lan || seat.access.awaiting_consent || !host_.server.connected() ||
+                (seat.usable() && !seat.path.lost()))
+                return;
+            const auto known = stranded_.find(seat.serial);
+            const auto since = known == stranded_.end() ? Clock::now() : known->second;
+            stranded.emplace(seat.serial, since);
+            if (elapsed(since) >= (seat.viewer() && !seat.opened ? first_road_limit : road_limit))
+                seat.access.closing = true;
+        });
+        stranded_ = std::move(stranded);
+    }
+
     void watch_addresses() {
         if (auto now = lan::local_addrs(); std::exchange(addresses_, now) != now) fanout(host_.eyes, link_state(host_));
     }
@@ -255,7 +275,8 @@ private:
 
     Host& host_;
     unsigned passes_ = 0;
-    std::set<std::string> reported_;  // sessions whose picture did not come
+    std::set<std::string> reported_;             // sessions whose picture did not come
+    std::map<std::uint64_t, Instant> stranded_;  // since when sessions have no road
     std::string video_line_, relay_line_;
     std::vector<std::string> addresses_ = lan::local_addrs(), live_;
     bool was_live_ = false;

@@ -21,7 +21,13 @@ clip::Peer peer_of(Host& host, Seat& seat) {
             [&host, &seat](const std::string& line) {
                 ensure_seat_log(host, seat);
                 alog(seat, "{}", line);
-            }};
+            },
+        .send_surely = [&seat](proto::Channel channel,
+                               ByteView payload) { return seat.path.send_surely(channel, payload); },
+        .send_blindly = [&seat](proto::Channel channel,
+                                ByteView payload) { return seat.path.send_blindly(channel, payload); },
+        .blind_room = seat.path.blind_room(),
+        .loses = seat.path.loses()};
 }
 
 }  // namespace

@@ -19,7 +19,23 @@ using proto::Channel;
 
 constexpr auto drop_report_pause = 5s;
 
-void on_input(Host& host, Seat& seat, ByteView payload) {
+// Whether a newer message about the same key or button was there first: a direct road changes the order now and then.
+bool overtaken(Seat& seat, const proto::InputEvent& event, std::uint64_t counter) {
+    const auto* key = std::get_if<proto::input::Key>(&event);
+    const auto* button = std::get_if<proto::input::Button>(&event);
+    if (!key && !button) return false;
+    auto& newest = seat.last_input[key ? key->vk : 0x10000u + button->button];
+    if (counter < newest) return true;
+    newest = counter;
+    return false;
+}
+
+void apply(Host& host, Seat& seat, const proto::InputEvent& event) {
+    seat.held.note(event);
+    host.feed.feed_of(seat.video_out.pinned_screen).push_input(event);
+}
+
+void on_input(Host& host, Seat& seat, ByteView payload, std::uint64_t counter) {
     if (!seat.input_ok) {
         static std::optional<Instant> reported;
         ++host.counters.input_dropped;
@@ -31,12 +47,19 @@ void on_input(Host& host, Seat& seat, ByteView payload) {
             seat.hosts() ? "у сеанса нет права «управление» или он не допущен" : "этот узел не принимающая сторона",
             host.counters.input_dropped);
     }
-    const auto event = proto::unpack<proto::InputEvent>(payload);
+    auto event = proto::unpack<proto::InputEvent>(payload);
     if (!event) return;
-    if (const auto* button = std::get_if<proto::input::Button>(&*event)) host.counters.buttons += button->down;
-    if (const auto* key = std::get_if<proto::input::Key>(&*event)) host.counters.keys += key->down;
-    seat.held.note(*event);
-    host.feed.feed_of(seat.video_out.pinned_screen).push_input(*event);
+    auto* button = std::get_if<proto::input::Button>(&*event);
+    auto* key = std::get_if<proto::input::Key>(&*event);
+    if (button) host.counters.buttons += button->down;
+    if (key) host.counters.keys += key->down;
+    if (!overtaken(seat, *event, counter)) return apply(host, seat, *event);
+    // Nobody would let go of a key whose release has come already.
+    auto& down = key ? key->down : button->down;
+    if (!down) return;
+    apply(host, seat, *event);
+    down = false;
+    apply(host, seat, *event);
 }
 
 void on_clipboard(Host& host, Seat& seat, ByteView payload) {
@@ -52,7 +75,7 @@ void on_packet(Host& host, Seat& seat, const link::PathPacket& packet) {
     if (packet.kind == link::PathPacket::Kind::path_gone) return;  // the upkeep looks after lost paths
     const auto opened = seat.path.take_channel(packet, seat.received);
     if (!opened) return;
-    const auto [channel, payload] = *opened;
+    const auto [channel, payload, counter] = *opened;
     seat.last_heard = Clock::now();
 
     using enum Channel;
@@ -62,7 +85,7 @@ void on_packet(Host& host, Seat& seat, const link::PathPacket& packet) {
             return wipe(seat.received);  // may have been a password
         case input:
             seat.note_activity();
-            return on_input(host, seat, payload);
+            return on_input(host, seat, payload, counter);
         case video:
         case parity:
             return on_video(host, seat, channel, payload);
@@ -88,6 +111,7 @@ void on_packet(Host& host, Seat& seat, const link::PathPacket& packet) {
                 fanout_admin_seat(host.eyes, seat.session, event::Sound{std::move(*sound)});
             return;
         case tunnel:
+            seat.note_activity();  // somebody works through it
             if (const auto message = proto::unpack_tunnel(payload)) on_tunnel(host, seat, *message);
             return;
         default:

@@ -21,7 +21,7 @@ public:
     // and folders are left out.
     FilesOut(transfer::Worker worker, std::vector<std::string> paths, std::function<std::uint32_t()> next_number);
 
-    // To be called every 3 ms; false when everything was sent or nobody takes it any more.
+    // To be called every few ms; false when everything was sent or nobody takes it any more.
     bool step(const Road& road, Instant now = Clock::now());
     // Several peers would confirm different things, so then nobody is listened to.
     void confirmed(const auto& answer) {

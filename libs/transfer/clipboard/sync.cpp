@@ -16,8 +16,10 @@ using proto::policy::allows;
 
 constexpr auto write_within = 7s;  // after it came; later nobody expects it
 constexpr auto read_every = 100ms, publish_every = 500ms;
-constexpr Clock::duration soon = 3ms, later = 40ms, idle = 500ms;  // while there is much to send, some peer, or none
-constexpr std::size_t image_parts_at_once = 32;   // few enough not to get lost: nobody sends them again
+constexpr Clock::duration soon = 5ms, later = 40ms, idle = 500ms;  // while there is much to send, some peer, or none
+constexpr std::size_t image_parts_at_once = 32;
+constexpr std::size_t image_rounds = 3;  // over a road that loses some: nobody asks for them again
+constexpr std::size_t last_part_every = 16;
 constexpr std::size_t longest_in_parts = 8000;    // bytes of text
 constexpr std::size_t longest_paths = 1'048'576;  // bytes, all together
 
@@ -51,7 +53,8 @@ void note_sent(const Peer& peer, std::string_view what, bool sent) {
 
 bool send_text_parts(const Peer& peer, std::uint32_t id, std::string_view text) {
     bool sent = true;
-    for (const auto& part : proto::text_parts(id, text)) sent = peer.send(proto::Channel::clipboard, part) && sent;
+    for (const auto& part : proto::text_parts(id, text))
+        sent = peer.send_surely(proto::Channel::clipboard, part) && sent;
     return sent;
 }
 
@@ -269,10 +272,21 @@ bool Sync::send_on(const Peer& peer) {
         if (state != ClipText2Out::State::going) text.reset();
     } else if (image) {
         const auto count = proto::image_part_count(image->image->size());
+        const auto end = peer.loses ? image_rounds * count : count;
+        const auto send_part = [&](const auto& way, std::size_t index) {
+            return way(proto::Channel::clipboard, proto::image_part(image->id, index, *image->image));
+        };
         bool sent = peer.ready();
-        for (auto room = std::min(peer.room, image_parts_at_once); sent && room && image->next < count; --room)
-            sent = send(proto::image_part(image->id, image->next++, *image->image));
-        if (!sent || image->next == count) {
+        for (auto room = std::min(peer.blind_room, image_parts_at_once); sent && room && image->next < end; --room) {
+            const bool first_round = image->next < count;
+            const auto index = image->next++ % count, last = count - 1;
+            // The last part only comes before others of the first round. Otherwise a second image would get whole
+            // there, and replace what was copied since.
+            if (peer.loses && first_round && index % last_part_every == 0)
+                sent = send_part(index ? peer.send_blindly : peer.send_surely, last);
+            if (!peer.loses || index < last) sent = send_part(peer.send_blindly, index) && sent;
+        }
+        if (!sent || image->next == end) {
             note_sent(peer, "изображение", sent);
             image.reset();
         }

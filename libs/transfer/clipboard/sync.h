@@ -46,6 +46,10 @@ struct Peer {
     std::size_t room;      // messages that the road takes now
     std::function<bool(proto::Channel, ByteView)> send;
     std::function<void(const std::string&)> note;  // in the session's action log
+    // For what no peer acknowledges: single messages, and long rows of them.
+    std::function<bool(proto::Channel, ByteView)> send_surely = send, send_blindly = send;
+    std::size_t blind_room = room;
+    bool loses = false;  // the road loses messages now and then
 
     bool ready() const { return connected && rights & proto::policy::clipboard; }
 };

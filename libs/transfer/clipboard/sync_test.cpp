@@ -63,7 +63,7 @@ struct Pc {
     explicit Pc(bool incoming) : incoming(incoming) {}
 
     Board board;
-    bool incoming, connected = true, files_allowed = true;
+    bool incoming, connected = true, files_allowed = true, loses = false;
     std::uint32_t rights = 15;
     std::size_t room = 1000;
     Exchange exchange, bystander;  // who may only look
@@ -102,7 +102,8 @@ struct Pc {
                         ++sent;
                         return true;
                     },
-                .note = [this](const std::string& line) { log.push_back(line); }};
+                .note = [this](const std::string& line) { log.push_back(line); },
+                .loses = loses};
     }
     void step() {
         const Peer peers[] = {peer(),
@@ -243,6 +244,19 @@ TEST_F(SyncTest, ImagesGoAFewPartsAtATime) {
     EXPECT_EQ(supported.sent, 300u);
     EXPECT_EQ(specialist.sent, 0u);
     EXPECT_THAT(supported.log, ElementsAre("Буфер обмена: изображение отправлено специалисту"));
+}
+
+TEST_F(SyncTest, AnImageArrivesOnceThoughPartsGetLost) {
+    supported.loses = true;
+    for (const int every : {0, 7}) {
+        lose_every = every;
+        Bytes image(100'000, std::uint8_t(every));
+        supported.board.copy({.image = image});
+        const auto before = specialist.board.changes;
+        ASSERT_TRUE(until([&] { return specialist.board.paste().image == image; }));
+        pass(2s);
+        EXPECT_EQ(specialist.board.changes, before + 1);
+    }
 }
 
 TEST_F(SyncTest, CopiedFilesArePastedAtTheOtherEndByThoseWhoMayHaveThem) {

@@ -1,0 +1,127 @@
+// A direct road loses a message now and then, and sometimes ends without a word.
+#include <algorithm>
+
+#include "diag/tasks.h"
+#include "link/path_state.h"
+
+namespace qz::link {
+namespace {
+
+using proto::Channel;
+
+// Copies follow the message so soon that nobody notices that it was lost, but not in one burst with it.
+constexpr Clock::duration pauses[] = {20ms, 40ms, 100ms, 240ms};
+constexpr auto next_try = 500ms;  // while nothing comes from the peer
+constexpr auto gives_up = 20s;
+constexpr std::size_t most_said = 64;
+
+constexpr auto quiet = 1s;  // a road that works is hardly ever silent for so long
+constexpr auto question_pause = 500ms;
+constexpr int most_questions = 12;
+
+constexpr std::size_t most_blind = 48;  // messages: a slow line carries them within a tenth of a second
+constexpr auto answer_limit = 600ms;
+
+// Whether a message makes an earlier one pointless or, if that came after it, wrong.
+bool replaces(Channel channel, std::uint8_t kind, Channel earlier, std::uint8_t earlier_kind) {
+    return channel == earlier && (channel == Channel::input || (channel == Channel::control && kind == earlier_kind));
+}
+
+}  // namespace
+
+bool PathFollower::loses() const { return state_->socket && !state_->relay; }
+
+bool PathFollower::send_surely(Channel channel, ByteView payload) {
+    auto& state = *state_;
+    if (loses() && !payload.empty())
+        std::erase_if(state.said, [&](const State::Said& earlier) {
+            if (!replaces(channel, payload[0], earlier.channel, earlier.kind)) return false;
+            state.dispatch(channel, earlier.datagram);
+            return true;
+        });
+    if (!send_channel(channel, payload)) return false;
+    if (loses()) state.repeat_later(channel, payload);
+    return true;
+}
+
+void PathFollower::State::repeat_later(Channel channel, ByteView payload) {
+    if (said.size() == most_said) said.erase(said.begin());
+    const auto now = Clock::now();
+    said.push_back({channel, payload[0], sealed, now, now});
+    if (!std::exchange(repeating, true)) spawn(loop, "repeats", repeat_said(shared_from_this()));
+}
+
+// Sends each message again until the peer must have it: some copies went out while the road was open.
+Task<> PathFollower::State::repeat_said(std::shared_ptr<State> state) {
+    auto& said = state->said;
+    const auto due = [](const Said& message) {
+        return message.last + (message.copies < std::ssize(pauses) ? pauses[message.copies] : next_try);
+    };
+    while (!said.empty()) {
+        const auto next = due(*std::ranges::min_element(said, {}, due));
+        co_await pause_for(elapsed(Clock::now(), next));
+        const auto now = Clock::now();
+        std::erase_if(said, [&](Said& message) {
+            if (due(message) > now) return false;
+            if (message.copies >= std::ssize(pauses)) {
+                const bool arrived = message.road_was_open && state->heard > message.last;
+                // What was typed so long ago nobody expects any more.
+                if (arrived || state->closed || message.channel == Channel::input ||
+                    elapsed(message.first, now) >= gives_up)
+                    return true;
+            }
+            message.last = now;
+            message.road_was_open = state->relay || elapsed(state->heard, now) < quiet + question_pause;
+            ++message.copies;
+            state->dispatch(message.channel, message.datagram);
+            return false;
+        });
+    }
+    state->repeating = false;
+    if (state->closed) state->socket.reset();
+}
+
+std::size_t PathFollower::blind_room() const {
+    if (!loses()) return bulk_room();
+    if (state_->blind_asked && elapsed(*state_->blind_asked) < answer_limit) return 0;
+    return most_blind;
+}
+
+bool PathFollower::send_blindly(Channel channel, ByteView payload) {
+    auto& state = *state_;
+    if (!send_channel(channel, payload)) return false;
+    if (!loses() || ++state.blind < most_blind) return true;
+    state.blind = 0;
+    state.blind_asked = Clock::now();
+    state.ask_for_sign();
+    return true;
+}
+
+void PathFollower::State::ask_for_sign() {
+    for (const auto& target : peer.targets(Clock::now()))
+        socket->send(target, encode_probe({Probe::probe, 0, session_id}));
+}
+
+// Also from a road that had been given up: it goes on, unless another one was found meanwhile.
+void PathFollower::State::note_heard() {
+    heard = Clock::now();
+    if (std::exchange(silent, false)) lost = loss_told = false;
+}
+
+void PathFollower::State::watch_road() {
+    const auto now = Clock::now();
+    if (!socket || relay || lost || elapsed(heard, now) < quiet) {
+        unanswered = 0;
+        return;
+    }
+    if (elapsed(asked, now) < question_pause) return;
+    asked = now;
+    // In LAN mode no server could find another road.
+    if (++unanswered > most_questions && setup.ask) {
+        lost = silent = true;
+        return wake();
+    }
+    ask_for_sign();
+}
+
+}  // namespace qz::link
