@@ -60,7 +60,7 @@ struct File2 : testing::Test {
         now += 3ms;
         there.deliver([&](const File2Msg& message) { receiver.on_message(message, now); });
         receiver.step(now);
-        back.deliver([&](const File2Msg& message) { job->on_reply(message); });
+        back.deliver([&](const File2Msg& message) { job->on_reply(message, now); });
         return job->step(now);
     }
     void run(Clock::duration limit = 1h) {
@@ -108,7 +108,7 @@ TEST_F(File2, BringsAnEmptyFile) {
     EXPECT_TRUE(fs::exists(scratch / "incoming/file.bin"));
 }
 
-// 51,200 bytes every 3 ms once the window is open. Single losses are mended without a pause.
+// 51,200 bytes every 3 ms at most. Single losses are mended without a pause.
 TEST_F(File2, KeepsItsPace) {
     for (const auto& [lost, speed] : {std::pair(0.0, 15e6), {0.001, 12e6}, {0.02, 4e6}}) {
         there.lost = back.lost = lost;
@@ -117,6 +117,29 @@ TEST_F(File2, KeepsItsPace) {
         run();
         const std::chrono::duration<double> taken = now - start;
         EXPECT_GT((16 << 20) / taken.count(), speed) << lost;
+    }
+}
+
+// 20 Mbit/s, 20 ms each way, 200 ms of queue: what the session's pictures and input wait for has to stay short.
+TEST_F(File2, FillsANarrowRoadAndNotItsQueue) {
+    constexpr std::size_t width = 8;
+    there.width = width;
+    there.queue = 530;
+    there.length = back.length = 7;
+    for (const double lost : {0.0, 0.005}) {
+        there.lost = back.lost = lost;
+        const auto start = now;
+        send(noise(10 << 20));
+        double waited = 0, turns = 0;
+        std::size_t longest = 0;
+        for (; turn(); ++turns) {
+            waited += double(there.waiting()) / width * 3;
+            longest = std::max(longest, there.waiting());
+        }
+        const std::chrono::duration<double> taken = now - start;
+        EXPECT_GT((10 << 20) / taken.count(), 0.8 * width * 800 / 0.003) << lost;
+        EXPECT_LT(waited / turns, 50) << "ms; " << lost;
+        EXPECT_LT(longest, there.queue) << lost;
     }
 }
 

@@ -58,8 +58,14 @@ void UploadReceiver::drop(std::string_view reason) {
 }
 
 void UploadReceiver::on(const proto::disk::Aim& message, Instant now) {
+    // Asked again: the answer was lost.
+    if (arrival_ && !arrival_->done() && arrival_->progress.name() == proto::file_name(message.name) &&
+        arrival_->progress.size() == message.size && folder_ == message.folder)
+        return answer(arrival_->ack());
     arrival_.reset();
     settled_ = false;
+    laid_down_.reset();
+    folder_ = message.folder;
     const auto terms = intake_.terms();
     if (!terms.files) return reply_(proto::pack<proto::DiskMsg>(proto::disk::Deny{}));
     if (publishing_) return reply_(proto::disk_fail("другой файл ещё принимается"));
@@ -70,13 +76,14 @@ void UploadReceiver::on(const proto::disk::Aim& message, Instant now) {
     }
     arrival_.emplace(intake_, IncomingFile(intake_.worker, find_place_(message.folder), terms.rights),
                      proto::file_name(message.name), message.size, now);
+    answer(proto::disk::Have{arrival_->progress.name(), 0});
 }
 
-// Pieces come in order, or the upload ends.
 void UploadReceiver::on(const proto::disk::Data& message, Instant now) {
-    if (!arrival_) return;
-    if (message.offset != arrival_->done()) return drop(not_written);
-    if (auto added = arrival_->add(intake_, message.offset, message.bytes, now); !added) drop(added.error().text);
+    if (!arrival_ || arrival_->file.behind()) return;
+    if (auto added = arrival_->add(intake_, message.offset, message.bytes, now); !added)
+        return drop(added.error().text);
+    answer(arrival_->ack());
 }
 
 void UploadReceiver::on(const proto::disk::Done&) {
@@ -86,6 +93,8 @@ void UploadReceiver::on(const proto::disk::Done&) {
         settled_ = true;
     } else if (arrival_) {
         drop(not_written);
+    } else if (laid_down_) {
+        answer(*laid_down_);
     } else if (!settled_) {
         reply_(proto::disk_fail(not_written));  // its start was lost, or the answer to that
     }
@@ -96,6 +105,7 @@ void UploadReceiver::step() {
         if (auto state = arrival_->file.state(); !state) drop(state.error().text);
     if (!publishing_ || !publishing_->ready()) return;
     const auto path = publishing_->take(intake_);
+    if (path) answer(laid_down_.emplace(publishing_->name(), publishing_->size()));
     publishing_.reset();
     intake_.report.notice(path ? "Файл: " + path->string() : std::string(not_written));
     if (path) return;
@@ -114,7 +124,10 @@ void FileReceiver::on(const proto::file::ShelfOffer& message, Instant now) {
 
 void FileReceiver::start(std::uint32_t id, const std::string& name, std::uint64_t size, bool for_clipboard,
                          Instant now) {
+    if (arrival_ && id_ == id && arrival_->progress.name() == proto::file_name(name))
+        return confirm_(arrival_->ack());  // asked again: the answer was lost
     arrival_.reset();
+    settled_.reset();
     id_ = id;
     for_clipboard_ = for_clipboard;
     const auto terms = intake_.terms();
@@ -122,6 +135,7 @@ void FileReceiver::start(std::uint32_t id, const std::string& name, std::uint64_
     if (!room) intake_.tell_limit();
     if (!terms.files || !fits(terms, size) || !room) return reply_(proto::file::Deny{});
     arrival_.emplace(intake_, intake_.new_file(terms), proto::file_name(name), size, now);
+    confirm_(proto::disk::Have{arrival_->progress.name(), 0});
 }
 
 void FileReceiver::drop() {
@@ -130,19 +144,24 @@ void FileReceiver::drop() {
 }
 
 void FileReceiver::on(const proto::file::Chunk& message, Instant now) {
-    if (!arrival_ || message.id != id_) return;
+    if (!arrival_ || message.id != id_ || arrival_->file.behind()) return;
     if (auto added = arrival_->add(intake_, message.offset, message.data, now); !added) {
         intake_.report.notice(added.error().text);
-        drop();
+        return drop();
     }
+    confirm_(arrival_->ack());
 }
 
 void FileReceiver::on(const proto::file::End& message) {
-    if (message.id == settled_) return;
+    if (message.id == settled_) {
+        if (laid_down_) confirm_(*laid_down_);
+        return;
+    }
     if (message.id == id_ && arrival_ && arrival_->whole()) {
         publishing_.push_back({id_, Publishing(std::move(*arrival_)), for_clipboard_});
         arrival_.reset();
         settled_ = id_;
+        laid_down_.reset();
         return;
     }
     // A part of it was lost, or its start, or the answer to that.
@@ -165,6 +184,11 @@ void FileReceiver::step() {
     while (!publishing_.empty() && publishing_.front().file.ready()) {
         auto& [id, file, for_clipboard] = publishing_.front();
         const auto path = file.take(intake_);
+        if (path) {
+            const proto::disk::Have have{file.name(), file.size()};
+            if (settled_ == id) laid_down_ = have;
+            confirm_(have);
+        }
         intake_.report.notice(path ? (for_clipboard ? "Буфер: " : "Файл: ") + path->string() : path.error().text);
         if (path && for_clipboard) on_shelf_.push_back(*path);
         if (!path) {

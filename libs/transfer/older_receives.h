@@ -1,5 +1,7 @@
-// Receives files in the ways that know no digest. Who sends them takes silence for success, so it is told of every file
-// that is refused, dropped or short. Each of these receives one file at a time, and deletes what it could not finish.
+// Receives files in the ways that know no digest. Older senders take silence for success, so they are told of every
+// file that is refused, dropped or short. The others learn how much has come, with Have at the start, Ack for each
+// piece and Have once the file lies in its place. Each of these receives one file at a time, and deletes what it could
+// not finish.
 #pragma once
 #include <deque>
 #include <functional>
@@ -23,6 +25,7 @@ struct Arrival {
     Result<> add(Intake& intake, std::uint64_t offset, ByteView piece, Instant now);
     std::uint64_t done() const { return chunks.done(); }
     bool whole() const { return done() == progress.size(); }
+    proto::disk::Ack ack() const { return {progress.name(), done()}; }
 
     IncomingFile file;
     Progress progress;
@@ -63,22 +66,25 @@ public:
 
 private:
     void drop(std::string_view reason);
+    void answer(const proto::DiskMsg& message) const { reply_(proto::pack(message)); }
 
     Intake& intake_;
     std::function<void(ByteView)> reply_;
     FindPlace find_place_;
     std::optional<Arrival> arrival_;
+    std::string folder_;  // of the last upload
     std::optional<Publishing> publishing_;
-    bool settled_ = false;  // the last upload arrived whole; its end may be repeated
+    bool settled_ = false;                        // it arrived whole; its end may be repeated
+    std::optional<proto::disk::Have> laid_down_;  // ... and was published
 };
 
 // The old file channel: files, and what the peer copied to its clipboard.
 class FileReceiver {
 public:
-    // `shelf` gets the files of a clipboard once all of them are there.
+    // `confirm` goes over the disk channel. `shelf` gets the files of a clipboard once all of them are there.
     FileReceiver(Intake& intake, std::function<void(const proto::FileMsg&)> reply,
-                 std::function<void(std::vector<Path>)> shelf)
-        : intake_(intake), reply_(std::move(reply)), shelf_(std::move(shelf)) {}
+                 std::function<void(const proto::DiskMsg&)> confirm, std::function<void(std::vector<Path>)> shelf)
+        : intake_(intake), reply_(std::move(reply)), confirm_(std::move(confirm)), shelf_(std::move(shelf)) {}
 
     void on(const proto::file::Offer& message, Instant now = Clock::now());
     void on(const proto::file::ShelfOffer& message, Instant now = Clock::now());
@@ -96,10 +102,12 @@ private:
 
     Intake& intake_;
     std::function<void(const proto::FileMsg&)> reply_;
+    std::function<void(const proto::DiskMsg&)> confirm_;
     std::function<void(std::vector<Path>)> shelf_;
     std::uint32_t id_ = 0;  // of the last file
     bool for_clipboard_ = false;
-    std::optional<std::uint32_t> settled_;  // the last one that arrived whole; its end may be repeated
+    std::optional<std::uint32_t> settled_;        // the last one that arrived whole; its end may be repeated
+    std::optional<proto::disk::Have> laid_down_;  // the same, once it was published
     std::optional<Arrival> arrival_;
     struct Whole {
         std::uint32_t id;

@@ -27,7 +27,9 @@ struct OlderWays : testing::Test {
     DiskServer disk{intake, {[&](ByteView payload) { return answer(payload), true; }, [] { return 100; }}};
     UploadReceiver uploads{intake, [&](ByteView payload) { answer(payload); },
                            [&](std::string folder) { return disk.upload_place(std::move(folder)); }};
-    FileReceiver files{intake, [&](const proto::FileMsg& message) { answer(proto::pack(message)); },
+    bool confirms = true;  // an older receiver does not
+    FileReceiver files{intake, [&](const proto::FileMsg&) { answer(proto::pack<proto::DiskMsg>(proto::disk::Deny{})); },
+                       [&](const proto::DiskMsg& message) { answer(proto::pack(message)); },
                        [&](std::vector<Path> whole) { shelf = std::move(whole); }};
 
     PlainSend::Peer peer{[&](ByteView payload) { return there.send(Bytes(payload.begin(), payload.end())); },
@@ -52,7 +54,7 @@ struct OlderWays : testing::Test {
     // Delivers to the receiver that `Set` is for, until the sender has ended.
     template <class Set>
     PlainSend::State run(auto& receiver) {
-        for (auto state = PlainSend::State::sending;; now += 40ms) {
+        for (auto state = PlainSend::State::sending;; now += 3ms) {
             if (state != PlainSend::State::sending) return state;
             there.silent = std::exchange(loses_start, false);
             state = job->step(now);
@@ -67,7 +69,16 @@ struct OlderWays : testing::Test {
                     *proto::unpack<Set>(payload));
             });
             receiver.step();
-            back.deliver([&](const Bytes&) { job->refused("отказ"); });
+            back.deliver([&](const Bytes& payload) {
+                const auto message = *proto::unpack<proto::DiskMsg>(payload);
+                if (const auto* have = std::get_if<proto::disk::Have>(&message)) {
+                    if (confirms) job->confirmed(*have, now);
+                } else if (const auto* ack = std::get_if<proto::disk::Ack>(&message)) {
+                    if (confirms) job->confirmed(*ack, now);
+                } else {
+                    job->refused("отказ");
+                }
+            });
         }
     }
     PlainSend::State run_put() { return run<proto::DiskMsg>(uploads); }
@@ -77,7 +88,26 @@ struct OlderWays : testing::Test {
 const std::string content(30'000, 'x');
 constexpr auto sent = PlainSend::State::sent, failed = PlainSend::State::failed;
 
-TEST_F(OlderWays, BringAFile) {
+TEST_F(OlderWays, LoseNothingOnABadRoad) {
+    fs::create_directory(scratch / "incoming");
+    there.lost = back.lost = 0.05;
+    there.late = back.late = 0.1;
+    for (int i = 0; i < 20; ++i) {
+        loses_start = i % 2;
+        put(content, scratch / "incoming");
+        ASSERT_EQ(run_put(), sent);
+        ASSERT_EQ(test::read_text(scratch / "incoming/local.txt"), content);
+        loses_start = i % 2;
+        send(content);
+        ASSERT_EQ(run_file(), sent);
+        ASSERT_EQ(test::read_text(scratch / "incoming/data.txt"), content);
+        for (const auto& name : test::names_in(scratch / "incoming")) fs::remove(scratch / "incoming" / name);
+    }
+    EXPECT_THAT(receiver_sees.log, testing::SizeIs(40));
+}
+
+TEST_F(OlderWays, BringAFileToOlderPeers) {
+    confirms = false;
     put(content, scratch / "incoming");
     fs::create_directory(scratch / "incoming");
     const auto start = now;
@@ -111,8 +141,9 @@ TEST_F(OlderWays, TellTheSenderWhenItDidNotArrive) {
     both([&] { terms.files = false; });
     both([&] { intake.received = Intake::most_in_session - 29'999; });
     intake.received = 0;
+    confirms = false;
     both([&] { there.lost = 0.3; });
-    both([&] { loses_start = true; });
+    confirms = true;
     terms.size = 29'999;
     both([] {});
     terms.size = 1 << 20;
@@ -131,7 +162,10 @@ TEST_F(OlderWays, TakeNoUploadWhileTheLastOneIsBeingPublished) {
     uploads.on(Done{});
     uploads.on(Aim{folder, "b", 1}, now);
     std::string refusal;
-    back.deliver([&](const Bytes& payload) { refusal = std::get<Fail>(*proto::unpack<proto::DiskMsg>(payload)).text; });
+    back.deliver([&](const Bytes& payload) {
+        const auto message = *proto::unpack<proto::DiskMsg>(payload);
+        if (const auto* failure = std::get_if<Fail>(&message)) refusal = failure->text;
+    });
     EXPECT_EQ(refusal, "другой файл ещё принимается");
     for (auto& work : std::exchange(waiting, {})) work();
     uploads.step();

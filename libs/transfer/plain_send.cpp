@@ -9,6 +9,9 @@ namespace qz::transfer {
 
 namespace {
 
+constexpr auto repeat_start = 200ms;                     // without an answer
+constexpr auto confirm_limit = 800ms;                    // then the receiver is taken for an older one
+constexpr auto silence_limit = 10s, laying_limit = 60s;  // of one that confirms: between two answers, and after the end
 constexpr std::size_t pieces_a_turn = 32;
 constexpr auto turn_period = 40ms;
 constexpr auto refusal_limit = 2s;  // how long after the end a refusal is awaited
@@ -48,7 +51,7 @@ PlainSend::PlainSend(const Worker& worker, Peer peer, const Report& report, Open
       opening_(worker, [open = std::move(open)](const std::stop_token&) { return open(); }) {}
 
 PlainSend::State PlainSend::step(Instant now) {
-    if (!refusal_ && turn_ && now - *turn_ < turn_period) return State::sending;
+    if (!refusal_ && !flow_ && turn_ && now - *turn_ < turn_period) return State::sending;
     turn_ = now;
     const auto state = advance(now);
     if (state && *state == State::sending) return *state;
@@ -81,6 +84,12 @@ Result<PlainSend::State> PlainSend::advance(Instant now) {
         if (form_.start && !peer_.room()) return State::sending;
         if (!form_.start || !peer_.send(*form_.start)) return fail("файл не начался");
         progress_.emplace(report_, source_->name, source_->size, now);
+        started_ = start_sent_ = now;
+    }
+    if (flow_) return send_confirmed(now);
+    if (!silent_ && !sent_ && now - started_ < confirm_limit) {
+        if (now - start_sent_ >= repeat_start && peer_.send(*form_.start)) start_sent_ = now;
+        return State::sending;
     }
     if (reading_.ready()) {
         auto block = reading_.take();
@@ -93,6 +102,41 @@ Result<PlainSend::State> PlainSend::advance(Instant now) {
     // The end goes in a turn of its own, so that it doesn't overtake the last pieces.
     if (sent_ == source_->size) return sent_ == before ? finish(now) : State::sending;
     if (block_done_ == block_.size() && !reading_) read_on();
+    return State::sending;
+}
+
+void PlainSend::confirmed(const proto::disk::Have& answer, Instant now) {
+    if (!progress_ || answer.name != source_->name) return;
+    if (ended_ && flow_ && answer.bytes == source_->size) laid_down_ = true;
+    on_bytes(answer.bytes, now);
+}
+
+void PlainSend::confirmed(const proto::disk::Ack& answer, Instant now) {
+    if (progress_ && answer.name == source_->name) on_bytes(answer.bytes, now);
+}
+
+void PlainSend::on_bytes(std::uint64_t bytes, Instant now) {
+    if (!flow_) {
+        // It means the last file: this one's start was lost.
+        if (ended_) return refused("файл не начался");
+        if (bytes > sent_) return;
+        flow_.emplace(worker_, *source_, form_.piece_size, now, bytes);
+        heard_ = now;
+    }
+    const auto before = flow_->confirmed();
+    flow_->on_confirmed(bytes, now);
+    if (flow_->confirmed() > before) heard_ = now;
+}
+
+Result<PlainSend::State> PlainSend::send_confirmed(Instant now) {
+    progress_->reached(flow_->confirmed(), now);
+    if (flow_->done()) return finish(now);
+    if (now - heard_ >= silence_limit) return fail("подтверждения байтов не получены");
+    const auto done = flow_->step(
+        peer_.room(),
+        [&](std::uint64_t offset, ByteView piece) { return peer_.send(form_.piece(std::uint32_t(offset), piece)); },
+        now);
+    if (!done) return fail("файл не прочитался");
     return State::sending;
 }
 
@@ -117,8 +161,13 @@ void PlainSend::read_on() {
                 }};
 }
 
-PlainSend::State PlainSend::finish(Instant now) {
-    if (ended_ && now - *ended_ >= refusal_limit) return State::sent;
+Result<PlainSend::State> PlainSend::finish(Instant now) {
+    if (silent_ && !flow_ && ended_) {
+        peer_.send(form_.end);
+        return State::sent;
+    }
+    if (laid_down_ || (ended_ && !flow_ && now - *ended_ >= refusal_limit)) return State::sent;
+    if (ended_ && now - *ended_ >= laying_limit) return fail("публикация не подтверждена: результат неизвестен");
     if ((!ended_ || now - end_sent_ >= repeat_end) && peer_.room() && peer_.send(form_.end)) {
         end_sent_ = now;
         if (!ended_) ended_ = now;

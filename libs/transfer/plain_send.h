@@ -1,12 +1,16 @@
-// Sends a file in messages that nobody confirms: a start, pieces in order, an end. A receiver that refuses or drops the
-// file says so; it counts as sent when no such answer came for a while after the end.
+// Sends a file in the ways that know no digest: a start, pieces, an end.
+//
+// Most receivers confirm what has come, and in the end that the file lies in its place. Older ones only say so when
+// they refuse or drop it: they get the pieces once and in order, and the file counts as sent when no such answer came
+// for a while after the end.
 #pragma once
 #include <functional>
 #include <optional>
 #include <string>
 
+#include "proto/disk.h"
+#include "transfer/outflow.h"
 #include "transfer/report.h"
-#include "transfer/source.h"
 #include "transfer/work.h"
 
 namespace qz::transfer {
@@ -34,20 +38,26 @@ public:
 
     PlainSend(const Worker& worker, Peer peer, const Report& report, Open open, Form form);
 
-    // The next part: at most 32 pieces every 40 ms, however often it is called. A file that can't be opened is told.
+    // The next part; to be called every 3 ms. A file that can't be opened is told.
     State step(Instant now = Clock::now());
     void refused(std::string reason) { refusal_ = std::move(reason); }  // by the peer
+    void confirmed(const proto::disk::Have& answer, Instant now = Clock::now());
+    void confirmed(const proto::disk::Ack& answer, Instant now = Clock::now());
+    void expect_silence() { silent_ = true; }  // of an older receiver: don't wait for its answers
     void cancel();
 
+    bool is_confirmed() const { return flow_.has_value(); }
     std::string name() const { return source_ ? source_->name : ""; }  // once it is open
     const std::string& failure() const { return failure_; }
     bool all_sent() const { return ended_.has_value(); }  // a refusal may still come
 
 private:
     Result<State> advance(Instant now);
+    Result<State> send_confirmed(Instant now);
+    void on_bytes(std::uint64_t bytes, Instant now);
     Result<> send_pieces(Instant now);
     void read_on();
-    State finish(Instant now);
+    Result<State> finish(Instant now);
 
     Worker worker_;
     Peer peer_;
@@ -58,7 +68,16 @@ private:
     PlainForm form_;
 
     std::optional<Progress> progress_;  // since the start was sent
+    Instant started_, start_sent_;      // when that was first sent, and last
     std::optional<Instant> turn_;       // the last one
+
+    // To a receiver that confirms
+    std::optional<Outflow> flow_;
+    Instant heard_;  // when something new was confirmed
+    bool laid_down_ = false;
+    bool silent_ = false;
+
+    // To one that does not
     std::uint64_t sent_ = 0;
     Pending<Result<Bytes>> reading_;
     Bytes block_;  // read and not sent yet, from block_done_ on

@@ -20,8 +20,8 @@ PullJob::PullJob(const Worker& worker, Peer peer, Report report, std::string pat
                }),
       asked_(now) {}
 
-void PullJob::on_reply(const File2Msg& message) {
-    if (verified_) verified_->on_reply(message);
+void PullJob::on_reply(const File2Msg& message, Instant now) {
+    if (verified_) verified_->on_reply(message, now);
 }
 
 void PullJob::refused(std::string reason) {

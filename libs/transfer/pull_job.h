@@ -17,8 +17,11 @@ public:
     PullJob(const Worker& worker, Peer peer, Report report, std::string path, FileRights rights, std::uint32_t number,
             Instant now = Clock::now());
 
-    void on_reply(const File2Msg& message);
+    void on_reply(const File2Msg& message, Instant now = Clock::now());
     void refused(std::string reason);  // the plain way, by the peer
+    void confirmed(const auto& answer) {
+        if (plain_) plain_->confirmed(answer);
+    }
     // Every 3 ms; false once the job has ended and told how.
     bool step(Instant now = Clock::now());
     void cancel();  // tells the peer, and the people here

@@ -23,7 +23,7 @@ struct Pull : testing::Test {
     Intake intake{at_once, specialist_sees.report(),
                   [] { return Terms{.files = true, .verified = true, .size = 1 << 30}; }, scratch / "incoming"};
     File2Receiver verified{intake, [&](const File2Msg& message) { answers.send(message); }, [] { return true; }};
-    FileReceiver plain{intake, [](const proto::FileMsg&) {}, {}};
+    FileReceiver plain{intake, [](const proto::FileMsg&) {}, [](const proto::DiskMsg&) {}, {}};
 
     // How long it took.
     Clock::duration pull(const std::string& path) {

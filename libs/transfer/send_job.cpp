@@ -18,10 +18,6 @@ constexpr auto repeat_after = 400ms;     // a question without an answer
 constexpr auto answer_limit = 10s;       // to the probe, to the offer, and between two confirmations
 constexpr auto prepare_limit = 60s;      // for packing and reading the source
 constexpr auto publication_limit = 70s;  // the peer may check for 60 s
-constexpr auto rewind_after = 500ms;     // without progress everything unconfirmed is sent again
-constexpr unsigned signs_of_loss = 3;    // confirmations of nothing new, after which one piece is sent again
-constexpr std::uint64_t first_window = 65536, window_growth = 65536, largest_window = 4 << 20, smallest_window = 16384;
-constexpr std::size_t read_size = 51200;  // at each step at most
 
 }  // namespace
 
@@ -47,19 +43,14 @@ SendJob::SendJob(const Worker& worker, Peer peer, Report report, std::string nam
       name_(std::move(name)),
       id_(id),
       preparing_(worker, std::move(prepare)),
-      window_(first_window),
       started_(now),
-      progressed_(now),
-      rewound_(now) {}
+      progressed_(now) {}
 
-void SendJob::on_reply(const File2Msg& message) {
+void SendJob::on_reply(const File2Msg& message, Instant now) {
     if (std::visit([](const auto& any) { return any.id; }, message) != id_) return;
     if (std::holds_alternative<Ready>(message)) answers_.ready = true;
     if (const auto* have = std::get_if<Have>(&message); have && answers_.ready) answers_.have = have->bytes;
-    if (const auto* ack = std::get_if<Ack>(&message)) {
-        if (ack->bytes == acked_) ++repeated_acks_;
-        answers_.ack = ack->bytes;
-    }
+    if (const auto* ack = std::get_if<Ack>(&message); ack && accepted_) confirm(ack->bytes, now);
     if (std::holds_alternative<Published>(message) || std::holds_alternative<Fail>(message)) answers_.final = message;
 }
 
@@ -100,20 +91,12 @@ Result<SendJob::Step> SendJob::advance(Instant now) {
         return Step::go_on;
     }
     if (auto taken = take_answers(now); !taken) return fail(taken.error());
-    if (accepted_ && acked_ == content_->source.size) return ask_for_publication(now);
+    if (accepted_ && flow_->done()) return ask_for_publication(now);
 
     if (!content_) {
         if (!preparing_.ready() && now - started_ >= prepare_limit) return fail("истёк срок чтения SHA исходника");
         if (!preparing_.ready()) return Step::go_on;
         if (auto taken = take_source(now); !taken) return fail(taken.error());
-    }
-    if (reading_.ready()) {
-        const auto block = reading_.take();
-        if (!block) return fail(block.error());
-        if (reading_at_ == next_)
-            send_pieces(*block);
-        else if (reading_at_ == acked_)
-            send_lost(*block);
     }
     if (now - progressed_ >= answer_limit)
         return fail(accepted_ ? "подтверждения байтов не получены" : "ответ Have не получен");
@@ -121,12 +104,13 @@ Result<SendJob::Step> SendJob::advance(Instant now) {
         offer(now);
         return Step::go_on;
     }
-    if (now - std::max(progressed_, rewound_) >= rewind_after) {
-        next_ = acked_;
-        rewound_ = now;
-        window_ = std::max(window_ / 2, smallest_window);
-    }
-    if (!reading_) read_on();
+    const auto sent = flow_->step(
+        peer_.room(),
+        [&](std::uint64_t offset, ByteView piece) {
+            return peer_.send(Chunk{id_, offset, Bytes(piece.begin(), piece.end())});
+        },
+        now);
+    if (!sent) return fail(sent.error());
     return Step::go_on;
 }
 
@@ -138,24 +122,20 @@ bool SendJob::due(Instant now) {
 }
 
 Result<> SendJob::take_answers(Instant now) {
-    if (const auto have = std::exchange(answers_.have, {})) {
-        if (!offered_ || *have > furthest_) return fail("Have вне фактически отправленных байтов");
-        if (!accepted_ || *have > acked_) progressed_ = now;
-        accepted_ = true;
-        acked_ = std::max(acked_, *have);
-        next_ = std::max(next_, acked_);
-    }
-    const auto ack = std::exchange(answers_.ack, {});
-    if (ack && accepted_ && *ack > acked_ && *ack <= furthest_) {
-        acked_ = *ack;
-        next_ = std::max(next_, acked_);
-        // What else was lost before that point shows now.
-        repeated_acks_ = acked_ < lost_until_ ? signs_of_loss : 0;
-        progressed_ = now;
-        window_ = std::min(window_ + window_growth, largest_window);
-        progress_->reached(acked_, now);
-    }
+    const auto have = std::exchange(answers_.have, {});
+    if (!have) return {};
+    if (!offered_ || *have > flow_->sent()) return fail("Have вне фактически отправленных байтов");
+    if (!std::exchange(accepted_, true)) progressed_ = now;
+    confirm(*have, now);
     return {};
+}
+
+void SendJob::confirm(std::uint64_t bytes, Instant now) {
+    const auto before = flow_->confirmed();
+    flow_->on_confirmed(bytes, now);
+    if (flow_->confirmed() == before) return;
+    progressed_ = now;
+    progress_->reached(flow_->confirmed(), now);
 }
 
 Result<SendJob::Step> SendJob::ask_for_publication(Instant now) {
@@ -173,6 +153,7 @@ Result<> SendJob::take_source(Instant now) {
     if (!content) return fail(content.error());
     content_ = std::move(*content);
     progress_.emplace(report_, name_, content_->source.size, now);
+    flow_.emplace(worker_, content_->source, max_chunk, now);
     progressed_ = now;
     asked_.reset();
     return {};
@@ -184,48 +165,6 @@ void SendJob::offer(Instant now) {
     if (files ? peer_.send(FolderOffer{id_, name_, *files, source.size, sha256})
               : peer_.send(Offer{id_, name_, source.size, sha256}))
         offered_ = true;
-}
-
-// What finds no room is read again later.
-void SendJob::send_pieces(const Bytes& block) {
-    auto room = peer_.room();
-    for (ByteView rest = block; !rest.empty() && room; --room) {
-        const auto piece = rest.first(std::min(rest.size(), max_chunk));
-        if (!peer_.send(Chunk{id_, next_, Bytes(piece.begin(), piece.end())})) return;
-        next_ += piece.size();
-        furthest_ = std::max(furthest_, next_);
-        rest = rest.subspan(piece.size());
-    }
-}
-
-// Pieces behind this one have arrived.
-void SendJob::send_lost(const Bytes& block) {
-    const auto piece = ByteView(block).first(std::min(block.size(), max_chunk));
-    if (peer_.room()) peer_.send(Chunk{id_, acked_, Bytes(piece.begin(), piece.end())});
-}
-
-void SendJob::read_on() {
-    if (repeated_acks_ >= signs_of_loss) {
-        repeated_acks_ = 0;
-        if (acked_ >= lost_until_) lost_until_ = furthest_;
-        return read(acked_, std::min<std::uint64_t>(max_chunk, content_->source.size - acked_));
-    }
-    const auto left = content_->source.size - next_;
-    const auto under_way = next_ - acked_;
-    if (!left || under_way >= window_) return;
-    std::size_t size = std::min({left, window_ - under_way, std::uint64_t(read_size)});
-    if (size < left) size -= size % max_chunk;
-    if (!size) return;
-    read(next_, size);
-}
-
-void SendJob::read(std::uint64_t from, std::size_t size) {
-    reading_at_ = from;
-    reading_ = {worker_, [read = content_->source.read, from, size](const std::stop_token&) -> Result<Bytes> {
-                    auto block = read(from, size);
-                    if (block && block->size() < size) return fail("размер исходника изменился");
-                    return block;
-                }};
 }
 
 namespace {

@@ -1,16 +1,15 @@
 // Sends a file or a folder that the peer checks and confirms (version 2 of file transfer).
 //
 // The peer is asked whether it knows this version while the source is read for its digest. Then come the offer, the
-// content in a window that grows and shrinks, and the question whether it was published. Each message is repeated until
-// it is answered.
+// content, and the question whether it was published. Each message is repeated until it is answered.
 #pragma once
 #include <functional>
 #include <optional>
 #include <string>
 
 #include "proto/files.h"
+#include "transfer/outflow.h"
 #include "transfer/report.h"
-#include "transfer/source.h"
 #include "transfer/work.h"
 
 namespace qz::transfer {
@@ -37,8 +36,8 @@ public:
     static Result<SendJob> create(const Worker& worker, Peer peer, Report report, std::string name, Prepare prepare,
                                   Instant now = Clock::now());
 
-    void on_reply(const File2Msg& message);
-    // The next part; false once the job has ended and told how. To be called every 3 ms: that sets the pace.
+    void on_reply(const File2Msg& message, Instant now = Clock::now());
+    // The next part; false once the job has ended and told how. To be called every 3 ms.
     bool step(Instant now = Clock::now());
     // Ends the job, and tells the peer and the people here.
     void cancel();
@@ -53,13 +52,10 @@ private:
     enum class Step { go_on, done };
     Result<Step> advance(Instant now);
     Result<> take_answers(Instant now);
+    void confirm(std::uint64_t bytes, Instant now);
     Result<Step> ask_for_publication(Instant now);
     Result<> take_source(Instant now);
     void offer(Instant now);
-    void send_pieces(const Bytes& block);
-    void send_lost(const Bytes& block);
-    void read_on();
-    void read(std::uint64_t from, std::size_t size);
     bool due(Instant now);
     void end(bool ok);
 
@@ -72,23 +68,17 @@ private:
     Pending<Result<Content>> preparing_;
     std::optional<Content> content_;
     std::optional<Progress> progress_;  // from then on
-    Pending<Result<Bytes>> reading_;
-    std::uint64_t reading_at_ = 0;
-
-    std::uint64_t acked_ = 0, next_ = 0, furthest_ = 0;  // confirmed without a gap; to be sent next; sent at all
-    std::uint64_t window_;
-    unsigned repeated_acks_ = 0;    // since the last piece was confirmed or sent again
-    std::uint64_t lost_until_ = 0;  // where the road had lost something
+    std::optional<Outflow> flow_;
 
     // Since the last step
     struct {
         bool ready = false;
-        std::optional<std::uint64_t> have, ack;
+        std::optional<std::uint64_t> have;
         std::optional<File2Msg> final;
     } answers_;
     bool offered_ = false, accepted_ = false, committed_ = false;
 
-    Instant started_, progressed_, rewound_;
+    Instant started_, progressed_;
     std::optional<Instant> asked_;      // when the message that is being repeated went out
     std::optional<Instant> confirmed_;  // when the last byte was
 };

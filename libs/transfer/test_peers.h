@@ -33,23 +33,33 @@ struct Seen {
 template <class Message>
 class Road {
 public:
-    double lost = 0, late = 0;  // shares of all messages
-    bool silent = false;        // loses everything
+    double lost = 0, late = 0;                     // shares of all messages
+    bool silent = false;                           // loses everything
+    std::size_t width = 1 << 20, queue = 1 << 20;  // messages that pass at a time, and that wait at most
+    int length = 0;                                // deliveries that a message is under way
 
     bool send(Message message) {
-        if (silent || chance(lost)) return true;
+        if (silent || under_way_.size() >= queue || chance(lost)) return true;
         const bool waits = !under_way_.empty() && chance(late);
         under_way_.insert(waits ? std::prev(under_way_.end()) : under_way_.end(), std::move(message));
         return true;
     }
     // Answers that come back meanwhile wait for the next time.
     void deliver(const auto& to) {
-        for (auto& message : std::exchange(under_way_, {})) to(message);
+        const auto passing = std::ptrdiff_t(std::min(width, under_way_.size()));
+        passed_.emplace_back(std::move_iterator(under_way_.begin()), std::move_iterator(under_way_.begin() + passing));
+        under_way_.erase(under_way_.begin(), under_way_.begin() + passing);
+        if (passed_.size() <= std::size_t(length)) return;
+        const auto arrived = std::move(passed_.front());
+        passed_.pop_front();
+        for (auto& message : arrived) to(message);
     }
+    std::size_t waiting() const { return under_way_.size(); }
 
 private:
     bool chance(double share) { return std::uniform_real_distribution<>(0, 1)(random_) < share; }
     std::deque<Message> under_way_;
+    std::deque<std::vector<Message>> passed_;  // by delivery
     std::mt19937 random_{1};
 };
 

@@ -16,7 +16,7 @@ namespace wire = proto::wire;
 constexpr std::size_t most_targets = 40, at_once = 4;
 constexpr auto patience = 90s;    // with a PC that owes an answer; the person there is asked for 75 s
 constexpr auto knock_every = 2s;  // until it lets the file in: on a direct road messages get lost
-constexpr auto turn_period = 40ms;
+constexpr auto turn_period = 40ms, sending_period = 3ms;
 
 void say(Host& host, std::string text) { fanout_admin(host.eyes, event::Problem{std::move(text)}); }
 void say(Host& host, std::string_view label, std::string_view text) { say(host, fmt::format("{}: {}", label, text)); }
@@ -98,6 +98,12 @@ void on_opened(Host& host, Target& target, const std::optional<link::PathFollowe
     } else if (opened->channel == proto::Channel::legacy_files && target.file) {
         const auto message = proto::unpack<proto::FileMsg>(opened->payload);
         if (message && std::holds_alternative<proto::file::Deny>(*message)) target.file->refused("файл не принят");
+    } else if (opened->channel == proto::Channel::disk && target.file) {
+        const auto message = proto::unpack<proto::DiskMsg>(opened->payload);
+        if (const auto* have = message ? std::get_if<proto::disk::Have>(&*message) : nullptr)
+            target.file->confirmed(*have);
+        if (const auto* ack = message ? std::get_if<proto::disk::Ack>(&*message) : nullptr)
+            target.file->confirmed(*ack);
     }
 }
 
@@ -162,7 +168,12 @@ void settle(Host& host, const Target& target) {
 
 Task<> hand_out(Host& host) {
     const auto id = host.hand_out->id;
-    for (; host.hand_out && host.hand_out->id == id; co_await pause_for(turn_period)) {
+    const auto pause = [&] {
+        const bool sending =
+            std::ranges::any_of(host.hand_out->targets, [](const auto& each) { return each->file.has_value(); });
+        return pause_for(sending ? sending_period : turn_period);
+    };
+    for (; host.hand_out && host.hand_out->id == id; co_await pause()) {
         auto& run = *host.hand_out;
         const auto now = Clock::now();
         bool road_free = true;

@@ -37,6 +37,7 @@ SeatFiles::SeatFiles(Host& host, Seat& seat)
       plain_(
           intake_,
           [this](const proto::FileMsg& message) { plain_peer(Channel::legacy_files).send(proto::pack(message)); },
+          [this](const proto::DiskMsg& message) { plain_peer(Channel::disk).send(proto::pack(message)); },
           [this](std::vector<Path> files) { take_shelf(std::move(files)); }),
       offers_(intake_, plain_peer(Channel::disk).send),
       disk_(intake_, plain_peer(Channel::disk)),
@@ -119,6 +120,14 @@ void SeatFiles::on(const proto::disk::File2& message) {
     verified_.on_message(*packet);
 }
 
+// What this PC sends in the older ways.
+void SeatFiles::on_confirmed(const auto& message) {
+    if (put_) put_->confirmed(message);
+    if (content_) content_->confirmed(message);
+    if (pull_) pull_->confirmed(message);
+    host_.clipboard.confirmed(message);
+}
+
 void SeatFiles::on(proto::disk::Page& message) {
     if (question_) question_->asked = Clock::now();
     auto list = listing_.add(std::move(message));
@@ -145,7 +154,10 @@ void SeatFiles::on(const proto::disk::Fail& message) {
 
 void SeatFiles::on(const proto::file::Deny&) {
     constexpr auto text = "Файлы запрещены";
-    if (content_) content_->refused(text);
+    if (host_.clipboard.sends_files())
+        host_.clipboard.refused(text);
+    else if (content_)
+        content_->refused(text);
     if (pull_) pull_->refused(text);
     report(false).notice(text);
 }

@@ -1,7 +1,5 @@
 #include "transfer/clipboard/files_out.h"
 
-#include <algorithm>
-
 #include "platform/sessions.h"
 
 namespace qz::clip {
@@ -9,73 +7,57 @@ namespace {
 
 using namespace proto::file;
 
-constexpr std::size_t at_once = 32;
-constexpr std::size_t block_size = 8 * at_once * max_chunk;
+// Without the end of all, the files stay off the peer's clipboard; and one may get lost.
+constexpr int most_ends = 3;
+constexpr auto repeat_end = 200ms;
+
+Result<transfer::Source> open(const std::string& path) {
+    const auto console = platform::console_session();
+    if (!console || !console->user) return fail("нет консольного сеанса");
+    return transfer::FileRights{.of_user = console->user}.run([&] { return transfer::open_plain_source(path); });
+}
 
 }  // namespace
 
 FilesOut::FilesOut(transfer::Worker worker, std::vector<std::string> paths, std::function<std::uint32_t()> next_number)
     : worker_(std::move(worker)), paths_(std::move(paths)), next_number_(std::move(next_number)) {}
 
-bool FilesOut::step(const Road& road) {
-    if (!road.room) return true;
-    if (file_) return send_pieces(road);
-    if (opening_) return !opening_.ready() || offer(road);
-    if (next_ == paths_.size()) {
-        if (any_offered_) road.send(ShelfDone{});
-        return false;
-    }
-    opening_ = {worker_, [path = paths_[next_++]](const std::stop_token&) -> Result<transfer::Source> {
-                    const auto console = platform::console_session();
-                    if (!console || !console->user) return fail("нет консольного сеанса");
-                    return transfer::FileRights{.of_user = console->user}.run(
-                        [&] { return transfer::open_plain_source(path); });
-                }};
-    return true;
-}
-
-bool FilesOut::offer(const Road& road) {
-    auto source = opening_.take();
-    if (!source) return true;
-    file_ = std::move(*source);
-    number_ = next_number_();
-    sent_ = 0;
-    if (!road.send(ShelfOffer{number_, file_->name, std::uint32_t(file_->size)})) return false;
-    any_offered_ = true;
-    road.offered(file_->name, file_->size);
-    return true;
-}
-
-bool FilesOut::send_pieces(const Road& road) {
-    if (sent_ == file_->size) {
+bool FilesOut::step(const Road& road, Instant now) {
+    way_->road = road;
+    if (!road.peers) return false;
+    if (file_) {
+        if (file_->step(now) == transfer::PlainSend::State::sending) return true;
+        silent_ = file_->all_sent() && !file_->is_confirmed();
         file_.reset();
-        return road.send(End{number_});
     }
-    if (block_.empty()) {
-        if (!reading_) {
-            reading_ = {worker_,
-                        [read = file_->read, from = sent_, size = file_->size - sent_](const std::stop_token&) {
-                            return read(from, std::min<std::uint64_t>(size, block_size));
-                        }};
-        }
-        if (!reading_.ready()) return true;
-        auto block = reading_.take();
-        if (!block || block->empty()) {
-            // Cut short meanwhile. Without its end the peer drops it.
-            file_.reset();
-            return true;
-        }
-        block_ = std::move(*block);
+    if (next_ < paths_.size()) {
+        start_next();
+        return true;
     }
-    ByteView rest = block_;
-    for (auto room = std::min(road.room, at_once); room && !rest.empty(); --room) {
-        const auto piece = rest.first(std::min(max_chunk, rest.size()));
-        if (!road.send(Chunk{number_, std::uint32_t(sent_), {piece.begin(), piece.end()}})) return false;
-        sent_ += piece.size();
-        rest = rest.subspan(piece.size());
+    if (!way_->any_offered || ends_ == most_ends) return false;
+    if (road.room && (!ends_ || now - end_sent_ >= repeat_end)) {
+        road.send(proto::pack<proto::FileMsg>(ShelfDone{}));
+        end_sent_ = now;
+        ++ends_;
     }
-    block_ = {rest.begin(), rest.end()};
     return true;
+}
+
+void FilesOut::start_next() {
+    const transfer::PlainSend::Peer peer{[way = way_](ByteView payload) { return way->road.send(payload); },
+                                         [way = way_] { return way->road.room; }};
+    const transfer::Report nobody{[](const event::FileProgress&) {}, [](const std::string&) {},
+                                  [](const std::string&, std::uint64_t, bool) {}};
+    const auto form = [way = way_, number = next_number_()](const transfer::Source& file) {
+        way->any_offered = true;
+        way->road.offered(file.name, file.size);
+        auto form = transfer::file_form(number, file);
+        form.start = proto::pack<proto::FileMsg>(ShelfOffer{number, file.name, std::uint32_t(file.size)});
+        return form;
+    };
+    file_.emplace(
+        worker_, peer, nobody, [path = paths_[next_++]] { return open(path); }, form);
+    if (silent_) file_->expect_silence();
 }
 
 }  // namespace qz::clip

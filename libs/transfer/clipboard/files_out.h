@@ -4,8 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "transfer/source.h"
-#include "transfer/work.h"
+#include "transfer/plain_send.h"
 
 namespace qz::clip {
 
@@ -13,33 +12,41 @@ class FilesOut {
 public:
     // The way to all peers that may have the files, whoever that is at the moment.
     struct Road {
-        std::function<bool(const proto::FileMsg&)> send;                           // false when nobody took it
-        std::size_t room;                                                          // messages that all of them take now
+        std::function<bool(ByteView)> send;  // false when nobody took it
+        std::size_t room = 0;                // messages that all of them take now
+        std::size_t peers = 0;
         std::function<void(const std::string& name, std::uint64_t size)> offered;  // told for each file
     };
     // Opens the files with the rights of the person whose clipboard named them. Those that he may not read, empty ones
     // and folders are left out.
     FilesOut(transfer::Worker worker, std::vector<std::string> paths, std::function<std::uint32_t()> next_number);
 
-    // To be called every 40 ms; false when everything was sent or nobody takes it any more.
-    bool step(const Road& road);
+    // To be called every few ms; false when everything was sent or nobody takes it any more.
+    bool step(const Road& road, Instant now = Clock::now());
+    // Several peers would confirm different things, so then nobody is listened to.
+    void confirmed(const auto& answer) {
+        if (file_ && way_->road.peers == 1) file_->confirmed(answer);
+    }
+    void refused(std::string reason) {
+        if (file_) file_->refused(std::move(reason));
+    }
 
 private:
-    bool offer(const Road& road);
-    bool send_pieces(const Road& road);
+    void start_next();
 
     transfer::Worker worker_;
     std::vector<std::string> paths_;
     std::function<std::uint32_t()> next_number_;
     std::size_t next_ = 0;
-    bool any_offered_ = false;
-
-    transfer::Pending<Result<transfer::Source>> opening_;
-    std::optional<transfer::Source> file_;
-    std::uint32_t number_ = 0;
-    std::uint64_t sent_ = 0;  // bytes of the file
-    transfer::Pending<Result<Bytes>> reading_;
-    Bytes block_;  // what was read from there on
+    struct Way {
+        Road road;
+        bool any_offered = false;
+    };
+    std::shared_ptr<Way> way_ = std::make_shared<Way>();  // the file's functions use it, too
+    std::optional<transfer::PlainSend> file_;
+    bool silent_ = false;  // the peer does not confirm
+    int ends_ = 0;         // how often the end of all was sent
+    Instant end_sent_;
 };
 
 }  // namespace qz::clip

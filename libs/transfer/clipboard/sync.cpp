@@ -15,7 +15,7 @@ using proto::policy::Action;
 using proto::policy::allows;
 
 constexpr auto write_within = 7s;  // after it came; later nobody expects it
-constexpr auto read_every = 100ms, publish_every = 500ms, files_every = 40ms;
+constexpr auto read_every = 100ms, publish_every = 500ms;
 constexpr Clock::duration soon = 5ms, later = 40ms, idle = 500ms;  // while there is much to send, some peer, or none
 constexpr std::size_t image_parts_at_once = 32;
 constexpr std::size_t image_rounds = 3;  // over a road that loses some: nobody asks for them again
@@ -79,11 +79,8 @@ Clock::duration Sync::step(Peers peers) {
         next_publication_ = now + publish_every;
         publish(peers);
     }
-    if (files_ && now >= next_files_) {
-        next_files_ = now + files_every;
-        send_files(peers);
-    }
-    bool sending = false;
+    if (files_) send_files(peers);
+    bool sending = files_.has_value();
     for (const auto& peer : peers) sending = send_on(peer) || sending;
     return sending ? soon : std::ranges::any_of(peers, &Peer::ready) ? later : idle;
 }
@@ -305,8 +302,8 @@ void Sync::send_files(Peers peers) {
         takers.push_back(&peer);
         road.room = std::min(road.room, peer.room);
     }
-    road.send = [&](const proto::FileMsg& message) {
-        const auto payload = proto::pack(message);
+    road.peers = takers.size();
+    road.send = [&](ByteView payload) {
         bool taken = false;
         for (const auto* peer : takers) taken = peer->send(proto::Channel::legacy_files, payload) || taken;
         return taken;

@@ -77,6 +77,13 @@ public:
     bool accept(const Peer& peer, Value value);
     bool takes_files(const Peer& peer) const;  // whether files from this peer may be put there
     bool sends_files() const { return files_.has_value(); }
+    // What the peer answers to the files that it gets.
+    void confirmed(const auto& answer) {
+        if (files_) files_->confirmed(answer);
+    }
+    void refused(std::string reason) {
+        if (files_) files_->refused(std::move(reason));
+    }
 
     bool to_viewed = true;  // whether this clipboard is also in step with that of a viewed PC
 
@@ -126,7 +133,7 @@ private:
     std::optional<Found> found_;  // here
     Known known_;
     std::optional<FilesOut> files_;
-    Instant next_read_, next_publication_, next_files_;
+    Instant next_read_, next_publication_;
     std::uint32_t parts_id_ = 1, text_id_ = 1;
     Worker worker_;
 };

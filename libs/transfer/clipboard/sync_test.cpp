@@ -81,10 +81,12 @@ struct Pc {
     transfer::test_peers::Seen seen;
     transfer::Intake intake{transfer::test_peers::at_once, seen.report(),
                             [] { return transfer::Terms{.files = true, .size = 1 << 20}; }, folder / "incoming"};
-    transfer::FileReceiver files{intake, [](const proto::FileMsg&) {},
-                                 [this](std::vector<platform::Path> shelf) {
-                                     sync.accept(peer(), Files{{shelf.begin(), shelf.end()}});
-                                 }};
+    transfer::FileReceiver files{
+        intake, [](const proto::FileMsg&) {},
+        [this](const proto::DiskMsg& message) { out.emplace_back(Channel::disk, proto::pack(message)); },
+        [this](std::vector<platform::Path> shelf) {
+            sync.accept(peer(), Files{{shelf.begin(), shelf.end()}});
+        }};
 
     Peer peer() {
         return {.session = 7,
@@ -125,6 +127,12 @@ struct Pc {
                     if constexpr (requires { files.on(message); }) files.on(message);
                 },
                 *proto::unpack<proto::FileMsg>(payload));
+        if (channel == Channel::disk)
+            return std::visit(
+                [this](const auto& message) {
+                    if constexpr (requires { message.bytes + 1; }) sync.confirmed(message);
+                },
+                *proto::unpack<proto::DiskMsg>(payload));
         if (const auto text = sync.take(peer(), payload); !text.empty()) told.emplace_back(text);
     }
 };
@@ -266,6 +274,7 @@ TEST_F(SyncTest, CopiedFilesArePastedAtTheOtherEndByThoseWhoMayHaveThem) {
 
     supported.rights = 15;
     pass(200ms);
+    lose_every = 9;
     supported.board.copy({.files = paths});
     ASSERT_TRUE(until([&] { return specialist.board.paste().files.has_value(); }));
     const auto arrived = *specialist.board.paste().files;
@@ -275,6 +284,7 @@ TEST_F(SyncTest, CopiedFilesArePastedAtTheOtherEndByThoseWhoMayHaveThem) {
                                            "Буфер обмена: файл привет.txt, 100000 байт отправлен специалисту",
                                            "Буфер обмена: файл b, 1 байт отправлен специалисту"));
     pass(1s);
+    lose_every = 0;
     EXPECT_EQ(specialist.sent, 0u) << "they are not offered in return";
 
     // The other way

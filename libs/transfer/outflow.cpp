@@ -1,0 +1,174 @@
+#include "transfer/outflow.h"
+
+#include <algorithm>
+
+namespace qz::transfer {
+
+namespace {
+
+constexpr std::size_t block_size = 204'800, pieces_a_step = 64;
+constexpr std::uint64_t most_unconfirmed = 4 << 20;    // the receiver keeps 8 MiB of what comes behind a gap
+constexpr double first_window = 16, least_window = 4;  // pieces
+constexpr auto wait_allowed = 20ms;                    // that this file may add for others on the road
+constexpr auto round_time = 50ms;                      // at least
+constexpr unsigned signs_of_loss = 3;
+constexpr int starved_rounds = 5;
+
+}  // namespace
+
+Outflow::Outflow(const Worker& worker, const Source& source, std::size_t piece_size, Instant now, std::uint64_t from)
+    : worker_(worker),
+      read_(source.read),
+      size_(source.size),
+      piece_size_(piece_size),
+      read_until_(from),
+      confirmed_(from),
+      next_(from),
+      moved_(now),
+      window_(first_window),
+      last_(200ms),
+      round_(now),
+      stepped_(now) {}
+
+void Outflow::on_confirmed(std::uint64_t bytes, Instant now) {
+    if (bytes > next_) return;
+    ++arrived_;
+    const bool free = last_ < road_ + wait_allowed / 2, used = double(under_way_.size()) >= window_ / 2;
+    if (starting_ && free && used) ++window_;
+    if (bytes <= confirmed_) {
+        if (!under_way_.empty()) under_way_.pop_front();
+        stuck_ += bytes == confirmed_;
+        return;
+    }
+    settle(bytes, now);
+    confirmed_ = bytes;
+    stuck_ = 0;
+    moved_ = now;
+    while (!blocks_.empty() && blocks_.begin()->first + blocks_.begin()->second.size() <= confirmed_)
+        blocks_.erase(blocks_.begin());
+}
+
+// The place behind the newest piece under way that is confirmed only now; 0 when there is none.
+std::size_t Outflow::newest(std::uint64_t bytes, bool or_again) const {
+    const bool in_order = confirmed_ >= sent_then_;
+    std::size_t place = 0;
+    for (std::size_t i = 0; i < under_way_.size(); ++i) {
+        const auto& piece = under_way_[i];
+        if (piece.end > bytes && in_order) break;
+        if (piece.end > confirmed_ && piece.end <= bytes && (or_again || !piece.again)) place = i + 1;
+    }
+    return place;
+}
+
+// That piece has just arrived: what was sent before it has arrived, too, or is lost.
+void Outflow::settle(std::uint64_t bytes, Instant now) {
+    auto settled = newest(bytes, true);
+    if (settled && under_way_[settled - 1].again && now - under_way_[settled - 1].sent < road_) {
+        // Too soon to be its answer: nothing was lost, the first one was only late.
+        sent_then_ = 0;
+        settled = newest(bytes, false);
+    }
+    if (!settled) return;
+    const auto& piece = under_way_[settled - 1];
+    last_ = now - piece.sent;
+    road_ = std::min(road_, last_);
+    if (last_ < best_.time) best_ = {last_, piece.together};
+    lost_ += settled - 1;
+    under_way_.erase(under_way_.begin(), under_way_.begin() + std::ptrdiff_t(settled));
+}
+
+// Once in a round: as much as keeps the wait on the road at what is allowed.
+void Outflow::adapt(Instant now) {
+    if (!best_.together || now - round_ < std::max<Clock::duration>(last_, starting_ ? 0ms : round_time)) return;
+    const auto wait = best_.time - road_;
+    const bool crowded = lost_ > 4 && lost_ * 8 > arrived_;  // single losses say nothing about the road's width
+    const double fits = double(best_.together) * (std::chrono::duration<double>(road_ + wait_allowed) / best_.time);
+    starting_ = starting_ && wait < wait_allowed / 2 && !crowded;
+    if (crowded)
+        window_ *= 0.8;
+    else if (wait > wait_allowed)
+        window_ = std::min(window_, fits);
+    else if (!starting_)
+        window_ = std::max(window_, std::min(fits, window_ * 1.25));
+    window_ = std::clamp(window_, least_window, double(most_unconfirmed / piece_size_));
+    // With so little under way it is not this file that the others wait for: the road has become longer.
+    starved_ = window_ == least_window && wait > wait_allowed ? starved_ + 1 : 0;
+    if (starved_ == starved_rounds) road_ = best_.time;
+    best_ = {};
+    arrived_ = lost_ = 0;
+    round_ = now;
+}
+
+// How many pieces have to be sent again now, from the first unconfirmed one on.
+std::size_t Outflow::gap(Instant now) {
+    if (confirmed_ == next_) return 0;
+    // What had been sent before the last repetition came would be here now.
+    const bool next_gap = confirmed_ < sent_then_ && confirmed_ >= again_until_;
+    const bool first_gap = confirmed_ >= sent_then_ && stuck_ >= signs_of_loss;
+    if (next_gap) {
+        const bool dense = confirmed_ - again_until_ < 2 * again_ * piece_size_;
+        again_ = dense ? std::min(again_ * 2, pieces_a_step) : std::max<std::size_t>(again_ / 2, 2);
+    } else if (first_gap) {
+        again_ = 2;
+    } else if (now - moved_ < last_ + last_ / 4 + 20ms) {
+        return 0;
+    }
+    if (next_ == size_) again_ = pieces_a_step;  // the road has nothing better to do
+    const auto pieces = std::min<std::uint64_t>(again_, (next_ - confirmed_ + piece_size_ - 1) / piece_size_);
+    again_until_ = std::min(confirmed_ + pieces * piece_size_, next_);
+    sent_then_ = next_;
+    stuck_ = 0;
+    moved_ = now;
+    return pieces;
+}
+
+bool Outflow::send_piece(std::uint64_t offset, const Send& send, Instant now) {
+    const auto& [start, block] = *std::prev(blocks_.upper_bound(offset));
+    const auto rest = ByteView(block).subspan(offset - start);
+    const auto piece = rest.first(std::min(rest.size(), piece_size_));
+    if (!send(offset, piece)) return false;
+    if (confirmed_ == next_) moved_ = now;
+    under_way_.push_back({offset + piece.size(), now, under_way_.size() + 1, offset < next_});
+    next_ = std::max(next_, offset + piece.size());
+    return true;
+}
+
+Result<> Outflow::step(std::size_t room, const Send& send, Instant now) {
+    adapt(now);
+    const auto since = std::min<Clock::duration>(now - std::exchange(stepped_, now), 20ms);
+    room = std::min(room, pieces_a_step);
+    if (room) {
+        const auto first = confirmed_;
+        for (std::size_t i = 0, pieces = std::min(gap(now), room); i < pieces; ++i, --room)
+            if (!send_piece(first + i * piece_size_, send, now)) return {};
+    }
+    // Not all at once, even when there is much room.
+    const auto share = 2 + 2 * window_ * (std::chrono::duration<double>(since) / std::max<Clock::duration>(last_, 1ms));
+    for (room = std::min(room, std::size_t(share)); room && next_ < read_until_; --room) {
+        if (double(under_way_.size()) >= window_ || next_ - confirmed_ >= most_unconfirmed) break;
+        if (!send_piece(next_, send, now)) break;
+    }
+    return read_on();
+}
+
+Result<> Outflow::read_on() {
+    if (reading_.ready()) {
+        auto block = reading_.take();
+        if (!block) return fail(block.error());
+        const auto start = read_until_;
+        read_until_ += block->size();
+        blocks_.emplace(start, std::move(*block));
+    }
+    if (reading_ || read_until_ == size_ || read_until_ - next_ > block_size / 2) return {};
+    const auto block = block_size - block_size % piece_size_;
+    reading_ = {worker_,
+                [read = read_, from = read_until_,
+                 size = std::min<std::uint64_t>(size_ - read_until_, block)](const std::stop_token&) -> Result<Bytes> {
+                    auto block = read(from, size);
+                    if (block && block->size() < size) return fail("размер исходника изменился");
+                    return block;
+                }};
+    return {};
+}
+
+}  // namespace qz::transfer

@@ -1,0 +1,79 @@
+// Sends the content of a file to a receiver that confirms how much has come without a gap.
+//
+// It takes what the road has left: as much is under way as fills it and makes others, such as the session's pictures
+// and input, wait hardly longer. A lost piece is sent again as soon as the confirmations show the gap.
+#pragma once
+#include <deque>
+#include <functional>
+#include <map>
+
+#include "base/clock.h"
+#include "transfer/source.h"
+#include "transfer/work.h"
+
+namespace qz::transfer {
+
+class Outflow {
+public:
+    // `from`: so much has arrived already.
+    Outflow(const Worker& worker, const Source& source, std::size_t piece_size, Instant now, std::uint64_t from = 0);
+
+    void on_confirmed(std::uint64_t bytes, Instant now);
+
+    using Send = std::function<bool(std::uint64_t offset, ByteView piece)>;  // false: not sent
+    // The next pieces, at most `room`; to be called every 3 ms. Fails when the file can't be read.
+    Result<> step(std::size_t room, const Send& send, Instant now);
+
+    std::uint64_t confirmed() const { return confirmed_; }
+    std::uint64_t sent() const { return next_; }
+    bool done() const { return confirmed_ == size_; }
+
+private:
+    struct Piece {  // on its way
+        std::uint64_t end;
+        Instant sent;
+        std::size_t together;  // pieces that were on their way then
+        bool again;
+    };
+    struct Best {
+        Clock::duration time = 1h;
+        std::size_t together = 0;
+    };
+
+    std::size_t newest(std::uint64_t bytes, bool or_again) const;
+    void settle(std::uint64_t bytes, Instant now);
+    void adapt(Instant now);
+    std::size_t gap(Instant now);
+    Result<> read_on();
+    bool send_piece(std::uint64_t offset, const Send& send, Instant now);
+
+    Worker worker_;
+    Reader read_;
+    std::uint64_t size_;
+    std::size_t piece_size_;
+
+    std::map<std::uint64_t, Bytes> blocks_;  // read and not confirmed
+    std::uint64_t read_until_;
+    Pending<Result<Bytes>> reading_;
+
+    std::uint64_t confirmed_, next_;
+    std::deque<Piece> under_way_;
+
+    // Gaps
+    unsigned stuck_ = 0;                             // confirmations of nothing new
+    std::uint64_t again_until_ = 0, sent_then_ = 0;  // what was last sent again, and how far all had been sent then
+    std::size_t again_ = 2;                          // pieces that are sent again at once
+    Instant moved_;                                  // when something was last confirmed or sent again
+
+    // How much may be under way
+    double window_;
+    bool starting_ = true;
+    Clock::duration road_ = 1h;           // time there and back when nobody waits
+    Clock::duration last_;                // the same, as it was measured last
+    Best best_;                           // of this round
+    std::size_t arrived_ = 0, lost_ = 0;  // pieces, in this round
+    int starved_ = 0;                     // rounds with the smallest window and a full road
+    Instant round_, stepped_;
+};
+
+}  // namespace qz::transfer
