@@ -55,6 +55,7 @@ struct Admission {
     // Viewer side: the access password that waits to be sent.
     std::optional<SecretText> pending_access;
     bool access_sent = false;
+    bool access_refused = false;  // the one that was sent last
 
     std::optional<Bytes> early_message;  // from the server, sealed with a key that was not agreed yet
 
@@ -63,6 +64,11 @@ struct Admission {
     std::optional<Key32> resume_key;  // host side: shown by the peer, and not looked at yet
     bool link_key_shown = false;      // viewer side
     bool link_key_missed = false;     // ... there was none to show
+
+    // Viewer side: the specialist still has to type what lets him in.
+    bool specialist_owes() const {
+        return factor_asked || (password_required && !link_key_shown && (!access_sent || access_refused));
+    }
 };
 
 // Host side: how this PC's picture goes to the peer.

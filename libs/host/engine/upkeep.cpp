@@ -112,7 +112,7 @@ private:
 
     void watch_first_picture(Seat& seat) {
         auto& video = seat.video_in;
-        if (!seat.views() || !video.first_requests || video.frames) return;
+        if (!seat.views() || !video.first_requests || video.frames || seat.access.specialist_owes()) return;
         const auto road = seat.path.relayed() ? "через реле" : "напрямую";
         if (video.first_requests < most_requests) {
             if (video.last_key_request && elapsed(*video.last_key_request) < picture_patience) return;

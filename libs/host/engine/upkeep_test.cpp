@@ -110,6 +110,19 @@ TEST_F(UpkeepTest, APictureThatDoesNotComeIsAskedForTenTimes) {
     EXPECT_THAT(test::texts_to(*specialist.admin), ElementsAre(StartsWith("Картинка не приходит (напрямую).")));
 }
 
+TEST_F(UpkeepTest, NoPictureIsMissedBeforeThePassword) {
+    const auto joined = test::connect(specialist, pc, true);
+    live(1s);
+    forget();
+    live(1min);
+    EXPECT_THAT(test::texts_to(*specialist.admin), IsEmpty());
+    EXPECT_THAT(test::texts_to(*pc.client), IsEmpty());
+    queue_bound_access(joined.viewer, SecretText("open barley"));
+    flush_access_early(specialist.host, joined.viewer);
+    live(1min);
+    EXPECT_THAT(test::texts_to(*specialist.admin), ElementsAre("Неверный пароль доступа"));
+}
+
 TEST_F(UpkeepTest, APersonWithoutAWindowGetsOne) {
     const platform::Session session{.id = 3, .user = geteuid(), .environment = {{"DISPLAY", ":7"}}};
     ASSERT_TRUE(platform::set_sessions(std::array{session}));

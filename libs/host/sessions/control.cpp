@@ -81,7 +81,10 @@ public:
         seat_.access.factor_asked = true;
         to_admin("Нужен код доступа");
     }
-    void operator()(AccessRefused& m) { to_admin(m.code ? "Неверный код доступа" : "Неверный пароль доступа"); }
+    void operator()(AccessRefused& m) {
+        seat_.access.access_refused = true;
+        to_admin(m.code ? "Неверный код доступа" : "Неверный пароль доступа");
+    }
     void operator()(DropOnly&) {
         seat_.access.peer_restricted = true;
         seat_.sound_wanted = false;
