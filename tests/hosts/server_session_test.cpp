@@ -80,6 +80,7 @@ TEST_F(ServerSession, ThePersonMayRefuseOrStaySilent) {
     call();
     pc.ask(pc.client, command::ConsentReply{question(), false});
     EXPECT_TRUE(until([&] { return !viewer() && !host(); }));
+    EXPECT_THAT(test::texts_to(*pc.client), Not(Contains("сеанс не найден")));
     call();
     question();
     EXPECT_FALSE(comes([&] { return !host(); }, 70s));
@@ -247,6 +248,15 @@ TEST_F(ServerSession, GoesOnWithoutTheServerForAWhile) {
     EXPECT_THAT(test::texts_to(*specialist.admin), Not(Contains(StartsWith("Введите пароль"))));
     // The password went to the PC alone: this is what the server is told about the specialist.
     EXPECT_EQ(device(specialist).specialist_name, "");
+}
+
+TEST_F(ServerSession, BothAreToldWhenItCantComeBack) {
+    call();
+    pc.ask(pc.client, command::ConsentReply{question(), true});
+    ASSERT_TRUE(until([&] { return sees(); }));
+    node.stop();
+    for (auto* eye : {&*specialist.admin, &*pc.client})
+        EXPECT_TRUE(comes([&] { return Value(test::texts_to(*eye), Contains("Сеанс закрыт: связь потеряна")); }, 60s));
 }
 
 TEST_F(ServerSession, ADirectRoadThatDiesIsReplaced) {

@@ -170,13 +170,18 @@ void give_up_sessions(Host& host) {
         seats.outgoing.drop(session);
         fanout_admin(host.eyes, event::SessionClosed{session});
     }
-    if (!closed.empty()) {
-        host.book.plan_resumes();
-        if (!host.book.resumes.empty())
-            fanout_admin(host.eyes, event::Problem{"Связь прервалась. Восстановление сеанса через несколько секунд"});
-    }
+    if (!closed.empty()) host.book.plan_resumes();
+    const auto& resumes = host.book.resumes;
+    if (!closed.empty() && !resumes.empty())
+        fanout_admin(host.eyes, event::Problem{"Связь прервалась. Восстановление сеанса через несколько секунд"});
+    for (const auto& session : closed)
+        if (std::ranges::find(resumes, session, &Resume::session) == resumes.end())
+            fanout_admin_scoped(host.eyes, session,
+                                event::Notice{card(host, admin_title, "Сеанс закрыт: связь потеряна")});
+    bool served = false;
     for (auto& seat : seats.incoming)
-        if (seat && !seat->lan) seat.reset();
+        if (seat && !seat->lan) served = true, seat.reset();
+    if (served) fanout_client(host.eyes, event::Notice{card(host, client_title, "Сеанс закрыт: связь потеряна")});
     if (std::exchange(host.hand_out, nullptr)) fanout_admin(host.eyes, event::Problem{"Раздача прервана"});
     refresh_live(host);
     fanout_client(host.eyes, event::LiveSessions{seats.live_ids()});

@@ -57,6 +57,7 @@ void on_path(Host& host, Seat& seat, const Result<link::PathOutcome>& outcome) {
     const std::string_view reason = outcome.error().text;
     diag("сеанс {}: путь не открылся: {}", seat.session, reason);
     const bool forged = reason.contains("половинка ключа не сошлась с обязательством");
+    if (seat.access.closing && !forged) return;  // nobody needs it any more
     const auto text = forged ? "Сеанс прерван: проверка безопасности не пройдена (возможна подмена ключей)" : reason;
     fanout(host.eyes, event::Notice{card(host, common_title, text)});
 }
