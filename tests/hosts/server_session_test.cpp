@@ -274,6 +274,15 @@ TEST_F(ServerSession, ADirectRoadThatDiesIsReplaced) {
     EXPECT_THAT(test::texts_to(*specialist.admin), Contains("Связь с тем ПК прервалась. Ищем новый путь"));
 }
 
+TEST_F(ServerSession, CanBeDialledAnewWhenItsRoadIsGone) {
+    ASSERT_NO_FATAL_FAILURE(open_by_password());
+    const auto session = viewer()->session;
+    pc.host.seats.incoming[0].reset();
+    ASSERT_TRUE(comes([&] { return !viewer()->usable() || viewer()->path.lost(); }, 15s));
+    specialist.ask(specialist.admin, command::Connect{pc.host.number});
+    EXPECT_TRUE(until([&] { return viewer() && viewer()->session != session && host(); }));
+}
+
 TEST_F(ServerSession, ASpecialistWhoVanishedLeavesHisPlaceToOthers) {
     ASSERT_NO_FATAL_FAILURE(open_by_password());
     specialist.host.seats.outgoing.drop_if([](const Seat&) { return true; });

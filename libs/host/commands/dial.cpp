@@ -12,9 +12,16 @@ Task<> dial(Host& host, std::string target, std::optional<std::uint8_t> screen, 
     host.attempt = attempt;
     if (attempt && attempt->cancelled) co_return;
     if (lan::is_lan_target(target)) co_return connect_lan(host, std::move(target), screen, attempt);
-    if (!screen &&
-        std::ranges::any_of(host.seats.outgoing, [&](const auto& seat) { return seat->outgoing_to == target; }))
-        co_return notify_admin(host, "Запрос к этому ПК уже ждёт ответа");
+    const auto& seats = host.seats.outgoing;
+    const auto known = std::ranges::find_if(seats, [&](const auto& seat) { return seat->outgoing_to == target; });
+    if (!screen && known != seats.end()) {
+        const Seat& seat = **known;
+        if (!seat.opened || (seat.usable() && !seat.path.lost()))
+            co_return notify_admin(host, "Запрос к этому ПК уже ждёт ответа");
+        // He does not wait until the session that has lost its road is given up.
+        command::Hangup old{seat.session};
+        run(host, {}, old);
+    }
     co_await connect_over_server(host, {std::move(target), {}, screen}, std::move(attempt));
 }
 
