@@ -183,9 +183,13 @@ TEST_F(OlderWays, GatherTheFilesOfAClipboard) {
     add(1, "a.txt", 600);
     add(2, "short.txt", 601);
     add(3, "b.txt", 600);
+    files.on(ShelfOffer{4, "c.txt", 600}, now);
+    files.on(End{3});  // repeated, and late
+    files.on(Chunk{4, 0, Bytes(600, 'x')}, now);
+    files.on(End{4});
     files.on(ShelfDone{});
     files.step();
-    EXPECT_THAT(shelf, ElementsAre(scratch / "incoming/a.txt", scratch / "incoming/b.txt"));
+    EXPECT_THAT(shelf, ElementsAre(scratch / "incoming/a.txt", scratch / "incoming/b.txt", scratch / "incoming/c.txt"));
 }
 
 TEST_F(OlderWays, AnswerOlderPeersHowMuchHasArrived) {
