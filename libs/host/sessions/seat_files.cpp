@@ -125,7 +125,7 @@ void SeatFiles::on_confirmed(const auto& message) {
     if (put_) put_->confirmed(message);
     if (content_) content_->confirmed(message);
     if (pull_) pull_->confirmed(message);
-    host_.clipboard.confirmed(message);
+    host_.clipboard.confirmed(seat_.serial, message);
 }
 
 void SeatFiles::on(proto::disk::Page& message) {
@@ -155,7 +155,7 @@ void SeatFiles::on(const proto::disk::Fail& message) {
 void SeatFiles::on(const proto::file::Deny&) {
     constexpr auto text = "Файлы запрещены";
     if (host_.clipboard.sends_files())
-        host_.clipboard.refused(text);
+        host_.clipboard.refused(seat_.serial, text);
     else if (content_)
         content_->refused(text);
     if (pull_) pull_->refused(text);

@@ -24,7 +24,7 @@ FilesOut::FilesOut(transfer::Worker worker, std::vector<std::string> paths, std:
 
 bool FilesOut::step(const Road& road, Instant now) {
     way_->road = road;
-    if (!road.peers) return false;
+    if (road.sessions.empty()) return false;
     if (file_) {
         if (file_->step(now) == transfer::PlainSend::State::sending) return true;
         silent_ = file_->all_sent() && !file_->is_confirmed();

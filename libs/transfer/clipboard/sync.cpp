@@ -300,9 +300,9 @@ void Sync::send_files(Peers peers) {
     for (const auto& peer : peers) {
         if (!reads_files(peer)) continue;
         takers.push_back(&peer);
+        road.sessions.push_back(peer.session);
         road.room = std::min(road.room, peer.room);
     }
-    road.peers = takers.size();
     road.send = [&](ByteView payload) {
         bool taken = false;
         for (const auto* peer : takers) taken = peer->send(proto::Channel::legacy_files, payload) || taken;
