@@ -90,6 +90,22 @@ TEST_F(File2, BringsAFileOverABadRoad) {
     }
 }
 
+// A wireless road that is silent for a moment again and again, also just after something was sent again.
+TEST_F(File2, BringsFilesThroughShortSilences) {
+    std::mt19937 random{1};
+    there.length = back.length = 15;
+    there.late = back.late = 0.02;
+    for (int i = 0; i < 30; ++i) {
+        send(noise(1 << 20));
+        for (int silence = 0; turn(); --silence) {
+            if (random() % 100 == 0) silence = int(random() % 60);
+            there.silent = back.silent = silence > 0;
+        }
+        there.silent = back.silent = false;
+        ASSERT_EQ(sender_sees.last(), "Файл ушёл: file.bin") << i;
+    }
+}
+
 TEST_F(File2, BringsAFolder) {
     for (int i = 0; i < 300; ++i)
         test::write_text(scratch / "photos" / std::to_string(i % 9) / std::to_string(i), noise(i));

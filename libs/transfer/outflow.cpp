@@ -11,6 +11,7 @@ constexpr std::uint64_t most_unconfirmed = 4 << 20;    // the receiver keeps 8 M
 constexpr double first_window = 16, least_window = 4;  // pieces
 constexpr auto wait_allowed = 20ms;                    // that this file may add for others on the road
 constexpr auto round_time = 50ms;                      // at least
+constexpr auto longest_road = 1s;                      // what seems to take longer is a mistaken measurement
 constexpr unsigned signs_of_loss = 3;
 constexpr int starved_rounds = 5;
 
@@ -44,6 +45,7 @@ void Outflow::on_confirmed(std::uint64_t bytes, Instant now) {
     confirmed_ = bytes;
     stuck_ = 0;
     moved_ = now;
+    if (confirmed_ == next_) under_way_.clear();  // only repetitions, which may be lost: nobody waits for them
     while (!blocks_.empty() && blocks_.begin()->first + blocks_.begin()->second.size() <= confirmed_)
         blocks_.erase(blocks_.begin());
 }
@@ -70,7 +72,7 @@ void Outflow::settle(std::uint64_t bytes, Instant now) {
     }
     if (!settled) return;
     const auto& piece = under_way_[settled - 1];
-    last_ = now - piece.sent;
+    last_ = std::min<Clock::duration>(now - piece.sent, longest_road);
     road_ = std::min(road_, last_);
     if (last_ < best_.time) best_ = {last_, piece.together};
     lost_ += settled - 1;
