@@ -85,7 +85,8 @@ SendJob::Peer SeatFiles::verified_peer() {
 
 PlainSend::Peer SeatFiles::plain_peer(Channel channel) {
     return {[this, channel](ByteView payload) { return seat_.path.send_channel(channel, payload); },
-            [this] { return seat_.path.bulk_room(); }};
+            [this] { return seat_.path.bulk_room(); },
+            [this](ByteView payload) { seat_.path.send_channel(Channel::disk, payload); }};
 }
 
 // From the peer
@@ -245,6 +246,7 @@ bool SeatFiles::step(Instant now) {
 
     if (!may_send()) {
         if (send_) send_->cancel();
+        if (content_) content_->cancel();
         if (pull_) pull_->cancel();
         if (put_) put_->cancel();
         send_.reset();

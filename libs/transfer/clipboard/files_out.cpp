@@ -45,7 +45,8 @@ bool FilesOut::step(const Road& road, Instant now) {
 
 void FilesOut::start_next() {
     const transfer::PlainSend::Peer peer{[way = way_](ByteView payload) { return way->road.send(payload); },
-                                         [way = way_] { return way->road.room; }};
+                                         [way = way_] { return way->road.room; },
+                                         [way = way_](ByteView payload) { way->road.cancel(payload); }};
     const transfer::Report nobody{[](const event::FileProgress&) {}, [](const std::string&) {},
                                   [](const std::string&, std::uint64_t, bool) {}};
     const auto form = [way = way_, number = next_number_()](const transfer::Source& file) {

@@ -13,8 +13,9 @@ public:
     // The way to all peers that may have the files, whoever that is at the moment.
     struct Road {
         std::vector<std::uint64_t> sessions;
-        std::function<bool(ByteView)> send;                                        // false when nobody took it
-        std::size_t room = 0;                                                      // messages that all of them take now
+        std::function<bool(ByteView)> send;  // false when nobody took it
+        std::size_t room = 0;                // messages that all of them take now
+        std::function<void(ByteView)> cancel;
         std::function<void(const std::string& name, std::uint64_t size)> offered;  // told for each file
     };
     // Opens the files with the rights of the person whose clipboard named them. Those that he may not read, empty ones

@@ -308,6 +308,9 @@ void Sync::send_files(Peers peers) {
         for (const auto* peer : takers) taken = peer->send(proto::Channel::legacy_files, payload) || taken;
         return taken;
     };
+    road.cancel = [&](ByteView payload) {
+        for (const auto* peer : takers) peer->send(proto::Channel::disk, payload);
+    };
     road.offered = [&](const std::string& name, std::uint64_t size) {
         for (const auto& peer : peers) {
             if (!peer.connected || !sees_this_pc(peer)) continue;
