@@ -169,6 +169,23 @@ TEST_F(File2, GivesUpOnAPeerThatIsSilent) {
     EXPECT_LT(now - start, 11s);
 }
 
+// It could keep the file and its places busy for ever.
+TEST_F(File2, GivesUpOnAPeerThatConfirmsSingleBytes) {
+    send(noise(100'000));
+    const auto end = now + 1min;
+    for (std::uint64_t bytes = 0; job->step(now); now += 3ms) {
+        ASSERT_LT(now, end);
+        there.deliver([&](const File2Msg& message) {
+            if (const auto* probe = std::get_if<Probe>(&message)) job->on_reply(Ready{probe->id}, now);
+            if (const auto* offer = std::get_if<Offer>(&message)) job->on_reply(Have{offer->id, 0}, now);
+            if (const auto* chunk = std::get_if<Chunk>(&message); chunk && bytes < 799)
+                job->on_reply(Ack{chunk->id, ++bytes}, now);
+        });
+    }
+    EXPECT_THAT(sender_sees.last(), HasSubstr("подтверждения байтов не получены"));
+    EXPECT_EQ(confirmed(), 0u);
+}
+
 TEST_F(File2, TellsBothSidesWhyAFileDidNotArrive) {
     const auto outcome = [&](std::string_view content, auto meanwhile) {
         terms = {.files = true, .verified = true, .size = 1'000'000};

@@ -32,7 +32,7 @@ Outflow::Outflow(const Worker& worker, const Source& source, std::size_t piece_s
       stepped_(now) {}
 
 void Outflow::on_confirmed(std::uint64_t bytes, Instant now) {
-    if (bytes > next_) return;
+    if (bytes > next_ || (bytes % piece_size_ && bytes != size_)) return;  // pieces arrive whole
     ++arrived_;
     const bool free = last_ < road_ + wait_allowed / 2, used = double(under_way_.size()) >= window_ / 2;
     if (starting_ && free && used) ++window_;
