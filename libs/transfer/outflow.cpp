@@ -26,6 +26,7 @@ Outflow::Outflow(const Worker& worker, const Source& source, std::size_t piece_s
       confirmed_(from),
       next_(from),
       moved_(now),
+      heard_(now),
       window_(first_window),
       last_(200ms),
       round_(now),
@@ -34,6 +35,7 @@ Outflow::Outflow(const Worker& worker, const Source& source, std::size_t piece_s
 void Outflow::on_confirmed(std::uint64_t bytes, Instant now) {
     if (bytes > next_ || (bytes % piece_size_ && bytes != size_)) return;  // pieces arrive whole
     ++arrived_;
+    heard_ = now;
     const bool free = last_ < road_ + wait_allowed / 2, used = double(under_way_.size()) >= window_ / 2;
     if (starting_ && free && used) ++window_;
     if (bytes <= confirmed_) {
@@ -114,6 +116,8 @@ std::size_t Outflow::gap(Instant now) {
         again_ = 2;
     } else if (now - moved_ < last_ + last_ / 4 + 20ms) {
         return 0;
+    } else if (now - heard_ >= last_) {
+        under_way_.clear();  // the road was silent for so long that all of it is lost
     }
     if (next_ == size_) again_ = pieces_a_step;  // the road has nothing better to do
     const auto pieces = std::min<std::uint64_t>(again_, (next_ - confirmed_ + piece_size_ - 1) / piece_size_);
