@@ -76,6 +76,7 @@ void PathFollower::State::open_socket(UdpSocket bound) {
 
 void PathFollower::State::set_key(const Key32& key) {
     replay.clear();
+    said.clear();
     sealer.emplace(proto::SessionCipher(key, as_bytes(session_id)), std::uint8_t(is_initiator));
 }
 

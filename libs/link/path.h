@@ -75,7 +75,7 @@ public:
     struct Opened {
         proto::Channel channel;
         ByteView payload;       // lies in `plain`
-        std::uint64_t counter;  // grows with each message that the peer sends
+        std::uint64_t counter;  // grows with each message that the peer sends on this channel
     };
     std::optional<Opened> take_channel(const PathPacket& packet, Bytes& plain);
     // The same for a datagram that came through the control server.

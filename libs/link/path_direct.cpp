@@ -71,10 +71,10 @@ Task<> PathFollower::State::repeat_said(std::shared_ptr<State> state) {
                     return true;
             }
             message.last = now;
-            message.road_was_open = state->relay || elapsed(state->heard, now) < quiet + question_pause;
             ++message.copies;
-            state->dispatch(message.channel, message.datagram);
-            return false;
+            const bool sent = state->dispatch(message.channel, message.datagram);
+            message.road_was_open = sent && elapsed(state->heard, now) < quiet + question_pause;
+            return sent && state->relay;  // which loses nothing
         });
     }
     state->repeating = false;

@@ -12,6 +12,7 @@ namespace {
 using namespace proto::wire;
 
 constexpr std::size_t max_own_addresses = 7;
+constexpr auto join_again = 5s;
 constexpr auto no_address = "192.0.2.1:9";  // tells the server that there is no direct road
 
 bool is_private(const asio::ip::address_v4& address) {
@@ -166,9 +167,15 @@ Task<> PathFollower::State::join_relay() {
     if (!joined) {
         live = false;
         ticket.reset();
-        co_return setup.report(fail(joined.error()));
+        setup.report(fail(joined.error()));
+        // The server believes that all is well. Once it hears of the loss it looks for another road.
+        co_await pause_for(join_again);
+        if (closed || search != searches || live) co_return;
+        lost = true;
+        co_return wake();
     }
     relay = std::move(*joined);
+    lost = loss_told = silent = false;
     wake();
     setup.report(PathOutcome::relayed);
 }

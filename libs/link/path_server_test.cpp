@@ -230,6 +230,7 @@ TEST(PathServer, ADirectPathThatComesTooLateIsNotReported) {
 TEST(PathServer, AFailedJoinIsTriedAgain) {
     Loop loop;
     int joins = 0;
+    FakeRelay::Wires wires;
     End end(
         loop, first_device,
         [](const Wire& request) -> Wire {
@@ -237,7 +238,7 @@ TEST(PathServer, AFailedJoinIsTriedAgain) {
             return HeartbeatAck{};
         },
         [&](RelayTicket, Bytes, std::function<void()>) -> Task<Result<std::unique_ptr<PathRelay>>> {
-            ++joins;
+            if (++joins > 2) co_return std::make_unique<FakeRelay>(wires, 0);
             co_return fail("реле не ответило на подключение");
         });
     EXPECT_TRUE(test::drive(loop, end.path.on_wire(SeekPath{session})));
@@ -248,6 +249,13 @@ TEST(PathServer, AFailedJoinIsTriedAgain) {
         EXPECT_FALSE(end.path.live());
     }
     EXPECT_EQ(joins, 2);
+    // The server has to hear of it.
+    EXPECT_FALSE(end.path.lost());
+    EXPECT_TRUE(test::live_until(
+        loop, [&] { return end.path.lost(); }, 10s, 1s));
+    EXPECT_TRUE(test::drive(loop, end.path.on_wire(UseRelay{session})));
+    ASSERT_TRUE(test::run_until(loop, [&] { return end.path.has_road(); }));
+    EXPECT_FALSE(end.path.lost());
 }
 
 // The peer's half of the agreement, made by hand.

@@ -158,6 +158,25 @@ TEST_F(PathTest, WhatIsSaidSurelyArrivesOnceAndInOrder) {
     EXPECT_THAT(heard(Channel::clipboard), testing::UnorderedElementsAreArray(texts));
 }
 
+TEST_F(PathTest, WhatIsSaidSurelyArrivesThoughMuchElseWentAfterIt) {
+    loop.poll();
+    road.set_faults({.lost = 1});
+    EXPECT_TRUE(viewer.path.send_surely(Channel::control, as_bytes("surely")));
+    loop.poll();
+    road.set_faults({});
+    for (int i = 0; i < 300; ++i) {
+        EXPECT_TRUE(viewer.path.send_channel(Channel::disk, as_bytes("piece")));
+        if (i % 16 == 0) loop.poll();
+    }
+    EXPECT_TRUE(viewer.path.send_channel(Channel::control, as_bytes("later")));
+    EXPECT_TRUE(test::live_until(
+        loop,
+        [&] {
+            return testing::Value(host.heard, testing::Contains(Message{Channel::control, "surely"}));
+        },
+        1s, 10ms));
+}
+
 TEST_F(PathTest, LastWordsArriveThoughThePathIsGone) {
     loop.poll();
     road.set_faults({.lost = 1});

@@ -246,6 +246,7 @@ void Core::receive(ByteView packet, const Address& from) {
         if (!farewell_.empty() && farewells_left_-- > 0) socket_.send(farewell_, from);
         return;
     }
+    if (slept_too_long()) return;
     const bool was_established = established;
     const auto path = path_to(from);
     const ngtcp2_pkt_info info{};
@@ -263,6 +264,14 @@ void Core::receive(ByteView packet, const Address& from) {
     send_soon();
 }
 
+// Keep-alives see to it that something happens every few seconds. If it did not, this PC slept, and the peer has given
+// up. Whatever came or went first would start the wait for it anew.
+bool Core::slept_too_long() {
+    if (elapsed(std::exchange(active_, Clock::now())) < idle_limit) return false;
+    fail_with(NGTCP2_ERR_IDLE_CLOSE);
+    return true;
+}
+
 void Core::send_soon() {
     if (sending_soon_ || end) return;
     sending_soon_ = true;
@@ -273,7 +282,7 @@ void Core::send_soon() {
 }
 
 void Core::send_now() {
-    if (end) return;
+    if (end || slept_too_long()) return;
     if (!held_.empty() && !send_packet(Bytes(std::move(held_)), held_to_)) return;
     for (Pipe* pipe : sending_) pipe->blocked = false;
     const auto now = timestamp();

@@ -81,6 +81,7 @@ private:
     Pipe* next_to_send(bool by_urgency);
     ngtcp2_ssize fill_packet(std::span<std::uint8_t> packet, ngtcp2_path* path, ngtcp2_tstamp now);
     bool send_packet(ByteView packet, const Address& to);
+    bool slept_too_long();
     void arm_timer();
     Pipe* find(std::int64_t id);
     Pipe& add_pipe(std::int64_t id);
@@ -93,6 +94,7 @@ private:
     TlsSession tls_;
     ngtcp2_conn* conn_ = nullptr;
     Timer timer_;
+    Instant active_ = Clock::now();  // when something last came or went
     Instant timer_at_ = Instant::max();
     bool sending_soon_ = false;
 

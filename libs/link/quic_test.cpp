@@ -188,6 +188,17 @@ TEST_F(Quic, ASilentPeerIsGivenUpAfterItsTime) {
     EXPECT_TRUE(over);
 }
 
+TEST_F(Quic, AfterALongSleepADeadConnectionEndsBeforeItSends) {
+    drive(loop, [&]() -> Task<> {
+        auto stream = *co_await client.open();
+        advance_clock(1min);  // its timers are not the first to wake up
+        (void)co_await stream.write(pattern(10));
+    }());
+    loop.restart();
+    loop.run_for(20ms);
+    EXPECT_TRUE(client.end_reason());
+}
+
 TEST_F(Quic, OnlyTheGivenCertificateAndNameAreAccepted) {
     drive(loop, [&]() -> Task<> {
         EXPECT_FALSE(co_await connect(server.address(), "localhost", test::trust_file("relay.cert.der")));

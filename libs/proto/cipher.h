@@ -3,6 +3,7 @@
 //   "qz-sess-1" | channel | direction | counter (8 bytes) | ciphertext | tag (16 bytes)
 #pragma once
 #include <bitset>
+#include <map>
 #include <memory>
 #include <optional>
 
@@ -65,14 +66,17 @@ private:
     SecretBytes work_;
 };
 
-// One end's sending side: numbers its datagrams, so that no number is used twice.
+// One end's sending side: numbers its datagrams, so that no number is used twice. Each channel counts for itself, with
+// its own number in the highest byte: what other channels send takes none of the places in the peer's window, so that
+// a message that got lost can still be sent again.
 struct Sealer {
     SessionCipher cipher;
     std::uint8_t direction;
-    std::uint64_t counter = 0;  // of the last datagram
+    std::map<Channel, std::uint64_t> sent = {};
 
     bool seal(Channel channel, ByteView payload, Bytes& out) {
-        return cipher.seal_into({channel, direction, ++counter}, payload, out);
+        const auto counter = std::uint64_t(channel) << 56 | ++sent[channel];
+        return cipher.seal_into({channel, direction, counter}, payload, out);
     }
 };
 

@@ -19,7 +19,7 @@ bool AuxEncoder::append(ByteView bgra, const EncoderConfig& config, Instant capt
         if (!opened) return false;
         encoder_ = std::move(*opened);
     }
-    encoder_->set_bitrate(own.bitrate);
+    encoder_->set_rate(own.bitrate, own.frame_ms);
     picture_.resize(config.size.yuv_bytes());
     pixels::bgra_to_aux(bgra, config.size, picture_);
     if (!start_) start_ = captured;

@@ -25,22 +25,16 @@ Result<> EncoderInner::fallback(std::string_view reason) {
     return {};
 }
 
-Result<> EncoderInner::set_bitrate(std::uint32_t bitrate) {
-    if (bitrate == config_.bitrate) return {};
-    config_.bitrate = bitrate;
-    if (auto* hardware = std::get_if<HardwareEncoder>(&encoder_)) {
-        const auto set = hardware->set_bitrate(bitrate);
-        return set ? set : fallback(set.error().text);
-    }
-    auto& software = std::get<Oh264Encoder>(encoder_);
-    if (software.control() == RateControl::frame_sizes) {
-        software.set_bitrate(bitrate);
+Result<> EncoderInner::set_rate(std::uint32_t bitrate, std::uint32_t frame_ms) {
+    config_.frame_ms = frame_ms;
+    const bool changed = std::exchange(config_.bitrate, bitrate) != bitrate;
+    if (auto* software = std::get_if<Oh264Encoder>(&encoder_)) {
+        software->set_rate(bitrate, frame_ms);
         return {};
     }
-    // The library keeps to the rate it was opened with. Near that, going on is better than a key frame.
-    const std::uint64_t opened = software.config().bitrate;
-    if (automatic_ && bitrate * 100ull >= opened * 60 && bitrate <= opened * 2) return {};
-    return fallback("смена software bitrate требует чистой ссылочной истории");
+    if (!changed) return {};
+    const auto set = std::get<HardwareEncoder>(encoder_).set_bitrate(bitrate);
+    return set ? set : fallback(set.error().text);
 }
 
 void EncoderInner::convert(ByteView bgra, bool changed) {

@@ -24,7 +24,7 @@ public:
     void want_key() { key_wanted_ = true; }
     void set_most(std::size_t bytes) { most_ = bytes; }  // that a picture may take, if it can be made so coarse
     void set_chroma(pixels::Chroma chroma) { chroma_ = chroma; }
-    Result<> set_bitrate(std::uint32_t bitrate);
+    Result<> set_rate(std::uint32_t bitrate, std::uint32_t frame_ms);
     // The next picture's time stamp, in 100 ns; it never goes back.
     void reach(std::int64_t time) { next_time_ = std::max(next_time_, time); }
     std::int64_t next_time() const { return next_time_; }
@@ -38,7 +38,7 @@ private:
     Result<> reopen_in_software();
     Result<> fallback(std::string_view reason);
 
-    EncoderConfig config_;  // with the bit rate wanted now
+    EncoderConfig config_;  // with the rates wanted now
     std::uint8_t mode_;
     bool automatic_;
     Encoder encoder_;

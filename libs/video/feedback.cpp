@@ -22,9 +22,13 @@ constexpr std::uint64_t least_congestion = 1'500;
 constexpr std::uint64_t most_rate = 10'000'000'000;
 constexpr std::uint64_t longest_rtt = 60'000;
 constexpr std::uint64_t first_bytes = 150'000, first_pace = 8'000'000, near_pace = 40'000'000;
+constexpr std::uint64_t least_fixed_pace = 600'000;  // half as much again as the fixed modes' least bit rate
 
 std::uint64_t less(std::uint64_t from, std::uint64_t part) { return from > part ? from - part : 0; }
 std::uint64_t rate(std::uint64_t bytes, std::uint64_t time) { return std::min(bytes * 8000 / time, most_rate); }
+std::uint32_t pace_of(std::uint64_t rate, std::uint64_t least) {
+    return std::uint32_t(std::clamp<std::uint64_t>(rate, least, std::numeric_limits<std::uint32_t>::max()));
+}
 std::uint64_t millis(Clock::duration time) { return std::uint64_t(time / 1ms); }
 
 std::string text(const Applied& applied) {
@@ -90,7 +94,8 @@ void Feedback::set_mode(std::uint8_t mode, Instant now) {
 }
 
 std::uint32_t Feedback::video_pace() const {
-    if (mode_ != 0 && direct) return 0;
+    // Nobody measures the road then, but what was learned of it holds: each key frame would overrun a narrow one.
+    if (mode_ != 0 && direct) return quality_.capacity ? pace_of(*quality_.capacity * 85 / 100, least_fixed_pace) : 0;
     // The fixed modes' rates for a 1920 x 1080 picture over a relay, and half as much again.
     switch (mode_) {
         case 1:
@@ -111,7 +116,7 @@ std::uint32_t Feedback::video_pace() const {
     // What fills a road that has become narrow keeps the answers from coming that would tell so.
     if (direct) pace >>= silent_steps_;
     // The encoder makes no less. Were the pace slower, its queue would hide for good that the road is better again.
-    return std::uint32_t(std::clamp<std::uint64_t>(pace, least_target, std::numeric_limits<std::uint32_t>::max()));
+    return pace_of(pace, least_target);
 }
 
 std::optional<Change> Feedback::acknowledge(const Reply& reply, Instant now) {

@@ -74,9 +74,11 @@ bool LiveEncoder::wants_hardware() const {
 }
 
 bool LiveEncoder::fits(const EncoderConfig& config) const {
-    if (!inner_ || inner_->config().size != config.size || inner_->config().frame_ms != config.frame_ms) return false;
-    if (wants_hardware() != (backend() == Backend::hardware)) return false;
-    if (!settings_.limits || backend() == Backend::hardware) return true;
+    if (!inner_ || inner_->config().size != config.size) return false;
+    const bool hardware = backend() == Backend::hardware;
+    if (wants_hardware() != hardware) return false;
+    if (hardware) return inner_->config().frame_ms == config.frame_ms;
+    if (!settings_.limits) return true;
     return backend() == Backend::openh264 ? config.bitrate < 2'500'000 : config.bitrate >= 1'800'000;
 }
 
@@ -120,7 +122,7 @@ Result<bool> LiveEncoder::push_frame_into(ByteView bgra, Size size, bool force_k
         if (auto built = build(config); !built) return std::unexpected(built.error());
     const bool hardware = backend() == Backend::hardware;
     inner_->set_chroma(settings_.chroma444 ? pixels::Chroma::corner : pixels::Chroma::mean);
-    if (auto set = inner_->set_bitrate(config.bitrate); !set) return std::unexpected(set.error());
+    if (auto set = inner_->set_rate(config.bitrate, config.frame_ms); !set) return std::unexpected(set.error());
     if (!first_capture_) first_capture_ = captured;
     inner_->reach(elapsed(*first_capture_, captured) / 100ns);
 

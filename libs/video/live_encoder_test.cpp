@@ -35,8 +35,8 @@ protected:
         now += 33ms;
         return encoder.admitted_frame_into(picture, size, force_key, true, now, output).value();
     }
-    void aim(std::uint32_t bitrate) {
-        encoder.configure({.limits = Limits{.frame_ms = 33, .width = 960, .height = 540, .bitrate = bitrate}});
+    void aim(std::uint32_t bitrate, std::uint32_t frame_ms = 33) {
+        encoder.configure({.limits = Limits{.frame_ms = frame_ms, .width = 960, .height = 540, .bitrate = bitrate}});
     }
 
     LiveEncoder encoder;
@@ -53,11 +53,10 @@ TEST_F(Encoding, ChangesTheEncoderOnlyWhenTheRateAsksForIt) {
     };
     for (const auto& [bitrate, backend, key] : {
              Step{3'000'000, Backend::software, true},
-             Step{1'900'000, Backend::software, false},  // near enough to the rate it was opened for
-             Step{6'000'000, Backend::software, false},
-             Step{6'100'000, Backend::software, true},
+             Step{1'900'000, Backend::software, false},
+             Step{6'100'000, Backend::software, false},
              Step{1'700'000, Backend::openh264, true},
-             Step{2'400'000, Backend::openh264, false},  // takes any rate up to its own end
+             Step{2'400'000, Backend::openh264, false},
              Step{300'000, Backend::openh264, false},
              Step{2'500'000, Backend::software, true},
          }) {
@@ -71,6 +70,29 @@ TEST_F(Encoding, ChangesTheEncoderOnlyWhenTheRateAsksForIt) {
     EXPECT_EQ(encoder.backend(), Backend::none);
     EXPECT_TRUE(encode()->key);
     EXPECT_EQ(encoder.backend(), Backend::software);
+}
+
+// On a narrow road a key frame takes as long as many other pictures.
+TEST_F(Encoding, FollowsNewRatesWithoutAKeyFrame) {
+    std::mt19937 random;
+    Bytes noise(size.bgra_bytes(), 128);
+    // What a second of a small film takes, in kB.
+    const auto second = [&](std::uint32_t bitrate, std::uint32_t frame_ms) {
+        aim(bitrate, frame_ms);
+        std::size_t bytes = 0;
+        for (const auto end = now + 1s; now < end; now += std::chrono::milliseconds(frame_ms)) {
+            for (std::size_t i = 0; i < noise.size() / 4; ++i) noise[i] = std::uint8_t(random());
+            const auto frame = encoder.admitted_frame_into(noise, size, false, true, now, output).value();
+            EXPECT_FALSE(frame && frame->key) << bitrate;
+            bytes += output.size();
+        }
+        return bytes / 1000;
+    };
+    aim(3'000'000);
+    EXPECT_TRUE(encoder.admitted_frame_into(noise, size, true, true, now, output).value()->key);
+    const auto before = second(3'000'000, 50), more = second(6'000'000, 33), less = second(2'000'000, 50);
+    EXPECT_GT(more, before * 3 / 2);
+    EXPECT_LT(less, before * 4 / 5);
 }
 
 TEST_F(Encoding, MakesKeyFramesWhenAskedAndAfterAWhile) {

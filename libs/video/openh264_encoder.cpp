@@ -25,6 +25,12 @@ std::optional<Number> number_from(const char* variable) {
     return number;
 }
 
+void set_rates(SEncParamExt& p, const EncoderConfig& config) {
+    auto& layer = p.sSpatialLayers[0];
+    p.iTargetBitrate = layer.iSpatialBitrate = layer.iMaxSpatialBitrate = int(config.bitrate);
+    p.fMaxFrameRate = layer.fFrameRate = 1000.f / float(std::max(config.frame_ms, 1u));
+}
+
 void set_parameters(SEncParamExt& p, const EncoderConfig& config, RateControl control) {
     const bool library = control != RateControl::frame_sizes;
     const auto complexity = platform::variable("QZ_OH264_COMPLEXITY");
@@ -37,9 +43,8 @@ void set_parameters(SEncParamExt& p, const EncoderConfig& config, RateControl co
     p.iUsageType = camera ? CAMERA_VIDEO_REAL_TIME : SCREEN_CONTENT_REAL_TIME;
     p.iPicWidth = int(config.size.width);
     p.iPicHeight = int(config.size.height);
-    p.iTargetBitrate = int(config.bitrate);
+    set_rates(p, config);
     p.iRCMode = library ? RC_BITRATE_MODE : RC_OFF_MODE;
-    p.fMaxFrameRate = 1000.f / float(std::max(config.frame_ms, 1u));
     p.iTemporalLayerNum = p.iSpatialLayerNum = 1;
     p.iComplexityMode = control == RateControl::library_fast || complexity == "low" ? LOW_COMPLEXITY
                         : complexity == "high"                                      ? HIGH_COMPLEXITY
@@ -59,8 +64,6 @@ void set_parameters(SEncParamExt& p, const EncoderConfig& config, RateControl co
     auto& layer = p.sSpatialLayers[0];
     layer.iVideoWidth = p.iPicWidth;
     layer.iVideoHeight = p.iPicHeight;
-    layer.fFrameRate = p.fMaxFrameRate;
-    layer.iSpatialBitrate = layer.iMaxSpatialBitrate = p.iTargetBitrate;
     layer.iDLayerQp = opening_quantiser;
     layer.uiProfileIdc = control == RateControl::library_fast ? PRO_MAIN : PRO_HIGH;
     if (slice_bytes) {
@@ -115,6 +118,14 @@ Result<Oh264Encoder> Oh264Encoder::open(const EncoderConfig& config, RateControl
     return opened;
 }
 
+void Oh264Encoder::set_rate(std::uint32_t bitrate, std::uint32_t frame_ms) {
+    if (bitrate == config_.bitrate && frame_ms == config_.frame_ms) return;
+    config_.bitrate = bitrate;
+    config_.frame_ms = frame_ms;
+    set_rates(parameters_, config_);
+    rate_changed_ = true;
+}
+
 bool Oh264Encoder::coarse() const { return controls() && wanted_ > sharp_quantiser; }
 
 Result<> Oh264Encoder::encode_into(ByteView i420, std::int64_t time, bool key, Bytes& output, std::size_t most) {
@@ -135,11 +146,13 @@ Result<> Oh264Encoder::encode_into(ByteView i420, std::int64_t time, bool key, B
 }
 
 Result<> Oh264Encoder::encode_once(ByteView i420, std::int64_t time, bool key, Bytes& output) {
-    if (controls() && wanted_ != applied_) {
-        parameters_.sSpatialLayers[0].iDLayerQp = wanted_;
+    const int quantiser = controls() ? wanted_ : applied_;
+    if (rate_changed_ || quantiser != applied_) {
+        parameters_.sSpatialLayers[0].iDLayerQp = quantiser;
         if (const int code = encoder_->SetOption(ENCODER_OPTION_SVC_ENCODE_PARAM_EXT, &parameters_))
             return fail(fmt::format("OpenH264 set QP: {}", code));
-        applied_ = wanted_;
+        applied_ = quantiser;
+        rate_changed_ = false;
     }
     const auto [width, height] = config_.size;
     const auto area = config_.size.area();

@@ -22,8 +22,8 @@ inline constexpr std::size_t largest_unit = proto::max_chunks * proto::chunk_dat
 
 // Who keeps to the bit rate.
 enum class RateControl {
-    frame_sizes,   // this class: after each frame, by its size; a new rate takes effect at once
-    library,       // the library, for the rate given at opening
+    frame_sizes,   // this class: after each frame, by its size
+    library,       // the library
     library_fast,  // the same with less work for each picture
 };
 
@@ -36,7 +36,8 @@ public:
     // that is only what can't be made any coarser.
     Result<> encode_into(ByteView i420, std::int64_t time, bool key, Bytes& output, std::size_t most = largest_unit);
 
-    void set_bitrate(std::uint32_t bitrate) { config_.bitrate = bitrate; }
+    // From the next frame on, which need be no key frame.
+    void set_rate(std::uint32_t bitrate, std::uint32_t frame_ms);
     const EncoderConfig& config() const { return config_; }
     RateControl control() const { return control_; }
     int quantiser() const { return applied_; }
@@ -52,7 +53,8 @@ private:
     Result<> encode_once(ByteView i420, std::int64_t time, bool key, Bytes& output);
 
     std::unique_ptr<ISVCEncoder, Destroy> encoder_;
-    SEncParamExt parameters_;  // as at opening, but for what encode_into sets: other changes restart the stream
+    SEncParamExt parameters_;  // but for the quantiser, the rates and their control, changes restart the stream
+    bool rate_changed_ = false;
     EncoderConfig config_;
     RateControl control_ = RateControl::frame_sizes;
     int wanted_ = 0, applied_ = 0;  // quantiser

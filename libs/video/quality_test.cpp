@@ -187,6 +187,18 @@ TEST(Feedback, FindsWhatTheRoadCarries) {
     }
 }
 
+// A whole key frame at once would get lost on a narrow direct road, and so would the next one.
+TEST(Feedback, KeepsFixedModesToWhatTheRoadCarried) {
+    Road road;
+    road.rate = 400'000;
+    road.run(60s);
+    road.feedback.direct = true;
+    road.feedback.set_mode(1, Instant(2h));
+    const Viewer viewer{.mode = 1, .capacity = road.feedback.capacity(), .path_up = true};
+    EXPECT_GT(road.feedback.video_pace(), *encoder_budget({&viewer, 1}).bitrate_cap) << "pictures would pile up";
+    EXPECT_LT(road.feedback.video_pace(), *viewer.capacity);
+}
+
 TEST(Feedback, ComesBackWithTheRoad) {
     for (const std::uint64_t left : {200u, 2'000u, 20'000u}) {
         Road road;

@@ -267,8 +267,8 @@ TEST_F(ServerSession, ADirectRoadThatDiesIsReplaced) {
 TEST_F(ServerSession, ASpecialistWhoVanishedLeavesHisPlaceToOthers) {
     ASSERT_NO_FATAL_FAILURE(open_by_password());
     specialist.host.seats.outgoing.drop_if([](const Seat&) { return true; });
-    EXPECT_FALSE(comes([&] { return !host(); }, 50s));
-    EXPECT_TRUE(comes([&] { return !host(); }, 30s));
+    EXPECT_FALSE(comes([&] { return !host(); }, 150s)) << "he may only have closed his laptop";
+    EXPECT_TRUE(comes([&] { return !host(); }, 60s));
 }
 
 TEST_F(ServerSession, AFourthSpecialistIsTurnedAway) {

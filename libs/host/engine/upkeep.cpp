@@ -31,8 +31,7 @@ constexpr auto answer_limit = 75s;          // for the person who is asked to le
 constexpr auto held_in_silence = 10s;       // keys of a peer from which nothing comes
 constexpr auto idle_warning = 60s;          // before an idle session is closed
 constexpr auto password_limit = 5min;       // for a specialist who has to ask for it first
-constexpr auto road_limit = 60s;            // for a session that has lost its road, or may look for its first one
-constexpr auto first_road_limit = 3min;     // for the specialist, who may still wait for the person there
+constexpr auto road_limit = 3min;           // for a session without a road: a PC may sleep, the person there may think
 constexpr auto picture_patience = 2s;       // before a first picture is asked for again
 constexpr std::uint8_t most_requests = 10;  // for it
 
@@ -189,8 +188,7 @@ private:
             const auto known = stranded_.find(seat.serial);
             const auto since = known == stranded_.end() ? Clock::now() : known->second;
             stranded.emplace(seat.serial, since);
-            if (elapsed(since) >= (seat.viewer() && !seat.opened ? first_road_limit : road_limit))
-                seat.access.closing = true;
+            if (elapsed(since) >= road_limit) seat.access.closing = true;
         });
         stranded_ = std::move(stranded);
     }
