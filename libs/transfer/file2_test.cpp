@@ -90,6 +90,22 @@ TEST_F(File2, BringsAFileOverABadRoad) {
     }
 }
 
+// A wireless road that is silent for a moment again and again, also just after something was sent again.
+TEST_F(File2, BringsFilesThroughShortSilences) {
+    std::mt19937 random{1};
+    there.length = back.length = 15;
+    there.late = back.late = 0.02;
+    for (int i = 0; i < 30; ++i) {
+        send(noise(1 << 20));
+        for (int silence = 0; turn(); --silence) {
+            if (random() % 100 == 0) silence = int(random() % 60);
+            there.silent = back.silent = silence > 0;
+        }
+        there.silent = back.silent = false;
+        ASSERT_EQ(sender_sees.last(), "Файл ушёл: file.bin") << i;
+    }
+}
+
 TEST_F(File2, BringsAFolder) {
     for (int i = 0; i < 300; ++i)
         test::write_text(scratch / "photos" / std::to_string(i % 9) / std::to_string(i), noise(i));
@@ -151,6 +167,23 @@ TEST_F(File2, GivesUpOnAPeerThatIsSilent) {
     EXPECT_THAT(sender_sees.last(), HasSubstr("File2 не поддерживается"));
     EXPECT_GE(now - start, 10s);
     EXPECT_LT(now - start, 11s);
+}
+
+// It could keep the file and its places busy for ever.
+TEST_F(File2, GivesUpOnAPeerThatConfirmsSingleBytes) {
+    send(noise(100'000));
+    const auto end = now + 1min;
+    for (std::uint64_t bytes = 0; job->step(now); now += 3ms) {
+        ASSERT_LT(now, end);
+        there.deliver([&](const File2Msg& message) {
+            if (const auto* probe = std::get_if<Probe>(&message)) job->on_reply(Ready{probe->id}, now);
+            if (const auto* offer = std::get_if<Offer>(&message)) job->on_reply(Have{offer->id, 0}, now);
+            if (const auto* chunk = std::get_if<Chunk>(&message); chunk && bytes < 799)
+                job->on_reply(Ack{chunk->id, ++bytes}, now);
+        });
+    }
+    EXPECT_THAT(sender_sees.last(), HasSubstr("подтверждения байтов не получены"));
+    EXPECT_EQ(confirmed(), 0u);
 }
 
 TEST_F(File2, TellsBothSidesWhyAFileDidNotArrive) {

@@ -127,7 +127,8 @@ void FileReceiver::start(std::uint32_t id, const std::string& name, std::uint64_
     if (arrival_ && id_ == id && arrival_->progress.name() == proto::file_name(name))
         return confirm_(arrival_->ack());  // asked again: the answer was lost
     arrival_.reset();
-    settled_.reset();
+    if (settled_ == id) settled_.reset();  // else an end of that file may still come, and means nothing for this one
+    laid_down_.reset();
     id_ = id;
     for_clipboard_ = for_clipboard;
     const auto terms = intake_.terms();

@@ -33,7 +33,10 @@ struct OlderWays : testing::Test {
                        [&](std::vector<Path> whole) { shelf = std::move(whole); }};
 
     PlainSend::Peer peer{[&](ByteView payload) { return there.send(Bytes(payload.begin(), payload.end())); },
-                         [] { return 1000; }};
+                         [&] { return room; }, [&](ByteView) { ++cancelled; }};
+    std::size_t room = 1000;
+    int cancelled = 0;
+    std::uint32_t last_file = 0;
     std::optional<PlainSend> job;
     bool loses_start = false;
 
@@ -48,7 +51,7 @@ struct OlderWays : testing::Test {
         auto source = memory_source("data.txt", Bytes(content.begin(), content.end()));
         job.emplace(
             at_once, peer, sender_sees.report(), [source]() -> Result<Source> { return source; },
-            [](const Source& source) { return file_form(7, source); });
+            [id = ++last_file](const Source& source) { return file_form(id, source); });
     }
 
     // Delivers to the receiver that `Set` is for, until the sender has ended.
@@ -104,6 +107,45 @@ TEST_F(OlderWays, LoseNothingOnABadRoad) {
         for (const auto& name : test::names_in(scratch / "incoming")) fs::remove(scratch / "incoming" / name);
     }
     EXPECT_THAT(receiver_sees.log, testing::SizeIs(40));
+}
+
+// The answer to the start comes when everything was sent already.
+TEST_F(OlderWays, WaitForAnswersOfASlowRoad) {
+    there.length = back.length = 200;
+    for (int i = 0; i < 2; ++i) {
+        send(content);
+        EXPECT_EQ(run_file(), sent);
+    }
+    EXPECT_THAT(sender_sees.log, ElementsAre("data.txt 30000 ok", "data.txt 30000 ok"));
+    EXPECT_EQ(test::read_text(scratch / "incoming/data-2.txt"), content);
+}
+
+// The receiver knows only the upload before, which looks as if this one had arrived.
+TEST_F(OlderWays, DoNotTakeTheLastUploadForThisOne) {
+    fs::create_directory(scratch / "incoming");
+    for (const bool starts : {true, false}) {
+        put(content, scratch / "incoming");
+        there.silent = !starts;
+        if (!starts)
+            for (const auto end = now + 750ms; now < end; now += 3ms) job->step(now);
+        EXPECT_EQ(run_put(), starts ? sent : failed);
+        fs::remove(scratch / "incoming/local.txt");
+    }
+}
+
+TEST_F(OlderWays, GiveUpOnARoadThatTakesNothingMore) {
+    for (const bool from_the_start : {true, false}) {
+        room = from_the_start ? 0 : 1000;
+        send(std::string(1 << 20, 'x'));
+        const auto start = now;
+        while (job->step(now) == PlainSend::State::sending) {
+            now += 3ms;
+            if (now - start > 900ms) room = 0;
+            ASSERT_LT(now - start, 1min);
+        }
+        EXPECT_EQ(sender_sees.log.back(), "data.txt 1048576 failed");
+        EXPECT_EQ(cancelled, from_the_start ? 0 : 1);
+    }
 }
 
 TEST_F(OlderWays, BringAFileToOlderPeers) {
@@ -183,9 +225,13 @@ TEST_F(OlderWays, GatherTheFilesOfAClipboard) {
     add(1, "a.txt", 600);
     add(2, "short.txt", 601);
     add(3, "b.txt", 600);
+    files.on(ShelfOffer{4, "c.txt", 600}, now);
+    files.on(End{3});  // repeated, and late
+    files.on(Chunk{4, 0, Bytes(600, 'x')}, now);
+    files.on(End{4});
     files.on(ShelfDone{});
     files.step();
-    EXPECT_THAT(shelf, ElementsAre(scratch / "incoming/a.txt", scratch / "incoming/b.txt"));
+    EXPECT_THAT(shelf, ElementsAre(scratch / "incoming/a.txt", scratch / "incoming/b.txt", scratch / "incoming/c.txt"));
 }
 
 TEST_F(OlderWays, AnswerOlderPeersHowMuchHasArrived) {

@@ -11,6 +11,7 @@ constexpr std::uint64_t most_unconfirmed = 4 << 20;    // the receiver keeps 8 M
 constexpr double first_window = 16, least_window = 4;  // pieces
 constexpr auto wait_allowed = 20ms;                    // that this file may add for others on the road
 constexpr auto round_time = 50ms;                      // at least
+constexpr auto longest_road = 1s;                      // what seems to take longer is a mistaken measurement
 constexpr unsigned signs_of_loss = 3;
 constexpr int starved_rounds = 5;
 
@@ -25,14 +26,16 @@ Outflow::Outflow(const Worker& worker, const Source& source, std::size_t piece_s
       confirmed_(from),
       next_(from),
       moved_(now),
+      heard_(now),
       window_(first_window),
       last_(200ms),
       round_(now),
       stepped_(now) {}
 
 void Outflow::on_confirmed(std::uint64_t bytes, Instant now) {
-    if (bytes > next_) return;
+    if (bytes > next_ || (bytes % piece_size_ && bytes != size_)) return;  // pieces arrive whole
     ++arrived_;
+    heard_ = now;
     const bool free = last_ < road_ + wait_allowed / 2, used = double(under_way_.size()) >= window_ / 2;
     if (starting_ && free && used) ++window_;
     if (bytes <= confirmed_) {
@@ -44,6 +47,7 @@ void Outflow::on_confirmed(std::uint64_t bytes, Instant now) {
     confirmed_ = bytes;
     stuck_ = 0;
     moved_ = now;
+    if (confirmed_ == next_) under_way_.clear();  // only repetitions, which may be lost: nobody waits for them
     while (!blocks_.empty() && blocks_.begin()->first + blocks_.begin()->second.size() <= confirmed_)
         blocks_.erase(blocks_.begin());
 }
@@ -70,7 +74,7 @@ void Outflow::settle(std::uint64_t bytes, Instant now) {
     }
     if (!settled) return;
     const auto& piece = under_way_[settled - 1];
-    last_ = now - piece.sent;
+    last_ = std::min<Clock::duration>(now - piece.sent, longest_road);
     road_ = std::min(road_, last_);
     if (last_ < best_.time) best_ = {last_, piece.together};
     lost_ += settled - 1;
@@ -112,6 +116,8 @@ std::size_t Outflow::gap(Instant now) {
         again_ = 2;
     } else if (now - moved_ < last_ + last_ / 4 + 20ms) {
         return 0;
+    } else if (now - heard_ >= last_) {
+        under_way_.clear();  // the road was silent for so long that all of it is lost
     }
     if (next_ == size_) again_ = pieces_a_step;  // the road has nothing better to do
     const auto pieces = std::min<std::uint64_t>(again_, (next_ - confirmed_ + piece_size_ - 1) / piece_size_);

@@ -64,6 +64,7 @@ private:
     std::uint64_t again_until_ = 0, sent_then_ = 0;  // what was last sent again, and how far all had been sent then
     std::size_t again_ = 2;                          // pieces that are sent again at once
     Instant moved_;                                  // when something was last confirmed or sent again
+    Instant heard_;                                  // when any confirmation came
 
     // How much may be under way
     double window_;

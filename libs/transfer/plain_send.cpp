@@ -9,26 +9,29 @@ namespace qz::transfer {
 
 namespace {
 
-constexpr auto repeat_start = 200ms;                     // without an answer
-constexpr auto confirm_limit = 800ms;                    // then the receiver is taken for an older one
-constexpr auto silence_limit = 10s, laying_limit = 60s;  // of one that confirms: between two answers, and after the end
+constexpr auto repeat_start = 200ms;                        // without an answer
+constexpr auto confirm_limit = 800ms;                       // then the receiver is taken for an older one
+constexpr auto standstill_limit = 10s, laying_limit = 60s;  // before and after the end
 constexpr std::size_t pieces_a_turn = 32;
 constexpr auto turn_period = 40ms;
-constexpr auto refusal_limit = 2s;  // how long after the end a refusal is awaited
-constexpr auto repeat_end = 400ms;  // the receiver needs the end to publish the file, and one may get lost
+constexpr Clock::duration refusal_limit = 2s;   // how long after the end a refusal is awaited
+constexpr Clock::duration brief_limit = 500ms;  // ... of one who never said a word: the end goes twice
+constexpr auto repeat_end = 400ms;              // the receiver needs the end to publish the file, and one may get lost
 constexpr std::size_t upload_piece = 600;
 
 }  // namespace
 
 PlainForm file_form(std::uint32_t number, const Source& source) {
     using namespace proto::file;
-    return {.piece_size = max_chunk,
+    return {.numbered = true,
+            .piece_size = max_chunk,
             .start = proto::pack<proto::FileMsg>(Offer{number, source.name, std::uint32_t(source.size)}),
             .piece =
                 [number](std::uint32_t offset, ByteView piece) {
                     return proto::pack<proto::FileMsg>(Chunk{number, offset, Bytes(piece.begin(), piece.end())});
                 },
-            .end = proto::pack<proto::FileMsg>(End{number})};
+            .end = proto::pack<proto::FileMsg>(End{number}),
+            .cancel = proto::disk_abort(source.name)};
 }
 
 PlainForm upload_form(const std::string& remote_folder, const Source& source) {
@@ -68,23 +71,28 @@ PlainSend::State PlainSend::step(Instant now) {
 }
 
 void PlainSend::cancel() {
-    if (progress_ && form_.cancel) peer_.send(*form_.cancel);
+    if (progress_ && form_.cancel && peer_.cancel) peer_.cancel(*form_.cancel);
     progress_.reset();
 }
 
 Result<PlainSend::State> PlainSend::advance(Instant now) {
     if (refusal_) return fail(*refusal_);
+    if (laid_down_) return State::sent;
     if (opening_) {
         if (!opening_.ready()) return State::sending;
         auto source = opening_.take();
         if (!source) return fail(source.error());
         form_ = make_form_(source_.emplace(std::move(*source)));
+        moved_ = now;
     }
+    const bool under_way = !ended_ || (flow_ && !flow_->done());
+    if (under_way && now - moved_ >= standstill_limit)
+        return fail(flow_ ? "подтверждения байтов не получены" : "файл не ушёл");
     if (!progress_) {
         if (form_.start && !peer_.room()) return State::sending;
         if (!form_.start || !peer_.send(*form_.start)) return fail("файл не начался");
         progress_.emplace(report_, source_->name, source_->size, now);
-        started_ = start_sent_ = now;
+        started_ = start_sent_ = moved_ = now;
     }
     if (flow_) return send_confirmed(now);
     if (!silent_ && !sent_ && now - started_ < confirm_limit) {
@@ -106,8 +114,13 @@ Result<PlainSend::State> PlainSend::advance(Instant now) {
 }
 
 void PlainSend::confirmed(const proto::disk::Have& answer, Instant now) {
-    if (!progress_ || answer.name != source_->name) return;
-    if (ended_ && flow_ && answer.bytes == source_->size) laid_down_ = true;
+    if (!progress_) return;
+    if (!flow_ && answer.bytes) {  // about the file before, since nothing was said about the start of this one
+        if (ended_ && !form_.numbered) refused("файл не начался");
+        return;
+    }
+    if (answer.name != source_->name) return;
+    laid_down_ = laid_down_ || (ended_ && answer.bytes == source_->size);
     on_bytes(answer.bytes, now);
 }
 
@@ -117,21 +130,18 @@ void PlainSend::confirmed(const proto::disk::Ack& answer, Instant now) {
 
 void PlainSend::on_bytes(std::uint64_t bytes, Instant now) {
     if (!flow_) {
-        // It means the last file: this one's start was lost.
-        if (ended_) return refused("файл не начался");
         if (bytes > sent_) return;
         flow_.emplace(worker_, *source_, form_.piece_size, now, bytes);
-        heard_ = now;
+        moved_ = now;
     }
     const auto before = flow_->confirmed();
     flow_->on_confirmed(bytes, now);
-    if (flow_->confirmed() > before) heard_ = now;
+    if (flow_->confirmed() > before) moved_ = now;
 }
 
 Result<PlainSend::State> PlainSend::send_confirmed(Instant now) {
     progress_->reached(flow_->confirmed(), now);
     if (flow_->done()) return finish(now);
-    if (now - heard_ >= silence_limit) return fail("подтверждения байтов не получены");
     const auto done = flow_->step(
         peer_.room(),
         [&](std::uint64_t offset, ByteView piece) { return peer_.send(form_.piece(std::uint32_t(offset), piece)); },
@@ -147,6 +157,7 @@ Result<> PlainSend::send_pieces(Instant now) {
         if (!peer_.send(form_.piece(std::uint32_t(sent_), piece.first(size)))) return fail("файл не ушёл");
         block_done_ += size;
         sent_ += size;
+        moved_ = now;
     }
     progress_->reached(sent_, now);
     return {};
@@ -162,11 +173,7 @@ void PlainSend::read_on() {
 }
 
 Result<PlainSend::State> PlainSend::finish(Instant now) {
-    if (silent_ && !flow_ && ended_) {
-        peer_.send(form_.end);
-        return State::sent;
-    }
-    if (laid_down_ || (ended_ && !flow_ && now - *ended_ >= refusal_limit)) return State::sent;
+    if (ended_ && !flow_ && now - *ended_ >= (silent_ ? brief_limit : refusal_limit)) return State::sent;
     if (ended_ && now - *ended_ >= laying_limit) return fail("публикация не подтверждена: результат неизвестен");
     if ((!ended_ || now - end_sent_ >= repeat_end) && peer_.room() && peer_.send(form_.end)) {
         end_sent_ = now;

@@ -17,11 +17,12 @@ namespace qz::transfer {
 
 // The messages of one way to send.
 struct PlainForm {
+    bool numbered = false;  // the end says which file it means
     std::size_t piece_size;
     std::optional<Bytes> start;  // nothing: the file can't be announced
     std::function<Bytes(std::uint32_t offset, ByteView piece)> piece;
     Bytes end;
-    std::optional<Bytes> cancel = {};
+    std::optional<Bytes> cancel;  // goes over the disk channel
 };
 PlainForm file_form(std::uint32_t number, const Source& source);                // for the old file channel
 PlainForm upload_form(const std::string& remote_folder, const Source& source);  // for the remote disk
@@ -31,6 +32,7 @@ public:
     struct Peer {
         std::function<bool(ByteView)> send;  // false: not sent
         std::function<std::size_t()> room;   // how many messages would be taken now
+        std::function<void(ByteView)> cancel = {};
     };
     using Open = std::function<Result<Source>()>;  // may block
     using Form = std::function<PlainForm(const Source&)>;
@@ -71,9 +73,10 @@ private:
     Instant started_, start_sent_;      // when that was first sent, and last
     std::optional<Instant> turn_;       // the last one
 
+    Instant moved_;  // when the road last took something new, or the receiver confirmed it
+
     // To a receiver that confirms
     std::optional<Outflow> flow_;
-    Instant heard_;  // when something new was confirmed
     bool laid_down_ = false;
     bool silent_ = false;
 

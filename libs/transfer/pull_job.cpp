@@ -30,6 +30,7 @@ void PullJob::refused(std::string reason) {
 
 void PullJob::cancel() {
     if (verified_) verified_->cancel();
+    if (plain_) plain_->cancel();
 }
 
 Result<> PullJob::start(Instant now) {

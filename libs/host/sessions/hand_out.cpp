@@ -60,7 +60,7 @@ void knock(Target& target, Instant now) {
     if (target.password) target.path.send_control(control::AccessPassword{target.password->clone()});
 }
 
-// False once the PC has got the file, or won't get it. `road_free`: no other target is being sent to.
+// False once the PC has got the file, or won't get it. `road_free`: nobody is being sent to.
 bool serve(Host& host, Target& target, Instant now, bool& road_free) {
     if (!target.failure.empty()) return false;
     knock(target, now);
@@ -68,10 +68,11 @@ bool serve(Host& host, Target& target, Instant now, bool& road_free) {
         if (now - target.asked >= patience) target.failure = "нет ответа";
         return target.failure.empty();
     }
-    if (!target.file) target.file.emplace(send_file(host, target));
-    if (!road_free && !target.file->all_sent()) return true;
+    if (!target.file) {
+        if (!std::exchange(road_free, false)) return true;
+        target.file.emplace(send_file(host, target));
+    }
     const auto state = target.file->step(now);
-    road_free = road_free && target.file->all_sent();
     if (state == transfer::PlainSend::State::failed) target.failure = target.file->failure();
     return state == transfer::PlainSend::State::sending;
 }
@@ -176,7 +177,9 @@ Task<> hand_out(Host& host) {
     for (; host.hand_out && host.hand_out->id == id; co_await pause()) {
         auto& run = *host.hand_out;
         const auto now = Clock::now();
-        bool road_free = true;
+        // Whoever has begun goes on to the end: a pause would count as a break.
+        bool road_free =
+            std::ranges::none_of(run.targets, [](const auto& each) { return each->file && !each->file->all_sent(); });
         std::erase_if(run.targets, [&](const auto& target) {
             if (serve(host, *target, now, road_free)) return false;
             settle(host, *target);

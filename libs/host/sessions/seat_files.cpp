@@ -85,7 +85,8 @@ SendJob::Peer SeatFiles::verified_peer() {
 
 PlainSend::Peer SeatFiles::plain_peer(Channel channel) {
     return {[this, channel](ByteView payload) { return seat_.path.send_channel(channel, payload); },
-            [this] { return seat_.path.bulk_room(); }};
+            [this] { return seat_.path.bulk_room(); },
+            [this](ByteView payload) { seat_.path.send_channel(Channel::disk, payload); }};
 }
 
 // From the peer
@@ -125,7 +126,7 @@ void SeatFiles::on_confirmed(const auto& message) {
     if (put_) put_->confirmed(message);
     if (content_) content_->confirmed(message);
     if (pull_) pull_->confirmed(message);
-    host_.clipboard.confirmed(message);
+    host_.clipboard.confirmed(seat_.serial, message);
 }
 
 void SeatFiles::on(proto::disk::Page& message) {
@@ -155,7 +156,7 @@ void SeatFiles::on(const proto::disk::Fail& message) {
 void SeatFiles::on(const proto::file::Deny&) {
     constexpr auto text = "Файлы запрещены";
     if (host_.clipboard.sends_files())
-        host_.clipboard.refused(text);
+        host_.clipboard.refused(seat_.serial, text);
     else if (content_)
         content_->refused(text);
     if (pull_) pull_->refused(text);
@@ -245,6 +246,7 @@ bool SeatFiles::step(Instant now) {
 
     if (!may_send()) {
         if (send_) send_->cancel();
+        if (content_) content_->cancel();
         if (pull_) pull_->cancel();
         if (put_) put_->cancel();
         send_.reset();

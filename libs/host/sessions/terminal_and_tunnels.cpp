@@ -35,8 +35,11 @@ tunnel::Tunnels& tunnels_of(Host& host, Seat& seat) {
                            .send =
                                [&seat](const proto::TunnelMsg& message) {
                                    const auto payload = proto::pack_tunnel(message);
-                                   return payload && seat.path.bulk_room() &&
-                                          seat.path.send_channel(proto::Channel::tunnel, *payload);
+                                   if (!payload || !seat.path.bulk_room()) return false;
+                                   // Nobody asks for it again, and the other connection would stay open for good.
+                                   if (std::holds_alternative<proto::tunnel::Close>(message))
+                                       return seat.path.send_surely(proto::Channel::tunnel, *payload);
+                                   return seat.path.send_channel(proto::Channel::tunnel, *payload);
                                },
                            .notice =
                                [&host, &seat](const std::string& text) {

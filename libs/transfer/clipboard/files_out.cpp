@@ -24,7 +24,7 @@ FilesOut::FilesOut(transfer::Worker worker, std::vector<std::string> paths, std:
 
 bool FilesOut::step(const Road& road, Instant now) {
     way_->road = road;
-    if (!road.peers) return false;
+    if (road.sessions.empty()) return false;
     if (file_) {
         if (file_->step(now) == transfer::PlainSend::State::sending) return true;
         silent_ = file_->all_sent() && !file_->is_confirmed();
@@ -45,7 +45,8 @@ bool FilesOut::step(const Road& road, Instant now) {
 
 void FilesOut::start_next() {
     const transfer::PlainSend::Peer peer{[way = way_](ByteView payload) { return way->road.send(payload); },
-                                         [way = way_] { return way->road.room; }};
+                                         [way = way_] { return way->road.room; },
+                                         [way = way_](ByteView payload) { way->road.cancel(payload); }};
     const transfer::Report nobody{[](const event::FileProgress&) {}, [](const std::string&) {},
                                   [](const std::string&, std::uint64_t, bool) {}};
     const auto form = [way = way_, number = next_number_()](const transfer::Source& file) {

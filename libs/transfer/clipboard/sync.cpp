@@ -300,13 +300,16 @@ void Sync::send_files(Peers peers) {
     for (const auto& peer : peers) {
         if (!reads_files(peer)) continue;
         takers.push_back(&peer);
+        road.sessions.push_back(peer.session);
         road.room = std::min(road.room, peer.room);
     }
-    road.peers = takers.size();
     road.send = [&](ByteView payload) {
         bool taken = false;
         for (const auto* peer : takers) taken = peer->send(proto::Channel::legacy_files, payload) || taken;
         return taken;
+    };
+    road.cancel = [&](ByteView payload) {
+        for (const auto* peer : takers) peer->send(proto::Channel::disk, payload);
     };
     road.offered = [&](const std::string& name, std::uint64_t size) {
         for (const auto& peer : peers) {

@@ -77,12 +77,12 @@ public:
     bool accept(const Peer& peer, Value value);
     bool takes_files(const Peer& peer) const;  // whether files from this peer may be put there
     bool sends_files() const { return files_.has_value(); }
-    // What the peer answers to the files that it gets.
-    void confirmed(const auto& answer) {
-        if (files_) files_->confirmed(answer);
+    // What the peer of a session answers to the files that it gets.
+    void confirmed(std::uint64_t session, const auto& answer) {
+        if (files_) files_->confirmed(session, answer);
     }
-    void refused(std::string reason) {
-        if (files_) files_->refused(std::move(reason));
+    void refused(std::uint64_t session, std::string reason) {
+        if (files_) files_->refused(session, std::move(reason));
     }
 
     bool to_viewed = true;  // whether this clipboard is also in step with that of a viewed PC

@@ -127,12 +127,14 @@ struct Pc {
                     if constexpr (requires { files.on(message); }) files.on(message);
                 },
                 *proto::unpack<proto::FileMsg>(payload));
-        if (channel == Channel::disk)
+        if (channel == Channel::disk) {
+            sync.refused(8, "the bystander refuses what does not come to him");
             return std::visit(
                 [this](const auto& message) {
-                    if constexpr (requires { message.bytes + 1; }) sync.confirmed(message);
+                    if constexpr (requires { message.bytes + 1; }) sync.confirmed(7, message);
                 },
                 *proto::unpack<proto::DiskMsg>(payload));
+        }
         if (const auto text = sync.take(peer(), payload); !text.empty()) told.emplace_back(text);
     }
 };
