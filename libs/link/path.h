@@ -89,8 +89,8 @@ public:
     bool send_surely(proto::Channel channel, ByteView payload);
     // Surely, too, unless a later one of its kind makes up for it.
     bool send_control(const proto::ControlMessage& message);
-    // For long rows of messages that nobody acknowledges: no more than blind_room() at a time, so that a narrow road does
-    // not lose them. Without that a direct road would take them all at once.
+    // For long rows of messages that nobody acknowledges: no more than blind_room() at a time, so that a narrow road
+    // does not lose them. Without that a direct road would take them all at once.
     std::size_t blind_room() const;
     bool send_blindly(proto::Channel channel, ByteView payload);
     // How many messages of the bulk channels (clipboard, files, disk, tunnel) would be taken now. Pumps send no more

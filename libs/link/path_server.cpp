@@ -58,9 +58,7 @@ Task<Result<Wire>> PathFollower::State::ask(Wire request) {
     co_return reply;
 }
 
-Task<Result<>> PathFollower::State::tell(Wire request) {
-    co_return acknowledged(co_await ask(std::move(request)));
-}
+Task<Result<>> PathFollower::State::tell(Wire request) { co_return acknowledged(co_await ask(std::move(request))); }
 
 // --- The search ---
 

@@ -49,9 +49,7 @@ TEST(ActionLog, EndsWithALineThatSaysSo) {
 }
 
 struct SeatLog : test::TwoPcs<> {
-    std::string log_of(const test::Workplace& pc) {
-        return test::read_text(logs_in(pc.folder / "sessions").at(0));
-    }
+    std::string log_of(const test::Workplace& pc) { return test::read_text(logs_in(pc.folder / "sessions").at(0)); }
 };
 
 TEST_F(SeatLog, TellsWhoCameAndWhatHeDid) {

@@ -19,8 +19,7 @@ namespace {
 // window the same strokes go into a mask.
 class Paper final : public Canvas {
 public:
-    Paper(::Display* display, ::Window window, const Rect& size, bool cut_out)
-        : display_(display), cut_out_(cut_out) {
+    Paper(::Display* display, ::Window window, const Rect& size, bool cut_out) : display_(display), cut_out_(cut_out) {
         int screen = DefaultScreen(display);
         colours_ = XCreatePixmap(display, window, size.width, size.height, DefaultDepth(display, screen));
         ink_ = XCreateGC(display, colours_, 0, nullptr);
