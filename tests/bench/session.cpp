@@ -282,7 +282,7 @@ Bare bare(const Scene& scene, const test::Service& pc, Painter& painter, const p
     return result;
 }
 
-// What the PC's encoder was last set to, by its log.
+// What the PC's encoder was opened with last, by its log. Its rates may have changed since.
 picture::EncoderConfig encoder_of(const test::Service& pc) {
     const auto log = pc.log();
     const auto at = log.rfind("OpenH264 (");
