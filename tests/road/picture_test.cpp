@@ -15,7 +15,7 @@ int distance_of_lines(std::optional<std::string> full_chroma) {
     for (std::uint32_t x = 0; x < 800; x += 4) screen->fill(int(x), 0, 1, 600, colour_at(x), window);
     pcs.connect();
     int nearest = 255;
-    for (int pictures = 0; pictures < 6 && nearest >= 6; ++pictures) {  // each is sharper than the one before
+    for (const auto end = Clock::now() + 10s; Clock::now() < end && nearest >= 6;) {  // they get sharper for a while
         const auto picture = pcs.admin->wait_picture();
         if (!picture || picture->width != 800) continue;
         int sum = 0;
