@@ -85,9 +85,8 @@ void send_picture(Host& host, DesktopFeed& feed, Seat& seat, ByteView blob, std:
                  writer ? std::int64_t(ms(writer->figures().oldest_pending_age)) : -1, pace / 1000);
     }
     if (!std::exchange(sent.taken ? out.sent_before : out.refused_before, true))
-        diag("сеанс {}: кадр в путь: частей {}, максимум {} Б, ключевой: {}, пин: {}, в очереди: {}, записан: {}",
-             seat.session, chunks.size(), largest, key, out.pinned_screen ? int(*out.pinned_screen) : -1, sent.taken,
-             false);
+        diag("сеанс {}: кадр в путь: частей {}, максимум {} Б, ключевой: {}, пин: {}, в очереди: {}, записан: false",
+             seat.session, chunks.size(), largest, key, out.pinned_screen ? int(*out.pinned_screen) : -1, sent.taken);
 }
 
 void send_feed(Host& host, DesktopFeed& feed) {
