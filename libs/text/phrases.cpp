@@ -16,7 +16,9 @@ constexpr bool before(std::string_view a, std::string_view b) {
 
 constexpr auto phrases = [] {
     auto rows = std::to_array<Phrase>({
+#include "text/phrases/admin.inc"
 #include "text/phrases/client.inc"
+#include "text/phrases/service.inc"
     });
     std::ranges::sort(rows, before, &Phrase::russian);
     return rows;
