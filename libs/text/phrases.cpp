@@ -6,10 +6,6 @@
 namespace qz::text {
 namespace {
 
-struct Phrase {
-    std::string_view russian, english;
-};
-
 constexpr bool before(std::string_view a, std::string_view b) {
     return a.size() != b.size() ? a.size() < b.size() : a < b;
 }
