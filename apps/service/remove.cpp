@@ -7,7 +7,7 @@
 #include "lifecycle/orphans.h"
 #include "platform/errors.h"
 #include "platform/registry.h"
-#include "state/trusted_files.h"
+#include "records/trusted_files.h"
 
 namespace q_service {
 namespace {

@@ -6,7 +6,7 @@
 
 #include "base/product.h"
 #include "platform/processes.h"
-#include "state/trusted_files.h"
+#include "records/trusted_files.h"
 
 namespace qz::desk {
 namespace {

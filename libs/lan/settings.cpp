@@ -6,8 +6,8 @@
 
 #include "base/text.h"
 #include "diag/log.h"
+#include "records/state_files.h"
 #include "state/policies.h"
-#include "state/state_files.h"
 
 namespace qz::lan {
 namespace {

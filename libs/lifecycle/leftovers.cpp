@@ -7,7 +7,7 @@
 #include "lifecycle/install_seal.h"
 #include "lifecycle/registration.h"
 #include "platform/errors.h"
-#include "state/trusted_files.h"
+#include "records/trusted_files.h"
 
 namespace qz::lifecycle {
 namespace {

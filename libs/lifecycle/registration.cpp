@@ -7,7 +7,7 @@
 #include "base/product.h"
 #include "base/text.h"
 #include "platform/places.h"
-#include "state/trusted_files.h"
+#include "records/trusted_files.h"
 
 namespace qz::lifecycle {
 

@@ -8,7 +8,7 @@
 #include "base/text.h"
 #include "diag/log.h"
 #include "proto/policy.h"
-#include "state/trusted_files.h"
+#include "records/trusted_files.h"
 
 namespace qz {
 namespace {

@@ -7,8 +7,8 @@
 #include "host/notices.h"
 #include "host/sessions/action_log.h"
 #include "proto/policy.h"
+#include "records/state_files.h"
 #include "state/policies.h"
-#include "state/state_files.h"
 
 namespace qz::host {
 

@@ -12,7 +12,7 @@
 #include "link/endpoint.h"
 #include "link/frames.h"
 #include "proto/pc_number.h"
-#include "state/state_files.h"
+#include "records/state_files.h"
 
 namespace qz::host {
 

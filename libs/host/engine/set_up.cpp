@@ -9,8 +9,8 @@
 #include "lan/settings.h"
 #include "platform/errors.h"
 #include "platform/random.h"
+#include "records/state_files.h"
 #include "state/policies.h"
-#include "state/state_files.h"
 #include "state/state_folder.h"
 #include "trust/built_in.h"
 

@@ -1,4 +1,4 @@
-#include "state/trusted_files.h"
+#include "records/trusted_files.h"
 
 #include <fmt/format.h>
 
@@ -6,7 +6,7 @@
 
 #include "platform/errors.h"
 #include "platform/random.h"
-#include "state/fault.h"
+#include "records/fault.h"
 
 namespace qz::setup {
 namespace {
