@@ -56,7 +56,7 @@ Result<Bytes> load_relay_certificate(const HostCfg& cfg) {
 }
 
 Result<std::optional<std::string>> stored_hash(const platform::Path& state_dir, const std::string& name) {
-    auto text = secure_policy::text(state_dir, name);
+    auto text = setup::read_trusted_text(state_dir / name);
     if (text && *text && (*text)->empty()) text->reset();
     return text;
 }
