@@ -9,8 +9,8 @@
 #pragma once
 #include <functional>
 
-#include "channel/eye.h"
-#include "channel/host_cmd.h"
+#include "channel/service/host_cmd.h"
+#include "channel/service/program.h"
 #include "desk/feed.h"
 #include "diag/tasks.h"
 #include "host/commands/account.h"
@@ -79,7 +79,7 @@ struct Host {
     Account account;  // of the specialist at this PC
     std::array<event::UpdateNotice, 2> updates{nothing_new(Role::Client), nothing_new(Role::Admin)};
 
-    Eyes eyes;                              // the programs of this PC
+    Programs programs;                      // the programs of this PC
     std::shared_ptr<LocalAttempt> attempt;  // the newest one that a program numbered
     DesktopFeed feed;
     sound::Ear ear;  // what this PC plays

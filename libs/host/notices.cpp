@@ -8,10 +8,10 @@ std::string card(const Host& host, std::string_view title, std::string_view text
     return fmt::format("{}\nНомер: {}\n{}", title, host.number, text);
 }
 
-void notify(Host& host, std::string_view text) { fanout(host.eyes, event::Notice{card(host, client_title, text)}); }
+void notify(Host& host, std::string_view text) { fanout(host.programs, event::Notice{card(host, client_title, text)}); }
 
 void notify_admin(Host& host, std::string_view text) {
-    fanout_admin(host.eyes, event::Notice{card(host, admin_title, text)});
+    fanout_admin(host.programs, event::Notice{card(host, admin_title, text)});
 }
 
 std::string refusal(const Result<proto::Wire>& answer) {

@@ -19,7 +19,7 @@ inline Seat* seat_of(Host& host, const HostCmd& from) {
 }
 
 // With whose rights the files are opened that its program names.
-inline transfer::FileRights rights_of(const HostCmd& from) { return {.of_user = from.window->user}; }
+inline transfer::FileRights rights_of(const HostCmd& from) { return {.of_user = from.program->user}; }
 
 // A new program, and questions without a window
 void run(Host&, const HostCmd& from, command::Hello& wish);

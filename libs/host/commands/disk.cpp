@@ -5,7 +5,7 @@ namespace qz::host {
 
 namespace {
 
-void say(Host& host, std::string_view text) { fanout_admin(host.eyes, event::Problem{std::string(text)}); }
+void say(Host& host, std::string_view text) { fanout_admin(host.programs, event::Problem{std::string(text)}); }
 
 // The answer comes over the session. `question` is empty when its path is out of bounds; `again` is asked when no
 // answer comes.

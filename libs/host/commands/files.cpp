@@ -11,7 +11,7 @@ constexpr std::size_t most_sends = 4;
 
 void say(Host& host, const HostCmd& from, std::string_view text) {
     const event::Problem problem{std::string(text)};
-    from.role == Role::Admin ? fanout_admin(host.eyes, problem) : fanout_client(host.eyes, problem);
+    from.role == Role::Admin ? fanout_admin(host.programs, problem) : fanout_client(host.programs, problem);
 }
 
 std::vector<Seat*> peers_of(Host& host, const HostCmd& from) {

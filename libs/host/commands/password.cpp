@@ -84,7 +84,7 @@ Task<> run(Host& host, const HostCmd&, command::AccessReset&) {
         seat.reset();
     }
     refresh_live(host);
-    fanout_client(host.eyes, event::LiveSessions{host.seats.live_ids()});
+    fanout_client(host.programs, event::LiveSessions{host.seats.live_ids()});
     host.tell_server(proto::wire::AccessReset{});
     co_await use_password(host, std::nullopt);
     diag("пароль доступа сброшен из окна");

@@ -10,9 +10,9 @@ using testing::IsEmpty;
 struct WindowTest : test::TwoPcs<> {
     // Everything that a new program is told at its start.
     std::vector<ServiceEvent> greeting(test::Workplace& pc, Role role) {
-        const auto program = test::connect_eye(role);
+        const auto program = test::connect_program(role);
         pc.ask(program, command::Hello{});
-        EXPECT_EQ(pc.host.eyes.back(), program);
+        EXPECT_EQ(pc.host.programs.back(), program);
         return test::sent_to(*program);
     }
 };

@@ -22,7 +22,7 @@ constexpr auto keep_alive_every = 5s;
 constexpr auto silence_limit = 25s;
 
 void tell_admin(Host& host, std::string_view session, std::string_view text) {
-    fanout_admin_scoped(host.eyes, session, event::Notice{card(host, admin_title, text)});
+    fanout_admin_scoped(host.programs, session, event::Notice{card(host, admin_title, text)});
 }
 
 lan::LanDoor::House house(Host& host, const std::string& session) {
@@ -33,7 +33,7 @@ void refuse(Host& host, const lan::Endpoint& to, const std::string& session, con
     if (reason.code == lan::LanDoor::ignored) return;
     host.lan.listener->send(to, lan::Refuse{session, reason.text});
     if (reason.code == lan::LanDoor::no_password)
-        fanout_client(host.eyes,
+        fanout_client(host.programs,
                       event::Problem{fmt::format("По локальной сети от {} отклонён запрос: пароль доступа не задан",
                                                  to.address().to_string())});
 }
@@ -52,11 +52,11 @@ void take_in(Host& host, lan::LanSession session) {
 
     const auto address = seat.lan->peer.address().to_string();
     diag("вход по локальной сети от {} ({}), по паролю", address, seat.peer_name);
-    fanout_client(host.eyes, event::SpecialistName{seat.session, seat.peer_name});
-    fanout_client(host.eyes,
+    fanout_client(host.programs, event::SpecialistName{seat.session, seat.peer_name});
+    fanout_client(host.programs,
                   event::Problem{fmt::format("По локальной сети подключается {} ({}), по паролю доступа. Код сверки {}",
                                              seat.peer_name, address, lan::code_text(seat.lan->code))});
-    fanout_client(host.eyes, event::LiveSessions{host.seats.live_ids()});
+    fanout_client(host.programs, event::LiveSessions{host.seats.live_ids()});
 }
 
 // Whether the session has a seat already. The peer that has it only missed our answer.
@@ -143,10 +143,11 @@ void handle(Host& host, lan::DialAnswered& answered) {
 
     const auto note =
         lan::lan_outgoing_note(password_needed, lan::lan_trust_note(host.cfg.state_dir, address, seat.lan->peer_key));
-    fanout_admin(host.eyes, event::SeatStatus{seat.session, false, password_needed,
-                                              card(host, admin_title,
-                                                   fmt::format("{}\n{}. Код сверки {}", link::to_text(dial.target()),
-                                                               note, lan::code_text(seat.lan->code)))});
+    fanout_admin(host.programs,
+                 event::SeatStatus{seat.session, false, password_needed,
+                                   card(host, admin_title,
+                                        fmt::format("{}\n{}. Код сверки {}", link::to_text(dial.target()), note,
+                                                    lan::code_text(seat.lan->code)))});
     start_receiving(host, seat);
     seat_opened(host, seat);
 }

@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "channel/host_cmd.h"
+#include "channel/service/host_cmd.h"
 #include "lan/dial.h"
 #include "lan/door.h"
 #include "lan/listener.h"

@@ -69,7 +69,7 @@ TEST_F(LanModeTest, ADialThatWasGivenUpOpensNothing) {
     const auto ask = [&](ClientCommand command) {
         obey(specialist.host, {.command = std::make_shared<ClientCommand>(std::move(command)),
                                .role = Role::Admin,
-                               .window = specialist.admin,
+                               .program = specialist.admin,
                                .scope = {},
                                .attempt = attempt,
                                .question = {}});

@@ -1,6 +1,6 @@
 #include "host/engine/runner.h"
 
-#include "channel/local_server.h"
+#include "channel/service/local_server.h"
 #include "diag/log.h"
 #include "host/commands/commands.h"
 #include "host/engine/set_up.h"

@@ -44,7 +44,7 @@ void send_sound(Host& host) {
     const bool wanted = host.seats.sound_wanted();
     host.ear.want(wanted);
     if (const auto error = host.ear.take_error())
-        fanout_admin(host.eyes, event::Problem{fmt::format("Звук: {}", *error)});
+        fanout_admin(host.programs, event::Problem{fmt::format("Звук: {}", *error)});
     while (const auto packet = wanted ? host.ear.take_packet() : std::nullopt) {
         const auto payload = proto::pack_audio(*packet);
         for (auto& seat : host.seats.incoming)

@@ -29,7 +29,7 @@ void tell_failure(Host& host, Role program, std::string text) {
     auto& notice = host.updates[std::size_t(program) - 1];
     notice.state = 5;
     notice.note = std::move(text);
-    fanout(host.eyes, notice);
+    fanout(host.programs, notice);
 }
 
 }  // namespace

@@ -4,7 +4,7 @@
 #include <functional>
 
 #include "base/loop.h"
-#include "channel/eye.h"
+#include "channel/service/program.h"
 #include "lifecycle/installation_gate.h"
 #include "platform/processes.h"
 

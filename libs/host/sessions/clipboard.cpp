@@ -46,7 +46,7 @@ void on_clipboard_payload(Host& host, Seat& seat, ByteView payload) {
     const auto problem = host.clipboard.take(peer_of(host, seat), payload);
     if (problem.empty()) return;
     const event::Problem notice{std::string(problem)};
-    seat.serves_peer() ? fanout_client(host.eyes, notice) : fanout_admin(host.eyes, notice);
+    seat.serves_peer() ? fanout_client(host.programs, notice) : fanout_admin(host.programs, notice);
 }
 
 void run(Host& host, const HostCmd&, command::SetClipboardSend& wish) { host.clipboard.to_viewed = wish.on; }

@@ -18,7 +18,7 @@ constexpr auto patience = 90s;    // with a PC that owes an answer; the person t
 constexpr auto knock_every = 2s;  // until it lets the file in: on a direct road messages get lost
 constexpr auto turn_period = 40ms, sending_period = 3ms;
 
-void say(Host& host, std::string text) { fanout_admin(host.eyes, event::Problem{std::move(text)}); }
+void say(Host& host, std::string text) { fanout_admin(host.programs, event::Problem{std::move(text)}); }
 void say(Host& host, std::string_view label, std::string_view text) { say(host, fmt::format("{}: {}", label, text)); }
 
 Result<std::deque<std::string>> numbers_of(const std::vector<std::string>& targets) {
@@ -36,7 +36,7 @@ Result<std::deque<std::string>> numbers_of(const std::vector<std::string>& targe
 transfer::PlainSend send_file(Host& host, Target& target) {
     const transfer::Report report{[&host, label = target.label](event::FileProgress progress) {
                                       progress.name = fmt::format("{}: {}", label, progress.name);
-                                      fanout_admin(host.eyes, progress);
+                                      fanout_admin(host.programs, progress);
                                   },
                                   [](const std::string&) {}, [](const std::string&, std::uint64_t, bool) {}};
     const transfer::PlainSend::Peer peer{

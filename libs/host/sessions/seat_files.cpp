@@ -48,9 +48,9 @@ SeatFiles::SeatFiles(Host& host, Seat& seat)
 Report SeatFiles::report(bool receiving) {
     const auto tell = [this](const PackedEvent& event) {
         if (seat_.viewer())
-            fanout_admin_scoped(host_.eyes, seat_.session, event);
+            fanout_admin_scoped(host_.programs, seat_.session, event);
         else
-            fanout_client(host_.eyes, event);
+            fanout_client(host_.programs, event);
     };
     return {tell, [tell](std::string text) { tell(event::Problem{std::move(text)}); },
             [this, receiving](const std::string& name, std::uint64_t size, bool ok) {
@@ -134,14 +134,14 @@ void SeatFiles::on(proto::disk::Page& message) {
     auto list = listing_.add(std::move(message));
     if (!list) return;
     question_.reset();
-    fanout_admin_scoped(host_.eyes, seat_.session, std::move(*list));
+    fanout_admin_scoped(host_.programs, seat_.session, std::move(*list));
 }
 
 void SeatFiles::on(const proto::disk::Deny&) {
     constexpr auto text = "Файлы запрещены";
     question_.reset();
     if (put_) put_->refused(text);
-    fanout_admin(host_.eyes, event::Problem{text});
+    fanout_admin(host_.programs, event::Problem{text});
 }
 
 void SeatFiles::on(const proto::disk::Fail& message) {
@@ -150,7 +150,7 @@ void SeatFiles::on(const proto::disk::Fail& message) {
         question_.reset();
     else if (put_)
         put_->refused(message.text);
-    fanout_admin(host_.eyes, event::Problem{disk_status_line(message.text)});
+    fanout_admin(host_.programs, event::Problem{disk_status_line(message.text)});
 }
 
 void SeatFiles::on(const proto::file::Deny&) {
@@ -229,7 +229,7 @@ void SeatFiles::ask_again(Instant now) {
     if (!question_ || now - question_->asked < answer_limit) return;
     if (question_->times++ == most_questions) {
         question_.reset();
-        return fanout_admin(host_.eyes, event::Problem{disk_status_line("нет ответа")});
+        return fanout_admin(host_.programs, event::Problem{disk_status_line("нет ответа")});
     }
     seat_.path.send_channel(Channel::disk, question_->again);
     question_->asked = now;

@@ -1,6 +1,6 @@
 // An event encoded for any number of programs, made from whichever struct of events.h it is:
 //
-//   fanout(eyes, event::Problem{"..."});
+//   fanout(programs, event::Problem{"..."});
 //
 // Its readers have the whole set at hand (ServiceEvent); who only tells something compiles just what it tells.
 #pragma once

@@ -1,6 +1,6 @@
 // Lets the desktop programs of this PC in: on the pipe, and in console mode also over loopback TCP.
 #pragma once
-#include "channel/program_link.h"
+#include "channel/service/program_link.h"
 
 namespace qz {
 

@@ -6,8 +6,8 @@
 #include <string>
 
 #include "channel/commands.h"
-#include "channel/eye.h"
 #include "channel/frame_stream.h"
+#include "channel/service/program.h"
 
 namespace qz {
 
@@ -28,16 +28,16 @@ struct HostCmd {
     std::shared_ptr<ClientCommand> command;
     Role role;
 
-    // The program, to answer it alone: window->send(event). With command::Hello it is new: the host sends it the
+    // The program, to answer it alone: program->send(event). With command::Hello it is new: the host sends it the
     // present state and then adds it to its list.
-    std::shared_ptr<Eye> window;
+    std::shared_ptr<Program> program;
 
     // The session that an Admin program follows: the command is about that one and no other.
     std::optional<std::string> scope;
 
     std::shared_ptr<LocalAttempt> attempt;  // of ConnectAttempt and CancelAttempt
 
-    // Questions that come without a window (replies.h) are answered here, within 5 s.
+    // Questions that come without a program (replies.h) are answered here, within 5 s.
     std::optional<Inbox<Result<Bytes>>> question;
     template <class Reply>
     void answer(const Reply& reply) const {

@@ -7,12 +7,12 @@
 #include <vector>
 
 #include "base/product.h"
-#include "channel/outbox.h"
+#include "channel/service/outbox.h"
 #include "platform/window_identity.h"
 
 namespace qz {
 
-struct Eye {
+struct Program {
     Role role;
     std::shared_ptr<Outbox> outbox;
 
@@ -42,22 +42,22 @@ struct Eye {
     bool follows(std::string_view session) const { return scope.empty() || scope == session; }
 };
 
-using Eyes = std::vector<std::shared_ptr<Eye>>;  // in the order of their registration
+using Programs = std::vector<std::shared_ptr<Program>>;  // in the order of their registration
 
 // To all programs, or to those of one kind. Programs that are gone leave the list.
-void fanout(Eyes& eyes, const PackedEvent& event);
-void fanout_client(Eyes& eyes, const PackedEvent& event);
-void fanout_admin(Eyes& eyes, const PackedEvent& event);
+void fanout(Programs& programs, const PackedEvent& event);
+void fanout_client(Programs& programs, const PackedEvent& event);
+void fanout_admin(Programs& programs, const PackedEvent& event);
 // Only to those that follow the session.
-void fanout_admin_seat(Eyes& eyes, std::string_view session, const PackedEvent& event);
+void fanout_admin_seat(Programs& programs, std::string_view session, const PackedEvent& event);
 // To all Admin programs, marked with the session that it is about.
-void fanout_admin_scoped(Eyes& eyes, std::string_view session, const PackedEvent& event);
+void fanout_admin_scoped(Programs& programs, std::string_view session, const PackedEvent& event);
 
 // Which forms of the next picture somebody wants to see.
 struct PictureWants {
     bool frame = false, alt = false;
 };
-PictureWants wanted_pictures(const Eyes& eyes);
+PictureWants wanted_pictures(const Programs& programs);
 // A decoded picture of a session, in the forms that there are; each program gets the one that it prefers. The regions
 // are those that changed since the session's picture before: only who has taken that one gets them.
 struct PictureForms {
@@ -66,7 +66,7 @@ struct PictureForms {
     std::optional<event::FrameDelta> regions;
     std::uint64_t number = 0, before = 0;  // of the two pictures, among all sessions
 };
-void fanout_picture(Eyes& eyes, std::string_view session, const PictureForms& picture);
+void fanout_picture(Programs& programs, std::string_view session, const PictureForms& picture);
 
 // The first event of every program.
 event::Ready ready_event(std::string number, bool password_set, Role role);

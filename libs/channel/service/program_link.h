@@ -3,7 +3,7 @@
 #include <functional>
 
 #include "channel/endpoint.h"
-#include "channel/host_cmd.h"
+#include "channel/service/host_cmd.h"
 
 namespace qz {
 

@@ -1,4 +1,4 @@
-#include "channel/local_server.h"
+#include "channel/service/local_server.h"
 
 #include <algorithm>
 #include <boost/asio/experimental/awaitable_operators.hpp>

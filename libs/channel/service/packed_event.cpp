@@ -1,4 +1,4 @@
-#include "channel/packed_event.h"
+#include "channel/service/packed_event.h"
 
 #include "channel/frame_stream.h"
 #include "diag/log.h"

@@ -1,4 +1,4 @@
-#include "channel/outbox.h"
+#include "channel/service/outbox.h"
 
 namespace qz {
 

@@ -1,4 +1,4 @@
-#include "channel/event_writer.h"
+#include "channel/service/event_writer.h"
 
 #include <unistd.h>
 #include <boost/asio/write.hpp>

@@ -1,11 +1,11 @@
-#include "channel/program_link.h"
+#include "channel/service/program_link.h"
 
 #include <openssl/crypto.h>
 #include <boost/asio/write.hpp>
 
-#include "channel/event_writer.h"
 #include "channel/frame_stream.h"
 #include "channel/replies.h"
+#include "channel/service/event_writer.h"
 #include "diag/log.h"
 
 namespace qz {
@@ -66,12 +66,15 @@ constexpr Gate gate_of = [] {
 
 // First frames carry the gate pass.
 template <class T>
-concept FirstFrame = requires(T frame) { frame.token; };
+concept FirstFrame = requires(T frame) {
+    frame.token;
+};
 
 // The commands of a program that has opened a session.
-class Window {
+class ProgramSession {
 public:
-    Window(std::shared_ptr<Eye> eye, const HostCommands& host) : eye_(std::move(eye)), host_(host) {}
+    ProgramSession(std::shared_ptr<Program> program, const HostCommands& host)
+        : program_(std::move(program)), host_(host) {}
 
     // False when the host has ended.
     bool handle(ClientCommand command) {
@@ -87,7 +90,7 @@ public:
 
 private:
     bool admits(Gate gate) {
-        const bool admin = eye_->role == Role::Admin;
+        const bool admin = program_->role == Role::Admin;
         switch (gate) {
             case Gate::anybody:
                 return true;
@@ -96,41 +99,42 @@ private:
             case Gate::client_only:
                 return !admin;
             case Gate::consent:
-                return !admin || eye_->consent;
+                return !admin || program_->consent;
             case Gate::admin_only_window:
-                if (!admin) eye_->send(event::Notice{"Это окно только принимает подключения"});
+                if (!admin) program_->send(event::Notice{"Это окно только принимает подключения"});
                 return admin;
             case Gate::admin_only_command:
-                if (!admin) eye_->send(event::Notice{"Команда доступна только окну специалиста"});
+                if (!admin) program_->send(event::Notice{"Команда доступна только окну специалиста"});
                 return admin;
         }
         return false;
     }
 
     bool pass_on(ClientCommand& command, std::shared_ptr<LocalAttempt> attempt = {}) {
-        HostCmd cmd{std::make_shared<ClientCommand>(std::move(command)), eye_->role, eye_, {}, std::move(attempt), {}};
-        if (!eye_->scope.empty() && !std::holds_alternative<command::SelectScope>(*cmd.command))
-            cmd.scope = eye_->scope;
+        HostCmd cmd{
+            std::make_shared<ClientCommand>(std::move(command)), program_->role, program_, {}, std::move(attempt), {}};
+        if (!program_->scope.empty() && !std::holds_alternative<command::SelectScope>(*cmd.command))
+            cmd.scope = program_->scope;
         return host_(std::move(cmd));
     }
 
     bool obey(auto&, ClientCommand& command) { return pass_on(command); }
 
-    bool obey(command::Ping&, ClientCommand&) { return eye_->send(event::Pong{}), true; }
-    bool obey(command::SetPicturesAlt& wish, ClientCommand&) { return eye_->pictures_alt = wish.on, true; }
-    bool obey(command::SetPicturesRegions& wish, ClientCommand&) { return eye_->pictures_regions = wish.on, true; }
-    bool obey(command::SetPicturesOff& wish, ClientCommand&) { return eye_->pictures_off = wish.on, true; }
+    bool obey(command::Ping&, ClientCommand&) { return program_->send(event::Pong{}), true; }
+    bool obey(command::SetPicturesAlt& wish, ClientCommand&) { return program_->pictures_alt = wish.on, true; }
+    bool obey(command::SetPicturesRegions& wish, ClientCommand&) { return program_->pictures_regions = wish.on, true; }
+    bool obey(command::SetPicturesOff& wish, ClientCommand&) { return program_->pictures_off = wish.on, true; }
 
     bool obey(command::SelectScope& wish, ClientCommand& command) {
-        eye_->scope = wish.scope;
+        program_->scope = wish.scope;
         return pass_on(command);
     }
     bool obey(command::WatchConsents&, ClientCommand& command) {
-        eye_->consent = true;
+        program_->consent = true;
         return pass_on(command);
     }
     bool obey(command::WatchSessions&, ClientCommand& command) {
-        eye_->watch_sessions = true;
+        program_->watch_sessions = true;
         return pass_on(command);
     }
 
@@ -145,51 +149,51 @@ private:
             attempt_->cancel();
             return pass_on(command, attempt_);
         }
-        eye_->send(event::AttemptState{wish.attempt, {}});
+        program_->send(event::AttemptState{wish.attempt, {}});
         return true;
     }
 
     bool obey(command::FrameRingOpen& wish, ClientCommand&) {
         if (!wish.on) {
-            eye_->outbox->use_ring(nullptr);
-        } else if (!eye_->outbox->has_ring() && eye_->role == Role::Admin && eye_->identity) {
-            auto ring = ring::Writer::create(*eye_->user);
+            program_->outbox->use_ring(nullptr);
+        } else if (!program_->outbox->has_ring() && program_->role == Role::Admin && program_->identity) {
+            auto ring = ring::Writer::create(*program_->user);
             if (!ring) return true;  // pictures go on coming through the connection
-            eye_->send(event::FrameRing{ring->name(), ring::slot_size, ring::slot_count});
-            eye_->outbox->use_ring(std::make_shared<ring::Writer>(std::move(*ring)));
+            program_->send(event::FrameRing{ring->name(), ring::slot_size, ring::slot_count});
+            program_->outbox->use_ring(std::make_shared<ring::Writer>(std::move(*ring)));
         }
         return true;
     }
     bool obey(command::FrameRingAttached& answer, ClientCommand&) {
-        eye_->outbox->ring_attached(answer.ok);
+        program_->outbox->ring_attached(answer.ok);
         return true;
     }
 
-    std::shared_ptr<Eye> eye_;
+    std::shared_ptr<Program> program_;
     const HostCommands& host_;
     std::shared_ptr<LocalAttempt> attempt_;
 };
 
-Task<> serve_window(Stream& stream, Caller caller, command::Hello hello, const HostCommands& host) {
-    const auto eye = std::make_shared<Eye>();
-    eye->role = *caller.role;
-    eye->identity = std::move(caller.identity);
-    eye->user = caller.user;
-    eye->outbox = std::make_shared<Outbox>([&stream] { hang_up(stream); });
+Task<> serve_session(Stream& stream, Caller caller, command::Hello hello, const HostCommands& host) {
+    const auto program = std::make_shared<Program>();
+    program->role = *caller.role;
+    program->identity = std::move(caller.identity);
+    program->user = caller.user;
+    program->outbox = std::make_shared<Outbox>([&stream] { hang_up(stream); });
 
     const Instant start = Clock::now();
     const WallTime accepted = wall_now();
     if (accepted - std::exchange(history.accepted, accepted) >= log_accepted)
-        diag("окно {} принято службой", name_of(eye->role));
+        diag("окно {} принято службой", name_of(program->role));
 
     {
-        EventWriter writer(stream, eye->outbox);
-        if (!host({std::make_shared<ClientCommand>(hello), eye->role, eye, {}, {}, {}})) co_return;
-        Window window(eye, host);
+        EventWriter writer(stream, program->outbox);
+        if (!host({std::make_shared<ClientCommand>(hello), program->role, program, {}, {}, {}})) co_return;
+        ProgramSession session(program, host);
         Bytes body;
         while (auto command = co_await read_message<ClientCommand>(stream, body)) {
             wipe(body.data(), body.size());  // it may hold a password
-            if (!window.handle(std::move(*command))) break;
+            if (!session.handle(std::move(*command))) break;
         }
     }
 
@@ -201,7 +205,7 @@ Task<> serve_window(Stream& stream, Caller caller, command::Hello hello, const H
         diag(
             "окно {} отвалилось через {} мс после приёма (обрывов подряд с начала работы: {}): "
             "канал закрыт самим окном или записью в него",
-            name_of(eye->role), lasted / 1ms, history.short_sessions);
+            name_of(program->role), lasted / 1ms, history.short_sessions);
     }
 }
 
@@ -245,7 +249,7 @@ Task<> serve_program(Stream& stream, Caller caller, const GatePass& gate, const 
 
     using namespace command;
     if (const auto* hello = std::get_if<Hello>(&first)) {
-        if (welcome) co_return co_await serve_window(stream, std::move(caller), *hello, host);
+        if (welcome) co_return co_await serve_session(stream, std::move(caller), *hello, host);
         diag("окно отклонено: пропуск gate не совпал");
         co_await write_frame(stream, Bytes(*PackedEvent(event::Denied()).frame()));
     } else if (const auto* retry = std::get_if<HelloUpdateRetry>(&first)) {

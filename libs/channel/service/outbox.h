@@ -8,8 +8,8 @@
 #include <optional>
 #include <vector>
 
-#include "channel/packed_event.h"
 #include "channel/picture_ring.h"
+#include "channel/service/packed_event.h"
 
 namespace qz {
 

@@ -4,7 +4,7 @@
 #include <thread>
 
 #include "channel/frame_stream.h"
-#include "channel/outbox.h"
+#include "channel/service/outbox.h"
 
 namespace qz {
 

@@ -1,4 +1,4 @@
-#include "channel/program_link.h"
+#include "channel/service/program_link.h"
 
 #include <gmock/gmock.h>
 #include <unistd.h>
@@ -34,7 +34,7 @@ struct LinkTest : testing::Test {
     };
 
     // The far end of one connection; it speaks in bytes.
-    struct Program {
+    struct FarEnd {
         Loop& loop;
         Stream stream;
         std::shared_ptr<bool> served = std::make_shared<bool>(false);  // to its end
@@ -62,29 +62,29 @@ struct LinkTest : testing::Test {
             return test::run_until(loop, [&] { return *served; });
         }
     };
-    Program connect(std::optional<Role> role) {
+    FarEnd connect(std::optional<Role> role) {
         asio::local::stream_protocol::socket near(loop), far(loop);
         asio::local::connect_pair(near, far);
-        Program program{loop, std::move(near)};
+        FarEnd far_end{loop, std::move(near)};
         Caller caller{role, {}, {}};
         if (role) caller.identity.emplace(), caller.user = getuid();
         spawn(loop, "serve", [](Stream stream, Caller caller, LinkTest& test, std::shared_ptr<bool> served) -> Task<> {
             co_await serve_program(stream, std::move(caller), gate, test.host);
             *served = true;
-        }(std::move(far), std::move(caller), *this, program.served));
-        return program;
+        }(std::move(far), std::move(caller), *this, far_end.served));
+        return far_end;
     }
-    Program open_window(Role role) {
-        Program program = connect(role);
-        program.send(command::Hello{gate, false});
+    FarEnd open_window(Role role) {
+        FarEnd far_end = connect(role);
+        far_end.send(command::Hello{gate, false});
         const std::size_t before = commands.size();
         EXPECT_TRUE(test::run_until(loop, [&] { return commands.size() > before; }));
-        return program;
+        return far_end;
     }
     // What has reached the host since the last call, once everything that was sent has been handled.
-    std::vector<HostCmd> handled(Program& program) {
+    std::vector<HostCmd> handled(FarEnd& far_end) {
         commands.clear();
-        program.send(command::ChatSend{"last"});
+        far_end.send(command::ChatSend{"last"});
         EXPECT_TRUE(test::run_until(loop, [&] {
             return !commands.empty() && std::holds_alternative<command::ChatSend>(*commands.back().command);
         }));
@@ -120,41 +120,41 @@ TEST_F(LinkTest, FirstFramesAreAnsweredByPassAndRole) {
         {command::HelloUpdateRetry{wrong, true, std::string(1 << 16, 'v')}, admin, nobody},
     };
     for (const Case& c : cases) {
-        Program program = connect(c.role);
-        program.send(c.first);
-        const auto answer = program.read();
+        FarEnd far_end = connect(c.role);
+        far_end.send(c.first);
+        const auto answer = far_end.read();
         EXPECT_EQ(answer ? to_hex(*answer) : nobody, c.answer == nobody ? nobody : to_hex(test::from_hex(c.answer)))
             << c.first.index();
-        EXPECT_TRUE(program.ended());
+        EXPECT_TRUE(far_end.ended());
     }
     EXPECT_THAT(commands, IsEmpty());
 }
 
 TEST_F(LinkTest, TheHostAnswersQuestionsInTime) {
     auto ask = [&](ClientCommand question, std::optional<Role> role) {
-        Program program = connect(role);
-        program.send(question);
+        FarEnd far_end = connect(role);
+        far_end.send(question);
         const std::size_t before = commands.size();
         EXPECT_TRUE(test::run_until(loop, [&] { return commands.size() > before; }));
-        return program;
+        return far_end;
     };
-    Program retry = ask(command::HelloUpdateRetry{gate, false, "v2"}, Role::Admin);
+    FarEnd retry = ask(command::HelloUpdateRetry{gate, false, "v2"}, Role::Admin);
     EXPECT_EQ(commands[0].role, Role::Admin);
     commands[0].answer(update_retry::Reply{2, "v2", true});
     EXPECT_EQ(retry.read(), test::from_hex("02 02 76 32 01"));
 
-    Program presence = ask(command::HelloPresence{gate, true}, {});
+    FarEnd presence = ask(command::HelloPresence{gate, true}, {});
     commands[1].answer(book_metadata::PresenceReply(std::vector<proto::PresenceRow>{{"12", true}}));
     EXPECT_EQ(presence.read(), test::from_hex("00 01 02 31 32 01"));
 
-    Program book = ask(command::HelloBookMetadata{gate, false}, Role::Admin);
+    FarEnd book = ask(command::HelloBookMetadata{gate, false}, Role::Admin);
     advance_clock(5s);
     wake_timers(loop);
     EXPECT_EQ(book.read(), std::nullopt);
 }
 
 TEST_F(LinkTest, AProgramThatDoesNotSayWhoItIsIsLetGo) {
-    Program silent = connect(Role::Client);
+    FarEnd silent = connect(Role::Client);
     loop.poll();
     advance_clock(10s);
     wake_timers(loop);
@@ -162,7 +162,7 @@ TEST_F(LinkTest, AProgramThatDoesNotSayWhoItIsIsLetGo) {
 }
 
 TEST_F(LinkTest, EachRoleMayAskForItsOwnThings) {
-    const std::string window = "Это окно только принимает подключения",
+    const std::string program = "Это окно только принимает подключения",
                       specialist = "Команда доступна только окну специалиста", silence = "";
     struct Case {
         ClientCommand command;
@@ -172,10 +172,10 @@ TEST_F(LinkTest, EachRoleMayAskForItsOwnThings) {
     const Case cases[] = {
         {command::SetLanOnly{true}, true, true},
         {command::Hangup{"s"}, true, true},
-        {command::OrgLogin{"a", SecretText("b")}, false, true, window},
-        {command::Connect{"123456789"}, false, true, window},
-        {command::Input{proto::input::SecureAttention{}}, false, true, window},
-        {command::GroupRemove{"g"}, false, true, window},
+        {command::OrgLogin{"a", SecretText("b")}, false, true, program},
+        {command::Connect{"123456789"}, false, true, program},
+        {command::Input{proto::input::SecureAttention{}}, false, true, program},
+        {command::GroupRemove{"g"}, false, true, program},
         {command::TunnelOpen{1, "h", 2}, false, true, specialist},
         {command::PeerPing{1}, false, true, specialist},
         {command::ChatSendTo{"s", "t"}, false, true, silence},
@@ -185,56 +185,56 @@ TEST_F(LinkTest, EachRoleMayAskForItsOwnThings) {
         {command::Hello{gate, false}, false, false, silence},
     };
     for (const auto role : {Role::Client, Role::Admin}) {
-        Program program = open_window(role);
+        FarEnd far_end = open_window(role);
         EXPECT_TRUE(std::holds_alternative<command::Hello>(*commands.back().command));
         for (const Case& c : cases) {
             const bool may = role == Role::Admin ? c.admin : c.client;
-            program.send(c.command);
-            const auto asked = handled(program);
+            far_end.send(c.command);
+            const auto asked = handled(far_end);
             ASSERT_EQ(asked.size(), may) << c.command.index();
             if (may) EXPECT_EQ(asked[0].command->index(), c.command.index());
-            if (!may && !c.refusal.empty()) EXPECT_EQ(program.event<event::Notice>().text, c.refusal);
+            if (!may && !c.refusal.empty()) EXPECT_EQ(far_end.event<event::Notice>().text, c.refusal);
         }
         // Nothing else was said.
         if (role == Role::Admin) {
-            program.send(command::Ping());
-            program.event<event::Pong>();
-            program.send(command::WatchConsents());
-            program.send(command::ConsentReply{"r", true});
-            EXPECT_EQ(handled(program).size(), 2);
+            far_end.send(command::Ping());
+            far_end.event<event::Pong>();
+            far_end.send(command::WatchConsents());
+            far_end.send(command::ConsentReply{"r", true});
+            EXPECT_EQ(handled(far_end).size(), 2);
         }
     }
 }
 
 TEST_F(LinkTest, CommandsCarryWhatTheyAreAbout) {
-    Program program = open_window(Role::Admin);
-    const auto eye = commands.back().window;
-    program.send(command::SelectScope{"s1"});
-    program.send(command::Lock());
-    program.send(command::SelectScope{""});
-    program.send(command::Lock());
-    auto asked = handled(program);
+    FarEnd far_end = open_window(Role::Admin);
+    const auto program = commands.back().program;
+    far_end.send(command::SelectScope{"s1"});
+    far_end.send(command::Lock());
+    far_end.send(command::SelectScope{""});
+    far_end.send(command::Lock());
+    auto asked = handled(far_end);
     ASSERT_EQ(asked.size(), 4);
     EXPECT_EQ(asked[0].scope, std::nullopt);
     EXPECT_EQ(asked[1].scope, "s1");
     EXPECT_EQ(asked[2].scope, std::nullopt);
     EXPECT_EQ(asked[3].scope, std::nullopt);
-    EXPECT_EQ(asked[3].window, eye);
+    EXPECT_EQ(asked[3].program, program);
 
-    for (const std::uint64_t number : {7, 5, 8}) program.send(command::ConnectAttempt{number, "1"});
-    program.send(command::CancelAttempt{7});
-    program.send(command::CancelAttempt{8});
-    asked = handled(program);
+    for (const std::uint64_t number : {7, 5, 8}) far_end.send(command::ConnectAttempt{number, "1"});
+    far_end.send(command::CancelAttempt{7});
+    far_end.send(command::CancelAttempt{8});
+    asked = handled(far_end);
     ASSERT_EQ(asked.size(), 3);
     EXPECT_EQ(asked[0].attempt->number, 7);
     EXPECT_TRUE(asked[0].attempt->cancelled);
     EXPECT_EQ(asked[2].attempt, asked[1].attempt);
     EXPECT_TRUE(asked[1].attempt->cancelled);
-    EXPECT_EQ(program.event<event::AttemptState>().attempt, 7);
+    EXPECT_EQ(far_end.event<event::AttemptState>().attempt, 7);
 }
 
 TEST_F(LinkTest, AProgramThatBreaksTheRulesLosesOnlyItsOwnConnection) {
-    Program other = open_window(Role::Client);
+    FarEnd other = open_window(Role::Client);
     const char* broken[] = {
         "00000000",        // no message
         "01000000 68",     // no such command
@@ -244,18 +244,18 @@ TEST_F(LinkTest, AProgramThatBreaksTheRulesLosesOnlyItsOwnConnection) {
         "0500",
     };
     for (const char* bytes : broken) {
-        Program program = open_window(Role::Admin);
-        program.send(test::from_hex(bytes));
-        program.stream.shutdown(Stream::shutdown_send);
-        EXPECT_TRUE(program.ended()) << bytes;
-        EXPECT_TRUE(commands.back().window->outbox->closed());
+        FarEnd far_end = open_window(Role::Admin);
+        far_end.send(test::from_hex(bytes));
+        far_end.stream.shutdown(Stream::shutdown_send);
+        EXPECT_TRUE(far_end.ended()) << bytes;
+        EXPECT_TRUE(commands.back().program->outbox->closed());
     }
 
     // One that doesn't read is cut off when too much waits for it.
-    Program deaf = open_window(Role::Admin);
-    Eyes eyes{commands.back().window};
-    for (int i = 0; i < 100'000 && !eyes.empty(); ++i) fanout(eyes, event::Problem{std::string(1000, 'x')});
-    EXPECT_THAT(eyes, IsEmpty());
+    FarEnd deaf = open_window(Role::Admin);
+    Programs programs{commands.back().program};
+    for (int i = 0; i < 100'000 && !programs.empty(); ++i) fanout(programs, event::Problem{std::string(1000, 'x')});
+    EXPECT_THAT(programs, IsEmpty());
     EXPECT_TRUE(deaf.ended());
 
     other.send(command::SetLanOnly{true});
@@ -266,37 +266,37 @@ TEST_F(LinkTest, AProgramThatBreaksTheRulesLosesOnlyItsOwnConnection) {
 }
 
 TEST_F(LinkTest, PicturesComeInBandUntilTheRingIsAttached) {
-    Program program = open_window(Role::Admin);
-    const auto eye = commands.back().window;
+    FarEnd far_end = open_window(Role::Admin);
+    const auto program = commands.back().program;
     auto show = [&](std::size_t size) {
-        eye->outbox->show(event::Frame{{std::uint32_t(size), 1, std::make_shared<const Bytes>(size, 9)}});
+        program->outbox->show(event::Frame{{std::uint32_t(size), 1, std::make_shared<const Bytes>(size, 9)}});
     };
     // The same bytes as any other event.
     show(300);
-    EXPECT_EQ(program.read(), proto::pack(ServiceEvent(event::Frame{{300, 1, std::make_shared<const Bytes>(300, 9)}})));
+    EXPECT_EQ(far_end.read(), proto::pack(ServiceEvent(event::Frame{{300, 1, std::make_shared<const Bytes>(300, 9)}})));
 
-    program.send(command::FrameRingOpen{true});
-    const auto announced = program.event<event::FrameRing>();
+    far_end.send(command::FrameRingOpen{true});
+    const auto announced = far_end.event<event::FrameRing>();
     show(300);
-    program.event<event::Frame>();
+    far_end.event<event::Frame>();
     const auto reader = ring::Reader::open(announced.name, announced.slot_count, announced.slot_size);
     ASSERT_TRUE(reader);
-    program.send(command::FrameRingAttached{true});
-    handled(program);
+    far_end.send(command::FrameRingAttached{true});
+    handled(far_end);
     show(8 << 20);
-    const auto place = program.event<event::FrameInRing>();
+    const auto place = far_end.event<event::FrameInRing>();
     EXPECT_EQ(std::get<event::Frame>(reader->read({place.slot, place.sequence}).value()).picture.width, 8 << 20);
     show((8 << 20) + 1);
-    program.event<event::Frame>();
+    far_end.event<event::Frame>();
 
     // What fits into no frame is left out.
     show(17 << 20);
-    program.send(command::Ping());
-    program.event<event::Pong>();
-    program.send(command::FrameRingOpen{false});
-    handled(program);
+    far_end.send(command::Ping());
+    far_end.event<event::Pong>();
+    far_end.send(command::FrameRingOpen{false});
+    handled(far_end);
     show(300);
-    program.event<event::Frame>();
+    far_end.event<event::Frame>();
 }
 
 }  // namespace
