@@ -2,7 +2,7 @@
 
 #include "diag/log.h"
 #include "host/commands/commands.h"
-#include "host/notices.h"
+#include "host/sessions/notices.h"
 #include "host/sessions/session_lists.h"
 
 namespace qz::host {

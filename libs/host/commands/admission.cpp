@@ -3,8 +3,8 @@
 #include "base/text.h"
 #include "diag/log.h"
 #include "host/commands/commands.h"
-#include "host/notices.h"
 #include "host/sessions/access.h"
+#include "host/sessions/notices.h"
 #include "host/sessions/terminal_and_tunnels.h"
 #include "state/policies.h"
 

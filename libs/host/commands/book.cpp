@@ -2,7 +2,7 @@
 #include "channel/replies.h"
 #include "diag/log.h"
 #include "host/commands/commands.h"
-#include "host/notices.h"
+#include "host/sessions/notices.h"
 
 namespace qz::host {
 

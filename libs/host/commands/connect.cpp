@@ -2,8 +2,8 @@
 
 #include "diag/log.h"
 #include "host/commands/commands.h"
-#include "host/notices.h"
 #include "host/sessions/feeds.h"
+#include "host/sessions/notices.h"
 
 namespace qz::host {
 

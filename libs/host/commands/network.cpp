@@ -2,7 +2,7 @@
 #include "base/text.h"
 #include "host/commands/commands.h"
 #include "host/commands/window.h"
-#include "host/notices.h"
+#include "host/sessions/notices.h"
 #include "lan/discovery.h"
 #include "lan/settings.h"
 

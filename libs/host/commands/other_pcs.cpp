@@ -1,7 +1,7 @@
 // What the specialist's program wants to know of other PCs, or has them do, without a session.
 #include "base/text.h"
 #include "host/commands/commands.h"
-#include "host/notices.h"
+#include "host/sessions/notices.h"
 #include "lan/wake.h"
 #include "platform/files.h"
 #include "proto/pc_number.h"

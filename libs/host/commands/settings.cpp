@@ -4,8 +4,8 @@
 
 #include "base/text.h"
 #include "host/commands/commands.h"
-#include "host/notices.h"
-#include "host/sessions/action_log.h"
+#include "host/seats/action_log.h"
+#include "host/sessions/notices.h"
 #include "proto/policy.h"
 #include "records/settings.h"
 #include "state/policies.h"

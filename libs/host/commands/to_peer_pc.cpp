@@ -1,6 +1,6 @@
 // What the specialist asks of the PC in his session.
 #include "host/commands/commands.h"
-#include "host/notices.h"
+#include "host/sessions/notices.h"
 
 namespace qz::host {
 

@@ -1,7 +1,7 @@
 #include "host/commands/tunnels.h"
 
 #include "host/commands/commands.h"
-#include "host/notices.h"
+#include "host/sessions/notices.h"
 #include "host/sessions/terminal_and_tunnels.h"
 
 namespace qz::host {

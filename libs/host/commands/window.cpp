@@ -2,8 +2,8 @@
 
 #include "host/commands/commands.h"
 #include "host/commands/settings.h"
-#include "host/notices.h"
 #include "host/sessions/chat.h"
+#include "host/sessions/notices.h"
 #include "host/sessions/session_lists.h"
 #include "lan/addresses.h"
 #include "lan/settings.h"

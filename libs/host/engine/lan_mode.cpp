@@ -4,10 +4,10 @@
 
 #include "diag/log.h"
 #include "host/commands/connect.h"
-#include "host/diagnostics.h"
-#include "host/host.h"
-#include "host/notices.h"
+#include "host/seats/host.h"
 #include "host/sessions/access.h"
+#include "host/sessions/diagnostics.h"
+#include "host/sessions/notices.h"
 #include "host/sessions/opened.h"
 #include "lan/settings.h"
 #include "lan/target.h"

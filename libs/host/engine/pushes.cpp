@@ -2,10 +2,10 @@
 
 #include "base/text.h"
 #include "diag/log.h"
-#include "host/notices.h"
 #include "host/sessions/access.h"
 #include "host/sessions/control.h"
 #include "host/sessions/feeds.h"
+#include "host/sessions/notices.h"
 #include "host/sessions/opened.h"
 #include "host/sessions/session_lists.h"
 #include "lan/settings.h"
@@ -182,7 +182,9 @@ void take_relayed(Host& host, wire::RelayData& data) {
 }
 
 template <class Push>
-concept AboutSession = requires(Push push) { push.session_id; };
+concept AboutSession = requires(Push push) {
+    push.session_id;
+};
 
 std::string session_of(const proto::Wire& push) {
     return std::visit(

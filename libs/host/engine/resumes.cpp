@@ -1,7 +1,7 @@
 #include "host/engine/resumes.h"
 
-#include "host/notices.h"
 #include "host/sessions/access.h"
+#include "host/sessions/notices.h"
 
 namespace qz::host {
 

@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "host/engine/node_search.h"
+#include "host/seats/node_search.h"
 
 namespace qz::host {
 

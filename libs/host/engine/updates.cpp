@@ -1,7 +1,7 @@
 #include "host/engine/updates.h"
 
 #include "diag/log.h"
-#include "host/host.h"
+#include "host/seats/host.h"
 
 namespace qz::host {
 

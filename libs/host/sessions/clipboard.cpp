@@ -1,7 +1,7 @@
 #include "host/sessions/clipboard.h"
 
 #include "host/commands/commands.h"
-#include "host/sessions/action_log.h"
+#include "host/seats/action_log.h"
 
 namespace qz::host {
 

@@ -1,7 +1,7 @@
 #include "host/sessions/hand_out.h"
 
 #include "host/commands/commands.h"
-#include "host/notices.h"
+#include "host/sessions/notices.h"
 #include "proto/pc_number.h"
 
 namespace qz::host {

@@ -1,9 +1,9 @@
 #include "host/sessions/opened.h"
 
 #include "diag/log.h"
-#include "host/notices.h"
 #include "host/sessions/access.h"
 #include "host/sessions/feeds.h"
+#include "host/sessions/notices.h"
 #include "lan/wake.h"
 #include "link/video_writer.h"
 

@@ -1,6 +1,6 @@
 // The start of a session, once its path is up, and what this PC tells the peer about itself.
 #pragma once
-#include "host/host.h"
+#include "host/seats/host.h"
 
 namespace qz::host {
 

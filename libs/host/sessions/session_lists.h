@@ -1,6 +1,6 @@
 // The sessions and requests of this PC as the specialist's program lists them.
 #pragma once
-#include "host/host.h"
+#include "host/seats/host.h"
 #include "state/policies.h"
 
 namespace qz::host {

@@ -1,4 +1,4 @@
-#include "host/host.h"
+#include "host/seats/host.h"
 
 #include "host/commands/tunnels.h"
 

@@ -1,4 +1,4 @@
-#include "host/sessions/action_log.h"
+#include "host/seats/action_log.h"
 
 #include <fmt/format.h>
 

@@ -1,7 +1,7 @@
-#include "host/recovery_book.h"
+#include "host/seats/recovery_book.h"
 
 #include "base/text.h"
-#include "host/seats.h"
+#include "host/seats/seats.h"
 
 namespace qz::host {
 

@@ -1,4 +1,4 @@
-#include "host/engine/node_search.h"
+#include "host/seats/node_search.h"
 
 #include <fmt/format.h>
 

@@ -5,7 +5,7 @@
 #include <string_view>
 #include <vector>
 
-#include "host/seat.h"
+#include "host/seats/seat.h"
 
 namespace qz::host {
 

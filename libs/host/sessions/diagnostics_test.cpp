@@ -1,4 +1,4 @@
-#include "host/diagnostics.h"
+#include "host/sessions/diagnostics.h"
 
 #include <gmock/gmock.h>
 

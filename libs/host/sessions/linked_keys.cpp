@@ -1,4 +1,4 @@
-#include "host/engine/linked_keys.h"
+#include "host/sessions/linked_keys.h"
 
 #include <openssl/crypto.h>
 

@@ -1,6 +1,6 @@
 // Texts of the host for the people at its programs.
 #pragma once
-#include "host/host.h"
+#include "host/seats/host.h"
 
 namespace qz::host {
 

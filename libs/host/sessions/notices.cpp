@@ -1,4 +1,4 @@
-#include "host/notices.h"
+#include "host/sessions/notices.h"
 
 #include "link/frames.h"
 

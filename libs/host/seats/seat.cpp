@@ -1,7 +1,7 @@
-#include "host/seat.h"
+#include "host/seats/seat.h"
 
 #include "base/text.h"
-#include "host/host.h"
+#include "host/seats/host.h"
 #include "host/sessions/chat.h"
 #include "host/sessions/opened.h"
 #include "platform/places.h"

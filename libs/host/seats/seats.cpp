@@ -1,6 +1,6 @@
-#include "host/seats.h"
+#include "host/seats/seats.h"
 
-#include "host/host.h"
+#include "host/seats/host.h"
 
 namespace qz::host {
 

@@ -1,4 +1,4 @@
-#include "host/sessions/action_log.h"
+#include "host/seats/action_log.h"
 
 #include <fmt/chrono.h>
 #include <fmt/ranges.h>
@@ -7,7 +7,7 @@
 #include <cctype>
 
 #include "base/text.h"
-#include "host/host.h"
+#include "host/seats/host.h"
 #include "host/sessions/session_lists.h"
 #include "platform/errors.h"
 #include "proto/files.h"

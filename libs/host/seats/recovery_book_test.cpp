@@ -1,4 +1,4 @@
-#include "host/recovery_book.h"
+#include "host/seats/recovery_book.h"
 
 #include "support/session.h"
 

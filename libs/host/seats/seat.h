@@ -13,8 +13,8 @@
 
 #include "base/clock.h"
 #include "base/secret.h"
-#include "host/sessions/action_log.h"
-#include "host/sessions/chat_box.h"
+#include "host/seats/action_log.h"
+#include "host/seats/chat_box.h"
 #include "host/sessions/seat_files.h"
 #include "lan/session.h"
 #include "link/path.h"

@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "host/config.h"
+#include "host/seats/config.h"
 #include "link/control_link.h"
 #include "state/device_key.h"
 
