@@ -3,8 +3,10 @@
 #include <gmock/gmock.h>
 
 #include "host/commands/commands.h"
+#include "host/engine/server.h"
 #include "host/engine/turn.h"
 #include "host/sessions/opened.h"
+#include "host/sessions/packet.h"
 #include "lan/settings.h"
 #include "support/programs.h"
 #include "support/run.h"

@@ -1,5 +1,7 @@
 // Lets the desktop programs of this PC in: on the pipe, and in console mode also over loopback TCP.
 #pragma once
+#include <boost/asio/ip/tcp.hpp>
+
 #include "channel/service/program_link.h"
 
 namespace qz {

@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "diag/log.h"
 #include "host/commands/commands.h"
+#include "host/commands/hand_out.h"
 #include "host/sessions/access.h"
 #include "host/sessions/notices.h"
 #include "host/sessions/terminal_and_tunnels.h"

@@ -3,7 +3,10 @@
 #include "diag/log.h"
 #include "host/commands/commands.h"
 #include "host/sessions/feeds.h"
+#include "host/sessions/lan_mode.h"
 #include "host/sessions/notices.h"
+#include "host/sessions/opened.h"
+#include "host/sessions/packet.h"
 
 namespace qz::host {
 
@@ -106,11 +109,6 @@ Task<> hang_up(Host& host, std::string session) {
 }
 
 }  // namespace
-
-void tell_attempt(Host& host, const std::shared_ptr<LocalAttempt>& attempt, const event::SeatStatus& status) {
-    if (attempt) attempt->session = status.session;
-    if (!attempt || !attempt->cancelled) fanout_admin(host.programs, status);
-}
 
 Task<> connect_over_server(Host& host, Called called, std::shared_ptr<LocalAttempt> attempt) {
     if (!called.number.empty()) host.book.clear_target(called.number);

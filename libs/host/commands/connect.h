@@ -15,7 +15,4 @@ struct Called {
 // the attempt is cancelled; a session that the server then opens is ended again.
 Task<> connect_over_server(Host& host, Called called, std::shared_ptr<LocalAttempt> attempt = {});
 
-// The news of an attempt, which also notes its session; nothing when the specialist has given it up.
-void tell_attempt(Host& host, const std::shared_ptr<LocalAttempt>& attempt, const event::SeatStatus& status);
-
 }  // namespace qz::host

@@ -66,4 +66,6 @@ void run(Host& host, const HostCmd& from, command::Put& wish) {
     seat->files.put({wish.remote, wish.local, rights_of(from)});
 }
 
+void run(Host& host, const HostCmd&, command::SetClipboardSend& wish) { host.clipboard.to_viewed = wish.on; }
+
 }  // namespace qz::host

@@ -2,6 +2,8 @@
 #include "base/text.h"
 #include "host/commands/commands.h"
 #include "host/commands/window.h"
+#include "host/engine/server.h"
+#include "host/sessions/lan_mode.h"
 #include "host/sessions/notices.h"
 #include "lan/discovery.h"
 #include "lan/settings.h"

@@ -6,6 +6,7 @@
 #include "host/commands/commands.h"
 #include "host/seats/action_log.h"
 #include "host/sessions/notices.h"
+#include "host/sessions/seat_files.h"
 #include "proto/policy.h"
 #include "records/settings.h"
 #include "state/policies.h"

@@ -1,5 +1,6 @@
 #include "host/commands/window.h"
 
+#include "host/commands/account.h"
 #include "host/commands/commands.h"
 #include "host/commands/settings.h"
 #include "host/sessions/chat.h"

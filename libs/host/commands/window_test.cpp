@@ -1,4 +1,5 @@
 #include "host/commands/commands.h"
+#include "host/sessions/opened.h"
 #include "support/session.h"
 
 namespace qz::host {

@@ -1,6 +1,7 @@
 #include "host/seats/host.h"
 
 #include "host/commands/tunnels.h"
+#include "host/sessions/seat_files.h"
 
 namespace qz::host {
 

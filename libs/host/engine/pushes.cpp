@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "diag/log.h"
+#include "host/commands/hand_out.h"
 #include "host/sessions/access.h"
 #include "host/sessions/control.h"
 #include "host/sessions/feeds.h"

@@ -2,6 +2,8 @@
 
 #include "host/sessions/access.h"
 #include "host/sessions/notices.h"
+#include "host/sessions/opened.h"
+#include "host/sessions/packet.h"
 
 namespace qz::host {
 

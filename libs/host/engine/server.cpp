@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "diag/log.h"
+#include "host/commands/account.h"
 #include "host/commands/window.h"
 #include "host/engine/pushes.h"
 #include "host/sessions/diagnostics.h"

@@ -1,7 +1,6 @@
 #include "host/engine/updates.h"
 
 #include "diag/log.h"
-#include "host/seats/host.h"
 
 namespace qz::host {
 
@@ -33,10 +32,6 @@ void tell_failure(Host& host, Role program, std::string text) {
 }
 
 }  // namespace
-
-event::UpdateNotice nothing_new(Role program) {
-    return {std::uint8_t(program), std::string(product::program_of(program).version), {}, 0, 0, 0, {}};
-}
 
 Task<> watch_installer(Host& host, lifecycle::InstallationGate& gate, Installer installer) {
     const auto& process = installer.process;

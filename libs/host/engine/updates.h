@@ -4,15 +4,11 @@
 #include <functional>
 
 #include "base/loop.h"
-#include "channel/service/program.h"
+#include "host/seats/host.h"
 #include "lifecycle/installation_gate.h"
 #include "platform/processes.h"
 
 namespace qz::host {
-
-struct Host;
-
-event::UpdateNotice nothing_new(Role program);
 
 struct Installer {
     platform::Child process;

@@ -8,7 +8,6 @@
 
 #include "base/text.h"
 #include "host/seats/host.h"
-#include "host/sessions/session_lists.h"
 #include "platform/errors.h"
 #include "proto/files.h"
 #include "proto/pc_number.h"

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "host/sessions/opened.h"
 #include "proto/policy.h"
 #include "support/session.h"
 

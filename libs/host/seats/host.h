@@ -13,15 +13,14 @@
 #include "channel/service/program.h"
 #include "desk/feed.h"
 #include "diag/tasks.h"
-#include "host/commands/account.h"
-#include "host/engine/lan_mode.h"
-#include "host/engine/server.h"
-#include "host/engine/updates.h"
+#include "host/seats/account.h"
 #include "host/seats/config.h"
 #include "host/seats/counters.h"
+#include "host/seats/hand_out.h"
+#include "host/seats/lan_mode.h"
 #include "host/seats/recovery_book.h"
 #include "host/seats/seats.h"
-#include "host/sessions/hand_out.h"
+#include "host/seats/server_state.h"
 #include "link/control_link.h"
 #include "screen/sound.h"
 #include "state/policies.h"
@@ -95,8 +94,5 @@ struct Host {
     Signal video_news;  // a feed has a picture or pointer pieces, or a peer can take the next ones
     TaskGroup tasks;    // last: they end before anything above goes
 };
-
-// Takes a seat's packets until the seat or its path is gone.
-void start_receiving(Host& host, Seat& seat);
 
 }  // namespace qz::host

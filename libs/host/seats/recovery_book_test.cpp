@@ -1,5 +1,6 @@
 #include "host/seats/recovery_book.h"
 
+#include "host/sessions/opened.h"
 #include "support/session.h"
 
 namespace qz::host {

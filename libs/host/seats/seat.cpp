@@ -3,8 +3,7 @@
 #include "base/text.h"
 #include "host/seats/host.h"
 #include "host/sessions/chat.h"
-#include "host/sessions/opened.h"
-#include "platform/places.h"
+#include "proto/pc_number.h"
 #include "terminal/command.h"
 
 namespace qz::host {
@@ -14,6 +13,14 @@ namespace {
 std::uint64_t next_serial() {
     static std::uint64_t last = 0;
     return ++last;
+}
+
+std::string_view next_line(std::string_view& text) {
+    const auto end = text.find('\n');
+    auto line = text.substr(0, end);
+    text = end == text.npos ? std::string_view() : text.substr(end + 1);
+    if (line.ends_with('\r')) line.remove_suffix(1);
+    return line;
 }
 
 }  // namespace
@@ -65,23 +72,12 @@ std::string_view Seat::label() const {
 
 std::string Seat::short_key() const { return std::string(first_chars(session, 8)) + "…"; }
 
-link::PathSetup path_setup(Host& host, std::function<void(Result<link::PathOutcome>)> report) {
-    return {.device = host.server.device(),
-            .ask = [&host](proto::Wire request) { return host.server.call(std::move(request)); },
-            .report = std::move(report),
-            .direct_allowed = platform::variable("QZ_FORCE_RELAY") != "1",
-            .relay_certificate = host.relay_certificate};
-}
-
-std::unique_ptr<Seat> open_seat(Host& host, std::string session) {
-    // The reports come while the path, and so the seat, is there.
-    auto serial = std::make_shared<std::uint64_t>();
-    auto setup = path_setup(host, [&host, serial](const Result<link::PathOutcome>& outcome) {
-        if (auto* seat = host.seats.by_serial(*serial)) on_path(host, *seat, outcome);
-    });
-    auto seat = std::make_unique<Seat>(host, std::move(session), link::PathFollower(host.loop, std::move(setup)));
-    *serial = seat->serial;
-    return seat;
+std::string specialist_number(std::string_view text) {
+    while (!text.empty() && !next_line(text).starts_with("Подключается ")) {
+    }
+    while (!text.empty())
+        if (auto number = proto::digits9(next_line(text))) return std::move(*number);
+    return {};
 }
 
 }  // namespace qz::host

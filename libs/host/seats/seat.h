@@ -15,7 +15,7 @@
 #include "base/secret.h"
 #include "host/seats/action_log.h"
 #include "host/seats/chat_box.h"
-#include "host/sessions/seat_files.h"
+#include "host/seats/seat_files.h"
 #include "lan/session.h"
 #include "link/path.h"
 #include "proto/host_facts.h"
@@ -195,9 +195,7 @@ private:
     Host& host_;
 };
 
-// For a path that the control server's pushes lead.
-link::PathSetup path_setup(Host& host, std::function<void(Result<link::PathOutcome>)> report);
-// A seat with such a path.
-std::unique_ptr<Seat> open_seat(Host& host, std::string session);
+// The number of the specialist in the text of his request; may be empty.
+std::string specialist_number(std::string_view request_text);
 
 }  // namespace qz::host

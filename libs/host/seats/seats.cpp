@@ -1,6 +1,6 @@
 #include "host/seats/seats.h"
 
-#include "host/seats/host.h"
+#include <algorithm>
 
 namespace qz::host {
 
@@ -59,16 +59,6 @@ std::vector<std::string> Seats::live_ids() const {
 bool Seats::sound_wanted() const {
     return std::ranges::any_of(incoming,
                                [](const SeatPtr& seat) { return seat && seat->watched() && seat->sound_wanted; });
-}
-
-Seat* ensure_in(Host& host, const std::string& session) {
-    auto* place = host.seats.place_for(session);
-    if (!place) return nullptr;
-    if (!*place) {
-        *place = open_seat(host, session);
-        start_receiving(host, **place);
-    }
-    return place->get();
 }
 
 }  // namespace qz::host

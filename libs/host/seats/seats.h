@@ -59,7 +59,4 @@ struct Seats {
     }
 };
 
-// The incoming seat of the session, opened when there is none yet; null when all places hold other sessions.
-Seat* ensure_in(Host& host, const std::string& session);
-
 }  // namespace qz::host

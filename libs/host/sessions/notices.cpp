@@ -21,4 +21,9 @@ std::string refusal(const Result<proto::Wire>& answer) {
     return link::unexpected(*answer).error().text;
 }
 
+void tell_attempt(Host& host, const std::shared_ptr<LocalAttempt>& attempt, const event::SeatStatus& status) {
+    if (attempt) attempt->session = status.session;
+    if (!attempt || !attempt->cancelled) fanout_admin(host.programs, status);
+}
+
 }  // namespace qz::host

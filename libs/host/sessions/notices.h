@@ -18,4 +18,7 @@ void notify_admin(Host& host, std::string_view text);
 // The reason that the control server gave, or what it said that it should not have said.
 std::string refusal(const Result<proto::Wire>& answer);
 
+// The news of an attempt, which also notes its session; nothing when the specialist has given it up.
+void tell_attempt(Host& host, const std::shared_ptr<LocalAttempt>& attempt, const event::SeatStatus& status);
+
 }  // namespace qz::host

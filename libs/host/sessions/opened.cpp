@@ -4,12 +4,42 @@
 #include "host/sessions/access.h"
 #include "host/sessions/feeds.h"
 #include "host/sessions/notices.h"
+#include "host/sessions/packet.h"
 #include "lan/wake.h"
 #include "link/video_writer.h"
 
 namespace qz::host {
 
 namespace control = proto::control;
+
+link::PathSetup path_setup(Host& host, std::function<void(Result<link::PathOutcome>)> report) {
+    return {.device = host.server.device(),
+            .ask = [&host](proto::Wire request) { return host.server.call(std::move(request)); },
+            .report = std::move(report),
+            .direct_allowed = platform::variable("QZ_FORCE_RELAY") != "1",
+            .relay_certificate = host.relay_certificate};
+}
+
+std::unique_ptr<Seat> open_seat(Host& host, std::string session) {
+    // The reports come while the path, and so the seat, is there.
+    auto serial = std::make_shared<std::uint64_t>();
+    auto setup = path_setup(host, [&host, serial](const Result<link::PathOutcome>& outcome) {
+        if (auto* seat = host.seats.by_serial(*serial)) on_path(host, *seat, outcome);
+    });
+    auto seat = std::make_unique<Seat>(host, std::move(session), link::PathFollower(host.loop, std::move(setup)));
+    *serial = seat->serial;
+    return seat;
+}
+
+Seat* ensure_in(Host& host, const std::string& session) {
+    auto* place = host.seats.place_for(session);
+    if (!place) return nullptr;
+    if (!*place) {
+        *place = open_seat(host, session);
+        start_receiving(host, **place);
+    }
+    return place->get();
+}
 
 void seat_opened(Host& host, Seat& seat, bool relayed) {
     auto& access = seat.access;

@@ -6,4 +6,7 @@ namespace qz::host {
 
 void on_packet(Host& host, Seat& seat, const link::PathPacket& packet);
 
+// Takes a seat's packets until the seat or its path is gone.
+void start_receiving(Host& host, Seat& seat);
+
 }  // namespace qz::host

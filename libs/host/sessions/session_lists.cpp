@@ -27,14 +27,6 @@ void sync(Programs& programs, bool (*wants)(const Program&), std::optional<List>
     });
 }
 
-std::string_view next_line(std::string_view& text) {
-    const auto end = text.find('\n');
-    auto line = text.substr(0, end);
-    text = end == text.npos ? std::string_view() : text.substr(end + 1);
-    if (line.ends_with('\r')) line.remove_suffix(1);
-    return line;
-}
-
 }  // namespace
 
 void sync_incoming_sessions(Host& host) {
@@ -82,20 +74,14 @@ std::optional<event::IncomingSessionInfo> active_incoming_info(const Seat& seat)
     };
 }
 
-std::string specialist_number(std::string_view text) {
-    while (!text.empty() && !next_line(text).starts_with("Подключается ")) {
-    }
-    while (!text.empty())
-        if (auto number = proto::digits9(next_line(text))) return std::move(*number);
-    return {};
-}
-
 std::string specialist_name(std::string_view claimed) {
     const auto shown = without_controls(claimed);
     return std::string(trim(first_chars(shown, longest_name)));
 }
 
-std::string claimed_specialist_name(std::string_view text) { return specialist_name(trim(next_line(text))); }
+std::string claimed_specialist_name(std::string_view text) {
+    return specialist_name(trim(text.substr(0, text.find('\n'))));
+}
 
 std::vector<WaitingQuestion> waiting_asks(const Seats& seats, std::string_view left_out) {
     std::vector<WaitingQuestion> waiting;

@@ -12,8 +12,6 @@
 
 namespace qz::host {
 
-struct Host;
-
 struct HandOut {
     struct Target {
         std::string label;  // the PC's number as people read it
@@ -36,10 +34,5 @@ struct HandOut {
 
     Target* find(std::string_view session) const;
 };
-
-// A push of the control server about the session of a target.
-Task<> lead_target(Host& host, std::string session, proto::Wire push);
-// The second-factor code for the target that asked first; false when none waits for one.
-bool send_code(Host& host, const SecretText& code);
 
 }  // namespace qz::host

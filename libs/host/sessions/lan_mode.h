@@ -1,39 +1,8 @@
 // Sessions over the local network: what joins requests, dials and the listener to seats.
 #pragma once
-#include <memory>
-#include <optional>
-#include <string>
-#include <vector>
-
-#include "channel/service/host_cmd.h"
-#include "lan/dial.h"
-#include "lan/door.h"
-#include "lan/listener.h"
+#include "host/seats/host.h"
 
 namespace qz::host {
-
-struct Host;
-
-struct LanMode {
-    LanMode(Loop& loop, const DeviceKey& key, const platform::Path& state_dir)
-        : events(loop), door(loop, key, state_dir) {}
-
-    lan::ListenerRules rules;
-    lan::LanEvents events;
-    std::uint16_t port = 0;                    // that this PC listens on
-    std::uint16_t taken_port = 0;              // that it was last refused, until one opens
-    std::optional<lan::LanListener> listener;  // none while the port is taken
-    lan::LanDoor door;
-
-    struct Dial {
-        lan::LanDial dial;
-        std::optional<std::uint8_t> mode;  // screen to ask for in the session
-    };
-    std::vector<Dial> dials;  // of this PC, not answered yet
-    // Ends them, and those whose address is still being looked up.
-    void cancel_dials() { dials.clear(), ++cancelled; }
-    unsigned cancelled = 0;
-};
 
 // As the owner of this PC has set it.
 void start_lan(Host& host);

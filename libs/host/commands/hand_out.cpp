@@ -1,7 +1,8 @@
-#include "host/sessions/hand_out.h"
+#include "host/commands/hand_out.h"
 
 #include "host/commands/commands.h"
 #include "host/sessions/notices.h"
+#include "host/sessions/opened.h"
 #include "proto/pc_number.h"
 
 namespace qz::host {

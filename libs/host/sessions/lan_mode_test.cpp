@@ -1,5 +1,5 @@
 // PCs of one network dial one of them, whose owner has set a password.
-#include "host/engine/lan_mode.h"
+#include "host/sessions/lan_mode.h"
 
 #include "diag/log.h"
 #include "lan/exchange.h"

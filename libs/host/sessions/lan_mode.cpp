@@ -1,14 +1,14 @@
-#include "host/engine/lan_mode.h"
+#include "host/sessions/lan_mode.h"
 
 #include <algorithm>
 
 #include "diag/log.h"
-#include "host/commands/connect.h"
 #include "host/seats/host.h"
 #include "host/sessions/access.h"
 #include "host/sessions/diagnostics.h"
 #include "host/sessions/notices.h"
 #include "host/sessions/opened.h"
+#include "host/sessions/packet.h"
 #include "lan/settings.h"
 #include "lan/target.h"
 #include "lan/trust.h"
