@@ -34,13 +34,13 @@ Result<std::deque<std::string>> numbers_of(const std::vector<std::string>& targe
     return numbers;
 }
 
-transfer::PlainSend send_file(Host& host, Target& target) {
+transfer::OlderSend send_file(Host& host, Target& target) {
     const transfer::Report report{[&host, label = target.label](event::FileProgress progress) {
                                       progress.name = fmt::format("{}: {}", label, progress.name);
                                       fanout_admin(host.programs, progress);
                                   },
                                   [](const std::string&) {}, [](const std::string&, std::uint64_t, bool) {}};
-    const transfer::PlainSend::Peer peer{
+    const transfer::OlderSend::Peer peer{
         [&path = target.path](ByteView payload) { return path.send_channel(proto::Channel::legacy_files, payload); },
         [&path = target.path] { return path.bulk_room(); }};
     return {host.worker(), peer, report, [file = host.hand_out->file]() -> Result<transfer::Source> { return file; },
@@ -74,8 +74,8 @@ bool serve(Host& host, Target& target, Instant now, bool& road_free) {
         target.file.emplace(send_file(host, target));
     }
     const auto state = target.file->step(now);
-    if (state == transfer::PlainSend::State::failed) target.failure = target.file->failure();
-    return state == transfer::PlainSend::State::sending;
+    if (state == transfer::OlderSend::State::failed) target.failure = target.file->failure();
+    return state == transfer::OlderSend::State::sending;
 }
 
 void on_control(Host& host, Target& target, const proto::ControlMessage& message) {

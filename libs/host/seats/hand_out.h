@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "link/path.h"
-#include "transfer/plain_send.h"
+#include "transfer/older/send.h"
 
 namespace qz::host {
 
@@ -21,7 +21,7 @@ struct HandOut {
         enum class Door { closed, wants_code, judges_code, open } door = Door::closed;
         Instant asked = Clock::now();    // since when the PC owes an answer
         std::optional<Instant> knocked;  // when it last heard what this session is for
-        std::optional<transfer::PlainSend> file;
+        std::optional<transfer::OlderSend> file;
         std::string failure;
     };
 

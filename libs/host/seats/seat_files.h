@@ -4,11 +4,11 @@
 #include <string>
 
 #include "proto/cipher.h"
-#include "transfer/older_receives.h"
+#include "transfer/checked/receive.h"
+#include "transfer/checked/send.h"
+#include "transfer/older/receive.h"
 #include "transfer/pull_job.h"
-#include "transfer/receive.h"
 #include "transfer/remote_disk.h"
-#include "transfer/send_job.h"
 
 namespace qz::host {
 
@@ -55,8 +55,8 @@ private:
 
     transfer::Report report(bool receiving);
     transfer::Terms terms() const;
-    transfer::SendJob::Peer verified_peer();
-    transfer::PlainSend::Peer plain_peer(proto::Channel channel);
+    transfer::CheckedSend::Peer checked_peer();
+    transfer::OlderSend::Peer older_peer(proto::Channel channel);
     void take_shelf(std::vector<transfer::Path> files);
     void ask_again(Instant now);
 
@@ -64,17 +64,17 @@ private:
     Seat& seat_;
 
     transfer::Intake intake_;
-    transfer::File2Receiver verified_;
-    transfer::FileReceiver plain_;
-    transfer::OfferReceiver offers_;
+    transfer::CheckedReceiver checked_;
+    transfer::OlderFileReceiver older_;
+    transfer::OlderOfferReceiver offers_;
     transfer::DiskServer disk_;
-    transfer::UploadReceiver uploads_;
+    transfer::OlderUploadReceiver uploads_;
     transfer::Listing listing_;
 
-    std::optional<transfer::SendJob> send_;
-    std::optional<transfer::PlainSend> content_;
+    std::optional<transfer::CheckedSend> send_;
+    std::optional<transfer::OlderSend> content_;
     std::optional<transfer::PullJob> pull_;  // host side
-    std::optional<transfer::PlainSend> put_;
+    std::optional<transfer::OlderSend> put_;
     std::string put_name_;
 
     struct Question {

@@ -16,7 +16,7 @@
 namespace qz::transfer {
 
 // The messages of one way to send.
-struct PlainForm {
+struct OlderForm {
     bool numbered = false;  // the end says which file it means
     std::size_t piece_size;
     std::optional<Bytes> start;  // nothing: the file can't be announced
@@ -24,10 +24,10 @@ struct PlainForm {
     Bytes end;
     std::optional<Bytes> cancel;  // goes over the disk channel
 };
-PlainForm file_form(std::uint32_t number, const Source& source);                // for the old file channel
-PlainForm upload_form(const std::string& remote_folder, const Source& source);  // for the remote disk
+OlderForm file_form(std::uint32_t number, const Source& source);                // for the old file channel
+OlderForm upload_form(const std::string& remote_folder, const Source& source);  // for the remote disk
 
-class PlainSend {
+class OlderSend {
 public:
     struct Peer {
         std::function<bool(ByteView)> send;  // false: not sent
@@ -35,10 +35,10 @@ public:
         std::function<void(ByteView)> cancel = {};
     };
     using Open = std::function<Result<Source>()>;  // may block
-    using Form = std::function<PlainForm(const Source&)>;
+    using Form = std::function<OlderForm(const Source&)>;
     enum class State { sending, sent, failed };
 
-    PlainSend(const Worker& worker, Peer peer, const Report& report, Open open, Form form);
+    OlderSend(const Worker& worker, Peer peer, const Report& report, Open open, Form form);
 
     // The next part; to be called every 3 ms. A file that can't be opened is told.
     State step(Instant now = Clock::now());
@@ -67,7 +67,7 @@ private:
     Form make_form_;
     Pending<Result<Source>> opening_;
     std::optional<Source> source_;
-    PlainForm form_;
+    OlderForm form_;
 
     std::optional<Progress> progress_;  // since the start was sent
     Instant started_, start_sent_;      // when that was first sent, and last
@@ -97,6 +97,6 @@ struct PutFile {
     Path local_file;
     FileRights rights;  // with which it is opened
 };
-PlainSend put_job(const Worker& worker, PlainSend::Peer peer, const Report& report, const PutFile& file);
+OlderSend put_job(const Worker& worker, OlderSend::Peer peer, const Report& report, const PutFile& file);
 
 }  // namespace qz::transfer

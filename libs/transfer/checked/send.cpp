@@ -1,4 +1,4 @@
-#include "transfer/send_job.h"
+#include "transfer/checked/send.h"
 
 #include <fmt/format.h>
 
@@ -28,15 +28,15 @@ Result<std::string> check_outgoing_file(const Path& path) {
     return name;
 }
 
-Result<SendJob> SendJob::create(const Worker& worker, Peer peer, Report report, std::string name, Prepare prepare,
-                                Instant now) {
+Result<CheckedSend> CheckedSend::create(const Worker& worker, Peer peer, Report report, std::string name,
+                                        Prepare prepare, Instant now) {
     const auto id = platform::random_bytes<16>();
     if (!id) return fail(id.error());
-    return SendJob(worker, std::move(peer), std::move(report), std::move(name), *id, std::move(prepare), now);
+    return CheckedSend(worker, std::move(peer), std::move(report), std::move(name), *id, std::move(prepare), now);
 }
 
-SendJob::SendJob(const Worker& worker, Peer peer, Report report, std::string name, const Id& id, Prepare prepare,
-                 Instant now)
+CheckedSend::CheckedSend(const Worker& worker, Peer peer, Report report, std::string name, const Id& id,
+                         Prepare prepare, Instant now)
     : worker_(worker),
       peer_(std::move(peer)),
       report_(std::move(report)),
@@ -46,7 +46,7 @@ SendJob::SendJob(const Worker& worker, Peer peer, Report report, std::string nam
       started_(now),
       progressed_(now) {}
 
-void SendJob::on_reply(const File2Msg& message, Instant now) {
+void CheckedSend::on_reply(const File2Msg& message, Instant now) {
     if (std::visit([](const auto& any) { return any.id; }, message) != id_) return;
     if (std::holds_alternative<Ready>(message)) answers_.ready = true;
     if (const auto* have = std::get_if<Have>(&message); have && answers_.ready) answers_.have = have->bytes;
@@ -54,7 +54,7 @@ void SendJob::on_reply(const File2Msg& message, Instant now) {
     if (std::holds_alternative<Published>(message) || std::holds_alternative<Fail>(message)) answers_.final = message;
 }
 
-bool SendJob::step(Instant now) {
+bool CheckedSend::step(Instant now) {
     const auto done = advance(now);
     if (done && *done == Step::go_on) return true;
     // Once the peer was asked to publish, the outcome is up to it.
@@ -64,12 +64,12 @@ bool SendJob::step(Instant now) {
     return false;
 }
 
-void SendJob::cancel() {
+void CheckedSend::cancel() {
     peer_.send(Cancel{id_});
     end(false);
 }
 
-void SendJob::end(bool ok) {
+void CheckedSend::end(bool ok) {
     const auto size = content_ ? content_->source.size : 0;
     if (!progress_) report_.progress({name_, 0, 0, true, false, 0, 0});
     if (progress_ && ok) progress_->succeeded();
@@ -77,7 +77,7 @@ void SendJob::end(bool ok) {
     report_.log(name_, size, ok);
 }
 
-Result<SendJob::Step> SendJob::advance(Instant now) {
+Result<CheckedSend::Step> CheckedSend::advance(Instant now) {
     if (const auto final = std::exchange(answers_.final, {})) {
         if (const auto* failure = std::get_if<Fail>(&*final)) return fail(failure->reason);
         const auto& published = std::get<Published>(*final);
@@ -115,13 +115,13 @@ Result<SendJob::Step> SendJob::advance(Instant now) {
 }
 
 // A question is asked at once, and again after a while.
-bool SendJob::due(Instant now) {
+bool CheckedSend::due(Instant now) {
     if (asked_ && now - *asked_ < repeat_after) return false;
     asked_ = now;
     return true;
 }
 
-Result<> SendJob::take_answers(Instant now) {
+Result<> CheckedSend::take_answers(Instant now) {
     const auto have = std::exchange(answers_.have, {});
     if (!have) return {};
     if (!offered_ || *have > flow_->sent()) return fail("Have вне фактически отправленных байтов");
@@ -130,7 +130,7 @@ Result<> SendJob::take_answers(Instant now) {
     return {};
 }
 
-void SendJob::confirm(std::uint64_t bytes, Instant now) {
+void CheckedSend::confirm(std::uint64_t bytes, Instant now) {
     const auto before = flow_->confirmed();
     flow_->on_confirmed(bytes, now);
     if (flow_->confirmed() == before) return;
@@ -138,7 +138,7 @@ void SendJob::confirm(std::uint64_t bytes, Instant now) {
     progress_->reached(flow_->confirmed(), now);
 }
 
-Result<SendJob::Step> SendJob::ask_for_publication(Instant now) {
+Result<CheckedSend::Step> CheckedSend::ask_for_publication(Instant now) {
     if (!confirmed_) {
         confirmed_ = now;
         asked_.reset();
@@ -148,7 +148,7 @@ Result<SendJob::Step> SendJob::ask_for_publication(Instant now) {
     return Step::go_on;
 }
 
-Result<> SendJob::take_source(Instant now) {
+Result<> CheckedSend::take_source(Instant now) {
     auto content = preparing_.take();
     if (!content) return fail(content.error());
     content_ = std::move(*content);
@@ -159,7 +159,7 @@ Result<> SendJob::take_source(Instant now) {
     return {};
 }
 
-void SendJob::offer(Instant now) {
+void CheckedSend::offer(Instant now) {
     if (!due(now)) return;
     const auto& [source, sha256, files] = *content_;
     if (files ? peer_.send(FolderOffer{id_, name_, *files, source.size, sha256})
@@ -169,8 +169,8 @@ void SendJob::offer(Instant now) {
 
 namespace {
 
-Result<SendJob::Content> pack(const Path& folder, const FileRights& rights, const Path& staging,
-                              const std::stop_token& stop) {
+Result<CheckedSend::Content> pack(const Path& folder, const FileRights& rights, const Path& staging,
+                                  const std::stop_token& stop) {
     const auto held = platform::make_folders(staging);
     if (!held) return fail(held.error());
     auto archive = platform::create_nameless_file(*held);
@@ -180,19 +180,19 @@ Result<SendJob::Content> pack(const Path& folder, const FileRights& rights, cons
     const auto info = platform::info_of(*archive);
     if (!info) return fail(info.error());
     const auto file = std::make_shared<const platform::Handle>(std::move(*archive));
-    return SendJob::Content{{folder.filename(), info->size, reader_of(file)}, {}, *files};
+    return CheckedSend::Content{{folder.filename(), info->size, reader_of(file)}, {}, *files};
 }
 
-Result<SendJob::Content> open(const Path& path, const FileRights& rights) {
+Result<CheckedSend::Content> open(const Path& path, const FileRights& rights) {
     auto source = rights.run([&] { return open_source(path); });
     if (!source) return fail(source.error());
-    return SendJob::Content{std::move(*source), {}};
+    return CheckedSend::Content{std::move(*source), {}};
 }
 
 }  // namespace
 
-SendJob::Prepare prepare_path(Path path, FileRights rights, Path staging) {
-    return [=](const std::stop_token& stop) -> Result<SendJob::Content> {
+CheckedSend::Prepare prepare_path(Path path, FileRights rights, Path staging) {
+    return [=](const std::stop_token& stop) -> Result<CheckedSend::Content> {
         const auto is_folder = rights.run([&]() -> Result<bool> {
             std::error_code ignored;
             return std::filesystem::is_directory(path, ignored);

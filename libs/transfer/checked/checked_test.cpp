@@ -7,8 +7,8 @@
 
 #include "proto/disk.h"
 #include "proto/sha256.h"
-#include "transfer/receive.h"
-#include "transfer/send_job.h"
+#include "transfer/checked/receive.h"
+#include "transfer/checked/send.h"
 #include "transfer/test_peers.h"
 
 namespace qz::transfer {
@@ -35,20 +35,20 @@ struct File2 : testing::Test {
 
     Seen sender_sees, receiver_sees;
     Road<File2Msg> there, back;
-    Terms terms{.files = true, .verified = true, .size = max_size};
+    Terms terms{.files = true, .checked = true, .size = max_size};
     Intake intake{at_once, receiver_sees.report(), [&] { return terms; }, scratch / "incoming"};
-    File2Receiver receiver{intake, [&](const File2Msg& message) { back.send(message); }, [] { return true; }};
-    std::optional<SendJob> job;
+    CheckedReceiver receiver{intake, [&](const File2Msg& message) { back.send(message); }, [] { return true; }};
+    std::optional<CheckedSend> job;
 
     void start(const Path& path) {
-        const SendJob::Peer peer{[&](const File2Msg& message) {
-                                     const auto packet = proto::disk_file2(message);
-                                     EXPECT_TRUE(packet);
-                                     return packet && there.send(message);
-                                 },
-                                 [] { return 100; }};
-        job.emplace(SendJob::create(at_once, peer, sender_sees.report(), check_outgoing_file(path).value(),
-                                    prepare_path(path, {}, scratch / "state"), now)
+        const CheckedSend::Peer peer{[&](const File2Msg& message) {
+                                         const auto packet = proto::disk_file2(message);
+                                         EXPECT_TRUE(packet);
+                                         return packet && there.send(message);
+                                     },
+                                     [] { return 100; }};
+        job.emplace(CheckedSend::create(at_once, peer, sender_sees.report(), check_outgoing_file(path).value(),
+                                        prepare_path(path, {}, scratch / "state"), now)
                         .value());
     }
     void send(const std::string& content) {
@@ -188,7 +188,7 @@ TEST_F(File2, GivesUpOnAPeerThatConfirmsSingleBytes) {
 
 TEST_F(File2, TellsBothSidesWhyAFileDidNotArrive) {
     const auto outcome = [&](std::string_view content, auto meanwhile) {
-        terms = {.files = true, .verified = true, .size = 1'000'000};
+        terms = {.files = true, .checked = true, .size = 1'000'000};
         test::write_text(scratch / "file.bin", content);
         start(scratch / "file.bin");
         for (int i = 0; i < 8; ++i) turn();
@@ -201,7 +201,7 @@ TEST_F(File2, TellsBothSidesWhyAFileDidNotArrive) {
     };
     const auto content = noise(900'000);
     EXPECT_EQ(outcome(noise(1'000'001), [] {}), "Файл file.bin: размер файла запрещён политикой принимающего ПК");
-    EXPECT_EQ(outcome(content, [&] { terms.verified = false; }), "Файл file.bin: приём файлов отозван");
+    EXPECT_EQ(outcome(content, [&] { terms.checked = false; }), "Файл file.bin: приём файлов отозван");
     EXPECT_EQ(outcome(content, [&] { receiver.revoke(); }), "Файл file.bin: приём отозван сменой политики размера");
     // The file changes between the reading for its digest and the sending.
     EXPECT_EQ(outcome(content, [&] { test::write_text(scratch / "file.bin", noise(899'999) + "x"); }),

@@ -1,4 +1,4 @@
-#include "transfer/older_receives.h"
+#include "transfer/older/receive.h"
 
 #include <fmt/format.h>
 
@@ -50,14 +50,14 @@ Result<Path> Publishing::take(const Intake& intake) {
 
 // Uploads
 
-void UploadReceiver::drop(std::string_view reason) {
+void OlderUploadReceiver::drop(std::string_view reason) {
     intake_.report.log(arrival_->progress.name(), arrival_->progress.size(), false);
     arrival_.reset();
     intake_.report.notice(std::string(not_written));
     reply_(proto::disk_fail(reason));
 }
 
-void UploadReceiver::on(const proto::disk::Aim& message, Instant now) {
+void OlderUploadReceiver::on(const proto::disk::Aim& message, Instant now) {
     // Asked again: the answer was lost.
     if (arrival_ && !arrival_->done() && arrival_->progress.name() == proto::file_name(message.name) &&
         arrival_->progress.size() == message.size && folder_ == message.folder)
@@ -79,14 +79,14 @@ void UploadReceiver::on(const proto::disk::Aim& message, Instant now) {
     answer(proto::disk::Have{arrival_->progress.name(), 0});
 }
 
-void UploadReceiver::on(const proto::disk::Data& message, Instant now) {
+void OlderUploadReceiver::on(const proto::disk::Data& message, Instant now) {
     if (!arrival_ || arrival_->file.behind()) return;
     if (auto added = arrival_->add(intake_, message.offset, message.bytes, now); !added)
         return drop(added.error().text);
     answer(arrival_->ack());
 }
 
-void UploadReceiver::on(const proto::disk::Done&) {
+void OlderUploadReceiver::on(const proto::disk::Done&) {
     if (arrival_ && arrival_->whole()) {
         publishing_.emplace(std::move(*arrival_));
         arrival_.reset();
@@ -100,7 +100,7 @@ void UploadReceiver::on(const proto::disk::Done&) {
     }
 }
 
-void UploadReceiver::step() {
+void OlderUploadReceiver::step() {
     if (arrival_)
         if (auto state = arrival_->file.state(); !state) drop(state.error().text);
     if (!publishing_ || !publishing_->ready()) return;
@@ -115,15 +115,15 @@ void UploadReceiver::step() {
 
 // The old file channel
 
-void FileReceiver::on(const proto::file::Offer& message, Instant now) {
+void OlderFileReceiver::on(const proto::file::Offer& message, Instant now) {
     start(message.id, message.name, message.size, false, now);
 }
-void FileReceiver::on(const proto::file::ShelfOffer& message, Instant now) {
+void OlderFileReceiver::on(const proto::file::ShelfOffer& message, Instant now) {
     start(message.id, message.name, message.size, true, now);
 }
 
-void FileReceiver::start(std::uint32_t id, const std::string& name, std::uint64_t size, bool for_clipboard,
-                         Instant now) {
+void OlderFileReceiver::start(std::uint32_t id, const std::string& name, std::uint64_t size, bool for_clipboard,
+                              Instant now) {
     if (arrival_ && id_ == id && arrival_->progress.name() == proto::file_name(name))
         return confirm_(arrival_->ack());  // asked again: the answer was lost
     arrival_.reset();
@@ -139,12 +139,12 @@ void FileReceiver::start(std::uint32_t id, const std::string& name, std::uint64_
     confirm_(proto::disk::Have{arrival_->progress.name(), 0});
 }
 
-void FileReceiver::drop() {
+void OlderFileReceiver::drop() {
     arrival_.reset();
     reply_(proto::file::Deny{});
 }
 
-void FileReceiver::on(const proto::file::Chunk& message, Instant now) {
+void OlderFileReceiver::on(const proto::file::Chunk& message, Instant now) {
     if (!arrival_ || message.id != id_ || arrival_->file.behind()) return;
     if (auto added = arrival_->add(intake_, message.offset, message.data, now); !added) {
         intake_.report.notice(added.error().text);
@@ -153,7 +153,7 @@ void FileReceiver::on(const proto::file::Chunk& message, Instant now) {
     confirm_(arrival_->ack());
 }
 
-void FileReceiver::on(const proto::file::End& message) {
+void OlderFileReceiver::on(const proto::file::End& message) {
     if (message.id == settled_) {
         if (laid_down_) confirm_(*laid_down_);
         return;
@@ -170,13 +170,13 @@ void FileReceiver::on(const proto::file::End& message) {
     drop();
 }
 
-void FileReceiver::on(const proto::disk::Abort& message) {
+void OlderFileReceiver::on(const proto::disk::Abort& message) {
     if (!arrival_ || arrival_->progress.name() != proto::file_name(message.name)) return;
     arrival_.reset();
     intake_.report.notice(fmt::format("Передача отменена второй стороной: {}", message.name));
 }
 
-void FileReceiver::step() {
+void OlderFileReceiver::step() {
     if (arrival_)
         if (auto state = arrival_->file.state(); !state) {
             intake_.report.notice(state.error().text);
@@ -206,15 +206,15 @@ void FileReceiver::step() {
 
 // Offers of older peers
 
-void OfferReceiver::answer(const std::optional<Bytes>& payload) const {
+void OlderOfferReceiver::answer(const std::optional<Bytes>& payload) const {
     if (payload) reply_(*payload);
 }
 
-bool OfferReceiver::arrives(const std::string& name) const {
+bool OlderOfferReceiver::arrives(const std::string& name) const {
     return arrival_ && arrival_->progress.name() == proto::file_name(name);
 }
 
-void OfferReceiver::on(const proto::disk::FileStart& message, Instant now) {
+void OlderOfferReceiver::on(const proto::disk::FileStart& message, Instant now) {
     const auto name = proto::file_name(message.name);
     if (arrives(name)) {
         if (message.size == arrival_->progress.size()) return answer(proto::disk_have(name, arrival_->done()));
@@ -238,7 +238,7 @@ void OfferReceiver::on(const proto::disk::FileStart& message, Instant now) {
     answer(proto::disk_have(name, 0));
 }
 
-void OfferReceiver::on(const proto::disk::FileData& message, Instant now) {
+void OlderOfferReceiver::on(const proto::disk::FileData& message, Instant now) {
     if (!arrives(message.name) || arrival_->file.behind()) return;
     const auto before = arrival_->done();
     if (auto added = arrival_->add(intake_, message.offset, message.bytes, now); !added) return drop();
@@ -248,31 +248,31 @@ void OfferReceiver::on(const proto::disk::FileData& message, Instant now) {
     answer(proto::disk_ack(message.name, arrival_->done()));
 }
 
-void OfferReceiver::on(const proto::disk::FileEnd& message) {
+void OlderOfferReceiver::on(const proto::disk::FileEnd& message) {
     if (!arrives(message.name) || !arrival_->whole()) return;
     publishing_.emplace(std::move(*arrival_), true);
     arrival_.reset();
 }
 
-void OfferReceiver::on(const proto::disk::Abort& message) {
+void OlderOfferReceiver::on(const proto::disk::Abort& message) {
     if (!arrives(message.name)) return;
     revoke();
     intake_.report.notice(fmt::format("Передача отменена второй стороной: {}", message.name));
 }
 
-void OfferReceiver::revoke() {
+void OlderOfferReceiver::revoke() {
     arrival_.reset();
     place_.reset();
 }
 
-void OfferReceiver::drop() {
+void OlderOfferReceiver::drop() {
     const auto name = arrival_->progress.name();
     revoke();
     intake_.report.notice("Кусок файла не принят");
     answer(proto::disk_abort(name));
 }
 
-void OfferReceiver::step() {
+void OlderOfferReceiver::step() {
     if (arrival_ && !arrival_->file.state()) drop();
     if (!publishing_ || !publishing_->ready()) return;
     const auto path = publishing_->take(intake_);

@@ -19,7 +19,7 @@ using proto::File2Msg;
 // The name under which a file is offered; fails when it is too long.
 Result<std::string> check_outgoing_file(const Path& path);
 
-class SendJob {
+class CheckedSend {
 public:
     struct Peer {
         std::function<bool(const File2Msg&)> send;  // false: not sent
@@ -33,8 +33,8 @@ public:
     // May block.
     using Prepare = std::move_only_function<Result<Content>(const std::stop_token&)>;
 
-    static Result<SendJob> create(const Worker& worker, Peer peer, Report report, std::string name, Prepare prepare,
-                                  Instant now = Clock::now());
+    static Result<CheckedSend> create(const Worker& worker, Peer peer, Report report, std::string name, Prepare prepare,
+                                      Instant now = Clock::now());
 
     void on_reply(const File2Msg& message, Instant now = Clock::now());
     // The next part; false once the job has ended and told how. To be called every 3 ms.
@@ -46,8 +46,8 @@ public:
     bool peer_ready() const { return answers_.ready; }  // the peer knows this way
 
 private:
-    SendJob(const Worker& worker, Peer peer, Report report, std::string name, const proto::file2::Id& id,
-            Prepare prepare, Instant now);
+    CheckedSend(const Worker& worker, Peer peer, Report report, std::string name, const proto::file2::Id& id,
+                Prepare prepare, Instant now);
 
     enum class Step { go_on, done };
     Result<Step> advance(Instant now);
@@ -84,6 +84,6 @@ private:
 };
 
 // Reads a file, or packs a folder, that a local program named. An archive lies in `staging`, where nobody sees it.
-SendJob::Prepare prepare_path(Path path, FileRights rights, Path staging);
+CheckedSend::Prepare prepare_path(Path path, FileRights rights, Path staging);
 
 }  // namespace qz::transfer

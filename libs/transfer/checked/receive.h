@@ -12,10 +12,10 @@ namespace qz::transfer {
 
 using proto::File2Msg;
 
-class File2Receiver {
+class CheckedReceiver {
 public:
     // `gate` asks the owner's rights before each new file, and tells a refusal itself.
-    File2Receiver(Intake& intake, std::function<void(const File2Msg&)> reply, std::function<bool()> gate)
+    CheckedReceiver(Intake& intake, std::function<void(const File2Msg&)> reply, std::function<bool()> gate)
         : intake_(intake), reply_(std::move(reply)), gate_(std::move(gate)) {}
 
     // Probe, Offer, FolderOffer, Chunk, Commit and Cancel; the others are answers to what this PC sends.

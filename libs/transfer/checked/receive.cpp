@@ -1,4 +1,4 @@
-#include "transfer/receive.h"
+#include "transfer/checked/receive.h"
 
 #include <fmt/format.h>
 
@@ -22,25 +22,25 @@ Fail failure(const Id& id, std::string_view reason) { return {id, std::string(fi
 
 }  // namespace
 
-void File2Receiver::on_message(const File2Msg& message, Instant now) {
+void CheckedReceiver::on_message(const File2Msg& message, Instant now) {
     std::visit([&](const auto& any) { on(any, now); }, message);
 }
 
-File2Receiver::Receipt* File2Receiver::receipt(const Id& id) {
+CheckedReceiver::Receipt* CheckedReceiver::receipt(const Id& id) {
     const auto found = receipts_.find(id);
     return found == receipts_.end() ? nullptr : &found->second;
 }
 
 // The one that may be sent now, if it is this.
-File2Receiver::Receipt* File2Receiver::arriving(const Id& id) {
+CheckedReceiver::Receipt* CheckedReceiver::arriving(const Id& id) {
     auto* known = receive_ && receive_->id == id ? receipt(id) : nullptr;
     return known && known->progress ? known : nullptr;
 }
 
-void File2Receiver::refuse(const Id& id, std::string_view reason) { reply_(failure(id, reason)); }
+void CheckedReceiver::refuse(const Id& id, std::string_view reason) { reply_(failure(id, reason)); }
 
 // The final answer of a transfer, unless it has one.
-void File2Receiver::fail_transfer(const Id& id, std::string_view reason) {
+void CheckedReceiver::fail_transfer(const Id& id, std::string_view reason) {
     auto* known = receipt(id);
     if (!known) return refuse(id, reason);
     if (!known->final) {
@@ -50,25 +50,25 @@ void File2Receiver::fail_transfer(const Id& id, std::string_view reason) {
     reply_(*known->final);
 }
 
-void File2Receiver::settle(Receipt& receipt, const Fail& failure) {
+void CheckedReceiver::settle(Receipt& receipt, const Fail& failure) {
     receipt.final = failure;
     if (!receipt.progress) intake_.report.progress({receipt.file.name, 0, receipt.file.size, true, false, 0, 0});
     receipt.progress.reset();
 }
 
-void File2Receiver::on(const Probe& message, Instant) {
+void CheckedReceiver::on(const Probe& message, Instant) {
     probed_ = true;
     reply_(Ready{message.id});
 }
 
-void File2Receiver::on(const Offer& message, Instant now) {
+void CheckedReceiver::on(const Offer& message, Instant now) {
     on_offer(message.id, {message.name, message.size, message.sha256, {}}, now);
 }
-void File2Receiver::on(const FolderOffer& message, Instant now) {
+void CheckedReceiver::on(const FolderOffer& message, Instant now) {
     on_offer(message.id, {message.name, message.size, message.sha256, message.files}, now);
 }
 
-void File2Receiver::on_offer(const Id& id, Announced file, Instant now) {
+void CheckedReceiver::on_offer(const Id& id, Announced file, Instant now) {
     if (const auto* known = receipt(id)) {
         if (!known->file.name.empty() && known->file != file) return refuse(id, "идентичность передачи изменилась");
         if (known->final) return reply_(*known->final);
@@ -83,22 +83,22 @@ void File2Receiver::on_offer(const Id& id, Announced file, Instant now) {
     receive_.emplace(Receive{id, std::move(place), intake_.new_file(intake_.terms()), {}, now});
 }
 
-const char* File2Receiver::refusal(const Announced& file) const {
+const char* CheckedReceiver::refusal(const Announced& file) const {
     const auto terms = intake_.terms();
     // Of a folder the limit holds for each file in it.
     if (!terms.size || (!file.files && file.size > terms.size))
         return "размер файла запрещён политикой принимающего ПК";
     if (!gate_()) return "Передача файлов к этому ПК запрещена его владельцем";
-    if (!probed_ || !terms.verified) return "файлы запрещены или нет Probe";
+    if (!probed_ || !terms.checked) return "файлы запрещены или нет Probe";
     if (!intake_.has_room(file.size)) return "квота приёма исчерпана";
     return nullptr;
 }
 
-void File2Receiver::on(const Chunk& message, Instant now) {
+void CheckedReceiver::on(const Chunk& message, Instant now) {
     const auto& id = message.id;
     if (const auto* known = receipt(id); known && known->final) return reply_(*known->final);
     auto* known = arriving(id);
-    if (!intake_.terms().verified) {
+    if (!intake_.terms().checked) {
         if (known) receive_.reset();
         return fail_transfer(id, "приём файлов отозван");
     }
@@ -125,11 +125,11 @@ void File2Receiver::on(const Chunk& message, Instant now) {
     reply_(Ack{id, receive_->chunks.done()});
 }
 
-void File2Receiver::on(const Commit& message, Instant now) {
+void CheckedReceiver::on(const Commit& message, Instant now) {
     const auto& id = message.id;
     if (const auto* known = receipt(id); known && known->final) return reply_(*known->final);
     const auto* known = arriving(id);
-    if (!intake_.terms().verified) {
+    if (!intake_.terms().checked) {
         if (known) receive_.reset();
         return fail_transfer(id, "приём файлов отозван");
     }
@@ -138,7 +138,7 @@ void File2Receiver::on(const Commit& message, Instant now) {
     start_check(now);
 }
 
-void File2Receiver::start_check(Instant now) {
+void CheckedReceiver::start_check(Instant now) {
     const auto check = [file = receipt(receive_->id)->file, folder = intake_.folder, limit = intake_.terms().size](
                            Staged& staged, const std::stop_token& stop) -> Result<Path> {
         const auto digest = hash_transfer(reader_of(staged.handle()), file.size, stop);
@@ -156,7 +156,7 @@ void File2Receiver::start_check(Instant now) {
     receive_.reset();
 }
 
-void File2Receiver::on(const Cancel& message, Instant now) {
+void CheckedReceiver::on(const Cancel& message, Instant now) {
     const auto& id = message.id;
     if (check_) step_check(now);  // it may have been published already
     const auto* known = receipt(id);
@@ -167,16 +167,16 @@ void File2Receiver::on(const Cancel& message, Instant now) {
     fail_transfer(id, "передача отменена");
 }
 
-void File2Receiver::step(Instant now) {
+void CheckedReceiver::step(Instant now) {
     if (receive_) step_receive(now);
     if (check_) step_check(now);
 }
 
-void File2Receiver::step_receive(Instant now) {
+void CheckedReceiver::step_receive(Instant now) {
     const auto id = receive_->id;
     auto& known = *receipt(id);
     const auto state = receive_->file.state();
-    if (!intake_.terms().verified || now - receive_->active >= silence_limit) {
+    if (!intake_.terms().checked || now - receive_->active >= silence_limit) {
         receive_.reset();
         fail_transfer(id, "приём отозван или истёк срок");
     } else if (!state) {
@@ -188,7 +188,7 @@ void File2Receiver::step_receive(Instant now) {
     }
 }
 
-void File2Receiver::step_check(Instant now) {
+void CheckedReceiver::step_check(Instant now) {
     const auto id = check_->id;
     auto& known = *receipt(id);
     if (check_->published.ready()) {
@@ -200,13 +200,13 @@ void File2Receiver::step_check(Instant now) {
         intake_.report.notice("Файл: " + published->string());
         known.final = Published{id, known.file.size, known.file.sha256};
         reply_(*known.final);
-    } else if (!intake_.terms().verified || now - check_->started >= check_limit) {
+    } else if (!intake_.terms().checked || now - check_->started >= check_limit) {
         check_.reset();
         fail_transfer(id, "проверка отозвана или истёк срок");
     }
 }
 
-void File2Receiver::revoke() {
+void CheckedReceiver::revoke() {
     const auto end = [&](auto& running) {
         if (!running) return;
         settle(*receipt(running->id), failure(running->id, "приём отозван сменой политики размера"));

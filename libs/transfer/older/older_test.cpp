@@ -1,8 +1,8 @@
 // Both ends of the ways to send that know no digest.
 #include <gmock/gmock.h>
 
-#include "transfer/older_receives.h"
-#include "transfer/plain_send.h"
+#include "transfer/older/receive.h"
+#include "transfer/older/send.h"
 #include "transfer/remote_disk.h"
 #include "transfer/test_peers.h"
 
@@ -20,24 +20,25 @@ struct OlderWays : testing::Test {
     Instant now = Clock::now();
     Seen sender_sees, receiver_sees;
     Road<Bytes> there, back;
-    Terms terms{.files = true, .verified = true, .size = 1 << 20};
+    Terms terms{.files = true, .checked = true, .size = 1 << 20};
     Intake intake{at_once, receiver_sees.report(), [&] { return terms; }, scratch / "incoming"};
     std::vector<Path> shelf;
 
     DiskServer disk{intake, {[&](ByteView payload) { return answer(payload), true; }, [] { return 100; }}};
-    UploadReceiver uploads{intake, [&](ByteView payload) { answer(payload); },
-                           [&](std::string folder) { return disk.upload_place(std::move(folder)); }};
+    OlderUploadReceiver uploads{intake, [&](ByteView payload) { answer(payload); },
+                                [&](std::string folder) { return disk.upload_place(std::move(folder)); }};
     bool confirms = true;  // an older receiver does not
-    FileReceiver files{intake, [&](const proto::FileMsg&) { answer(proto::pack<proto::DiskMsg>(proto::disk::Deny{})); },
-                       [&](const proto::DiskMsg& message) { answer(proto::pack(message)); },
-                       [&](std::vector<Path> whole) { shelf = std::move(whole); }};
+    OlderFileReceiver files{intake,
+                            [&](const proto::FileMsg&) { answer(proto::pack<proto::DiskMsg>(proto::disk::Deny{})); },
+                            [&](const proto::DiskMsg& message) { answer(proto::pack(message)); },
+                            [&](std::vector<Path> whole) { shelf = std::move(whole); }};
 
-    PlainSend::Peer peer{[&](ByteView payload) { return there.send(Bytes(payload.begin(), payload.end())); },
+    OlderSend::Peer peer{[&](ByteView payload) { return there.send(Bytes(payload.begin(), payload.end())); },
                          [&] { return room; }, [&](ByteView) { ++cancelled; }};
     std::size_t room = 1000;
     int cancelled = 0;
     std::uint32_t last_file = 0;
-    std::optional<PlainSend> job;
+    std::optional<OlderSend> job;
     bool loses_start = false;
 
     void answer(ByteView payload) { back.send(Bytes(payload.begin(), payload.end())); }
@@ -56,9 +57,9 @@ struct OlderWays : testing::Test {
 
     // Delivers to the receiver that `Set` is for, until the sender has ended.
     template <class Set>
-    PlainSend::State run(auto& receiver) {
-        for (auto state = PlainSend::State::sending;; now += 3ms) {
-            if (state != PlainSend::State::sending) return state;
+    OlderSend::State run(auto& receiver) {
+        for (auto state = OlderSend::State::sending;; now += 3ms) {
+            if (state != OlderSend::State::sending) return state;
             there.silent = std::exchange(loses_start, false);
             state = job->step(now);
             there.deliver([&](const Bytes& payload) {
@@ -84,12 +85,12 @@ struct OlderWays : testing::Test {
             });
         }
     }
-    PlainSend::State run_put() { return run<proto::DiskMsg>(uploads); }
-    PlainSend::State run_file() { return run<proto::FileMsg>(files); }
+    OlderSend::State run_put() { return run<proto::DiskMsg>(uploads); }
+    OlderSend::State run_file() { return run<proto::FileMsg>(files); }
 };
 
 const std::string content(30'000, 'x');
-constexpr auto sent = PlainSend::State::sent, failed = PlainSend::State::failed;
+constexpr auto sent = OlderSend::State::sent, failed = OlderSend::State::failed;
 
 TEST_F(OlderWays, LoseNothingOnABadRoad) {
     fs::create_directory(scratch / "incoming");
@@ -138,7 +139,7 @@ TEST_F(OlderWays, GiveUpOnARoadThatTakesNothingMore) {
         room = from_the_start ? 0 : 1000;
         send(std::string(1 << 20, 'x'));
         const auto start = now;
-        while (job->step(now) == PlainSend::State::sending) {
+        while (job->step(now) == OlderSend::State::sending) {
             now += 3ms;
             if (now - start > 900ms) room = 0;
             ASSERT_LT(now - start, 1min);
@@ -237,15 +238,16 @@ TEST_F(OlderWays, GatherTheFilesOfAClipboard) {
 TEST_F(OlderWays, AnswerOlderPeersHowMuchHasArrived) {
     using namespace proto::disk;
     std::vector<std::string> answers;
-    OfferReceiver offers{intake, [&](ByteView payload) {
-                             const auto message = *proto::unpack<proto::DiskMsg>(payload);
-                             if (const auto* have = std::get_if<Have>(&message))
-                                 answers.push_back("have " + std::to_string(have->bytes));
-                             if (const auto* ack = std::get_if<Ack>(&message))
-                                 answers.push_back("ack " + std::to_string(ack->bytes));
-                             if (const auto* failure = std::get_if<Fail>(&message)) answers.push_back(failure->text);
-                             if (std::holds_alternative<Abort>(message)) answers.push_back("abort");
-                         }};
+    OlderOfferReceiver offers{intake, [&](ByteView payload) {
+                                  const auto message = *proto::unpack<proto::DiskMsg>(payload);
+                                  if (const auto* have = std::get_if<Have>(&message))
+                                      answers.push_back("have " + std::to_string(have->bytes));
+                                  if (const auto* ack = std::get_if<Ack>(&message))
+                                      answers.push_back("ack " + std::to_string(ack->bytes));
+                                  if (const auto* failure = std::get_if<Fail>(&message))
+                                      answers.push_back(failure->text);
+                                  if (std::holds_alternative<Abort>(message)) answers.push_back("abort");
+                              }};
     const auto said = [&] { return std::exchange(answers, {}); };
     const auto piece = [&](std::uint64_t number) { offers.on(FileData{"a.txt", number * 800, Bytes(800, 'a')}, now); };
 

@@ -50,10 +50,10 @@ private:
 };
 
 // Uploads into a folder that the specialist has open on this PC's disk.
-class UploadReceiver {
+class OlderUploadReceiver {
 public:
     using FindPlace = std::function<IncomingFile::Place(std::string folder)>;
-    UploadReceiver(Intake& intake, std::function<void(ByteView)> reply, FindPlace find_place)
+    OlderUploadReceiver(Intake& intake, std::function<void(ByteView)> reply, FindPlace find_place)
         : intake_(intake), reply_(std::move(reply)), find_place_(std::move(find_place)) {}
 
     void on(const proto::disk::Aim& message, Instant now = Clock::now());
@@ -79,11 +79,11 @@ private:
 };
 
 // The old file channel: files, and what the peer copied to its clipboard.
-class FileReceiver {
+class OlderFileReceiver {
 public:
     // `confirm` goes over the disk channel. `shelf` gets the files of a clipboard once all of them are there.
-    FileReceiver(Intake& intake, std::function<void(const proto::FileMsg&)> reply,
-                 std::function<void(const proto::DiskMsg&)> confirm, std::function<void(std::vector<Path>)> shelf)
+    OlderFileReceiver(Intake& intake, std::function<void(const proto::FileMsg&)> reply,
+                      std::function<void(const proto::DiskMsg&)> confirm, std::function<void(std::vector<Path>)> shelf)
         : intake_(intake), reply_(std::move(reply)), confirm_(std::move(confirm)), shelf_(std::move(shelf)) {}
 
     void on(const proto::file::Offer& message, Instant now = Clock::now());
@@ -120,9 +120,10 @@ private:
 };
 
 // Files that older peers offer over the disk channel. They learn how much has arrived, and send again what has not.
-class OfferReceiver {
+class OlderOfferReceiver {
 public:
-    OfferReceiver(Intake& intake, std::function<void(ByteView)> reply) : intake_(intake), reply_(std::move(reply)) {}
+    OlderOfferReceiver(Intake& intake, std::function<void(ByteView)> reply)
+        : intake_(intake), reply_(std::move(reply)) {}
 
     void on(const proto::disk::FileStart& message, Instant now = Clock::now());
     void on(const proto::disk::FileData& message, Instant now = Clock::now());

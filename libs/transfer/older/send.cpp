@@ -1,4 +1,4 @@
-#include "transfer/plain_send.h"
+#include "transfer/older/send.h"
 
 #include <algorithm>
 
@@ -21,7 +21,7 @@ constexpr std::size_t upload_piece = 600;
 
 }  // namespace
 
-PlainForm file_form(std::uint32_t number, const Source& source) {
+OlderForm file_form(std::uint32_t number, const Source& source) {
     using namespace proto::file;
     return {.numbered = true,
             .piece_size = max_chunk,
@@ -34,7 +34,7 @@ PlainForm file_form(std::uint32_t number, const Source& source) {
             .cancel = proto::disk_abort(source.name)};
 }
 
-PlainForm upload_form(const std::string& remote_folder, const Source& source) {
+OlderForm upload_form(const std::string& remote_folder, const Source& source) {
     using namespace proto::disk;
     return {.piece_size = upload_piece,
             .start = proto::disk_aim(remote_folder, source.name, source.size),
@@ -46,14 +46,14 @@ PlainForm upload_form(const std::string& remote_folder, const Source& source) {
             .cancel = proto::pack<proto::DiskMsg>(Cancel{})};
 }
 
-PlainSend::PlainSend(const Worker& worker, Peer peer, const Report& report, Open open, Form form)
+OlderSend::OlderSend(const Worker& worker, Peer peer, const Report& report, Open open, Form form)
     : worker_(worker),
       peer_(std::move(peer)),
       report_(report),
       make_form_(std::move(form)),
       opening_(worker, [open = std::move(open)](const std::stop_token&) { return open(); }) {}
 
-PlainSend::State PlainSend::step(Instant now) {
+OlderSend::State OlderSend::step(Instant now) {
     if (!refusal_ && !flow_ && turn_ && now - *turn_ < turn_period) return State::sending;
     turn_ = now;
     const auto state = advance(now);
@@ -70,12 +70,12 @@ PlainSend::State PlainSend::step(Instant now) {
     return state.value_or(State::failed);
 }
 
-void PlainSend::cancel() {
+void OlderSend::cancel() {
     if (progress_ && form_.cancel && peer_.cancel) peer_.cancel(*form_.cancel);
     progress_.reset();
 }
 
-Result<PlainSend::State> PlainSend::advance(Instant now) {
+Result<OlderSend::State> OlderSend::advance(Instant now) {
     if (refusal_) return fail(*refusal_);
     if (laid_down_) return State::sent;
     if (opening_) {
@@ -113,7 +113,7 @@ Result<PlainSend::State> PlainSend::advance(Instant now) {
     return State::sending;
 }
 
-void PlainSend::confirmed(const proto::disk::Have& answer, Instant now) {
+void OlderSend::confirmed(const proto::disk::Have& answer, Instant now) {
     if (!progress_) return;
     if (!flow_ && answer.bytes) {  // about the file before, since nothing was said about the start of this one
         if (ended_ && !form_.numbered) refused("файл не начался");
@@ -124,11 +124,11 @@ void PlainSend::confirmed(const proto::disk::Have& answer, Instant now) {
     on_bytes(answer.bytes, now);
 }
 
-void PlainSend::confirmed(const proto::disk::Ack& answer, Instant now) {
+void OlderSend::confirmed(const proto::disk::Ack& answer, Instant now) {
     if (progress_ && answer.name == source_->name) on_bytes(answer.bytes, now);
 }
 
-void PlainSend::on_bytes(std::uint64_t bytes, Instant now) {
+void OlderSend::on_bytes(std::uint64_t bytes, Instant now) {
     if (!flow_) {
         if (bytes > sent_) return;
         flow_.emplace(worker_, *source_, form_.piece_size, now, bytes);
@@ -139,7 +139,7 @@ void PlainSend::on_bytes(std::uint64_t bytes, Instant now) {
     if (flow_->confirmed() > before) moved_ = now;
 }
 
-Result<PlainSend::State> PlainSend::send_confirmed(Instant now) {
+Result<OlderSend::State> OlderSend::send_confirmed(Instant now) {
     progress_->reached(flow_->confirmed(), now);
     if (flow_->done()) return finish(now);
     const auto done = flow_->step(
@@ -150,7 +150,7 @@ Result<PlainSend::State> PlainSend::send_confirmed(Instant now) {
     return State::sending;
 }
 
-Result<> PlainSend::send_pieces(Instant now) {
+Result<> OlderSend::send_pieces(Instant now) {
     for (auto room = peer_.room(); room && block_done_ < block_.size(); --room) {
         const auto piece = ByteView(block_).subspan(block_done_);
         const auto size = std::min(piece.size(), form_.piece_size);
@@ -163,7 +163,7 @@ Result<> PlainSend::send_pieces(Instant now) {
     return {};
 }
 
-void PlainSend::read_on() {
+void OlderSend::read_on() {
     const auto size = std::min<std::uint64_t>(source_->size - sent_, pieces_a_turn * form_.piece_size);
     reading_ = {worker_, [read = source_->read, from = sent_, size](const std::stop_token&) -> Result<Bytes> {
                     auto block = read(from, size);
@@ -172,7 +172,7 @@ void PlainSend::read_on() {
                 }};
 }
 
-Result<PlainSend::State> PlainSend::finish(Instant now) {
+Result<OlderSend::State> OlderSend::finish(Instant now) {
     if (ended_ && !flow_ && now - *ended_ >= (silent_ ? brief_limit : refusal_limit)) return State::sent;
     if (ended_ && now - *ended_ >= laying_limit) return fail("публикация не подтверждена: результат неизвестен");
     if ((!ended_ || now - end_sent_ >= repeat_end) && peer_.room() && peer_.send(form_.end)) {
@@ -182,7 +182,7 @@ Result<PlainSend::State> PlainSend::finish(Instant now) {
     return State::sending;
 }
 
-PlainSend put_job(const Worker& worker, PlainSend::Peer peer, const Report& report, const PutFile& file) {
+OlderSend put_job(const Worker& worker, OlderSend::Peer peer, const Report& report, const PutFile& file) {
     const auto open = [file]() -> Result<Source> {
         if (!is_peer_path(file.remote_folder)) return fail("Сначала откройте папку");
         auto source = file.rights.run([&] { return open_plain_source(file.local_file); });
