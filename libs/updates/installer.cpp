@@ -1,8 +1,8 @@
-#include "host/engine/updates.h"
+#include "updates/installer.h"
 
 #include "diag/log.h"
 
-namespace qz::host {
+namespace qz::updates {
 
 namespace {
 
@@ -23,28 +23,22 @@ std::string outcome(Installer& installer) {
     return text;
 }
 
-void tell_failure(Host& host, Role program, std::string text) {
-    diag("{}", text);
-    auto& notice = host.updates[std::size_t(program) - 1];
-    notice.state = 5;
-    notice.note = std::move(text);
-    fanout(host.programs, notice);
-}
-
 }  // namespace
 
-Task<> watch_installer(Host& host, lifecycle::InstallationGate& gate, Installer installer) {
+Task<> watch_installer(lifecycle::InstallationGate& gate, Installer installer, std::function<void(std::string)> tell) {
+    const auto tell_failure = [&](std::string text) {
+        diag("{}", text);
+        tell(std::move(text));
+    };
     const auto& process = installer.process;
     bool ended = co_await ends(process, installer_limit, 250ms);
     if (ended) {
-        tell_failure(host, installer.program, outcome(installer));
+        tell_failure(outcome(installer));
     } else if (const auto killed = process.kill(); !killed) {
-        tell_failure(host, installer.program,
-                     fmt::format("принудительное завершение установщика: {}", killed.error().text));
+        tell_failure(fmt::format("принудительное завершение установщика: {}", killed.error().text));
     } else {
         ended = co_await ends(process, killed_limit, 100ms);
-        tell_failure(host, installer.program,
-                     ended ? "установщик не завершился за отведённое время; процесс завершён службой"
+        tell_failure(ended ? "установщик не завершился за отведённое время; процесс завершён службой"
                            : "установщик не завершился за отведённое время; принудительное завершение отправлено, но "
                              "выход не подтверждён — повторите обновление");
     }
@@ -64,4 +58,4 @@ Task<> watch_installer(Host& host, lifecycle::InstallationGate& gate, Installer 
             "перезапуска");
 }
 
-}  // namespace qz::host
+}  // namespace qz::updates
