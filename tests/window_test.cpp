@@ -1,5 +1,6 @@
 // Programs of this PC connect to a small host of the test's own: what the service and they tell each other arrives.
 #include "support/window.h"
+#include "support/soon.h"
 
 #include <fmt/format.h>
 #include <gmock/gmock.h>
@@ -7,9 +8,11 @@
 
 #include <boost/asio/use_future.hpp>
 
+#include <atomic>
 #include <filesystem>
 #include <random>
 
+#include "channel/replies.h"
 #include "channel/service/local_server.h"
 #include "diag/tasks.h"
 #include "platform/processes.h"
@@ -43,6 +46,8 @@ struct WindowTest : testing::Test {
                 fanout(programs, event::Problem{chat->text});
                 const Bytes blue_red{255, 0, 0, 255, 0, 0, 255, 255};
                 fanout(programs, event::Frame{{2, 1, std::make_shared<const Bytes>(blue_red)}});
+            } else if (auto* retry = std::get_if<command::HelloUpdateRetry>(command.command.get())) {
+                command.answer(update_retry::Reply{1, retry->text, true});
             }
             return true;
         });
@@ -93,8 +98,8 @@ TEST_F(WindowTest, ComingAndGoingProgramsCostTheOthersNothing) {
                }) == 1 &&
                open_files() <= files;
     };
-    for (int i = 0; i < 1000 && !settled(); ++i) std::this_thread::sleep_for(10ms);
-    EXPECT_TRUE(settled()) << programs.size() << " programs, " << open_files() << " files instead of " << files;
+    EXPECT_TRUE(test::soon(settled)) << programs.size() << " programs, " << open_files() << " files instead of "
+                                     << files;
 }
 
 TEST_F(WindowTest, AWrongPassOrAMissingServiceIsExplained) {
@@ -107,6 +112,71 @@ TEST_F(WindowTest, AWrongPassOrAMissingServiceIsExplained) {
     };
     EXPECT_EQ(reason({.pipe = {}, .tcp = text_of(*address)}), "Служба не приняла это окно");
     EXPECT_EQ(reason({.pipe = "nobody", .tcp = {}}), "Служба Q-Zandrel не запущена");
+}
+
+TEST_F(WindowTest, WhatIsSaidWithoutAServiceWaitsForIt) {
+    const auto address = server->serve_tcp({asio::ip::address_v4::loopback(), 0});
+    run();
+    const Endpoint here{.pipe = {}, .tcp = text_of(*address), .pass = pass};
+    std::atomic<int> news = 0;
+    ServiceLink link([&] { ++news; });
+    const auto becomes = [&](auto phase) { return test::soon([&] { return link.status().phase == phase; }); };
+    const auto hears = [&](const std::string& text) {
+        return test::soon([&] {
+            return std::ranges::any_of(link.take_events(), [&](const ServiceEvent& event) {
+                const auto* problem = std::get_if<event::Problem>(&event);
+                return problem && problem->text == text;
+            });
+        });
+    };
+    link.send(command::ChatSend{"early"});
+    link.connect({.pipe = "nobody", .tcp = {}});
+    EXPECT_TRUE(becomes(ServiceLink::Status::closed));
+    EXPECT_EQ(link.status().reason, "Служба Q-Zandrel не запущена");
+    EXPECT_EQ(news, 1);
+    link.connect(here);
+    EXPECT_TRUE(hears("early"));
+    EXPECT_EQ(link.status().phase, ServiceLink::Status::open);
+
+    // The program leaves by itself, and comes back.
+    link.disconnect();
+    EXPECT_EQ(link.status().phase, ServiceLink::Status::closed);
+    link.send(command::ChatSend{"late"});
+    link.connect(here);
+    EXPECT_TRUE(hears("late"));
+
+    ask([&] { server.reset(); });
+    EXPECT_TRUE(becomes(ServiceLink::Status::closed));
+    EXPECT_EQ(link.status().reason, "early eof");
+}
+
+TEST_F(WindowTest, AProgramThatLeavesIsHeardToItsEnd) {
+    const auto address = server->serve_tcp({asio::ip::address_v4::loopback(), 0});
+    run();
+    const Endpoint here{.pipe = {}, .tcp = text_of(*address), .pass = pass};
+    test::Window other(here);
+    ASSERT_TRUE(other.wait<event::Ready>());
+    {
+        ServiceLink link;
+        link.connect(here);
+        link.send(command::ChatSend{"one"});
+        link.send(command::ChatSend{"two"});
+    }
+    EXPECT_EQ(other.wait<event::Problem>()->text, "one");
+    EXPECT_EQ(other.wait<event::Problem>()->text, "two");
+}
+
+TEST_F(WindowTest, AnUpdateIsTriedAgainOnlyIfTheServiceAllowsIt) {
+    const auto address = server->serve_tcp({asio::ip::address_v4::loopback(), 0});
+    run();
+    Endpoint here{.pipe = {}, .tcp = text_of(*address), .pass = pass};
+    const auto answer = ask_update_retry(here, "0.73");
+    EXPECT_TRUE(answer.allowed);
+    EXPECT_EQ(answer.text, "0.73");
+    EXPECT_EQ(answer.component, 1);
+    here.pass = {};
+    EXPECT_FALSE(ask_update_retry(here, "0.73").allowed);
+    EXPECT_FALSE(ask_update_retry({.pipe = "nobody", .tcp = {}}, "0.73").allowed);
 }
 
 TEST_F(WindowTest, OnThePipeAProgramsNameDecidesWhatItIs) {

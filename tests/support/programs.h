@@ -4,8 +4,8 @@
 
 namespace qz::test {
 
-inline std::shared_ptr<Program> connect_program(Role role, Programs* programs = nullptr) {
-    auto program = std::make_shared<Program>();
+inline std::shared_ptr<qz::Program> connect_program(Role role, Programs* programs = nullptr) {
+    auto program = std::make_shared<qz::Program>();
     program->role = role;
     program->outbox = std::make_shared<Outbox>();
     if (programs) programs->push_back(program);
@@ -13,7 +13,7 @@ inline std::shared_ptr<Program> connect_program(Role role, Programs* programs = 
 }
 
 // Everything sent since the last call, the newest picture at the end.
-inline std::vector<ServiceEvent> sent_to(Program& program) {
+inline std::vector<ServiceEvent> sent_to(qz::Program& program) {
     // Marks the end: `take` would wait for something.
     program.outbox->push(std::make_shared<const Bytes>());
     auto batch = program.outbox->take();

@@ -8,6 +8,7 @@
 #include <iostream>
 #include <thread>
 
+#include "base/text.h"
 #include "channel/service/program.h"
 #include "display/clipboard.h"
 #include "lan/exchange.h"

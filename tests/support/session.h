@@ -30,7 +30,7 @@ public:
 
     // What a program here asks of the service.
     template <class C>
-    void ask(const std::shared_ptr<Program>& program, C command, std::optional<std::string> scope = {}) {
+    void ask(const std::shared_ptr<qz::Program>& program, C command, std::optional<std::string> scope = {}) {
         host::obey(host, {.command = std::make_shared<ClientCommand>(std::move(command)),
                           .role = program->role,
                           .program = program,
@@ -62,11 +62,11 @@ public:
     lifecycle::InstallationGate gate;
     host::RecoveryBook book;
     host::Host host;
-    std::shared_ptr<Program> client, admin;  // the programs there
+    std::shared_ptr<qz::Program> client, admin;  // the programs there
 };
 
 // What a program was told in words since the last call, one line each.
-inline std::vector<std::string> texts_to(Program& program) {
+inline std::vector<std::string> texts_to(qz::Program& program) {
     std::vector<std::string> texts;
     for (const auto& sent : sent_to(program)) {
         const auto* event = &sent;
@@ -124,7 +124,7 @@ struct TwoPcs : World, testing::Test {
     Workplace specialist{loop, pool, "111111111"}, pc{loop, pool, "222222222"};
 
     bool until(const auto& done) { return run_until(loop, done); }
-    bool until_told(Program& program, const std::string& text) {
+    bool until_told(qz::Program& program, const std::string& text) {
         return until([&] { return testing::Value(texts_to(program), testing::Contains(testing::HasSubstr(text))); });
     }
     void pass(Clock::duration time) {
