@@ -1,0 +1,19 @@
+// Frames for ui.frame(), and dialogs.
+#pragma once
+#include "ui/ui.h"
+
+namespace qz::ui {
+
+Frame panel_frame();  // cards of the main screen and the settings
+Frame card_frame();   // dialogs
+
+struct Dialog {
+    std::string_view name;
+    Text title;  // what a screen reader says; the content shows it
+    double width = 380;
+};
+// Covers the window while it is called. True when the person wants it to go: Escape, or a click beside it.
+// What lies below must be disabled by its caller. The Enter and Space that opened it press nothing in it.
+[[nodiscard]] bool dialog(Ui& ui, const Dialog& dialog, const Content& content);
+
+}  // namespace qz::ui

@@ -1,0 +1,264 @@
+#include "ui/rows.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "ui/paint.h"
+#include "ui/panels.h"
+
+namespace qz::ui {
+namespace {
+
+// Of what is ticked or switched on; `hover` is how far the pointer has got there.
+QColor accent(double hover) {
+    if (!dark_mode()) return mix(palette().accent, palette().accent_hover, hover);
+    const QColor blue(37, 99, 235);
+    return mix(blue, mix(blue, {187, 130, 246}, 0.35), hover);
+}
+
+struct Mark {
+    Text text;
+    bool on = false, enabled = true, round = false;
+    double points = 14, text_at = 28;
+    QSizeF row;  // what it takes
+};
+
+bool marked_row(Ui& ui, const Mark& mark) {
+    const Palette& colours = palette();
+    const QRectF row = ui.take(mark.row);
+    const Response response = ui.interact(mark.text.source(), row,
+                                          {.role = mark.round ? QAccessible::RadioButton : QAccessible::CheckBox,
+                                           .label = mark.text.shown(),
+                                           .name = mark.text.shown(),
+                                           .enabled = mark.enabled,
+                                           .checked = mark.on});
+    const bool enabled = ui.enabled() && mark.enabled;
+    const double strength = enabled ? 1 : 0.5;
+    const double hover = ui.animate(response.id, "hover", response.hovered || response.focused);
+    const double on = ui.animate(response.id, "on", mark.on);
+    const QColor rim = mix(colours.border_strong, colours.text_muted, hover);
+    const QRectF box(row.left(), std::floor(row.center().y() - 9), 18, 18);
+    const QPointF middle = box.center();
+    if (mark.round) {
+        draw_box(ui, box.adjusted(0.75, 0.75, -0.75, -0.75),
+                 {.fill = colours.control_bg,
+                  .border = faded(mix(rim, accent(hover), on), strength),
+                  .border_width = 1.5,
+                  .radius = 8.25});
+        ui.painter().setPen(Qt::NoPen);
+        ui.painter().setBrush(faded(accent(hover), strength));
+        if (on > 0) ui.painter().drawEllipse(middle, 4.5 * on, 4.5 * on);
+    } else {
+        const QColor fill = faded(mix(colours.control_bg, accent(hover), on), strength);
+        draw_box(ui, box, {.fill = fill, .border = mix(rim, fill, on), .border_width = 1.5, .radius = 4});
+        const QPointF tick[]{middle + QPointF(-4.5, 0.2), middle + QPointF(-1.3, 3.4), middle + QPointF(4.6, -3.2)};
+        ui.painter().setPen(QPen(faded(Qt::white, on), 2, Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin));
+        if (on > 0) ui.painter().drawPolyline(tick, 3);
+    }
+    if (const double ring = ui.animate(response.id, "focus-ring", response.focused); ring > 0)
+        draw_box(ui, box.adjusted(-3, -3, 3, 3), {.border = faded(colours.accent, ring), .border_width = 2});
+    write(ui, mark.text.shown(), {mark.points},
+          {row.left() + mark.text_at, row.top(), row.width() - mark.text_at, row.height()},
+          enabled ? colours.text_body : colours.text_hint, Qt::AlignVCenter);
+    if (response.hovered) ui.point_hand();
+    return response.clicked;
+}
+
+bool wide_row(Ui& ui, const Text& text, bool on, bool enabled, bool round) {
+    const double height = measure(ui, text.shown(), {14}, std::max(ui.width() - 28, 40.0)).height();
+    return marked_row(
+        ui,
+        {.text = text, .on = on, .enabled = enabled, .round = round, .row = {ui.width(), std::max(height + 10, 32.0)}});
+}
+
+void draw_switch(Ui& ui, const QRectF& track, double on, double hover, bool enabled) {
+    const Palette& colours = palette();
+    const QColor off = enabled ? mix(colours.border_strong, colours.text_muted, hover / 2) : colours.border;
+    const QColor full = enabled ? accent(hover) : mix(colours.border, accent(0), 0.45);
+    draw_box(ui, track, {.fill = mix(off, full, on), .radius = 11});
+    ui.painter().setPen(Qt::NoPen);
+    ui.painter().setBrush(dark_mode() ? mix(Qt::black, Qt::white, on) : QColor(Qt::white));
+    ui.painter().drawEllipse(QPointF(track.left() + 11 + on * (track.width() - 22), track.center().y()), 8, 8);
+}
+
+}  // namespace
+
+bool toggle_row(Ui& ui, const Toggle& toggle) {
+    const Palette& colours = palette();
+    const Font title_font{14, Weight::medium}, hint_font{12.5};
+    const double width = std::max(40.0, ui.width() - 60);
+    const QSizeF title = measure(ui, toggle.title.shown(), title_font, width);
+    const QSizeF hint = toggle.hint.empty() ? QSizeF() : measure(ui, toggle.hint.shown(), hint_font, width);
+    const QRectF row = ui.take({ui.width(), std::max(24.0, title.height() + 4 + hint.height()) + 8});
+    const std::string_view source = toggle.name.empty() ? toggle.title.source() : toggle.name;
+    const Response response =
+        ui.interact(source, row,
+                    {.role = QAccessible::CheckBox,
+                     .label = toggle.title.shown(),
+                     .name = toggle.name.empty() ? toggle.title.shown()
+                                                 : QString::fromUtf8(toggle.name.data(), qsizetype(toggle.name.size())),
+                     .enabled = toggle.enabled,
+                     .checked = toggle.on});
+    const bool enabled = ui.enabled() && toggle.enabled;
+    write(ui, toggle.title.shown(), title_font, {row.left(), row.top(), width, title.height()},
+          enabled ? colours.text_strong : colours.text_hint);
+    write(ui, toggle.hint.shown(), hint_font, {row.left(), row.top() + title.height() + 4, width, hint.height()},
+          enabled ? colours.text_muted : colours.text_hint);
+    const QRectF track(row.right() - 40, row.top() + 1, 40, 22);
+    draw_switch(ui, track, ui.animate(response.id, "on", toggle.on), ui.animate(response.id, "hover", response.hovered),
+                enabled);
+    if (const double ring = ui.animate(response.id, "focus-ring", response.focused); ring > 0)
+        draw_box(ui, track.adjusted(-3, -3, 3, 3),
+                 {.border = faded(colours.accent, ring), .border_width = 2, .radius = 14});
+    if (response.hovered) ui.point_hand();
+    return response.clicked;
+}
+
+bool auto_update_row(Ui& ui, bool on, bool enabled) {
+    return toggle_row(ui, {.title = "Автоматическое обновление",
+                           .hint = "С 23:00 до 05:00, по местному времени, когда нет активных сеансов",
+                           .on = on,
+                           .enabled = enabled});
+}
+
+bool check_row(Ui& ui, const Text& text, bool on, bool enabled) { return wide_row(ui, text, on, enabled, false); }
+bool radio_row(Ui& ui, const Text& text, bool selected, bool enabled) {
+    return wide_row(ui, text, selected, enabled, true);
+}
+
+bool check_box(Ui& ui, const Text& text, bool on, bool enabled) {
+    const QSizeF size = measure(ui, text.shown(), {13}, std::max(ui.width() - 26, 40.0));
+    return marked_row(ui, {.text = text,
+                           .on = on,
+                           .enabled = enabled,
+                           .points = 13,
+                           .text_at = 26,
+                           .row = {size.width() + 26, std::max(24.0, size.height() + 6)}});
+}
+
+std::optional<int> segmented_choice(Ui& ui, const Choice& choice) {
+    const Palette& colours = palette();
+    const bool dark = dark_mode(), enabled = ui.enabled() && choice.enabled;
+    const QRectF row = ui.take({choice.width > 0 ? choice.width : ui.width(), 34});
+    draw_box(ui, row,
+             {.fill = dark ? colours.control_bg : QColor(241, 245, 249), .border = colours.border, .radius = 8});
+    const double width = row.width() / double(choice.labels.size());
+    std::optional<int> chosen;
+    for (int index = 0; index < int(choice.labels.size()); ++index) {
+        const QString& label = choice.labels[std::size_t(index)].shown();
+        const QRectF place(row.left() + index * width, row.top(), width, row.height());
+        const std::string name = std::string(choice.name) + std::to_string(index);
+        const bool selected = index == choice.selected;
+        const Response response = ui.interact(name, place,
+                                              {.role = QAccessible::RadioButton,
+                                               .label = label,
+                                               .name = QString::fromStdString(name),
+                                               .hint = choice.hint.shown(),
+                                               .enabled = choice.enabled,
+                                               .checked = selected});
+        if (response.clicked) chosen = index;
+        if (selected)
+            draw_box(ui, place.adjusted(3, 3, -3, -3),
+                     {.fill = dark ? colours.hover_bg : QColor(Qt::white), .border = colours.border});
+        if (const double ring = ui.animate(response.id, "focus-ring", response.focused); ring > 0)
+            draw_box(ui, place.adjusted(1, 1, -1, -1),
+                     {.border = faded(colours.accent, ring), .border_width = 2, .radius = 7});
+        const QColor colour = selected           ? colours.text_strong
+                              : response.hovered ? colours.text_secondary
+                                                 : colours.text_muted;
+        write(ui, label, {13, Weight::medium}, place, enabled ? colour : faded(colour, 0.5), Qt::AlignCenter);
+        if (response.hovered) ui.point_hand();
+    }
+    return chosen;
+}
+
+std::optional<int> drop_down(Ui& ui, const Choice& choice) {
+    const Palette& colours = palette();
+    const int count = int(choice.labels.size());
+    const auto shown = [&](int index) {
+        return index >= 0 && index < count ? choice.labels[std::size_t(index)].shown() : QString();
+    };
+    const QString name = QString::fromUtf8(choice.name.data(), qsizetype(choice.name.size()));
+    bool& open = ui.keep<bool>(std::string(choice.name) + " open");
+    int& marked = ui.keep<int>(std::string(choice.name) + " marked");
+    Window& window = ui.window;
+    const bool by_key = open && window.take_key(Qt::Key_Return);  // before the box takes it
+
+    const QRectF box = ui.take({choice.width > 0 ? choice.width : ui.width(), 36});
+    const Response response = ui.interact(choice.name, box,
+                                          {.role = QAccessible::ComboBox,
+                                           .label = shown(choice.selected),
+                                           .name = name,
+                                           .hint = choice.hint.shown(),
+                                           .enabled = choice.enabled});
+    const bool enabled = ui.enabled() && choice.enabled;
+    const double hover = ui.animate(response.id, "hover", response.hovered || open),
+                 focus = ui.animate(response.id, "focus", response.focused);
+    draw_box(ui, box,
+             {.fill = enabled ? mix(colours.surface, colours.hover_bg, hover) : colours.disabled_bg,
+              .border = mix(mix(colours.border_strong, colours.text_muted, hover), colours.accent, focus),
+              .border_width = 1 + focus / 2});
+    const QColor text = enabled ? mix(colours.text_secondary, colours.text_strong, hover) : colours.disabled_text;
+    write(ui, shown(choice.selected), {14}, box.adjusted(14, 0, -34, 0), text, Qt::AlignVCenter);
+    draw_icon(ui, in_middle({box.right() - 34, box.top(), 34, box.height()}, {13, 13}), Icon::chevron_down, text);
+
+    if (response.clicked) {
+        open = !open;
+        marked = std::max(choice.selected, 0);
+    }
+    if (!open || !enabled) return open = false, std::nullopt;
+
+    constexpr double row = 34, edge = 12;  // room for the shadow
+    const QSizeF whole = QSizeF(window.size()) / window.zoom;
+    const QPointF corner = QPointF(ui.layer().pos()) / window.zoom;
+    const double height = std::min(row * count + 8, 8 * row + 8);
+    const bool below = corner.y() + box.bottom() + height + edge <= whole.height();
+    const QRectF list(box.left(), below ? box.bottom() + 4 : box.top() - 4 - height, box.width(), height);
+    std::optional<int> chosen;
+    if (by_key) chosen = marked;
+    marked =
+        std::clamp(marked + window.take_key(Qt::Key_Down) - window.take_key(Qt::Key_Up), 0, std::max(count - 1, 0));
+    ui.over(std::string(choice.name) + " list", list.adjusted(-edge, -edge, edge, edge), [&] {
+        const QRectF card = ui.room().adjusted(edge, edge, -edge, -edge);
+        draw_shadow(ui, card, 8, {.colour = QColor(0, 0, 0, dark_mode() ? 110 : 40), .down = 4, .blur = 12});
+        draw_box(ui, card, {.fill = colours.surface, .border = colours.border, .radius = 8});
+        ui.frame({.margin = {edge + 4, edge + 4, edge + 4, edge + 4}}, [&] {
+            ui.scroll({.name = "rows", .height = card.height() - 8}, [&] {
+                ui.gap = 0;
+                for (int index = 0; index < count; ++index) {
+                    const QRectF place = ui.take({ui.width(), row});
+                    const Response item = ui.interact(std::to_string(index), place,
+                                                      {.role = QAccessible::ListItem,
+                                                       .label = shown(index),
+                                                       .name = name + QString::number(index),
+                                                       .checked = index == choice.selected});
+                    if (item.hovered) marked = index;
+                    if (item.clicked) chosen = index;
+                    if (marked == index) draw_box(ui, place, {.fill = colours.hover_bg});
+                    write(ui, shown(index), {14}, place.adjusted(10, 0, -28, 0),
+                          index == choice.selected ? colours.accent_text : colours.text_secondary, Qt::AlignVCenter);
+                    if (index == choice.selected)
+                        draw_icon(ui, in_middle({place.right() - 28, place.top(), 28, row}, {14, 14}), Icon::check,
+                                  colours.accent_text);
+                }
+            });
+        });
+        const bool elsewhere = std::ranges::any_of(window.events, [&](const Event& event) {
+            return event.kind == Event::Kind::press && event.layer != &ui.layer();
+        });
+        if (chosen || (elsewhere && !response.hovered) || window.take_key(Qt::Key_Escape)) open = false;
+    });
+    if (!open) window.repaint_after(0);
+    return chosen;
+}
+
+std::optional<text::Language> language_choice(Ui& ui, text::Language now) {
+    const Choice choice{.name = "language",
+                        .labels = {as_is("Русский"), filled("{} · Beta", "English")},
+                        .selected = int(now),
+                        .width = 190};
+    const auto chosen = drop_down(ui, choice);
+    return chosen && *chosen != int(now) ? std::optional(text::Language(*chosen)) : std::nullopt;
+}
+
+}  // namespace qz::ui

@@ -1,0 +1,296 @@
+#include "ui/ui.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "ui/paint.h"
+
+namespace qz::ui {
+
+// ---- Where things go
+
+QRectF Ui::room() const {
+    QRectF room = flow_.room;
+    if (!flow_.first) (flow_.across ? room.setLeft(room.left() + gap) : room.setTop(room.top() + gap));
+    return room;
+}
+
+double Ui::width() const { return std::max(room().width(), 0.0); }
+double Ui::height() const { return std::max(room().height(), 0.0); }
+
+QRectF Ui::take(QSizeF size) {
+    QRectF place(room().topLeft(), size);
+    const double before = flow_.first ? 0 : gap;
+    if (flow_.across) {
+        place.translate(0, std::max(0.0, std::floor((flow_.line - size.height()) / 2)));
+        flow_.room.setLeft(place.right());
+        flow_.used = {flow_.used.width() + before + size.width(), std::max(flow_.used.height(), size.height())};
+    } else {
+        flow_.room.setTop(place.bottom());
+        flow_.used = {std::max(flow_.used.width(), size.width()), flow_.used.height() + before + size.height()};
+    }
+    flow_.first = false;
+    return place;
+}
+
+void Ui::space(double points) {
+    if (flow_.across) {
+        flow_.room.setLeft(flow_.room.left() + points);
+        flow_.used.rwidth() += points;
+    } else {
+        flow_.room.setTop(flow_.room.top() + points);
+        flow_.used.rheight() += points;
+    }
+}
+
+Ui::Flow Ui::within(const Flow& flow, const Content& content) {
+    const Flow outer = std::exchange(flow_, flow);
+    const double outer_gap = gap;
+    content();
+    gap = outer_gap;
+    return std::exchange(flow_, outer);
+}
+
+// How large something gets is known only when it has been drawn, so it gets the place that it needed last time. Where
+// that was wrong, the frame is drawn anew.
+std::size_t Ui::measure(Layer::Measure& known) {
+    const std::size_t place = layer_->next_measure_++;
+    if (place == layer_->measures_.size()) layer_->measures_.emplace_back();
+    known = layer_->measures_[place];
+    return place;
+}
+
+void Ui::remember(std::size_t place, const Layer::Measure& found) {
+    if (layer_->measures_[place] == found) return;
+    layer_->measures_[place] = found;
+    window.settled_ = false;
+}
+
+void Ui::row(const Content& content) {
+    Layer::Measure known;
+    const auto measured = measure(known);
+    const double whole = width();
+    const QRectF left = room();
+    const QRectF place = take({known.springs ? whole : known.size.width(), known.size.height()});
+    const double spare = std::max(whole - known.size.width(), 0.0);
+    const Flow row = within({.room = {place.topLeft(), QSizeF(whole, left.height())},
+                             .across = true,
+                             .line = known.size.height(),
+                             .spring = known.springs ? std::floor(spare / known.springs) : 0},
+                            content);
+    remember(measured, {row.used, row.springs});
+}
+
+void Ui::spring() {
+    flow_.room.setLeft(flow_.room.left() + flow_.spring);
+    ++flow_.springs;
+}
+
+void Ui::column(double width, const Content& content) {
+    Layer::Measure known;
+    const auto measured = measure(known);
+    const QSizeF left = room().size();
+    const QRectF place = take({width > 0 ? width : known.size.width(), known.size.height()});
+    const QSizeF inside(width > 0 ? width : left.width(), left.height());
+    const Flow column = within({.room = {place.topLeft(), inside}}, content);
+    remember(measured, {column.used});
+}
+
+QRectF Ui::frame(const Frame& frame, const Content& content) {
+    Layer::Measure known;
+    const auto measured = measure(known);
+    const QSizeF edges(frame.margin.left() + frame.margin.right(), frame.margin.top() + frame.margin.bottom());
+    const double most = frame.width > 0 ? std::min(frame.width, width()) : width();
+    const QRectF around = room();
+    const QSizeF needed = known.size + edges;
+    const QSizeF size(frame.narrow ? std::min(needed.width(), most) : most, std::max(needed.height(), frame.height));
+    const QRectF place = frame.centred ? in_middle(take(around.size()), size) : take(size);
+    const double below = frame.height > 0 ? frame.height : around.bottom() - place.top();
+    draw_shadow(*this, place, frame.radius, frame.shadow);
+    draw_box(*this, place, {frame.fill, frame.border, frame.border_width, frame.radius});
+    const QPointF corner = place.topLeft() + QPointF(frame.margin.left(), frame.margin.top());
+    const Flow inside = within({.room = {corner, QSizeF(most, below) - edges}}, content);
+    remember(measured, {inside.used});
+    return place;
+}
+
+void Ui::scroll(const Scroll& scroll, const Content& content) {
+    struct State {
+        double offset = 0, hidden = 0;  // hidden: how much doesn't fit
+        double grabbed = 0;             // offset at the press on the bar
+        Id shown = 0;                   // the last thing with the focus that was scrolled to
+    };
+    const Id id = id_of(scope_, scroll.name);
+    State& state = window.memory<State>(id);
+    const QRectF view = take({width(), scroll.height > 0 ? scroll.height : height()});
+    const std::size_t first_item = layer_->items.size();
+
+    const QRectF outer_clip = std::exchange(clip_, clip_ & view);
+    const Id outer_scope = std::exchange(scope_, id);
+    painter_->save();
+    painter_->setClipRect(view.adjusted(-6, 0, 6, 0), Qt::IntersectClip);  // with the shadows of cards
+    const QPointF top(view.left(), view.top() - std::round(state.offset));
+    const Flow inside = within({.room = {top, QSizeF(view.width(), 1e6)}}, content);
+    if (scroll.shade.isValid()) {
+        const QColor none = qz::ui::faded(scroll.shade, 0);
+        const QRectF band(view.left() - 6, view.top(), view.width() + 12, 18);
+        if (state.offset > 1) draw_fade(*this, band, scroll.shade, none);
+        if (state.hidden - state.offset > 1)
+            draw_fade(*this, band.translated(0, view.height() - band.height()), none, scroll.shade);
+    }
+    painter_->restore();
+    scope_ = outer_scope;
+    clip_ = outer_clip;
+
+    const bool at_end = state.offset >= state.hidden - 1;
+    const double hidden = std::max(0.0, inside.used.height() - view.height());
+    double offset = scroll.newest_last && at_end ? hidden : state.offset;
+    std::erase_if(window.events, [&](const Event& event) {
+        if (event.kind != Event::Kind::wheel || event.layer != layer_ || !view.contains(event.at)) return false;
+        const double before = std::exchange(offset, std::clamp(offset - event.notches * 60, 0.0, hidden));
+        return offset != before;  // at its end, what lies around it scrolls
+    });
+    if (window.focused != state.shown) {
+        state.shown = window.focused;
+        for (std::size_t index = first_item; index < layer_->items.size(); ++index) {
+            const QRectF& place = layer_->items[index].rect;
+            if (layer_->items[index].id != window.focused) continue;
+            offset += std::max(0.0, place.bottom() + 12 - view.bottom());
+            offset -= std::max(0.0, view.top() + 12 - (place.top() + state.offset - offset));
+        }
+    }
+    if (hidden > 0) {
+        const double length = std::max(24.0, view.height() * view.height() / inside.used.height());
+        const double way = view.height() - length;
+        QRectF handle(view.right() + 3, view.top() + state.offset / hidden * way, 4, length);
+        const QRectF reach = handle.adjusted(-3, 0, 5, 0);
+        const Response bar = interact(std::string(scroll.name) + " bar", reach, {.role = QAccessible::ScrollBar});
+        if (window.active != bar.id) state.grabbed = state.offset;
+        if (window.active == bar.id && way > 0)
+            offset = state.grabbed + (window.pointer_.y() - window.pressed_at_.y()) / way * hidden;
+        const Palette& colours = palette();
+        const QColor colour = mix(colours.border_strong, colours.text_muted,
+                                  window.active == bar.id ? 1 : animate(bar.id, "hover", bar.hovered) / 2);
+        draw_box(*this, handle, {.fill = colour, .radius = 2});
+    }
+    offset = std::clamp(offset, 0.0, hidden);
+    if (offset != state.offset || hidden != state.hidden) window.settled_ = false;
+    state.offset = offset;
+    state.hidden = hidden;
+}
+
+void Ui::over(std::string_view name, const QRectF& place, const Content& content) {
+    const Id id = id_of(scope_, name);
+    Layer*& above = window.layers_[id];
+    if (!above) above = new Layer(window);
+    const QRectF pixels(place.topLeft() * window.zoom, place.size() * window.zoom);
+    above->setGeometry(pixels.toRect().translated(layer_->pos()));
+    on_layer(*above, id, content);
+}
+
+void Ui::on_layer(Layer& layer, Id scope, const Content& content) {
+    const double scale = layer.devicePixelRatioF();
+    const QSize pixels = (QSizeF(layer.size()) * scale).toSize();
+    if (layer.drawing_.size() != pixels) layer.drawing_ = QImage(pixels, QImage::Format_ARGB32_Premultiplied);
+    layer.drawing_.setDevicePixelRatio(scale);
+    layer.drawing_.fill(Qt::transparent);
+    if (std::exchange(layer.drawn_in_, window.frame_number) != window.frame_number)
+        layer.items_before_ = std::move(layer.items);
+    layer.items.clear();
+    layer.next_measure_ = 0;
+    layer.cursor_ = Qt::ArrowCursor;
+    window.drawn_.push_back(&layer);
+
+    QPainter painter(&layer.drawing_);
+    painter.setRenderHints(QPainter::Antialiasing | QPainter::SmoothPixmapTransform);
+    painter.scale(window.zoom, window.zoom);
+    const QRectF all({}, QSizeF(layer.size()) / window.zoom);
+
+    const Ui outer = *this;
+    layer_ = &layer;
+    painter_ = &painter;
+    clip_ = all;
+    scope_ = scope;
+    enabled_ = true;
+    gap = 8;
+    within({.room = all}, content);
+    layer_ = outer.layer_;
+    painter_ = outer.painter_;
+    clip_ = outer.clip_;
+    scope_ = outer.scope_;
+    enabled_ = outer.enabled_;
+    gap = outer.gap;
+}
+
+// ---- How they are
+
+void Ui::part(std::string_view name, const Content& content) {
+    const Id outer = std::exchange(scope_, id_of(scope_, name));
+    content();
+    scope_ = outer;
+}
+
+void Ui::disabled(bool off, const Content& content) {
+    const bool outer = std::exchange(enabled_, enabled_ && !off);
+    content();
+    enabled_ = outer;
+}
+
+void Ui::faded(double opacity, const Content& content) {
+    const double outer = painter_->opacity();
+    painter_->setOpacity(outer * opacity);
+    content();
+    painter_->setOpacity(outer);
+}
+
+// ---- For widgets
+
+Id Ui::new_id(Id wanted) {
+    const int same = window.used_ids_[wanted]++;
+    return same ? id_of(wanted, std::to_string(same)) : wanted;
+}
+
+Response Ui::interact(std::string_view source, const QRectF& rect, Item item) {
+    item.id = new_id(id_of(scope_, source));
+    item.rect = rect;
+    item.visible = rect & clip_;
+    item.enabled = item.enabled && enabled_;
+    item.reacts = true;
+    Response response{.id = item.id, .rect = rect};
+    if (item.enabled) {
+        const auto among = [&](const std::vector<Id>& ids) { return std::ranges::count(ids, item.id) > 0; };
+        response.hovered = window.hovered == item.id;
+        response.down = response.hovered && window.active == item.id;
+        response.focused = window.focused == item.id;
+        response.clicked = among(window.clicked_) || window.pressed_ == item.id;
+        response.double_clicked = among(window.double_clicked_);
+        response.drag_started = window.drag_started_ == item.id;
+        if (window.pressed_ == item.id) window.pressed_ = 0;
+        if (response.focused && !item.edit && (window.take_key(Qt::Key_Space) || window.take_key(Qt::Key_Return)))
+            response.clicked = true;
+    }
+    layer_->items.push_back(std::move(item));
+    return response;
+}
+
+Id Ui::tell(std::string_view source, const QRectF& rect, QAccessible::Role role, const QString& text) {
+    const Id id = new_id(id_of(id_of(scope_, "text"), source));
+    layer_->items.push_back(
+        {.id = id, .role = role, .label = text, .rect = rect, .visible = rect & clip_, .enabled = enabled_});
+    return id;
+}
+
+double Ui::animate(Id id, std::string_view what, double target, double seconds) {
+    struct Motion {
+        double from, to, start;
+    };
+    auto& motion = window.memory<Motion>(id_of(id, what), {target, target, window.now - seconds});
+    const auto value = [&] {
+        return motion.from + (motion.to - motion.from) * std::min((window.now - motion.start) / seconds, 1.0);
+    };
+    if (motion.to != target) motion = {value(), target, window.now};
+    if (window.now - motion.start < seconds) window.repaint_after(1.0 / 60);
+    return value();
+}
+
+}  // namespace qz::ui
