@@ -256,8 +256,8 @@ int main(int argc, char** argv) {
     if (arguments.size() > 3)
         QTimer::singleShot(400, [&] {
             double all = 0;
-            for (int frame = 0; frame < 50; ++frame, all += window.frame_ms) window.frame();
-            std::printf("a frame takes %.1f ms\n", all / 50);
+            for (int frame = 0; frame < 400; ++frame, all += window.frame_ms) window.frame();
+            std::printf("a frame takes %.1f ms\n", all / 400);
             QApplication::exit(window.grab().save(arguments[3]) ? 0 : 1);
         });
     return QApplication::exec();

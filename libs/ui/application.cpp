@@ -2,6 +2,8 @@
 
 #include <QFontDatabase>
 #include <QLibraryInfo>
+#include <QProxyStyle>
+#include <QToolTip>
 
 #include "text/text.h"
 #include "ui/paint.h"
@@ -9,11 +11,19 @@
 namespace qz::ui {
 namespace {
 
+struct Looks : QProxyStyle {
+    Looks() : QProxyStyle(QStringLiteral("Fusion")) {}
+    int styleHint(StyleHint hint, const QStyleOption* option, const QWidget* widget,
+                  QStyleHintReturn* more) const override {
+        return hint == SH_ToolTip_WakeUpDelay ? 550 : QProxyStyle::styleHint(hint, option, widget, more);
+    }
+};
+
 int& prepared(int& argc) {
     // On Wayland of its own, a program can't say where its windows are.
     if (!qEnvironmentVariableIsSet("QT_QPA_PLATFORM")) qputenv("QT_QPA_PLATFORM", "xcb");
     qputenv("QT_LINUX_ACCESSIBILITY_ALWAYS_ON", "1");  // else a screen reader that starts later finds nothing
-    QApplication::setStyle(QStringLiteral("Fusion"));
+    QApplication::setStyle(new Looks);
     return argc;
 }
 
@@ -28,6 +38,26 @@ Application::Application(int& argc, char** argv) : QApplication(prepared(argc), 
         own_texts_.load(QStringLiteral("qtbase_ru"), QLibraryInfo::path(QLibraryInfo::TranslationsPath)))
         installTranslator(&own_texts_);
     install_accessibility();
+}
+
+void dress_dialogs() {
+    static const Palette* dressed = nullptr;
+    const Palette& colours = palette();
+    if (std::exchange(dressed, &colours) == &colours) return;
+    QPalette dress(colours.surface, colours.window_bg);
+    for (const auto role : {QPalette::WindowText, QPalette::Text, QPalette::ButtonText, QPalette::ToolTipText}) {
+        dress.setColor(role, colours.text_strong);
+        dress.setColor(QPalette::Disabled, role, colours.disabled_text);
+    }
+    dress.setColor(QPalette::Base, colours.control_bg);
+    dress.setColor(QPalette::AlternateBase, colours.surface_sunken);
+    dress.setColor(QPalette::ToolTipBase, colours.surface);
+    dress.setColor(QPalette::PlaceholderText, colours.text_muted);
+    dress.setColor(QPalette::Highlight, colours.accent);
+    dress.setColor(QPalette::HighlightedText, Qt::white);
+    dress.setColor(QPalette::Link, colours.accent_text);
+    QApplication::setPalette(dress);
+    QToolTip::setPalette(dress);
 }
 
 }  // namespace qz::ui

@@ -13,4 +13,7 @@ private:
     QTranslator own_texts_;  // of Qt: menus of text fields, file dialogs
 };
 
+// Menus, hints and file dialogs in the colours of the theme.
+void dress_dialogs();
+
 }  // namespace qz::ui

@@ -69,7 +69,8 @@ TextFieldResponse text_field(Ui& ui, std::string& text, const TextField& field) 
     const Font font{field.points};
     const QRectF inner = place.adjusted(left, field.lines ? 8 : 2, -right, field.lines ? -8 : -2);
     const Id id = ui.id(field.name);
-    Edit& edit = place_edit(ui, id, inner, field.lines, enabled, font, palette().text_strong);
+    Edit& edit =
+        place_edit(ui, id, inner, field.lines, enabled, font, enabled ? palette().text_strong : palette().text_hint);
     if (edit.line) {
         edit.line->setMaxLength(field.limit);
         edit.line->setEchoMode(field.secret ? QLineEdit::Password : QLineEdit::Normal);

@@ -1,6 +1,5 @@
 #include "ui/paint.h"
 
-#include <qdrawutil.h>
 #include <QCache>
 #include <QFontDatabase>
 #include <QGraphicsBlurEffect>
@@ -154,11 +153,18 @@ void draw_shadow(Ui& ui, const QRectF& place, double radius, const Shadow& shado
     if (shadow.blur <= 0 || !shadow.colour.isValid()) return;
     const double scale = pixels_per_point(ui);
     const int margin = int(std::ceil(shadow.blur)), edge = int(std::ceil(shadow.blur + radius)) + 1;
-    const int corner = edge + margin, pixels = int(corner * scale);
     const QPixmap frame = shadow_frame(edge, margin, radius, scale, shadow);
-    const QRect outer = place.translated(0, shadow.down).adjusted(-margin, -margin, margin, margin).toAlignedRect();
-    qDrawBorderPixmap(&ui.painter(), outer, {corner, corner, corner, corner}, frame, frame.rect(),
-                      {pixels, pixels, pixels, pixels});
+    const QRectF outer = on_pixels(place.translated(0, shadow.down).adjusted(-margin, -margin, margin, margin), scale);
+    const double corner = edge + margin, from = corner * scale, side = frame.width();
+    const double lefts[]{outer.left(), outer.left() + corner, outer.right() - corner, outer.right()};
+    const double tops[]{outer.top(), outer.top() + corner, outer.bottom() - corner, outer.bottom()};
+    const double cuts[]{0, from, side - from, side};
+    for (int row = 0; row < 3; ++row)
+        for (int column = 0; column < 3; ++column)
+            if (row != 1 || column != 1)  // what casts the shadow covers its middle
+                ui.painter().drawPixmap(
+                    QRectF(QPointF(lefts[column], tops[row]), QPointF(lefts[column + 1], tops[row + 1])), frame,
+                    QRectF(QPointF(cuts[column], cuts[row]), QPointF(cuts[column + 1], cuts[row + 1])));
 }
 
 void draw_icon(Ui& ui, const QRectF& place, Icon icon, const QColor& colour) {

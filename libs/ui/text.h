@@ -30,6 +30,9 @@ private:
 
 inline Text as_is(std::string_view text) { return {text, text}; }
 
+// What the service says in Russian, "Сеть: на связи, без сервера": as a whole, else part by part.
+Text of_service(std::string_view russian);
+
 template <class... Values>
 Text filled(const char* russian, const Values&... values) {
     return {russian, text::format(russian, values...)};

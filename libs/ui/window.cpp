@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "ui/application.h"
 #include "ui/ui.h"
 
 namespace qz::ui {
@@ -15,7 +16,9 @@ Id id_of(Id scope, std::string_view name) {
 }
 
 bool Item::takes_focus() const {
-    return enabled && (edit || (reacts && role != QAccessible::TitleBar && role != QAccessible::ScrollBar));
+    const bool only_pointer =
+        role == QAccessible::TitleBar || role == QAccessible::ScrollBar || role == QAccessible::AlertMessage;
+    return enabled && (edit || (reacts && !only_pointer));
 }
 
 QWidget* Edit::widget() const { return line ? static_cast<QWidget*>(line) : lines; }
@@ -54,6 +57,7 @@ void Window::frame() {
     running_ = true;
     due_ = -1;
     if (before_frame) before_frame();
+    dress_dialogs();
     now = double(clock_.nsecsElapsed()) / 1e9;
     events = std::exchange(waiting_, {});
     const bool again = !events.empty() || pressed_;  // what input changed shows only in the next picture
