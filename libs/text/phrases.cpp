@@ -6,17 +6,15 @@
 namespace qz::text {
 namespace {
 
-struct Phrase {
-    std::string_view russian, english;
-};
-
 constexpr bool before(std::string_view a, std::string_view b) {
     return a.size() != b.size() ? a.size() < b.size() : a < b;
 }
 
 constexpr auto phrases = [] {
     auto rows = std::to_array<Phrase>({
+#include "text/phrases/admin.inc"
 #include "text/phrases/client.inc"
+#include "text/phrases/service.inc"
     });
     std::ranges::sort(rows, before, &Phrase::russian);
     return rows;

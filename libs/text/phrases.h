@@ -4,6 +4,10 @@
 
 namespace qz::text {
 
+struct Phrase {
+    std::string_view russian, english;
+};
+
 // Found by the whole Russian text only, with its case, spaces and marks.
 std::optional<std::string_view> english_of(std::string_view russian);
 

@@ -24,4 +24,7 @@ std::string format(std::string_view russian, const Values&... values) {
     return fill(tr(russian), {fmt::to_string(values)...});
 }
 
+// For what comes in Russian with its values in it, such as the service's messages.
+std::string tr_message(std::string_view russian);
+
 }  // namespace qz::text

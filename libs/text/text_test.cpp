@@ -58,4 +58,31 @@ TEST(Texts, AreFoundWholeAndFilledInOrder) {
     EXPECT_EQ(format("Шаг {} из {}", 2, std::string("четырёх")), "Шаг 2 из четырёх");
 }
 
+TEST(Messages, KeepTheirValues) {
+    test::ScratchDir folder;
+    test::ScratchVariable state("QZ_CLIENT_DIR", folder.path());
+    const std::string card =
+        "Q-Zandrel Client\r\nНомер: 649373074\nПодключение 123456789 отклонено: на ПК уже три сеанса";
+    ASSERT_TRUE(set_language(Language::russian));
+    EXPECT_EQ(tr_message(card), card);
+
+    ASSERT_TRUE(set_language(Language::english));
+    const std::pair<std::string, std::string> cases[] = {
+        {card,
+         "Q-Zandrel Client\nNumber: 649373074\nConnection of 123456789 declined: the PC already has three sessions"},
+        {"Сеанс закрыт: Файл ушёл: пароль", "Session closed: File sent: пароль"},
+        {"Файл ушёл: отчёт.txt\nещё строка\n", "File sent: отчёт.txt\nещё строка\n"},
+        {"адрес не найден", "адрес не найден"},  // the template's two ends overlap
+        {"адрес 10.0.0.7 не найден", "Address 10.0.0.7 was not found"},
+        {"нет ответа", "no answer"},
+        {"Файл а: б: нет ответа", "File а: б: no answer"},
+        {"Политика данных: просмотр, ввод, без файлов", "Data policy: viewing, control, no files"},
+        {"Очистить 1 запись", "Clear 1 entry"},
+        {"Очистить 21 запись", "Clear 21 entries"},
+        {"5 записей", "5 entries"},
+        {"", ""},
+    };
+    for (const auto& [russian, english] : cases) EXPECT_EQ(tr_message(russian), english);
+}
+
 }  // namespace qz::text
