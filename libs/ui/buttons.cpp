@@ -90,7 +90,7 @@ bool button(Ui& ui, const Button& button) {
     const bool alone = button.text.empty(), has_icon = button.icon != Icon::none;
     const Font font = button.font.points > 0 ? button.font : Font{14, strong ? Weight::bold : Weight::medium};
     const double icon = has_icon ? (button.height <= 30 ? 14 : 16) : 0;
-    const QSizeF text = alone ? QSizeF() : measure(ui, button.text.shown(), font);
+    const QSizeF text = alone ? QSizeF(0, 0) : measure(ui, button.text.shown(), font);
     const double content = text.width() + icon + (has_icon && !alone ? 8 : 0);
     const double padding = alone || link ? 0 : 32;
     const QRectF place =

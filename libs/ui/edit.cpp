@@ -18,6 +18,7 @@ void make(Ui& ui, Edit& edit, bool lines) {
     if (lines) {
         edit.lines = new QPlainTextEdit(&ui.layer());
         prepare(ui.window, edit.lines);
+        edit.lines->viewport()->installEventFilter(&ui.window);
         edit.lines->setFrameShape(QFrame::NoFrame);
         edit.lines->viewport()->setAutoFillBackground(false);
         edit.lines->document()->setDocumentMargin(0);

@@ -30,7 +30,7 @@ size_t qHash(const Key& key, size_t seed = 0) {
 
 struct Lines {
     QTextLayout layout;
-    QSizeF size;  // in pixels
+    QSizeF size{0, 0};  // in pixels
 };
 
 const Lines& lines_within(const QString& text, const Font& font, double width, double zoom) {

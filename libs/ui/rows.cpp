@@ -88,7 +88,7 @@ bool toggle_row(Ui& ui, const Toggle& toggle) {
     const Font title_font{14, Weight::medium}, hint_font{12.5};
     const double width = std::max(40.0, ui.width() - 60);
     const QSizeF title = measure(ui, toggle.title.shown(), title_font, width);
-    const QSizeF hint = toggle.hint.empty() ? QSizeF() : measure(ui, toggle.hint.shown(), hint_font, width);
+    const QSizeF hint = toggle.hint.empty() ? QSizeF(0, 0) : measure(ui, toggle.hint.shown(), hint_font, width);
     const QRectF row = ui.take({ui.width(), std::max(24.0, title.height() + 4 + hint.height()) + 8});
     const std::string_view source = toggle.name.empty() ? toggle.title.source() : toggle.name;
     const Response response =

@@ -4,7 +4,7 @@ namespace qz::ui {
 namespace {
 
 std::string translated(std::string_view russian) {
-    if (const auto whole = text::tr(russian); whole != russian) return std::string(whole);
+    if (auto whole = text::tr_message(russian); whole != russian) return whole;
     const auto colon = russian.find(": ");
     if (colon == russian.npos) return std::string(russian);
     const auto name = russian.substr(0, colon + 1), shown = text::tr(name);

@@ -117,7 +117,7 @@ private:
         double spring = 0;    // width of each
         int springs = 0;
         bool first = true;
-        QSizeF used;
+        QSizeF used{0, 0};
     };
     Flow within(const Flow& flow, const Content& content);
     Id new_id(Id wanted);  // another one for each thing of a frame

@@ -204,6 +204,8 @@ bool Window::focusNextPrevChild(bool next) {
 }
 
 bool Window::eventFilter(QObject* object, QEvent* event) {
+    if (event->type() == QEvent::MouseButtonPress)  // Qt itself does this only for a real mouse
+        static_cast<QWidget*>(object)->setFocus(Qt::MouseFocusReason);
     if (event->type() == QEvent::FocusIn)
         for (const auto& [id, edit] : edits)
             if (edit.widget() == object) focused = id;

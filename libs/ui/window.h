@@ -87,7 +87,7 @@ private:
     friend Ui;
     friend Window;
     struct Measure {
-        QSizeF size;
+        QSizeF size{0, 0};
         int springs = 0;
         bool operator==(const Measure&) const = default;
     };
