@@ -2,7 +2,9 @@
 
 #include <QFontDatabase>
 #include <QLibraryInfo>
+#include <QPainter>
 #include <QProxyStyle>
+#include <QStyleOption>
 #include <QToolTip>
 
 #include "text/text.h"
@@ -16,6 +18,16 @@ struct Looks : QProxyStyle {
     int styleHint(StyleHint hint, const QStyleOption* option, const QWidget* widget,
                   QStyleHintReturn* more) const override {
         return hint == SH_ToolTip_WakeUpDelay ? 550 : QProxyStyle::styleHint(hint, option, widget, more);
+    }
+    int pixelMetric(PixelMetric metric, const QStyleOption* option, const QWidget* widget) const override {
+        return metric == PM_ToolTipLabelFrameWidth ? 6 : QProxyStyle::pixelMetric(metric, option, widget);
+    }
+    void drawPrimitive(PrimitiveElement element, const QStyleOption* option, QPainter* painter,
+                       const QWidget* widget) const override {
+        if (element != PE_PanelTipLabel) return QProxyStyle::drawPrimitive(element, option, painter, widget);
+        painter->setPen(palette().border_strong);
+        painter->setBrush(palette().surface);
+        painter->drawRect(option->rect.adjusted(0, 0, -1, -1));
     }
 };
 

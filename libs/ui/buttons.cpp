@@ -136,8 +136,6 @@ bool copy_button(Ui& ui, const CopyButton& copy, Status& status) {
     const std::string name = copy.name.empty() ? "copy" : std::string(copy.name);
     double& copied_at = ui.keep<double>(name + " copied", -seconds);
     const auto fade = fade_progress(copied_at, ui.window.now, seconds);
-    const double right = ui.room().left() + ui.width();
-    const QPointF corner = ui.room().topLeft();
     const bool clicked = button(ui, {.text = copy.text,
                                      .enabled = copy.enabled,
                                      .icon = fade ? Icon::check : Icon::copy,
@@ -149,9 +147,9 @@ bool copy_button(Ui& ui, const CopyButton& copy, Status& status) {
         ui.window.repaint_after(fade->in < 1 || fade->out < 1 ? 1.0 / 60 : fade->until_out);
         const Text told = "Скопировано";
         const QSizeF size = measure(ui, told.shown(), {12});
-        const double end = std::min(right, corner.x() + std::max(copy.width, size.width()));
-        write(ui, told.shown(), {12}, {end - size.width(), corner.y() - size.height() - 2, size.width(), size.height()},
-              faded(palette().success, fade->out * fade->in));
+        const QRectF place = ui.layer().items.back().rect;
+        const QPointF corner(std::max(place.right() - size.width(), 0.0), place.top() - size.height() - 2);
+        write(ui, told.shown(), {12}, {corner, size}, faded(palette().success, fade->out * fade->in));
     }
     if (!clicked) return false;
     static platform::Clipboard clipboard;

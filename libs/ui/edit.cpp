@@ -66,14 +66,16 @@ Edit& place_edit(Ui& ui, Id id, const QRectF& inner, bool lines, bool enabled, c
     };
     const QRect place = pixels(inner), visible = place & pixels(ui.clip());
     if (widget.geometry() != place) widget.setGeometry(place);
-    if (!visible.isEmpty() && visible != place)
+    if (visible.isEmpty())
+        widget.setMask(QRect(-1, -1, 1, 1));  // unseen, but it keeps the keyboard
+    else if (visible != place)
         widget.setMask(visible.translated(-place.topLeft()));
     else if (!widget.mask().isEmpty())
         widget.clearMask();
     // Qt would hand the focus on from field to field, and a screen reader would read them all.
     if (widget.hasFocus() && !enabled) window.focus(0);
     widget.setEnabled(enabled);
-    widget.setVisible(!visible.isEmpty());
+    widget.show();
     return edit;
 }
 
