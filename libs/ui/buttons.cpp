@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "platform/clipboard.h"
+#include "display/clipboard.h"
 #include "ui/labels.h"
 #include "ui/paint.h"
 #include "ui/status.h"
