@@ -59,6 +59,7 @@ struct Gallery {
         if (page == "fields") fields(ui);
         if (page == "labels") labels(ui);
         if (page == "icons") icons(ui);
+        if (page == "chat") talk(ui);
         if (page == "dialog") asking = true, ui.window.repaint_after(0);
     }
 
@@ -198,6 +199,66 @@ struct Gallery {
                            .selectable = true});
         });
         about_mascot(ui, [&] { about_header(ui, "Удалённая помощь"); });
+    }
+
+    void talk(Ui& ui) {
+        if (const auto chosen = tab_bar(ui,
+                                        {{Icon::gear, "Общие"},
+                                         {Icon::lock, "Доступ"},
+                                         {Icon::folder, "Файлы"},
+                                         {Icon::globe, "Сеть"},
+                                         {Icon::info, "О программе"}},
+                                        mode))
+            mode = *chosen;
+        if (pressable(ui, {.name = "open-access", .label = "Подключение по IP", .hint = "Нужен пароль"}, panel_frame(),
+                      [&] {
+                          ui.row([&] {
+                              icon(ui, Icon::globe, palette().accent_text);
+                              label(ui, "Подключение по IP в локальной сети",
+                                    {.font = {13}, .colour = palette().accent_text});
+                          });
+                      }))
+            status.info(ui, "Готово");
+        ui.frame(panel_frame(), [&] {
+            label(ui, "Чат со специалистом", {.colour = palette().text_strong});
+            ui.frame(
+                {.fill = palette().surface_sunken, .border = palette().border, .radius = 6, .margin = {8, 8, 8, 8}},
+                [&] {
+                    ui.scroll({.name = "chat", .height = 300, .newest_last = true}, [&] {
+                        for (const auto& [own, text] : {std::pair{false, "Здравствуйте! Что случилось?"},
+                                                        {true, "Не печатает"},
+                                                        {false,
+                                                         "Сейчас посмотрим. Нажмите, пожалуйста, «Разрешить "
+                                                         "управление», тогда я проверю очередь печати."},
+                                                        {true, "Нажала"}})
+                            ui.row([&] {
+                                if (own) ui.spring();
+                                ui.frame({.fill = own ? palette().accent_soft : palette().surface,
+                                          .border = palette().border,
+                                          .radius = 6,
+                                          .margin = {12, 8, 12, 8},
+                                          .width = 304,
+                                          .narrow = true},
+                                         [&] {
+                                             ui.gap = 2;
+                                             ui.row([&] {
+                                                 label(ui, own ? "Вы" : "Специалист",
+                                                       {.font = {11.5}, .colour = palette().accent_text});
+                                                 label(ui, as_is("12:34"),
+                                                       {.font = {11}, .colour = palette().text_muted});
+                                             });
+                                             label(ui, as_is(text), {.font = {13}});
+                                         });
+                            });
+                    });
+                });
+            ui.row([&] {
+                text_field(ui, chat,
+                           {.name = "chat", .hint = "Сообщение специалисту…", .width = ui.width() - ui.gap - 40});
+                (void)button(ui,
+                             {.kind = ButtonKind::primary, .icon = Icon::send, .name = "send", .hint = "Отправить"});
+            });
+        });
     }
 
     void icons(Ui& ui) {

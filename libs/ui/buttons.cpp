@@ -116,9 +116,7 @@ bool button(Ui& ui, const Button& button) {
         draw_raised(ui, place, look.fill, hover, down);
     else
         draw_box(ui, place, {.fill = look.fill, .border = look.border});
-    if (const double ring = ui.animate(response.id, "focus-ring", response.focused); ring > 0)
-        draw_box(ui, place.adjusted(-3, -3, 3, 3),
-                 {.border = faded(strong ? look.fill : palette().accent, ring), .border_width = 2, .radius = 8});
+    draw_focus(ui, response, place, 6, strong ? look.fill : palette().accent);
 
     const double left = link ? place.left() : place.left() + (place.width() - content) / 2;
     draw_icon(ui, {left, place.center().y() - icon / 2, icon, icon}, button.icon,

@@ -55,11 +55,50 @@ bool top_bar_button(Ui& ui, std::string_view name, Icon icon, const Text& hint, 
     const double lit = ui.animate(response.id, "active", active);
     if (lit > 0) draw_box(ui, place.adjusted(-1, -1, 1, 1), {.fill = faded(colours.chrome_hover_bg, lit)});
     draw_box(ui, place, {.fill = faded(colours.chrome_hover_bg, hover)});
-    if (const double ring = ui.animate(response.id, "focus-ring", response.focused); ring > 0)
-        draw_box(ui, place, {.border = faded(colours.accent, ring), .border_width = 2});
+    draw_focus(ui, response, place.adjusted(3, 3, -3, -3), 4);
     const QColor colour = mix(colours.chrome_icon, colours.chrome_icon_hover, std::max(hover, lit));
     draw_icon(ui, in_middle(place, {16, 16}), icon, mix(colour, colours.accent_text, lit));
     return response.clicked;
+}
+
+std::optional<int> tab_bar(Ui& ui, const std::vector<Tab>& tabs, int selected) {
+    const Palette& colours = palette();
+    const QRectF bar = ui.take({ui.width(), 38});
+    if (selected < 0 || selected >= int(tabs.size())) selected = 0;
+    double words = 0;
+    for (const Tab& tab : tabs) words += measure(ui, tab.text.shown(), {14}).width();
+    const double count = double(tabs.size());
+    const double extra = words + 46 * count <= bar.width() ? 46 : words + 36 * count <= bar.width() ? 36 : 24;
+    const bool icons = extra > 24, equal = words + extra * count > bar.width();
+
+    std::optional<int> chosen;
+    double left = bar.left();
+    for (int index = 0; index < int(tabs.size()); ++index) {
+        const Tab& tab = tabs[std::size_t(index)];
+        const QString& text = tab.text.shown();
+        const double width = equal ? bar.width() / count : measure(ui, text, {14}).width() + extra;
+        const QRectF place(left, bar.top(), width, bar.height());
+        left += width;
+        const Response response =
+            ui.interact(tab.text.source(), place,
+                        {.role = QAccessible::PageTab, .label = text, .name = text, .checked = index == selected});
+        if (response.clicked) chosen = index;
+        const double hover = ui.animate(response.id, "hover", response.hovered);
+        const QColor colour =
+            index == selected ? colours.accent_text : mix(colours.text_muted, colours.text_strong, hover);
+        const double start = place.left() + (extra - 22) * 0.35;
+        if (icons) draw_icon(ui, {start - 0.5, place.center().y() - 8, 16, 16}, tab.icon, colour);
+        write(ui, text, {14}, icons ? place.adjusted(start + 22 - place.left(), 0, 0, 0) : place, colour,
+              Qt::AlignVCenter | (icons ? Qt::AlignLeft : Qt::AlignHCenter));
+        draw_focus(ui, response, place.adjusted(4, 6, -4, -6), 4);
+        if (response.hovered) ui.point_hand();
+        if (index != selected) continue;
+        const Id line = ui.id("tab line");
+        const double from = ui.animate(line, "left", place.left() + 8 - bar.left(), 0.2);
+        const double to = ui.animate(line, "width", width - 16, 0.2);
+        draw_box(ui, {bar.left() + from, bar.bottom() - 2, to, 2}, {.fill = colours.accent, .radius = 1});
+    }
+    return chosen;
 }
 
 void screen(Ui& ui, std::string_view name, const Content& content) {

@@ -31,7 +31,7 @@ void selectable(Ui& ui, const Text& text, const Style& style) {
 
 void heading(Ui& ui, Icon icon, const Text& title) {
     ui.row([&] {
-        draw_icon(ui, ui.take({20, 20}), icon, palette().accent);
+        qz::ui::icon(ui, icon, palette().accent, 20);
         label(ui, title, {.font = {17, Weight::bold}, .colour = palette().text_strong});
     });
 }
@@ -41,7 +41,7 @@ void section_header(Ui& ui, Icon icon, const Text& title, const Text& subtitle) 
         ui.gap = 2;
         ui.row([&] {
             ui.gap = 8;
-            if (icon != Icon::none) draw_icon(ui, ui.take({16, 16}), icon, palette().text_secondary);
+            if (icon != Icon::none) qz::ui::icon(ui, icon);
             label(ui, title, {.font = {15, Weight::medium}, .colour = palette().text_strong});
         });
         if (!subtitle.empty()) label(ui, subtitle, note());
@@ -58,8 +58,10 @@ void title(Ui& ui, const Text& title, const QColor& colour, const Text& subtitle
 
 void separator(Ui& ui) { draw_box(ui, ui.take({ui.width(), 1}), {.fill = palette().border, .radius = 0}); }
 
+void icon(Ui& ui, Icon icon, const QColor& colour, double side) { draw_icon(ui, ui.take({side, side}), icon, colour); }
+
 void sign(Ui& ui, const QColor& colour, Icon icon) {
-    if (icon != Icon::none) return draw_icon(ui, ui.take({20, 20}), icon, colour);
+    if (icon != Icon::none) return qz::ui::icon(ui, icon, colour, 20);
     draw_box(ui, in_middle(ui.take({18, 18}), {10, 10}), {.fill = colour, .radius = 5});
 }
 
@@ -105,7 +107,7 @@ void warning_note(Ui& ui, const Text& text) {
         {.fill = colours.warning_soft, .border = faded(colours.warning, 0.3), .radius = 6, .margin = {12, 8, 12, 8}},
         [&] {
             ui.row([&] {
-                draw_icon(ui, ui.take({16, 16}), Icon::info, colours.warning);
+                icon(ui, Icon::info, colours.warning);
                 label(ui, text, {.font = {13}, .colour = colours.warning});
             });
         });

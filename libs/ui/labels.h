@@ -28,6 +28,7 @@ void section_header(Ui& ui, Icon icon, const Text& title, const Text& subtitle =
 void title(Ui& ui, const Text& title, const QColor& colour, const Text& subtitle = {});
 void separator(Ui& ui);
 
+void icon(Ui& ui, Icon icon, const QColor& colour = palette().text_secondary, double side = 16);
 void sign(Ui& ui, const QColor& colour,
           Icon icon = Icon::none);  // begins a row about some state; a dot without an icon
 enum class Tone { neutral, accent, warning, danger, success };

@@ -83,8 +83,10 @@ bool Layer::event(QEvent* event) {
         }
         case QEvent::ToolTip: {
             const auto* help = static_cast<QHelpEvent*>(event);
-            const Item* item = at(QPointF(help->pos()) / window.zoom);
-            if (item && !item->hint.isEmpty() && !qa_mode())
+            const auto item = std::find_if(items.rbegin(), items.rend(), [&](const Item& item) {
+                return !item.hint.isEmpty() && item.visible.contains(QPointF(help->pos()) / window.zoom);
+            });
+            if (item != items.rend() && !qa_mode())
                 QToolTip::showText(help->globalPos(), QStringLiteral("<qt>%1</qt>").arg(item->hint.toHtmlEscaped()),
                                    this);
             else

@@ -52,6 +52,8 @@ const Lines& lines_within(const QString& text, const Font& font, double width, d
                        lines->size.height() + std::ceil(line.height())};
     }
     lines->layout.endLayout();
+    // Qt breaks a line that fits to the pixel; what was broken once must break alike in the width that it asks for.
+    if (lines->layout.lineCount() > 1) lines->size.rwidth() += 1;
     cache.insert(key, lines.release());
     return *cache.object(key);
 }
@@ -121,12 +123,14 @@ void write(Ui& ui, const QString& text, const Font& font, const QRectF& place, c
     const QRectF pixels(place.topLeft() * zoom, place.size() * zoom);
     double top = pixels.top();
     if (alignment & Qt::AlignVCenter) top += (pixels.height() - lines.size.height()) / 2;
+    const QRectF seen(ui.clip().topLeft() * zoom, ui.clip().size() * zoom);
     QPainter& painter = ui.painter();
     const QTransform zoomed = painter.worldTransform();
     painter.setWorldTransform({});  // letters of the right size are sharper than enlarged ones
     painter.setPen(colour);
     for (int index = 0; index < lines.layout.lineCount(); ++index) {
         const QTextLine line = lines.layout.lineAt(index);
+        if (top + line.y() + line.height() < seen.top() || top + line.y() > seen.bottom()) continue;
         const double spare = pixels.width() - line.naturalTextWidth();
         const double left = alignment & Qt::AlignHCenter ? spare / 2 : alignment & Qt::AlignRight ? spare : 0;
         line.draw(&painter, {std::round(pixels.left() + left), std::round(top)});
@@ -165,6 +169,13 @@ void draw_shadow(Ui& ui, const QRectF& place, double radius, const Shadow& shado
                 ui.painter().drawPixmap(
                     QRectF(QPointF(lefts[column], tops[row]), QPointF(lefts[column + 1], tops[row + 1])), frame,
                     QRectF(QPointF(cuts[column], cuts[row]), QPointF(cuts[column + 1], cuts[row + 1])));
+}
+
+void draw_focus(Ui& ui, const Response& response, const QRectF& place, double radius, const QColor& colour) {
+    const double ring = ui.animate(response.id, "focus-ring", response.focused);
+    if (ring > 0)
+        draw_box(ui, place.adjusted(-3, -3, 3, 3),
+                 {.border = faded(colour, ring), .border_width = 2, .radius = radius + 2});
 }
 
 void draw_icon(Ui& ui, const QRectF& place, Icon icon, const QColor& colour) {

@@ -19,6 +19,9 @@ struct Box {
 };
 void draw_box(Ui& ui, const QRectF& place, const Box& box);
 void draw_shadow(Ui& ui, const QRectF& place, double radius, const Shadow& shadow);
+// The ring around what has the keyboard.
+void draw_focus(Ui& ui, const Response& response, const QRectF& place, double radius,
+                const QColor& colour = palette().accent);
 void draw_icon(Ui& ui, const QRectF& place, Icon icon, const QColor& colour);
 void draw_fade(Ui& ui, const QRectF& place, const QColor& top, const QColor& bottom);
 

@@ -20,6 +20,21 @@ Frame card_frame() {
             .shadow = {.colour = QColor(0, 0, 0, dark_mode() ? 140 : 55), .down = 12, .blur = 36}};
 }
 
+bool pressable(Ui& ui, const Area& area, const Frame& frame, const Content& content) {
+    const QRectF place = ui.frame(frame, content);
+    const Response response = ui.interact(area.name, place,
+                                          {.role = QAccessible::Button,
+                                           .label = area.label.shown(),
+                                           .name = QString::fromUtf8(area.name.data(), qsizetype(area.name.size())),
+                                           .hint = area.hint.shown(),
+                                           .enabled = area.enabled});
+    const double lit = ui.animate(response.id, "hover", response.hovered);
+    draw_box(ui, place, {.border = faded(palette().text_muted, lit / 2), .radius = frame.radius});
+    draw_focus(ui, response, place, frame.radius);
+    if (response.hovered) ui.point_hand();
+    return response.clicked;
+}
+
 bool dialog(Ui& ui, const Dialog& dialog, const Content& content) {
     Window& window = ui.window;
     quint64& last_frame = ui.keep<quint64>(std::string(dialog.name) + " frame");

@@ -7,6 +7,15 @@ namespace qz::ui {
 Frame panel_frame();  // cards of the main screen and the settings
 Frame card_frame();   // dialogs
 
+// Content that is one button as a whole, such as a card or a line that copies itself.
+struct Area {
+    std::string_view name;  // for tests
+    Text label;             // what a screen reader says
+    Text hint = {};
+    bool enabled = true;
+};
+[[nodiscard]] bool pressable(Ui& ui, const Area& area, const Frame& frame, const Content& content);
+
 struct Dialog {
     std::string_view name;
     Text title;  // what a screen reader says; the content shows it

@@ -55,8 +55,7 @@ bool marked_row(Ui& ui, const Mark& mark) {
         ui.painter().setPen(QPen(faded(Qt::white, on), 2, Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin));
         if (on > 0) ui.painter().drawPolyline(tick, 3);
     }
-    if (const double ring = ui.animate(response.id, "focus-ring", response.focused); ring > 0)
-        draw_box(ui, box.adjusted(-3, -3, 3, 3), {.border = faded(colours.accent, ring), .border_width = 2});
+    draw_focus(ui, response, box, mark.round ? 9 : 4);
     write(ui, mark.text.shown(), {mark.points},
           {row.left() + mark.text_at, row.top(), row.width() - mark.text_at, row.height()},
           enabled ? colours.text_body : colours.text_hint, Qt::AlignVCenter);
@@ -107,9 +106,7 @@ bool toggle_row(Ui& ui, const Toggle& toggle) {
     const QRectF track(row.right() - 40, row.top() + 1, 40, 22);
     draw_switch(ui, track, ui.animate(response.id, "on", toggle.on), ui.animate(response.id, "hover", response.hovered),
                 enabled);
-    if (const double ring = ui.animate(response.id, "focus-ring", response.focused); ring > 0)
-        draw_box(ui, track.adjusted(-3, -3, 3, 3),
-                 {.border = faded(colours.accent, ring), .border_width = 2, .radius = 14});
+    draw_focus(ui, response, track, 11);
     if (response.hovered) ui.point_hand();
     return response.clicked;
 }
@@ -160,9 +157,7 @@ std::optional<int> segmented_choice(Ui& ui, const Choice& choice) {
         if (selected)
             draw_box(ui, place.adjusted(3, 3, -3, -3),
                      {.fill = dark ? colours.hover_bg : QColor(Qt::white), .border = colours.border});
-        if (const double ring = ui.animate(response.id, "focus-ring", response.focused); ring > 0)
-            draw_box(ui, place.adjusted(1, 1, -1, -1),
-                     {.border = faded(colours.accent, ring), .border_width = 2, .radius = 7});
+        draw_focus(ui, response, place.adjusted(4, 4, -4, -4), 5);
         const QColor colour = selected           ? colours.text_strong
                               : response.hovered ? colours.text_secondary
                                                  : colours.text_muted;

@@ -82,7 +82,7 @@ void Ui::row(const Content& content) {
 }
 
 void Ui::spring() {
-    flow_.room.setLeft(flow_.room.left() + flow_.spring);
+    flow_.room.translate(flow_.spring, 0);  // it gives way, so what follows has the room that it takes now
     ++flow_.springs;
 }
 
@@ -117,12 +117,14 @@ QRectF Ui::frame(const Frame& frame, const Content& content) {
 void Ui::scroll(const Scroll& scroll, const Content& content) {
     struct State {
         double offset = 0, hidden = 0;  // hidden: how much doesn't fit
-        double grabbed = 0;             // offset at the press on the bar
-        Id shown = 0;                   // the last thing with the focus that was scrolled to
+        double content = 0;
+        double grabbed = 0;  // offset at the press on the bar
+        Id shown = 0;        // the last thing with the focus that was scrolled to
     };
     const Id id = id_of(scope_, scroll.name);
     State& state = window.memory<State>(id);
-    const QRectF view = take({width(), scroll.height > 0 ? scroll.height : height()});
+    const double most = scroll.height > 0 ? scroll.height : height();
+    const QRectF view = take({width(), scroll.shrinks ? std::min(most, state.content) : most});
     const std::size_t first_item = layer_->items.size();
 
     const QRectF outer_clip = std::exchange(clip_, clip_ & view);
@@ -143,7 +145,7 @@ void Ui::scroll(const Scroll& scroll, const Content& content) {
     clip_ = outer_clip;
 
     const bool at_end = state.offset >= state.hidden - 1;
-    const double hidden = std::max(0.0, inside.used.height() - view.height());
+    const double hidden = std::max(0.0, inside.used.height() - most);
     double offset = scroll.newest_last && at_end ? hidden : state.offset;
     std::erase_if(window.events, [&](const Event& event) {
         if (event.kind != Event::Kind::wheel || event.layer != layer_ || !view.contains(event.at)) return false;
@@ -174,9 +176,11 @@ void Ui::scroll(const Scroll& scroll, const Content& content) {
         draw_box(*this, handle, {.fill = colour, .radius = 2});
     }
     offset = std::clamp(offset, 0.0, hidden);
-    if (offset != state.offset || hidden != state.hidden) window.settled_ = false;
+    const double content_height = inside.used.height();
+    if (offset != state.offset || hidden != state.hidden || content_height != state.content) window.settled_ = false;
     state.offset = offset;
     state.hidden = hidden;
+    state.content = content_height;
 }
 
 void Ui::over(std::string_view name, const QRectF& place, const Content& content) {
@@ -234,6 +238,13 @@ void Ui::disabled(bool off, const Content& content) {
     const bool outer = std::exchange(enabled_, enabled_ && !off);
     content();
     enabled_ = outer;
+}
+
+void Ui::hinted(const Text& hint, const Content& content) {
+    const std::size_t first = layer_->items.size();
+    content();
+    for (std::size_t index = first; index < layer_->items.size(); ++index)
+        if (layer_->items[index].hint.isEmpty()) layer_->items[index].hint = hint.shown();
 }
 
 void Ui::faded(double opacity, const Content& content) {

@@ -53,6 +53,7 @@ struct Frame {
 struct Scroll {
     std::string_view name;
     double height = 0;         // 0: all there is
+    bool shrinks = false;      // is lower when its content is
     bool newest_last = false;  // stays at its end when something is added there
     QColor shade;              // what goes on above or below fades into this colour
 };
@@ -84,7 +85,8 @@ public:
     // ---- How they are.
     // Each row of a list, so that "Удалить" in one isn't taken for that in another.
     void part(std::string_view name, const Content& content);
-    void disabled(bool off, const Content& content);  // `off` false changes nothing
+    void disabled(bool off, const Content& content);        // `off` false changes nothing
+    void hinted(const Text& hint, const Content& content);  // shows it while the pointer rests there
     void faded(double opacity, const Content& content);
     bool enabled() const { return enabled_; }
 

@@ -6,6 +6,7 @@
 
 #include "support/stage.h"
 #include "ui/application.h"
+#include "ui/paint.h"
 
 using namespace qz::ui;
 using qz::test::Stage;
@@ -26,6 +27,16 @@ TEST(Ui, EverythingHasItsPlaceInTheFirstPicture) {
     EXPECT_NEAR(stage.item("слева").rect.center().y(), stage.item("справа").rect.center().y(), 0.5);
     EXPECT_EQ(stage.item("под рамкой").rect.top(), 40 + 8 + 250 + 8);
     EXPECT_NEAR(stage.item("в середине").rect.left(), 190 + 20, 1);
+}
+
+TEST(Ui, TextTakesTheRoomThatItIsDrawnIn) {
+    const Text text = "Продиктуйте этот номер специалисту, чтобы он мог подключиться к вашему компьютеру и помочь.";
+    Stage stage([&](Ui& ui) {
+        for (double width = 300; width < 420; width += 7) {
+            const QSizeF size = measure(ui, text.shown(), {}, width);
+            EXPECT_EQ(measure(ui, text.shown(), {}, size.width()), size) << width;
+        }
+    });
 }
 
 TEST(Ui, AClickCountsOnceAndOnlyForWhatIsEnabledAndHit) {
