@@ -284,7 +284,7 @@ struct Gallery {
     }
 
     void ask(Ui& ui) {
-        ui.disabled(true, [&] { buttons(ui); });
+        buttons(ui);
         if (dialog(ui, {.name = "ask", .title = "Разрешить подключение?"}, [&] {
                 heading(ui, Icon::shield, "Разрешить подключение?");
                 label(ui, "Специалист увидит экран этого ПК и сможет им управлять, пока вы не завершите сеанс.");
@@ -316,9 +316,10 @@ int main(int argc, char** argv) {
     window.activateWindow();
     if (arguments.size() > 3)
         QTimer::singleShot(400, [&] {
-            double all = 0;
-            for (int frame = 0; frame < 400; ++frame, all += window.frame_ms) window.frame();
-            std::printf("a frame takes %.1f ms\n", all / 400);
+            QElapsedTimer clock;
+            clock.start();
+            for (int frame = 0; frame < 400; ++frame) window.frame();
+            std::printf("a frame takes %.1f ms\n", double(clock.elapsed()) / 400);
             QApplication::exit(window.grab().save(arguments[3]) ? 0 : 1);
         });
     return QApplication::exec();

@@ -56,18 +56,15 @@ bool Layer::event(QEvent* event) {
         window.push({.kind = kind, .layer = this, .at = mouse->position() / window.zoom, .button = mouse->button()});
         return true;
     };
-    const auto press = [&](Kind kind) {
-        const Item* item = at(static_cast<QSinglePointEvent*>(event)->position() / window.zoom);
-        window.focus(item && item->edit && item->enabled ? item->id : 0);
-        return pointer(kind);
-    };
     switch (event->type()) {
         case QEvent::MouseMove:
             return pointer(Kind::move);
         case QEvent::MouseButtonPress:
-            return press(Kind::press);
-        case QEvent::MouseButtonDblClick:
-            return press(Kind::double_click);
+        case QEvent::MouseButtonDblClick: {
+            const Item* item = at(static_cast<QSinglePointEvent*>(event)->position() / window.zoom);
+            window.focus(item && item->edit && item->enabled ? item->id : 0);
+            return pointer(Kind::press);
+        }
         case QEvent::MouseButtonRelease:
             return pointer(Kind::release);
         case QEvent::Leave:

@@ -38,24 +38,24 @@ bool pressable(Ui& ui, const Area& area, const Frame& frame, const Content& cont
 bool dialog(Ui& ui, const Dialog& dialog, const Content& content) {
     Window& window = ui.window;
     quint64& last_frame = ui.keep<quint64>(std::string(dialog.name) + " frame");
-    if (last_frame + 1 < window.frame_number || last_frame == 0) {
-        window.take_key(Qt::Key_Return);
-        window.take_key(Qt::Key_Space);
-        window.focus(0);
-    }
+    const bool opens = last_frame + 1 < window.frame_number || last_frame == 0;
     last_frame = window.frame_number;
+    if (opens) window.focus(0);
 
     bool dismissed = false;
     const QRectF all(QPointF(ui.layer().pos()) / -window.zoom, QSizeF(window.size()) / window.zoom);
     ui.over(dialog.name, all, [&] {
         ui.layer().introduce(QAccessible::Dialog, dialog.title.shown());
+        ui.layer().modal = true;
+        for (const auto key : {Qt::Key_Return, Qt::Key_Space})
+            if (opens) ui.take_key(key);
         ui.painter().fillRect(ui.room(), QColor(15, 23, 42, dark_mode() ? 205 : 185));
         Frame card = card_frame();
         card.width = std::clamp(dialog.width, 180.0, std::max(ui.width() - 48, 180.0));
         card.centred = true;
         const QRectF place = ui.frame(card, content);
         dismissed =
-            window.take_key(Qt::Key_Escape) || std::ranges::any_of(window.events, [&](const Event& event) {
+            ui.take_key(Qt::Key_Escape) || std::ranges::any_of(window.events, [&](const Event& event) {
                 return event.kind == Event::Kind::press && event.layer == &ui.layer() && !place.contains(event.at);
             });
     });

@@ -21,8 +21,8 @@ struct Dialog {
     Text title;  // what a screen reader says; the content shows it
     double width = 380;
 };
-// Covers the window while it is called. True when the person wants it to go: Escape, or a click beside it.
-// What lies below must be disabled by its caller. The Enter and Space that opened it press nothing in it.
+// Covers the window while it is called, and nothing below can be reached. True when the person wants it to go: Escape,
+// or a click beside it. The Enter and Space that opened it press nothing in it.
 [[nodiscard]] bool dialog(Ui& ui, const Dialog& dialog, const Content& content);
 
 }  // namespace qz::ui

@@ -177,7 +177,7 @@ std::optional<int> drop_down(Ui& ui, const Choice& choice) {
     bool& open = ui.keep<bool>(std::string(choice.name) + " open");
     int& marked = ui.keep<int>(std::string(choice.name) + " marked");
     Window& window = ui.window;
-    const bool by_key = open && window.take_key(Qt::Key_Return);  // before the box takes it
+    const bool by_key = open && ui.take_key(Qt::Key_Return);  // before the box takes it
 
     const QRectF box = ui.take({choice.width > 0 ? choice.width : ui.width(), 36});
     const Response response = ui.interact(choice.name, box,
@@ -211,8 +211,7 @@ std::optional<int> drop_down(Ui& ui, const Choice& choice) {
     const QRectF list(box.left(), below ? box.bottom() + 4 : box.top() - 4 - height, box.width(), height);
     std::optional<int> chosen;
     if (by_key) chosen = marked;
-    marked =
-        std::clamp(marked + window.take_key(Qt::Key_Down) - window.take_key(Qt::Key_Up), 0, std::max(count - 1, 0));
+    marked = std::clamp(marked + ui.take_key(Qt::Key_Down) - ui.take_key(Qt::Key_Up), 0, std::max(count - 1, 0));
     ui.over(std::string(choice.name) + " list", list.adjusted(-edge, -edge, edge, edge), [&] {
         const QRectF card = ui.room().adjusted(edge, edge, -edge, -edge);
         draw_shadow(ui, card, 8, {.colour = QColor(0, 0, 0, dark_mode() ? 110 : 40), .down = 4, .blur = 12});
@@ -241,7 +240,7 @@ std::optional<int> drop_down(Ui& ui, const Choice& choice) {
         const bool elsewhere = std::ranges::any_of(window.events, [&](const Event& event) {
             return event.kind == Event::Kind::press && event.layer != &ui.layer();
         });
-        if (chosen || (elsewhere && !response.hovered) || window.take_key(Qt::Key_Escape)) open = false;
+        if (chosen || (elsewhere && !response.hovered) || ui.take_key(Qt::Key_Escape)) open = false;
     });
     if (!open) window.repaint_after(0);
     return chosen;

@@ -201,6 +201,7 @@ void Ui::on_layer(Layer& layer, Id scope, const Content& content) {
     if (std::exchange(layer.drawn_in_, window.frame_number) != window.frame_number)
         layer.items_before_ = std::move(layer.items);
     layer.items.clear();
+    layer.modal = false;
     layer.next_measure_ = 0;
     layer.cursor_ = Qt::ArrowCursor;
     window.drawn_.push_back(&layer);
@@ -254,6 +255,12 @@ void Ui::faded(double opacity, const Content& content) {
     painter_->setOpacity(outer);
 }
 
+bool Ui::take_key(int key, Qt::KeyboardModifiers modifiers) {
+    return !layer_->covered_ && std::erase_if(window.events, [&](const Event& event) {
+        return event.kind == Event::Kind::key && event.key == key && event.modifiers == modifiers;
+    });
+}
+
 // ---- For widgets
 
 Id Ui::new_id(Id wanted) {
@@ -267,17 +274,15 @@ Response Ui::interact(std::string_view source, const QRectF& rect, Item item) {
     item.visible = rect & clip_;
     item.enabled = item.enabled && enabled_;
     item.reacts = true;
-    Response response{.id = item.id, .rect = rect};
+    Response response{.id = item.id};
     if (item.enabled) {
-        const auto among = [&](const std::vector<Id>& ids) { return std::ranges::count(ids, item.id) > 0; };
         response.hovered = window.hovered == item.id;
         response.down = response.hovered && window.active == item.id;
         response.focused = window.focused == item.id;
-        response.clicked = among(window.clicked_) || window.pressed_ == item.id;
-        response.double_clicked = among(window.double_clicked_);
+        response.clicked = std::ranges::count(window.clicked_, item.id) > 0 || window.pressed_ == item.id;
         response.drag_started = window.drag_started_ == item.id;
         if (window.pressed_ == item.id) window.pressed_ = 0;
-        if (response.focused && !item.edit && (window.take_key(Qt::Key_Space) || window.take_key(Qt::Key_Return)))
+        if (response.focused && !item.edit && (take_key(Qt::Key_Space) || take_key(Qt::Key_Return)))
             response.clicked = true;
     }
     layer_->items.push_back(std::move(item));

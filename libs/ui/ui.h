@@ -6,7 +6,7 @@
 //             heading(ui, Icon::monitor, "Номер этого ПК");
 //             number_display(ui, state.number);
 //             ui.row([&] {
-//                 note(ui, "Продиктуйте его специалисту");
+//                 label(ui, "Продиктуйте его специалисту", note());
 //                 ui.spring();
 //                 if (button(ui, {.text = "Обновить", .enabled = state.linked})) ask_for_number();
 //             });
@@ -61,8 +61,7 @@ struct Scroll {
 // What the pointer and the keyboard do with a widget.
 struct Response {
     Id id = 0;
-    QRectF rect;
-    bool hovered = false, down = false, clicked = false, double_clicked = false, drag_started = false, focused = false;
+    bool hovered = false, down = false, clicked = false, drag_started = false, focused = false;
 };
 
 class Ui {
@@ -89,6 +88,9 @@ public:
     void hinted(const Text& hint, const Content& content);  // shows it while the pointer rests there
     void faded(double opacity, const Content& content);
     bool enabled() const { return enabled_; }
+
+    // A key that was pressed in this frame, outside of text fields; nobody else sees it then.
+    bool take_key(int key, Qt::KeyboardModifiers modifiers = {});
 
     // What a screen remembers while the program runs, under the name of its part.
     template <class T>

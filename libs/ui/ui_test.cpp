@@ -122,6 +122,23 @@ TEST(Ui, NothingRunsWhileNothingHappens) {
     EXPECT_EQ(stage.window.frame_number, before + 1);
 }
 
+TEST(Ui, FramesGoOnAfterOneThatWaitedForADialog) {
+    bool waited = false;
+    Stage stage([&](Ui& ui) {
+        if (!button(ui, {.text = "Выбрать файл"})) return;
+        ui.window.repaint_after(0);
+        QTest::qWait(50);
+        waited = true;
+    });
+    stage.click("Выбрать файл");
+    EXPECT_TRUE(waited);
+    QTest::qWait(50);
+    const auto before = stage.window.frame_number;
+    stage.window.repaint_after(0);
+    QTest::qWait(50);
+    EXPECT_GT(stage.window.frame_number, before);
+}
+
 TEST(Ui, ScreenReadersFindAndPressWhatIsShown) {
     int pressed = 0;
     Stage stage([&](Ui& ui) {

@@ -49,7 +49,7 @@ TEST(Widgets, ADialogTakesTheKeysAndWhatOpenedItPressesNothing) {
     bool asking = false;
     int allowed = 0;
     Stage stage([&](Ui& ui) {
-        ui.disabled(asking, [&] { asking |= button(ui, {.text = "Спросить"}); });
+        asking |= button(ui, {.text = "Спросить"});
         if (asking && dialog(ui, {.name = "ask", .title = "Вопрос"}, [&] {
                 if (button(ui, {.text = "Разрешить"})) ++allowed, asking = false;
             }))
@@ -58,6 +58,7 @@ TEST(Widgets, ADialogTakesTheKeysAndWhatOpenedItPressesNothing) {
     stage.key(Qt::Key_Tab);
     stage.key(Qt::Key_Return);
     EXPECT_TRUE(asking);
+    EXPECT_FALSE(stage.item("Спросить").enabled);
     stage.key(Qt::Key_Return);
     EXPECT_TRUE(asking);
     stage.key(Qt::Key_Escape);

@@ -34,11 +34,9 @@ Window::Window(QSizeF points, double zoom) : QWidget(nullptr, Qt::Window | Qt::F
     repaint_after(0);
 }
 
-Window::~Window() = default;
-
 void Window::repaint_after(double seconds) {
     const double due = double(clock_.nsecsElapsed()) / 1e9 + std::max(seconds, 0.0);
-    if (due_ >= 0 && due_ <= due) return;
+    if (timer_.isActive() && due_ <= due) return;
     due_ = due;
     timer_.start(int(std::ceil(std::max(seconds, 0.0) * 1000)));
 }
@@ -55,7 +53,6 @@ void Window::wake() {
 void Window::frame() {
     if (running_ || !draw) return;  // a file dialog opened by a frame runs the event loop too
     running_ = true;
-    due_ = -1;
     if (before_frame) before_frame();
     dress_dialogs();
     now = double(clock_.nsecsElapsed()) / 1e9;
@@ -80,22 +77,31 @@ void Window::frame() {
     ++frame_number;
     running_ = false;
     if (again || !waiting_.empty()) repaint_after(0);
-    frame_ms = (double(clock_.nsecsElapsed()) / 1e9 - now) * 1000;
 }
 
 void Window::end_input() {
     events.clear();
     clicked_.clear();
-    double_clicked_.clear();
     drag_started_ = pressed_ = 0;
 }
 
 void Window::show_layers() {
-    for (auto& [id, edit] : edits)
-        if (edit.last_frame != frame_number && edit.widget()->isVisibleTo(this)) {
-            if (edit.widget()->hasFocus()) focus(0);
-            edit.widget()->hide();
-        }
+    std::erase_if(edits, [&](const auto& entry) {
+        QWidget* widget = entry.second.widget();
+        if (entry.second.last_frame == frame_number) return false;
+        if (widget->hasFocus()) setFocus();
+        widget->hide();
+        widget->disconnect();
+        widget->deleteLater();
+        return true;
+    });
+    bool covered = false;
+    for (auto layer = drawn_.rbegin(); layer != drawn_.rend(); ++layer) {
+        (*layer)->covered_ = covered;
+        if (covered)
+            for (Item& item : (*layer)->items) item.enabled = false;
+        covered |= (*layer)->modal;
+    }
     for (Layer* layer : drawn_) layer->show_new();
     if (drawn_ != stacked_) {
         for (Layer* layer : stacked_)
@@ -125,9 +131,6 @@ void Window::follow_pointer() {
         pointer_ = event.at;
         const Id item = under();
         switch (event.kind) {
-            case Event::Kind::double_click:
-                double_clicked_.push_back(item);
-                [[fallthrough]];
             case Event::Kind::press:
                 if (event.button == Qt::LeftButton) active = item;
                 pressed_at_ = event.at;
@@ -145,12 +148,6 @@ void Window::follow_pointer() {
         }
     }
     hovered = under();
-}
-
-bool Window::take_key(int key, Qt::KeyboardModifiers modifiers) {
-    return std::erase_if(events, [&](const Event& event) {
-               return event.kind == Event::Kind::key && event.key == key && event.modifiers == modifiers;
-           }) > 0;
 }
 
 void Window::drop(const std::string& path) { push({.kind = Event::Kind::drop, .path = path}); }
@@ -177,8 +174,6 @@ void Window::focus(Id id) {
     (edit == edits.end() ? this : edit->second.widget())->setFocus(Qt::TabFocusReason);
     repaint_after(0);
 }
-
-std::vector<Layer*> Window::layers() const { return stacked_; }
 
 const Item* Window::find(Id id) const {
     for (const Layer* layer : stacked_)

@@ -27,7 +27,7 @@ using Id = std::size_t;  // the same for the same thing in every frame; 0 is not
 Id id_of(Id scope, std::string_view name);
 
 struct Event {
-    enum class Kind { move, press, release, double_click, wheel, leave, key, drop };
+    enum class Kind { move, press, release, wheel, leave, key, drop };
     Kind kind{};
     Layer* layer = nullptr;  // pointer events only
     QPointF at;              // in the layer, in points
@@ -72,6 +72,7 @@ public:
     explicit Layer(Window& window);
     Window& window;
     QAccessible::Role role = QAccessible::Pane;
+    bool modal = false;       // what lies below it can't be reached; for one frame
     std::vector<Item> items;  // of the last picture; while a frame runs, of that frame
 
     void introduce(QAccessible::Role as, const QString& title);  // what a screen reader says when it gets here
@@ -96,6 +97,7 @@ private:
     QImage picture_, drawing_;
     std::vector<Item> items_before_;
     quint64 drawn_in_ = ~quint64(0);  // frame
+    bool covered_ = false;            // a modal one lies above
     std::vector<Measure> measures_;   // of rows and frames, in the order in which they are drawn
     std::size_t next_measure_ = 0;
     Qt::CursorShape cursor_ = Qt::ArrowCursor;
@@ -104,7 +106,6 @@ private:
 class Window : public QWidget {
 public:
     Window(QSizeF points, double zoom);  // can't be resized
-    ~Window() override;
 
     std::function<void(Ui&)> draw;       // everything, in each frame
     std::function<void()> before_frame;  // may send events to the window
@@ -114,19 +115,17 @@ public:
     void wake();  // a frame soon; from any thread
     void frame();
 
-    bool take_key(int key, Qt::KeyboardModifiers modifiers = {});  // pressed in this frame; nobody else sees it then
-    void drop(const std::string& path);                            // a file, as if dragged here from elsewhere
+    void drop(const std::string& path);  // a file, as if dragged here from elsewhere
     std::vector<std::string> take_dropped_files();
-    bool typing() const;                 // a text field has the keyboard
-    void press(Id id);                   // in the next frame, as if clicked
-    void focus(Id id);                   // 0: nothing has the keyboard
-    std::vector<Layer*> layers() const;  // shown, from the bottom up
+    bool typing() const;                                            // a text field has the keyboard
+    void press(Id id);                                              // in the next frame, as if clicked
+    void focus(Id id);                                              // 0: nothing has the keyboard
+    const std::vector<Layer*>& layers() const { return stacked_; }  // shown, from the bottom up
     const Item* find(Id id) const;
 
     const double zoom;          // pixels for a point; the desktop's own scale comes on top
     double now = 0;             // seconds; stands still within a frame
     quint64 frame_number = 0;   // completed frames
-    double frame_ms = 0;        // what the last one took
     bool file_dialog = false;   // is open, and frames wait for it
     std::vector<Event> events;  // that nobody has taken yet in this frame
     Id hovered = 0, active = 0, focused = 0;
@@ -159,7 +158,7 @@ private:
     std::unordered_map<Id, Layer*> layers_;
     std::vector<Layer*> drawn_, stacked_;  // of this and of the last frame, from the bottom up
     std::unordered_map<Id, int> used_ids_;
-    std::vector<Id> clicked_, double_clicked_;
+    std::vector<Id> clicked_;
     Id pressed_ = 0, drag_started_ = 0, last_clicked_ = 0;
     Layer* pointer_layer_ = nullptr;
     QPointF pointer_, pressed_at_;
