@@ -303,21 +303,24 @@ struct Gallery {
 }  // namespace
 
 int main(int argc, char** argv) {
+    QElapsedTimer clock;
+    clock.start();
     Application app(argc, argv);
     const QStringList arguments = QApplication::arguments();
     set_theme(arguments.value(1) == QStringLiteral("dark") ? Theme::dark : Theme::light);
     Gallery gallery;
     if (arguments.size() > 2) gallery.page = arguments[2].toStdString();
     Window window({480, 724}, ui_scale());
-    window.setWindowIcon(app_icon());
-    window.draw = [&](Ui& ui) { gallery.draw(ui); };
+    window.draw = [&](Ui& ui) {
+        gallery.draw(ui);
+        if (window.frame_number == 0) std::printf("first picture after %lld ms\n", clock.elapsed());
+    };
     open_bridge(window, {});
     window.show();
     window.activateWindow();
     if (arguments.size() > 3)
         QTimer::singleShot(400, [&] {
-            QElapsedTimer clock;
-            clock.start();
+            clock.restart();
             for (int frame = 0; frame < 400; ++frame) window.frame();
             std::printf("a frame takes %.1f ms\n", double(clock.elapsed()) / 400);
             QApplication::exit(window.grab().save(arguments[3]) ? 0 : 1);

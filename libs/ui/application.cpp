@@ -49,6 +49,7 @@ Application::Application(int& argc, char** argv) : QApplication(prepared(argc), 
     if (text::language() == text::Language::russian &&
         own_texts_.load(QStringLiteral("qtbase_ru"), QLibraryInfo::path(QLibraryInfo::TranslationsPath)))
         installTranslator(&own_texts_);
+    setWindowIcon(app_icon());
     install_accessibility();
 }
 

@@ -18,7 +18,7 @@
 #include "base/text.h"
 #include "platform/places.h"
 #include "platform/sockets.h"
-#include "text/text.h"
+#include "ui/text.h"
 #include "ui/window.h"
 
 namespace qz::ui {
@@ -27,7 +27,7 @@ namespace {
 constexpr qint64 longest_line = 64 * 1024;
 
 std::string_view without_marks(std::string_view name) {  // "Отправить…" is "Отправить"
-    const QString text = QString::fromUtf8(name.data(), qsizetype(name.size()));
+    const QString text = to_qt(name);
     qsizetype first = 0, last = text.size();
     while (first < last && !text[first].isLetterOrNumber()) ++first;
     while (last > first && !text[last - 1].isLetterOrNumber()) --last;

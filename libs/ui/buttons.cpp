@@ -100,14 +100,13 @@ bool button(Ui& ui, const Button& button) {
     const std::string_view source = !button.name.empty() ? button.name
                                     : alone              ? button.hint.source()
                                                          : button.text.source();
-    const Response response = ui.interact(
-        source, place,
-        {.role = link ? QAccessible::Link : QAccessible::Button,
-         .label = label.isEmpty() ? QString::fromUtf8(source.data(), qsizetype(source.size())) : label,
-         .name = button.name.empty() ? label : QString::fromUtf8(button.name.data(), qsizetype(button.name.size())),
-         .hint = button.hint.shown(),
-         .enabled = button.enabled,
-         .checked = button.on});
+    const Response response = ui.interact(source, place,
+                                          {.role = link ? QAccessible::Link : QAccessible::Button,
+                                           .label = label.isEmpty() ? to_qt(source) : label,
+                                           .name = button.name.empty() ? label : to_qt(button.name),
+                                           .hint = button.hint.shown(),
+                                           .enabled = button.enabled,
+                                           .checked = button.on});
     const bool enabled = ui.enabled() && button.enabled;
     const double hover = ui.animate(response.id, "hover", response.hovered),
                  down = ui.animate(response.id, "down", response.down);

@@ -48,7 +48,7 @@ bool top_bar_button(Ui& ui, std::string_view name, Icon icon, const Text& hint, 
     const Response response = ui.interact(name, place,
                                           {.role = QAccessible::Button,
                                            .label = hint.shown(),
-                                           .name = QString::fromUtf8(name.data(), qsizetype(name.size())),
+                                           .name = to_qt(name),
                                            .hint = hint.shown(),
                                            .checked = active});
     const double hover = ui.animate(response.id, "hover", response.hovered || response.focused);

@@ -82,7 +82,7 @@ TextFieldResponse text_field(Ui& ui, std::string& text, const TextField& field) 
     const Response pointer = ui.interact(field.name, place,
                                          {.role = QAccessible::EditableText,
                                           .label = edit.widget()->accessibleName(),
-                                          .name = QString::fromUtf8(field.name.data(), qsizetype(field.name.size())),
+                                          .name = to_qt(field.name),
                                           .enabled = field.enabled,
                                           .edit = edit.widget()});
     TextFieldResponse response{.changed = agree(edit, text, field.limit), .focused = edit.widget()->hasFocus()};

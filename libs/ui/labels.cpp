@@ -1,6 +1,5 @@
 #include "ui/labels.h"
 
-#include <QLineEdit>
 #include <algorithm>
 
 #include "ui/edit.h"

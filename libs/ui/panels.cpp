@@ -25,7 +25,7 @@ bool pressable(Ui& ui, const Area& area, const Frame& frame, const Content& cont
     const Response response = ui.interact(area.name, place,
                                           {.role = QAccessible::Button,
                                            .label = area.label.shown(),
-                                           .name = QString::fromUtf8(area.name.data(), qsizetype(area.name.size())),
+                                           .name = to_qt(area.name),
                                            .hint = area.hint.shown(),
                                            .enabled = area.enabled});
     const double lit = ui.animate(response.id, "hover", response.hovered);

@@ -80,6 +80,62 @@ void draw_switch(Ui& ui, const QRectF& track, double on, double hover, bool enab
     ui.painter().drawEllipse(QPointF(track.left() + 11 + on * (track.width() - 22), track.center().y()), 8, 8);
 }
 
+struct List {
+    bool open = false;
+    int marked = 0;  // by the pointer or the arrow keys
+};
+
+bool list_row(Ui& ui, const Choice& choice, int index, List& list) {
+    const Palette& colours = palette();
+    const bool selected = index == choice.selected;
+    const QString& label = choice.labels[std::size_t(index)].shown();
+    const QRectF place = ui.take({ui.width(), 34});
+    const Response response = ui.interact(std::to_string(index), place,
+                                          {.role = QAccessible::ListItem,
+                                           .label = label,
+                                           .name = to_qt(choice.name) + QString::number(index),
+                                           .checked = selected});
+    const bool pointed = std::ranges::count(ui.window.events, Event::Kind::move, &Event::kind) > 0;
+    if (response.hovered && pointed) list.marked = index;
+    if (list.marked == index) draw_box(ui, place, {.fill = colours.hover_bg});
+    const QColor colour = selected ? colours.accent_text : colours.text_secondary;
+    write(ui, label, {14}, place.adjusted(10, 0, -28, 0), colour, Qt::AlignVCenter);
+    if (selected) draw_icon(ui, {place.right() - 21, place.center().y() - 7, 14, 14}, Icon::check, colour);
+    return response.clicked;
+}
+
+// The list of a drop-down, below its box, or above where there is more room.
+std::optional<int> choose_from(Ui& ui, const Choice& choice, List& list, const QRectF& box) {
+    const int count = int(choice.labels.size());
+    list.marked =
+        std::clamp(list.marked + ui.take_key(Qt::Key_Down) - ui.take_key(Qt::Key_Up), 0, std::max(count - 1, 0));
+    constexpr double edge = 12;  // room for the shadow
+    const double height = 34.0 * std::min(count, 8) + 8;
+    const double top = QPointF(ui.layer().pos()).y() / ui.window.zoom;
+    const bool below = top + box.bottom() + 4 + height <= ui.window.height() / ui.window.zoom;
+    const QRectF card(box.left(), below ? box.bottom() + 4 : box.top() - 4 - height, box.width(), height);
+    std::optional<int> chosen;
+    ui.over(std::string(choice.name) + " rows", card.adjusted(-edge, -edge, edge, edge), [&] {
+        ui.space(edge);
+        ui.row([&] {
+            ui.space(edge);
+            ui.frame({.fill = palette().surface,
+                      .border = palette().border,
+                      .margin = {4, 4, 4, 4},
+                      .shadow = {.colour = QColor(0, 0, 0, dark_mode() ? 110 : 40), .down = 4, .blur = 12},
+                      .width = card.width()},
+                     [&] {
+                         ui.scroll({.name = "rows", .height = height - 8}, [&] {
+                             ui.gap = 0;
+                             for (int index = 0; index < count; ++index)
+                                 if (list_row(ui, choice, index, list)) chosen = index;
+                         });
+                     });
+        });
+    });
+    return chosen;
+}
+
 }  // namespace
 
 bool toggle_row(Ui& ui, const Toggle& toggle) {
@@ -90,14 +146,12 @@ bool toggle_row(Ui& ui, const Toggle& toggle) {
     const QSizeF hint = toggle.hint.empty() ? QSizeF(0, 0) : measure(ui, toggle.hint.shown(), hint_font, width);
     const QRectF row = ui.take({ui.width(), std::max(24.0, title.height() + 4 + hint.height()) + 8});
     const std::string_view source = toggle.name.empty() ? toggle.title.source() : toggle.name;
-    const Response response =
-        ui.interact(source, row,
-                    {.role = QAccessible::CheckBox,
-                     .label = toggle.title.shown(),
-                     .name = toggle.name.empty() ? toggle.title.shown()
-                                                 : QString::fromUtf8(toggle.name.data(), qsizetype(toggle.name.size())),
-                     .enabled = toggle.enabled,
-                     .checked = toggle.on});
+    const Response response = ui.interact(source, row,
+                                          {.role = QAccessible::CheckBox,
+                                           .label = toggle.title.shown(),
+                                           .name = toggle.name.empty() ? toggle.title.shown() : to_qt(toggle.name),
+                                           .enabled = toggle.enabled,
+                                           .checked = toggle.on});
     const bool enabled = ui.enabled() && toggle.enabled;
     write(ui, toggle.title.shown(), title_font, {row.left(), row.top(), width, title.height()},
           enabled ? colours.text_strong : colours.text_hint);
@@ -169,80 +223,40 @@ std::optional<int> segmented_choice(Ui& ui, const Choice& choice) {
 
 std::optional<int> drop_down(Ui& ui, const Choice& choice) {
     const Palette& colours = palette();
-    const int count = int(choice.labels.size());
-    const auto shown = [&](int index) {
-        return index >= 0 && index < count ? choice.labels[std::size_t(index)].shown() : QString();
-    };
-    const QString name = QString::fromUtf8(choice.name.data(), qsizetype(choice.name.size()));
-    bool& open = ui.keep<bool>(std::string(choice.name) + " open");
-    int& marked = ui.keep<int>(std::string(choice.name) + " marked");
-    Window& window = ui.window;
-    const bool by_key = open && ui.take_key(Qt::Key_Return);  // before the box takes it
-
+    List& list = ui.keep<List>(std::string(choice.name) + " list");
+    const bool entered = list.open && ui.take_key(Qt::Key_Return);  // before the box takes it
+    const QString shown = choice.selected >= 0 && choice.selected < int(choice.labels.size())
+                              ? choice.labels[std::size_t(choice.selected)].shown()
+                              : QString();
     const QRectF box = ui.take({choice.width > 0 ? choice.width : ui.width(), 36});
     const Response response = ui.interact(choice.name, box,
                                           {.role = QAccessible::ComboBox,
-                                           .label = shown(choice.selected),
-                                           .name = name,
+                                           .label = shown,
+                                           .name = to_qt(choice.name),
                                            .hint = choice.hint.shown(),
                                            .enabled = choice.enabled});
     const bool enabled = ui.enabled() && choice.enabled;
-    const double hover = ui.animate(response.id, "hover", response.hovered || open),
-                 focus = ui.animate(response.id, "focus", response.focused);
+    const double hover = ui.animate(response.id, "hover", response.hovered || list.open);
+    const double focus = ui.animate(response.id, "focus", response.focused);
     draw_box(ui, box,
              {.fill = enabled ? mix(colours.surface, colours.hover_bg, hover) : colours.disabled_bg,
               .border = mix(mix(colours.border_strong, colours.text_muted, hover), colours.accent, focus),
               .border_width = 1 + focus / 2});
     const QColor text = enabled ? mix(colours.text_secondary, colours.text_strong, hover) : colours.disabled_text;
-    write(ui, shown(choice.selected), {14}, box.adjusted(14, 0, -34, 0), text, Qt::AlignVCenter);
+    write(ui, shown, {14}, box.adjusted(14, 0, -34, 0), text, Qt::AlignVCenter);
     draw_icon(ui, in_middle({box.right() - 34, box.top(), 34, box.height()}, {13, 13}), Icon::chevron_down, text);
 
-    if (response.clicked) {
-        open = !open;
-        marked = std::max(choice.selected, 0);
-    }
-    if (!open || !enabled) return open = false, std::nullopt;
-
-    constexpr double row = 34, edge = 12;  // room for the shadow
-    const QSizeF whole = QSizeF(window.size()) / window.zoom;
-    const QPointF corner = QPointF(ui.layer().pos()) / window.zoom;
-    const double height = std::min(row * count + 8, 8 * row + 8);
-    const bool below = corner.y() + box.bottom() + height + edge <= whole.height();
-    const QRectF list(box.left(), below ? box.bottom() + 4 : box.top() - 4 - height, box.width(), height);
-    std::optional<int> chosen;
-    if (by_key) chosen = marked;
-    marked = std::clamp(marked + ui.take_key(Qt::Key_Down) - ui.take_key(Qt::Key_Up), 0, std::max(count - 1, 0));
-    ui.over(std::string(choice.name) + " list", list.adjusted(-edge, -edge, edge, edge), [&] {
-        const QRectF card = ui.room().adjusted(edge, edge, -edge, -edge);
-        draw_shadow(ui, card, 8, {.colour = QColor(0, 0, 0, dark_mode() ? 110 : 40), .down = 4, .blur = 12});
-        draw_box(ui, card, {.fill = colours.surface, .border = colours.border, .radius = 8});
-        ui.frame({.margin = {edge + 4, edge + 4, edge + 4, edge + 4}}, [&] {
-            ui.scroll({.name = "rows", .height = card.height() - 8}, [&] {
-                ui.gap = 0;
-                for (int index = 0; index < count; ++index) {
-                    const QRectF place = ui.take({ui.width(), row});
-                    const Response item = ui.interact(std::to_string(index), place,
-                                                      {.role = QAccessible::ListItem,
-                                                       .label = shown(index),
-                                                       .name = name + QString::number(index),
-                                                       .checked = index == choice.selected});
-                    if (item.hovered) marked = index;
-                    if (item.clicked) chosen = index;
-                    if (marked == index) draw_box(ui, place, {.fill = colours.hover_bg});
-                    write(ui, shown(index), {14}, place.adjusted(10, 0, -28, 0),
-                          index == choice.selected ? colours.accent_text : colours.text_secondary, Qt::AlignVCenter);
-                    if (index == choice.selected)
-                        draw_icon(ui, in_middle({place.right() - 28, place.top(), 28, row}, {14, 14}), Icon::check,
-                                  colours.accent_text);
-                }
-            });
-        });
-        const bool elsewhere = std::ranges::any_of(window.events, [&](const Event& event) {
-            return event.kind == Event::Kind::press && event.layer != &ui.layer();
-        });
-        if (chosen || (elsewhere && !response.hovered) || ui.take_key(Qt::Key_Escape)) open = false;
+    if (response.clicked) list = {.open = !list.open, .marked = std::max(choice.selected, 0)};
+    list.open = list.open && enabled;
+    if (!list.open) return std::nullopt;
+    const auto chosen = entered ? std::optional(list.marked) : choose_from(ui, choice, list, box);
+    const bool elsewhere = std::ranges::any_of(ui.window.events, [&](const Event& event) {
+        return event.kind == Event::Kind::press && event.layer == &ui.layer() && !box.contains(event.at);
     });
-    if (!open) window.repaint_after(0);
+    if (chosen || elsewhere || ui.take_key(Qt::Key_Escape)) {
+        list.open = false;
+        ui.window.repaint_after(0);
+    }
     return chosen;
 }
 

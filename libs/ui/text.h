@@ -11,12 +11,13 @@
 
 namespace qz::ui {
 
+inline QString to_qt(std::string_view text) { return QString::fromUtf8(text.data(), qsizetype(text.size())); }
+
 class Text {
 public:
     Text() = default;
     Text(const char* russian) : Text(russian, text::tr(russian)) {}
-    Text(std::string_view source, std::string_view shown)
-        : shown_(QString::fromUtf8(shown.data(), qsizetype(shown.size()))), source_(source) {}
+    Text(std::string_view source, std::string_view shown) : shown_(to_qt(shown)), source_(source) {}
 
     const QString& shown() const { return shown_; }
     // What it was made of: stays the same in another language and with other values.
