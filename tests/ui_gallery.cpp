@@ -1,4 +1,4 @@
-// Every widget of the window, to look at.   qz-ui-gallery [light|dark] [page] [picture.png]
+// Every widget of the window, to look at.   qz-ui-gallery [system|light|dark] [page] [picture.png]
 // With a picture's name it draws that and ends; QZ_UI_SCALE is the zoom.
 #include <cstdio>
 #include <cstdlib>
@@ -307,14 +307,15 @@ int main(int argc, char** argv) {
     clock.start();
     Application app(argc, argv);
     const QStringList arguments = QApplication::arguments();
-    set_theme(arguments.value(1) == QStringLiteral("dark") ? Theme::dark : Theme::light);
+    Window window({480, 724}, ui_scale());
+    open_theme({}, [&] { window.wake(); });
+    if (arguments.value(1) == QStringLiteral("light")) set_theme(Theme::light);
+    if (arguments.value(1) == QStringLiteral("dark")) set_theme(Theme::dark);
     Gallery gallery;
     if (arguments.size() > 2) gallery.page = arguments[2].toStdString();
-    Window window({480, 724}, ui_scale());
-    window.draw = [&](Ui& ui) {
-        gallery.draw(ui);
-        if (window.frame_number == 0) std::printf("first picture after %lld ms\n", clock.elapsed());
-    };
+    window.draw = [&](Ui& ui) { gallery.draw(ui); };
+    window.frame();
+    std::printf("first picture after %lld ms\n", clock.elapsed());
     open_bridge(window, {});
     window.show();
     window.activateWindow();

@@ -53,6 +53,18 @@ std::string shown_field(const Item& item) {
     return fmt::format("{}={}…({})", name, first_chars(whole, 24), text.toUcs4().size());
 }
 
+constexpr std::array<std::pair<std::string_view, Qt::Key>, 9> keys{{{"Enter", Qt::Key_Return},
+                                                                    {"Tab", Qt::Key_Tab},
+                                                                    {"Escape", Qt::Key_Escape},
+                                                                    {"Backspace", Qt::Key_Backspace},
+                                                                    {"Delete", Qt::Key_Delete},
+                                                                    {"ArrowLeft", Qt::Key_Left},
+                                                                    {"ArrowRight", Qt::Key_Right},
+                                                                    {"ArrowUp", Qt::Key_Up},
+                                                                    {"ArrowDown", Qt::Key_Down}}};
+
+constexpr std::array<std::string_view, 6> pointer_commands{"move", "click", "dclick", "mclick", "scroll", "drag"};
+
 struct Step {  // of the pointer; one in each frame, as a hand would do it
     QEvent::Type type{};
     QPointF at{};
@@ -173,15 +185,6 @@ private:
         if (command == "focus") focus_ = {std::string(trim(rest)), 5};
         if (command == "drop" && !rest.empty()) window_.drop(rest);
         if (command == "text") type(0, {}, QString::fromStdString(rest));
-        constexpr std::array<std::pair<std::string_view, Qt::Key>, 9> keys{{{"Enter", Qt::Key_Return},
-                                                                            {"Tab", Qt::Key_Tab},
-                                                                            {"Escape", Qt::Key_Escape},
-                                                                            {"Backspace", Qt::Key_Backspace},
-                                                                            {"Delete", Qt::Key_Delete},
-                                                                            {"ArrowLeft", Qt::Key_Left},
-                                                                            {"ArrowRight", Qt::Key_Right},
-                                                                            {"ArrowUp", Qt::Key_Up},
-                                                                            {"ArrowDown", Qt::Key_Down}}};
         for (const auto& [name, key] : keys)
             if (command == "key" && rest == name) type(key, {}, {});
         if (command == "ctrl" && rest == "Enter") type(Qt::Key_Return, Qt::ControlModifier, {});
@@ -202,9 +205,7 @@ private:
             add(press, at, button);
             add(QEvent::MouseButtonRelease, at, button);
         };
-        const bool known = command == "move" || command == "click" || command == "dclick" || command == "mclick" ||
-                           command == "scroll" || command == "drag";
-        if (!known) return;
+        if (!std::ranges::count(pointer_commands, command)) return;
         add(QEvent::MouseMove, at);
         if (command == "click" || command == "dclick") click(QEvent::MouseButtonPress, Qt::LeftButton);
         if (command == "dclick") click(QEvent::MouseButtonDblClick, Qt::LeftButton);

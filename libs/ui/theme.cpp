@@ -88,6 +88,7 @@ public:
         const QString service = QStringLiteral("org.freedesktop.portal.Desktop");
         const QString path = QStringLiteral("/org/freedesktop/portal/desktop");
         const QString settings = QStringLiteral("org.freedesktop.portal.Settings");
+        qRegisterMetaType<QDBusVariant>();  // Qt does so only with the first message
         auto bus = QDBusConnection::sessionBus();
         bus.connect(service, path, settings, QStringLiteral("SettingChanged"), this,
                     SLOT(changed(QString, QString, QDBusVariant)));

@@ -54,15 +54,15 @@ Ui::Flow Ui::within(const Flow& flow, const Content& content) {
 // How large something gets is known only when it has been drawn, so it gets the place that it needed last time. Where
 // that was wrong, the frame is drawn anew.
 std::size_t Ui::measure(Layer::Measure& known) {
-    const std::size_t place = layer_->next_measure_++;
-    if (place == layer_->measures_.size()) layer_->measures_.emplace_back();
-    known = layer_->measures_[place];
+    const std::size_t place = on_.layer->next_measure_++;
+    if (place == on_.layer->measures_.size()) on_.layer->measures_.emplace_back();
+    known = on_.layer->measures_[place];
     return place;
 }
 
 void Ui::remember(std::size_t place, const Layer::Measure& found) {
-    if (layer_->measures_[place] == found) return;
-    layer_->measures_[place] = found;
+    if (on_.layer->measures_[place] == found) return;
+    on_.layer->measures_[place] = found;
     window.settled_ = false;
 }
 
@@ -114,81 +114,12 @@ QRectF Ui::frame(const Frame& frame, const Content& content) {
     return place;
 }
 
-void Ui::scroll(const Scroll& scroll, const Content& content) {
-    struct State {
-        double offset = 0, hidden = 0;  // hidden: how much doesn't fit
-        double content = 0;
-        double grabbed = 0;  // offset at the press on the bar
-        Id shown = 0;        // the last thing with the focus that was scrolled to
-    };
-    const Id id = id_of(scope_, scroll.name);
-    State& state = window.memory<State>(id);
-    const double most = scroll.height > 0 ? scroll.height : height();
-    const QRectF view = take({width(), scroll.shrinks ? std::min(most, state.content) : most});
-    const std::size_t first_item = layer_->items.size();
-
-    const QRectF outer_clip = std::exchange(clip_, clip_ & view);
-    const Id outer_scope = std::exchange(scope_, id);
-    painter_->save();
-    painter_->setClipRect(view.adjusted(-6, 0, 6, 0), Qt::IntersectClip);  // with the shadows of cards
-    const QPointF top(view.left(), view.top() - std::round(state.offset));
-    const Flow inside = within({.room = {top, QSizeF(view.width(), 1e6)}}, content);
-    if (scroll.shade.isValid()) {
-        const QColor none = qz::ui::faded(scroll.shade, 0);
-        const QRectF band(view.left() - 6, view.top(), view.width() + 12, 18);
-        if (state.offset > 1) draw_fade(*this, band, scroll.shade, none);
-        if (state.hidden - state.offset > 1)
-            draw_fade(*this, band.translated(0, view.height() - band.height()), none, scroll.shade);
-    }
-    painter_->restore();
-    scope_ = outer_scope;
-    clip_ = outer_clip;
-
-    const bool at_end = state.offset >= state.hidden - 1;
-    const double hidden = std::max(0.0, inside.used.height() - most);
-    double offset = scroll.newest_last && at_end ? hidden : state.offset;
-    std::erase_if(window.events, [&](const Event& event) {
-        if (event.kind != Event::Kind::wheel || event.layer != layer_ || !view.contains(event.at)) return false;
-        const double before = std::exchange(offset, std::clamp(offset - event.notches * 60, 0.0, hidden));
-        return offset != before;  // at its end, what lies around it scrolls
-    });
-    if (window.focused != state.shown) {
-        state.shown = window.focused;
-        for (std::size_t index = first_item; index < layer_->items.size(); ++index) {
-            const QRectF& place = layer_->items[index].rect;
-            if (layer_->items[index].id != window.focused) continue;
-            offset += std::max(0.0, place.bottom() + 12 - view.bottom());
-            offset -= std::max(0.0, view.top() + 12 - (place.top() + state.offset - offset));
-        }
-    }
-    if (hidden > 0) {
-        const double length = std::max(24.0, view.height() * view.height() / inside.used.height());
-        const double way = view.height() - length;
-        QRectF handle(view.right() + 3, view.top() + state.offset / hidden * way, 4, length);
-        const QRectF reach = handle.adjusted(-3, 0, 5, 0);
-        const Response bar = interact(std::string(scroll.name) + " bar", reach, {.role = QAccessible::ScrollBar});
-        if (window.active != bar.id) state.grabbed = state.offset;
-        if (window.active == bar.id && way > 0)
-            offset = state.grabbed + (window.pointer_.y() - window.pressed_at_.y()) / way * hidden;
-        const Palette& colours = palette();
-        const QColor colour = mix(colours.border_strong, colours.text_muted,
-                                  window.active == bar.id ? 1 : animate(bar.id, "hover", bar.hovered) / 2);
-        draw_box(*this, handle, {.fill = colour, .radius = 2});
-    }
-    offset = std::clamp(offset, 0.0, hidden);
-    const double content_height = inside.used.height();
-    if (offset != state.offset || hidden != state.hidden || content_height != state.content) window.settled_ = false;
-    state.offset = offset;
-    state.hidden = hidden;
-    state.content = content_height;
-}
-
 void Ui::over(std::string_view name, const QRectF& place, const Content& content) {
-    const Id id = id_of(scope_, name);
+    const Id id = id_of(on_.scope, name);
     Layer*& above = window.layers_[id];
     if (!above) above = new Layer(window);
     const QRectF pixels(place.topLeft() * window.zoom, place.size() * window.zoom);
-    above->setGeometry(pixels.toRect().translated(layer_->pos()));
+    above->setGeometry(pixels.toRect().translated(on_.layer->pos()));
     on_layer(*above, id, content);
 }
 
@@ -210,53 +141,44 @@ void Ui::on_layer(Layer& layer, Id scope, const Content& content) {
     painter.setRenderHints(QPainter::Antialiasing | QPainter::SmoothPixmapTransform);
     painter.scale(window.zoom, window.zoom);
     const QRectF all({}, QSizeF(layer.size()) / window.zoom);
-
-    const Ui outer = *this;
-    layer_ = &layer;
-    painter_ = &painter;
-    clip_ = all;
-    scope_ = scope;
-    enabled_ = true;
-    gap = 8;
-    within({.room = all}, content);
-    layer_ = outer.layer_;
-    painter_ = outer.painter_;
-    clip_ = outer.clip_;
-    scope_ = outer.scope_;
-    enabled_ = outer.enabled_;
-    gap = outer.gap;
+    const Sheet below = std::exchange(on_, {.layer = &layer, .painter = &painter, .clip = all, .scope = scope});
+    within({.room = all}, [&] {
+        gap = 8;
+        content();
+    });
+    on_ = below;
 }
 
 // ---- How they are
 
 void Ui::part(std::string_view name, const Content& content) {
-    const Id outer = std::exchange(scope_, id_of(scope_, name));
+    const Id outer = std::exchange(on_.scope, id_of(on_.scope, name));
     content();
-    scope_ = outer;
+    on_.scope = outer;
 }
 
 void Ui::disabled(bool off, const Content& content) {
-    const bool outer = std::exchange(enabled_, enabled_ && !off);
+    const bool outer = std::exchange(on_.enabled, on_.enabled && !off);
     content();
-    enabled_ = outer;
+    on_.enabled = outer;
 }
 
 void Ui::hinted(const Text& hint, const Content& content) {
-    const std::size_t first = layer_->items.size();
+    const std::size_t first = on_.layer->items.size();
     content();
-    for (std::size_t index = first; index < layer_->items.size(); ++index)
-        if (layer_->items[index].hint.isEmpty()) layer_->items[index].hint = hint.shown();
+    for (std::size_t index = first; index < on_.layer->items.size(); ++index)
+        if (on_.layer->items[index].hint.isEmpty()) on_.layer->items[index].hint = hint.shown();
 }
 
 void Ui::faded(double opacity, const Content& content) {
-    const double outer = painter_->opacity();
-    painter_->setOpacity(outer * opacity);
+    const double outer = on_.painter->opacity();
+    on_.painter->setOpacity(outer * opacity);
     content();
-    painter_->setOpacity(outer);
+    on_.painter->setOpacity(outer);
 }
 
 bool Ui::take_key(int key, Qt::KeyboardModifiers modifiers) {
-    return !layer_->covered_ && std::erase_if(window.events, [&](const Event& event) {
+    return !on_.layer->covered_ && std::erase_if(window.events, [&](const Event& event) {
         return event.kind == Event::Kind::key && event.key == key && event.modifiers == modifiers;
     });
 }
@@ -269,10 +191,10 @@ Id Ui::new_id(Id wanted) {
 }
 
 Response Ui::interact(std::string_view source, const QRectF& rect, Item item) {
-    item.id = new_id(id_of(scope_, source));
+    item.id = new_id(id_of(on_.scope, source));
     item.rect = rect;
-    item.visible = rect & clip_;
-    item.enabled = item.enabled && enabled_;
+    item.visible = rect & on_.clip;
+    item.enabled = item.enabled && on_.enabled;
     item.reacts = true;
     Response response{.id = item.id};
     if (item.enabled) {
@@ -285,14 +207,14 @@ Response Ui::interact(std::string_view source, const QRectF& rect, Item item) {
         if (response.focused && !item.edit && (take_key(Qt::Key_Space) || take_key(Qt::Key_Return)))
             response.clicked = true;
     }
-    layer_->items.push_back(std::move(item));
+    on_.layer->items.push_back(std::move(item));
     return response;
 }
 
 Id Ui::tell(std::string_view source, const QRectF& rect, QAccessible::Role role, const QString& text) {
-    const Id id = new_id(id_of(id_of(scope_, "text"), source));
-    layer_->items.push_back(
-        {.id = id, .role = role, .label = text, .rect = rect, .visible = rect & clip_, .enabled = enabled_});
+    const Id id = new_id(id_of(id_of(on_.scope, "text"), source));
+    on_.layer->items.push_back(
+        {.id = id, .role = role, .label = text, .rect = rect, .visible = rect & on_.clip, .enabled = on_.enabled});
     return id;
 }
 

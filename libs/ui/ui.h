@@ -87,7 +87,7 @@ public:
     void disabled(bool off, const Content& content);        // `off` false changes nothing
     void hinted(const Text& hint, const Content& content);  // shows it while the pointer rests there
     void faded(double opacity, const Content& content);
-    bool enabled() const { return enabled_; }
+    bool enabled() const { return on_.enabled; }
 
     // A key that was pressed in this frame, outside of text fields; nobody else sees it then.
     bool take_key(int key, Qt::KeyboardModifiers modifiers = {});
@@ -95,20 +95,20 @@ public:
     // What a screen remembers while the program runs, under the name of its part.
     template <class T>
     T& keep(std::string_view name, T first = {}) {
-        return window.memory<T>(id_of(scope_, name), std::move(first));
+        return window.memory<T>(id_of(on_.scope, name), std::move(first));
     }
 
     // ---- For widgets; screens need nothing of this.
     QRectF take(QSizeF size);
-    Id id(std::string_view name) const { return id_of(scope_, name); }
+    Id id(std::string_view name) const { return id_of(on_.scope, name); }
     Response interact(std::string_view source, const QRectF& rect, Item item);  // `source`: names it in its part
     Id tell(std::string_view source, const QRectF& rect, QAccessible::Role role, const QString& text);
     // A value on its way to `target`; asks for frames only while it moves.
     double animate(Id id, std::string_view what, double target, double seconds = 0.14);
-    void point_hand() { layer_->cursor_ = Qt::PointingHandCursor; }
-    Layer& layer() { return *layer_; }
-    QPainter& painter() { return *painter_; }
-    const QRectF& clip() const { return clip_; }
+    void point_hand() { on_.layer->cursor_ = Qt::PointingHandCursor; }
+    Layer& layer() { return *on_.layer; }
+    QPainter& painter() { return *on_.painter; }
+    const QRectF& clip() const { return on_.clip; }
     QRectF room() const;
 
 private:
@@ -129,12 +129,20 @@ private:
     void remember(std::size_t place, const Layer::Measure& found);
     void on_layer(Layer& layer, Id scope, const Content& content);
 
-    Layer* layer_ = nullptr;
-    QPainter* painter_ = nullptr;
+    struct Scrolled;
+    void follow_wheel(Scrolled& state, const QRectF& view);
+    void follow_focus(Scrolled& state, const QRectF& view, std::size_t first_item);
+    void scroll_bar(Scrolled& state, const QRectF& view, std::string_view name);
+
+    struct Sheet {  // what is drawn on
+        Layer* layer = nullptr;
+        QPainter* painter = nullptr;
+        QRectF clip;
+        Id scope = 0;  // of the names
+        bool enabled = true;
+    };
+    Sheet on_;
     Flow flow_;
-    QRectF clip_;
-    Id scope_ = 0;
-    bool enabled_ = true;
 };
 
 }  // namespace qz::ui
