@@ -7,7 +7,7 @@
 #include <cmath>
 
 #include "base/text.h"
-#include "state/state_files.h"
+#include "records/state_files.h"
 
 namespace qz::ui {
 namespace {
