@@ -314,11 +314,10 @@ int main(int argc, char** argv) {
     Gallery gallery;
     if (arguments.size() > 2) gallery.page = arguments[2].toStdString();
     window.draw = [&](Ui& ui) { gallery.draw(ui); };
-    window.frame();
-    std::printf("first picture after %lld ms\n", clock.elapsed());
     open_bridge(window, {});
     window.show();
     window.activateWindow();
+    std::printf("first picture after %lld ms\n", clock.elapsed());
     if (arguments.size() > 3)
         QTimer::singleShot(400, [&] {
             clock.restart();

@@ -177,7 +177,7 @@ private:
         const std::string_view command = std::string_view(line).substr(0, space);
         const std::string rest = line.substr(std::min(space + 1, line.size()));
         if (command == "text")
-            fmt::print(stderr, "[ui-bridge] text <{} символов>\n", QString::fromStdString(rest).toUcs4().size());
+            fmt::print(stderr, "[ui-bridge] text <{} characters>\n", QString::fromStdString(rest).toUcs4().size());
         else
             fmt::print(stderr, "[ui-bridge] {}\n", line);
 

@@ -67,7 +67,7 @@ TextFieldResponse text_field(Ui& ui, std::string& text, const TextField& field) 
     const bool enabled = ui.enabled() && field.enabled;
     const double left = field.icon == Icon::none ? 10 : 36, right = field.button == Icon::none ? 10 : 40;
     const Font font{field.points};
-    const QRectF inner = place.adjusted(left, field.lines ? 8 : 2, -right, field.lines ? -8 : -2);
+    const QRectF inner = field.lines ? place.adjusted(12, 8, -12, -8) : place.adjusted(left, 2, -right, -2);
     const Id id = ui.id(field.name);
     Edit& edit =
         place_edit(ui, id, inner, field.lines, enabled, font, enabled ? palette().text_strong : palette().text_hint);

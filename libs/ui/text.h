@@ -2,6 +2,7 @@
 //
 //     label(ui, "Журналы")                            a text of the program, shown in the person's language
 //     label(ui, filled("Подключается {}", name))      the same with values in the places of its "{}"
+//     label(ui, of_service(status))                   the same when it comes from the service
 //     label(ui, as_is(name))                          names, chat, files, lists: never translated
 #pragma once
 #include <QString>
@@ -31,8 +32,8 @@ private:
 
 inline Text as_is(std::string_view text) { return {text, text}; }
 
-// What the service says in Russian, "Сеть: на связи, без сервера": as a whole, else part by part.
-Text of_service(std::string_view russian);
+// What the service says: a text of the program that comes with its values in it.
+inline Text of_service(std::string_view russian) { return {russian, text::tr_message(russian)}; }
 
 template <class... Values>
 Text filled(const char* russian, const Values&... values) {

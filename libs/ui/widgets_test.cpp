@@ -11,13 +11,15 @@ TEST(Widgets, OnlyTextsOfTheProgramAreTranslated) {
     Stage stage([](Ui& ui) {
         label(ui, "Закрыть");
         label(ui, as_is("Закрыть"));
-        label(ui, filled("{} минут", as_is("Закрыть").shown().toStdString()));
+        label(ui, filled("{} минут", "Закрыть"));
+        label(ui, of_service("Сеанс закрыт: Нет связи со службой"));
     });
     ASSERT_TRUE(qz::text::set_language(before));
     const auto& items = stage.window.layers().front()->items;
     EXPECT_EQ(items[0].label, QStringLiteral("Close"));
     EXPECT_EQ(items[1].label, QStringLiteral("Закрыть"));
     EXPECT_EQ(items[2].label, QStringLiteral("Закрыть minutes"));
+    EXPECT_EQ(items[3].label, QStringLiteral("Session closed: No connection to the service"));
 }
 
 TEST(Widgets, AFieldShowsTheProgramsTextAndKeepsThePersons) {

@@ -208,6 +208,10 @@ bool Window::eventFilter(QObject* object, QEvent* event) {
     return false;
 }
 
+void Window::showEvent(QShowEvent*) {
+    if (frame_number == 0) frame();  // never comes up blank
+}
+
 void Window::keyPressEvent(QKeyEvent* event) {
     const int key = event->key() == Qt::Key_Enter ? Qt::Key_Return : event->key();
     push({.kind = Event::Kind::key, .key = key, .modifiers = event->modifiers() & ~Qt::KeypadModifier});
