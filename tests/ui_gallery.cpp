@@ -81,7 +81,9 @@ struct Gallery {
                 say(button(ui, {.text = text, .kind = kind, .enabled = false, .name = "off"}));
             });
         ui.row([&] {
-            if (button(ui, {.icon = Icon::refresh, .hint = "Обновить"})) status.success(ui, "Готово");
+            if (button(ui, {.icon = Icon::refresh, .hint = "Обновить"}))
+                status.set(ui.window, StatusKind::error, "Не удалось скопировать адрес — повторите попытку",
+                           "Повторить");
             copy_button(ui, {.copied = "123 456 789"}, status);
             ui.spring();
             if (button(ui, {.text = "Спросить"})) asking = true;

@@ -1,12 +1,11 @@
 // Lets a test drive the window over a loopback port, as a person would: a command a line, one of them in each frame.
 //
-//     state                           answered with a line of JSON: what `describe` says, the buttons, the fields, and
-//     how
-//                                     the last press went; "!off" stands behind the name of a disabled button
-//     press NAME, focus NAME          a button or a field by its name; waits some frames for it to appear
-//     text TEXT, key Escape, ctrl V   to what has the keyboard
-//     click X Y, dclick, mclick, move, scroll X Y DX DY, drag X Y DX DY       in pixels
-//     drop PATH                       a file, as if dragged here from elsewhere
+//     state                          answered with a line of JSON: what `describe` says, the buttons ("!off" behind
+//                                    the name of a disabled one), the fields, and how the last press went
+//     press NAME, focus NAME         a button or a field by its name; waits some frames for it to appear
+//     text TEXT, key Escape, ctrl V  to what has the keyboard
+//     click X Y, dclick, mclick, move, scroll X Y DX DY, drag X Y DX DY: in pixels
+//     drop PATH                      a file, as if dragged here from elsewhere
 #pragma once
 #include <functional>
 #include <string>

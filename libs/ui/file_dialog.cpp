@@ -40,7 +40,7 @@ std::optional<std::string> save_file(Ui& ui, const std::string& suggested, const
                        QStringLiteral("%1 (*.%2)").arg(kind.shown(), QString::fromStdString(extension)));
     dialog.setAcceptMode(QFileDialog::AcceptSave);
     dialog.setDefaultSuffix(QString::fromStdString(extension));
-    if (!qa_mode()) dialog.selectFile(QString::fromStdString(suggested));
+    dialog.selectFile(QString::fromStdString(suggested));
     return with_dialog(
         ui, [&] { return dialog.exec() == QDialog::Accepted ? dialog.selectedFiles().value(0) : QString(); });
 }

@@ -21,7 +21,7 @@ inline Style small_note() { return {.font = {12.5, Weight::medium}, .colour = pa
 inline Style caption() { return {.font = {12}, .colour = palette().text_muted}; }
 
 void label(Ui& ui, const Text& text, const Style& style = body());
-void selectable(Ui& ui, const Text& text, const Style& style = body());  // one line, to mark and copy
+void selectable(Ui& ui, const Text& text, const Style& style = body());  // to mark and copy
 
 void heading(Ui& ui, Icon icon, const Text& title);                                    // of a dialog
 void section_header(Ui& ui, Icon icon, const Text& title, const Text& subtitle = {});  // of a card
@@ -29,8 +29,8 @@ void title(Ui& ui, const Text& title, const QColor& colour, const Text& subtitle
 void separator(Ui& ui);
 
 void icon(Ui& ui, Icon icon, const QColor& colour = palette().text_secondary, double side = 16);
-void sign(Ui& ui, const QColor& colour,
-          Icon icon = Icon::none);  // begins a row about some state; a dot without an icon
+// Begins a row about some state; a dot without an icon.
+void sign(Ui& ui, const QColor& colour, Icon icon = Icon::none);
 enum class Tone { neutral, accent, warning, danger, success };
 void status_chip(Ui& ui, const Text& text, Tone tone);
 void pill(Ui& ui, const Text& text, const QColor& colour, const QColor& fill);

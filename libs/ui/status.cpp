@@ -8,6 +8,22 @@ namespace qz::ui {
 namespace {
 
 constexpr double step = 0.14, shown_for = 5;
+constexpr Font words_font{14, Weight::medium}, action_font{13, Weight::medium};
+
+std::pair<Icon, QColor> sign_of(StatusKind kind) {
+    if (kind == StatusKind::error) return {Icon::close, palette().danger};
+    if (kind == StatusKind::success) return {Icon::check, palette().success};
+    return {Icon::info, palette().accent_text};
+}
+
+Response draw_action(Ui& ui, const Text& text, const QRectF& place, const QColor& colour) {
+    const Response response =
+        ui.interact(text.source(), place, {.role = QAccessible::Link, .label = text.shown(), .name = text.shown()});
+    const double hover = ui.animate(response.id, "hover", response.hovered || response.focused);
+    draw_box(ui, place, {.fill = faded(colour, 0.12 * hover), .radius = 4});
+    write(ui, text.shown(), action_font, place, colour, Qt::AlignCenter);
+    return response;
+}
 
 }  // namespace
 
@@ -37,54 +53,41 @@ bool Status::draw(Ui& ui) {
     if (!fade) return hovered_ = false;
     ui.window.repaint_after(fade->in < 1 || fade->out < 1 ? 1.0 / 60 : fade->until_out);
 
-    const Palette& colours = palette();
-    const Font font{14, Weight::medium}, action_font{13, Weight::medium};
-    const auto [icon, colour] = [&]() -> std::pair<Icon, QColor> {
-        if (kind_ == StatusKind::error) return {Icon::close, colours.danger};
-        if (kind_ == StatusKind::success) return {Icon::check, colours.success};
-        return {Icon::info, colours.accent_text};
-    }();
     const QSizeF window = QSizeF(ui.window.size()) / ui.window.zoom;
     const double action = action_.empty() ? 0 : measure(ui, action_.shown(), action_font).width() + 20;
-    const double around = 14 + 16 + 10 + action + 10 + 14 + 14, most = std::min(window.width() - 48, 460.0);
-    const QSizeF words = measure(ui, text_.shown(), font, most - around);
+    const double around = 40 + action + 38;
+    const QSizeF words = measure(ui, text_.shown(), words_font, std::min(window.width() - 48, 460.0) - around);
     const QSizeF size(words.width() + around, std::max(words.height(), 20.0) + 24);
-    constexpr double edge = 20;  // room for the shadow
     const QPointF corner(window.width() - 24 - size.width(), window.height() - 24 - 8 * fade->in - size.height());
     const QPointF layer = QPointF(ui.layer().pos()) / ui.window.zoom;
+    constexpr double edge = 12;  // room for the shadow
 
-    bool acted = false;
+    bool hovered = false, acted = false;
     ui.over("status", QRectF(corner - layer, size).adjusted(-edge, -edge, edge, edge), [&] {
         ui.layer().introduce(QAccessible::AlertMessage, text_.shown());
         ui.faded(fade->out, [&] {
             const QRectF card(QPointF(edge, edge), size);
-            const int shade = int((dark_mode() ? 60 : 30) * fade->out);
-            draw_shadow(ui, card, 8, {.colour = QColor(0, 0, 0, shade), .down = 4, .blur = 14});
-            draw_box(ui, card, {.fill = colours.surface, .border = colours.border, .radius = 8});
+            const QRectF middle(card.left() + 40, card.top(), words.width(), card.height());
+            const auto [icon, colour] = sign_of(kind_);
+            draw_shadow(ui, card, 8, {.colour = QColor(0, 0, 0, dark_mode() ? 60 : 30), .down = 3, .blur = 8});
+            draw_box(ui, card, {.fill = palette().surface, .border = palette().border, .radius = 8});
             const Response all = ui.interact("card", card, {.role = QAccessible::AlertMessage, .label = text_.shown()});
             draw_icon(ui, {card.left() + 14, card.center().y() - 8, 16, 16}, icon, colour);
-            write(ui, text_.shown(), font, {card.left() + 40, card.top(), words.width(), card.height()},
-                  colours.text_strong, Qt::AlignVCenter);
-            bool over_action = false;
+            write(ui, text_.shown(), words_font, middle, palette().text_strong, Qt::AlignVCenter);
+            draw_icon(ui, {card.right() - 28, card.center().y() - 7, 14, 14}, Icon::close, palette().text_muted);
+            hovered = all.hovered;
             if (!action_.empty()) {
-                const QRectF link(card.left() + 40 + words.width() + 8, card.center().y() - 12, action - 8, 24);
-                const Response pressed =
-                    ui.interact(action_.source(), link,
-                                {.role = QAccessible::Link, .label = action_.shown(), .name = action_.shown()});
-                draw_box(ui, link,
-                         {.fill = faded(colour, 0.12 * ui.animate(pressed.id, "hover", pressed.hovered)), .radius = 4});
-                write(ui, action_.shown(), action_font, link, colour, Qt::AlignCenter);
-                over_action = pressed.hovered;
-                acted = pressed.clicked;
+                const QRectF place(middle.right() + 8, card.center().y() - 12, action - 8, 24);
+                const Response link = draw_action(ui, action_, place, colour);
+                hovered |= link.hovered;
+                acted = link.clicked;
             }
-            draw_icon(ui, {card.right() - 28, card.center().y() - 7, 14, 14}, Icon::close, colours.text_muted);
-            if ((all.hovered || over_action) && !hovered_) remaining_ = std::max(until_ - now, 0.4);
-            hovered_ = all.hovered || over_action;
-            if (all.clicked) until_ = 0, hovered_ = false;
+            if (all.clicked) until_ = 0;
         });
     });
+    if (hovered && !hovered_) remaining_ = std::max(until_ - now, 0.4);
+    hovered_ = hovered && until_ > 0;
     if (acted) until_ = now + shown_for;
-    if (hovered_ || until_ == 0) ui.window.repaint_after(hovered_ ? 0.1 : 0);
     return acted;
 }
 

@@ -1,12 +1,14 @@
 #include <gmock/gmock.h>
 
+#include "support/scratch.h"
 #include "support/stage.h"
 
 using namespace qz::ui;
 using qz::test::Stage;
 
 TEST(Widgets, OnlyTextsOfTheProgramAreTranslated) {
-    const auto before = qz::text::language();
+    qz::test::ScratchDir folder;
+    qz::test::ScratchVariable state("QZ_CLIENT_DIR", folder.path());
     ASSERT_TRUE(qz::text::set_language(qz::text::Language::english));
     Stage stage([](Ui& ui) {
         label(ui, "Закрыть");
@@ -14,7 +16,7 @@ TEST(Widgets, OnlyTextsOfTheProgramAreTranslated) {
         label(ui, filled("{} минут", "Закрыть"));
         label(ui, of_service("Сеанс закрыт: Нет связи со службой"));
     });
-    ASSERT_TRUE(qz::text::set_language(before));
+    ASSERT_TRUE(qz::text::set_language(qz::text::Language::russian));
     const auto& items = stage.window.layers().front()->items;
     EXPECT_EQ(items[0].label, QStringLiteral("Close"));
     EXPECT_EQ(items[1].label, QStringLiteral("Закрыть"));
