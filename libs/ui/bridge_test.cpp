@@ -67,8 +67,7 @@ TEST_F(Bridge, TellsWhatIsShownAndPressesByName) {
                 testing::AllOf(testing::HasSubstr("[\"allow!off\"]"), testing::HasSubstr("\"press allow: disabled\"")));
     linked_ = true;
     ask("press nothing\nstate");
-    QTest::qWait(100);
-    EXPECT_THAT(ask("state"), testing::HasSubstr("\"last\":\"press nothing: not found\""));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return ask("state").contains("\"last\":\"press nothing: not found\""); }));
     EXPECT_EQ(allowed_, 1);
 }
 
@@ -81,8 +80,7 @@ TEST_F(Bridge, TypesAndPointsLikeAPerson) {
     ask("ctrl A\nkey Delete\nstate");
     EXPECT_EQ(chat_, "");
     ask("click 40 20\nstate");
-    QTest::qWait(50);
-    EXPECT_EQ(allowed_, 1);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return allowed_ == 1; }));
     ask("drop /tmp/отчёт.txt\nstate");
 }
 

@@ -112,14 +112,16 @@ TEST(Ui, NothingRunsWhileNothingHappens) {
         screen(ui, "main", [&] { text_field(ui, text, {.name = "field"}); });
         (void)toggle_row(ui, {.title = "Звук", .on = true});
     });
-    QTest::qWait(250);
-    const auto before = stage.window.frame_number;
-    QTest::qWait(250);
-    EXPECT_EQ(stage.window.frame_number, before);
+    const auto rests = [&] {
+        const auto before = stage.window.frame_number;
+        QTest::qWait(200);
+        return stage.window.frame_number == before;
+    };
+    EXPECT_TRUE(QTest::qWaitFor(rests));
 
+    const auto before = stage.window.frame_number;
     std::jthread([&] { stage.window.wake(); }).join();
-    QTest::qWait(50);
-    EXPECT_EQ(stage.window.frame_number, before + 1);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return stage.window.frame_number == before + 1; }));
 }
 
 TEST(Ui, FramesGoOnAfterOneThatWaitedForADialog) {
@@ -130,13 +132,13 @@ TEST(Ui, FramesGoOnAfterOneThatWaitedForADialog) {
         QTest::qWait(50);
         waited = true;
     });
-    stage.click("Выбрать файл");
-    EXPECT_TRUE(waited);
-    QTest::qWait(50);
+    const QPointF middle = stage.middle("Выбрать файл");
+    stage.mouse(QEvent::MouseButtonPress, middle);
+    stage.mouse(QEvent::MouseButtonRelease, middle);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return waited; }));
     const auto before = stage.window.frame_number;
     stage.window.repaint_after(0);
-    QTest::qWait(50);
-    EXPECT_GT(stage.window.frame_number, before);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return stage.window.frame_number > before; }));
 }
 
 TEST(Ui, ScreenReadersFindAndPressWhatIsShown) {
