@@ -18,47 +18,49 @@ namespace command {
 using Token = ByteArray<32>;  // shows that the program may read the service's state folder
 
 // First frames. Hello opens a window session; each other one is a question with one answer, after which the
-// connection ends. `flag`: the caller is an Admin program; only heeded where the service can't see that for itself.
+// connection ends. `admin`: that is what the caller says it is; only heeded where the service can't see that for
+// itself.
 struct Hello {
     Token token;
-    bool flag;
+    bool admin;
 };
 struct HelloBookMetadata {
     Token token;
-    bool flag;
+    bool admin;
 };
 struct HelloUpdateRetry {
     Token token;
-    bool flag;
+    bool admin;
     std::string text;
 };
 struct HelloPresence {
     Token token;
-    bool flag;
+    bool admin;
 };
 struct GateProbe {
     Token token;
-    bool flag;
+    bool admin;
 };
-struct AdminProbeA {
+// Answered with yes or no. Four of them ask the same.
+struct TakenForAdmin {
     Token token;
-    bool flag;
+    bool admin;
 };
-struct AdminProbeB {
+struct SeenAsAdmin {  // by its file
     Token token;
-    bool flag;
+    bool admin;
 };
-struct AdminProbeC {
+struct TakenForAdmin2 {
     Token token;
-    bool flag;
+    bool admin;
 };
-struct AdminProbeD {
+struct TakenForAdmin3 {
     Token token;
-    bool flag;
+    bool admin;
 };
-struct AdminProbeE {
+struct TakenForAdmin4 {
     Token token;
-    bool flag;
+    bool admin;
 };
 
 // What this connection wants to receive
@@ -377,11 +379,11 @@ struct CommandSet {
         command::ProfilePut, command::ClaimName, command::FileLimitGet, command::SetFileLimit,                   // 68
         command::TerminalConsent, command::Terminal, command::Ping, command::ConnectAttempt,                     // 72
         command::CancelAttempt, command::HelloBookMetadata, command::HelloUpdateRetry, command::SetPicturesAlt,  // 76
-        command::AdminProbeA, command::SetPicturesOff, command::GateProbe, command::PeerPing,                    // 80
-        command::AdminProbeB, command::FrameRingOpen, command::FrameRingAttached, command::AdminProbeC,          // 84
-        command::WatchConsents, command::ConsentMask, command::AdminProbeD, command::SetPicturesRegions,         // 88
+        command::TakenForAdmin, command::SetPicturesOff, command::GateProbe, command::PeerPing,                  // 80
+        command::SeenAsAdmin, command::FrameRingOpen, command::FrameRingAttached, command::TakenForAdmin2,       // 84
+        command::WatchConsents, command::ConsentMask, command::TakenForAdmin3, command::SetPicturesRegions,      // 88
         command::SelectScope, command::SetLanDiscovery, command::SetLanDirect, command::SetLanPort,              // 92
-        command::SetSoundCapture, command::HelloPresence, command::AdminProbeE, command::WatchSessions,          // 96
+        command::SetSoundCapture, command::HelloPresence, command::TakenForAdmin4, command::WatchSessions,       // 96
         command::ChatSendTo, command::AddressSaveFull, command::GroupPut, command::GroupRemove>;                 // 100
 };
 using ClientCommand = proto::OneOf<CommandSet>;

@@ -218,7 +218,7 @@ std::optional<Introduction> introduction(const ClientCommand& first) {
     return std::visit(
         []<class T>(const T& frame) -> std::optional<Introduction> {
             if constexpr (FirstFrame<T>)
-                return Introduction{frame.token, frame.flag};
+                return Introduction{frame.token, frame.admin};
             else
                 return {};
         },
@@ -269,7 +269,7 @@ Task<> serve_program(Stream& stream, Caller caller, const GatePass& gate, const 
             co_await write_frame(stream, pack_frame(book_metadata::PresenceReply(book_metadata::Failed())));
     } else if (std::holds_alternative<GateProbe>(first)) {
         co_await write_frame(stream, pack_frame(welcome));
-    } else if (std::holds_alternative<AdminProbeB>(first)) {
+    } else if (std::holds_alternative<SeenAsAdmin>(first)) {
         co_await write_frame(stream, pack_frame(admin && seen_admin));
     } else {
         co_await write_frame(stream, pack_frame(admin));
