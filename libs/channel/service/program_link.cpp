@@ -60,8 +60,15 @@ constexpr Gate gate_of = [] {
         return Gate::client_only;
     else if constexpr (one_of<T, ConsentReply, ConsentAnswer, ConsentMask>)
         return Gate::consent;
-    else
+    else if constexpr (one_of<T, SetAccessPassword, SetAccessFactor, Hangup, ChatSend, FileToSpecialist,
+                              SetFilesReceive, SetLanOnly, AccessReset, SendFile, CancelSend, SetPasswordRights,
+                              SetAccessMode, SetAllowedDevices, SetIdleLimit, SetFilePolicy, SetLockOnEnd, SetLanAllow,
+                              SetTunnelPolicy, UpdateCheck, UpdateApply, AutoUpdateGet, SetAutoUpdate, FileLimitGet,
+                              SetFileLimit, SetPicturesOff, FrameRingOpen, FrameRingAttached, SetLanDiscovery,
+                              SetLanDirect, SetLanPort, SetSoundCapture>)
         return Gate::anybody;
+    else
+        static_assert(false, "who may send this command?");
 }();
 
 // First frames carry the gate pass.
