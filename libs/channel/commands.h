@@ -98,7 +98,7 @@ struct SetPasswordRights {
     std::uint32_t mask;
 };
 struct SetAccessMode {
-    std::uint8_t mode;  // 0 always ask, 1 ask while a window is open, 2 password only
+    std::uint8_t mode;  // proto::policy::choice::AccessMode
 };
 struct SetAllowedDevices {
     std::vector<std::string> entries;
@@ -136,15 +136,15 @@ struct SetFilesReceive {
     bool on;
 };
 struct SetFilePolicy {
-    std::uint8_t direction;  // 0 both ways, 1 to this PC, 2 from this PC, 3 none
-    std::uint8_t clipboard;  // 0 off, 1 text, 2 text and files
+    std::uint8_t direction;  // proto::policy::choice::FileDirection
+    std::uint8_t clipboard;  // proto::policy::choice::ClipboardPolicy
 };
 struct FileLimitGet {};
 struct SetFileLimit {
     std::uint16_t megabytes;
 };
 struct SetTunnelPolicy {
-    std::uint8_t policy;  // 0 forbidden, 1 this PC only, 2 this PC and its network
+    std::uint8_t policy;  // proto::policy::choice::TunnelPolicy
 };
 struct SetSoundCapture {
     std::string device;  // empty: the default one
