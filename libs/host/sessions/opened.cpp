@@ -7,6 +7,7 @@
 #include "host/sessions/packet.h"
 #include "lan/wake.h"
 #include "link/video_writer.h"
+#include "proto/errors.h"
 
 namespace qz::host {
 
@@ -86,7 +87,7 @@ void on_path(Host& host, Seat& seat, const Result<link::PathOutcome>& outcome) {
     }
     const std::string_view reason = outcome.error().text;
     diag("сеанс {}: путь не открылся: {}", seat.session, reason);
-    const bool forged = reason.contains("половинка ключа не сошлась с обязательством");
+    const bool forged = outcome.error().code == proto::forged_key;
     if (seat.access.closing && !forged) return;  // nobody needs it any more
     const auto text = forged ? "Сеанс прерван: проверка безопасности не пройдена (возможна подмена ключей)" : reason;
     fanout(host.programs, event::Notice{card(host, common_title, text)});
