@@ -1,10 +1,13 @@
 #include "lifecycle/registration.h"
 
+#include <fmt/format.h>
 #include <strings.h>
 
 #include <algorithm>
+#include <thread>
 
 #include "base/text.h"
+#include "platform/errors.h"
 #include "platform/places.h"
 #include "state/trusted_files.h"
 
@@ -14,6 +17,9 @@ namespace {
 // The current one first.
 constexpr std::array<std::string_view, 4> programs{"q-service", "q-zandrel-service", "qzandrel-service",
                                                    "qzandrel-client-service"};
+
+constexpr auto confirm_limit = 15s;
+constexpr auto confirm_pause = 100ms;
 
 }  // namespace
 
@@ -56,6 +62,27 @@ Result<Path> classify_registration(const platform::ServiceConfig& registration, 
     if (exact_quoted_image(registration.command) != image)
         return fail("путь регистрации не является точным quoted путём; восстановление запрещено");
     return image;
+}
+
+bool is_gone(const Error& error) {
+    return error.code == platform::service_missing || error.code == platform::service_doomed;
+}
+
+bool is_stopped(const platform::ServiceStatus& status) {
+    return status.state == platform::service_stopped && !status.process;
+}
+
+Result<> confirm_unregistered() {
+    for (const auto name : service_names)
+        for (const auto deadline = Clock::now() + confirm_limit;; std::this_thread::sleep_for(confirm_pause)) {
+            const auto config = platform::service_config(name);
+            if (!config && is_gone(config.error())) break;
+            if (!config)
+                return fail(fmt::format("регистрация {} после снятия не проверена: {}", name, config.error().text));
+            if (Clock::now() >= deadline)
+                return fail(fmt::format("регистрация {} не подтвердила снятие; запись Uninstall сохранена", name));
+        }
+    return {};
 }
 
 }  // namespace qz::lifecycle

@@ -31,4 +31,11 @@ bool launch_path(std::string_view command, const Path& image);
 // The image of a service that is ours and may be removed or restored, or why it isn't.
 Result<Path> classify_registration(const platform::ServiceConfig& registration, const Path& install_dir);
 
+// Whether a failure says that there is no such registration, or soon won't be.
+bool is_gone(const Error& error);
+bool is_stopped(const platform::ServiceStatus& status);
+
+// Waits until there is none under our names, for up to 15 s each.
+Result<> confirm_unregistered();
+
 }  // namespace qz::lifecycle

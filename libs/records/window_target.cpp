@@ -31,14 +31,14 @@ platform::WindowIdentity owner_of(const WindowTarget& target) {
 
 bool is_valid(const WindowTarget& target) {
     const auto& [session, sid, logon, boot] = target.identity;
-    return !current_role(target).empty() && session != 0 && session != UINT32_MAX && sid.size() >= 4 &&
+    return !current_window_program(target.role).empty() && session != 0 && session != UINT32_MAX && sid.size() >= 4 &&
            sid.size() <= 184 && sid.starts_with("S-1-") && sid.find_first_not_of("0123456789-S") == sid.npos &&
            (logon[0] || logon[1]) && boot != ByteArray<16>();
 }
 
-std::string_view current_role(const WindowTarget& target) {
-    for (const auto& [name, today] : window_programs)
-        if (target.role == name) return today;
+std::string_view current_window_program(std::string_view name) {
+    for (const auto& [installed, today] : window_programs)
+        if (name == installed) return today;
     return {};
 }
 
