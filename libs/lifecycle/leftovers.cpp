@@ -2,6 +2,7 @@
 
 #include <unistd.h>
 
+#include "base/product.h"
 #include "diag/log.h"
 #include "lifecycle/install_seal.h"
 #include "lifecycle/registration.h"
@@ -22,7 +23,7 @@ bool end_service(const platform::Process& service) {
 }
 
 void end_leftover_services() {
-    const auto registered = platform::service_status(service_names.front());
+    const auto registered = platform::service_status(product::service_names.front());
     if (!registered && registered.error().code != platform::service_missing)
         return diag("зомби-реапинг пропущен: {}", registered.error().code == platform::service_doomed
                                                       ? "регистрация службы в pending-delete"

@@ -2,6 +2,7 @@
 
 #include <fmt/ranges.h>
 
+#include "base/product.h"
 #include "lifecycle/registration.h"
 #include "platform/errors.h"
 #include "platform/places.h"
@@ -20,7 +21,7 @@ Result<bool> is_there(const Path& path) {
 }
 
 Result<> check_folder(const Path& install_dir) {
-    const auto image = is_there(install_dir / platform::program_file_name("q-service"));
+    const auto image = is_there(install_dir / platform::program_file_name(product::service.name()));
     if (!image) return fail("образ службы не проверен: " + image.error().text);
     if (*image) return fail("установленный образ службы на месте; сиротское снятие не применяется");
     std::error_code ignored;
@@ -63,7 +64,7 @@ std::string remove_orphan(const std::string& name) {
 Result<std::vector<std::string>> find_orphans(const Path& install_dir) {
     if (auto checked = check_folder(install_dir); !checked) return fail(checked.error());
     std::vector<std::string> orphans;
-    for (const auto name : service_names) {
+    for (const auto name : product::service_names) {
         const auto found = is_orphan(name, install_dir);
         if (!found) return fail(found.error());
         if (*found) orphans.emplace_back(name);

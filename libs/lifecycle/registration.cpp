@@ -6,17 +6,14 @@
 #include <algorithm>
 #include <thread>
 
+#include "base/product.h"
 #include "base/text.h"
 #include "platform/errors.h"
 #include "platform/places.h"
-#include "state/trusted_files.h"
+#include "records/trusted_files.h"
 
 namespace qz::lifecycle {
 namespace {
-
-// The current one first.
-constexpr std::array<std::string_view, 4> programs{"q-service", "q-zandrel-service", "qzandrel-service",
-                                                   "qzandrel-client-service"};
 
 constexpr auto confirm_limit = 15s;
 constexpr auto confirm_pause = 100ms;
@@ -24,7 +21,7 @@ constexpr auto confirm_pause = 100ms;
 }  // namespace
 
 bool service_image_name(std::string_view file_name) {
-    return std::ranges::any_of(programs, [&](auto program) {
+    return std::ranges::any_of(product::service.names, [&](auto program) {
         const auto name = platform::program_file_name(program);
         return file_name == name || (file_name.starts_with(".qz-pending-delete-") && file_name.ends_with("-" + name));
     });
@@ -32,7 +29,7 @@ bool service_image_name(std::string_view file_name) {
 
 bool ours_path(const Path& image, const Path& install_dir) {
     const auto is_image = [&](auto program) { return image == install_dir / platform::program_file_name(program); };
-    return std::ranges::any_of(programs, is_image);
+    return std::ranges::any_of(product::service.names, is_image);
 }
 
 Path service_binary_path(std::string_view command) {
@@ -73,7 +70,7 @@ bool is_stopped(const platform::ServiceStatus& status) {
 }
 
 Result<> confirm_unregistered() {
-    for (const auto name : service_names)
+    for (const auto name : product::service_names)
         for (const auto deadline = Clock::now() + confirm_limit;; std::this_thread::sleep_for(confirm_pause)) {
             const auto config = platform::service_config(name);
             if (!config && is_gone(config.error())) break;

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "base/product.h"
 #include "diag/log.h"
 #include "lifecycle/install_seal.h"
 #include "lifecycle/installation_gate.h"
@@ -12,19 +13,23 @@
 #include "lifecycle/running_programs.h"
 #include "lifecycle/service_manager.h"
 #include "lifecycle/system_files.h"
+#include "platform/firewall.h"
 #include "records/removal_receipt.h"
-#include "state/trusted_files.h"
+#include "records/trusted_files.h"
 
 namespace qz::lifecycle {
 namespace {
 
 using platform::Path;
 
-constexpr char service[] = "q-service";
-// Everything else that was ever installed, under the names of its time.
-constexpr const char* other_programs[] = {"q-service-manager",       "q-clipboard-keeper", "q-zandrel-client",
-                                          "q-zandrel-admin",         "q-zandrel-service",  "qzandrel-service",
-                                          "qzandrel-client-service", "qzandrel-client",    "qzandrel-admin"};
+// Everything that was ever installed, under the names of its time, except the service program of today.
+const std::vector<std::string> other_programs = [] {
+    std::vector<std::string> names;
+    for (const auto& program : product::programs)
+        for (const auto name : program.names)
+            if (name != product::service.name()) names.emplace_back(name);
+    return names;
+}();
 
 Result<Path> real_path(const Path& path) {
     std::error_code error;
@@ -70,6 +75,7 @@ void remove_system_files(Failures& failures) {
     for (const auto file : {SystemFile::autostart, SystemFile::admin_menu, SystemFile::icon, SystemFile::raising_rights,
                             SystemFile::ufw_profile, SystemFile::firewalld_profile})
         failures.note(remove_system_file(file));
+    failures.note(platform::forget_incoming());
 }
 
 // The installed programs were deleted by other means. `reason`: why there is no installation to remove.
@@ -98,12 +104,12 @@ Result<Installation> hold_installation(const Path& program) {
 
     const auto running = real_path(program);
     if (!running) return fail(running.error());
-    const auto installed = real_path(installation.folder / service);
+    const auto installed = real_path(installation.folder / product::service.name());
     if (!installed) return fail(installed.error());
     if (*running != *installed)
         return fail("удаление разрешено только штатной службой из машинного каталога Q-Zandrel");
 
-    for (const auto* name : other_programs)
+    for (const auto& name : other_programs)
         if (auto trusted = setup::acl::retain_policy(installation.folder / name, {}); !trusted)
             return fail(trusted.error());
     return installation;
@@ -121,14 +127,14 @@ Result<> remove_product() {
 
     auto receipt = records::open_removal_receipt(platform::default_state_dir(),
                                                  new_launch_transaction().value_or(ByteArray<16>()));
-    for (const auto* name : other_programs) failures.note(remove_program(*installation, receipt, name));
+    for (const auto& name : other_programs) failures.note(remove_program(*installation, receipt, name));
     for (const auto& name : platform::names_in(installation->held_folder).value_or(std::vector<std::string>()))
         if (is_staged(name)) failures.note(platform::remove_in(installation->held_folder, name));
     if (!failures.empty()) return failures.outcome();
 
     if (auto removed = remove_system_file(SystemFile::client_menu); !removed) return removed;
     receipt.finished = true;
-    return remove_program(*installation, receipt, service);
+    return remove_program(*installation, receipt, std::string(product::service.name()));
 }
 
 }  // namespace qz::lifecycle

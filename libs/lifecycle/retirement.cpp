@@ -4,13 +4,14 @@
 
 #include <thread>
 
+#include "base/product.h"
 #include "diag/log.h"
 #include "lifecycle/leftovers.h"
 #include "lifecycle/registration.h"
 #include "lifecycle/running_programs.h"
 #include "lifecycle/service_manager.h"
 #include "platform/errors.h"
-#include "state/trusted_files.h"
+#include "records/trusted_files.h"
 
 namespace qz::lifecycle {
 namespace {
@@ -85,7 +86,7 @@ Result<> end_hosts() {
 }  // namespace
 
 Result<> retire_services() {
-    for (const auto name : service_names)
+    for (const auto name : product::service_names)
         if (auto retired = retire(name); !retired) return retired;
     if (auto confirmed = confirm_unregistered(); !confirmed) return confirmed;
     if (auto ended = end_service_manager(); !ended) return ended;

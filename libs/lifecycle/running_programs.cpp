@@ -3,8 +3,8 @@
 #include <fmt/format.h>
 #include <unistd.h>
 
+#include "records/trusted_files.h"
 #include "records/window_target.h"
-#include "state/trusted_files.h"
 
 namespace qz::lifecycle {
 namespace {

@@ -3,6 +3,7 @@
 #include <fmt/ranges.h>
 #include <unistd.h>
 
+#include "base/product.h"
 #include "lifecycle/running_programs.h"
 #include "lifecycle/system_files.h"
 
@@ -35,7 +36,7 @@ Result<> end_service_manager() {
         if (auto forgotten = systemctl({"daemon-reload"}); !forgotten) return forgotten;
 
     auto managers = running_programs();
-    std::erase_if(managers, [](const auto& each) { return each.name != "q-service-manager"; });
+    std::erase_if(managers, [](const auto& each) { return each.name != product::service_manager.name(); });
     return end_programs(managers, stop_limit);
 }
 
