@@ -3,7 +3,6 @@
 #include <map>
 #include <set>
 
-#include "desk/windows.h"
 #include "diag/log.h"
 #include "host/commands/window.h"
 #include "host/engine/linked_keys.h"
@@ -16,6 +15,7 @@
 #include "host/sessions/session_lists.h"
 #include "lan/addresses.h"
 #include "lan/settings.h"
+#include "lifecycle/windows.h"
 #include "platform/power.h"
 #include "state/policies.h"
 
@@ -85,7 +85,7 @@ private:
             if (seat && !seat->access.closing && (seat->access.admitted || pending_consent(*seat)))
                 wanted |= !std::exchange(seat->window_wanted, true);
         if (!wanted) return;
-        host_.on_pool(desk::open_client_window, [](Host&, const Result<>& opened) {
+        host_.on_pool(lifecycle::open_client_window, [](Host&, const Result<>& opened) {
             diag("входящий сеанс без окна Client: {}", opened
                                                            ? "окно запущено в сеансе пользователя"
                                                            : fmt::format("окно не запущено ({})", opened.error().text));

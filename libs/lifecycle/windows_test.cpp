@@ -1,4 +1,4 @@
-#include "desk/windows.h"
+#include "lifecycle/windows.h"
 
 #include <gtest/gtest.h>
 #include <sys/stat.h>
@@ -9,7 +9,7 @@
 #include "platform/processes.h"
 #include "support/scratch.h"
 
-namespace qz::desk {
+namespace qz::lifecycle {
 namespace {
 
 struct Windows : testing::Test {
@@ -58,4 +58,4 @@ TEST_F(Windows, OpenForNobodyElse) {
 }
 
 }  // namespace
-}  // namespace qz::desk
+}  // namespace qz::lifecycle

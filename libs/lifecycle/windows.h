@@ -3,7 +3,7 @@
 #include "platform/places.h"
 #include "platform/window_identity.h"
 
-namespace qz::desk {
+namespace qz::lifecycle {
 
 // Starts one of the installed desktop programs as `who`, in the session of that very logon: never for a later one, or
 // for another user who sits there now. Worth another try when it fails with platform::no_memory or platform::in_use.
@@ -12,4 +12,4 @@ Result<> launch_window_for(const platform::Path& image, const platform::WindowId
 // The window of the person at this PC.
 Result<> open_client_window();
 
-}  // namespace qz::desk
+}  // namespace qz::lifecycle

@@ -1,4 +1,4 @@
-#include "desk/windows.h"
+#include "lifecycle/windows.h"
 
 #include <fmt/format.h>
 
@@ -8,7 +8,7 @@
 #include "platform/processes.h"
 #include "records/trusted_files.h"
 
-namespace qz::desk {
+namespace qz::lifecycle {
 namespace {
 
 platform::Path installed(std::string_view program) {
@@ -53,4 +53,4 @@ Result<> open_client_window() {
     return launch_window_for(image, *who);
 }
 
-}  // namespace qz::desk
+}  // namespace qz::lifecycle
