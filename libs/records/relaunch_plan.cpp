@@ -71,6 +71,11 @@ Result<platform::Handle> lock_relaunch_plan(const platform::Path& state_dir) {
     return lock;
 }
 
+bool has_relaunch_plan(const platform::Path& state_dir) {
+    std::error_code ignored;
+    return exists(symlink_status(state_dir / plan_file.name, ignored));
+}
+
 Result<std::optional<RelaunchPlan>> read_relaunch_plan(const platform::Path& state_dir) {
     auto plan = read_record<RelaunchPlan>(state_dir, plan_file);
     if (plan && *plan && !is_valid(**plan)) return fail("недопустимый план marker");
