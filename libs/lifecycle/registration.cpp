@@ -10,6 +10,7 @@
 #include "base/text.h"
 #include "platform/errors.h"
 #include "platform/places.h"
+#include "platform/program_version.h"
 #include "records/trusted_files.h"
 
 namespace qz::lifecycle {
@@ -59,6 +60,21 @@ Result<Path> classify_registration(const platform::ServiceConfig& registration, 
     if (exact_quoted_image(registration.command) != image)
         return fail("путь регистрации не является точным quoted путём; восстановление запрещено");
     return image;
+}
+
+ServiceState service_state() {
+    for (const auto name : product::service_names) {
+        const auto config = platform::service_config(name);
+        if (!config && config.error().code == platform::service_missing) continue;
+        if (!config) return {ServiceState::unknown};
+        const auto image = service_binary_path(config->command);
+        if (image.filename() != product::service.name() && service_image_name(image.filename().native()))
+            return {ServiceState::older_program};
+        auto version = platform::program_version(image);
+        if (!version) return {ServiceState::unknown};
+        return {ServiceState::current, std::move(*version)};
+    }
+    return {ServiceState::not_registered};
 }
 
 bool is_gone(const Error& error) {
