@@ -65,7 +65,7 @@ Result<Picture> Duplicator::scaled(Picture picture, Size largest) {
 }
 
 // What the display reported: a new picture, or nothing new. An error: it does not help now.
-Result<std::optional<Duplicator::Shot>> Duplicator::follow(const Rect& area, std::chrono::milliseconds wait) {
+Result<std::optional<Duplicator::Shot>> Duplicator::follow(const Rect& area) {
     if (watch_ && area != area_) {
         watch_ = nullptr;
         asleep_ = false;
@@ -81,7 +81,7 @@ Result<std::optional<Duplicator::Shot>> Duplicator::follow(const Rect& area, std
         watch_ = std::move(*opened);
         area_ = area;
     }
-    auto changed = watch_->changes(wait);
+    auto changed = watch_->changes(0ms);
     if (changed && changed->empty()) {
         if (asleep_) return fail("вывод уснул");
         return std::nullopt;
@@ -113,8 +113,7 @@ std::optional<Picture> Duplicator::probe(const Rect& area) {
     return std::move(*picture);
 }
 
-Result<std::optional<Duplicator::Shot>> Duplicator::capture_pick(const Rect& area, Size largest,
-                                                                 std::chrono::milliseconds wait) {
+Result<std::optional<Duplicator::Shot>> Duplicator::capture_pick(const Rect& area, Size largest) {
     static const bool never_follow = platform::variable("QZ_CAPTURE_GDI") == "1";
     if (area.width < 2 || area.height < 2) return fail("экран не снят");
     perf::Span span("tx.capture");
@@ -122,7 +121,7 @@ Result<std::optional<Duplicator::Shot>> Duplicator::capture_pick(const Rect& are
     std::optional<Picture> read;
     if (!never_follow) {
         read = probe(area);
-        if (auto shot = follow(area, wait)) {
+        if (auto shot = follow(area)) {
             if (!*shot) return std::nullopt;
             auto picture = scaled((*shot)->picture, largest);
             if (!picture) return std::unexpected(picture.error());

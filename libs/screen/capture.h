@@ -25,8 +25,8 @@ public:
         Picture picture;
         std::vector<Rect> changed;  // in pixels of the area; empty: not known
     };
-    // A new picture, waiting at most `wait` for one. Nothing when the screen did not change.
-    Result<std::optional<Shot>> capture_pick(const Rect& area, Size largest, std::chrono::milliseconds wait);
+    // A new picture. Nothing when the screen did not change.
+    Result<std::optional<Shot>> capture_pick(const Rect& area, Size largest);
 
     // Waits until a new picture may be there or the bell rings, at most so long.
     void wait(Clock::duration limit, const platform::Bell& bell) const;
@@ -37,7 +37,7 @@ public:
     const Picture& current() const { return last_; }
 
 private:
-    Result<std::optional<Shot>> follow(const Rect& area, std::chrono::milliseconds wait);
+    Result<std::optional<Shot>> follow(const Rect& area);
     std::optional<Picture> probe(const Rect& area);
     Result<Picture> scaled(Picture picture, Size largest);
     Result<std::optional<Shot>> whole_shot(Picture source, Size largest);
