@@ -23,10 +23,11 @@ public:
     // When the last picture is sent again if no other comes: it gets sharp, and viewers who joined late see it.
     Instant repeat_at() const;
     // The next frame as a chunk blob, of `fresh` or, without it, of the last picture. Null when there is no picture
-    // yet or the output budget holds it back. After a failure the next frame is a key frame.
+    // yet. After a failure the next frame is a key frame.
     Result<std::shared_ptr<const Bytes>> encode(const std::optional<platform::Picture>& fresh, Instant captured);
 
-    std::chrono::milliseconds pace() const { return encoder_.pace(); }  // from one frame to the next
+    // From one frame to the next.
+    std::chrono::milliseconds pace() const { return frame_interval(encoder_.settings()); }
 
     // How long capturing and encoding took.
     void note_turn(Clock::duration took);

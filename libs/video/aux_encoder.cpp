@@ -5,6 +5,7 @@
 #include "pixels/avc444.h"
 #include "video/avc444_frame.h"
 #include "video/h264.h"
+#include "video/picture.h"
 
 namespace qz::picture {
 
@@ -24,7 +25,7 @@ bool AuxEncoder::append(ByteView bgra, const EncoderConfig& config, Instant capt
     pixels::bgra_to_aux(bgra, config.size, picture_);
     if (!start_) start_ = captured;
     const auto time = elapsed(*start_, captured) / 1ms * 10'000;
-    if (!encoder_->encode_into(picture_, time, key, unit_) || unit_.empty()) return false;
+    if (!encoder_->encode_into(picture_, time, key ? Key::now : Key::no, unit_) || unit_.empty()) return false;
     if (frame.size() + unit_.size() + trailer_size > largest_unit) return false;
     append_auxiliary(frame, unit_, h264_keyframe(unit_));
     need_key_ = false;
