@@ -45,7 +45,8 @@ std::optional<int> LiveEncoder::quantiser() const {
 
 std::optional<Instant> LiveEncoder::refine_at() const {
     if (hurried_ >= hurried_pictures) return *last_output_ + moves_on;
-    const auto wait = backend() == Backend::software ? inner_->software()->refine_in() : std::nullopt;
+    auto wait = backend() == Backend::software ? inner_->software()->refine_in() : std::nullopt;
+    if (auxiliary_) wait = std::max(wait, auxiliary_->refine_in());
     if (!wait) return std::nullopt;
     return *last_output_ + std::chrono::microseconds(std::int64_t(*wait * 1000));
 }
@@ -104,10 +105,8 @@ Result<> LiveEncoder::build(const EncoderConfig& config) {
     return {};
 }
 
-Result<bool> LiveEncoder::encode_picture(ByteView bgra, Size size, bool force_key, bool changed, Instant captured,
-                                         Bytes& output) {
-    EncoderConfig config{size, bit_rate(settings_, size), std::uint32_t(frame_interval(settings_).count())};
-    if (settings_.chroma444) config.bitrate = config.bitrate / 3 * 2;  // the rest is for the second stream
+Result<bool> LiveEncoder::encode_picture(ByteView bgra, const EncoderConfig& config, bool force_key, bool changed,
+                                         Instant captured, Bytes& output) {
     const bool fresh = !fits(config);
     if (fresh)
         if (auto built = build(config); !built) return std::unexpected(built.error());
@@ -143,19 +142,24 @@ Result<EncodedFrame> LiveEncoder::encode_into(ByteView bgra, Size size, bool for
         pixels::bgra_downscale_into(bgra, size, sent, scaled_);
     }
     const bool resized = !inner_ || inner_->config().size != sent;
+    EncoderConfig config{sent, bit_rate(settings_, sent), std::uint32_t(frame_interval(settings_).count())};
+    const bool two_streams = settings_.chroma444 && sent == size;
+    if (two_streams) {
+        config.bitrate = config.bitrate / 3 * 2;  // the rest is for the second one
+        if (!auxiliary_) auxiliary_ = std::make_unique<AuxEncoder>();
+        auxiliary_->start(bgra, config, captured, force_key);
+    } else {
+        auxiliary_.reset();
+    }
     const auto key =
-        encode_picture(sent == size ? bgra : scaled_, sent, force_key, changed || resized, captured, output);
+        encode_picture(sent == size ? bgra : scaled_, config, force_key, changed || resized, captured, output);
     if (!key) {
+        auxiliary_.reset();
         drop_backend();
         return std::unexpected(key.error());
     }
     if (!resized) note_hurry(elapsed(start));
-    if (settings_.chroma444 && sent == size) {
-        if (!auxiliary_) auxiliary_ = std::make_unique<AuxEncoder>();
-        auxiliary_->append(bgra, inner_->config(), captured, output);
-    } else if (auxiliary_) {
-        auxiliary_->restart();
-    }
+    if (two_streams) auxiliary_->append(output);
     return EncodedFrame{sent, *key};
 }
 

@@ -59,8 +59,8 @@ private:
     bool fits(const EncoderConfig& config) const;  // the running encoder goes on
     Result<> build(const EncoderConfig& config);
     // Whether a key frame came out.
-    Result<bool> encode_picture(ByteView bgra, Size size, bool force_key, bool changed, Instant captured,
-                                Bytes& output);
+    Result<bool> encode_picture(ByteView bgra, const EncoderConfig& config, bool force_key, bool changed,
+                                Instant captured, Bytes& output);
     void note_hurry(Clock::duration took);
 
     Settings settings_;

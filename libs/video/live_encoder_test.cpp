@@ -126,6 +126,15 @@ TEST_F(Encoding, ShowsThinColouredLinesWithFullChroma) {
     EXPECT_LT(full * 3, plain);
 }
 
+// Or who joins later, or lost a frame, would never see full chroma again.
+TEST_F(Encoding, StartsBothStreamsAnewForAKeyFrame) {
+    encoder.configure({.mode = 1, .chroma444 = true});
+    for (const bool key : {true, false, true}) {
+        encode(key);
+        EXPECT_EQ(frame_parts(output).auxiliary_key, key);
+    }
+}
+
 TEST(Avc444Frame, TellsItsPartsApart) {
     Bytes frame{1, 2, 3};
     append_auxiliary(frame, Bytes{9, 8}, true);

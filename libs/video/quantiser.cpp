@@ -14,11 +14,14 @@ namespace {
 constexpr int least_step = 6;  // of a refinement; less is lost in rounding
 
 // As ms of the bit rate:
-constexpr double burst = 200;      // what a new picture after a pause may take on top of its share
-constexpr double step = 100;       // what making the last one finer may take
-constexpr double slowest = 40;     // the largest share of a picture in motion, however seldom they come
-constexpr double too_large = 1.8;  // times the burst: not even once
+constexpr double burst = 150;    // what a new picture after a pause may take on top of its share,
+constexpr double longest = 350;  // or up to this, if it can't be read otherwise
+constexpr double step = 100;     // what making the last one finer may take
+constexpr double slowest = 40;   // the largest share of a picture in motion, however seldom they come
+constexpr double too_long = 500;
+constexpr double lead = 30;  // the next one is made while the road is still busy
 
+constexpr int readable = 37;
 constexpr double frame_gap = 120;  // ms from one changed picture to the next, at most
 
 // At this quantiser a byte holds so much detail, and twice as much 8 above.
@@ -56,7 +59,7 @@ Quantiser::Plan Quantiser::plan(const Picture& picture) {
     const bool all_new = picture_.fresh > picture_.detail * 0.9;
     plan_.refine =
         shown_ > finest_quantiser() && !all_new && (kind_ == again || (kind_ == moving && saved_ >= rate * step));
-    plan_.most = kind_ == again ? largest_unit : std::min(largest_unit, std::size_t(rate * burst * too_large));
+    plan_.most = kind_ == again ? largest_unit : std::min(largest_unit, std::size_t(rate * too_long));
 
     share_ = rate * std::clamp<double>(passed, picture.frame_ms, std::max<double>(slowest, picture.frame_ms));
     share_ = std::max(share_ - owed_ / 4, share_ / 2);
@@ -65,9 +68,15 @@ Quantiser::Plan Quantiser::plan(const Picture& picture) {
     // The library also refines what stands still once the quantiser is 6 below.
     const int last = std::exchange(plan_.quantiser, 0);
     auto& quantiser = plan_.quantiser;
-    quantiser = plan_.refine || picture_.fresh > picture_.detail / 2 ? finest_quantiser()
-                                                                     : std::max(finest_quantiser(), shown_ - 5);
-    while (quantiser < coarsest_quantiser && expected(quantiser) > most) ++quantiser;
+    const int finest = plan_.refine || picture_.fresh > picture_.detail / 2 ? finest_quantiser()
+                                                                            : std::max(finest_quantiser(), shown_ - 5);
+    const auto finest_within = [&](double bytes) {
+        int found = finest;
+        while (found < coarsest_quantiser && expected(found) > bytes) ++found;
+        return found;
+    };
+    quantiser = finest_within(most);
+    if (kind_ == still && quantiser > readable) quantiser = std::max(readable, finest_within(rate * longest - owed_));
     // How much a moving picture takes is guessed from the one before, which was no finer.
     if (kind_ == moving) quantiser = std::clamp(quantiser, last - 2, last + 3);
     if (kind_ == again) quantiser = std::max(std::min(quantiser, shown_ - least_step), finest_quantiser());
@@ -94,7 +103,7 @@ void Quantiser::coded(std::size_t bytes, bool key, bool sent) {
 
 std::optional<double> Quantiser::refine_in() const {
     if (outgrown_ || shown_ <= finest_quantiser()) return std::nullopt;
-    return owed_ * 8000 / std::max(picture_.bitrate, 1u);
+    return std::max(owed_ * 8000 / std::max(picture_.bitrate, 1u) - lead, 0.0);
 }
 
 }  // namespace qz::picture

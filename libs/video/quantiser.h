@@ -1,9 +1,9 @@
 // How coarse each picture is coded, so that the road carries it in time.
 //
-// After a pause a new picture may take what the road carries in 200 ms, and is readable at once. In motion each takes
+// After a pause a new picture may take what the road carries in a moment, and is readable at once. In motion each takes
 // what the road carries from one to the next. Then the picture is sent again, finer each time, until nothing is left to
-// see; where something always moves, that happens along with it from time to time. How large a picture will be is
-// reckoned from those before it, so the first of a new kind may miss its share.
+// see; where something always moves, that happens along with it now and then. How large a picture will be is reckoned
+// from its detail, in motion also from those before it.
 #pragma once
 #include <cstddef>
 #include <cstdint>
