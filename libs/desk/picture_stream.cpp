@@ -22,7 +22,7 @@ void PictureStream::configure(picture::Settings settings) {
 void PictureStream::rest() {
     encoder_ = {};
     last_.reset();
-    key_wanted_ = false;
+    key_wanted_ = unfinished_ = false;
     number_ = 0;
 }
 
@@ -37,6 +37,7 @@ Instant PictureStream::repeat_at() const {
 Result<std::shared_ptr<const Bytes>> PictureStream::encode(const std::optional<platform::Picture>& fresh,
                                                            Instant captured) {
     if (fresh) last_ = fresh;
+    unfinished_ = false;
     if (!last_) return nullptr;
     auto failed = [&](Error error) {
         encoder_.drop_backend();
@@ -55,12 +56,13 @@ Result<std::shared_ptr<const Bytes>> PictureStream::encode(const std::optional<p
     if (!number_) number_ = std::max(std::uint32_t(Clock::now().time_since_epoch() / 2ms), 1u);
     auto blob = blobs_.take();
     blob->clear();
-    auto [size, key] = *frame;
+    const auto [size, key, unfinished] = *frame;
     auto cut = proto::video_chunks_blob(
         {number_, std::uint64_t(std::max<std::int64_t>(unix_millis(), 0)), size.width, size.height, key}, encoded_,
         *blob);
     if (!cut) return failed(cut.error());
     if (key) key_wanted_ = false;
+    unfinished_ = unfinished;
     number_ = std::max(number_ + 1, 1u);
     return blob;
 }

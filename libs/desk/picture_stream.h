@@ -20,6 +20,7 @@ public:
 
     bool key_wanted() const { return key_wanted_; }
     bool has_picture() const { return last_.has_value(); }
+    bool unfinished() const { return unfinished_; }  // the last frame: another one has to follow at once
     // When the last picture is sent again if no other comes: it gets sharp, and viewers who joined late see it.
     Instant repeat_at() const;
     // The next frame as a chunk blob, of `fresh` or, without it, of the last picture. Null when there is no picture
@@ -36,7 +37,7 @@ public:
 private:
     picture::LiveEncoder encoder_;
     std::optional<platform::Picture> last_;
-    bool key_wanted_ = false;
+    bool key_wanted_ = false, unfinished_ = false;
     Bytes encoded_;
     Recycler blobs_;
     std::uint32_t number_ = 0;     // of the next frame; 0: start anew

@@ -174,6 +174,32 @@ TEST(Oh264Encoder, ShowsANewPageAtOnceAndThenExactly) {
     EXPECT_LE(screen.keys, 4u);
 }
 
+// The library's own stream goes on as if the preview had not been.
+TEST(Oh264Encoder, ShowsASmallChangeBeforeItIsCoded) {
+    constexpr Size size{960, 540};
+    for (const std::uint32_t bitrate : {5'000'000, 20'000'000}) {  // with and without CABAC
+        auto encoder = *Oh264Encoder::open({size, bitrate, 33});
+        LiveDecoder decoder;
+        auto page = test::text_page(size, 1);
+        Bytes i420(size.yuv_bytes()), unit;
+        std::int64_t time = 0;
+        for (std::uint32_t frame = 0; frame < 40; ++frame, time += 1'000'000) {
+            const bool letter = frame >= 10 && !encoder.unfinished();
+            if (letter) std::fill_n(&page[(260 * size.width + 400 + frame) * 4], 4 * 6, std::uint8_t(4 * frame));
+            pixels::bgra_to_i420(page, size, i420);
+            ASSERT_TRUE(encoder.encode_into(i420, time, frame % 17 ? Key::no : Key::now, unit, true));
+            const auto shown = decoder.push_wanted(frame, size, h264_keyframe(unit), unit, {.nv12 = true});
+            ASSERT_TRUE(shown) << frame << shown.error().text;
+            EXPECT_EQ(encoder.unfinished(), letter && frame % 17 != 0) << frame;
+            const auto row = [&](const Bytes& yuv) {
+                return to_hex(ByteView(yuv).subspan(260 * size.width + 400 + frame, 6));
+            };
+            if (encoder.unfinished()) EXPECT_EQ(row(*(*shown)->nv12), row(i420)) << frame;
+            if (frame > 5) EXPECT_GT(test::likeness(*(*shown)->nv12, i420, size), 40) << frame;
+        }
+    }
+}
+
 TEST(Oh264Encoder, KeepsToTheRateInMotion) {
     Screen screen;
     screen.show(test::text_page(Screen::size, 1), 2s);

@@ -54,7 +54,8 @@ Result<> EncoderInner::encode(ByteView bgra, bool changed, Bytes& output) {
         if (auto replaced = fallback(unit.error().text); !replaced) return replaced;
         convert(bgra, false);
     }
-    auto done = std::get<Oh264Encoder>(encoder_).encode_into(yuv_, next_time_, key_wanted_, output);
+    auto done = std::get<Oh264Encoder>(encoder_).encode_into(yuv_, next_time_, key_wanted_, output,
+                                                             chroma_ == pixels::Chroma::mean);
     if (done && output.empty()) return fail("кодер не дал кадр");
     return done;
 }

@@ -160,7 +160,7 @@ Result<EncodedFrame> LiveEncoder::encode_into(ByteView bgra, Size size, bool for
     }
     if (!resized) note_hurry(elapsed(start));
     if (two_streams) auxiliary_->append(output);
-    return EncodedFrame{sent, *key};
+    return EncodedFrame{sent, *key, inner_->software() && inner_->software()->unfinished()};
 }
 
 }  // namespace qz::picture

@@ -25,6 +25,7 @@ enum class Backend { none, software, hardware };
 struct EncodedFrame {
     Size size;  // that of the picture, or smaller
     bool key = false;
+    bool unfinished = false;  // shows a part of what changed: the same picture has to follow at once
 };
 
 class LiveEncoder {

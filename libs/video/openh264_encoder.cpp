@@ -9,11 +9,13 @@
 #include "video/changes.h"
 #include "video/h264.h"
 #include "video/openh264_choices.h"
+#include "video/preview.h"
 
 namespace qz::picture {
 namespace {
 
 constexpr int opening_quantiser = 40;
+constexpr std::uint32_t preview_ms = 4;     // of the bit rate, at most; beyond, the usual picture is there sooner
 constexpr std::uint32_t much = 10'000'000;  // bit/s; from here on speed counts for more than bytes
 
 template <class Number>
@@ -97,11 +99,23 @@ void Oh264Encoder::set_rate(std::uint32_t bitrate, std::uint32_t frame_ms) {
     config_.frame_ms = frame_ms;
 }
 
-Result<> Oh264Encoder::encode_into(ByteView i420, std::int64_t time, Key wanted, Bytes& output) {
+// While the rest is sharp: the usual picture must not look worse than its preview.
+bool Oh264Encoder::worth_a_preview(const Changes& changes) const {
+    static const bool wanted = platform::variable("QZ_OH264_PREVIEWS") != "0";
+    const auto bytes = changes.blocks.size() * preview_block_bytes;
+    return wanted && bytes && bytes <= config_.bitrate / 8000 * preview_ms && quantiser_.sharp();
+}
+
+Result<> Oh264Encoder::encode_into(ByteView i420, std::int64_t time, Key wanted, Bytes& output, bool may_preview) {
     const auto changes = watcher_.compare(i420);
     const bool slow = bool(parameters_.iEntropyCodingModeFlag) == wants_speed(config_);
     bool key = wanted == Key::now || watcher_.empty() ||
                ((wanted == Key::when_new || slow) && changes.fresh > changes.detail * 0.9);
+    unfinished_ = may_preview && !key && !unfinished_ && worth_a_preview(changes);
+    if (unfinished_) {
+        write_preview(i420, config_.size, changes.blocks, since_key_, parameters_.iEntropyCodingModeFlag, output);
+        return {};
+    }
     for (;;) {
         const auto plan = quantiser_.plan({.time = double(time) / 10'000,
                                            .bitrate = config_.bitrate,
@@ -119,6 +133,7 @@ Result<> Oh264Encoder::encode_into(ByteView i420, std::int64_t time, Key wanted,
         if (fits) break;
         key = true;  // no later frame may refer to what nobody gets
     }
+    since_key_ = h264_keyframe(output) ? 0 : since_key_ + 1;
     watcher_.keep(i420, changes);
     return {};
 }

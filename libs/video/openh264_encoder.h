@@ -30,8 +30,11 @@ public:
     static Result<Oh264Encoder> open(const EncoderConfig& config);
 
     // Replaces `output`. `time` counts in 100 ns. The first frame is a key frame in any case, and so is one that turned
-    // out too large and had to be made coarser.
-    Result<> encode_into(ByteView i420, std::int64_t time, Key wanted, Bytes& output);
+    // out too large and had to be made coarser. With `may_preview` a small change may take two frames.
+    Result<> encode_into(ByteView i420, std::int64_t time, Key wanted, Bytes& output, bool may_preview = false);
+
+    // The last frame was the first of two: the same picture, or a newer one, has to follow at once.
+    bool unfinished() const { return unfinished_; }
 
     // From the next frame on, which need be no key frame.
     void set_rate(std::uint32_t bitrate, std::uint32_t frame_ms);
@@ -48,6 +51,7 @@ private:
 
     explicit Oh264Encoder(const EncoderConfig& config) : config_(config), watcher_(config.size) {}
     Result<> start();
+    bool worth_a_preview(const Changes& changes) const;
     Result<> encode_once(ByteView i420, int quantiser, std::int64_t time, bool key, Bytes& output);
 
     EncoderConfig config_;
@@ -55,6 +59,8 @@ private:
     SEncParamExt parameters_;  // but for the quantiser, changes restart the stream
     Quantiser quantiser_;
     Watcher watcher_;
+    std::uint32_t since_key_ = 0;  // pictures
+    bool unfinished_ = false;
 };
 
 }  // namespace qz::picture

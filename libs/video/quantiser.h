@@ -32,6 +32,7 @@ public:
     // What came of it. `sent` is false when nobody gets it.
     void coded(std::size_t bytes, bool key, bool sent);
 
+    bool sharp() const { return shown_ <= 26; }
     bool in_motion() const { return kind_ == moving; }
     // Whether the same picture again would be finer, and in how many ms the road is free for that.
     std::optional<double> refine_in() const;
