@@ -15,8 +15,9 @@ namespace qz::picture {
 namespace {
 
 constexpr int opening_quantiser = 40;
-constexpr std::uint32_t preview_ms = 4;     // of the bit rate, at most; beyond, the usual picture is there sooner
-constexpr std::uint32_t much = 10'000'000;  // bit/s; from here on speed counts for more than bytes
+constexpr std::uint32_t preview_ms = 4;      // of the bit rate, at most; beyond, the usual picture is there sooner
+constexpr std::size_t small_preview = 2000;  // bytes that are worth it on any road
+constexpr std::uint32_t much = 10'000'000;   // bit/s; from here on speed counts for more than bytes
 
 template <class Number>
 std::optional<Number> number_from(const char* variable) {
@@ -103,7 +104,8 @@ void Oh264Encoder::set_rate(std::uint32_t bitrate, std::uint32_t frame_ms) {
 bool Oh264Encoder::worth_a_preview(const Changes& changes) const {
     static const bool wanted = platform::variable("QZ_OH264_PREVIEWS") != "0";
     const auto bytes = changes.blocks.size() * preview_block_bytes;
-    return wanted && bytes && bytes <= config_.bitrate / 8000 * preview_ms && quantiser_.sharp();
+    const auto most = std::max<std::size_t>(config_.bitrate / 8000 * preview_ms, small_preview);
+    return wanted && bytes && bytes <= most && quantiser_.sharp();
 }
 
 Result<> Oh264Encoder::encode_into(ByteView i420, std::int64_t time, Key wanted, Bytes& output, bool may_preview) {
