@@ -28,11 +28,13 @@ std::uint32_t detail_of(const std::uint8_t* luma, Size size, std::uint32_t left,
     return sum;
 }
 
+// Of a quarter of its pixels, which is enough to know it again.
 std::uint64_t hash_of(ByteView row) {
-    std::uint64_t hash = row.size(), i = 0;
-    const auto take = [&hash](std::uint64_t more) { hash = (hash ^ more) * 0x9e3779b97f4a7c15, hash ^= hash >> 32; };
-    for (; i + 8 <= row.size(); i += 8) take(load_le<std::uint64_t>(&row[i]));
-    for (; i < row.size(); ++i) take(row[i]);
+    std::uint64_t hash = 0;
+    for (std::size_t i = 0; i + 8 <= row.size(); i += 32) {
+        hash = (hash ^ load_le<std::uint64_t>(&row[i])) * 0x9e3779b97f4a7c15;
+        hash ^= hash >> 32;
+    }
     return hash;
 }
 
