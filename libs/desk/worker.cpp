@@ -185,6 +185,9 @@ private:
         if (!due) ++account_.refused;
         auto start = Clock::now();
         if (!due || start < retry_at_ || (!urgent && start < *due)) return;
+        // Without reports of changes each look takes the whole screen.
+        if (!source_.follows() && start - looked_at_ < picture::frame_interval(parts_.settings())) return;
+        looked_at_ = start;
         ++account_.due;
 
         auto shot = take_shot();
@@ -197,7 +200,7 @@ private:
             return encoding_.still();
         }
         moved_at_ = start;
-        CapturedPicture taken{std::move((*shot)->picture), start, elapsed(start), urgent};
+        CapturedPicture taken{std::move(**shot), start, elapsed(start), urgent};
         if (urgent) perf::record("inp.capture", elapsed(input_at_));
         if (std::exchange(first_picture_, false))
             diag("помощник стола: первый растр сеанса {}×{}: захват {} мс", taken.picture.width, taken.picture.height,
@@ -206,7 +209,7 @@ private:
         encoding_.give(std::move(taken));
     }
 
-    Result<std::optional<picture::Duplicator::Shot>> take_shot() {
+    Result<std::optional<platform::Picture>> take_shot() {
         auto settings = parts_.settings();
         if (parts_.in_helper) settings.rich_picture = false;  // counts for its bit rate only
         auto largest = picture::largest_picture(settings);
@@ -229,7 +232,7 @@ private:
     platform::Rect screen_;
     std::optional<Instant> screens_seen_;
     Instant input_at_;
-    Instant retry_at_;
+    Instant retry_at_, looked_at_;
     Instant moved_at_;  // anything on the screen
     Size taken_for_;
     bool serving_ = false, unavailable_ = false, first_picture_ = true;
