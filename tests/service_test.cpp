@@ -246,7 +246,7 @@ struct Installed : Services {
         if (geteuid() != 0) GTEST_SKIP() << "only root's folders count as the machine's";
         create_directories(folder);
         for (const auto* name : {"q-service", "q-service-manager"}) copy_file(programs / name, folder / name);
-        copy_file("/bin/sleep", folder / "q-zandrel-client");
+        for (const auto* name : {"q-zandrel-client", "q-clipboard-keeper"}) copy_file("/bin/sleep", folder / name);
         for (const auto& entry : {menu, autostart}) test::write_text(entry, "[Desktop Entry]");
         enrol(true, folder / "q-service");
         manager = start(program(folder / "q-service-manager")).value();
@@ -262,13 +262,14 @@ struct Installed : Services {
 };
 
 TEST_F(Installed, The_product_is_removed_whole_or_can_be_removed_again) {
-    const auto window = start({.program = folder / "q-zandrel-client", .arguments = {"60"}}).value();
+    const auto window = start(program(folder / "q-zandrel-client", {"60"})).value(),
+               keeper = start(program(folder / "q-clipboard-keeper", {"60"})).value();
     std::filesystem::remove(autostart);
     test::write_text(autostart / "in the way", "");
     const auto [code, text] = remove().end();
     EXPECT_EQ(code, 1);
     EXPECT_THAT(text, StartsWith(autostart.native()));
-    EXPECT_TRUE(window.ended());
+    EXPECT_TRUE(window.ended() && keeper.ended());
     EXPECT_TRUE(std::filesystem::exists(menu) && std::filesystem::exists(folder / "q-service"))
         << "with these it can be repeated";
 
