@@ -18,6 +18,7 @@
 #include "platform/service_manager.h"
 #include "state/state_folder.h"
 #include "support/scratch.h"
+#include "support/soon.h"
 #include "support/trust.h"
 
 using namespace testing;
@@ -26,11 +27,7 @@ using namespace qz::platform;
 
 namespace {
 
-bool soon(auto condition) {
-    for (int i = 0; i < 2000; ++i, std::this_thread::sleep_for(10ms))
-        if (condition()) return true;
-    return false;
-}
+using test::soon;
 
 struct ServiceProgram : Test {
     test::ScratchDir dir;
