@@ -178,6 +178,18 @@ TEST_F(Services, A_removed_service_goes_once_it_has_stopped) {
     EXPECT_TRUE(soon([&] { return service_config("QService").error().code == service_missing; }));
 }
 
+TEST_F(Services, A_removed_service_can_be_forgotten_when_its_manager_crashed_first) {
+    enrol();
+    start_manager();
+    ASSERT_TRUE(becomes(service_running));
+    ASSERT_TRUE(remove_service("QService"));
+    ASSERT_TRUE(manager->kill());
+    ASSERT_TRUE(manager->wait(20s));
+    EXPECT_EQ(service_config("QService").error().code, service_doomed);
+    EXPECT_TRUE(remove_service("QService"));
+    EXPECT_EQ(service_config("QService").error().code, service_missing);
+}
+
 TEST_F(Services, One_whose_program_was_deleted_is_an_orphan_once_it_has_stopped) {
     const auto folder = dir / "programs/Q-Zandrel", image = folder / "q-service";
     create_directories(folder);
@@ -271,6 +283,8 @@ TEST_F(Installed, The_product_is_removed_whole_or_can_be_removed_again) {
         << "with these it can be repeated";
 
     remove_all(autostart);
+    copy_file("/bin/sleep", folder / "q-zandrel-client");  // installed anew meanwhile
+    test::write_text(dir / "state/uninstall-removal.v1.json", "{damaged");
     EXPECT_EQ(remove().end(), std::pair(0, std::string()));
     expect_nothing_left();
 }
