@@ -21,9 +21,10 @@ public:
     void send(ClientCommand command);            // without a link it waits for the next one, and is sent once
     bool send_if_linked(ClientCommand command);  // false: it was not and will not be sent
 
-    // Answers a specialist. The request leaves the list once the link has the answer; false: there is no link, or the
-    // request has gone.
-    bool answer(const std::string& request, bool allow, std::uint32_t rights);
+    // Answers a specialist, with a level or with chosen rights. The request leaves the list once the link has the
+    // answer; false: there is no link, or the request has gone.
+    bool answer(command::ConsentAnswer answer);
+    bool answer(command::ConsentMask answer);
 
     void look_now();  // ends a pause; makes sure that the service runs
 

@@ -1,10 +1,9 @@
-// All screens of the window. A new one is a function of its own file and a line in screens.cpp.
+// All screens of the window. A new one is a function in a file of its own and a line in screens.cpp.
 #pragma once
+#include "desktop/link/window_state.h"
 #include "desktop/screens/view.h"
 
 namespace qz::desktop {
-
-struct WindowState;
 
 using DrawScreen = void(ui::Ui& ui, const WindowState& state, View& view);
 

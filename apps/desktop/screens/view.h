@@ -1,15 +1,16 @@
-// What every screen is given besides what the service tells: the window's own side, and a place to say what the person
-// did.
+// What a screen is given besides what the service tells (link/window_state.h): the window's own side, and a place to
+// note what the person did.
 //
 //     void lan_card(Ui& ui, const WindowState& state, View& view) {
 //         if (toggle_row(ui, {.title = "Только локальная сеть", .on = state.lan_only}))
-//             view.send({command::SetLanOnly{!state.lan_only}});
+//             view.done.send({command::SetLanOnly{!state.lan_only}});
 //     }
 //
-// A screen is one function in a file of its own, named in screens.cpp. It draws and notes; it neither sends nor waits.
-// The shell does what was noted once the frame is drawn.
+// A screen is one function in a file of its own and a line in screens.cpp. It draws and notes: it neither sends nor
+// waits. The shell does what was noted once the frame is drawn (shell/client_window.cpp).
 #pragma once
 #include <functional>
+#include <variant>
 #include <vector>
 
 #include "channel/commands.h"
@@ -23,15 +24,24 @@ enum class SettingsTab { general, access, files, network, about };
 
 struct Sending {
     ClientCommand command;
-    ui::Text sent = {};  // said once the link has it
+    ui::Text sent = {};  // said when the link has taken it
     ui::Text unsent = "Запрос не отправлен: нет связи со службой";
-    std::function<void()> then = {};  // once the link has it, such as emptying the field where it was typed
+    std::function<void()> then = {};  // when the link has taken it: empties the field where it was typed
 };
 
-struct Answer {  // to a specialist who asks to connect
-    std::string request;
-    bool allow = false;
-    std::uint8_t rights = 0;
+// To a specialist who asks to be let in: with a level, or with the rights that were chosen.
+using Answer = std::variant<command::ConsentAnswer, command::ConsentMask>;
+
+struct Done {
+    std::vector<Sending> sendings;
+    std::vector<Answer> answers;
+    std::optional<Screen> go_to;
+    bool copy_number = false;        // of this PC
+    bool saw_chat = false;           // nothing in it is new any more
+    bool hid_session_ended = false;  // the note that the last session is over
+    bool answered_terminal = false;  // the question goes
+
+    void send(Sending sending) { sendings.push_back(std::move(sending)); }
 };
 
 struct View {
@@ -39,13 +49,10 @@ struct View {
     SettingsTab tab = SettingsTab::general;
     ui::Status status;  // the line at the lower right
 
-    // What lies above the screens, the first that there is (layers.cpp).
+    // What lies above the screens (layers.cpp).
     std::optional<Confirmation> update;
 
-    // What the person did in this frame.
-    std::vector<Sending> sendings;
-    std::vector<Answer> answers;
-    void send(Sending sending) { sendings.push_back(std::move(sending)); }
+    Done done;  // in this frame
 };
 
 }  // namespace qz::desktop
