@@ -2,6 +2,7 @@
 // gives the settings without a window.
 #include <fmt/format.h>
 
+#include <csignal>
 #include <cstdio>
 
 #include "desktop/profile/autorun.h"
