@@ -44,7 +44,8 @@ void request_card(Ui& ui, const Request& request, const WindowState& state, View
         const std::string name = request.name.empty() ? std::string(text::tr("Специалист")) : request.name;
         label(ui, filled("{} {}", text::tr("Подключается"), name),
               {.font = {18, Weight::medium}, .colour = palette().text_strong});
-        label(ui, as_is(request.lan ? request.address : group_number(request.number)), note());
+        const std::string from = request.lan ? request.address : group_number(request.number);
+        if (!from.empty()) label(ui, as_is(from), note());
         ui.space(4);
         const double half = (ui.width() - ui.gap) / 2;
         ui.row([&] {

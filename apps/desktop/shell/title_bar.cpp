@@ -60,13 +60,14 @@ BarClick title_bar(Ui& ui, Screen screen, BarButtons buttons) {
 WindowClick window_buttons(Ui& ui) {
     WindowClick click = WindowClick::none;
     const double width = double(ui.window.width()) / ui.window.zoom;
-    ui.over("window buttons", {width - buttons_width, 0, buttons_width, button_height}, [&] {
-        ui.row([&] {
-            ui.gap = 0;
-            if (title_button(ui, TitleButton::minimize, button_height)) click = WindowClick::minimize;
-            if (title_button(ui, TitleButton::close, button_height)) click = WindowClick::close;
-        });
-    });
+    ui.over("window buttons", {width - buttons_width - 1, (height - button_height) / 2, buttons_width, button_height},
+            [&] {
+                ui.row([&] {
+                    ui.gap = 0;
+                    if (title_button(ui, TitleButton::minimize, button_height)) click = WindowClick::minimize;
+                    if (title_button(ui, TitleButton::close, button_height)) click = WindowClick::close;
+                });
+            });
     return click;
 }
 
