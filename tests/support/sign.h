@@ -28,6 +28,16 @@ public:
         return signature;
     }
 
+    // A signed list as servers hand it out: length, body, signature of the label and the body.
+    Bytes pack(ByteView body, std::string_view label = {}) const {
+        Bytes message(label.begin(), label.end()), packed;
+        append(message, body);
+        append_le(packed, std::uint16_t(body.size()));
+        append(packed, body);
+        append(packed, sign(message));
+        return packed;
+    }
+
 private:
     std::unique_ptr<EVP_PKEY, decltype(&EVP_PKEY_free)> key_;
 };
