@@ -2,9 +2,11 @@
 #pragma once
 #include <openssl/evp.h>
 
+#include <algorithm>
 #include <memory>
 
 #include "base/bytes.h"
+#include "support/trust.h"
 
 namespace qz::test {
 
@@ -41,5 +43,12 @@ public:
 private:
     std::unique_ptr<EVP_PKEY, decltype(&EVP_PKEY_free)> key_;
 };
+
+// The owner of the system, as far as this build trusts him.
+inline Signer server_signer() {
+    ByteArray<32> seed{};
+    std::ranges::copy(trust_file("server.ed25519.key"), seed.begin());
+    return Signer(seed);
+}
 
 }  // namespace qz::test
