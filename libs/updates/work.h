@@ -7,8 +7,14 @@
 #include "channel/events.h"
 #include "platform/places.h"
 #include "proto/releases.h"
+#include "updates/installed.h"
 
 namespace qz::updates {
+
+// "client" or "admin", as in the names of files.
+std::string_view component_name(std::uint8_t component);
+
+event::UpdateNotice no_offer(std::uint8_t component, const Installed& installed);
 
 // A release that lies in the staging folder, whole and proven, and waits to be installed.
 struct ReadyUpdate {

@@ -190,6 +190,12 @@ Result<> write_file(const Handle& file, ByteView bytes) {
     return {};
 }
 
+Result<> reserve(const Handle& file, std::uint64_t size) {
+    // Some file systems can't; then a full disk shows later.
+    if (fallocate(file.get(), FALLOC_FL_KEEP_SIZE, 0, off_t(size)) < 0 && errno != EOPNOTSUPP) return os_failure();
+    return {};
+}
+
 Result<> append_to(const Handle& folder, const std::string& name, ByteView bytes) {
     const auto file = open_at(folder.get(), entry(name), O_WRONLY | O_APPEND | O_CREAT | O_NONBLOCK, 0644);
     if (!file) return fail(file.error());
