@@ -30,7 +30,7 @@ struct UpdateManifest {
     std::string version;
     std::uint64_t size;
     ByteArray<32> sha256;
-    std::uint64_t issued_at;  // seconds since 1970
+    std::uint64_t issued_unix;  // seconds
 
     bool operator==(const UpdateManifest&) const = default;
 };

@@ -33,14 +33,14 @@ struct Staged {
 using Staging = std::shared_ptr<Staged>;
 
 // Deletes what earlier downloads of the same program left.
-Result<> clear(const platform::Handle& folder, const std::string& stem) {
-    constexpr std::string_view ending = ".part";
+Result<> clear(const platform::Handle& folder, std::uint8_t component) {
     const auto names = platform::names_in(folder);
     if (!names) return fail(names.error());
-    for (const std::string_view name : *names) {
-        if (!name.starts_with(stem) || !name.ends_with(ending) || name.size() < stem.size() + ending.size()) continue;
-        if (!parse_version(name.substr(stem.size(), name.size() - stem.size() - ending.size()))) continue;
-        const auto removed = platform::remove_in(folder, std::string(name));
+    for (const auto& name : *names) {
+        const auto first = name.rfind('-') + 1, last = name.rfind(".part");
+        const auto version = last > first && last != name.npos ? name.substr(first, last - first) : "";
+        if (!parse_version(version) || name != package_name(component, version)) continue;
+        const auto removed = platform::remove_in(folder, name);
         if (!removed && removed.error().code != platform::missing)
             return fail(fmt::format("старый файл обновления не удалён {}: {}", name, removed.error().text));
     }
@@ -50,9 +50,8 @@ Result<> clear(const platform::Handle& folder, const std::string& stem) {
 Result<Staging> prepare(const platform::Path& state_dir, const proto::UpdateManifest& manifest) {
     auto lease = setup::update_staging::prepare(state_dir);
     if (!lease) return fail(lease.error());
-    const auto stem = fmt::format("q-zandrel-{}-", component_name(manifest.component));
-    if (auto cleared = clear(lease->staging, stem); !cleared) return fail(cleared.error());
-    return std::make_shared<Staged>(std::move(*lease), manifest, stem + manifest.version + ".part");
+    if (auto cleared = clear(lease->staging, manifest.component); !cleared) return fail(cleared.error());
+    return std::make_shared<Staged>(std::move(*lease), manifest, package_name(manifest.component, manifest.version));
 }
 
 Result<> file_failure(const Result<>& done) {
@@ -83,19 +82,9 @@ void discard(Staged& staged) {
 }
 
 // What the disk gives back.
-Result<> prove(const Staged& staged) {
-    const auto file = platform::open_file(staged.lease.staging, staged.name);
-    const auto found = file ? platform::info_of(*file) : fail(file.error());
-    if (!found) return file_failure(fail(found.error()));
-    if (found->size != staged.manifest.size) return fail("размер файла обновления не совпал");
-    proto::Sha256 hash;
-    for (std::uint64_t from = 0; from < found->size; from += piece_size) {
-        const auto piece = platform::read_file(*file, piece_size, from);
-        if (!piece) return file_failure(fail(piece.error()));
-        hash.add(*piece);
-    }
-    if (hash.digest() != staged.manifest.sha256) return fail("контрольная сумма обновления не совпала");
-    return {};
+Result<> check(const Staged& staged) {
+    const auto package = platform::open_file(staged.lease.staging, staged.name);
+    return package ? prove(*package, staged.manifest) : file_failure(fail(package.error()));
 }
 
 class Download {
@@ -166,14 +155,14 @@ private:
 
 }  // namespace
 
-Task<std::expected<std::optional<ReadyUpdate>, Failure>> fetch_update(const Origin& origin, const Cluster& cluster,
-                                                                      std::uint8_t component,
-                                                                      const Installed& installed, const Tell& tell) {
+Task<std::expected<std::optional<ReadyUpdate>, Failure>> fetch_update(
+    const Origin& origin, const Cluster& cluster, std::uint8_t component, const Installed& installed,
+    const std::function<void(const event::UpdateNotice&)>& tell) {
     const auto release = co_await latest_update(origin, cluster, component);
     if (!release) co_return std::unexpected(Failure{release.error().text});
     event::UpdateNotice notice = no_offer(component, installed);
     if (!*release || installed.covers((*release)->version)) {
-        tell(news::Fetching{notice});
+        tell(notice);
         co_return std::nullopt;
     }
     const auto& manifest = **release;
@@ -203,7 +192,7 @@ Task<std::expected<std::optional<ReadyUpdate>, Failure>> fetch_update(const Orig
         notice.state = state;
         notice.progress = std::uint8_t(percent);
         told = Clock::now();
-        tell(news::Fetching{notice});
+        tell(notice);
     };
     tell_progress(event::UpdateNotice::downloading, 0);
     Download download(origin, cluster, *staged, [&](std::uint64_t done) {
@@ -213,7 +202,7 @@ Task<std::expected<std::optional<ReadyUpdate>, Failure>> fetch_update(const Orig
     tell_progress(event::UpdateNotice::checking, 100);
 
     const auto proven = co_await origin.pool.run([staged = *staged] {
-        auto proven = prove(*staged);
+        auto proven = check(*staged);
         if (!proven) discard(*staged);
         return proven;
     });
@@ -222,7 +211,7 @@ Task<std::expected<std::optional<ReadyUpdate>, Failure>> fetch_update(const Orig
                                      "запускалась. Передайте диагностические сведения поддержке. Диагностика: {}",
                                      proven.error().text),
                          true);
-    co_return ReadyUpdate{(*staged)->lease.folder / (*staged)->name, manifest};
+    co_return ReadyUpdate{manifest, (*staged)->lease.folder / (*staged)->name};
 }
 
 }  // namespace qz::updates

@@ -2,13 +2,21 @@
 #pragma once
 #include "updates/cluster.h"
 #include "updates/installed.h"
-#include "updates/work.h"
+#include "updates/ready_update.h"
 
 namespace qz::updates {
 
-// Fetches the newest release of a program if it is newer than what is installed; nothing when there is none.
-Task<std::expected<std::optional<ReadyUpdate>, Failure>> fetch_update(const Origin& origin, const Cluster& cluster,
-                                                                      std::uint8_t component,
-                                                                      const Installed& installed, const Tell& tell);
+struct Failure {
+    std::string text;
+    std::optional<std::string> version{};  // nothing when no release was reached
+    std::uint64_t size = 0;
+    bool final = false;  // the release or this PC is to blame: trying again by itself won't help
+};
+
+// Fetches the newest release of a program if it is newer than what is installed; nothing when there is none. `tell`
+// hears how far it is.
+Task<std::expected<std::optional<ReadyUpdate>, Failure>> fetch_update(
+    const Origin& origin, const Cluster& cluster, std::uint8_t component, const Installed& installed,
+    const std::function<void(const event::UpdateNotice&)>& tell);
 
 }  // namespace qz::updates

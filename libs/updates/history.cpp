@@ -5,7 +5,7 @@
 #include "base/version.h"
 #include "state/state_files.h"
 #include "state/trusted_files.h"
-#include "updates/work.h"
+#include "updates/ready_update.h"
 
 namespace qz::updates {
 

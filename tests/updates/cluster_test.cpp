@@ -106,7 +106,7 @@ TEST_F(ClusterTest, TheNewestReleaseOfAllServersWins) {
     mirror_offers();
     EXPECT_EQ(latest(), "0.72b1");
     other.version = "0.72a24";
-    other.issued_at = 2;
+    other.issued_unix = 2;
     mirror_offers();
     EXPECT_EQ(latest(), "зеркала содержат разные манифесты одной версии");
     other.component = 2;

@@ -26,8 +26,7 @@ struct DownloadTest : test::UpdatesTest {
     }
     auto fetch(const Installed& installed) {
         told.clear();
-        return run(fetch_update(origin, cluster(), 1, installed,
-                                [&](News news) { told.push_back(std::get<news::Fetching>(news).notice); }));
+        return run(fetch_update(origin, cluster(), 1, installed, [&](const auto& notice) { told.push_back(notice); }));
     }
     auto fetch() { return fetch(old); }
     std::string failure() {
@@ -42,9 +41,9 @@ TEST_F(DownloadTest, ANewerReleaseIsFetchedWhole) {
     const auto fetched = fetch();
     ASSERT_TRUE(fetched) << fetched.error().text;
     ASSERT_TRUE(*fetched);
-    EXPECT_EQ((*fetched)->file, state / "updates-machine-v1/q-zandrel-client-0.72a25.part");
+    EXPECT_EQ((*fetched)->path, state / "updates-machine-v1/q-zandrel-client-0.72a25.part");
     EXPECT_EQ((*fetched)->manifest, manifest);
-    EXPECT_TRUE(test::read_text((*fetched)->file) == package);
+    EXPECT_TRUE(test::read_text((*fetched)->path) == package);
 
     using Notice = event::UpdateNotice;
     ASSERT_GE(told.size(), 2u);
@@ -121,7 +120,7 @@ TEST_F(DownloadTest, AnotherServerStepsIn) {
         };
     const auto fetched = fetch();
     ASSERT_TRUE(fetched) << fetched.error().text;
-    EXPECT_TRUE(test::read_text((*fetched)->file) == package);
+    EXPECT_TRUE(test::read_text((*fetched)->path) == package);
 }
 
 TEST_F(DownloadTest, EarlierDownloadsMakeRoom) {
@@ -154,7 +153,7 @@ TEST_F(DownloadTest, AReleaseThatTheScriptSignedIsTaken) {
     ASSERT_EQ(sign("0.72a25"), 0);
     const auto fetched = fetch();
     ASSERT_TRUE(fetched) << fetched.error().text;
-    EXPECT_TRUE(test::read_text((*fetched)->file) == package);
+    EXPECT_TRUE(test::read_text((*fetched)->path) == package);
 }
 
 }  // namespace

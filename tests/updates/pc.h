@@ -3,7 +3,6 @@
 #include <fmt/format.h>
 #include <gmock/gmock.h>
 
-#include "diag/tasks.h"
 #include "platform/identity.h"
 #include "proto/compact.h"
 #include "proto/sha256.h"
@@ -40,15 +39,9 @@ protected:
         return server_signer().pack(proto::pack(list), proto::update_directory_label);
     }
 
-    // Runs a task to its end, on a clock that moves on whenever nothing is left to do.
     template <class T>
     T run(Task<T> task) {
-        std::optional<T> result;
-        const auto keep = [&](Task<T> task) -> Task<> { result = co_await std::move(task); };
-        spawn(loop, "test", keep(std::move(task)));
-        live_until(
-            loop, [&] { return result.has_value(); }, 10min, 50ms);
-        return std::move(result).value();
+        return drive(loop, std::move(task), true);
     }
 
     ScratchDir dir;
