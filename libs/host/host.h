@@ -17,7 +17,6 @@
 #include "host/config.h"
 #include "host/engine/lan_mode.h"
 #include "host/engine/server.h"
-#include "host/engine/updates.h"
 #include "host/recovery_book.h"
 #include "host/seats.h"
 #include "host/sessions/counters.h"
@@ -27,6 +26,7 @@
 #include "state/policies.h"
 #include "transfer/clipboard/sync.h"
 #include "tunnel/forwards.h"
+#include "updates/updater.h"
 
 namespace qz::host {
 
@@ -77,10 +77,10 @@ struct Host {
     bool files_move = false;                                   // a task goes on with them (sessions/seat_files.h)
 
     Account account;  // of the specialist at this PC
-    std::array<event::UpdateNotice, 2> updates{nothing_new(WindowRole::Client), nothing_new(WindowRole::Admin)};
 
     Eyes eyes;                              // the programs of this PC
     std::shared_ptr<LocalAttempt> attempt;  // the newest one that a program numbered
+    updates::Updater updater;
     DesktopFeed feed;
     sound::Ear ear;  // what this PC plays
     clip::Sync clipboard;

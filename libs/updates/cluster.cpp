@@ -76,8 +76,8 @@ Task<Result<SignedList>> ask_for_list(const ControlLink& link) {
 Task<Result<SignedList>> list_of_control(const Origin& origin) {
     const auto address = co_await link::resolve_control(origin.control);
     if (!address) co_return fail(address.error());
-    const auto link = co_await ControlLink::open({}, *address, origin.server_name, origin.trust.certificate,
-                                                 origin.trust.signing_key);
+    const auto link = co_await ControlLink::open({}, *address, origin.server_name, origin.trust->certificate,
+                                                 origin.trust->signing_key);
     if (!link) co_return fail(link.error());
     co_return co_await ask_for_list(*link);
 }
@@ -134,7 +134,8 @@ Task<Result<ControlLink>> connect_any(const proto::UpdateNode& node, const proto
 }  // namespace
 
 Task<Result<Cluster>> open_cluster(const Origin& origin) {
-    const auto& key = origin.trust.signing_key;
+    if (!origin.trust) co_return fail(origin.trust.error());
+    const auto& key = origin.trust->signing_key;
     const auto file = origin.state_dir / file_name;
     auto stored = co_await origin.pool.run(
         [file] { return setup::read_service_file_or_quarantine(file, proto::max_update_directory); });

@@ -15,7 +15,7 @@ struct Origin {
     Pool& pool;
     platform::Path state_dir;
     std::string control, server_name;  // the control server: its address, and the name that its certificate carries
-    ServerMaterial trust;
+    Result<ServerMaterial> trust;
 };
 
 struct Cluster {

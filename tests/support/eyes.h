@@ -21,9 +21,21 @@ inline std::vector<ServiceEvent> sent_to(Eye& eye) {
     if (!batch) return events;
     for (const auto& frame : batch->events)
         if (!frame->empty()) events.push_back(proto::unpack<ServiceEvent>(ByteView(*frame).subspan(4)).value());
-    if (batch->picture)
-        std::visit([&](auto& picture) { events.push_back(std::move(picture)); }, *batch->picture);
+    if (batch->picture) std::visit([&](auto& picture) { events.push_back(std::move(picture)); }, *batch->picture);
     return events;
+}
+
+// What a program was told in words since the last call, one line each.
+inline std::vector<std::string> texts_to(Eye& eye) {
+    std::vector<std::string> texts;
+    for (const auto& sent : sent_to(eye)) {
+        const auto* event = &sent;
+        if (const auto* scoped = std::get_if<event::Scoped>(event)) event = scoped->event.get();
+        if (const auto* problem = std::get_if<event::Problem>(event)) texts.push_back(problem->text);
+        if (const auto* notice = std::get_if<event::Notice>(event))
+            texts.push_back(notice->text.substr(notice->text.rfind('\n') + 1));
+    }
+    return texts;
 }
 
 }  // namespace qz::test

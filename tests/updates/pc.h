@@ -12,6 +12,7 @@
 #include "support/scratch.h"
 #include "support/sign.h"
 #include "updates/cluster.h"
+#include "updates/ready_update.h"
 
 namespace qz::test {
 
@@ -25,11 +26,12 @@ protected:
     }
     ~UpdatesTest() { platform::pretend_local_system(false); }
 
-    // Offers `file` as a release of the Client program.
-    proto::UpdateManifest release(std::string version, std::string_view file, std::uint64_t issued_at = 1) const {
-        proto::UpdateManifest manifest{1, std::move(version), file.size(), proto::sha256(as_bytes(file)), issued_at};
-        write_text(exchange.updates.folder / "client.release", file);
-        write_text(exchange.updates.folder / "client.manifest", as_text(sign(manifest)));
+    // Offers `file` as a release of a program.
+    proto::UpdateManifest release(std::string version, std::string_view file, std::uint8_t component = 1) const {
+        proto::UpdateManifest manifest{component, std::move(version), file.size(), proto::sha256(as_bytes(file)), 1};
+        const auto name = exchange.updates.folder / updates::component_name(component);
+        write_text(name.native() + ".release", file);
+        write_text(name.native() + ".manifest", as_text(sign(manifest)));
         return manifest;
     }
     static Bytes sign(const proto::UpdateManifest& manifest) {
@@ -55,7 +57,7 @@ protected:
                            .state_dir = state,
                            .control = fmt::format("127.0.0.1:{}", control.address().port()),
                            .server_name = "localhost",
-                           .trust = {trust_file("control.cert.der"), server_signer().public_key()}};
+                           .trust = ServerMaterial{trust_file("control.cert.der"), server_signer().public_key()}};
 };
 
 }  // namespace qz::test

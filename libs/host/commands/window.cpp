@@ -14,6 +14,12 @@ namespace qz::host {
 
 namespace {
 
+// Whether there is an offer it asks for itself.
+event::UpdateNotice no_offer(WindowRole role) {
+    const auto component = std::uint8_t(std::uint8_t(role) + 1);
+    return updates::no_offer(component, updates::installed(component));
+}
+
 void show_chat(Eye& eye, const Seat& seat) {
     if (!seat.chat.history.empty()) eye.send(chat_history(seat));
 }
@@ -99,7 +105,7 @@ void greet_again(Host& host) {
         eye->send(ready_event(host.number, host.access_hash.has_value(), eye->role));
         // The window of the person here starts afresh with it.
         if (eye->role != WindowRole::Client) continue;
-        eye->send(nothing_new(eye->role));
+        eye->send(no_offer(eye->role));
         show_incoming(host, *eye);
         for (auto& seat : host.seats.incoming)
             if (seat) seat->code_announced = false;
@@ -109,7 +115,7 @@ void greet_again(Host& host) {
 void run(Host& host, const HostCmd& from, command::Hello&) {
     auto& eye = *from.window;
     eye.send(ready_event(host.number, host.access_hash.has_value(), eye.role));
-    eye.send(nothing_new(eye.role));
+    eye.send(no_offer(eye.role));
     eye.send(link_state(host));
     if (eye.role == WindowRole::Admin) {
         host.tell_server(proto::wire::Product{2, std::string(program_version(eye.role))});

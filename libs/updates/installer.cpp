@@ -1,0 +1,91 @@
+#include "updates/installer.h"
+
+#include <fmt/format.h>
+
+#include "diag/log.h"
+#include "platform/errors.h"
+#include "platform/random.h"
+#include "state/staging.h"
+#include "state/trusted_files.h"
+
+namespace qz::updates {
+
+namespace {
+
+constexpr std::string_view prefix = ".qz-install-";
+constexpr auto start_limit = 1700ms, start_pause = 100ms;
+
+std::unexpected<Error> unproven(const Error& why) {
+    return fail(
+        "Обновление остановлено при проверке пакета и защищённого пути. Установка не запускалась. Передайте "
+        "диагностические сведения поддержке. Диагностика: " +
+        why.text);
+}
+
+std::unexpected<Error> not_started(std::string_view what, const Error& why) {
+    return fail(
+        fmt::format("Не удалось запустить обновление Q-Zandrel. Установка не началась. Передайте диагностические "
+                    "сведения поддержке. Диагностика: {}: {}",
+                    what, why.text));
+}
+
+}  // namespace
+
+Result<platform::Path> make_installer(const platform::Path& state_dir, const ReadyUpdate& update,
+                                      const Installed& present) {
+    if (!present.older_than(update.manifest.version))
+        return unproven({"Установленный компонент не найден; применение обновления остановлено"});
+    const auto lease = setup::update_staging::prepare(state_dir, false);
+    if (!lease) return unproven(lease.error());
+    const auto package = platform::open_file(lease->staging, platform::Path(update.path).filename());
+    if (!package) return unproven(package.error());
+
+    const auto folder = setup::install_dir();
+    constexpr std::string_view no_room = "install dir недоступен для установщика";
+    const auto held = setup::hold_install_directory(folder);
+    if (!held) return not_started(no_room, held.error());
+    const auto nonce = platform::random_bytes<16>();
+    if (!nonce) return not_started(no_room, nonce.error());
+    const auto name = fmt::format("{}{}", prefix, to_hex(*nonce));
+    const auto program = platform::create_file(*held, name, setup::acl::file_access(false));
+    if (!program) return not_started(no_room, program.error());
+
+    Result<> written;
+    auto proven = prove(*package, update.manifest,
+                        [&](ByteView piece) { return written = platform::write_file(*program, piece); });
+    if (written) written = platform::flush(*program);
+    if (written) written = platform::make_runnable(*program);
+    if (proven && written) return folder / name;
+    if (const auto removed = platform::remove_in(*held, name); !removed)
+        diag("частичный staged-образ не удалён {}: {}", name, removed.error().text);
+    return written ? unproven(proven.error()) : not_started(no_room, written.error());
+}
+
+void delete_installers() {
+    const auto folder = setup::hold_install_directory(setup::install_dir());
+    const auto names = folder ? platform::names_in(*folder) : fail(folder.error());
+    if (!names) return;
+    for (const auto& name : *names)
+        if (name.starts_with(prefix) && name.size() == prefix.size() + 32) platform::remove_in(*folder, name);
+}
+
+Task<Result<Installer>> start_installer(const platform::Path& program, const std::string& target) {
+    auto& loop = static_cast<Loop&>((co_await asio::this_coro::executor).context());
+    auto report = lifecycle::InstallReport::open(loop);
+    if (!report) co_return not_started("канал установщика", report.error());
+    platform::Launch launch{.program = program,
+                            .arguments = {report->argument(), "--install-service", "--quiet"},
+                            .environment = platform::own_environment(),
+                            .folder = program.parent_path(),
+                            .outlives_service = true};
+    if (!target.empty()) launch.arguments.push_back("--initial-target=" + target);
+    // A process that is being started elsewhere may still hold the file that was just written.
+    for (const auto limit = Clock::now() + start_limit;; co_await pause_for(start_pause)) {
+        auto process = platform::start(launch);
+        if (process) co_return Installer{std::move(*process), std::move(*report)};
+        if (process.error().code != platform::in_use || Clock::now() >= limit)
+            co_return not_started("обновление не запущено", process.error());
+    }
+}
+
+}  // namespace qz::updates
