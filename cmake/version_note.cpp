@@ -2,19 +2,19 @@
 #include <algorithm>
 #include <cstdint>
 
-#include "diag/log.h"
+#include "base/product.h"
 
 namespace {
 
 struct Note {
-    std::uint32_t name_size = sizeof name, text_size = qz::build_version.size(), type = 1;
+    std::uint32_t name_size = sizeof name, text_size = qz::product::version.size(), type = 1;
     char name[12] = "Q-Zandrel\0";
-    char text[(qz::build_version.size() + 3) / 4 * 4]{};
+    char text[(qz::product::version.size() + 3) / 4 * 4]{};
 };
 
 [[gnu::section(".note.q-zandrel"), gnu::used]] constexpr auto note = [] {
     Note note;
-    std::ranges::copy(qz::build_version, note.text);
+    std::ranges::copy(qz::product::version, note.text);
     return note;
 }();
 

@@ -2,7 +2,7 @@
 
 #include <set>
 
-#include "state/trusted_files.h"
+#include "records/trusted_files.h"
 
 namespace qz::records::json {
 

@@ -16,7 +16,7 @@
 
 #include "base/clock.h"
 #include "proto/describe.h"
-#include "state/state_files.h"
+#include "records/state_files.h"
 
 namespace qz::records {
 

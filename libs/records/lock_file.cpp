@@ -1,7 +1,7 @@
 #include "records/lock_file.h"
 
 #include "platform/errors.h"
-#include "state/trusted_files.h"
+#include "records/trusted_files.h"
 
 namespace qz::records {
 

@@ -5,7 +5,7 @@
 #include "platform/locks.h"
 #include "records/json.h"
 #include "records/lock_file.h"
-#include "state/trusted_files.h"
+#include "records/trusted_files.h"
 
 namespace qz::records {
 namespace {

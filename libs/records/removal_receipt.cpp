@@ -2,7 +2,7 @@
 
 #include "diag/log.h"
 #include "records/json.h"
-#include "state/trusted_files.h"
+#include "records/trusted_files.h"
 
 namespace qz::records {
 namespace {

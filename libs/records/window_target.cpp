@@ -1,21 +1,14 @@
 #include "records/window_target.h"
 
-#include <strings.h>
+#include <algorithm>
 
+#include "base/product.h"
 #include "records/json.h"
 
 namespace qz::records {
 namespace {
 
 constexpr std::string_view text_form = "qz-launch-v2:";
-
-struct WindowProgram {
-    std::string_view name, today;
-};
-constexpr WindowProgram window_programs[] = {{"q-zandrel-client", "q-zandrel-client"},
-                                             {"q-zandrel-admin", "q-zandrel-admin"},
-                                             {"qzandrel-client", "q-zandrel-client"},
-                                             {"qzandrel-admin", "q-zandrel-admin"}};
 
 }  // namespace
 
@@ -37,8 +30,8 @@ bool is_valid(const WindowTarget& target) {
 }
 
 std::string_view current_role(const WindowTarget& target) {
-    for (const auto& [name, today] : window_programs)
-        if (target.role == name) return today;
+    for (const auto& program : product::programs)
+        if (program.role && std::ranges::find(program.names, target.role) != program.names.end()) return program.name();
     return {};
 }
 

@@ -9,8 +9,8 @@
 #include "diag/log.h"
 #include "link/endpoint.h"
 #include "link/frames.h"
-#include "state/state_files.h"
-#include "state/trusted_files.h"
+#include "records/state_files.h"
+#include "records/trusted_files.h"
 
 namespace qz::updates {
 

@@ -3,8 +3,8 @@
 #include <fmt/format.h>
 
 #include "base/version.h"
-#include "state/state_files.h"
-#include "state/trusted_files.h"
+#include "records/state_files.h"
+#include "records/trusted_files.h"
 #include "updates/ready_update.h"
 
 namespace qz::updates {

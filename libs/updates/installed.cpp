@@ -2,8 +2,8 @@
 
 #include <utility>
 
+#include "base/product.h"
 #include "base/version.h"
-#include "channel/eye.h"
 #include "lifecycle/registration.h"
 #include "platform/errors.h"
 #include "platform/program_version.h"
@@ -13,7 +13,7 @@ namespace qz::updates {
 namespace {
 
 platform::Path program_file(std::uint8_t component, const platform::Path& folder) {
-    return folder / platform::program_file_name(component == 2 ? "q-zandrel-admin" : "q-zandrel-client");
+    return folder / platform::program_file_name(product::program_of(Role(component)).name());
 }
 
 bool is_there(const platform::Path& program) {
@@ -40,7 +40,7 @@ bool Installed::older_than(std::string_view release) const {
 Installed installed(std::uint8_t component, const platform::Path& folder) {
     if (const auto file = program_file(component, folder); is_there(file))
         return with_version_of(file, Installed::program);
-    for (const auto name : lifecycle::service_names) {
+    for (const auto name : product::service_names) {
         const auto service = platform::service_config(name);
         if (service) return with_version_of(lifecycle::service_binary_path(service->command), Installed::service_only);
         if (service.error().code != platform::service_missing) return {Installed::unreadable};
@@ -51,7 +51,7 @@ Installed installed(std::uint8_t component, const platform::Path& folder) {
 std::string text_of(const Installed& installed, std::uint8_t component) {
     switch (installed.kind) {
         case Installed::absent:
-            return std::string(program_version(component == 2 ? WindowRole::Admin : WindowRole::Client));
+            return std::string(product::program_of(Role(component)).version);
         case Installed::unreadable:
             return "старее 0.36a1";
         case Installed::program:

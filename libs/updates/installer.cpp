@@ -5,8 +5,8 @@
 #include "diag/log.h"
 #include "platform/errors.h"
 #include "platform/random.h"
+#include "records/trusted_files.h"
 #include "state/staging.h"
-#include "state/trusted_files.h"
 
 namespace qz::updates {
 

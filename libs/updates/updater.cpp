@@ -2,6 +2,7 @@
 
 #include <ctime>
 
+#include "base/product.h"
 #include "base/version.h"
 #include "diag/log.h"
 #include "records/window_target.h"
@@ -36,10 +37,10 @@ std::chrono::seconds delay_of(std::string_view number) {
     return std::chrono::seconds(hash % 1801);
 }
 
-std::optional<std::string> target_of(const Eye& program, std::uint8_t component) {
+std::optional<std::string> target_of(const Eye& program) {
     if (!program.identity) return std::nullopt;
     return records::encode_window_target(
-        records::window_target(component == 2 ? "q-zandrel-admin" : "q-zandrel-client", *program.identity));
+        records::window_target(product::program_of(program.role).name(), *program.identity));
 }
 
 Task<bool> ends(const platform::Process& process, Clock::duration limit, Clock::duration period) {
@@ -85,19 +86,19 @@ Task<> Updater::restore() {
 }
 
 void Updater::look(const Asker& asker) {
-    auto& program = programs_[std::size_t(asker->role)];
+    auto& program = program_of(std::uint8_t(asker->role));
     tell(program, asker);
     if (at_work_ || wish_ || program.ready) return;
     wish_ = Job{.components = {program.component}, .asked = true, .asker = asker};
 }
 
 void Updater::install(const Asker& asker) {
-    auto& program = programs_[std::size_t(asker->role)];
+    auto& program = program_of(std::uint8_t(asker->role));
     const auto answer = [&](const char* text) {
         tell(program, asker);
         asker->send(event::Problem{text});
     };
-    auto target = target_of(*asker, program.component);
+    auto target = target_of(*asker);
     if (program.ready) {
         program.ready->asked = true;
         program.ready->asker = asker;
@@ -114,8 +115,8 @@ void Updater::install(const Asker& asker) {
         .components = {program.component}, .fetch = true, .asked = true, .asker = asker, .target = target.value_or("")};
 }
 
-bool Updater::may_retry(WindowRole role, std::string_view version) const {
-    const auto& program = programs_[std::size_t(role)];
+bool Updater::may_retry(Role role, std::string_view version) const {
+    const auto& program = programs_[std::size_t(role) - 1];
     return program.notice.state == Notice::failed && program.notice.offered == version && program.retryable == version;
 }
 

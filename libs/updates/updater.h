@@ -23,7 +23,7 @@ public:
     void look(const std::shared_ptr<Eye>& program);
     void install(const std::shared_ptr<Eye>& program);
     // Whether it may ask once more for a release that failed: no installer has touched this PC then.
-    bool may_retry(WindowRole program, std::string_view version) const;
+    bool may_retry(Role program, std::string_view version) const;
 
 private:
     using Asker = std::shared_ptr<Eye>;  // nobody: everybody is told

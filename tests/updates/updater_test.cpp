@@ -17,8 +17,8 @@ namespace {
 
 struct UpdaterTest : test::UpdatesTest {
     Eyes eyes;
-    std::shared_ptr<Eye> client = test::connect_eye(WindowRole::Client, &eyes),
-                         admin = test::connect_eye(WindowRole::Admin, &eyes);
+    std::shared_ptr<Eye> client = test::connect_eye(Role::Client, &eyes),
+                         admin = test::connect_eye(Role::Admin, &eyes);
     lifecycle::InstallationGate gate;
     bool busy = false;
     std::optional<Updater> updater;
@@ -132,7 +132,7 @@ TEST_F(UpdaterTest, APersonsWishGoesAtOnce) {
     ASSERT_TRUE(failed);
     EXPECT_TRUE(starts_once());
     // Nobody knows what the installer has done to this PC.
-    EXPECT_FALSE(updater->may_retry(WindowRole::Client, "0.72a25"));
+    EXPECT_FALSE(updater->may_retry(Role::Client, "0.72a25"));
     ask_to_install(client, "Безопасность повторного запуска");
     live(10s);
     EXPECT_TRUE(starts_once());
@@ -196,7 +196,7 @@ TEST_F(UpdaterTest, APackageThatChangesWhileItWaitsIsNotStarted) {
     EXPECT_EQ(starts(), 0);
     EXPECT_THAT(test::names_in(programs), IsEmpty());
 
-    EXPECT_TRUE(updater->may_retry(WindowRole::Client, "0.72a25"));
+    EXPECT_TRUE(updater->may_retry(Role::Client, "0.72a25"));
     ask_to_install(client);
     EXPECT_TRUE(wait_for(*client, Notice::installing));
     EXPECT_TRUE(starts_once());

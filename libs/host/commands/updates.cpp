@@ -8,7 +8,7 @@ void run(Host& host, const HostCmd& from, command::UpdateCheck&) { host.updater.
 void run(Host& host, const HostCmd& from, command::UpdateApply&) { host.updater.install(from.window); }
 void run(Host& host, const HostCmd& from, command::HelloUpdateRetry& wish) {
     const bool allowed = host.updater.may_retry(from.role, wish.text);
-    from.answer(update_retry::Reply{std::uint8_t(std::uint8_t(from.role) + 1), std::move(wish.text), allowed});
+    from.answer(update_retry::Reply{std::uint8_t(from.role), std::move(wish.text), allowed});
 }
 
 }  // namespace qz::host

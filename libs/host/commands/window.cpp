@@ -15,8 +15,8 @@ namespace qz::host {
 namespace {
 
 // Whether there is an offer it asks for itself.
-event::UpdateNotice no_offer(WindowRole role) {
-    const auto component = std::uint8_t(std::uint8_t(role) + 1);
+event::UpdateNotice no_offer(Role role) {
+    const auto component = std::uint8_t(role);
     return updates::no_offer(component, updates::installed(component));
 }
 
@@ -104,7 +104,7 @@ void greet_again(Host& host) {
     for (const auto& eye : host.eyes) {
         eye->send(ready_event(host.number, host.access_hash.has_value(), eye->role));
         // The window of the person here starts afresh with it.
-        if (eye->role != WindowRole::Client) continue;
+        if (eye->role != Role::Client) continue;
         eye->send(no_offer(eye->role));
         show_incoming(host, *eye);
         for (auto& seat : host.seats.incoming)
@@ -117,12 +117,12 @@ void run(Host& host, const HostCmd& from, command::Hello&) {
     eye.send(ready_event(host.number, host.access_hash.has_value(), eye.role));
     eye.send(no_offer(eye.role));
     eye.send(link_state(host));
-    if (eye.role == WindowRole::Admin) {
-        host.tell_server(proto::wire::Product{2, std::string(program_version(eye.role))});
+    if (eye.role == Role::Admin) {
+        host.tell_server(proto::wire::Product{std::uint8_t(eye.role), std::string(product::admin.version)});
         show_specialist(host, eye);
     }
     show_settings(host, eye);
-    if (eye.role == WindowRole::Client) show_incoming(host, eye);
+    if (eye.role == Role::Client) show_incoming(host, eye);
     host.eyes.push_back(from.window);
 }
 
