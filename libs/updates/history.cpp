@@ -1,11 +1,9 @@
 #include "updates/history.h"
 
-#include <fmt/format.h>
-
 #include "base/version.h"
 #include "records/state_files.h"
 #include "records/trusted_files.h"
-#include "updates/ready_update.h"
+#include "records/update_history.h"
 
 namespace qz::updates {
 
@@ -17,7 +15,7 @@ constexpr std::uint64_t largest_manifest = 1024;  // bytes, packed
 
 Task<Result<std::optional<proto::UpdateManifest>>> latest_update(const Origin& origin, const Cluster& cluster,
                                                                  std::uint8_t component) {
-    const auto file = origin.state_dir / fmt::format("update-{}-seen.bin", component_name(component));
+    const auto file = origin.state_dir / records::update_history_files[component - 1];
     const auto stored =
         co_await origin.pool.run([file] { return setup::read_service_file_or_quarantine(file, largest_manifest); });
     if (!stored) co_return fail(stored.error());

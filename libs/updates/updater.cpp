@@ -5,6 +5,7 @@
 #include "base/product.h"
 #include "base/version.h"
 #include "diag/log.h"
+#include "diag/tasks.h"
 #include "records/window_target.h"
 #include "state/policies.h"
 #include "updates/history.h"
@@ -59,10 +60,14 @@ Task<> Updater::run(lifecycle::InstallationGate& gate, std::function<bool()> bus
     co_await restore();
     for (;; co_await pause_for(period)) {
         at_work_ = true;
-        if (auto* program = next_to_install())
-            co_await install(*program);
-        else if (const auto job = wish_ ? std::exchange(wish_, std::nullopt) : due())
-            co_await work(*job);
+        try {
+            if (auto* program = next_to_install())
+                co_await install(*program);
+            else if (const auto job = wish_ ? std::exchange(wish_, std::nullopt) : due())
+                co_await work(*job);
+        } catch (...) {
+            report_escaped("updates", std::current_exception());  // when all ends, the next wait does
+        }
         at_work_ = false;
     }
 }

@@ -1,6 +1,7 @@
 // What a PC takes from its update servers, and what it refuses.
 #include "updates/download.h"
 
+#include "records/update_history.h"
 #include "updates/pc.h"
 
 using namespace testing;
@@ -107,6 +108,12 @@ TEST_F(DownloadTest, WhatWasNotSignedIsRefused) {
                      as_text(test::Signer({9}).pack(proto::pack(manifest), proto::update_manifest_label)));
     refused("подпись не сошлась", "another key");
     release("0.72a26", package);
+    EXPECT_EQ(failure(), "");
+    // A key that the owner has changed since.
+    test::write_text(state / "update-client-seen.bin",
+                     as_text(test::Signer({9}).pack(proto::pack(manifest), proto::update_manifest_label)));
+    EXPECT_EQ(failure(), "подпись не сошлась");
+    EXPECT_TRUE(records::set_update_history_aside(state));
     EXPECT_EQ(failure(), "");
 }
 

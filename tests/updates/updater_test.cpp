@@ -17,8 +17,7 @@ namespace {
 
 struct UpdaterTest : test::UpdatesTest {
     Eyes eyes;
-    std::shared_ptr<Eye> client = test::connect_eye(Role::Client, &eyes),
-                         admin = test::connect_eye(Role::Admin, &eyes);
+    std::shared_ptr<Eye> client = test::connect_eye(Role::Client, &eyes), admin = test::connect_eye(Role::Admin, &eyes);
     lifecycle::InstallationGate gate;
     bool busy = false;
     std::optional<Updater> updater;
@@ -105,6 +104,9 @@ TEST_F(UpdaterTest, AReleaseIsInstalledAtNightWhenNobodyIsDisturbed) {
     go_to(23);
     live(10min, 30s);
     EXPECT_EQ(starts(), 0);
+    const auto log = test::read_text(dir / "logs/logs/qz_update_tests.log");
+    EXPECT_EQ(log.find("автообновление отложено"), log.rfind("автообновление отложено")) << "said once";
+    EXPECT_NE(log.find("автообновление отложено"), log.npos);
     busy = false;
     const auto failed = wait_for(*client, Notice::failed);
     ASSERT_TRUE(failed);
