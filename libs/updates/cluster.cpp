@@ -3,14 +3,13 @@
 #include <fmt/format.h>
 #include <fmt/ranges.h>
 
-#include <trust/built_in.h>
-
 #include "base/version.h"
 #include "diag/log.h"
 #include "link/endpoint.h"
 #include "link/frames.h"
 #include "records/state_files.h"
 #include "records/trusted_files.h"
+#include "trust/built_in.h"
 
 namespace qz::updates {
 

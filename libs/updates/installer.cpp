@@ -14,6 +14,8 @@ namespace {
 
 constexpr std::string_view prefix = ".qz-install-";
 constexpr auto start_limit = 1700ms, start_pause = 100ms;
+constexpr auto installer_limit = 20min;
+constexpr auto killed_limit = 3s, last_limit = 15s;  // for a killed process to go
 
 std::unexpected<Error> unproven(const Error& why) {
     return fail(
@@ -27,6 +29,20 @@ std::unexpected<Error> not_started(std::string_view what, const Error& why) {
         fmt::format("Не удалось запустить обновление Q-Zandrel. Установка не началась. Передайте диагностические "
                     "сведения поддержке. Диагностика: {}: {}",
                     what, why.text));
+}
+
+Task<bool> ends(const platform::Process& process, Clock::duration limit, Clock::duration period) {
+    for (const auto end = Clock::now() + limit; !process.ended(); co_await pause_for(period))
+        if (Clock::now() >= end) co_return false;
+    co_return true;
+}
+
+Task<std::string> outcome(Installer& installer) {
+    const int code = installer.process.exit_code().value_or(0);
+    auto text = fmt::format("Установщик завершился до остановки службы ({}). Обновление не применено", code);
+    if (const auto reason = code ? co_await installer.reason() : ""; !reason.empty())
+        text += fmt::format("\nПричина установщика: {}", reason);
+    co_return text;
 }
 
 }  // namespace
@@ -69,7 +85,8 @@ void delete_installers() {
         if (name.starts_with(prefix) && name.size() == prefix.size() + 32) platform::remove_in(*folder, name);
 }
 
-Task<Result<Installer>> start_installer(const platform::Path& program, const std::string& target) {
+Task<Result<Installer>> start_installer(const platform::Path& program, const std::string& target,
+                                        std::uint64_t attempt) {
     auto& loop = static_cast<Loop&>((co_await asio::this_coro::executor).context());
     auto report = lifecycle::InstallReport::open(loop);
     if (!report) co_return not_started("канал установщика", report.error());
@@ -82,10 +99,43 @@ Task<Result<Installer>> start_installer(const platform::Path& program, const std
     // A process that is being started elsewhere may still hold the file that was just written.
     for (const auto limit = Clock::now() + start_limit;; co_await pause_for(start_pause)) {
         auto process = platform::start(launch);
-        if (process) co_return Installer{std::move(*process), std::move(*report)};
+        if (process) {
+            const auto id = process->id();
+            auto said = std::make_shared<lifecycle::InstallReport>(std::move(*report));
+            co_return Installer{std::move(*process), attempt, [said, id] { return said->read(id); }};
+        }
         if (process.error().code != platform::in_use || Clock::now() >= limit)
             co_return not_started("обновление не запущено", process.error());
     }
+}
+
+Task<> watch_installer(lifecycle::InstallationGate& gate, Installer installer, std::function<void(std::string)> tell) {
+    const auto& process = installer.process;
+    bool ended = co_await ends(process, installer_limit, 250ms);
+    if (ended) {
+        tell(co_await outcome(installer));
+    } else if (const auto killed = process.kill(); !killed) {
+        tell(fmt::format("принудительное завершение установщика: {}", killed.error().text));
+    } else {
+        ended = co_await ends(process, killed_limit, 100ms);
+        tell(ended ? "установщик не завершился за отведённое время; процесс завершён службой"
+                   : "установщик не завершился за отведённое время; принудительное завершение отправлено, но "
+                     "выход не подтверждён — повторите обновление");
+    }
+    if (!ended) {
+        if (const auto killed = process.kill(); !killed)
+            diag("добивание неподтверждённого установщика: {}", killed.error().text);
+        ended = co_await ends(process, last_limit, 100ms);
+    }
+    if (!ended)
+        co_return diag(
+            "выход установщика не подтверждён даже после принудительного завершения: процесс не наблюдаем — проверьте "
+            "диспетчер задач; поколение барьера остаётся закрытым до доказательства смерти");
+    gate.finish_auto(installer.attempt);
+    if (gate.sealed())
+        diag(
+            "установщик завершён, барьер запечатан: служба будет перезапущена обновлением; не закрывайте компьютер до "
+            "перезапуска");
 }
 
 }  // namespace qz::updates

@@ -2,7 +2,6 @@
 
 #include <ctime>
 
-#include "base/product.h"
 #include "base/version.h"
 #include "diag/log.h"
 #include "diag/tasks.h"
@@ -21,8 +20,6 @@ constexpr auto first_look = 1min;
 constexpr auto between_looks = 6h;
 constexpr auto work_limit = 20min;
 constexpr auto after_refusal = 1min;  // before an update that had to wait after all is prepared anew
-constexpr auto installer_limit = 20min;
-constexpr auto killed_limit = 3s, last_limit = 15s;  // for a killed process to go
 
 bool is_night() {
     const auto now = std::time_t(unix_seconds());
@@ -38,16 +35,10 @@ std::chrono::seconds delay_of(std::string_view number) {
     return std::chrono::seconds(hash % 1801);
 }
 
-std::optional<std::string> target_of(const Eye& program) {
+std::optional<std::string> target_of(const Program& program) {
     if (!program.identity) return std::nullopt;
     return records::encode_window_target(
         records::window_target(product::program_of(program.role).name(), *program.identity));
-}
-
-Task<bool> ends(const platform::Process& process, Clock::duration limit, Clock::duration period) {
-    for (const auto end = Clock::now() + limit; !process.ended(); co_await pause_for(period))
-        if (Clock::now() >= end) co_return false;
-    co_return true;
 }
 
 }  // namespace
@@ -61,8 +52,8 @@ Task<> Updater::run(lifecycle::InstallationGate& gate, std::function<bool()> bus
     for (;; co_await pause_for(period)) {
         at_work_ = true;
         try {
-            if (auto* program = next_to_install())
-                co_await install(*program);
+            if (auto* next = next_to_install())
+                co_await install(*next);
             else if (const auto job = wish_ ? std::exchange(wish_, std::nullopt) : due())
                 co_await work(*job);
         } catch (...) {
@@ -73,56 +64,56 @@ Task<> Updater::run(lifecycle::InstallationGate& gate, std::function<bool()> bus
 }
 
 Task<> Updater::restore() {
-    for (auto& program : programs_) {
-        auto [budget, update] = co_await origin_.pool.run([folder = origin_.state_dir, component = program.component] {
-            return std::pair(read_budget(folder, component), updates::restore(folder, component));
+    for (auto& component : components_) {
+        auto [budget, update] = co_await origin_.pool.run([folder = origin_.state_dir, number = component.number] {
+            return std::pair(read_budget(folder, number), updates::restore(folder, number));
         });
-        program.budget = std::move(budget);
-        program.notice = no_offer(program.component, installed(program.component));
+        component.budget = std::move(budget);
+        component.kept = component.budget.record();
         if (!update) continue;
-        program.notice.offered = update->manifest.version;
-        program.notice.size = update->manifest.size;
-        program.notice.state = Notice::offer;
-        program.notice.progress = 100;
-        program.ready = Waiting{std::move(*update)};
+        component.notice.offered = update->manifest.version;
+        component.notice.size = update->manifest.size;
+        component.notice.state = Notice::offer;
+        component.notice.progress = 100;
+        component.ready = Waiting{std::move(*update)};
     }
     // The last installer has ended by now, or this service would not run.
     co_await origin_.pool.run(delete_installers);
 }
 
 void Updater::look(const Asker& asker) {
-    auto& program = program_of(std::uint8_t(asker->role));
-    tell(program, asker);
-    if (at_work_ || wish_ || program.ready) return;
-    wish_ = Job{.components = {program.component}, .asked = true, .asker = asker};
+    auto& own = component(asker->role);
+    tell(own, asker);
+    if (at_work_ || wish_ || own.ready) return;
+    wish_ = Job{.components = {own.number}, .asked = true, .asker = asker};
 }
 
 void Updater::install(const Asker& asker) {
-    auto& program = program_of(std::uint8_t(asker->role));
+    auto& own = component(asker->role);
     const auto answer = [&](const char* text) {
-        tell(program, asker);
+        tell(own, asker);
         asker->send(event::Problem{text});
     };
     auto target = target_of(*asker);
-    if (program.ready) {
-        program.ready->asked = true;
-        program.ready->asker = asker;
-        if (target) program.ready->target = std::move(*target);
+    if (own.ready) {
+        own.ready->asked = true;
+        own.ready->asker = asker;
+        if (target) own.ready->target = std::move(*target);
         return answer("Запрошено ручное применение загруженного обновления. Установка начинается немедленно");
     }
     if (at_work_ || wish_ || busy_())
         return answer("Обновление отложено: завершите сеансы и дождитесь текущей проверки. Установка не запускалась");
-    if (program.notice.state == Notice::failed && !may_retry(asker->role, program.notice.offered.value_or("")))
+    if (own.notice.state == Notice::failed && !may_retry(asker->role, own.notice.offered.value_or("")))
         return answer(
             "Безопасность повторного запуска обновления не подтверждена. Передайте диагностические сведения "
             "поддержке");
-    wish_ = Job{
-        .components = {program.component}, .fetch = true, .asked = true, .asker = asker, .target = target.value_or("")};
+    wish_ =
+        Job{.components = {own.number}, .fetch = true, .asked = true, .asker = asker, .target = target.value_or("")};
 }
 
-bool Updater::may_retry(Role role, std::string_view version) const {
-    const auto& program = programs_[std::size_t(role) - 1];
-    return program.notice.state == Notice::failed && program.notice.offered == version && program.retryable == version;
+bool Updater::may_retry(Role program, std::string_view version) const {
+    const auto& own = components_[std::size_t(program) - 1];
+    return own.notice.state == Notice::failed && own.notice.offered == version && own.retryable == version;
 }
 
 // For what nobody asked for.
@@ -135,17 +126,16 @@ bool Updater::is_quiet() {
 }
 
 std::optional<Updater::Job> Updater::due() {
-    if (programs_[0].ready || programs_[1].ready) return std::nullopt;
+    if (components_[0].ready || components_[1].ready) return std::nullopt;
     if (Clock::now() >= next_look_) {
         next_look_ = Clock::now() + between_looks_;
         return Job{.components = renewed_components()};
     }
-    for (const auto component : renewed_components()) {
-        const auto& program = program_of(component);
-        const auto& notice = program.notice;
+    for (const auto number : renewed_components()) {
+        const auto& [notice, budget] = std::tie(component(number).notice, component(number).budget);
         const bool known = notice.state == Notice::offer || notice.state == Notice::failed;
-        if (known && notice.offered && program.budget.allows(*notice.offered) && is_quiet())
-            return Job{.components = {component}, .fetch = true};
+        if (known && notice.offered && budget.allows(*notice.offered) && is_quiet())
+            return Job{.components = {number}, .fetch = true};
     }
     return std::nullopt;
 }
@@ -153,178 +143,146 @@ std::optional<Updater::Job> Updater::due() {
 Task<> Updater::work(const Job& job) {
     const auto all = [](Updater& updater, const Job& job) -> Task<bool> {
         const auto cluster = co_await open_cluster(updater.origin_);
-        for (const auto component : job.components) {
-            auto& program = updater.program_of(component);
-            co_await (job.fetch ? updater.fetch(program, cluster, job) : updater.look_for(program, cluster, job));
+        for (const auto number : job.components) {
+            auto& component = updater.component(number);
+            co_await (job.fetch ? updater.fetch(component, cluster, job) : updater.look_for(component, cluster, job));
         }
         co_return true;
     };
-    if (co_await within(work_limit, all(*this, job))) co_return;
-    for (const auto component : job.components)
-        co_await fail(program_of(component), {"Истекло время проверки или загрузки обновления. Повторите позже"}, job);
+    if (!co_await within(work_limit, all(*this, job)))
+        for (const auto number : job.components)
+            fail(component(number), {"Истекло время проверки или загрузки обновления. Повторите позже"}, job);
+    for (const auto number : job.components) co_await keep_budget(component(number));
 }
 
-Task<> Updater::look_for(Program& program, const Result<Cluster>& cluster, const Job& job) {
+Task<> Updater::look_for(Component& component, const Result<Cluster>& cluster, const Job& job) {
     const auto latest =
-        cluster ? co_await latest_update(origin_, *cluster, program.component) : std::unexpected(cluster.error());
-    if (!latest && job.asked) co_return co_await fail(program, {latest.error().text}, job);
+        cluster ? co_await latest_update(origin_, *cluster, component.number) : std::unexpected(cluster.error());
+    if (!latest && job.asked) co_return fail(component, {latest.error().text}, job);
     if (!latest) co_return diag("проверка обновлений: {}", latest.error().text);
 
-    const auto present = installed(program.component);
-    auto notice = no_offer(program.component, present);
+    const auto present = installed(component.number);
+    auto notice = no_offer(component.number, present);
     if (*latest && present.older_than((*latest)->version)) {
         notice.offered = (*latest)->version;
         notice.size = (*latest)->size;
         notice.state = Notice::offer;
-        program.budget.see(*notice.offered);
-        co_await keep_budget(program);
+        component.budget.see(*notice.offered);
     }
-    if (auto& failure = program.failure) {
+    if (auto& failure = component.failure) {
         if (present.covers(*failure->offered) || (notice.offered && is_newer(*notice.offered, *failure->offered)))
             failure.reset();
         else
             notice = *failure;
     }
-    program.notice = std::move(notice);
-    tell(program, job.asker);
+    component.notice = std::move(notice);
+    tell(component, job.asker);
 }
 
-Task<> Updater::fetch(Program& program, const Result<Cluster>& cluster, const Job& job) {
+Task<> Updater::fetch(Component& component, const Result<Cluster>& cluster, const Job& job) {
     if (!job.asked) {
-        program.budget.take();
-        co_await keep_budget(program);
+        component.budget.take();
+        co_await keep_budget(component);
     }
     const auto follow = [&](const Notice& notice) {
-        program.notice = notice;
-        tell(program, job.asker);
+        component.notice = notice;
+        tell(component, job.asker);
     };
-    auto fetched =
-        cluster ? co_await fetch_update(origin_, *cluster, program.component, installed(program.component), follow)
-                : std::unexpected(Failure{cluster.error().text});
-    if (!fetched) co_return co_await fail(program, std::move(fetched.error()), job);
+    auto fetched = cluster
+                       ? co_await fetch_update(origin_, *cluster, component.number, installed(component.number), follow)
+                       : std::unexpected(Failure{cluster.error().text});
+    if (!fetched) co_return fail(component, std::move(fetched.error()), job);
     if (!*fetched) co_return;
 
     auto& update = **fetched;
-    program.budget.see(update.manifest.version);
-    co_await keep_budget(program);
+    component.budget.see(update.manifest.version);
     co_await origin_.pool.run([folder = origin_.state_dir, update] { keep(folder, update); });
-    program.notice.state = Notice::offer;
-    tell(program, job.asker);
+    component.notice.state = Notice::offer;
+    tell(component, job.asker);
     tell(event::Problem{"Обновление загружено. Применение — без сеансов; автоматически только с 23:00 до 05:00"},
          job.asker);
-    program.ready = Waiting{std::move(update), job.asked, job.asker, job.target};
+    component.ready = Waiting{std::move(update), job.asked, job.asker, job.target};
 }
 
 // People's wishes come first.
-Updater::Program* Updater::next_to_install() {
-    Program* next = nullptr;
-    for (auto& program : programs_)
-        if (program.ready && Clock::now() >= program.ready->not_before &&
-            (!next || (program.ready->asked && !next->ready->asked)))
-            next = &program;
+Updater::Component* Updater::next_to_install() {
+    Component* next = nullptr;
+    for (auto& component : components_)
+        if (component.ready && Clock::now() >= component.ready->not_before &&
+            (!next || (component.ready->asked && !next->ready->asked)))
+            next = &component;
     return next && (next->ready->asked || is_quiet()) ? next : nullptr;
 }
 
-Task<> Updater::install(Program& program) {
-    const auto update = program.ready->update;
+Task<> Updater::install(Component& component) {
+    const auto update = component.ready->update;
     const auto& manifest = update.manifest;
-    const auto present = installed(program.component);
+    const auto present = installed(component.number);
     if (present.covers(manifest.version)) {
-        forget(origin_.state_dir, program.component);
-        program.failure.reset();
-        program.notice = no_offer(program.component, present);
-        co_return tell(program, std::exchange(program.ready, std::nullopt)->asker);
+        forget(origin_.state_dir, component.number);
+        component.failure.reset();
+        component.notice = no_offer(component.number, present);
+        co_return tell(component, std::exchange(component.ready, std::nullopt)->asker);
     }
 
     const auto copy = co_await origin_.pool.run(
         [folder = origin_.state_dir, update, present] { return make_installer(folder, update, present); });
     // Meanwhile somebody may have begun to work here. From this look to the start nobody can.
-    const bool may_go = program.ready->asked || is_quiet();
+    const bool may_go = component.ready->asked || is_quiet();
     const auto attempt = copy && may_go ? gate_->begin_auto() : std::nullopt;
     if (copy && !attempt) {
-        program.ready->not_before = Clock::now() + after_refusal;
+        component.ready->not_before = Clock::now() + after_refusal;
         co_return co_await origin_.pool.run(delete_installers);
     }
-    forget(origin_.state_dir, program.component);  // one that breaks the service must not break the next one too
-    auto installer = copy ? co_await start_installer(*copy, program.ready->target) : std::unexpected(copy.error());
-    const auto asker = std::exchange(program.ready, std::nullopt)->asker;
+    forget(origin_.state_dir, component.number);  // one that breaks the service must not break the next one too
+    auto installer =
+        copy ? co_await start_installer(*copy, component.ready->target, *attempt) : std::unexpected(copy.error());
+    const auto asker = std::exchange(component.ready, std::nullopt)->asker;
+    const auto failed = [&](std::string text, const Asker& asker) {
+        fail(component, {std::move(text), manifest.version, manifest.size, true}, {.components = {}, .asker = asker});
+    };
     if (installer) {
-        program.notice.state = Notice::installing;
-        tell(program, asker);
-        co_await watch(program, std::move(*installer), *attempt);
+        component.notice.state = Notice::installing;
+        tell(component, asker);
+        co_await watch_installer(*gate_, std::move(*installer), [&](std::string text) {
+            failed(std::move(text), {});
+            component.retryable.reset();
+        });
     } else {
         if (attempt) gate_->finish_auto(*attempt);
-        co_await fail(program, {installer.error().text, manifest.version, manifest.size, true}, {.asker = asker});
+        failed(installer.error().text, asker);
     }
+    co_await keep_budget(component);
     co_await origin_.pool.run(delete_installers);
 }
 
-// An installer that does its work ends this service first, so whatever comes out here is a failure. The gate lets
-// others in only once the installer has surely ended.
-Task<> Updater::watch(Program& program, Installer installer, std::uint64_t attempt) {
-    auto& process = installer.process;
-    bool ended = co_await ends(process, installer_limit, 250ms);
-    std::string outcome;
-    if (ended) {
-        const int code = process.exit_code().value_or(0);
-        outcome = fmt::format("Установщик завершился до остановки службы ({}). Обновление не применено", code);
-        if (const auto reason = code ? co_await installer.report.read(process.id()) : ""; !reason.empty())
-            outcome += fmt::format("\nПричина установщика: {}", reason);
-    } else if (const auto killed = process.kill(); !killed) {
-        outcome = fmt::format("принудительное завершение установщика: {}", killed.error().text);
-    } else {
-        ended = co_await ends(process, killed_limit, 100ms);
-        outcome = ended ? "установщик не завершился за отведённое время; процесс завершён службой"
-                        : "установщик не завершился за отведённое время; принудительное завершение отправлено, но "
-                          "выход не подтверждён — повторите обновление";
-    }
-    co_await fail(program, {outcome, program.notice.offered, program.notice.size, true}, {});
-    program.retryable.reset();
-
-    if (!ended) {
-        if (const auto killed = process.kill(); !killed)
-            diag("добивание неподтверждённого установщика: {}", killed.error().text);
-        ended = co_await ends(process, last_limit, 100ms);
-    }
-    if (!ended)
-        co_return diag(
-            "выход установщика не подтверждён даже после принудительного завершения: процесс не наблюдаем — проверьте "
-            "диспетчер задач; поколение барьера остаётся закрытым до доказательства смерти");
-    gate_->finish_auto(attempt);
-    if (gate_->sealed())
-        diag(
-            "установщик завершён, барьер запечатан: служба будет перезапущена обновлением; не закрывайте компьютер до "
-            "перезапуска");
-}
-
-Task<> Updater::fail(Program& program, Failure failure, const Job& job) {
+void Updater::fail(Component& component, Failure failure, const Job& job) {
     diag("{}", failure.text);
-    auto& notice = program.notice;
-    if (job.fetch && !job.asked && !failure.final) program.budget.give_back();
-    if (!failure.version && program.failure) {
-        notice = *program.failure;
+    auto& notice = component.notice;
+    if (job.fetch && !job.asked && !failure.final) component.budget.give_back();
+    if (!failure.version && component.failure) {
+        notice = *component.failure;
     } else {
         if (failure.version) {
             if (notice.offered != failure.version) notice.progress = 0;
             notice.offered = failure.version;
             notice.size = failure.size;
-            program.budget.see(*failure.version);
+            component.budget.see(*failure.version);
         }
         notice.state = Notice::failed;
         notice.note = std::move(failure.text);
-        program.retryable = notice.offered;
+        component.retryable = notice.offered;
         if (failure.final) {
-            program.budget.block();
-            program.failure = notice;
+            component.budget.block();
+            component.failure = notice;
         }
     }
-    co_await keep_budget(program);
-    tell(program, job.asker);
+    tell(component, job.asker);
 }
 
-Task<> Updater::keep_budget(const Program& program) {
-    return origin_.pool.run([folder = origin_.state_dir, component = program.component,
-                             record = program.budget.record()] { keep(folder, component, record); });
+void Updater::tell(Component& component, const Asker& asker) {
+    component.notice.installed = text_of(installed(component.number), component.number);
+    tell(component.notice, asker);
 }
 
 void Updater::tell(const PackedEvent& event, const Asker& asker) {
@@ -334,9 +292,12 @@ void Updater::tell(const PackedEvent& event, const Asker& asker) {
         fanout(everybody_, event);
 }
 
-void Updater::tell(Program& program, const Asker& asker) {
-    program.notice.installed = text_of(installed(program.component), program.component);
-    tell(program.notice, asker);
+Task<> Updater::keep_budget(Component& component) {
+    if (component.kept == component.budget.record()) co_return;
+    component.kept = component.budget.record();
+    co_await origin_.pool.run([folder = origin_.state_dir, number = component.number, record = component.kept] {
+        keep(folder, number, record);
+    });
 }
 
 }  // namespace qz::updates

@@ -3,8 +3,7 @@
 #pragma once
 #include <functional>
 
-#include "channel/eye.h"
-#include "lifecycle/installation_gate.h"
+#include "channel/service/program.h"
 #include "updates/download.h"
 #include "updates/installer.h"
 #include "updates/retry_budget.h"
@@ -14,19 +13,19 @@ namespace qz::updates {
 class Updater {
 public:
     // `programs` are those of this PC. All of them hear of what none has asked for.
-    Updater(Origin origin, Eyes& programs) : origin_(std::move(origin)), everybody_(programs) {}
+    Updater(Origin origin, Programs& programs) : origin_(std::move(origin)), everybody_(programs) {}
 
     // `busy` tells whether an installer would cut somebody off now; `number` is this PC's.
     Task<> run(lifecycle::InstallationGate& gate, std::function<bool()> busy, std::string number);
 
     // What a program asks for itself. It is told how things stand, and later what came of it.
-    void look(const std::shared_ptr<Eye>& program);
-    void install(const std::shared_ptr<Eye>& program);
+    void look(const std::shared_ptr<Program>& program);
+    void install(const std::shared_ptr<Program>& program);
     // Whether it may ask once more for a release that failed: no installer has touched this PC then.
     bool may_retry(Role program, std::string_view version) const;
 
 private:
-    using Asker = std::shared_ptr<Eye>;  // nobody: everybody is told
+    using Asker = std::shared_ptr<Program>;  // nobody: everybody is told
     struct Waiting {
         ReadyUpdate update;
         bool asked = false;  // it goes at once, otherwise at night
@@ -34,10 +33,11 @@ private:
         std::string target{};  // the window that opens afterwards
         Instant not_before{};
     };
-    struct Program {
-        std::uint8_t component;
-        event::UpdateNotice notice{.component = component};
+    struct Component {
+        std::uint8_t number;
+        event::UpdateNotice notice{.component = number};
         RetryBudget budget{};
+        RetryBudget::Record kept{};  // of it, on the disk
         std::optional<Waiting> ready{};
         std::optional<event::UpdateNotice> failure{};  // for good; people read of it until there is a newer release
         std::optional<std::string> retryable{};
@@ -52,24 +52,24 @@ private:
 
     Task<> restore();
     std::optional<Job> due();
-    Task<> work(const Job& job);
-    Task<> look_for(Program& program, const Result<Cluster>& cluster, const Job& job);
-    Task<> fetch(Program& program, const Result<Cluster>& cluster, const Job& job);
-
     bool is_quiet();
-    Program* next_to_install();
-    Task<> install(Program& program);
-    Task<> watch(Program& program, Installer installer, std::uint64_t attempt);
+    Task<> work(const Job& job);
+    Task<> look_for(Component& component, const Result<Cluster>& cluster, const Job& job);
+    Task<> fetch(Component& component, const Result<Cluster>& cluster, const Job& job);
+    Component* next_to_install();
+    Task<> install(Component& component);
 
+    void fail(Component& component, Failure failure, const Job& job);
+    void tell(Component& component, const Asker& asker);
     void tell(const PackedEvent& event, const Asker& asker);
-    void tell(Program& program, const Asker& asker);
-    Task<> fail(Program& program, Failure failure, const Job& job);
-    Task<> keep_budget(const Program& program);
-    Program& program_of(std::uint8_t component) { return programs_[component - 1]; }
+    Task<> keep_budget(Component& component);
+
+    Component& component(std::uint8_t number) { return components_[number - 1]; }
+    Component& component(Role role) { return component(std::uint8_t(role)); }
 
     const Origin origin_;
-    Eyes& everybody_;
-    std::array<Program, 2> programs_{Program{1}, Program{2}};
+    Programs& everybody_;
+    std::array<Component, 2> components_{Component{1}, Component{2}};
 
     std::function<bool()> busy_;
     lifecycle::InstallationGate* gate_ = nullptr;

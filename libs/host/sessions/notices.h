@@ -1,0 +1,30 @@
+// Texts of the host for the people at its programs.
+#pragma once
+#include "host/seats/host.h"
+
+namespace qz::host {
+
+// A line about what happens, shown for a moment: to all programs of this PC, to that of the person here, or to the
+// specialist's; or to the specialist's as news of a session.
+void tell(Host& host, std::string_view text);
+void tell_client(Host& host, std::string_view text);
+void tell_admin(Host& host, std::string_view text);
+void tell_about(Host& host, std::string_view session, std::string_view text);
+
+// The same as a card that stays: whose it is, this PC's number, then the text.
+void notify(Host& host, std::string_view text);
+void notify_client(Host& host, std::string_view text);
+void notify_admin(Host& host, std::string_view text);
+void notify_about(Host& host, std::string_view session, std::string_view text);
+void notify_both(Host& host, std::string_view text);  // about a session, at whichever end
+
+inline constexpr std::string_view client_title = "Q-Zandrel Client", admin_title = "Q-Zandrel Admin";
+std::string card(const Host& host, std::string_view title, std::string_view text);
+
+// The reason that the control server gave, or what it said that it should not have said.
+std::string refusal(const Result<proto::Wire>& answer);
+
+// The news of an attempt, which also notes its session; nothing when the specialist has given it up.
+void tell_attempt(Host& host, const std::shared_ptr<LocalAttempt>& attempt, const event::SeatStatus& status);
+
+}  // namespace qz::host
