@@ -93,7 +93,7 @@ std::string control_failure(std::string text) {
     constexpr std::string_view subject = "сервер обновлений";
     if (const auto colon = text.find(": "); colon != text.npos && text.substr(colon + 2).starts_with(subject))
         return text.substr(colon + 2);
-    return text.starts_with(subject) ? text : fmt::format("{} недоступен: {}", subject, text);
+    return text.starts_with(subject) ? text : "сервер обновлений недоступен: " + text;
 }
 
 // The newest list that its own servers have. When they contradict each other, none of them is believed.

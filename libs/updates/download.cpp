@@ -106,9 +106,8 @@ public:
             failures.push_back(done.error().text);
             link = fail("");  // closes it
         }
-        co_return fail(fmt::format(
-            "{}: {}", reached ? "выпуск не загружен с серверов обновлений" : "серверы обновлений недоступны",
-            fmt::join(failures, "; ")));
+        co_return fail((reached ? "выпуск не загружен с серверов обновлений: " : "серверы обновлений недоступны: ") +
+                       fmt::format("{}", fmt::join(failures, "; ")));
     }
 
 private:
@@ -206,11 +205,7 @@ Task<std::expected<std::optional<ReadyUpdate>, Failure>> fetch_update(
         if (!proven) discard(*staged);
         return proven;
     });
-    if (!proven)
-        co_return failed(fmt::format("Обновление остановлено при проверке пакета и защищённого пути. Установка не "
-                                     "запускалась. Передайте диагностические сведения поддержке. Диагностика: {}",
-                                     proven.error().text),
-                         true);
+    if (!proven) co_return failed(unproven(proven.error().text).error().text, true);
     co_return ReadyUpdate{manifest, (*staged)->lease.folder / (*staged)->name};
 }
 

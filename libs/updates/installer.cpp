@@ -17,13 +17,6 @@ constexpr auto start_limit = 1700ms, start_pause = 100ms;
 constexpr auto installer_limit = 20min;
 constexpr auto killed_limit = 3s, last_limit = 15s;  // for a killed process to go
 
-std::unexpected<Error> unproven(const Error& why) {
-    return fail(
-        "Обновление остановлено при проверке пакета и защищённого пути. Установка не запускалась. Передайте "
-        "диагностические сведения поддержке. Диагностика: " +
-        why.text);
-}
-
 std::unexpected<Error> not_started(std::string_view what, const Error& why) {
     return fail(
         fmt::format("Не удалось запустить обновление Q-Zandrel. Установка не началась. Передайте диагностические "
@@ -50,11 +43,11 @@ Task<std::string> outcome(Installer& installer) {
 Result<platform::Path> make_installer(const platform::Path& state_dir, const ReadyUpdate& update,
                                       const Installed& present) {
     if (!present.older_than(update.manifest.version))
-        return unproven({"Установленный компонент не найден; применение обновления остановлено"});
+        return unproven("Установленный компонент не найден; применение обновления остановлено");
     const auto lease = setup::update_staging::prepare(state_dir, false);
-    if (!lease) return unproven(lease.error());
+    if (!lease) return unproven(lease.error().text);
     const auto package = platform::open_file(lease->staging, platform::Path(update.path).filename());
-    if (!package) return unproven(package.error());
+    if (!package) return unproven(package.error().text);
 
     const auto folder = setup::install_dir();
     constexpr std::string_view no_room = "install dir недоступен для установщика";
@@ -74,7 +67,7 @@ Result<platform::Path> make_installer(const platform::Path& state_dir, const Rea
     if (proven && written) return folder / name;
     if (const auto removed = platform::remove_in(*held, name); !removed)
         diag("частичный staged-образ не удалён {}: {}", name, removed.error().text);
-    return written ? unproven(proven.error()) : not_started(no_room, written.error());
+    return written ? unproven(proven.error().text) : not_started(no_room, written.error());
 }
 
 void delete_installers() {

@@ -53,6 +53,13 @@ Result<> prove(const platform::Handle& package, const proto::UpdateManifest& man
     return {};
 }
 
+std::unexpected<Error> unproven(std::string_view why) {
+    return fail(
+        fmt::format("Обновление остановлено при проверке пакета и защищённого пути. Установка не запускалась. "
+                    "Передайте диагностические сведения поддержке. Диагностика: {}",
+                    why));
+}
+
 void keep(const platform::Path& state_dir, const ReadyUpdate& update) {
     const auto kept = records::write_record(state_dir, record_file(update.manifest.component), update);
     if (!kept) diag("{}", kept.error().text);

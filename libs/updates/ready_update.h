@@ -22,6 +22,9 @@ std::string package_name(std::uint8_t component, std::string_view version);
 Result<> prove(const platform::Handle& package, const proto::UpdateManifest& manifest,
                const std::function<Result<>(ByteView)>& copy = {});
 
+// The failure as people read it.
+std::unexpected<Error> unproven(std::string_view why);
+
 // What can't be kept is logged, and fetched again after a restart. All of these wait for the disk.
 void keep(const platform::Path& state_dir, const ReadyUpdate& update);
 void forget(const platform::Path& state_dir, std::uint8_t component);
