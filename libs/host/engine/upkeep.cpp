@@ -264,10 +264,10 @@ private:
         if (!std::exchange(was_live_, live) || live || !lock_on_end(host_.cfg.state_dir)) return;
         host_.on_pool([] { return platform::request_power(platform::PowerAction::lock); },
                       [](Host& host, const Result<>& locked) {
-                          if (locked)
-                              fanout_client(host.eyes, event::Problem{"ПК заблокирован после завершения сеанса"});
-                          else
-                              diag("блокировка после сеанса не выполнена: {}", locked.error().text);
+                          fanout_client(host.eyes,
+                                        event::Problem{locked ? "ПК заблокирован после завершения сеанса"
+                                                              : fmt::format("ПК не заблокирован после сеанса: {}",
+                                                                            locked.error().text)});
                       });
     }
 

@@ -46,7 +46,9 @@ void run_power(Host& host, Seat& seat, PowerAction action) {
     log_action(seat, texts.log);
     host.on_pool([action] { return platform::request_power(action); },
                  [texts](Host& host, const Result<>& done) {
-                     fanout_client(host.eyes, event::Problem{std::string(done ? texts.done : texts.failed)});
+                     fanout_client(host.eyes, event::Problem{done ? std::string(texts.done)
+                                                                  : fmt::format("Команда не выполнена: {} ({})",
+                                                                                texts.failed, done.error().text)});
                  });
 }
 
