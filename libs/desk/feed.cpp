@@ -100,10 +100,7 @@ void DesktopFeed::request_key_frame() {
 }
 
 void DesktopFeed::push_input(const proto::InputEvent& event) {
-    // Only the service may ask for Ctrl+Alt+Del.
-    bool here = std::holds_alternative<proto::input::SecureAttention>(event);
-    if (here || (!parts_->helper_up && !local_.joinable()))
-        return input::apply({&event, 1}, parts_->screens.current().area);
+    if (!parts_->helper_up && !local_.joinable()) return input::apply({&event, 1}, parts_->screens.current().area);
     parts_->push_input(event);
     tell_helper();
 }
