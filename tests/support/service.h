@@ -9,9 +9,9 @@
 #include <thread>
 
 #include "channel/eye.h"
+#include "display/clipboard.h"
 #include "lan/exchange.h"
 #include "lan/settings.h"
-#include "platform/clipboard.h"
 #include "platform/processes.h"
 #include "support/display.h"
 #include "support/network.h"

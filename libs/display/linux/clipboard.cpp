@@ -1,4 +1,4 @@
-#include "platform/clipboard.h"
+#include "display/clipboard.h"
 
 #include <poll.h>
 #include <sys/mman.h>
@@ -12,8 +12,8 @@
 #include <cstring>
 #include <ranges>
 
+#include "display/linux/clipboard.h"
 #include "platform/errors.h"
-#include "platform/linux/clipboard.h"
 #include "platform/processes.h"
 #include "platform/random.h"
 

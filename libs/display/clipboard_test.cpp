@@ -1,4 +1,4 @@
-#include "platform/clipboard.h"
+#include "display/clipboard.h"
 
 #include <gmock/gmock.h>
 

@@ -1,4 +1,4 @@
-#include "platform/input.h"
+#include "display/input.h"
 
 #include <X11/XKBlib.h>
 #include <X11/extensions/XInput.h>
@@ -12,11 +12,11 @@
 #include <string_view>
 #include <vector>
 
-#include "platform/display.h"
+#include "display/display.h"
+#include "display/linux/keys.h"
+#include "display/linux/x11.h"
+#include "display/linux/xlib.h"
 #include "platform/errors.h"
-#include "platform/linux/keys.h"
-#include "platform/linux/x11.h"
-#include "platform/linux/xlib.h"
 
 namespace qz::platform {
 namespace {

@@ -1,4 +1,4 @@
-#include "platform/capture.h"
+#include "display/capture.h"
 
 #include <gmock/gmock.h>
 

@@ -11,7 +11,7 @@
 #include <map>
 #include <vector>
 
-#include "platform/linux/x11.h"
+#include "display/linux/x11.h"
 
 namespace qz::platform::x11 {
 

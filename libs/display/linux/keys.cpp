@@ -1,4 +1,4 @@
-#include "platform/linux/keys.h"
+#include "display/linux/keys.h"
 
 #include <X11/XKBlib.h>
 

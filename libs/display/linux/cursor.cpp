@@ -1,10 +1,10 @@
-#include "platform/cursor.h"
+#include "display/cursor.h"
 
 #include <xcb/xfixes.h>
 
 #include <string_view>
 
-#include "platform/linux/x11.h"
+#include "display/linux/x11.h"
 
 namespace qz::platform {
 namespace {

@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "base/result.h"
-#include "platform/display.h"
+#include "display/display.h"
 
 namespace qz::platform::x11 {
 

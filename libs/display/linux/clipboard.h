@@ -1,6 +1,6 @@
 // What the program that reads the clipboard and the one that keeps a copy have in common.
 #pragma once
-#include "platform/linux/x11.h"
+#include "display/linux/x11.h"
 
 namespace qz::platform::x11 {
 

@@ -1,9 +1,9 @@
-#include "platform/linux/xlib.h"
+#include "display/linux/xlib.h"
 
 #include <X11/Xlib-xcb.h>
 #include <poll.h>
 
-#include "platform/linux/x11.h"
+#include "display/linux/x11.h"
 
 namespace qz::platform::x11 {
 

@@ -11,8 +11,8 @@
 #include <vector>
 
 #include "base/result.h"
+#include "display/display.h"
 #include "platform/bell.h"
-#include "platform/display.h"
 
 namespace qz::platform {
 

@@ -1,8 +1,8 @@
-#include "platform/input.h"
+#include "display/input.h"
 
 #include <gmock/gmock.h>
 
-#include "platform/cursor.h"
+#include "display/cursor.h"
 #include "support/display.h"
 // Last, since they define words like None.
 #include <X11/XKBlib.h>
@@ -11,7 +11,7 @@
 #include <X11/extensions/XTest.h>
 #include <X11/keysym.h>
 
-#include "platform/linux/xlib.h"
+#include "display/linux/xlib.h"
 
 namespace qz::platform {
 namespace {

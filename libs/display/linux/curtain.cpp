@@ -1,4 +1,4 @@
-#include "platform/linux/curtain.h"
+#include "display/linux/curtain.h"
 
 #include <X11/Xatom.h>
 #include <xcb/composite.h>

@@ -1,9 +1,9 @@
-#include "platform/overlay.h"
+#include "display/overlay.h"
 
 #include <gmock/gmock.h>
 
-#include "platform/capture.h"
-#include "platform/input.h"
+#include "display/capture.h"
+#include "display/input.h"
 #include "support/display.h"
 
 namespace qz::platform {

@@ -1,4 +1,4 @@
-#include "platform/sound.h"
+#include "display/sound.h"
 
 #include <pulse/pulseaudio.h>
 

@@ -1,4 +1,4 @@
-#include "platform/capture.h"
+#include "display/capture.h"
 
 #include <sys/mman.h>
 #include <unistd.h>
@@ -9,9 +9,9 @@
 #include <atomic>
 #include <bit>
 
+#include "display/linux/curtain.h"
+#include "display/linux/x11.h"
 #include "platform/errors.h"
-#include "platform/linux/curtain.h"
-#include "platform/linux/x11.h"
 
 namespace qz::platform {
 namespace {

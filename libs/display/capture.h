@@ -7,8 +7,8 @@
 
 #include "base/bytes.h"
 #include "base/result.h"
+#include "display/display.h"
 #include "platform/bell.h"
-#include "platform/display.h"
 
 namespace qz::platform {
 

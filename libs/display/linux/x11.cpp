@@ -1,4 +1,4 @@
-#include "platform/linux/x11.h"
+#include "display/linux/x11.h"
 
 #include <poll.h>
 

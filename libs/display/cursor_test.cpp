@@ -1,4 +1,4 @@
-#include "platform/cursor.h"
+#include "display/cursor.h"
 
 #include <gmock/gmock.h>
 

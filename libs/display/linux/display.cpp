@@ -1,11 +1,11 @@
-#include "platform/display.h"
+#include "display/display.h"
 
 #include <xcb/randr.h>
 #include <xcb/screensaver.h>
 
 #include <charconv>
 
-#include "platform/linux/x11.h"
+#include "display/linux/x11.h"
 
 namespace qz::platform {
 namespace {

@@ -1,4 +1,4 @@
-#include "platform/overlay.h"
+#include "display/overlay.h"
 
 #include <X11/Xatom.h>
 #include <X11/Xft/Xft.h>
@@ -7,10 +7,10 @@
 #include <algorithm>
 #include <map>
 
+#include "display/linux/curtain.h"
+#include "display/linux/x11.h"
+#include "display/linux/xlib.h"
 #include "platform/errors.h"
-#include "platform/linux/curtain.h"
-#include "platform/linux/x11.h"
-#include "platform/linux/xlib.h"
 
 namespace qz::platform {
 namespace {
