@@ -78,6 +78,7 @@ std::vector<proto::MonitorCard> DesktopFeed::screens() const { return parts_->sc
 bool DesktopFeed::take_screens_changed() { return parts_->screens.take_changed(); }
 DesktopFeed::WindowFrame DesktopFeed::window_frame() const { return parts_->window_frame(); }
 DesktopFeed::Load DesktopFeed::load() const { return {parts_->overloaded, parts_->slow_capture}; }
+bool DesktopFeed::hidden() const { return parts_->hidden; }
 
 bool DesktopFeed::live() const { return parts_->live; }
 void DesktopFeed::set_live(bool on) {

@@ -77,7 +77,7 @@ struct HelperBridge::Link {
         diag("помощник стола: мост установлен");
         parts->helper_up = true;
         parts->pictures.reset();  // no frame of this process may come between those of the helper
-        frame_waits = false;
+        frame_waits = parts->hidden = false;
         curtain_told = !curtain;
         co_await (take_results(link) || pass_wishes(link) || until_over());
         parts->helper_up = false;
@@ -125,6 +125,7 @@ struct HelperBridge::Link {
     void take(const bridge::WindowFrame& frame) {
         parts->put_window_frame({0, frame.x, frame.y, frame.width, frame.height, frame.dragging});
     }
+    void take(const bridge::Hidden& result) { parts->hidden = result.on; }
     void take(const bridge::Log& result) { write_log(result.line); }
     void take(const bridge::CurtainDone& result) {
         if (result.on != curtain) return;

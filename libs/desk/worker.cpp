@@ -11,9 +11,11 @@
 #include "diag/log.h"
 #include "diag/perf.h"
 #include "diag/tasks.h"
+#include "pixels/downscale.h"
 #include "platform/places.h"
 #include "screen/capture.h"
 #include "screen/cursor.h"
+#include "screen/hidden.h"
 #include "screen/input.h"
 
 namespace qz::desk {
@@ -83,7 +85,7 @@ public:
                 parts_.bell.wait(rest_turn);
                 continue;
             }
-            if (!std::exchange(serving_, true)) platform::release_left_over();  // by a helper that was killed
+            if (!std::exchange(serving_, true)) begin();
             screen_ = *screen;
             if (!still())  // a window that moves changes the picture
                 if (auto frame = window_.look(screen_)) parts_.put_window_frame(*frame);
@@ -130,6 +132,13 @@ private:
         return area;
     }
 
+    void begin() {
+        platform::release_left_over();  // by a helper that was killed
+        parts_.hidden = platform::is_guest_display();
+        taken_for_ = {};
+        parts_.wake();
+    }
+
     // Lets go of everything, also of what the peers hold down.
     void rest() {
         if (!std::exchange(serving_, false)) return;
@@ -152,7 +161,7 @@ private:
             held_.note(entry.event);
             events.push_back(entry.event);
         }
-        if (events.empty()) return;
+        if (events.empty() || parts_.hidden) return;  // nobody acts on what he can't see
         effect_.expect(events, screen_, source_.current());
         input::apply(events, screen_);
         input_at_ = Clock::now();
@@ -208,11 +217,21 @@ private:
         auto settings = parts_.settings();
         if (parts_.in_helper) settings.rich_picture = false;  // counts for its bit rate only
         auto largest = picture::largest_picture(settings);
+        if (parts_.hidden)
+            return explain(pixels::fitted({std::uint32_t(screen_.width), std::uint32_t(screen_.height)}, largest));
         auto shot = source_.capture_pick(screen_, largest, wait);
         // A still screen is taken again when the encoder wants it in another size.
         if (shot && !*shot && largest != taken_for_) shot = source_.again(screen_, largest);
         if (shot) taken_for_ = largest;
         return shot;
+    }
+
+    Result<std::optional<picture::Duplicator::Shot>> explain(Size size) {
+        if (size == taken_for_) return std::nullopt;
+        auto text = picture::explanation(size);
+        if (!text) return fail(text.error());
+        taken_for_ = size;
+        return picture::Duplicator::Shot{std::move(*text), {}};
     }
 
     FeedParts& parts_;

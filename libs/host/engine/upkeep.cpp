@@ -63,6 +63,7 @@ public:
         announce_codes();
         tell_live_sessions();
         watch_last_session();
+        tell_that_nobody_sees();
         try_resume(host_);
     }
 
@@ -254,6 +255,13 @@ private:
             fanout_client(host_.eyes, event::LiveSessions{now});
     }
 
+    void tell_that_nobody_sees() {
+        const bool unseen = host_.feed.live() && host_.feed.hidden();
+        if (std::exchange(unseen_, unseen) || !unseen) return;
+        fanout_client(host_.eyes, event::Problem{"Специалист не видит экран: рабочий стол работает на Wayland. Выйдите "
+                                                 "из системы и при входе выберите вариант «на Xorg»"});
+    }
+
     // Opens the action logs, and locks this PC after the last session when its owner wants that.
     void watch_last_session() {
         bool live = false;
@@ -277,7 +285,7 @@ private:
     std::map<std::uint64_t, Instant> stranded_;  // since when sessions have no road
     std::string video_line_, relay_line_;
     std::vector<std::string> addresses_ = lan::local_addrs(), live_;
-    bool was_live_ = false;
+    bool was_live_ = false, unseen_ = false;
 };
 
 }  // namespace
