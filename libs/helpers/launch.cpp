@@ -40,6 +40,7 @@ Result<platform::Child> launch_session_helper(const boost::asio::ip::tcp::endpoi
                                               Helper helper) {
     const auto session = platform::console_session();
     if (!session) return fail("нет консольного сеанса");
+    if (session->environment.empty()) return fail("у консольного сеанса ещё нет экрана");
     auto launch = plan(address, pass, helper);
     if (!launch) return fail(launch.error());
     launch->dies_with_us = helper == Helper::clipboard;

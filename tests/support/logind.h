@@ -31,6 +31,10 @@ public:
     void sign_in(const char* session, std::uint32_t user, const char* name) {
         mock("AddSession", "ssusb", session, "seat0", user, name, 1);
     }
+    void show_sign_in_screen(const char* session, std::uint32_t user) {
+        sign_in(session, user, "greeter");
+        set(path(session).c_str(), platform::logind::of_session, "Class", "s", "greeter");
+    }
     // Nobody is at the screen then.
     void sign_out(const char* session) {
         mock("RemoveObject", "s", path(session).c_str());

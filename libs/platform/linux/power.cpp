@@ -36,8 +36,9 @@ Result<> request_power(PowerAction action) {
     if (action == PowerAction::restart) return order("Reboot", "b", ask_nobody);
     if (action == PowerAction::power_off) return order("PowerOff", "b", ask_nobody);
     const auto session = logind::session_at_the_screen(bus.get());
-    if (!session.of_person(bus.get())) return outcome(-ENXIO);
-    return order(action == PowerAction::lock ? "LockSession" : "TerminateSession", "s", session.id.c_str());
+    const bool lock = action == PowerAction::lock;
+    if (!session.of_person(bus.get())) return lock && !session.id.empty() ? Result<>() : outcome(-ENXIO);
+    return order(lock ? "LockSession" : "TerminateSession", "s", session.id.c_str());
 }
 
 }  // namespace qz::platform
