@@ -9,7 +9,7 @@ namespace qz::picture {
 
 Result<platform::Picture> explanation(Size size) {
     return platform::draw_picture(int(size.width), int(size.height), [&](platform::Canvas& canvas) {
-        const int width = int(size.width), line = std::max(width / 20, 1);
+        const int width = int(size.width), line = std::max(width / 24, 1);
         canvas.fill({0, 0, width, int(size.height)}, 0x12141a);
         int top = int(size.height) / 2 - line;
         for (const auto* text : {"Экран этого ПК не показать: его рабочий стол работает на Wayland.",

@@ -5,7 +5,7 @@
 
 #include "base/text.h"
 #include "platform/files.h"
-#include "state/state_files.h"
+#include "records/state_files.h"
 #include "text/phrases.h"
 
 namespace qz::text {

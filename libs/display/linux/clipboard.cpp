@@ -12,6 +12,7 @@
 #include <cstring>
 #include <ranges>
 
+#include "base/product.h"
 #include "display/linux/clipboard.h"
 #include "platform/errors.h"
 #include "platform/processes.h"
@@ -254,7 +255,7 @@ Result<Clipboard::Write> Clipboard::write(const ClipboardContent& content, std::
     if (!link()) return Write::busy;
     const Handle file(memfd_create("clipboard", MFD_CLOEXEC));
     if (!file) return os_failure("memfd");
-    Launch keeper{.program = own_image().parent_path() / program_file_name("q-clipboard-keeper"),
+    Launch keeper{.program = own_image().parent_path() / program_file_name(product::clipboard_keeper.name()),
                   .environment = own_environment({"DISPLAY"}),
                   .folder = "/",
                   .input = file.get()};

@@ -6,8 +6,8 @@
 #include "host/notices.h"
 #include "host/sessions/feeds.h"
 #include "platform/files.h"
+#include "records/state_files.h"
 #include "state/access_password.h"
-#include "state/state_files.h"
 
 namespace qz::host {
 

@@ -1,9 +1,9 @@
-#include "state/protection.h"
+#include "records/protection.h"
 
 #include <fmt/format.h>
 
 #include "platform/errors.h"
-#include "state/trusted_files.h"
+#include "records/trusted_files.h"
 
 namespace qz::setup::acl {
 namespace {

@@ -1,4 +1,4 @@
-#include "state/state_files.h"
+#include "records/state_files.h"
 
 #include <fmt/format.h>
 
@@ -7,7 +7,7 @@
 #include "diag/log.h"
 #include "platform/errors.h"
 #include "platform/random.h"
-#include "state/protection.h"
+#include "records/protection.h"
 
 namespace qz::secure_state {
 namespace {

@@ -16,6 +16,8 @@ using platform::Path;
 
 // Each reader gives nothing when there is no such file, and fails above `limit` bytes.
 Result<std::optional<Bytes>> read_trusted_service_file(const Path& file, std::uint64_t limit);
+// A short text; also fails when it is not UTF-8.
+Result<std::optional<std::string>> read_trusted_text(const Path& file);
 // A file that is not to be trusted is moved aside and counts as missing.
 Result<std::optional<Bytes>> read_service_file_or_quarantine(const Path& file, std::uint64_t limit);
 // A program, or the install lock, in the install folder.

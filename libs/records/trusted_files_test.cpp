@@ -1,4 +1,4 @@
-#include "state/trusted_files.h"
+#include "records/trusted_files.h"
 
 #include <gmock/gmock.h>
 #include <sys/stat.h>

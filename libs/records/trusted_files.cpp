@@ -1,12 +1,13 @@
-#include "state/trusted_files.h"
+#include "records/trusted_files.h"
 
 #include <fmt/format.h>
 
 #include <algorithm>
 
+#include "base/text.h"
 #include "platform/errors.h"
 #include "platform/random.h"
-#include "state/fault.h"
+#include "records/fault.h"
 
 namespace qz::setup {
 namespace {
@@ -41,6 +42,14 @@ Result<std::optional<Bytes>> read_trusted_service_file(const Path& file, std::ui
     if (!retained) return fail(retained.error());
     if (!*retained) return std::nullopt;
     return std::move((*retained)->content);
+}
+
+Result<std::optional<std::string>> read_trusted_text(const Path& file) {
+    const auto content = read_trusted_service_file(file, 65536);
+    if (!content) return fail(content.error());
+    if (!*content) return std::nullopt;
+    if (!is_utf8(as_text(**content))) return fail(file.filename().string() + ": политика не UTF-8");
+    return std::string(as_text(**content));
 }
 
 Result<std::optional<Bytes>> read_service_file_or_quarantine(const Path& file, std::uint64_t limit) {

@@ -1,4 +1,4 @@
-#include "state/state_files.h"
+#include "records/state_files.h"
 
 #include <gtest/gtest.h>
 #include <signal.h>

@@ -14,6 +14,18 @@ namespace qz::secure_state {
 inline constexpr std::array<std::string_view, 5> readable_files{"gate", "public_id.txt", "control.cert.der",
                                                                 "server.ed25519.pub", "relay.cert.der"};
 
+// Only the service may read these, and the settings (records/settings.h).
+inline constexpr std::array<std::string_view, 10> private_files{"device.key",
+                                                                "access.hash",
+                                                                "access.factor",
+                                                                "trusted.txt",
+                                                                "directory.bin",
+                                                                "update-directory.bin",
+                                                                "update-client-seen.bin",
+                                                                "update-admin-seen.bin",
+                                                                "update-blocked-client.v1.json",
+                                                                "update-blocked-admin.v1.json"};
+
 // Replaces the whole file. Whoever reads it, and whenever this process ends, finds the old or the new content.
 // Waits for the disk, some 10 ms.
 Result<> write(const platform::Path& file, ByteView content);
