@@ -19,7 +19,8 @@ namespace {
 
 using Environment = std::map<std::string, std::string>;
 
-constexpr auto look_again = 1s;  // for a bus that is missing, or a desktop that is starting
+constexpr auto look_again = 1s;      // at a desktop that is starting: no signal tells when it is up
+constexpr auto connect_again = 10s;  // where there is no logind
 
 Environment environment_of_process(const std::filesystem::path& process) {
     std::ifstream file(process / "environ");
@@ -93,36 +94,33 @@ std::optional<std::vector<Session>> read_logons(sd_bus* bus) {
 
 bool is_starting(const Session& session) { return session.console && session.environment.empty(); }
 
-// Until the bus has gone.
+// Until the bus or logind has gone.
 void follow(sd_bus* bus, const std::stop_token& stop) {
     constexpr auto signals = "type='signal',sender='org.freedesktop.login1',path_namespace='/org/freedesktop/login1'";
     if (sd_bus_add_match(
             bus, nullptr, signals, [](auto...) { return 0; }, nullptr) < 0)
         return;
-    std::vector<Session> known;
-    bool look = true, written = false;
+    std::optional<std::vector<Session>> known;
+    bool look = true;
     for (int done = 0; done >= 0 && !stop.stop_requested();) {
-        if (look) {
+        if (std::exchange(look, false)) {
             auto now = read_logons(bus);
-            if (now && (!written || *now != known)) {
-                const auto kept = platform::set_sessions(*now);
-                if (!kept) diag("сеансы: {}", kept.error().text);
-                written = kept.has_value();
-                known = std::move(*now);
-            }
-            look = false;
+            if (!now) return;
+            if (now != known)
+                if (const auto kept = platform::set_sessions(*now); !kept) return diag("сеансы: {}", kept.error().text);
+            known = std::move(now);
         }
         while ((done = sd_bus_process(bus, nullptr)) > 0) look = true;
         if (done < 0 || look) continue;
         sd_bus_wait(bus, std::chrono::microseconds(look_again).count());
-        look = !written || std::ranges::any_of(known, is_starting);
+        look = std::ranges::any_of(*known, is_starting);
     }
 }
 
 }  // namespace
 
 void follow_logons(std::stop_token stop) {
-    for (; !stop.stop_requested(); pause(look_again, stop))
+    for (; !stop.stop_requested(); pause(connect_again, stop))
         if (const auto bus = logind::connect()) follow(bus.get(), stop);
     platform::forget_sessions();
 }

@@ -256,7 +256,8 @@ private:
     }
 
     void tell_that_nobody_sees() {
-        const bool unseen = host_.feed.live() && host_.feed.hidden();
+        const bool unseen = host_.feed.live() && host_.feed.hidden() &&
+                            std::ranges::any_of(host_.eyes, [](const auto& eye) { return eye->role == Role::Client; });
         if (std::exchange(unseen_, unseen) || !unseen) return;
         fanout_client(host_.eyes, event::Problem{"Специалист не видит экран: рабочий стол работает на Wayland. Выйдите "
                                                  "из системы и при входе выберите вариант «на Xorg»"});
