@@ -42,7 +42,7 @@ TEST(AtBoot, TheSpecialistFollowsWhoeverIsAtTheScreen) {
     test::Logind logind;
     const test::Installed pc;
     const test::Service specialist;
-    const auto admin = specialist.window(WindowRole::Admin);
+    const auto admin = specialist.window(Role::Admin);
 
     constexpr std::uint32_t red = 0xd03020, green = 0x20c040, blue = 0x3040d0, white = 0xf0f0f0;
     logind.sign_in("2", pc.anna, "anna");
