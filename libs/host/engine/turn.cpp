@@ -3,6 +3,7 @@
 #include "host/engine/upkeep.h"
 #include "host/sessions/access.h"
 #include "host/sessions/clipboard.h"
+#include "host/sessions/lan_mode.h"
 #include "host/sessions/opened.h"
 #include "host/sessions/packet.h"
 #include "host/sessions/session_lists.h"
@@ -16,7 +17,7 @@ namespace {
 
 constexpr auto turn_period = 40ms;  // also for whatever waits for no event of its own
 constexpr auto probe_period = 200ms;
-constexpr auto move_sizes_period = 50ms;
+constexpr auto window_frame_period = 50ms;
 
 // While any of this is at hand, no installer may end the service.
 bool busy(const Host& host) {
@@ -44,7 +45,7 @@ void send_sound(Host& host) {
     const bool wanted = host.seats.sound_wanted();
     host.ear.want(wanted);
     if (const auto error = host.ear.take_error())
-        fanout_admin(host.eyes, event::Problem{fmt::format("Звук: {}", *error)});
+        fanout_admin(host.programs, event::Problem{fmt::format("Звук: {}", *error)});
     while (const auto packet = wanted ? host.ear.take_packet() : std::nullopt) {
         const auto payload = proto::pack_audio(*packet);
         for (auto& seat : host.seats.incoming)
@@ -86,8 +87,8 @@ Task<> send_pictures(Host& host) {
     }
 }
 
-Task<> send_move_sizes(Host& host) {
-    for (;; co_await pause_for(move_sizes_period)) publish_move_sizes(host);
+Task<> send_window_frame(Host& host) {
+    for (;; co_await pause_for(window_frame_period)) publish_window_frame(host);
 }
 
 Task<> send_probes(Host& host) {
@@ -102,24 +103,14 @@ Task<> handle_lan(Host& host) {
     while (auto event = co_await host.lan.events.next()) on_lan_event(host, std::move(*event));
 }
 
-Task<> receive(Host& host, std::uint64_t serial) {
-    link::PathPacket packet;
-    while (auto* seat = host.seats.by_serial(serial)) {
-        if (!co_await seat->path.receive(packet)) co_return;
-        if ((seat = host.seats.by_serial(serial))) on_packet(host, *seat, packet);
-    }
-}
-
 }  // namespace
-
-void start_receiving(Host& host, Seat& seat) { host.tasks.spawn("seat", receive(host, seat.serial)); }
 
 void start_turning(Host& host, lifecycle::InstallationGate& gate) {
     host.tasks.spawn("turn", turn(host, gate));
     host.tasks.spawn("control", handle_items(host, gate));
     host.tasks.spawn("server", send_unanswered(host));
     host.tasks.spawn("video", send_pictures(host));
-    host.tasks.spawn("move sizes", send_move_sizes(host));
+    host.tasks.spawn("window frame", send_window_frame(host));
     host.tasks.spawn("probes", send_probes(host));
     host.tasks.spawn("LAN", handle_lan(host));
     host.tasks.spawn("upkeep", keep_up(host));

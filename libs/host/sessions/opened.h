@@ -1,8 +1,16 @@
 // The start of a session, once its path is up, and what this PC tells the peer about itself.
 #pragma once
-#include "host/host.h"
+#include "host/seats/host.h"
 
 namespace qz::host {
+
+// For a path that the control server's pushes lead.
+link::PathSetup path_setup(Host& host, std::function<void(Result<link::PathOutcome>)> report);
+// A seat with such a path.
+std::unique_ptr<Seat> open_seat(Host& host, std::string session);
+
+// The incoming seat of the session, opened when there is none yet; null when all places hold other sessions.
+Seat* ensure_in(Host& host, const std::string& session);
 
 void seat_opened(Host& host, Seat& seat, bool relayed = false);
 
@@ -12,7 +20,7 @@ void on_path(Host& host, Seat& seat, const Result<link::PathOutcome>& outcome);
 
 // Host side; each does nothing while the peer can't be reached or may not know.
 void publish_monitors(Host& host, Seat& seat);
-void publish_move_sizes(Host& host);  // to all peers that want them, when they changed
+void publish_window_frame(Host& host);  // to all peers that want them, when they changed
 void tell_mac(Seat& seat);            // by which the peer can switch this PC on later
 
 }  // namespace qz::host

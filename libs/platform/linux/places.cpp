@@ -56,6 +56,11 @@ Path run_folder() { return place("run", "/run/q-zandrel", geteuid() == 0); }
 Path shared_run_folder() { return place("run", "/run/q-zandrel", true); }
 Path records() { return place("records", machine_records, uses_the_machines()); }
 
+Path system_root() {
+    const auto root = variable("QZ_PLATFORM_ROOT");
+    return root && !root->empty() ? std::filesystem::absolute(*root) / "system" : Path("/");
+}
+
 Path default_state_dir() {
     std::error_code empty;
     if (auto set = variable("QZ_CLIENT_DIR")) return std::filesystem::absolute(*set, empty);
