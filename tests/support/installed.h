@@ -18,7 +18,9 @@ public:
     // Only root can have one.
     static bool possible() {
         bool made = false;
-        std::thread([&] { made = unshare(CLONE_NEWNS) == 0; }).join();
+        std::thread([&] {
+            made = unshare(CLONE_NEWNS) == 0 && mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0;
+        }).join();
         return made;
     }
 
