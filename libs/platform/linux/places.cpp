@@ -50,6 +50,7 @@ std::optional<std::string> variable(const char* name) {
 
 Path program_data() { return configured_or("PROGRAMDATA", place("data", "/var/lib", uses_the_machines())); }
 Path local_data() { return configured_or("LOCALAPPDATA", home() / ".local/share"); }
+Path config_folder() { return configured_or("XDG_CONFIG_HOME", home() / ".config"); }
 Path program_files() { return place("programs", "/opt", uses_the_machines()); }
 Path public_folder() { return place("public", "/srv/public", uses_the_machines()); }
 Path run_folder() { return place("run", "/run/q-zandrel", geteuid() == 0); }
