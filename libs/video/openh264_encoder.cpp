@@ -16,7 +16,7 @@ namespace {
 
 constexpr int opening_quantiser = 40;
 constexpr std::uint32_t preview_ms = 4;      // of the bit rate, at most; beyond, the usual picture is there sooner
-constexpr std::size_t small_preview = 2000;  // bytes that are worth it on any road
+constexpr std::size_t small_preview = 4000;  // bytes that are worth it on any road
 constexpr std::uint32_t much = 10'000'000;   // bit/s; from here on speed counts for more than bytes
 
 template <class Number>

@@ -15,13 +15,13 @@ constexpr int least_step = 6;  // of a refinement; less is lost in rounding
 
 // As ms of the bit rate:
 constexpr double burst = 150;    // what a new picture after a pause may take on top of its share,
-constexpr double longest = 350;  // or up to this, if it can't be read otherwise
+constexpr double longest = 500;  // or up to this, until it can be read
 constexpr double step = 100;     // what making the last one finer may take
 constexpr double slowest = 40;   // the largest share of a picture in motion, however seldom they come
-constexpr double too_long = 500;
+constexpr double too_long = 700;
 constexpr double lead = 30;  // the next one is made while the road is still busy
 
-constexpr int readable = 37;
+constexpr int readable = 35;
 constexpr double frame_gap = 120;  // ms from one changed picture to the next, at most
 
 // At this quantiser a byte holds so much detail, and twice as much 8 above.
@@ -76,7 +76,7 @@ Quantiser::Plan Quantiser::plan(const Picture& picture) {
         return found;
     };
     quantiser = finest_within(most);
-    if (kind_ == still && quantiser > readable) quantiser = std::max(readable, finest_within(rate * longest - owed_));
+    if (kind_ != moving && quantiser > readable) quantiser = std::max(readable, finest_within(rate * longest - owed_));
     // How much a moving picture takes is guessed from the one before, which was no finer.
     if (kind_ == moving) quantiser = std::clamp(quantiser, last - 2, last + 3);
     if (kind_ == again) quantiser = std::max(std::min(quantiser, shown_ - least_step), finest_quantiser());
