@@ -21,6 +21,8 @@ constexpr double slowest = 40;   // the largest share of a picture in motion, ho
 constexpr double too_long = 700;
 constexpr double lead = 30;  // the next one is made while the road is still busy
 
+constexpr double swift = 10;
+
 constexpr int readable = 35;
 constexpr double frame_gap = 120;  // ms from one changed picture to the next, at most
 
@@ -57,8 +59,9 @@ Quantiser::Plan Quantiser::plan(const Picture& picture) {
     kind_ = picture.again && !picture.key ? again : goes_on ? moving : still;
     if (kind_ != again && !least_) outgrown_ = false;
     const bool all_new = picture_.fresh > picture_.detail * 0.9;
-    plan_.refine =
-        shown_ > finest_quantiser() && !all_new && (kind_ == again || (kind_ == moving && saved_ >= rate * step));
+    plan_.refine = !all_new && (kind_ == again    ? shown_ > finest_quantiser()
+                                : kind_ == moving ? shown_ > sharp_quantiser && saved_ >= rate * step
+                                                  : false);
     plan_.most = kind_ == again ? largest_unit : std::min(largest_unit, std::size_t(rate * too_long));
 
     share_ = rate * std::clamp<double>(passed, picture.frame_ms, std::max<double>(slowest, picture.frame_ms));
@@ -77,8 +80,11 @@ Quantiser::Plan Quantiser::plan(const Picture& picture) {
     };
     quantiser = finest_within(most);
     if (kind_ != moving && quantiser > readable) quantiser = std::max(readable, finest_within(rate * longest - owed_));
-    // How much a moving picture takes is guessed from the one before, which was no finer.
-    if (kind_ == moving) quantiser = std::clamp(quantiser, last - 2, last + 3);
+    if (kind_ == moving) {
+        // What moves need not be perfect, but soon there.
+        quantiser = std::max(quantiser, std::min(sharp_quantiser, finest_within(rate * swift)));
+        quantiser = std::clamp(quantiser, last - 2, last + 3);  // how much it takes is only guessed from the last one
+    }
     if (kind_ == again) quantiser = std::max(std::min(quantiser, shown_ - least_step), finest_quantiser());
     quantiser = std::min(std::max(quantiser, least_), coarsest_quantiser);
     return plan_;
@@ -86,8 +92,8 @@ Quantiser::Plan Quantiser::plan(const Picture& picture) {
 
 void Quantiser::coded(std::size_t bytes, bool key, bool sent) {
     if (key) picture_.fresh = picture_.detail;
-    if (kind_ == moving && picture_.fresh > picture_.detail / 20)  // small changes tell too little
-        motion_ = std::clamp(motion_ * double(bytes) / std::max(expected(plan_.quantiser), 1.0), 0.05, 2.0);
+    if (kind_ == moving && bytes > 2000)  // less tells too little
+        motion_ = std::clamp(motion_ * double(bytes) / std::max(expected(plan_.quantiser), 1.0), 0.05, 8.0);
     const double excess = double(bytes) / double(plan_.most);
     least_ = sent ? 0 : plan_.quantiser + 1 + int(std::ceil(doubling * std::log2(excess)));
     outgrown_ = outgrown_ || (!sent && kind_ == again);

@@ -11,7 +11,7 @@
 
 namespace qz::picture {
 
-inline constexpr int coarsest_quantiser = 51;
+inline constexpr int coarsest_quantiser = 51, sharp_quantiser = 24;
 int finest_quantiser();  // QZ_OH264_QP_FLOOR, read once
 
 class Quantiser {
@@ -32,7 +32,7 @@ public:
     // What came of it. `sent` is false when nobody gets it.
     void coded(std::size_t bytes, bool key, bool sent);
 
-    bool sharp() const { return shown_ <= 26; }
+    bool sharp() const { return shown_ <= sharp_quantiser; }
     bool in_motion() const { return kind_ == moving; }
     // Whether the same picture again would be finer, and in how many ms the road is free for that.
     std::optional<double> refine_in() const;
