@@ -80,7 +80,7 @@ Result<> LiveEncoder::build(const EncoderConfig& config) {
     perf::Span span("tx.encode.open");
     const auto time = inner_ ? inner_->next_time() : 0;
     const bool try_hardware = wants_hardware();
-    inner_.reset();
+    if (backend() == Backend::hardware) inner_.reset();  // a device may serve only one
     std::optional<EncoderInner::Encoder> encoder;
     if (try_hardware) {
         const HardwareConfig wanted{
@@ -96,6 +96,8 @@ Result<> LiveEncoder::build(const EncoderConfig& config) {
             hardware_failed_ = true;
         }
     }
+    if (!encoder && fits(config)) return {};  // the software goes on
+    inner_.reset();
     if (!encoder) {
         auto opened = Oh264Encoder::open(config);
         if (!opened) return std::unexpected(opened.error());
