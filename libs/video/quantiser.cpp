@@ -11,20 +11,19 @@
 namespace qz::picture {
 namespace {
 
+constexpr int readable = 35;
 constexpr int least_step = 6;  // of a refinement; less is lost in rounding
 
-// As ms of the bit rate:
-constexpr double burst = 150;    // what a new picture after a pause may take on top of its share,
-constexpr double longest = 500;  // or up to this, until it can be read
-constexpr double step = 100;     // what making the last one finer may take
-constexpr double slowest = 40;   // the largest share of a picture in motion, however seldom they come
-constexpr double too_long = 700;
-constexpr double lead = 30;  // the next one is made while the road is still busy
+// What a picture may take, as ms of the bit rate:
+constexpr double burst = 150;     // a new one after a pause, on top of its share in motion,
+constexpr double longest = 500;   // or up to this, until it can be read
+constexpr double too_long = 700;  // more than this is coded again
+constexpr double step = 100;      // the same one made finer
+constexpr double slowest = 40;    // the largest share in motion, however seldom pictures come
+constexpr double swift = 10;      // one in motion that is sharp enough with less
 
-constexpr double swift = 10;
-
-constexpr int readable = 35;
-constexpr double frame_gap = 120;  // ms from one changed picture to the next, at most
+constexpr double lead = 30;        // ms: the next picture is made while the road is still busy
+constexpr double frame_gap = 120;  // ms from one changed picture to the next that still is motion
 
 // At this quantiser a byte holds so much detail, and twice as much 8 above.
 constexpr double usual_quantiser = 36, detail_in_a_byte = 210, doubling = 8;
@@ -99,7 +98,7 @@ void Quantiser::coded(std::size_t bytes, bool key, bool sent) {
     outgrown_ = outgrown_ || (!sent && kind_ == again);
     if (!sent) return;
     owed_ += double(bytes);
-    const bool all = plan_.refine || picture_.fresh > picture_.detail * 0.9;
+    const bool all = key || plan_.refine || picture_.fresh > picture_.detail * 0.9;
     shown_ = all ? plan_.quantiser : std::max(shown_, plan_.quantiser);
     saved_ = std::max(saved_ - std::max(double(bytes) - share_, 0.0), 0.0);
     if (kind_ == again) return;
