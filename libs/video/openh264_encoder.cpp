@@ -128,8 +128,8 @@ Result<> Oh264Encoder::encode_into(ByteView i420, std::int64_t time, Key wanted,
                                            .fresh = changes.fresh,
                                            .again = changes.blocks.empty(),
                                            .key = key});
-        // It pays where text was scrolled far, and takes longest where all is new.
-        search_everywhere(changes.scrolled && plan.quantiser > finest_quantiser());
+        // That saves a third of the bytes where text was scrolled, and takes longest where all is new.
+        search_everywhere(!fast_ && changes.scrolled && plan.quantiser > finest_quantiser());
         const Thorough thorough(plan.refine);
         if (auto done = encode_once(i420, plan.quantiser, time, key, output); !done) return done;
         const bool fits = output.size() <= plan.most || plan.quantiser == coarsest_quantiser;

@@ -23,7 +23,7 @@ constexpr double slowest = 40;    // the largest share in motion, however seldom
 constexpr double swift = 10;      // one in motion that is sharp enough with less
 
 constexpr double lead = 30;        // ms: the next picture is made while the road is still busy
-constexpr double frame_gap = 120;  // ms from one changed picture to the next that still is motion
+constexpr double frame_gap = 120;  // ms from when the road is free to the next picture that still is motion
 
 // At this quantiser a byte holds so much detail, and twice as much 8 above.
 constexpr double usual_quantiser = 36, detail_in_a_byte = 210, doubling = 8;
@@ -54,7 +54,7 @@ Quantiser::Plan Quantiser::plan(const Picture& picture) {
     picture_ = picture;
     if (picture.key) picture_.fresh = picture_.detail;
     // A page that comes while something moves is no part of the motion.
-    const bool goes_on = changed_ && picture.time - *changed_ <= frame_gap && picture_.fresh < 4 * motion_fresh_;
+    const bool goes_on = picture.time <= motion_until_ && picture_.fresh < 4 * motion_fresh_;
     kind_ = picture.again && !picture.key ? again : goes_on ? moving : still;
     if (kind_ != again && !least_) outgrown_ = false;
     const bool all_new = picture_.fresh > picture_.detail * 0.9;
@@ -82,7 +82,8 @@ Quantiser::Plan Quantiser::plan(const Picture& picture) {
     if (kind_ == moving) {
         // What moves need not be perfect, but soon there.
         quantiser = std::max(quantiser, std::min(sharp_quantiser, finest_within(rate * swift)));
-        quantiser = std::clamp(quantiser, last - 2, last + 3);  // how much it takes is only guessed from the last one
+        // How much it takes is only guessed from the last one.
+        quantiser = std::clamp(quantiser, last - 2, last + 3 + int(4 * std::log2(std::max(excess_, 1.0))));
     }
     if (kind_ == again) quantiser = std::max(std::min(quantiser, shown_ - least_step), finest_quantiser());
     quantiser = std::min(std::max(quantiser, least_), coarsest_quantiser);
@@ -102,8 +103,9 @@ void Quantiser::coded(std::size_t bytes, bool key, bool sent) {
     shown_ = all ? plan_.quantiser : std::max(shown_, plan_.quantiser);
     saved_ = std::max(saved_ - std::max(double(bytes) - share_, 0.0), 0.0);
     if (kind_ == again) return;
-    changed_ = picture_.time;
+    motion_until_ = picture_.time + owed_ * 8000 / picture_.bitrate + frame_gap;
     motion_fresh_ = picture_.fresh;
+    excess_ = kind_ == moving ? double(bytes) / (2 * share_) : 0;
 }
 
 std::optional<double> Quantiser::refine_in() const {

@@ -49,8 +49,9 @@ private:
     double owed_ = 0;                 // bytes that the road has not carried yet
     double saved_ = 1e9;              // bytes that it could have carried while there were none, up to a burst
     double share_ = 0;                // of a picture that saves nothing and needs no more
-    std::optional<double> changed_;   // when the last changed picture came; ms
-    double motion_fresh_ = 0;         // and what it brought
+    double motion_until_ = -1;        // ms; a changed picture up to then goes on with the motion
+    double motion_fresh_ = 0;         // what the last one of it brought
+    double excess_ = 0;               // of its bytes over twice its share
     enum Kind { still, moving, again } kind_ = still;
     double motion_ = 1;  // what a moving picture takes, as a part of what it would take alone
 };
