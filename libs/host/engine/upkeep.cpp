@@ -11,7 +11,6 @@
 #include "host/notices.h"
 #include "host/sessions/access.h"
 #include "host/sessions/chat.h"
-#include "host/sessions/feeds.h"
 #include "host/sessions/opened.h"
 #include "host/sessions/session_lists.h"
 #include "lan/addresses.h"
@@ -41,7 +40,6 @@ public:
 
     void pass() {
         ++passes_;
-        tick_quality(host_);
         tell_requested_modes();
         exchange_link_keys(host_);
         report_lost_paths(host_);

@@ -111,7 +111,10 @@ public:
     // Picture and sound
     void operator()(KeyFrameRequest&) {
         feed().request_key_frame();
-        if (seat_.video_out.sent_before) seat_.video_out.last_loss = Clock::now();
+        if (!seat_.video_out.sent_before) return;
+        seat_.video_out.last_loss = Clock::now();
+        seat_.quality.key_frame_requested(Clock::now());
+        refresh_live(host_);
     }
     void operator()(PickScreen& m) { feed().pick_screen(m.index); }
     void operator()(PinMonitor& m) {
@@ -123,7 +126,7 @@ public:
         diag("сеанс {}: закреплён за монитором {}", seat_.session, m.index);
     }
     void operator()(QualityMode& m) {
-        seat_.quality.set_mode(m.mode, Clock::now());
+        seat_.quality.set_mode(m.mode);
         refresh_live(host_);
         feed().request_key_frame();
     }
@@ -205,16 +208,10 @@ void Actions::operator()(WakeAddress& m) {
 }
 
 void Actions::operator()(QualityReply& m) {
-    auto& quality = seat_.quality;
-    if (quality.mode() != 0) return;
-    const auto load = feed().load();
-    quality.overloaded = load.overloaded;
-    quality.slow_capture = load.slow_capture;
-    const auto change = quality.acknowledge({m.stamp, m.received}, Clock::now());
-    if (!change) return;
-    if (auto* writer = seat_.path.video_writer()) writer->set_pace(quality.video_pace());
-    if (change->applied_changed) refresh_live(host_);
-    if (change->key_frame_wanted) feed().request_key_frame();
+    const auto now = Clock::now();
+    seat_.quality.note_load(feed().load().overloaded, now);
+    seat_.quality.acknowledge({m.stamp, m.received}, now);
+    refresh_live(host_);
 }
 
 void Actions::operator()(ScreenBlank& m) {

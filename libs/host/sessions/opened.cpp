@@ -15,7 +15,7 @@ void seat_opened(Host& host, Seat& seat, bool relayed) {
     auto& access = seat.access;
     const auto road = relayed ? "реле" : "прямой";
     seat.opened = true;
-    seat.quality.rest(Clock::now());
+    seat.quality.new_road();
     diag("сеанс {}: путь {}", seat.session, road);
     if (relayed)
         diag("сеанс {}: реле-полосы видео/объёмная открыты: {}; счётчики приёма активны", seat.session,
