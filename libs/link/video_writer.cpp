@@ -228,7 +228,7 @@ Task<> VideoWriter::State::run(std::shared_ptr<State> state) {
             ++figures.packets_since_take;
             state->bytes_written += packet.size();
             if (state->written.empty() || elapsed(state->written.back().at, start) >= written_together)
-                state->written.push_back({start, 0});
+                state->written.push_back({start, 0, state->current->key});
             state->written.back().bytes += packet.size() - std::min(packet.size(), proto::seal_overhead);
         }
         state->finish_frame(written);

@@ -57,6 +57,7 @@ public:
     struct Written {
         Instant at;
         std::uint64_t bytes;
+        bool key;
     };
     std::vector<Written> take_written();
     // The figures, once for each change.

@@ -36,13 +36,13 @@ std::optional<Reply> Feedback::response(std::uint64_t probe, Instant now) {
 
 std::optional<std::uint64_t> Feedback::tick(Instant now) {
     while (!pending_.empty() && elapsed(pending_.front().left.at, now) > answer_limit) pending_.pop_front();
-    const auto round_trip = road.round_trip().value_or(usual_round_trip);
+    const auto round_trip = road_.round_trip().value_or(usual_round_trip);
     const auto silence = pending_.empty() ? Clock::duration(0) : elapsed(pending_.front().left.at, now);
     silent_steps_ =
         int(std::clamp<std::int64_t>((silence - 2 * round_trip - patience) / silent_step, 0, most_silent_steps));
     apply(now);
 
-    const auto probe = road.probe(now);
+    const auto probe = road_.probe(now);
     if (last_probe_) {
         const bool wanted = probe.sent - last_probe_->sent >= worth_a_probe || silence > round_trip + ask_again;
         if (elapsed(last_probe_->at, now) < (wanted ? least_period : idle_period)) return std::nullopt;
@@ -52,25 +52,36 @@ std::optional<std::uint64_t> Feedback::tick(Instant now) {
     return probes_;
 }
 
-void Feedback::acknowledge(const Reply& reply, Instant now) {
+void Feedback::sent(Instant at, std::uint64_t bytes, bool key) {
+    road_.sent(at, bytes);
+    if (key) last_key_ = road_.probe(at);
+}
+
+bool Feedback::acknowledge(const Reply& reply, Instant now) {
     const auto asked = std::ranges::find(pending_, reply.probe, &Probe::number);
-    if (asked == pending_.end()) return;
+    if (asked == pending_.end()) return true;
     const auto probe = asked->left;
     pending_.erase(pending_.begin(), asked + 1);
     silent_steps_ = 0;
-    road.answered(probe, reply.received, now);
+    const bool arrived = road_.answered(probe, reply.received, now);
+    const bool of_key = last_key_ && last_key_->sent > answered_ && last_key_->sent <= probe.sent;
+    answered_ = probe.sent;
     apply(now);
+    return arrived || !of_key;
 }
 
-void Feedback::key_frame_requested(Instant now) {
-    // The one that was sent last time did not get there either.
-    if (key_requested_ && elapsed(*key_requested_, now) < same_trouble) road.overrun();
-    key_requested_ = now;
+bool Feedback::key_frame_requested(Instant now) {
+    if (last_key_ && elapsed(last_key_->at, now) < road_.round_trip().value_or(Clock::duration(0))) return false;
+    // The one that was sent last time did not get there either, and the answers have not told why.
+    if (key_requested_ && elapsed(key_requested_->at, now) < same_trouble && road_.rate() >= key_requested_->rate)
+        road_.overrun();
+    key_requested_ = {now, road_.rate()};
     apply(now);
+    return true;
 }
 
 void Feedback::rest() {
-    road.rest();
+    road_.rest();
     pending_.clear();
     last_probe_.reset();
     silent_steps_ = 0;
@@ -78,14 +89,14 @@ void Feedback::rest() {
 
 void Feedback::apply(Instant now) {
     const auto before = applied();
-    ladder_.climb((road.rate() >> silent_steps_) * pictures / 100, now);
+    ladder_.climb((road_.rate() >> silent_steps_) * pictures / 100, now);
     if (const auto& [frame_ms, width, height, bitrate] = applied(); applied() != before)
-        diag("Auto: road_bps={} queue_ms={} silent={} applied={}x{} {} ms {} bps", road.rate(), road.queue() / 1ms,
+        diag("Auto: road_bps={} queue_ms={} silent={} applied={}x{} {} ms {} bps", road_.rate(), road_.queue() / 1ms,
              silent_steps_, width, height, frame_ms, bitrate);
 }
 
 std::uint32_t Feedback::video_pace() const {
-    const auto rate = (road.queue() > long_queue ? road.rate() * while_queued / 100 : road.rate()) >> silent_steps_;
+    const auto rate = (road_.queue() > long_queue ? road_.rate() * while_queued / 100 : road_.rate()) >> silent_steps_;
     return std::uint32_t(std::clamp<std::uint64_t>(rate, least_pace, std::numeric_limits<std::uint32_t>::max()));
 }
 

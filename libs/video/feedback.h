@@ -25,18 +25,22 @@ public:
     // Viewer: the answer to a probe, unless it comes too soon after the last one.
     std::optional<Reply> response(std::uint64_t probe, Instant now);
 
-    // Sender.
-    RoadMeter road;
+    // Sender. Video bytes that left, in order.
+    void sent(Instant at, std::uint64_t bytes, bool key);
     // The number of a probe to send, when one is due.
     std::optional<std::uint64_t> tick(Instant now);
-    void acknowledge(const Reply& reply, Instant now);
-    // The viewer asks for a key frame, for whatever reason.
-    void key_frame_requested(Instant now);
+    // False: a key frame must have got lost.
+    bool acknowledge(const Reply& reply, Instant now);
+    // The viewer asks for a key frame. False: one is on its way to him.
+    bool key_frame_requested(Instant now);
     void note_load(bool overloaded, Instant now) { ladder_.note_load(overloaded, now); }
     void new_road() {
         rest();
-        road = {};
+        road_ = {};
+        last_key_.reset();
+        answered_ = 0;
     }
+    void set_lossy(bool lossy) { road_.loses = lossy; }
     // For a seat that gets no video now: forgets the probes under way, so that silence is not held against it.
     void rest();
 
@@ -54,12 +58,20 @@ private:
     void apply(Instant now);
 
     std::uint8_t mode_ = 0;
+    RoadMeter road_;
     Ladder ladder_;
     std::uint64_t probes_ = 0;
     std::deque<Probe> pending_;  // not answered yet
     std::optional<RoadMeter::Probe> last_probe_;
-    int silent_steps_ = 0;  // each halves the pace
-    std::optional<Instant> last_response_, key_requested_;
+    std::uint64_t answered_ = 0;                // bytes before the last probe that was answered
+    int silent_steps_ = 0;                      // each halves the pace
+    std::optional<RoadMeter::Probe> last_key_;  // the end of the last key frame
+    struct Request {
+        Instant at;
+        std::uint64_t rate;
+    };
+    std::optional<Request> key_requested_;
+    std::optional<Instant> last_response_;
 };
 
 }  // namespace qz::auto_quality

@@ -41,14 +41,14 @@ void RoadMeter::note_round_trip(Clock::duration time, Instant now) {
     shortest_[0] = std::min(shortest_[0].value_or(time), time);
 }
 
-void RoadMeter::answered(const Probe& probe, std::uint64_t received, Instant now) {
+bool RoadMeter::answered(const Probe& probe, std::uint64_t received, Instant now) {
     const auto time = elapsed(probe.at, now);
     note_round_trip(time, now);
     queue_ = time - *round_trip();
     const auto before = std::exchange(last_, Answer{probe, received, now});
     if (!before || received < before->received) {
         least_missing_.reset();
-        return;
+        return true;
     }
     const auto left = probe.sent - before->probe.sent, came = received - before->received;
 
@@ -70,7 +70,8 @@ void RoadMeter::answered(const Probe& probe, std::uint64_t received, Instant now
     const bool waiting = !loses && missing * 8 > rate_ * std::uint64_t(late / 1ms) / 1000;
     if (left < telling_bytes || !(lossy || waiting || queue_ > late)) {
         full_rates_.clear();
-        return set_rate(std::max(rate_, proven));
+        set_rate(std::max(rate_, proven));
+        return true;
     }
     if (lossy) full_rates_.clear();
     full_rates_.push_back(proven);
@@ -78,6 +79,7 @@ void RoadMeter::answered(const Probe& probe, std::uint64_t received, Instant now
     const auto carried = std::ranges::max(full_rates_);
     const bool sure = lossy || full_rates_.size() == answers_to_believe;
     set_rate(sure ? carried : std::max(carried, rate_ * deepest_fall / 100));
+    return !lossy;
 }
 
 void RoadMeter::set_rate(std::uint64_t rate) {

@@ -31,8 +31,9 @@ public:
         std::uint64_t sent;  // bytes before it
     };
     Probe probe(Instant now) const { return {now, sent_}; }
-    void answered(const Probe& probe, std::uint64_t received, Instant now);
-    // A key frame got lost.
+    // False: much got lost since the answer before.
+    bool answered(const Probe& probe, std::uint64_t received, Instant now);
+    // Key frames get lost, whatever the answers say.
     void overrun();
     // Nothing is sent for a while. What the road carries is still known then.
     void rest();

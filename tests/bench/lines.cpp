@@ -19,10 +19,11 @@ using bench::Specialist;
 struct Case {
     const char* name;
     test::LineSpeed speed;
+    double meanwhile = 0;  // Mbit/s in the middle third of each load
 };
 const Case cases[] = {
     {"lan", {1000, 0ms, 50ms, 0}}, {"20", {20, 30ms, 50ms, 0}},       {"10", {10, 20ms, 100ms, 0}},
-    {"5", {5, 20ms, 150ms, 0}},    {"loss", {10, 20ms, 100ms, 0.01}},
+    {"5", {5, 20ms, 150ms, 0}},    {"loss", {10, 20ms, 100ms, 0.01}}, {"change", {20, 30ms, 50ms, 0}, 3},
 };
 
 enum class Input { none, key, click };
@@ -46,8 +47,8 @@ struct Figures {
     double frozen, delay, late, likeness, readable, sharp, pictures, kilobytes, dropped, after;
 };
 
-Figures play(const Load& load, Desktop& desktop, Specialist& specialist, const test::Line& line, int& number,
-             Clock::duration time) {
+Figures play(const Load& load, Desktop& desktop, Specialist& specialist, test::Line& line, const Case& line_case,
+             int& number, Clock::duration time) {
     struct Change {
         int number;
         Instant asked, at;
@@ -58,7 +59,11 @@ Figures play(const Load& load, Desktop& desktop, Specialist& specialist, const t
     const auto before = line.carried()[0];
     const Instant start = Clock::now();
     auto next = start;
+    const auto slow = line_case.meanwhile ? line_case.meanwhile : line_case.speed.mbit;
     while (elapsed(start) < time) {
+        auto speed = line_case.speed;
+        if (elapsed(start) > time / 3 && elapsed(start) < time * 2 / 3) speed.mbit = slow;
+        line.change(speed);
         ++number;
         (desktop.*load.paint)(number);
         specialist.expect(number, desktop.part());
@@ -146,7 +151,7 @@ void measure(const Case& line_case) {
     for (int run = std::stoi(bench::option("runs").value_or("1")); run > 0; --run) {
         const std::array<test::Network, 2> networks;
         if (!networks[0].exists() || !networks[1].exists()) throw std::runtime_error("networks need all rights");
-        const test::Line line(networks[0], networks[1], line_case.speed);
+        test::Line line(networks[0], networks[1], line_case.speed);
         test::TwoServices pcs(test::Road::lan, int(bench::screen.width), int(bench::screen.height), networks.data());
         Desktop desktop(pcs.pc);
         Specialist specialist(pcs);
@@ -155,7 +160,7 @@ void measure(const Case& line_case) {
         int number = 0;
         for (const auto& load : loads) {
             if (chosen && *chosen != load.name) continue;
-            figures[load.name].push_back(play(load, desktop, specialist, line, number, time));
+            figures[load.name].push_back(play(load, desktop, specialist, line, line_case, number, time));
             if (!keep) continue;
             std::filesystem::create_directories(*keep);
             const auto name = fmt::format("{}/{}-{}-{}", *keep, line_case.name, load.name, run);
@@ -164,8 +169,8 @@ void measure(const Case& line_case) {
         }
     }
     const auto& [mbit, delay, queue, loss] = line_case.speed;
-    fmt::print("{} Mbit/s, round trip {} ms, queue {} ms, loss {} %\n", mbit, 2 * delay.count(), queue.count(),
-               loss * 100);
+    fmt::print("{}: {} Mbit/s, round trip {} ms, queue {} ms, loss {} %\n", line_case.name, mbit, 2 * delay.count(),
+               queue.count(), loss * 100);
     fmt::print(
         "         longest   change to viewer    likeness of what changed        in the  pictures       kB packets\n"
         "          frozen   median    95 %      at once    30 dB    40 dB         end  a second a second dropped\n");

@@ -110,11 +110,12 @@ public:
 
     // Picture and sound
     void operator()(KeyFrameRequest&) {
+        if (seat_.video_out.sent_before) {
+            seat_.video_out.last_loss = Clock::now();
+            if (!seat_.quality.key_frame_requested(Clock::now())) return;
+            refresh_live(host_);
+        }
         feed().request_key_frame();
-        if (!seat_.video_out.sent_before) return;
-        seat_.video_out.last_loss = Clock::now();
-        seat_.quality.key_frame_requested(Clock::now());
-        refresh_live(host_);
     }
     void operator()(PickScreen& m) { feed().pick_screen(m.index); }
     void operator()(PinMonitor& m) {
@@ -210,8 +211,9 @@ void Actions::operator()(WakeAddress& m) {
 void Actions::operator()(QualityReply& m) {
     const auto now = Clock::now();
     seat_.quality.note_load(feed().load().overloaded, now);
-    seat_.quality.acknowledge({m.stamp, m.received}, now);
+    const bool arrived = seat_.quality.acknowledge({m.stamp, m.received}, now);
     refresh_live(host_);
+    if (!arrived) feed().request_key_frame();
 }
 
 void Actions::operator()(ScreenBlank& m) {

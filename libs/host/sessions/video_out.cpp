@@ -114,8 +114,8 @@ void probe_road(Seat& seat) {
     auto& quality = seat.quality;
     auto* writer = seat.path.video_writer();
     if (!writer) return;
-    quality.road.loses = !seat.path.relayed();
-    for (const auto& [at, bytes] : writer->take_written()) quality.road.sent(at, bytes);
+    quality.set_lossy(!seat.path.relayed());
+    for (const auto& [at, bytes, key] : writer->take_written()) quality.sent(at, bytes, key);
     if (!seat.watched() || !seat.opened) return quality.rest();
     if (const auto probe = quality.tick(Clock::now())) seat.path.send_control(proto::control::QualityProbe{*probe});
     writer->set_pace(platform::variable("QZ_NOPACE") ? 0 : quality.video_pace());
