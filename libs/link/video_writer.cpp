@@ -18,7 +18,8 @@ constexpr auto stale_after = 400ms;  // on top of the time that the bytes before
 constexpr auto too_long = 2s;        // for one picture; at a steady pace none takes half of that
 constexpr auto most_credit = 30ms;   // of sending in advance, after a pause: any queue has room for it
 constexpr std::uint64_t least_burst = 12'000, most_burst = 64'000;  // likewise, in bytes
-constexpr auto written_together = 1ms;                              // is told as one
+constexpr auto head_start = 5ms;  // of sending in advance, for every picture: it shows whether the road carries more
+constexpr auto written_together = 1ms;      // is told as one
 constexpr std::size_t repeated_chunks = 8;  // frames up to this size are repeated on a rough road,
 constexpr auto repeat_after = 4ms;          // when what loses several datagrams in a row is over
 constexpr std::uint64_t fast_pace = 4'000'000;
@@ -201,6 +202,7 @@ Task<> VideoWriter::State::run(std::shared_ptr<State> state) {
         }
         bool written = true, paused = false;
         auto left = state->current->bytes;
+        clock = std::min(clock, Clock::now() - head_start);
         for (std::size_t i = 0; i < state->current->packets.size(); ++i) {
             const auto& packet = state->current->packets[i];
             if (i == state->current->repeats_from && state->queue.empty()) co_await pause_for(repeat_after);

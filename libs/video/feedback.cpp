@@ -12,11 +12,13 @@ constexpr auto response_pause = 100ms;                             // of the vie
 constexpr Clock::duration least_period = 105ms, idle_period = 1s;  // between probes
 constexpr std::uint64_t worth_a_probe = 4'000;                     // bytes since the last one
 constexpr Clock::duration answer_limit = 4s;
+// A probe right behind a burst proves most. Over a relay it overtakes the burst, and should be a little later.
+constexpr Clock::duration behind_burst = 4ms, best_wait = 50ms;
 
 // Without an answer. What fills a road that has become narrow keeps the answers away that would tell so.
 constexpr Clock::duration usual_round_trip = 200ms;  // before the first answer
 constexpr Clock::duration ask_again = 100ms;         // after a round trip
-constexpr Clock::duration patience = 350ms;          // after two
+constexpr Clock::duration patience = 200ms;          // likewise
 constexpr Clock::duration silent_step = 100ms;
 constexpr int most_silent_steps = 8;
 
@@ -39,13 +41,15 @@ std::optional<std::uint64_t> Feedback::tick(Instant now) {
     const auto round_trip = road_.round_trip().value_or(usual_round_trip);
     const auto silence = pending_.empty() ? Clock::duration(0) : elapsed(pending_.front().left.at, now);
     silent_steps_ =
-        int(std::clamp<std::int64_t>((silence - 2 * round_trip - patience) / silent_step, 0, most_silent_steps));
+        int(std::clamp<std::int64_t>((silence - round_trip - patience) / silent_step, 0, most_silent_steps));
     apply(now);
 
     const auto probe = road_.probe(now);
     if (last_probe_) {
         const bool wanted = probe.sent - last_probe_->sent >= worth_a_probe || silence > round_trip + ask_again;
-        if (elapsed(last_probe_->at, now) < (wanted ? least_period : idle_period)) return std::nullopt;
+        const auto period =
+            (wanted ? least_period : idle_period) + ((probe.quiet < behind_burst) == road_.loses ? 0ms : best_wait);
+        if (elapsed(last_probe_->at, now) < period) return std::nullopt;
     }
     last_probe_ = probe;
     pending_.push_back({++probes_, probe});

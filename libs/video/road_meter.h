@@ -28,9 +28,10 @@ public:
 
     struct Probe {
         Instant at;
-        std::uint64_t sent;  // bytes before it
+        std::uint64_t sent;     // bytes before it
+        Clock::duration quiet;  // since the last of them
     };
-    Probe probe(Instant now) const { return {now, sent_}; }
+    Probe probe(Instant now) const { return {now, sent_, elapsed(last_sent_, now)}; }
     // False: much got lost since the answer before.
     bool answered(const Probe& probe, std::uint64_t received, Instant now);
     // Key frames get lost, whatever the answers say.
@@ -53,17 +54,20 @@ private:
         std::uint64_t received;
         Instant at;
     };
-    void note_round_trip(Clock::duration time, Instant now);
+    void note_round_trip(Clock::duration time, bool quiet, Instant now);
     void set_rate(std::uint64_t rate);
 
     std::uint64_t sent_ = 0;
+    Instant last_sent_;
     std::deque<Sent> recent_;  // since the last answered probe
     std::optional<Answer> last_;
     std::optional<std::int64_t> least_missing_;
 
-    // The shortest round trips of this period and of the one before.
+    // The shortest round trips of this period and of the one before. A period without a pause between pictures goes
+    // on: all its answers may have waited behind them.
     std::array<std::optional<Clock::duration>, 2> shortest_;
     Instant period_began_;
+    bool any_quiet_ = false;
     Clock::duration queue_{};
 
     std::uint64_t rate_ = 3'000'000;  // any home line carries that
