@@ -8,8 +8,8 @@
 #include <unistd.h>
 
 #include "bench.h"
+#include "display/capture.h"
 #include "pixels/convert.h"
-#include "platform/capture.h"
 #include "specialist.h"
 #include "video/encoder_inner.h"
 #include "video/live_decoder.h"

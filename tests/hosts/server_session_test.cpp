@@ -1,9 +1,10 @@
 // Sessions that the control server brokers, between two hosts on a clock that the tests move.
 #include "diag/log.h"
 #include "host/sessions/feeds.h"
+#include "host/sessions/opened.h"
+#include "records/state_files.h"
 #include "servers/control_node.h"
 #include "state/policies.h"
-#include "state/state_files.h"
 #include "support/display.h"
 #include "support/session.h"
 
@@ -111,7 +112,7 @@ TEST_F(ServerSession, SomeMayNotEvenAsk) {
 
 TEST_F(ServerSession, WithoutAWindowNobodyIsAskedIfTheOwnerWantsItSo) {
     secure_state::write(pc.folder / "access_mode", "1").value();
-    std::erase(pc.host.eyes, pc.client);
+    std::erase(pc.host.programs, pc.client);
     call();
     EXPECT_TRUE(until_told(*specialist.admin, "Сеанс закрыт"));
     pc.admin->consent = true;
@@ -255,8 +256,9 @@ TEST_F(ServerSession, BothAreToldWhenItCantComeBack) {
     pc.ask(pc.client, command::ConsentReply{question(), true});
     ASSERT_TRUE(until([&] { return sees(); }));
     node.stop();
-    for (auto* eye : {&*specialist.admin, &*pc.client})
-        EXPECT_TRUE(comes([&] { return Value(test::texts_to(*eye), Contains("Сеанс закрыт: связь потеряна")); }, 60s));
+    for (auto* program : {&*specialist.admin, &*pc.client})
+        EXPECT_TRUE(
+            comes([&] { return Value(test::texts_to(*program), Contains("Сеанс закрыт: связь потеряна")); }, 60s));
 }
 
 TEST_F(ServerSession, ADirectRoadThatDiesIsReplaced) {

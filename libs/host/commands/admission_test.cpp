@@ -1,6 +1,7 @@
 #include "host/commands/commands.h"
+#include "host/sessions/opened.h"
 #include "proto/policy.h"
-#include "state/state_files.h"
+#include "records/state_files.h"
 #include "support/session.h"
 
 namespace qz::host {

@@ -8,13 +8,13 @@ namespace qz::host {
 namespace {
 
 const event::UpdateNotice& notice_for(const Host& host, const HostCmd& from) {
-    return host.updates[std::size_t(from.role)];
+    return host.updates[std::size_t(from.role) - 1];
 }
 
 }  // namespace
 
-void run(Host& host, const HostCmd& from, command::UpdateCheck&) { from.window->send(notice_for(host, from)); }
-void run(Host& host, const HostCmd& from, command::UpdateApply&) { from.window->send(notice_for(host, from)); }
+void run(Host& host, const HostCmd& from, command::UpdateCheck&) { from.program->send(notice_for(host, from)); }
+void run(Host& host, const HostCmd& from, command::UpdateApply&) { from.program->send(notice_for(host, from)); }
 void run(Host& host, const HostCmd& from, command::HelloUpdateRetry& wish) {
     from.answer(update_retry::Reply{notice_for(host, from).component, std::move(wish.text), false});
 }

@@ -2,11 +2,12 @@
 
 #include "base/text.h"
 #include "diag/log.h"
+#include "host/commands/account.h"
 #include "host/commands/window.h"
-#include "host/diagnostics.h"
 #include "host/engine/pushes.h"
-#include "host/notices.h"
+#include "host/sessions/diagnostics.h"
 #include "host/sessions/feeds.h"
+#include "host/sessions/notices.h"
 #include "platform/machine.h"
 #include "platform/sessions.h"
 #include "proto/pc_number.h"
@@ -33,9 +34,9 @@ void lose_link(Host& host, std::string_view reason) {
     host.account.organization.reset();
     host.account.profile.reset();
     host.account.claimed_name.clear();
-    fanout_admin(host.eyes, event::OrgSignedOut{});
-    fanout(host.eyes, event::Problem{"Нет связи с сервером. Служба продолжает попытки восстановить подключение"});
-    fanout(host.eyes, link_state(host));
+    fanout_admin(host.programs, event::OrgSignedOut{});
+    fanout(host.programs, event::Problem{"Нет связи с сервером. Служба продолжает попытки восстановить подключение"});
+    fanout(host.programs, link_state(host));
     if (!host.net.searching) connect_server(host);
 }
 
@@ -148,15 +149,15 @@ Task<> adopt(Host& host, ServerConn conn) {
     if (conn.moved) {
         const auto name = conn.node.value_or(host.cfg.server_name);
         diag("узел связи сменился: {}", name);
-        fanout(host.eyes, event::Problem{fmt::format("Узел связи сменился: {}", name)});
+        fanout(host.programs, event::Problem{fmt::format("Узел связи сменился: {}", name)});
         host.net.node_offer = name;
     }
     co_await sign_in_again(host);
     co_await announce_sessions(host);
     if (!was_offline || !host.server.connected()) co_return;  // lost again meanwhile
-    fanout(host.eyes, event::Problem{"Связь с сервером восстановлена"});
+    fanout(host.programs, event::Problem{"Связь с сервером восстановлена"});
     greet_again(host);
-    fanout(host.eyes, link_state(host));
+    fanout(host.programs, link_state(host));
 }
 
 // The server stays away: the sessions that it had brokered end here. Some come back by themselves later.
@@ -168,23 +169,23 @@ void give_up_sessions(Host& host) {
         if (!seat->lan) closed.push_back(seat->session);
     for (const auto& session : closed) {
         seats.outgoing.drop(session);
-        fanout_admin(host.eyes, event::SessionClosed{session});
+        fanout_admin(host.programs, event::SessionClosed{session});
     }
     if (!closed.empty()) host.book.plan_resumes();
     const auto& resumes = host.book.resumes;
     if (!closed.empty() && !resumes.empty())
-        fanout_admin(host.eyes, event::Problem{"Связь прервалась. Восстановление сеанса через несколько секунд"});
+        fanout_admin(host.programs, event::Problem{"Связь прервалась. Восстановление сеанса через несколько секунд"});
     for (const auto& session : closed)
         if (std::ranges::find(resumes, session, &Resume::session) == resumes.end())
-            fanout_admin_scoped(host.eyes, session,
+            fanout_admin_scoped(host.programs, session,
                                 event::Notice{card(host, admin_title, "Сеанс закрыт: связь потеряна")});
     bool served = false;
     for (auto& seat : seats.incoming)
         if (seat && !seat->lan) served = true, seat.reset();
-    if (served) fanout_client(host.eyes, event::Notice{card(host, client_title, "Сеанс закрыт: связь потеряна")});
-    if (std::exchange(host.hand_out, nullptr)) fanout_admin(host.eyes, event::Problem{"Раздача прервана"});
+    if (served) fanout_client(host.programs, event::Notice{card(host, client_title, "Сеанс закрыт: связь потеряна")});
+    if (std::exchange(host.hand_out, nullptr)) fanout_admin(host.programs, event::Problem{"Раздача прервана"});
     refresh_live(host);
-    fanout_client(host.eyes, event::LiveSessions{seats.live_ids()});
+    fanout_client(host.programs, event::LiveSessions{seats.live_ids()});
 }
 
 // Runs an attempt, and hands in its result as a control item.
@@ -233,9 +234,9 @@ void look_after_server(Host& host, unsigned passes) {
 
 void offer_node(Host& host) {
     auto& offer = host.net.node_offer;
-    if (!offer || std::ranges::none_of(host.eyes, [](const auto& eye) { return eye->role == WindowRole::Admin; }))
+    if (!offer || std::ranges::none_of(host.programs, [](const auto& program) { return program->role == Role::Admin; }))
         return;
-    fanout_admin(host.eyes, event::NodeOffer{std::move(*offer)});
+    fanout_admin(host.programs, event::NodeOffer{std::move(*offer)});
     offer.reset();
 }
 
@@ -250,7 +251,7 @@ void report_lost_paths(Host& host) {
                 return;
             }
             if (seat.viewer())
-                fanout_admin_scoped(host.eyes, seat.session,
+                fanout_admin_scoped(host.programs, seat.session,
                                     event::Problem{"Связь с тем ПК прервалась. Ищем новый путь"});
             host.tasks.spawn("path", report_loss(host, seat.serial, seat.session));
         }

@@ -177,7 +177,7 @@ bool policy_gate(Host& host, Seat& seat, proto::policy::Action action, Refuse re
     if (refuse == Refuse::aloud) {
         const std::string text(proto::policy::refusal(action));
         alog(seat, "Отказ по политике: {}", text);
-        fanout(host.eyes, event::Problem{text});
+        fanout(host.programs, event::Problem{text});
     }
     return false;
 }

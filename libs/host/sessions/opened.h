@@ -1,8 +1,16 @@
 // The start of a session, once its path is up, and what this PC tells the peer about itself.
 #pragma once
-#include "host/host.h"
+#include "host/seats/host.h"
 
 namespace qz::host {
+
+// For a path that the control server's pushes lead.
+link::PathSetup path_setup(Host& host, std::function<void(Result<link::PathOutcome>)> report);
+// A seat with such a path.
+std::unique_ptr<Seat> open_seat(Host& host, std::string session);
+
+// The incoming seat of the session, opened when there is none yet; null when all places hold other sessions.
+Seat* ensure_in(Host& host, const std::string& session);
 
 void seat_opened(Host& host, Seat& seat, bool relayed = false);
 
