@@ -1,10 +1,11 @@
 // What a specialist sees over the lines that people have: how late, how sharp, and whether it ever stands still.
 //
-//   qz-bench lines [line=NAME] [load=NAME] [seconds=20] [runs=1] [mode=0] [keep=FOLDER]
+//   qz-bench lines [line=NAME] [load=NAME] [seconds=20] [runs=1] [mode=0] [file=to|from] [keep=FOLDER]
 //
 // A line is one of those below or "MBIT,DELAY_MS,QUEUE_MS,LOSS_PERCENT". Each run is a session of its own, with all
 // loads one after the other; what is printed is the median of the runs, or the worst of them where it says "longest".
-// In `keep` lie the PC's log and the last picture of each load.
+// With `file` the specialist sends a file to the PC meanwhile, or gets one. In `keep` lie the PC's log and the last
+// picture of each load.
 #include <fmt/format.h>
 
 #include "bench.h"
@@ -44,7 +45,7 @@ constexpr Load loads[] = {
 double seconds(Clock::duration time) { return std::chrono::duration<double>(time).count(); }
 
 struct Figures {
-    double frozen, delay, late, likeness, readable, sharp, pictures, kilobytes, dropped, after;
+    double frozen, delay, late, answer, likeness, readable, sharp, pictures, back, kilobytes, dropped, after;
 };
 
 Figures play(const Load& load, Desktop& desktop, Specialist& specialist, test::Line& line, const Case& line_case,
@@ -56,7 +57,7 @@ Figures play(const Load& load, Desktop& desktop, Specialist& specialist, test::L
     std::vector<Change> changes;
     std::minstd_rand random(1);
     specialist.take();
-    const auto before = line.carried()[0];
+    const auto before = line.carried();
     const Instant start = Clock::now();
     auto next = start;
     const auto slow = line_case.meanwhile ? line_case.meanwhile : line_case.speed.mbit;
@@ -83,10 +84,10 @@ Figures play(const Load& load, Desktop& desktop, Specialist& specialist, test::L
     const auto end = Clock::now();
     const auto whole = desktop.whole();
     std::this_thread::sleep_for(load.least_ms > 1000 ? 3s : 1s);
-    const auto after = line.carried()[0];
+    const auto after = line.carried();
     const auto seen = specialist.take();
 
-    std::vector<double> delays, likeness, readable, sharp;
+    std::vector<double> delays, answers, likeness, readable, sharp;
     int pictures = 0;
     double frozen = 0;
     auto shown = seen.begin();
@@ -97,6 +98,7 @@ Figures play(const Load& load, Desktop& desktop, Specialist& specialist, test::L
         const bool fresh = first != shown || i == 0;
         const Instant came = first == seen.end() ? Clock::now() : first->at;
         delays.push_back(seconds(came - change.at) * 1000);
+        answers.push_back(seconds(came - change.asked) * 1000);
         // Since the picture before, or since there was something new to see.
         if (fresh) frozen = std::max(frozen, seconds(came - std::max(last, change.at)));
         if (first == seen.end()) continue;
@@ -117,12 +119,14 @@ Figures play(const Load& load, Desktop& desktop, Specialist& specialist, test::L
     return {.frozen = frozen,
             .delay = bench::quantile(delays, 0.5),
             .late = bench::quantile(delays, 0.95),
+            .answer = bench::quantile(answers, 0.95),
             .likeness = bench::quantile(likeness, 0.5),
             .readable = bench::quantile(readable, 0.5),
             .sharp = bench::quantile(sharp, 0.5),
             .pictures = pictures / seconds(end - start),
-            .kilobytes = double(after.bytes - before.bytes) / 1000 / seconds(end - start),
-            .dropped = double(after.dropped - before.dropped),
+            .back = double(after[1].bytes - before[1].bytes) / 1000 / seconds(end - start),
+            .kilobytes = double(after[0].bytes - before[0].bytes) / 1000 / seconds(end - start),
+            .dropped = double(after[0].dropped - before[0].dropped),
             .after = last_picture.pixels ? whole.likeness(last_picture) : 0};
 }
 
@@ -138,6 +142,9 @@ void print(const Load& load, const std::vector<Figures>& runs) {
                median(&Figures::frozen, 1), median(&Figures::delay), median(&Figures::late), median(&Figures::likeness),
                when(median(&Figures::readable)), when(median(&Figures::sharp)), median(&Figures::after, 0),
                median(&Figures::pictures), median(&Figures::kilobytes), median(&Figures::dropped));
+    if (load.input != Input::none)
+        fmt::print("        from the specialist's hand to his eye 95 % within {:.0f} ms; {:.0f} kB a second from him\n",
+                   median(&Figures::answer), median(&Figures::back));
     std::fflush(stdout);
 }
 
@@ -157,6 +164,12 @@ void measure(const Case& line_case) {
         Specialist specialist(pcs);
         if (mode) specialist.send(command::SetQualityMode{mode});
         std::this_thread::sleep_for(2s);
+        if (const auto way = bench::option("file")) {
+            const auto& sender = *way == "to" ? pcs.specialist : pcs.pc;
+            test::write_text(sender.folder / "large", {});
+            std::filesystem::resize_file(sender.folder / "large", 1ull << 30);
+            (*way == "to" ? pcs.admin : pcs.person)->send(command::SendFile{sender.folder / "large"});
+        }
         int number = 0;
         for (const auto& load : loads) {
             if (chosen && *chosen != load.name) continue;
