@@ -1,6 +1,6 @@
 // What a specialist sees over the lines that people have: how late, how sharp, and whether it ever stands still.
 //
-//   qz-bench lines [line=NAME] [load=NAME] [seconds=20] [runs=1] [mode=0] [file=to|from] [keep=FOLDER]
+//   qz-bench lines [line=NAME] [load=NAME] [seconds=20] [runs=1] [mode=0] [road=relay] [file=to|from] [keep=FOLDER]
 //
 // A line is one of those below or "MBIT,DELAY_MS,QUEUE_MS,LOSS_PERCENT". Each run is a session of its own, with all
 // loads one after the other; what is printed is the median of the runs, or the worst of them where it says "longest".
@@ -159,7 +159,8 @@ void measure(const Case& line_case) {
         const std::array<test::Network, 2> networks;
         if (!networks[0].exists() || !networks[1].exists()) throw std::runtime_error("networks need all rights");
         test::Line line(networks[0], networks[1], line_case.speed);
-        test::TwoServices pcs(test::Road::lan, int(bench::screen.width), int(bench::screen.height), networks.data());
+        const auto road = bench::option("road") ? test::Road::relay : test::Road::lan;
+        test::TwoServices pcs(road, int(bench::screen.width), int(bench::screen.height), networks.data());
         Desktop desktop(pcs.pc);
         Specialist specialist(pcs);
         if (mode) specialist.send(command::SetQualityMode{mode});
