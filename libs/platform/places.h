@@ -14,11 +14,15 @@ std::optional<std::string> variable(const char* name);
 
 Path program_data();   // PROGRAMDATA, else the machine's folder for data of programs
 Path local_data();     // LOCALAPPDATA, else this user's
+Path config_folder();  // where this user's desktop finds its settings
 Path program_files();  // where programs are installed
 Path public_folder();  // what all users of the PC share
 Path run_folder();     // sockets, locks and shared-memory names; gone after a restart
 Path shared_run_folder();  // the run folder of programs with all rights, where everyone finds them
 Path records();        // stand-ins for what other systems keep in a registry and a service manager
+
+// What other programs of this PC read lies below it, in its usual places ("etc", "usr").
+Path system_root();
 
 // The service's state folder: QZ_CLIENT_DIR, else "Q-Zandrel" among the program data.
 Path default_state_dir();

@@ -136,7 +136,7 @@ Bare bare(const Scene& scene, const test::Service& pc, Desktop& desktop, const p
           int& number) {
     const test::ScratchVariable display("DISPLAY", pc.display());
     const auto watch = platform::ScreenWatch::open({0, 0, int(screen.width), int(screen.height)}).value();
-    auto encoder = picture::Oh264Encoder::open(config, picture::software_control(config.bitrate, 0, true)).value();
+    auto encoder = picture::Oh264Encoder::open(config).value();
     picture::LiveDecoder decoder;
     Bytes yuv(screen.yuv_bytes()), unit;
     Bare result;
@@ -149,7 +149,10 @@ Bare bare(const Scene& scene, const test::Service& pc, Desktop& desktop, const p
             const auto picture = watch->picture().value();
             pixels::bgra_to_i420(picture.bytes(), screen, yuv);
             const bool key = result.pictures == 0;
-            encoder.encode_into(yuv, std::int64_t(milliseconds(start.time_since_epoch()) * 1e4), key, unit).value();
+            encoder
+                .encode_into(yuv, std::int64_t(milliseconds(start.time_since_epoch()) * 1e4),
+                             key ? picture::Key::now : picture::Key::no, unit)
+                .value();
             const auto decoded =
                 decoder.push_wanted(std::uint32_t(++result.pictures), screen, key, unit, {.bgra = true});
             if (!decoded || !*decoded) throw std::runtime_error("not decoded");

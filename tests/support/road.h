@@ -5,17 +5,11 @@
 #include "support/door.h"
 #include "support/servers.h"
 #include "support/service.h"
+#include "support/soon.h"
 
 namespace qz::test {
 
 enum class Road { lan, direct, relay };
-
-// Waits for what a running program does by itself.
-bool soon(const auto& condition, Clock::duration limit = 20s) {
-    for (const auto end = Clock::now() + limit; Clock::now() < end; std::this_thread::sleep_for(10ms))
-        if (condition()) return true;
-    return false;
-}
 
 // The texts of notices and problems, also of those about one session.
 inline std::string_view text_of(const ServiceEvent& event) {

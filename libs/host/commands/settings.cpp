@@ -36,8 +36,6 @@ Task<bool> keep(Host& host, const Setting& setting, std::string text,
     co_return kept;
 }
 
-void say(Host& host, std::string text) { fanout(host.programs, event::Problem{std::move(text)}); }
-
 Task<bool> keep_rights(Host& host, std::uint32_t rights) {
     const bool kept = co_await keep(host, settings::access_profile, std::to_string(rights));
     if (kept) fanout(host.programs, event::PasswordRights{rights});
@@ -64,16 +62,20 @@ Task<> settle_file_limit(Host& host, std::shared_ptr<Program> program, std::opti
 }  // namespace
 
 event::FilePolicy file_policy(std::uint32_t rights) {
-    event::FilePolicy policy{3, 0};
+    event::FilePolicy policy{choice::no_files, choice::no_clipboard};
+    const bool in = !(rights & no_files_in), out = !(rights & no_files_out);
     if (rights & files)
-        policy.direction = std::uint8_t((rights & no_files_in ? 2 : 0) + (rights & no_files_out ? 1 : 0));
-    if (rights & clipboard) policy.clipboard = rights & no_clipboard_files ? 1 : 2;
+        policy.direction = in && out ? choice::both_ways
+                           : in      ? choice::only_in
+                           : out     ? choice::only_out
+                                     : choice::no_files;
+    if (rights & clipboard) policy.clipboard = rights & no_clipboard_files ? choice::only_text : choice::text_and_files;
     return policy;
 }
 
 event::TunnelPolicy tunnel_policy(std::uint32_t rights) {
-    if (!(rights & tunnels)) return {0};
-    return {std::uint8_t(rights & network_tunnels ? 2 : 1)};
+    if (!(rights & tunnels)) return {choice::no_tunnels};
+    return {rights & network_tunnels ? choice::to_its_network : choice::to_this_pc};
 }
 
 event::LanAllow lan_allow_list(const std::vector<lan_allow::Cidr>& subnets) {
@@ -84,42 +86,43 @@ event::LanAllow lan_allow_list(const std::vector<lan_allow::Cidr>& subnets) {
 }
 
 Task<> run(Host& host, const HostCmd&, command::SetAccessMode& wish) {
-    const auto mode = std::min<std::uint8_t>(wish.mode, 2);
+    const auto mode = std::min<std::uint8_t>(wish.mode, choice::password_only);
     if (!co_await keep(host, settings::access_mode, std::to_string(mode))) co_return;
     fanout(host.programs, event::AccessMode{mode});
     constexpr const char* meaning[]{"спрашивать всегда", "спрашивать при открытом окне"};
-    say(host, mode == 2 ? "Вход без пароля выключен" : fmt::format("Вход без пароля: {}", meaning[mode]));
+    tell(host, mode == choice::password_only ? "Вход без пароля выключен"
+                                             : fmt::format("Вход без пароля: {}", meaning[mode]));
 }
 
 Task<> run(Host& host, const HostCmd&, command::SetPasswordRights& wish) {
     const auto rights =
         (sound_choice(wish.mask) & ~tunnel_rights) | (access_profile(host.cfg.state_dir) & tunnel_rights);
     if (co_await keep_rights(host, rights))
-        say(host, fmt::format("Доступ по паролю: {}", rights & control ? "полный" : "только просмотр"));
+        tell(host, fmt::format("Доступ по паролю: {}", rights & control ? "полный" : "только просмотр"));
 }
 
 Task<> run(Host& host, const HostCmd&, command::SetFilePolicy& wish) {
     auto rights = access_profile(host.cfg.state_dir) & ~data_rights;
-    if (wish.direction <= 2) rights |= files;
-    if (wish.direction == 1) rights |= no_files_out;
-    if (wish.direction == 2) rights |= no_files_in;
-    if (wish.clipboard == 1) rights |= clipboard | no_clipboard_files;
-    if (wish.clipboard == 2) rights |= clipboard;
+    if (wish.direction < choice::no_files) rights |= files;
+    if (wish.direction == choice::only_in) rights |= no_files_out;
+    if (wish.direction == choice::only_out) rights |= no_files_in;
+    if (wish.clipboard == choice::only_text) rights |= clipboard | no_clipboard_files;
+    if (wish.clipboard == choice::text_and_files) rights |= clipboard;
     if (!co_await keep_rights(host, rights)) co_return;
     fanout(host.programs, file_policy(rights));
-    say(host, fmt::format("Политика данных: {}", actions::describe_flags(rights)));
+    tell(host, fmt::format("Политика данных: {}", actions::describe_flags(rights)));
 }
 
 Task<> run(Host& host, const HostCmd&, command::SetTunnelPolicy& wish) {
     auto rights = access_profile(host.cfg.state_dir) & ~tunnel_rights;
-    if (wish.policy == 1) rights |= tunnels;
-    if (wish.policy == 2) rights |= tunnel_rights;
+    if (wish.policy == choice::to_this_pc) rights |= tunnels;
+    if (wish.policy == choice::to_its_network) rights |= tunnel_rights;
     if (!co_await keep_rights(host, rights)) co_return;
     const auto policy = tunnel_policy(rights);
     fanout(host.programs, policy);
     constexpr const char* meaning[]{"Туннели на этом ПК запрещены", "Туннели разрешены только к этому ПК",
                                     "Туннели разрешены к этому ПК и частным сетям"};
-    say(host, meaning[policy.policy]);
+    tell(host, meaning[policy.policy]);
 }
 
 Task<> run(Host& host, const HostCmd&, command::SetAllowedDevices& wish) {
@@ -138,7 +141,7 @@ Task<> run(Host& host, const HostCmd&, command::SetAllowedDevices& wish) {
     }
     if (!co_await keep(host, settings::allowed_devices, std::move(text), not_kept)) co_return;
     fanout(host.programs, event::AllowedDevices{std::move(keys)});
-    say(host, "Список разрешённых сохранён");
+    tell(host, "Список разрешённых сохранён");
 }
 
 Task<> run(Host& host, const HostCmd&, command::SetLanAllow& wish) {
@@ -152,7 +155,7 @@ Task<> run(Host& host, const HostCmd&, command::SetLanAllow& wish) {
     if (!co_await keep(host, settings::allowed_subnets, text, "Список подсетей не сохранился")) co_return;
     host.lan.rules.allowed = std::move(*subnets);
     fanout(host.programs, list);
-    say(host, "Список подсетей сохранён");
+    tell(host, "Список подсетей сохранён");
 }
 
 // Peers feel the change of both at once, whatever the host waits for.
@@ -161,7 +164,7 @@ void run(Host& host, const HostCmd&, command::SetFilesReceive& wish) {
     host.control([on = wish.on](Host& host) -> Task<> {
         const bool kept = co_await keep(host, settings::files_allowed, on ? "1" : "0");
         fanout(host.programs, event::FilesReceive{on});
-        if (kept) say(host, on ? "Файлы разрешены" : "Файлы запрещены");
+        if (kept) tell(host, on ? "Файлы разрешены" : "Файлы запрещены");
     });
 }
 void run(Host& host, const HostCmd& from, command::SetFileLimit& wish) {
@@ -185,14 +188,14 @@ void run(Host& host, const HostCmd& from, command::AutoUpdateGet&) {
 Task<> run(Host& host, const HostCmd&, command::SetIdleLimit& wish) {
     if (!co_await keep(host, settings::idle_limit, std::to_string(wish.minutes))) co_return;
     fanout(host.programs, event::IdleLimit{wish.minutes});
-    say(host, wish.minutes ? fmt::format("Сеанс закроется через {} мин бездействия", wish.minutes)
-                           : "Предел бездействия выключен");
+    tell(host, wish.minutes ? fmt::format("Сеанс закроется через {} мин бездействия", wish.minutes)
+                            : "Предел бездействия выключен");
 }
 
 Task<> run(Host& host, const HostCmd&, command::SetLockOnEnd& wish) {
     if (!co_await keep(host, settings::lock_on_end, wish.on ? "1" : "0")) co_return;
     fanout(host.programs, event::LockOnEnd{wish.on});
-    say(host, wish.on ? "ПК заблокируется после последнего сеанса" : "Блокировка после сеанса выключена");
+    tell(host, wish.on ? "ПК заблокируется после последнего сеанса" : "Блокировка после сеанса выключена");
 }
 
 }  // namespace qz::host

@@ -18,6 +18,7 @@ namespace qz::host {
 namespace {
 
 namespace wire = proto::wire;
+namespace choice = proto::policy::choice;
 
 constexpr std::size_t invitations_kept = 8;
 
@@ -47,9 +48,9 @@ std::optional<std::string_view> refusal_of(const Host& host, const wire::Incomin
         return "этот номер не в списке разрешённых";
     if (has_password) return {};
     const auto mode = access_mode(folder);
-    if (mode == 1 && !somebody_answers(host))
+    if (mode == choice::ask_at_window && !somebody_answers(host))
         return "на том ПК не открыто окно Q-Zandrel Client, некому подтвердить запрос";
-    if (mode == 2) return "вход без пароля выключен";
+    if (mode == choice::password_only) return "вход без пароля выключен";
     return {};
 }
 
@@ -115,9 +116,8 @@ void take_request(Host& host, wire::Incoming& request) {
     auto* seat = ensure_in(host, session);
     if (!seat && drop_dead_session(host, requester)) seat = ensure_in(host, session);
     if (!seat) {
-        fanout_client(host.programs, event::Notice{card(host, client_title,
-                                                        fmt::format("Подключение {} отклонено: на ПК уже три сеанса",
-                                                                    request.specialist_public_id))});
+        notify_client(host,
+                      fmt::format("Подключение {} отклонено: на ПК уже три сеанса", request.specialist_public_id));
         return turn_away(host, session);
     }
     seat->peer_name = invite::clean_name(request.specialist_name);
@@ -131,10 +131,7 @@ void take_request(Host& host, wire::Incoming& request) {
     const auto number = proto::masked_number(request.specialist_public_id);
     if (const auto reason = refusal_of(host, request)) {
         diag("подключение {} отклонено без запроса: {}", number, *reason);
-        fanout_client(
-            host.programs,
-            event::Notice{card(host, client_title,
-                               fmt::format("Подключение {} отклонено: {}", request.specialist_public_id, *reason))});
+        notify_client(host, fmt::format("Подключение {} отклонено: {}", request.specialist_public_id, *reason));
         return turn_away(host, session);
     }
     if (has_password)
@@ -163,13 +160,13 @@ void end_session(Host& host, const wire::Revoke& end) {
     if (outgoing.by_id(session)) {
         if (outgoing.focus() == session) outgoing.focus({});
         outgoing.drop(session);
-        fanout_admin_scoped(host.programs, session, event::Notice{card(host, admin_title, text)});
+        notify_about(host, session, text);
         fanout_admin(host.programs, event::SessionClosed{session});
-        if (!host.book.resumes.empty()) fanout_admin(host.programs, event::Problem{"Ждём подъём ПК"});
+        if (!host.book.resumes.empty()) tell_admin(host, "Ждём подъём ПК");
     }
     if (host.seats.by_session(session)) {
         drop_incoming(host, session);
-        fanout_client(host.programs, event::Notice{card(host, client_title, text)});
+        notify_client(host, text);
     }
 }
 

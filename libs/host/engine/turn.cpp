@@ -5,6 +5,7 @@
 #include "host/sessions/clipboard.h"
 #include "host/sessions/feeds.h"
 #include "host/sessions/lan_mode.h"
+#include "host/sessions/notices.h"
 #include "host/sessions/opened.h"
 #include "host/sessions/packet.h"
 #include "host/sessions/session_lists.h"
@@ -18,7 +19,7 @@ namespace {
 
 constexpr auto turn_period = 40ms;  // also for whatever waits for no event of its own
 constexpr auto probe_period = 200ms;
-constexpr auto move_sizes_period = 50ms;
+constexpr auto window_frame_period = 50ms;
 
 // While any of this is at hand, no installer may end the service.
 bool busy(const Host& host) {
@@ -45,8 +46,7 @@ void begin_turn(Host& host, lifecycle::InstallationGate& gate) {
 void send_sound(Host& host) {
     const bool wanted = host.seats.sound_wanted();
     host.ear.want(wanted);
-    if (const auto error = host.ear.take_error())
-        fanout_admin(host.programs, event::Problem{fmt::format("Звук: {}", *error)});
+    if (const auto error = host.ear.take_error()) tell_admin(host, fmt::format("Звук: {}", *error));
     while (const auto packet = wanted ? host.ear.take_packet() : std::nullopt) {
         const auto payload = proto::pack_audio(*packet);
         for (auto& seat : host.seats.incoming)
@@ -89,8 +89,8 @@ Task<> send_pictures(Host& host) {
     }
 }
 
-Task<> send_move_sizes(Host& host) {
-    for (;; co_await pause_for(move_sizes_period)) publish_move_sizes(host);
+Task<> send_window_frame(Host& host) {
+    for (;; co_await pause_for(window_frame_period)) publish_window_frame(host);
 }
 
 Task<> send_probes(Host& host) {
@@ -112,7 +112,7 @@ void start_turning(Host& host, lifecycle::InstallationGate& gate) {
     host.tasks.spawn("control", handle_items(host, gate));
     host.tasks.spawn("server", send_unanswered(host));
     host.tasks.spawn("video", send_pictures(host));
-    host.tasks.spawn("move sizes", send_move_sizes(host));
+    host.tasks.spawn("window frame", send_window_frame(host));
     host.tasks.spawn("probes", send_probes(host));
     host.tasks.spawn("LAN", handle_lan(host));
     host.tasks.spawn("upkeep", keep_up(host));

@@ -42,7 +42,7 @@ Heard hear(const Seat& seat, const M& message) {
     else if constexpr (one_of<M, AccessCode, SpecialistName, DropOnly>)
         return when(seat.hosts());
     // Said once, when the path opens: often before the password.
-    else if constexpr (one_of<M, FeedOptionA, FeedOptionB, MoveSizesWanted>)
+    else if constexpr (one_of<M, TakesMoveHints, TakesFullChroma, TakesWindowFrame>)
         return when(seat.hosts());
     // The specialist works on this PC
     else if constexpr (one_of<M, ScreenBlank, Reboot, LockScreen, SignOut, PowerOff, SafeModeReboot, InputLock>)
@@ -57,7 +57,7 @@ Heard hear(const Seat& seat, const M& message) {
         return when(seat.hosts() && admitted && message.index < 8);
     // The PC that the specialist works on answers
     else if constexpr (one_of<M, Monitors, CodeNeeded, AccessRefused, WakeAddress, Diagnostics, QualityProbe,
-                              MoveSizes>)
+                              WindowFrame>)
         return when(seat.views() && admitted);
     else if constexpr (one_of<M, Terminal>)
         return when(admitted && proto::terminal::bounded(message.message) &&
@@ -136,13 +136,13 @@ public:
             seat_.path.send_control(QualityReply{answer->probe, answer->received});
     }
     void operator()(QualityReply& m);
-    void operator()(FeedOptionA&) {}  // the peer takes lists of moved areas, but screens here report none
-    void operator()(FeedOptionB& m) {
+    void operator()(TakesMoveHints&) {}  // the peer takes lists of moved areas, but screens here report none
+    void operator()(TakesFullChroma& m) {
         seat_.video_out.takes_chroma444 = m.on;
         refresh_live(host_);
     }
-    void operator()(MoveSizesWanted& m) { seat_.video_out.takes_move_sizes = m.on; }
-    void operator()(MoveSizes& m) { to_admin_scoped(event::MoveSizes{m.w1, m.h1, m.w2, m.h2, m.flag}); }
+    void operator()(TakesWindowFrame& m) { seat_.video_out.takes_window_frame = m.on; }
+    void operator()(WindowFrame& m) { to_admin_scoped(event::WindowFrame{m.x, m.y, m.width, m.height, m.dragging}); }
     void operator()(Monitors& m) {
         seat_.video_in.monitors = m.cards;
         to_admin_scoped(event::Monitors{m.cards});
@@ -190,8 +190,8 @@ public:
 
 private:
     DesktopFeed& feed() { return host_.feed.feed_of(seat_.video_out.pinned_screen); }
-    void to_client(std::string text) { fanout_client(host_.programs, event::Problem{std::move(text)}); }
-    void to_admin(std::string text) { fanout_admin(host_.programs, event::Problem{std::move(text)}); }
+    void to_client(std::string text) { tell_client(host_, std::move(text)); }
+    void to_admin(std::string text) { tell_admin(host_, std::move(text)); }
     void to_admin_scoped(const PackedEvent& event) { fanout_admin_scoped(host_.programs, seat_.session, event); }
 
     Host& host_;
@@ -205,7 +205,7 @@ void Actions::operator()(WakeAddress& m) {
     if (!number) return;
     host_.on_pool(
         [folder = host_.cfg.state_dir, number, mac = m.mac] { return wake::remember(folder, *number, mac), true; },
-        [](Host& host, bool) { fanout_admin(host.programs, event::Problem{"Адрес для пробуждения запомнен"}); });
+        [](Host& host, bool) { tell_admin(host, "Адрес для пробуждения запомнен"); });
 }
 
 void Actions::operator()(QualityReply& m) {
@@ -223,7 +223,7 @@ void Actions::operator()(ScreenBlank& m) {
         if (!done) return diag("затемнение экрана не {}", on ? "включилось" : "снялось");
         if (auto* seat = host.seats.by_serial(serial))
             log_action(*seat, on ? "Специалист: экран этого ПК затемнён" : "Специалист: затемнение экрана снято");
-        fanout(host.programs, event::Problem{on ? "Картинка на том ПК скрыта" : "Картинка на том ПК снова видна"});
+        tell(host, on ? "Картинка на том ПК скрыта" : "Картинка на том ПК снова видна");
     });
 }
 
@@ -241,7 +241,7 @@ void greet(Host& host, Seat& seat) {
     const auto now = Clock::now();
     if (seat.greeted && elapsed(*seat.greeted, now) < greeting_pause) return;
     seat.greeted = now;
-    fanout(host.programs, event::Notice{card(host, common_title, "Канал управления открыт")});
+    notify_both(host, "Канал управления открыт");
 }
 
 }  // namespace

@@ -20,7 +20,7 @@ void on_path(Host& host, Seat& seat, const Result<link::PathOutcome>& outcome);
 
 // Host side; each does nothing while the peer can't be reached or may not know.
 void publish_monitors(Host& host, Seat& seat);
-void publish_move_sizes(Host& host);  // to all peers that want them, when they changed
+void publish_window_frame(Host& host);  // to all peers that want them, when they changed
 void tell_mac(Seat& seat);            // by which the peer can switch this PC on later
 
 }  // namespace qz::host

@@ -44,11 +44,17 @@ std::optional<std::string> variable(const char* name) {
 
 Path program_data() { return configured_or("PROGRAMDATA", machine("data", "/var/lib", "data")); }
 Path local_data() { return configured_or("LOCALAPPDATA", home() / ".local/share"); }
+Path config_folder() { return configured_or("XDG_CONFIG_HOME", home() / ".config"); }
 Path program_files() { return machine("programs", "/opt", "programs"); }
 Path public_folder() { return machine("public", "/srv/public", "public"); }
 Path run_folder() { return machine("run", "/run/q-zandrel", "run"); }
 Path shared_run_folder() { return machine("run", "/run/q-zandrel", nullptr); }
 Path records() { return machine("records", "/var/lib/q-zandrel-records", "records"); }
+
+Path system_root() {
+    const auto root = variable("QZ_PLATFORM_ROOT");
+    return root && !root->empty() ? std::filesystem::absolute(*root) / "system" : Path("/");
+}
 
 Path default_state_dir() {
     std::error_code empty;
