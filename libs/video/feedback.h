@@ -48,6 +48,8 @@ public:
     std::uint8_t mode() const { return mode_; }
     // What the encoder gets for this viewer.
     const Applied& applied() const { return ladder_.applied(); }
+    // Whether that is all that the road carries, and not just all that was needed.
+    bool road_is_full() const { return road_.full(); }
     std::uint32_t video_pace() const;  // bit/s for the video writer
 
 private:

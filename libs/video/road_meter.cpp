@@ -87,6 +87,7 @@ bool RoadMeter::answered(const Probe& probe, std::uint64_t received, Instant now
     const auto carried = std::ranges::max(full_rates_);
     const bool sure = lossy || full_rates_.size() == answers_to_believe;
     set_rate(sure ? carried : std::max(carried, rate_ * deepest_fall / 100));
+    full_rate_ = rate_;
     return !lossy;
 }
 

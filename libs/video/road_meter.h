@@ -39,8 +39,9 @@ public:
     // Nothing is sent for a while. What the road carries is still known then.
     void rest();
 
-    std::uint64_t rate() const { return rate_; }      // bit/s
-    Clock::duration queue() const { return queue_; }  // how late the last answer was
+    std::uint64_t rate() const { return rate_; }                         // bit/s
+    bool full() const { return full_rate_ && rate_ < 2 * *full_rate_; }  // no more was ever carried
+    Clock::duration queue() const { return queue_; }                     // how late the last answer was
     // Without any queue; nothing before the first answer.
     std::optional<Clock::duration> round_trip() const;
 
@@ -72,6 +73,7 @@ private:
 
     std::uint64_t rate_ = 3'000'000;  // any home line carries that
     std::deque<std::uint64_t> full_rates_;
+    std::optional<std::uint64_t> full_rate_;  // what the road carried when it was full last
 };
 
 }  // namespace qz::auto_quality

@@ -1,10 +1,12 @@
 // What a specialist sees over the lines that people have: how late, how sharp, and whether it ever stands still.
 //
-//   qz-bench lines [line=NAME] [load=NAME] [seconds=20] [runs=1] [mode=0] [road=relay] [file=to|from] [keep=FOLDER]
+//   qz-bench lines [line=NAME] [load=NAME] [seconds=20] [runs=1] [mode=0] [road=relay] [file=to|from] [other=MBIT]
+//   [keep=FOLDER]
 //
 // A line is one of those below or "MBIT,DELAY_MS,QUEUE_MS,LOSS_PERCENT". Each run is a session of its own, with all
 // loads one after the other; what is printed is the median of the runs, or the worst of them where it says "longest".
-// With `file` the specialist sends a file to the PC meanwhile, or gets one. In `keep` lie the PC's log and the last
+// With `file` the specialist sends a file to the PC meanwhile, or gets one; with `other` another one watches, over a
+// line of that rate. In `keep` lie the PC's log and the last
 // picture of each load.
 #include <fmt/format.h>
 
@@ -148,6 +150,26 @@ void print(const Load& load, const std::vector<Figures>& runs) {
     std::fflush(stdout);
 }
 
+// Another specialist, who only watches.
+class Other {
+public:
+    Other(const test::Network& pc, double mbit)
+        : line_(pc, network_, {mbit, 20ms, 150ms, 0}, 1), service_(&network_), specialist_(service_, "10.77.1.1") {}
+    void tell() {
+        double longest = 0;
+        const auto seen = specialist_.take();
+        for (std::size_t i = 1; i < seen.size(); ++i) longest = std::max(longest, seconds(seen[i].at - seen[i - 1].at));
+        fmt::print("        the other one saw {} pictures of {} pixels a row, {:.2f} s apart at most\n", seen.size(),
+                   specialist_.last().width, longest);
+    }
+
+private:
+    const test::Network network_;
+    test::Line line_;
+    test::Service service_;
+    Specialist specialist_;
+};
+
 void measure(const Case& line_case) {
     const auto chosen = bench::option("load");
     const auto time = std::chrono::seconds(std::stoi(bench::option("seconds").value_or("20")));
@@ -162,7 +184,11 @@ void measure(const Case& line_case) {
         const auto road = bench::option("road") ? test::Road::relay : test::Road::lan;
         test::TwoServices pcs(road, int(bench::screen.width), int(bench::screen.height), networks.data());
         Desktop desktop(pcs.pc);
-        Specialist specialist(pcs);
+        pcs.admin->send(command::SetPicturesOff{true});
+        pcs.set_password("open sesame");
+        Specialist specialist(pcs.specialist, pcs.address());
+        std::optional<Other> other;
+        if (const auto mbit = bench::option("other")) other.emplace(networks[0], std::stod(*mbit));
         if (mode) specialist.send(command::SetQualityMode{mode});
         std::this_thread::sleep_for(2s);
         if (const auto way = bench::option("file")) {
@@ -175,6 +201,7 @@ void measure(const Case& line_case) {
         for (const auto& load : loads) {
             if (chosen && *chosen != load.name) continue;
             figures[load.name].push_back(play(load, desktop, specialist, line, line_case, number, time));
+            if (other) other->tell();
             if (!keep) continue;
             std::filesystem::create_directories(*keep);
             const auto name = fmt::format("{}/{}-{}-{}", *keep, line_case.name, load.name, run);

@@ -119,10 +119,10 @@ public:
     }
     void operator()(PickScreen& m) { feed().pick_screen(m.index); }
     void operator()(PinMonitor& m) {
-        auto& pinned = seat_.video_out.pinned_screen;
-        if (pinned == m.index || m.index >= host_.feed.screens().size()) return;
-        pinned = m.index;
-        host_.feed.satellite_for(m.index).request_key_frame();
+        auto& choice = seat_.video_out.feed;
+        if (choice.screen == m.index || m.index >= host_.feed.screens().size()) return;
+        choice.screen = m.index;
+        host_.feed.satellite_for(choice).request_key_frame();
         refresh_live(host_);
         diag("сеанс {}: закреплён за монитором {}", seat_.session, m.index);
     }
@@ -189,7 +189,7 @@ public:
     void operator()(auto&) {}  // never heard
 
 private:
-    DesktopFeed& feed() { return host_.feed.feed_of(seat_.video_out.pinned_screen); }
+    DesktopFeed& feed() { return host_.feed.feed_of(seat_.video_out.feed); }
     void to_client(std::string text) { tell_client(host_, std::move(text)); }
     void to_admin(std::string text) { tell_admin(host_, std::move(text)); }
     void to_admin_scoped(const PackedEvent& event) { fanout_admin_scoped(host_.programs, seat_.session, event); }

@@ -4,18 +4,48 @@
 
 namespace qz::host {
 
+namespace {
+
+constexpr auto road_settles = 3s;
+
+// Who can take less than a quarter of what the best viewer of the same screen gets is served apart from the others:
+// one picture would be too coarse for them or too large for him.
+void part_by_road(Host& host, std::span<Seat* const> watching) {
+    for (auto* seat : watching) {
+        auto& out = seat->video_out;
+        std::uint32_t best = 0;
+        for (const auto* other : watching)
+            if (other->video_out.feed.screen == out.feed.screen)
+                best = std::max(best, other->quality.applied().bitrate);
+        const bool slow =
+            seat->quality.road_is_full() && seat->quality.applied().bitrate < best / (out.feed.slow ? 2 : 4);
+        if (slow == out.feed.slow) out.misplaced_since.reset();
+        if (slow != out.feed.slow && !out.misplaced_since) out.misplaced_since = Clock::now();
+        if (!out.misplaced_since || elapsed(*out.misplaced_since) < road_settles) continue;
+        out.misplaced_since.reset();
+        out.feed.slow = slow;
+        out.needs_key = true;
+        auto& feed = out.feed == DesktopFeed::Choice{} ? host.feed : host.feed.satellite_for(out.feed);
+        feed.request_key_frame();
+    }
+}
+
+}  // namespace
+
 void refresh_live(Host& host) {
-    std::vector<std::uint8_t> pinned;
+    std::vector<DesktopFeed::Choice> chosen;
     std::vector<Seat*> watching;
     bool block_input = false;
     for (auto& seat : host.seats.incoming) {
         if (!seat) continue;
-        if (const auto screen = seat->video_out.pinned_screen) pinned.push_back(*screen);
         block_input |= seat->input_locked && seat->input_ok;
         if (seat->watched()) watching.push_back(seat.get());
     }
+    part_by_road(host, watching);
+    for (const auto& seat : host.seats.incoming)
+        if (seat) chosen.push_back(seat->video_out.feed);
     host.feed.block_local_input(block_input);
-    host.feed.keep_satellites(pinned);
+    host.feed.keep_satellites(chosen);
 
     auto feeds = host.feed.satellites();
     feeds.push_back(&host.feed);
@@ -24,7 +54,7 @@ void refresh_live(Host& host) {
         std::vector<auto_quality::Viewer> viewers;
         bool chroma444 = true;
         for (auto* seat : watching) {
-            if (&host.feed.feed_of(seat->video_out.pinned_screen) != feed) continue;
+            if (&host.feed.feed_of(seat->video_out.feed) != feed) continue;
             viewers.push_back({seat->quality.mode(), seat->quality.applied(), seat->path.relayed()});
             chroma444 &= seat->video_out.takes_chroma444;
         }

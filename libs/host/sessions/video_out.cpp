@@ -74,13 +74,13 @@ void send_picture(Host& host, DesktopFeed& feed, Seat& seat, ByteView blob, std:
     }
     if (!std::exchange(sent.taken ? out.sent_before : out.refused_before, true))
         diag("сеанс {}: кадр в путь: частей {}, максимум {} Б, ключевой: {}, пин: {}, в очереди: {}, записан: false",
-             seat.session, chunks.size(), largest, key, out.pinned_screen ? int(*out.pinned_screen) : -1, sent.taken);
+             seat.session, chunks.size(), largest, key, out.feed.screen ? int(*out.feed.screen) : -1, sent.taken);
 }
 
 void send_feed(Host& host, DesktopFeed& feed) {
     std::vector<Seat*> watching;
     for (auto& seat : host.seats.incoming)
-        if (seat && seat->watched() && &host.feed.feed_of(seat->video_out.pinned_screen) == &feed)
+        if (seat && seat->watched() && &host.feed.feed_of(seat->video_out.feed) == &feed)
             watching.push_back(seat.get());
 
     for (const auto& piece : feed.take_cursor())
