@@ -10,11 +10,11 @@ struct Rung {
     std::uint64_t least_bitrate;
 };
 constexpr Rung ladder[] = {
-    {1920, 1080, 16, 6'000'000}, {1920, 1080, 33, 4'000'000}, {1920, 1080, 50, 1'500'000},
-    {1280, 720, 50, 600'000},    {960, 540, 66, 400'000},     {480, 270, 133, 0},
+    {1920, 1080, 16, 6'000'000}, {1920, 1080, 33, 1'500'000}, {1280, 720, 50, 600'000},
+    {960, 540, 66, 400'000},     {480, 270, 133, 0},
 };
 constexpr int last_rung = std::size(ladder) - 1;
-constexpr int worst_floor = 4;
+constexpr int worst_floor = 3;
 
 constexpr std::uint64_t least_bitrate = 200'000, most_bitrate = 30'000'000;
 constexpr std::uint64_t reserve = 130;         // percent of a better rung's least bit rate, before it is climbed

@@ -24,9 +24,9 @@ public:
     const Applied& applied() const { return applied_; }
 
 private:
-    int rung_ = 2;
+    int rung_ = 1;
     Instant since_;  // on this rung
-    Applied applied_{50, 1920, 1080, 2'400'000};
+    Applied applied_;
     bool overloaded_ = false;
     std::optional<Instant> load_changed_;
     int floor_ = 0;  // no better rung than this

@@ -22,7 +22,7 @@ TEST(Ladder, ClimbsAndLeavesItsRungs) {
         Applied applied;
     };
     for (const auto& [wait, bitrate, applied] : {
-             Step{100ms, 20'000'000, {50, 1920, 1080, 20'000'000}},  // a better rung only after a while
+             Step{100ms, 20'000'000, {33, 1920, 1080, 20'000'000}},  // a better rung only after a while
              Step{2s, 20'000'000, {16, 1920, 1080, 20'000'000}},
              Step{100ms, 19'000'000, {16, 1920, 1080, 20'000'000}},  // near enough
              Step{100ms, 500'000, {66, 960, 540, 500'000}},          // a worse one at once
