@@ -14,11 +14,11 @@ constexpr Rung ladder[] = {
     {960, 540, 66, 400'000},     {480, 270, 133, 0},
 };
 constexpr int last_rung = std::size(ladder) - 1;
-constexpr int worst_floor = 3;
+constexpr int worst_floor = 2;  // for a slow PC
 
 constexpr std::uint64_t least_bitrate = 200'000, most_bitrate = 30'000'000;
 constexpr std::uint64_t reserve = 130;         // percent of a better rung's least bit rate, before it is climbed
-constexpr Clock::duration climb_wait = 2s;     // on the rung below
+constexpr Clock::duration rung_wait = 2s;      // another size costs a key frame
 constexpr Clock::duration overload_wait = 4s;  // before the picture gets smaller
 constexpr Clock::duration relief_wait = 30s;   // before it may grow again
 
@@ -27,14 +27,13 @@ constexpr Clock::duration relief_wait = 30s;   // before it may grow again
 void Ladder::climb(std::uint64_t bitrate, Instant now) {
     bitrate = std::clamp(bitrate, least_bitrate, most_bitrate);
     int rung = rung_;
-    while (rung < last_rung && (ladder[rung].least_bitrate > bitrate || rung < floor_)) ++rung;
-    while (rung > floor_ && elapsed(since_, now) >= climb_wait &&
-           bitrate * 100 >= ladder[rung - 1].least_bitrate * reserve)
-        --rung;
-    if (rung != rung_) since_ = now;
-    rung_ = rung;
+    while (rung < last_rung && ladder[rung].least_bitrate > bitrate) ++rung;
+    while (rung > 0 && bitrate * 100 >= ladder[rung - 1].least_bitrate * reserve) --rung;
+    rung = std::max(rung, floor_);
+    if (rung == rung_) content_ = now;
+    if (elapsed(content_, now) >= rung_wait) rung_ = rung;
 
-    const auto& [width, height, frame_ms, least] = ladder[rung];
+    const auto& [width, height, frame_ms, least] = ladder[rung_];
     const Applied wanted{frame_ms, width, height, std::uint32_t(bitrate)},
         same{frame_ms, width, height, applied_.bitrate};
     const bool near = applied_.bitrate * 85ull < bitrate * 100 && bitrate * 100 < applied_.bitrate * 115ull;
@@ -46,7 +45,9 @@ void Ladder::note_load(bool overloaded, Instant now) {
     overloaded_ = overloaded;
     const auto time = elapsed(*load_changed_, now);
     if (!overloaded && time >= relief_wait) floor_ = 0;
-    if (overloaded && time >= overload_wait && floor_ == 0) floor_ = std::min(rung_ + 1, worst_floor);
+    if (!overloaded || time < overload_wait || floor_ == worst_floor) return;
+    ++floor_;
+    load_changed_ = now;
 }
 
 FeedQuality feed_quality(std::span<const Viewer> viewers) {

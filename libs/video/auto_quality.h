@@ -14,18 +14,18 @@ using Applied = picture::Limits;
 // Finds the size and pace of moving pictures for a bit rate. Rung 0 is the best.
 class Ladder {
 public:
-    explicit Ladder(Instant now) : since_(now) {}
+    explicit Ladder(Instant now) : content_(now) {}
 
     // To be called often. Small changes of the bit rate are left out.
     void climb(std::uint64_t bitrate, Instant now);
-    // Whether this PC makes pictures too slowly. After a while it goes down a rung, until it has long had no trouble.
+    // Whether this PC makes pictures too slowly. After a while it is asked for less, until it has long had no trouble.
     void note_load(bool overloaded, Instant now);
 
     const Applied& applied() const { return applied_; }
 
 private:
     int rung_ = 1;
-    Instant since_;  // on this rung
+    Instant content_;  // when this rung was right last
     Applied applied_;
     bool overloaded_ = false;
     std::optional<Instant> load_changed_;

@@ -22,11 +22,13 @@ TEST(Ladder, ClimbsAndLeavesItsRungs) {
         Applied applied;
     };
     for (const auto& [wait, bitrate, applied] : {
-             Step{100ms, 20'000'000, {33, 1920, 1080, 20'000'000}},  // a better rung only after a while
+             Step{100ms, 20'000'000, {33, 1920, 1080, 20'000'000}},
              Step{2s, 20'000'000, {16, 1920, 1080, 20'000'000}},
              Step{100ms, 19'000'000, {16, 1920, 1080, 20'000'000}},  // near enough
-             Step{100ms, 500'000, {66, 960, 540, 500'000}},          // a worse one at once
-             Step{2s, 620'000, {66, 960, 540, 620'000}},             // too near to the limit of the next
+             Step{100ms, 500'000, {16, 1920, 1080, 500'000}},  // a short narrow place makes the picture no smaller
+             Step{2s, 500'000, {66, 960, 540, 500'000}},
+             Step{2s, 620'000, {66, 960, 540, 620'000}},  // too near to the limit of the next rung
+             Step{100ms, 100'000'000, {66, 960, 540, 30'000'000}},
              Step{2s, 100'000'000, {16, 1920, 1080, 30'000'000}},
          }) {
         now += wait;
@@ -47,8 +49,9 @@ TEST(Ladder, AsksLessOfAPcThatIsTooSlow) {
     };
     EXPECT_EQ(live(10s, false), 16u);
     EXPECT_EQ(live(3s, true), 16u);
-    EXPECT_EQ(live(2s, true), 33u);
-    EXPECT_EQ(live(29s, false), 33u);
+    EXPECT_EQ(live(4s, true), 33u);
+    EXPECT_EQ(live(60s, true), 50u);
+    EXPECT_EQ(live(29s, false), 50u);
     EXPECT_EQ(live(4s, false), 16u);
 }
 
