@@ -9,7 +9,6 @@
 #include "host/engine/server.h"
 #include "host/sessions/access.h"
 #include "host/sessions/chat.h"
-#include "host/sessions/feeds.h"
 #include "host/sessions/lan_mode.h"
 #include "host/sessions/linked_keys.h"
 #include "host/sessions/notices.h"
@@ -43,7 +42,6 @@ public:
 
     void pass() {
         ++passes_;
-        tick_quality(host_);
         tell_requested_modes();
         exchange_link_keys(host_);
         report_lost_paths(host_);
