@@ -9,7 +9,6 @@
 #include "desktop/screens/layers.h"
 #include "desktop/screens/screens.h"
 #include "desktop/shell/title_bar.h"
-#include "desktop/shell/window_place.h"
 #include "ui/bridge.h"
 #include "ui/kit.h"
 
@@ -37,6 +36,7 @@ Theme next(Theme theme) {
 
 ClientWindow::ClientWindow()
     : window_(window_size, ui_scale()),
+      place_(window_),
       link_([this] { window_.wake(); }),
       tray_({.open = [this] { show(); },
              .quit = [this] { quit(); },
@@ -47,7 +47,6 @@ ClientWindow::ClientWindow()
                  }}) {
     window_.setWindowTitle(QStringLiteral("Q-Zandrel Client"));
     open_theme(own_file("theme.txt"), [this] { window_.wake(); });
-    restore_place(window_);
     window_.may_close = [this] {
         if (!top_layer(state_, view_)) hide();
         return false;
@@ -70,17 +69,13 @@ void ClientWindow::show() {
 }
 
 void ClientWindow::hide() {
-    keep_place(window_);
     if (tray_.there())
         window_.hide();
     else
         window_.showMinimized();
 }
 
-void ClientWindow::quit() {
-    keep_place(window_);
-    QApplication::exit();
-}
+void ClientWindow::quit() { QApplication::exit(); }
 
 // ---- A frame
 

@@ -8,6 +8,7 @@
 #include "desktop/shell/notifications.h"
 #include "desktop/shell/tray.h"
 #include "desktop/shell/watermark.h"
+#include "desktop/shell/window_place.h"
 #include "ui/window.h"
 
 namespace qz::desktop {
@@ -41,6 +42,7 @@ private:
     std::string report() const;
 
     ui::Window window_;
+    WindowPlace place_;
     WindowLink link_;
     WindowState state_;  // in this frame
     View view_;
