@@ -4,11 +4,14 @@
 #include <QWindow>
 #include <algorithm>
 
+#include "base/product.h"
 #include "base/text.h"
+#include "base/version.h"
 #include "desktop/profile/folder.h"
 #include "desktop/screens/layers.h"
 #include "desktop/screens/screens.h"
 #include "desktop/shell/title_bar.h"
+#include "lifecycle/registration.h"
 #include "ui/bridge.h"
 #include "ui/kit.h"
 
@@ -16,6 +19,13 @@ namespace qz::desktop {
 namespace {
 
 using namespace ui;
+
+// An update renews the service while this window runs on. A trial's service has no version of its own.
+std::string newer_service() {
+    if (platform::variable("QZ_CLIENT_DIR")) return {};
+    const auto service = lifecycle::service_state();
+    return is_newer(service.version, product::client.version) ? service.version : std::string();
+}
 
 constexpr QSizeF window_size(480, 724);
 constexpr double ask_for_updates_every = 1800;
@@ -44,7 +54,8 @@ ClientWindow::ClientWindow()
              .answer =
                  [this](const std::string& request, bool allow) {
                      answer(command::ConsentAnswer{request, allow, 0});
-                 }}) {
+                 }}),
+      newer_service_(newer_service()) {
     window_.setWindowTitle(QStringLiteral("Q-Zandrel Client"));
     open_theme(own_file("theme.txt"), [this] { window_.wake(); });
     window_.may_close = [this] {
@@ -241,6 +252,10 @@ void ClientWindow::tell_of_service() {
 void ClientWindow::follow_updates() {
     const bool visible = window_.isVisible(), came_up = visible && !std::exchange(was_visible_, visible);
     if (came_up) offered_.clear();
+    if (came_up && !newer_service_.empty())
+        view_.status.set(window_, StatusKind::information,
+                         filled("Установлена версия {} — перезапустите Q-Zandrel, чтобы обновить окно",
+                                std::exchange(newer_service_, {})));
     if (!visible || !state_.linked) return;
     const double due = updates_asked_at_ + ask_for_updates_every;
     if (came_up || updates_asked_at_ == 0 || window_.now >= due) {

@@ -55,7 +55,8 @@ private:
     std::uint64_t said_ = 0;
     bool was_visible_ = false;
     double updates_asked_at_ = 0;
-    std::string offered_;  // the version that the person was asked about since the window came up
+    std::string offered_;        // the version that the person was asked about since the window came up
+    std::string newer_service_;  // its version, until the person is told
 };
 
 }  // namespace qz::desktop
