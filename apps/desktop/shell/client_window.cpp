@@ -77,6 +77,7 @@ void ClientWindow::show() {
     window_.showNormal();
     window_.raise();
     window_.activateWindow();
+    window_.repaint_after(0);
 }
 
 void ClientWindow::hide() {
@@ -113,8 +114,7 @@ void ClientWindow::draw(Ui& ui) {
             if (click == BarClick::settings) go_to(view_.screen == Screen::settings ? Screen::main : Screen::settings);
             if (click == BarClick::theme) set_theme(next(theme()));
             separator(ui);
-            const char* names[]{"main", "settings", "wizard", "license"};
-            screen(ui, names[int(view_.screen)], [&] {
+            screen(ui, screen_names[std::size_t(view_.screen)], [&] {
                 ui.frame({.margin = {20, 20, 20, 20}, .height = ui.height()},
                          [&] { drawn_by(view_.screen)(ui, state_, view_); });
             });
@@ -190,7 +190,12 @@ void ClientWindow::copy_number() {
 }
 
 void ClientWindow::go_to(Screen screen) {
-    if (drawn_by(screen)) view_.screen = screen;
+    if (!drawn_by(screen)) return;
+    if (screen == Screen::settings && view_.screen != screen) {  // the service doesn't tell these by itself
+        link_.send_if_linked(command::AutoUpdateGet{});
+        link_.send_if_linked(command::FileLimitGet{});
+    }
+    view_.screen = screen;
     window_.repaint_after(0);
 }
 
@@ -250,7 +255,8 @@ void ClientWindow::tell_of_service() {
 }
 
 void ClientWindow::follow_updates() {
-    const bool visible = window_.isVisible(), came_up = visible && !std::exchange(was_visible_, visible);
+    const bool visible = window_.isVisible(), was_visible = std::exchange(was_visible_, visible),
+               came_up = visible && !was_visible;
     if (came_up) offered_.clear();
     if (came_up && !newer_service_.empty())
         view_.status.set(window_, StatusKind::information,
