@@ -1,6 +1,7 @@
 // What a peer may do on this PC, tried through a real session.
 #include <gmock/gmock.h>
 
+#include "channel/sentences.h"
 #include "host/engine/pushes.h"
 #include "host/sessions/access.h"
 #include "host/sessions/chat.h"
