@@ -13,6 +13,7 @@
 #include "diag/log.h"
 #include "diag/tasks.h"
 #include "display/display.h"
+#include "text/text.h"
 #include "ui/application.h"
 
 using namespace qz;
@@ -21,7 +22,6 @@ using namespace qz::desktop;
 namespace {
 
 int refuse(int code, std::string_view text) {
-    write_log(text);
     std::fputs(fmt::format("Q-Zandrel Client: {}\n", text).c_str(), stderr);
     return code;
 }
@@ -33,7 +33,10 @@ int run_window(const Start& start, int count, char** words) {
         return 0;
     }
     renew_autorun();
-    if (platform::monitors().empty()) return refuse(0, "Здесь нет экрана, поэтому окно не открыто");
+    if (platform::monitors().empty()) {
+        diag("Окно не открыто: нет экрана");
+        return refuse(0, text::tr("Здесь нет экрана, поэтому окно не открыто"));
+    }
 
     ui::Application app(count, words);
     ClientWindow window;
