@@ -69,6 +69,10 @@ TEST_F(ClientTest, AnnouncesEachRequestAndLetsNobodyInByANotification) {
     ASSERT_TRUE(soon([&] { return desktop.menu().contains(allow); }));
     desktop.choose(desktop.menu()[allow]);
     EXPECT_TRUE(soon([&] { return client.state()["live"] == 1; }));
+    const auto asked = std::chrono::steady_clock::now();
+    (void)client.program().ask_to_end();
+    EXPECT_TRUE(client.program().wait(20s));
+    EXPECT_LT(std::chrono::steady_clock::now() - asked, 1s);
 }
 
 TEST_F(ClientTest, StartsAnotherServiceWhenItsOwnIsGone) {
