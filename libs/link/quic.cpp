@@ -1,6 +1,7 @@
 #include "link/quic.h"
 
 #include "link/quic_socket.h"
+#include "proto/sha256.h"
 
 namespace qz::quic {
 
@@ -119,7 +120,7 @@ Task<Result<Connection>> connect(Address server, std::string server_name, Bytes 
 Result<Server> Server::listen(Loop& loop, Address at, ByteView certificate, std::string_view private_key_pem) {
     auto own = identity(certificate, private_key_pem);
     if (!own) return fail(own.error());
-    auto socket = Socket::open(loop, at, std::move(*own));
+    auto socket = Socket::open(loop, at, std::move(*own), Key32(proto::sha256(as_bytes(private_key_pem))));
     if (!socket) return fail(socket.error());
     return Server(std::move(*socket));
 }
