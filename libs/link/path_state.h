@@ -39,6 +39,7 @@ struct PathFollower::State : std::enable_shared_from_this<State> {
     Task<Result<>> begin_seek();
     Task<Result<>> request_relay();
     Task<> join_relay();
+    Task<> lose_soon();
     Task<> confirm_live();
     // A request and its answer. Both fail once the path is gone, so that the caller stops there.
     Task<Result<Wire>> ask(Wire request);
