@@ -52,7 +52,8 @@ struct PathFollower::State : std::enable_shared_from_this<State> {
     void note_heard();
     void watch_road();
     void ask_for_sign();
-    void repeat_later(proto::Channel channel, ByteView payload);
+    void note_blind_answer();
+    void repeat_later(proto::Channel channel, ByteView payload, bool once = false);
     static Task<> repeat_said(std::shared_ptr<State> state);
     void on_probe(const Probe& probe, const Endpoint& from);
     std::optional<Opened> open(ByteView datagram, Bytes& plain);
@@ -97,15 +98,19 @@ struct PathFollower::State : std::enable_shared_from_this<State> {
         std::uint8_t kind;  // its first byte
         Bytes datagram;
         Instant first, last;
+        bool once = false;  // is enough
         int copies = 0;
         bool road_was_open = true;  // when it was last sent
     };
     std::vector<Said> said;
     bool repeating = false;
 
-    // Blind messages since the last question behind them, and when that was asked, if no answer has come.
+    // Blind messages since the last question behind them; when that was asked, if no answer has come; and how long the
+    // next ones wait for it.
     std::size_t blind = 0;
     std::optional<Instant> blind_asked;
+    bool blind_overdue = false;  // the question before it had no answer in time
+    Clock::duration blind_wait = std::chrono::milliseconds(600);
 
     // The sealed channels.
     std::optional<proto::Sealer> sealer;
