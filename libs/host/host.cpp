@@ -17,15 +17,14 @@ link::DeviceSigner signer(const DeviceKey& key) {
 
 }  // namespace
 
-Host::Host(Loop& loop, Pool& pool, const HostCfg& cfg, RecoveryBook& book, DeviceKey device_key,
-           Result<ServerMaterial> trust)
+Host::Host(Loop& loop, Pool& pool, const HostCfg& cfg, RecoveryBook& book, DeviceKey device_key)
     : loop(loop),
       pool(pool),
       cfg(cfg),
       book(book),
       key(std::move(device_key)),
       server(signer(key)),
-      net(NodeSearch(pool, cfg, signer(key), std::move(trust))),
+      net(NodeSearch(pool, cfg, signer(key))),
       lan(loop, key, cfg.state_dir),
       feed(loop, [this] { video_news.raise(); }),
       clipboard({.worker = worker(),

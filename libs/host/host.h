@@ -33,9 +33,7 @@ namespace qz::host {
 using ControlItem = std::move_only_function<Task<>(Host&)>;
 
 struct Host {
-    // `trust`: what proves the control server to be ours; without it there is no link.
-    Host(Loop& loop, Pool& pool, const HostCfg& cfg, RecoveryBook& book, DeviceKey key,
-         Result<ServerMaterial> trust = fail("нет сертификата сервера"));
+    Host(Loop& loop, Pool& pool, const HostCfg& cfg, RecoveryBook& book, DeviceKey key);
 
     // Handles `item` after all that came before it.
     void control(ControlItem item) { items.push(std::move(item)); }
