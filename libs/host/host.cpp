@@ -34,7 +34,14 @@ Host::Host(Loop& loop, Pool& pool, const HostCfg& cfg, RecoveryBook& book, Devic
       forwards(loop, [this](auto connection, const auto& forward) { carry(*this, std::move(connection), forward); }),
       items(loop),
       unanswered(loop),
+      mentioned(loop),
       video_news(loop),
       tasks(loop) {}
+
+void Host::mention(proto::Wire request) {
+    std::erase_if(mentions, [&](const proto::Wire& earlier) { return earlier.index() == request.index(); });
+    mentions.push_back(std::move(request));
+    mentioned.raise();
+}
 
 }  // namespace qz::host

@@ -52,6 +52,8 @@ struct Host {
 
     // A request to the control server whose answer nobody needs. They leave one after the other.
     void tell_server(proto::Wire request) { unanswered.push(std::move(request)); }
+    // The same for what no person waits for: it holds up none of those. Only the newest of its kind leaves.
+    void mention(proto::Wire request);
 
     Loop& loop;
     Pool& pool;
@@ -90,6 +92,8 @@ struct Host {
     Inbox<ControlItem> items;
     bool item_in_hand = false;
     Inbox<proto::Wire> unanswered;
+    std::vector<proto::Wire> mentions;
+    Signal mentioned;
     Signal video_news;  // a feed has a picture or pointer pieces, or a peer can take the next ones
     TaskGroup tasks;    // last: they end before anything above goes
 };

@@ -112,7 +112,7 @@ void run(Host& host, const HostCmd& from, command::Hello&) {
     eye.send(nothing_new(eye.role));
     eye.send(link_state(host));
     if (eye.role == WindowRole::Admin) {
-        host.tell_server(proto::wire::Product{2, std::string(program_version(eye.role))});
+        host.mention(proto::wire::Product{2, std::string(program_version(eye.role))});
         show_specialist(host, eye);
     }
     show_settings(host, eye);

@@ -79,6 +79,15 @@ Task<> send_unanswered(Host& host) {
     while (auto request = co_await host.unanswered.pop()) co_await host.server.call(std::move(*request));
 }
 
+Task<> send_mentions(Host& host) {
+    for (;; co_await host.mentioned.wait())
+        while (!host.mentions.empty()) {
+            auto request = std::move(host.mentions.front());
+            host.mentions.erase(host.mentions.begin());
+            co_await host.server.call(std::move(request));
+        }
+}
+
 Task<> send_pictures(Host& host) {
     for (;;) {
         co_await host.video_news.wait();
@@ -118,6 +127,7 @@ void start_turning(Host& host, lifecycle::InstallationGate& gate) {
     host.tasks.spawn("turn", turn(host, gate));
     host.tasks.spawn("control", handle_items(host, gate));
     host.tasks.spawn("server", send_unanswered(host));
+    host.tasks.spawn("mentions", send_mentions(host));
     host.tasks.spawn("video", send_pictures(host));
     host.tasks.spawn("move sizes", send_move_sizes(host));
     host.tasks.spawn("probes", send_probes(host));
