@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "diag/log.h"
+#include "host/commands/commands.h"
 #include "host/commands/connect.h"
 #include "host/diagnostics.h"
 #include "host/host.h"
@@ -20,6 +21,7 @@ namespace {
 
 constexpr auto keep_alive_every = 5s;
 constexpr auto silence_limit = 25s;
+constexpr auto answers_within = 3s;  // else the session is dead, and no reason to refuse a new one
 
 void tell_admin(Host& host, std::string_view session, std::string_view text) {
     fanout_admin_scoped(host.eyes, session, event::Notice{card(host, admin_title, text)});
@@ -156,8 +158,12 @@ void dial(Host& host, const lan::Endpoint& target, std::optional<std::uint8_t> m
     if (!mode) {
         const auto same_pc = [&](const lan::Endpoint& other) { return other.address() == target.address(); };
         const auto* seat = host.seats.outgoing.first();
-        if ((seat && seat->lan && same_pc(seat->lan->peer)) ||
-            std::ranges::any_of(host.lan.dials, [&](const auto& each) { return same_pc(each.dial.target()); }))
+        if (seat && !(seat->lan && same_pc(seat->lan->peer))) seat = nullptr;
+        if (seat && elapsed(seat->path.heard()) >= answers_within) {
+            command::Hangup old{std::exchange(seat, nullptr)->session};
+            run(host, {}, old);
+        }
+        if (seat || std::ranges::any_of(host.lan.dials, [&](const auto& each) { return same_pc(each.dial.target()); }))
             return notify_admin(host, "Запрос к этому ПК уже ждёт ответа");
         host.lan.cancel_dials();
     }
