@@ -59,6 +59,11 @@ Task<Result<std::size_t>> read_some(std::shared_ptr<Core> core, std::shared_ptr<
     }
 }
 
+Task<bool> wait_delivered(std::shared_ptr<Core> core, std::shared_ptr<Pipe> pipe) {
+    while (!write_error(*core, *pipe) && !pipe->out.empty()) co_await pipe->writable.wait();
+    co_return pipe->out.empty();
+}
+
 }  // namespace
 
 Stream& Stream::operator=(Stream&& other) noexcept {
@@ -71,6 +76,7 @@ Stream::~Stream() {
 }
 
 Task<Result<>> Stream::write(ByteView bytes) { return write_all(connection_->core, pipe_, bytes); }
+Task<bool> Stream::delivered() { return wait_delivered(connection_->core, pipe_); }
 void Stream::finish() { connection_->core->finish(*pipe_); }
 Task<Result<std::size_t>> Stream::read(std::span<std::uint8_t> to) { return read_some(connection_->core, pipe_, to); }
 void Stream::set_priority(int priority) { pipe_->priority = priority; }

@@ -4,6 +4,7 @@
 #include "host/commands/commands.h"
 #include "host/notices.h"
 #include "host/sessions/feeds.h"
+#include "host/sessions/opened.h"
 
 namespace qz::host {
 
@@ -148,11 +149,12 @@ void run(Host& host, const HostCmd& from, command::CancelAttempt&) {
         const bool dialled = retire_dial(host, session);
         host.book.clear_session(session);
         known_to_server = seat ? !seat->lan : current && !dialled;
-        if (seat && seat->lan) seat->path.send_control(proto::control::HangUp{});
-        if (seat)
+        if (seat) {
+            seat->path.send_control(proto::control::HangUp{});
             drop_outgoing(host, session);
-        else if (current)
+        } else if (current) {
             drop_pictures(host, session);
+        }
         if (current) host.attempt.reset();
     }
     if (known_to_server)
@@ -164,18 +166,17 @@ void run(Host& host, const HostCmd& from, command::CancelAttempt&) {
 void run(Host& host, const HostCmd&, command::Hangup& wish) {
     const auto& session = wish.session;
     host.book.clear_session(session);
-    bool lan = retire_dial(host, session);
-    if (auto* seat = host.seats.by_session(session)) {
-        lan |= seat->lan.has_value();
-        // Otherwise the server tells the peer.
-        if (seat->lan || !host.server.connected()) seat->path.send_control(proto::control::HangUp{});
+    bool over = retire_dial(host, session);
+    if (auto* seat = host.seats.by_session(session); seat && (seat->lan || seat->reachable())) {
+        say_goodbye(host, *seat);
+        over = true;
     }
     if (host.seats.outgoing.by_id(session)) drop_outgoing(host, session);
     for (auto& seat : host.seats.incoming)
         if (seat && seat->session == session) seat.reset();
     refresh_live(host);
     fanout_client(host.eyes, event::LiveSessions{host.seats.live_ids()});
-    if (lan)
+    if (over)
         tell_ended(host, session, ended);
     else
         host.tasks.spawn("hang up", hang_up(host, session));

@@ -16,8 +16,7 @@ Task<> dial(Host& host, std::string target, std::optional<std::uint8_t> screen, 
     const auto known = std::ranges::find_if(seats, [&](const auto& seat) { return seat->outgoing_to == target; });
     if (!screen && known != seats.end()) {
         const Seat& seat = **known;
-        if (!seat.opened || (seat.usable() && !seat.path.lost()))
-            co_return notify_admin(host, "Запрос к этому ПК уже ждёт ответа");
+        if (!seat.opened || seat.reachable()) co_return notify_admin(host, "Запрос к этому ПК уже ждёт ответа");
         // He does not wait until the session that has lost its road is given up.
         command::Hangup old{seat.session};
         run(host, {}, old);

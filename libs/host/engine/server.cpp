@@ -7,6 +7,7 @@
 #include "host/engine/pushes.h"
 #include "host/notices.h"
 #include "host/sessions/feeds.h"
+#include "link/frames.h"
 #include "platform/machine.h"
 #include "platform/sessions.h"
 #include "proto/pc_number.h"
@@ -90,7 +91,7 @@ Task<> beat(Host& host, unsigned link) {
         if (net.round_trips.size() > round_trips_kept) net.round_trips.erase(net.round_trips.begin());
         if (rising(net.round_trips)) search_node(host);
         host.on_pool(collect_facts, [](Host& host, proto::HostInfo facts) {
-            host.tell_server(proto::wire::HostInfoPublish{std::move(facts)});
+            host.mention(proto::wire::HostInfoPublish{std::move(facts)});
         });
         const auto& known = net.search.book.refreshed;
         if (!known || elapsed(*known) >= directory_age)
@@ -126,6 +127,25 @@ Task<bool> follow(Host& host, const proto::wire::ConnectElsewhere& there) {
     co_return true;
 }
 
+Task<> pass_consents(Host& host) {
+    if (std::exchange(host.net.passing_consents, true)) co_return;
+    for (auto& waiting = host.net.consents; !waiting.empty();) {
+        const auto tried = host.net.link;
+        const auto [session, allow] = waiting.front();
+        const auto told = co_await host.server.consent(session, allow);
+        if (told || told.error().code == link::refused)
+            waiting.pop_front();
+        else if (host.net.link == tried)
+            break;
+    }
+    host.net.passing_consents = false;
+}
+
+// A session of which the server knows nothing goes on as long as its road does.
+void server_forgot(Host& host, std::string_view session) {
+    if (auto* seat = host.seats.by_session(session); seat && !seat->reachable()) seat->access.closing = true;
+}
+
 // Tells the server on a new link which sessions there are.
 Task<> announce_sessions(Host& host) {
     std::vector<std::string> sessions;
@@ -136,6 +156,7 @@ Task<> announce_sessions(Host& host) {
     for (const auto& session : sessions) {
         const auto redirect = co_await host.server.path_down(session);
         if (redirect && *redirect && !moved) moved = co_await follow(host, **redirect);
+        if (!redirect && redirect.error().code == link::refused) server_forgot(host, session);
     }
 }
 
@@ -153,19 +174,20 @@ Task<> adopt(Host& host, ServerConn conn) {
     }
     co_await sign_in_again(host);
     co_await announce_sessions(host);
+    host.tasks.spawn("consents", pass_consents(host));
     if (!was_offline || !host.server.connected()) co_return;  // lost again meanwhile
     fanout(host.eyes, event::Problem{"Связь с сервером восстановлена"});
     greet_again(host);
     fanout(host.eyes, link_state(host));
 }
 
-// The server stays away: the sessions that it had brokered end here. Some come back by themselves later.
+// The server stays away: sessions that have no road without it end here. Some come back by themselves later.
 void give_up_sessions(Host& host) {
     auto& seats = host.seats;
     host.book.mark_lost(seats.outgoing);
     std::vector<std::string> closed;
     for (const auto& seat : seats.outgoing)
-        if (!seat->lan) closed.push_back(seat->session);
+        if (!seat->lan && !seat->reachable()) closed.push_back(seat->session);
     for (const auto& session : closed) {
         seats.outgoing.drop(session);
         fanout_admin(host.eyes, event::SessionClosed{session});
@@ -180,9 +202,14 @@ void give_up_sessions(Host& host) {
                                 event::Notice{card(host, admin_title, "Сеанс закрыт: связь потеряна")});
     bool served = false;
     for (auto& seat : seats.incoming)
-        if (seat && !seat->lan) served = true, seat.reset();
+        if (seat && !seat->lan && !seat->reachable()) served = true, seat.reset();
     if (served) fanout_client(host.eyes, event::Notice{card(host, client_title, "Сеанс закрыт: связь потеряна")});
-    if (std::exchange(host.hand_out, nullptr)) fanout_admin(host.eyes, event::Problem{"Раздача прервана"});
+    if (host.hand_out && std::ranges::none_of(host.hand_out->targets, [](const auto& target) {
+            return target->path.live() && target->path.has_road() && !target->path.lost();
+        })) {
+        host.hand_out.reset();
+        fanout_admin(host.eyes, event::Problem{"Раздача прервана"});
+    }
     refresh_live(host);
     fanout_client(host.eyes, event::LiveSessions{seats.live_ids()});
 }
@@ -200,13 +227,20 @@ Task<> attempt(Host& host, Task<Result<ServerConn>> search, bool ServerState::*r
 
 // A node that did not hear of it is told again.
 Task<> report_loss(Host& host, std::uint64_t serial, std::string session) {
-    const auto told = co_await host.server.path_down(std::move(session));
-    if (told) co_return;
-    co_await pause_for(report_again);
-    if (auto* seat = host.seats.by_serial(serial)) seat->loss_reported = false;
+    for (const Seat* seat; (seat = host.seats.by_serial(serial)) && seat->path.lost();
+         co_await pause_for(report_again)) {
+        const auto told = co_await host.server.path_down(session);
+        if (told) co_return;
+        if (told.error().code == link::refused) co_return server_forgot(host, session);
+    }
 }
 
 }  // namespace
+
+void tell_consent(Host& host, std::string session, bool allow) {
+    host.net.consents.push_back({std::move(session), allow});
+    host.tasks.spawn("consents", pass_consents(host));
+}
 
 void connect_server(Host& host) {
     if (std::exchange(host.net.connecting, true)) return;

@@ -26,6 +26,9 @@ struct ServerState {
     int missed_beats = 0;
     std::vector<std::chrono::milliseconds> round_trips;  // the last 4
 
+    std::deque<proto::wire::Consent> consents;  // that the server has not confirmed yet
+    bool passing_consents = false;
+
     std::deque<proto::wire::InviteNote> invitations;  // of the server, for sessions to come
 
     std::optional<std::string> node_offer;  // the specialist's program is to hear of the new node
@@ -40,6 +43,9 @@ void look_after_server(Host& host, unsigned passes);
 
 // Tells the specialist's program, once there is one, that the host moved to another control node.
 void offer_node(Host& host);
+
+// What the person here answered to a request. When this link fails the server gets it on the next one.
+void tell_consent(Host& host, std::string session, bool allow);
 
 // Tells the server which sessions have lost their path, so that it leads them to a new one. For every such tick.
 void report_lost_paths(Host& host);

@@ -57,9 +57,15 @@ void on_path(Host& host, Seat& seat, const Result<link::PathOutcome>& outcome) {
     const std::string_view reason = outcome.error().text;
     diag("сеанс {}: путь не открылся: {}", seat.session, reason);
     const bool forged = reason.contains("половинка ключа не сошлась с обязательством");
-    if (seat.access.closing && !forged) return;  // nobody needs it any more
+    // What was refused needs no path any more, and for one that never opened another is looked for.
+    if ((seat.access.closing || !seat.opened) && !forged) return;
     const auto text = forged ? "Сеанс прерван: проверка безопасности не пройдена (возможна подмена ключей)" : reason;
     fanout(host.eyes, event::Notice{card(host, common_title, text)});
+}
+
+void say_goodbye(Host& host, Seat& seat) {
+    seat.path.send_control(control::HangUp{});
+    if (!seat.lan) host.tell_server(proto::wire::Hangup{seat.session});
 }
 
 void publish_monitors(Host& host, Seat& seat) {
