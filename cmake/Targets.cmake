@@ -36,10 +36,10 @@ function(qz_library name)
   endif()
 endfunction()
 
-# qz_program(<name> SOURCES <files>... DEPENDS <libraries of ours>...): a program in build/bin.
+# qz_program(<name> SOURCES <files>... DEPENDS <libraries of ours>...): a program in build/bin, with a note of its version.
 function(qz_program name)
   cmake_parse_arguments(ARG "" "" "SOURCES;DEPENDS" ${ARGN})
-  add_executable(${name} ${ARG_SOURCES})
+  add_executable(${name} ${ARG_SOURCES} ${CMAKE_SOURCE_DIR}/cmake/version_note.cpp)
   list(TRANSFORM ARG_DEPENDS PREPEND qz_)
   target_link_libraries(${name} PRIVATE ${ARG_DEPENDS})
   if(QZ_SANITIZE)

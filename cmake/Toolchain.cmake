@@ -6,7 +6,7 @@ set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
 set(QZ_SANITIZE "" CACHE STRING "Sanitizers for the whole build, as -fsanitize takes them")
 
 add_compile_options(-O2 -g1 -Wall -Wextra -Werror -Wno-missing-designated-field-initializers)
-add_link_options(-fuse-ld=mold)
+add_link_options(-fuse-ld=mold -Wl,--as-needed)
 if(QZ_SANITIZE)
   add_compile_options(-fsanitize=${QZ_SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer)
   add_link_options(-fsanitize=${QZ_SANITIZE})

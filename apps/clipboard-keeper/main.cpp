@@ -12,8 +12,8 @@
 #include <list>
 
 #include "base/text.h"
+#include "display/linux/clipboard.h"
 #include "platform/files.h"
-#include "platform/linux/clipboard.h"
 
 using namespace qz;
 using namespace qz::platform;

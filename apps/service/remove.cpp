@@ -2,22 +2,18 @@
 
 #include <fmt/ranges.h>
 
+#include "base/product.h"
 #include "lifecycle/installation_gate.h"
 #include "lifecycle/orphans.h"
 #include "platform/errors.h"
 #include "platform/registry.h"
-#include "state/trusted_files.h"
+#include "records/trusted_files.h"
 
 namespace q_service {
 namespace {
 
 using namespace qz;
 using platform::Path;
-
-// Everything that was ever installed, under the names of its time.
-constexpr std::string_view installed_programs[] = {"q-service",        "qzandrel-service", "qzandrel-client-service",
-                                                   "q-zandrel-client", "q-zandrel-admin",  "qzandrel-client",
-                                                   "qzandrel-admin"};
 
 constexpr std::string_view run_key = "Software\\Microsoft\\Windows\\CurrentVersion\\Run";
 constexpr std::string_view uninstall_key = "Software\\Microsoft\\Windows\\CurrentVersion\\Uninstall\\Q-Zandrel";
@@ -42,16 +38,17 @@ Result<Installation> hold_installation(const Path& program) {
 
     auto running = real_path(program);
     if (!running) return fail(running.error());
-    const auto installed = real_path(installation.folder / platform::program_file_name("q-service"));
+    const auto installed = real_path(installation.folder / platform::program_file_name(product::service.name()));
     if (!installed) return fail(installed.error());
     if (*running != *installed)
         return fail("удаление разрешено только штатной службой из машинного каталога Q-Zandrel");
     installation.image = std::move(*running);
 
-    for (const auto name : installed_programs)
-        if (auto checked = setup::read_install_artifact(installation.folder / platform::program_file_name(name));
-            !checked)
-            return fail(checked.error());
+    for (const auto& each : product::programs)
+        for (const auto name : each.names)
+            if (auto checked = setup::read_install_artifact(installation.folder / platform::program_file_name(name));
+                !checked)
+                return fail(checked.error());
     return installation;
 }
 

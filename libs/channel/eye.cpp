@@ -2,8 +2,6 @@
 
 #include <fmt/format.h>
 
-#include "diag/log.h"
-
 namespace qz {
 
 namespace {
@@ -12,12 +10,12 @@ void fanout_to(Eyes& eyes, const PackedEvent& event, auto is_meant) {
     std::erase_if(eyes, [&](const auto& eye) { return is_meant(*eye) && !eye->send(event); });
 }
 
-bool is_admin(const Eye& eye) { return eye.role == WindowRole::Admin; }
+bool is_admin(const Eye& eye) { return eye.role == Role::Admin; }
 
 }  // namespace
 
 bool Eye::send(const PackedEvent& event) {
-    const bool meant = !event.component() || *event.component() == std::uint8_t(role) + 1;
+    const bool meant = !event.component() || *event.component() == std::uint8_t(role);
     return meant && event.frame() ? outbox->push(event.frame()) : !outbox->closed();
 }
 
@@ -66,13 +64,10 @@ void fanout_picture(Eyes& eyes, std::string_view session, const PictureForms& pi
     });
 }
 
-std::string_view program_version(WindowRole role) { return role == WindowRole::Admin ? "0.74a16" : build_version; }
-
-event::Ready ready_event(std::string number, bool password_set, WindowRole role) {
-    std::string summary = fmt::format("{} {}\nНомер: {}\n{}",
-                                      role == WindowRole::Admin ? "Q-Zandrel Admin" : "Q-Zandrel Client",
-                                      program_version(role), number,
-                                      password_set ? "Пароль доступа задан" : "Пароль доступа не задан");
+event::Ready ready_event(std::string number, bool password_set, Role role) {
+    std::string summary = fmt::format(
+        "{} {}\nНомер: {}\n{}", role == Role::Admin ? "Q-Zandrel Admin" : "Q-Zandrel Client",
+        product::program_of(role).version, number, password_set ? "Пароль доступа задан" : "Пароль доступа не задан");
     return {std::move(number), password_set, std::move(summary)};
 }
 

@@ -6,16 +6,14 @@
 #include <string>
 #include <vector>
 
+#include "base/product.h"
 #include "channel/outbox.h"
 #include "platform/window_identity.h"
 
 namespace qz {
 
-// Client: the window of the person at this PC. Admin: the specialist's program.
-enum class WindowRole : std::uint8_t { Client, Admin };
-
 struct Eye {
-    WindowRole role;
+    Role role;
     std::shared_ptr<Outbox> outbox;
 
     // Whose program it is. Nothing over TCP, or when that is no ordinary logged-on user.
@@ -70,10 +68,7 @@ struct PictureForms {
 };
 void fanout_picture(Eyes& eyes, std::string_view session, const PictureForms& picture);
 
-// The version of the program that belongs to this service.
-std::string_view program_version(WindowRole role);
-
 // The first event of every program.
-event::Ready ready_event(std::string number, bool password_set, WindowRole role);
+event::Ready ready_event(std::string number, bool password_set, Role role);
 
 }  // namespace qz

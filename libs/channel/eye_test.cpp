@@ -14,9 +14,9 @@ namespace {
 
 struct EyesTest : testing::Test {
     Eyes eyes;
-    std::shared_ptr<Eye> client = connect_eye(WindowRole::Client, &eyes);
-    std::shared_ptr<Eye> admin = connect_eye(WindowRole::Admin, &eyes);
-    std::shared_ptr<Eye> follower = connect_eye(WindowRole::Admin, &eyes);
+    std::shared_ptr<Eye> client = connect_eye(Role::Client, &eyes);
+    std::shared_ptr<Eye> admin = connect_eye(Role::Admin, &eyes);
+    std::shared_ptr<Eye> follower = connect_eye(Role::Admin, &eyes);
 
     // Who got how many events since the last call.
     std::vector<std::size_t> counts() {
@@ -114,10 +114,9 @@ TEST_F(EyesTest, AProgramThatDoesNotReadIsCutOff) {
 }
 
 TEST(Eyes, TheFirstEventNamesProgramNumberAndPassword) {
-    const auto ready = ready_event("123456789", false, WindowRole::Admin);
+    const auto ready = ready_event("123456789", false, Role::Admin);
     EXPECT_EQ(ready.summary, "Q-Zandrel Admin 0.74a16\nНомер: 123456789\nПароль доступа не задан");
-    EXPECT_EQ(ready_event("1", true, WindowRole::Client).summary,
-              "Q-Zandrel Client 0.72a24\nНомер: 1\nПароль доступа задан");
+    EXPECT_EQ(ready_event("1", true, Role::Client).summary, "Q-Zandrel Client 0.72a24\nНомер: 1\nПароль доступа задан");
 }
 
 }  // namespace

@@ -26,7 +26,7 @@ struct LocalAttempt {
 
 struct HostCmd {
     std::shared_ptr<ClientCommand> command;
-    WindowRole role;
+    Role role;
 
     // The program, to answer it alone: window->send(event). With command::Hello it is new: the host sends it the
     // present state and then adds it to its list.

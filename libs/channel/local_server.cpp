@@ -139,7 +139,7 @@ Result<tcp::endpoint> LocalServer::serve_tcp(const tcp::endpoint& address) {
     return bound;
 }
 
-std::optional<WindowRole> role_of_program(std::string_view file_name) {
+std::optional<Role> role_of_program(std::string_view file_name) {
     std::string name(file_name);
     for (char& c : name)
         if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
@@ -147,15 +147,10 @@ std::optional<WindowRole> role_of_program(std::string_view file_name) {
     if (!name.ends_with(suffix)) return {};
     name.resize(name.size() - suffix.size());
 
-    // The service's own names, two of which would pass for a Client below.
-    for (std::string_view service :
-         {"q-service", "q-zandrel-service", "qzandrel-service", "q-zandrel-client-service", "qzandrel-client-service"})
-        if (name == service) return {};
-    const auto is = [&](std::string_view program) {
-        return name.starts_with(program) && (name.size() == program.size() || name[program.size()] == '-');
-    };
-    if (is("q-zandrel-admin") || is("qzandrel-admin")) return WindowRole::Admin;
-    if (is("q-zandrel-client") || is("qzandrel-client")) return WindowRole::Client;
+    if (name.ends_with("-service")) return {};  // older services were called like a Client
+    for (const auto& program : product::programs)
+        for (const auto known : program.names)
+            if (program.role && (name + '-').starts_with(std::string(known) + '-')) return program.role;
     return {};
 }
 

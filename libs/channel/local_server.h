@@ -25,6 +25,6 @@ private:
 };
 
 // A program's file name decides what it may do on the pipe; nothing for programs that have no business there.
-std::optional<WindowRole> role_of_program(std::string_view file_name);
+std::optional<Role> role_of_program(std::string_view file_name);
 
 }  // namespace qz

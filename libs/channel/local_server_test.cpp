@@ -11,11 +11,11 @@ using namespace qz;
 namespace {
 
 TEST(LocalServer, KnowsProgramsByTheirNames) {
-    const std::pair<const char*, std::optional<WindowRole>> cases[] = {
-        {"Q-ZANDREL-CLIENT", WindowRole::Client},
-        {"qzandrel-client-beta", WindowRole::Client},
-        {"q-zandrel-admin", WindowRole::Admin},
-        {"qzandrel-admin-", WindowRole::Admin},
+    const std::pair<const char*, std::optional<Role>> cases[] = {
+        {"Q-ZANDREL-CLIENT", Role::Client},
+        {"qzandrel-client-beta", Role::Client},
+        {"q-zandrel-admin", Role::Admin},
+        {"qzandrel-admin-", Role::Admin},
         {"q-zandrel-client-service", {}},
         {"qzandrel-client-service", {}},
         {"q-service", {}},

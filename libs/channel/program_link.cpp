@@ -26,7 +26,7 @@ struct {
     std::uint64_t short_sessions = 0;
 } history;
 
-const char* name_of(WindowRole role) { return role == WindowRole::Admin ? "Admin" : "Client"; }
+const char* name_of(Role role) { return role == Role::Admin ? "Admin" : "Client"; }
 
 template <class T, class... A>
 constexpr bool one_of = (std::same_as<T, A> || ...);
@@ -87,7 +87,7 @@ public:
 
 private:
     bool admits(Gate gate) {
-        const bool admin = eye_->role == WindowRole::Admin;
+        const bool admin = eye_->role == Role::Admin;
         switch (gate) {
             case Gate::anybody:
                 return true;
@@ -152,7 +152,7 @@ private:
     bool obey(command::FrameRingOpen& wish, ClientCommand&) {
         if (!wish.on) {
             eye_->outbox->use_ring(nullptr);
-        } else if (!eye_->outbox->has_ring() && eye_->role == WindowRole::Admin && eye_->identity) {
+        } else if (!eye_->outbox->has_ring() && eye_->role == Role::Admin && eye_->identity) {
             auto ring = ring::Writer::create(*eye_->user);
             if (!ring) return true;  // pictures go on coming through the connection
             eye_->send(event::FrameRing{ring->name(), ring::slot_size, ring::slot_count});
@@ -222,7 +222,7 @@ std::optional<Introduction> introduction(const ClientCommand& first) {
 }
 
 // Lets the host answer a question; without an answer in time the connection just ends.
-Task<> ask_host(Stream& stream, ClientCommand question, WindowRole role, const HostCommands& host) {
+Task<> ask_host(Stream& stream, ClientCommand question, Role role, const HostCommands& host) {
     Inbox<Result<Bytes>> answer(static_cast<Loop&>((co_await asio::this_coro::executor).context()), 1);
     if (!host({std::make_shared<ClientCommand>(std::move(question)), role, {}, {}, {}, answer})) co_return;
     if (const auto reply = co_await within(answer_limit, answer.pop()); reply && *reply)
@@ -239,9 +239,9 @@ Task<> serve_program(Stream& stream, Caller caller, const GatePass& gate, const 
     const auto who = introduction(first);
     if (!who) co_return;
     const bool welcome = CRYPTO_memcmp(who->pass.data(), gate.data(), gate.size()) == 0;
-    const bool seen_admin = caller.role == WindowRole::Admin;
-    if (!caller.role) caller.role = who->admin ? WindowRole::Admin : WindowRole::Client;
-    const bool admin = welcome && caller.role == WindowRole::Admin;
+    const bool seen_admin = caller.role == Role::Admin;
+    if (!caller.role) caller.role = who->admin ? Role::Admin : Role::Client;
+    const bool admin = welcome && caller.role == Role::Admin;
 
     using namespace command;
     if (const auto* hello = std::get_if<Hello>(&first)) {

@@ -12,7 +12,7 @@ using HostCommands = std::function<bool(HostCmd)>;
 
 // Who is at the other end, as far as the system tells.
 struct Caller {
-    std::optional<WindowRole> role;  // nothing over TCP: the first frame tells
+    std::optional<Role> role;  // nothing over TCP: the first frame tells
     std::optional<platform::WindowIdentity> identity;
     std::optional<std::uint32_t> user;
 };

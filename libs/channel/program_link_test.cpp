@@ -62,7 +62,7 @@ struct LinkTest : testing::Test {
             return test::run_until(loop, [&] { return *served; });
         }
     };
-    Program connect(std::optional<WindowRole> role) {
+    Program connect(std::optional<Role> role) {
         asio::local::stream_protocol::socket near(loop), far(loop);
         asio::local::connect_pair(near, far);
         Program program{loop, std::move(near)};
@@ -74,7 +74,7 @@ struct LinkTest : testing::Test {
         }(std::move(far), std::move(caller), *this, program.served));
         return program;
     }
-    Program open_window(WindowRole role) {
+    Program open_window(Role role) {
         Program program = connect(role);
         program.send(command::Hello{gate, false});
         const std::size_t before = commands.size();
@@ -97,11 +97,11 @@ TEST_F(LinkTest, FirstFramesAreAnsweredByPassAndRole) {
     const std::string nobody = "-";  // the connection ends without an answer
     struct Case {
         ClientCommand first;
-        std::optional<WindowRole> role;
+        std::optional<Role> role;
         std::string answer;
     };
     const GatePass wrong{7, 7, 6};
-    const auto admin = WindowRole::Admin, client = WindowRole::Client;
+    const auto admin = Role::Admin, client = Role::Client;
     const Case cases[] = {
         {command::Hello{wrong, true}, admin, "05"},
         {command::GateProbe{gate, false}, client, "01"},
@@ -131,15 +131,15 @@ TEST_F(LinkTest, FirstFramesAreAnsweredByPassAndRole) {
 }
 
 TEST_F(LinkTest, TheHostAnswersQuestionsInTime) {
-    auto ask = [&](ClientCommand question, std::optional<WindowRole> role) {
+    auto ask = [&](ClientCommand question, std::optional<Role> role) {
         Program program = connect(role);
         program.send(question);
         const std::size_t before = commands.size();
         EXPECT_TRUE(test::run_until(loop, [&] { return commands.size() > before; }));
         return program;
     };
-    Program retry = ask(command::HelloUpdateRetry{gate, false, "v2"}, WindowRole::Admin);
-    EXPECT_EQ(commands[0].role, WindowRole::Admin);
+    Program retry = ask(command::HelloUpdateRetry{gate, false, "v2"}, Role::Admin);
+    EXPECT_EQ(commands[0].role, Role::Admin);
     commands[0].answer(update_retry::Reply{2, "v2", true});
     EXPECT_EQ(retry.read(), test::from_hex("02 02 76 32 01"));
 
@@ -147,14 +147,14 @@ TEST_F(LinkTest, TheHostAnswersQuestionsInTime) {
     commands[1].answer(book_metadata::PresenceReply(std::vector<proto::PresenceRow>{{"12", true}}));
     EXPECT_EQ(presence.read(), test::from_hex("00 01 02 31 32 01"));
 
-    Program book = ask(command::HelloBookMetadata{gate, false}, WindowRole::Admin);
+    Program book = ask(command::HelloBookMetadata{gate, false}, Role::Admin);
     advance_clock(5s);
     wake_timers(loop);
     EXPECT_EQ(book.read(), std::nullopt);
 }
 
 TEST_F(LinkTest, AProgramThatDoesNotSayWhoItIsIsLetGo) {
-    Program silent = connect(WindowRole::Client);
+    Program silent = connect(Role::Client);
     loop.poll();
     advance_clock(10s);
     wake_timers(loop);
@@ -184,11 +184,11 @@ TEST_F(LinkTest, EachRoleMayAskForItsOwnThings) {
         {command::ConsentMask{"r", true, 1}, true, false, silence},
         {command::Hello{gate, false}, false, false, silence},
     };
-    for (const auto role : {WindowRole::Client, WindowRole::Admin}) {
+    for (const auto role : {Role::Client, Role::Admin}) {
         Program program = open_window(role);
         EXPECT_TRUE(std::holds_alternative<command::Hello>(*commands.back().command));
         for (const Case& c : cases) {
-            const bool may = role == WindowRole::Admin ? c.admin : c.client;
+            const bool may = role == Role::Admin ? c.admin : c.client;
             program.send(c.command);
             const auto asked = handled(program);
             ASSERT_EQ(asked.size(), may) << c.command.index();
@@ -196,7 +196,7 @@ TEST_F(LinkTest, EachRoleMayAskForItsOwnThings) {
             if (!may && !c.refusal.empty()) EXPECT_EQ(program.event<event::Notice>().text, c.refusal);
         }
         // Nothing else was said.
-        if (role == WindowRole::Admin) {
+        if (role == Role::Admin) {
             program.send(command::Ping());
             program.event<event::Pong>();
             program.send(command::WatchConsents());
@@ -207,7 +207,7 @@ TEST_F(LinkTest, EachRoleMayAskForItsOwnThings) {
 }
 
 TEST_F(LinkTest, CommandsCarryWhatTheyAreAbout) {
-    Program program = open_window(WindowRole::Admin);
+    Program program = open_window(Role::Admin);
     const auto eye = commands.back().window;
     program.send(command::SelectScope{"s1"});
     program.send(command::Lock());
@@ -234,7 +234,7 @@ TEST_F(LinkTest, CommandsCarryWhatTheyAreAbout) {
 }
 
 TEST_F(LinkTest, AProgramThatBreaksTheRulesLosesOnlyItsOwnConnection) {
-    Program other = open_window(WindowRole::Client);
+    Program other = open_window(Role::Client);
     const char* broken[] = {
         "00000000",        // no message
         "01000000 68",     // no such command
@@ -244,7 +244,7 @@ TEST_F(LinkTest, AProgramThatBreaksTheRulesLosesOnlyItsOwnConnection) {
         "0500",
     };
     for (const char* bytes : broken) {
-        Program program = open_window(WindowRole::Admin);
+        Program program = open_window(Role::Admin);
         program.send(test::from_hex(bytes));
         program.stream.shutdown(Stream::shutdown_send);
         EXPECT_TRUE(program.ended()) << bytes;
@@ -252,7 +252,7 @@ TEST_F(LinkTest, AProgramThatBreaksTheRulesLosesOnlyItsOwnConnection) {
     }
 
     // One that doesn't read is cut off when too much waits for it.
-    Program deaf = open_window(WindowRole::Admin);
+    Program deaf = open_window(Role::Admin);
     Eyes eyes{commands.back().window};
     for (int i = 0; i < 100'000 && !eyes.empty(); ++i) fanout(eyes, event::Problem{std::string(1000, 'x')});
     EXPECT_THAT(eyes, IsEmpty());
@@ -266,7 +266,7 @@ TEST_F(LinkTest, AProgramThatBreaksTheRulesLosesOnlyItsOwnConnection) {
 }
 
 TEST_F(LinkTest, PicturesComeInBandUntilTheRingIsAttached) {
-    Program program = open_window(WindowRole::Admin);
+    Program program = open_window(Role::Admin);
     const auto eye = commands.back().window;
     auto show = [&](std::size_t size) {
         eye->outbox->show(event::Frame{{std::uint32_t(size), 1, std::make_shared<const Bytes>(size, 9)}});

@@ -5,7 +5,7 @@
 #include <span>
 
 #include "base/clock.h"
-#include "platform/capture.h"
+#include "display/capture.h"
 #include "proto/input.h"
 
 namespace qz::desk {

@@ -9,7 +9,7 @@
 
 #include "desk/feed_parts.h"
 #include "desk/picture_stream.h"
-#include "platform/capture.h"
+#include "display/capture.h"
 
 namespace qz::desk {
 

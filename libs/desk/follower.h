@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "base/clock.h"
-#include "platform/display.h"
+#include "display/display.h"
 
 namespace qz::desk {
 

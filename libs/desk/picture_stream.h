@@ -7,7 +7,7 @@
 #include "base/recycle.h"
 #include "base/result.h"
 #include "desk/feed.h"
-#include "platform/capture.h"
+#include "display/capture.h"
 #include "video/live_encoder.h"
 
 namespace qz::desk {

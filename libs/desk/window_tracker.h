@@ -4,7 +4,7 @@
 
 #include "base/clock.h"
 #include "desk/feed.h"
-#include "platform/display.h"
+#include "display/display.h"
 
 namespace qz::desk {
 

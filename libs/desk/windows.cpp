@@ -4,24 +4,27 @@
 
 #include <algorithm>
 
+#include "base/product.h"
 #include "platform/processes.h"
-#include "state/trusted_files.h"
+#include "records/trusted_files.h"
 
 namespace qz::desk {
 namespace {
-
-constexpr std::string_view client = "q-zandrel-client";
 
 platform::Path installed(std::string_view program) {
     return setup::install_dir() / platform::program_file_name(program);
 }
 
+bool is_window(const platform::Path& image) {
+    return std::ranges::any_of(product::programs, [&](const auto& program) {
+        return program.role && std::ranges::find(program.names, image, installed) != program.names.end();
+    });
+}
+
 }  // namespace
 
 Result<> launch_window_for(const platform::Path& image, const platform::WindowIdentity& who) {
-    constexpr std::string_view windows[] = {client, "q-zandrel-admin", "qzandrel-client", "qzandrel-admin"};
-    if (std::ranges::find(windows, image, installed) == std::end(windows))
-        return fail("путь восстановления не входит в установленный allowlist");
+    if (!is_window(image)) return fail("путь восстановления не входит в установленный allowlist");
     const auto session = platform::find_session(who.session);
     if (!session || !session->user) return fail("исходный пользовательский сеанс недоступен");
     if (platform::window_identity(*session) != who)
@@ -43,7 +46,7 @@ Result<> open_client_window() {
     if (!session) return fail("нет консольного сеанса");
     const auto who = platform::window_identity(*session);
     if (!who) return fail("в консольном сеансе нет вошедшего пользователя");
-    const auto image = installed(client);
+    const auto image = installed(product::client.name());
     std::error_code ignored;
     if (!std::filesystem::is_regular_file(std::filesystem::symlink_status(image, ignored)))
         return fail(fmt::format("{} не найден рядом со службой", image.filename().string()));

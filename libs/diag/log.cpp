@@ -5,6 +5,7 @@
 
 #include <mutex>
 
+#include "base/product.h"
 #include "platform/locks.h"
 #include "platform/places.h"
 
@@ -49,7 +50,7 @@ void write_log(std::string_view text) try {
     const std::time_t now = unix_seconds();
     std::tm local{};
     localtime_r(&now, &local);
-    auto line = fmt::format("{:%Y-%m-%d %H:%M:%S} {} {}", local, build_version, text);
+    auto line = fmt::format("{:%Y-%m-%d %H:%M:%S} {} {}", local, product::service.version, text);
     for (char& c : line)
         if (c == '\r' || c == '\n') c = ' ';
     line += '\n';

@@ -7,8 +7,6 @@
 
 namespace qz {
 
-inline constexpr std::string_view build_version = "0.72a24";
-
 // Appends "<local time> <version> <text>" to "<program>.log": among the service's state for the service, or
 // wherever QZ_CLIENT_DIR is set, else in the user's own data. A log over 1 MiB becomes "<program>.old.log".
 void write_log(std::string_view text);

@@ -77,7 +77,7 @@ struct Host {
     bool files_move = false;                                   // a task goes on with them (sessions/seat_files.h)
 
     Account account;  // of the specialist at this PC
-    std::array<event::UpdateNotice, 2> updates{nothing_new(WindowRole::Client), nothing_new(WindowRole::Admin)};
+    std::array<event::UpdateNotice, 2> updates{nothing_new(Role::Client), nothing_new(Role::Admin)};
 
     Eyes eyes;                              // the programs of this PC
     std::shared_ptr<LocalAttempt> attempt;  // the newest one that a program numbered

@@ -1,5 +1,4 @@
-// What the owner of this PC has set for LAN mode: one small file each in the state folder, read again every time.
-// One that is not to be trusted counts as the stricter setting.
+// What the owner of this PC has settled about the local network (records/settings.h).
 #pragma once
 #include <cstdint>
 

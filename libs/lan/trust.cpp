@@ -9,8 +9,8 @@
 #include "base/text.h"
 #include "diag/log.h"
 #include "proto/sha256.h"
-#include "state/policies.h"
-#include "state/state_files.h"
+#include "records/state_files.h"
+#include "records/trusted_files.h"
 
 namespace qz::lan {
 namespace {
@@ -25,7 +25,7 @@ struct Trusted {
 
 // The oldest first.
 std::vector<Trusted> load_trusted(const Path& state_dir) {
-    const auto text = secure_policy::text(state_dir, file_name);
+    const auto text = setup::read_trusted_text(state_dir / file_name);
     if (!text) diag("Политика {} отклонена: {}", file_name, text.error().text);
     std::vector<Trusted> devices;
     std::istringstream in(text ? text->value_or("") : "");

@@ -5,7 +5,7 @@
 
 #include "platform/machine.h"
 #include "proto/pc_number.h"
-#include "state/state_files.h"
+#include "records/state_files.h"
 
 namespace qz::wake {
 

@@ -11,7 +11,7 @@
 #include "platform/identity.h"
 #include "platform/pipes.h"
 #include "platform/random.h"
-#include "state/fault.h"
+#include "records/fault.h"
 
 namespace qz::lifecycle {
 namespace {

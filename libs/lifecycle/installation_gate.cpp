@@ -5,7 +5,7 @@
 #include "diag/log.h"
 #include "platform/errors.h"
 #include "platform/locks.h"
-#include "state/trusted_files.h"
+#include "records/trusted_files.h"
 
 namespace qz::lifecycle {
 

@@ -2,11 +2,12 @@
 
 #include <unistd.h>
 
+#include "base/product.h"
 #include "diag/log.h"
 #include "lifecycle/install_seal.h"
 #include "lifecycle/registration.h"
 #include "platform/errors.h"
-#include "state/trusted_files.h"
+#include "records/trusted_files.h"
 
 namespace qz::lifecycle {
 namespace {
@@ -23,7 +24,7 @@ bool end_one(const platform::Process& service) {
 }  // namespace
 
 void end_leftover_services() {
-    const auto registered = platform::service_status(service_names.front());
+    const auto registered = platform::service_status(product::service_names.front());
     if (!registered && registered.error().code != platform::service_missing)
         return diag("зомби-реапинг пропущен: {}", registered.error().code == platform::service_doomed
                                                       ? "регистрация службы в pending-delete"

@@ -4,6 +4,7 @@
 
 #include <thread>
 
+#include "base/product.h"
 #include "lifecycle/registration.h"
 #include "platform/errors.h"
 #include "platform/places.h"
@@ -33,7 +34,7 @@ bool is_stopped(const platform::ServiceStatus& status) {
 }
 
 Result<> check_folder(const Path& install_dir) {
-    const auto image = is_there(install_dir / platform::program_file_name("q-service"));
+    const auto image = is_there(install_dir / platform::program_file_name(product::service.name()));
     if (!image) return fail("образ службы не проверен: " + image.error().text);
     if (*image) return fail("установленный образ службы на месте; сиротское снятие не применяется");
     std::error_code ignored;
@@ -87,7 +88,7 @@ Result<> confirm_removal(std::string_view name) {
 Result<std::vector<std::string>> find_orphans(const Path& install_dir) {
     if (auto checked = check_folder(install_dir); !checked) return fail(checked.error());
     std::vector<std::string> orphans;
-    for (const auto name : service_names) {
+    for (const auto name : product::service_names) {
         const auto found = is_orphan(name, install_dir);
         if (!found) return fail(found.error());
         if (*found) orphans.emplace_back(name);
@@ -102,7 +103,7 @@ Result<> remove_orphans(std::span<const std::string> names) {
     if (!failures.empty())
         return fail(
             fmt::format("регистрации не сняты; запись Uninstall сохранена для повтора: {}", fmt::join(failures, "; ")));
-    for (const auto name : service_names)
+    for (const auto name : product::service_names)
         if (auto confirmed = confirm_removal(name); !confirmed) return confirmed;
     return {};
 }

@@ -4,21 +4,15 @@
 
 #include <algorithm>
 
+#include "base/product.h"
 #include "base/text.h"
 #include "platform/places.h"
-#include "state/trusted_files.h"
+#include "records/trusted_files.h"
 
 namespace qz::lifecycle {
-namespace {
-
-// The current one first.
-constexpr std::array<std::string_view, 4> programs{"q-service", "q-zandrel-service", "qzandrel-service",
-                                                   "qzandrel-client-service"};
-
-}  // namespace
 
 bool service_image_name(std::string_view file_name) {
-    return std::ranges::any_of(programs, [&](auto program) {
+    return std::ranges::any_of(product::service.names, [&](auto program) {
         const auto name = platform::program_file_name(program);
         return file_name == name || (file_name.starts_with(".qz-pending-delete-") && file_name.ends_with("-" + name));
     });
@@ -26,7 +20,7 @@ bool service_image_name(std::string_view file_name) {
 
 bool ours_path(const Path& image, const Path& install_dir) {
     const auto is_image = [&](auto program) { return image == install_dir / platform::program_file_name(program); };
-    return std::ranges::any_of(programs, is_image);
+    return std::ranges::any_of(product::service.names, is_image);
 }
 
 Path service_binary_path(std::string_view command) {

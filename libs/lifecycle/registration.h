@@ -1,7 +1,5 @@
-// Which registered services and running programs belong to this installation. The names are those under which the
-// service program has ever been installed.
+// Which registered services and running programs belong to this installation.
 #pragma once
-#include <array>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -13,9 +11,6 @@
 namespace qz::lifecycle {
 
 using platform::Path;
-
-// The current registration, then those of earlier versions.
-inline constexpr std::array<std::string_view, 3> service_names{"QService", "QZandrelService", "QZandrelClient"};
 
 // Also the name of an image that an uninstall has put aside until the next start of the PC.
 bool service_image_name(std::string_view file_name);

@@ -5,6 +5,8 @@
 
 #include <algorithm>
 
+#include "text/text.h"
+
 namespace qz::overlay {
 
 using platform::Rect;
@@ -24,7 +26,8 @@ std::string banner_text(const BannerInfo& info, Instant now) {
     auto time = seconds < 3600 ? fmt::format("{}:{:02}", seconds / 60, seconds % 60)
                                : fmt::format("{}:{:02}:{:02}", seconds / 3600, seconds / 60 % 60, seconds % 60);
     const char* mode = info.mode == 1 ? "просмотр" : info.mode == 2 ? "обмен файлами" : "управление";
-    return fmt::format("Специалист подключён к этому ПК · {} · {} · {}", fmt::join(info.names, ", "), mode, time);
+    return fmt::format("{} · {} · {} · {}", text::tr("Специалист подключён к этому ПК"), fmt::join(info.names, ", "),
+                       text::tr(mode), time);
 }
 
 void draw_banner(platform::Canvas& canvas, const Rect& banner, int scale, const BannerInfo& info) {
@@ -35,7 +38,7 @@ void draw_banner(platform::Canvas& canvas, const Rect& banner, int scale, const 
     canvas.disc({scaled(16), scaled(15), scaled(14), scaled(14)}, accent);
     Rect button = banner_button(banner, scale);
     canvas.fill(button, 0xc8322b);
-    canvas.text(button, "Завершить сеанс", {scaled(14), true}, 0xffffff, true);
+    canvas.text(button, text::tr("Завершить сеанс"), {scaled(14), true}, 0xffffff, true);
     int left = scaled(38);
     canvas.text({left, 0, std::max(button.x - scaled(10) - left, 0), banner.height}, banner_text(info, Clock::now()),
                 {scaled(14)}, 0xe6eaf2, false);

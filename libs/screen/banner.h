@@ -2,7 +2,7 @@
 #pragma once
 #include <string>
 
-#include "platform/overlay.h"
+#include "display/overlay.h"
 #include "screen/overlay.h"
 
 namespace qz::overlay {

@@ -7,8 +7,8 @@
 #include "base/clock.h"
 #include "base/recycle.h"
 #include "base/result.h"
+#include "display/capture.h"
 #include "pixels/size.h"
-#include "platform/capture.h"
 
 namespace qz::picture {
 

@@ -5,8 +5,8 @@
 
 #include "base/bytes.h"
 #include "base/clock.h"
-#include "platform/cursor.h"
-#include "platform/display.h"
+#include "display/cursor.h"
+#include "display/display.h"
 
 namespace qz::cursor {
 

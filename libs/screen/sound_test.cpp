@@ -8,8 +8,8 @@
 #include <fstream>
 
 #include "base/clock.h"
+#include "display/sound.h"
 #include "platform/sessions.h"
-#include "platform/sound.h"
 #include "support/program.h"
 #include "support/scratch.h"
 

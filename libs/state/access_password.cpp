@@ -4,7 +4,7 @@
 
 #include "base/text.h"
 #include "platform/random.h"
-#include "state/state_files.h"
+#include "records/state_files.h"
 
 namespace qz {
 namespace {

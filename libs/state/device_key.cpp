@@ -10,8 +10,8 @@
 #include "platform/errors.h"
 #include "platform/random.h"
 #include "platform/sealing.h"
-#include "state/state_files.h"
-#include "state/trusted_files.h"
+#include "records/state_files.h"
+#include "records/trusted_files.h"
 #include "trust/built_in.h"
 
 namespace qz {

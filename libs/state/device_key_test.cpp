@@ -6,7 +6,7 @@
 
 #include "platform/identity.h"
 #include "platform/sealing.h"
-#include "state/state_files.h"
+#include "records/state_files.h"
 #include "support/scratch.h"
 #include "trust/built_in.h"
 

@@ -3,8 +3,8 @@
 #include "base/text.h"
 #include "diag/log.h"
 #include "platform/sealing.h"
-#include "state/state_files.h"
-#include "state/trusted_files.h"
+#include "records/state_files.h"
+#include "records/trusted_files.h"
 
 namespace qz::org_creds {
 namespace {

@@ -1,14 +1,10 @@
 #include "state/policies.h"
 
 #include <algorithm>
-#include <map>
-#include <mutex>
 
-#include "base/clock.h"
 #include "base/text.h"
-#include "diag/log.h"
 #include "proto/policy.h"
-#include "state/trusted_files.h"
+#include "records/settings.h"
 
 namespace qz {
 namespace {
@@ -17,81 +13,35 @@ using namespace proto::policy;
 using platform::Path;
 
 constexpr std::size_t most_questions = 3, longest_name = 48;
-constexpr auto refusal_pause = 600s;
-
-// Some are read twice a second: their refusals would soon push everything else out of the log.
-void log_refusal(const std::string& name, std::string_view reason) {
-    static std::mutex gate;
-    static std::map<std::string, Instant> logged;
-    const std::lock_guard hold(gate);
-    const auto now = Clock::now();
-    const auto [last, is_first] = logged.try_emplace(name, now);
-    if (!is_first && now - last->second < refusal_pause) return;
-    last->second = now;
-    diag("Политика {} отклонена: {}", name, reason);
-}
-
-// The file's text, empty without a file; nothing when it is refused.
-std::optional<std::string> read(const Path& state_dir, const std::string& name) {
-    auto text = secure_policy::text(state_dir, name);
-    if (text) return std::move(*text).value_or("");
-    log_refusal(name, text.error().text);
-    return std::nullopt;
-}
-
-template <class T>
-T number(const Path& state_dir, const std::string& name, T otherwise, T refused) {
-    const auto text = read(state_dir, name);
-    return text ? to_number<T>(*text).value_or(otherwise) : refused;
-}
 
 bool is_digit(char c) { return c >= '0' && c <= '9'; }
 bool is_letter(char c) { return (c | 0x20) >= 'a' && (c | 0x20) <= 'z'; }
 
 }  // namespace
 
-Result<std::optional<std::string>> secure_policy::text(const Path& state_dir, const std::string& name) {
-    const auto content = setup::read_trusted_service_file(state_dir / name, 65536);
-    if (!content) return fail(content.error());
-    if (!*content) return std::nullopt;
-    if (!is_utf8(as_text(**content))) return fail(name + ": политика не UTF-8");
-    return std::string(as_text(**content));
+std::uint8_t idle_limit(const Path& state_dir) {
+    return settings::read_number<std::uint8_t>(state_dir, settings::idle_limit);
 }
-
-std::uint8_t idle_limit(const Path& state_dir) { return number<std::uint8_t>(state_dir, "idle_min", 15, 1); }
 
 std::uint8_t access_mode(const Path& state_dir) {
-    return std::min<std::uint8_t>(number<std::uint8_t>(state_dir, "access_mode", 0, 0), 2);
+    return std::min<std::uint8_t>(settings::read_number<std::uint8_t>(state_dir, settings::access_mode), 2);
 }
 
-bool lock_on_end(const Path& state_dir) {
-    const auto text = read(state_dir, "lock_on_end");
-    return !text || trim(*text) == "1";
-}
-
-bool auto_update(const Path& state_dir) {
-    const auto text = secure_policy::text(state_dir, "auto_update");
-    return text && (!*text || trim(**text) == "1");
-}
-
-bool files_allowed(const Path& state_dir) {
-    const auto text = read(state_dir, "files_ok");
-    return text && trim(*text) != "0";
-}
+bool lock_on_end(const Path& state_dir) { return settings::read(state_dir, settings::lock_on_end) == "1"; }
+bool auto_update(const Path& state_dir) { return settings::read(state_dir, settings::auto_update) == "1"; }
+bool files_allowed(const Path& state_dir) { return settings::read(state_dir, settings::files_allowed) != "0"; }
 
 std::uint64_t file_limit(const Path& state_dir) {
-    const auto text = secure_policy::text(state_dir, "file_limit_mb");
-    if (!text) return 0;
-    if (!*text || trim(**text) == "legacy") return std::uint64_t(2) << 30;
-    const auto megabytes = to_number<std::uint64_t>(**text);
+    const auto text = settings::read(state_dir, settings::file_limit);
+    if (text == "legacy") return std::uint64_t(2) << 30;
+    const auto megabytes = to_number<std::uint64_t>(text);
     const bool known = megabytes == 1 || megabytes == 10 || megabytes == 50 || megabytes == 100;
     return known ? *megabytes << 20 : 0;
 }
 
 std::uint32_t access_profile(const Path& state_dir) {
-    const auto text = read(state_dir, "access_profile");
-    if (!text) return 0;
-    return sound_choice(to_number<std::uint32_t>(*text).value_or(0));
+    const auto text = settings::read(state_dir, settings::access_profile);
+    return text == settings::access_profile.refused ? 0 : sound_choice(to_number<std::uint32_t>(text).value_or(0));
 }
 
 std::uint32_t level_profile(std::uint8_t level, const Path& state_dir) {
@@ -113,8 +63,7 @@ std::uint32_t consent_flags_profile(std::uint32_t chosen, const Path& state_dir)
 }
 
 std::vector<std::string> load_acl(const Path& state_dir) {
-    const auto text = read(state_dir, "allowed.txt");
-    auto keys = text ? acl_keys(*text) : std::nullopt;
+    auto keys = acl_keys(settings::read(state_dir, settings::allowed_devices));
     // No key can equal this one: nobody is allowed.
     return keys ? std::move(*keys) : std::vector<std::string>{"!недоверенная-политика-deny-all!"};
 }

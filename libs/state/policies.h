@@ -1,5 +1,4 @@
-// What the owner of this PC has settled about reaching it: one small file each in the state folder, read again every
-// time. One that is not to be trusted counts as the strictest setting.
+// What the owner of this PC has settled about reaching it (records/settings.h).
 #pragma once
 #include <cstdint>
 #include <optional>
@@ -8,17 +7,9 @@
 #include <vector>
 
 #include "base/bytes.h"
-#include "base/result.h"
 #include "platform/files.h"
 
 namespace qz {
-
-namespace secure_policy {
-
-// The text of a policy file; nothing when there is none, and a failure when it is not to be trusted.
-Result<std::optional<std::string>> text(const platform::Path& state_dir, const std::string& name);
-
-}  // namespace secure_policy
 
 std::uint8_t idle_limit(const platform::Path& state_dir);  // minutes without activity until a session ends; 0: never
 std::uint8_t access_mode(

@@ -6,7 +6,7 @@
 
 #include "diag/log.h"
 #include "platform/errors.h"
-#include "state/trusted_files.h"
+#include "records/trusted_files.h"
 
 namespace qz::setup {
 

@@ -12,9 +12,9 @@
 #include <random>
 
 #include "bench.h"
+#include "display/capture.h"
 #include "film.h"
 #include "pixels/convert.h"
-#include "platform/capture.h"
 #include "support/road.h"
 #include "video/encoder_inner.h"
 #include "video/live_decoder.h"

@@ -25,7 +25,7 @@ struct ServerCommands : test::TwoPcs<Servers> {
     void ask(auto command) { specialist.ask(specialist.admin, std::move(command)); }
     void ask(ClientCommand command, std::shared_ptr<LocalAttempt> attempt) {
         host::obey(specialist.host, {.command = std::make_shared<ClientCommand>(std::move(command)),
-                                     .role = WindowRole::Admin,
+                                     .role = Role::Admin,
                                      .window = specialist.admin,
                                      .scope = {},
                                      .attempt = std::move(attempt),
@@ -55,7 +55,7 @@ struct ServerCommands : test::TwoPcs<Servers> {
     Reply answer(ClientCommand question) {
         Inbox<Result<Bytes>> answers(loop, 1);
         host::obey(specialist.host, {.command = std::make_shared<ClientCommand>(std::move(question)),
-                                     .role = WindowRole::Admin,
+                                     .role = Role::Admin,
                                      .window = {},
                                      .scope = {},
                                      .attempt = {},
@@ -143,7 +143,7 @@ TEST_F(ServerCommands, TellAboutOtherPcs) {
     EXPECT_FALSE(facts.info->os.empty());
 
     // A program of the specialist is announced to the server.
-    specialist.ask(test::connect_eye(WindowRole::Admin), command::Hello{});
+    specialist.ask(test::connect_eye(Role::Admin), command::Hello{});
     ask(command::Journal{});
     EXPECT_THAT(heard<event::Journal>().entries, Contains(EndsWith("версия 0.74a16")));
 }

@@ -1,9 +1,9 @@
 // Sessions that the control server brokers, between two hosts on a clock that the tests move.
 #include "diag/log.h"
 #include "host/sessions/feeds.h"
+#include "records/state_files.h"
 #include "servers/control_node.h"
 #include "state/policies.h"
-#include "state/state_files.h"
 #include "support/display.h"
 #include "support/session.h"
 

@@ -30,7 +30,7 @@ TEST(Lan, ProgramsThatComeAndGoDisturbNobody) {
     pcs.connect();
 
     const auto& specialist = pcs.specialist;
-    const auto steady = specialist.window(WindowRole::Client);
+    const auto steady = specialist.window(Role::Client);
     ASSERT_TRUE(steady->wait<event::IdleLimit>());
     const auto before = in_use();
     const auto ready = test::read_text(specialist.folder / "output");
@@ -42,7 +42,7 @@ TEST(Lan, ProgramsThatComeAndGoDisturbNobody) {
     std::deque<asio::ip::tcp::socket> rude;  // they speak no language that the service knows, and stay
     for (int i = 0; i < 200; ++i) {
         if (random() % 3) {
-            others.push_back(specialist.window(WindowRole(random() % 2)));
+            others.push_back(specialist.window(Role(1 + random() % 2)));
         } else {
             rude.emplace_back(loop).connect(door);
             std::string noise(random() % 100, ' ');
@@ -100,7 +100,7 @@ TEST(Lan, PcsOfOneNetworkFindEachOther) {
     const auto network = test::cabled_networks();
     if (!network) GTEST_SKIP() << "this system allows no networks of one's own";
     test::Service pc(&network->at(0)), specialist(&network->at(1));
-    const auto person = pc.window(WindowRole::Client), admin = specialist.window(WindowRole::Admin);
+    const auto person = pc.window(Role::Client), admin = specialist.window(Role::Admin);
     pc.visit()->fill(0, 0, 800, 600, 0x20a020);
 
     admin->send(command::DiscoverLan{});

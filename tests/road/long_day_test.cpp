@@ -122,8 +122,8 @@ private:
                 if (const auto helper = platform::Process::hold(process.id)) (void)helper->kill();
     }
     void reopen_programs() {
-        admin = specialist.window(WindowRole::Admin);
-        person = pc.window(WindowRole::Client);
+        admin = specialist.window(Role::Admin);
+        person = pc.window(Role::Client);
     }
     void lose_servers() {
         if (road_ == test::Road::lan) return;
@@ -147,7 +147,7 @@ private:
         person->send(command::Hangup{session_});  // only three places are there for others, and this one is dead
         specialist.start();
         specialist_before_.reset();
-        admin = specialist.window(WindowRole::Admin);
+        admin = specialist.window(Role::Admin);
         call();
     }
     void restart_pc() {
@@ -155,7 +155,7 @@ private:
         pc.start();
         EXPECT_TRUE(soon([&] { return held() == 0; })) << held() << " keys and buttons stay down";
         pc_before_.reset();
-        person = pc.window(WindowRole::Client);
+        person = pc.window(Role::Client);
         admin->send(command::Hangup{session_});
         call();
     }

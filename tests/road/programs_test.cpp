@@ -23,7 +23,7 @@ struct Terminal : testing::Test, test::TwoServices {
     void SetUp() override {
         admin->send(command::Terminal{session, terminal::Open{terminal::version, id}});
         ASSERT_TRUE(person->wait<event::TerminalAsk>([&](const auto& asked) { return asked.request == id; }));
-        ASSERT_TRUE(pc.run_window(WindowRole::Client, consent("true")));
+        ASSERT_TRUE(pc.run_window(Role::Client, consent("true")));
         ASSERT_EQ(answer<terminal::Consent>().seconds, 300);
     }
     template <class Message>

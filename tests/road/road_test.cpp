@@ -88,7 +88,7 @@ struct Support : TestWithParam<test::Road> {
         admin.send(command::Terminal{session, terminal::Open{terminal::version, id}});
         ASSERT_TRUE(person.wait<event::TerminalAsk>());
         // Only a program that the service knows by its file may say yes.
-        pcs.pc.run_window(WindowRole::Client, fmt::format("TerminalConsent {} {} true", session, to_hex(id)));
+        pcs.pc.run_window(Role::Client, fmt::format("TerminalConsent {} {} true", session, to_hex(id)));
         const auto answer = [&]<class M>(std::type_identity<M>) {
             const auto event = admin.wait<event::TerminalOutput>(
                 [](const auto& output) { return std::holds_alternative<M>(output.message); });

@@ -12,7 +12,7 @@
 #include <utility>
 #include <vector>
 
-#include "platform/linux/x11.h"
+#include "display/linux/x11.h"
 #include "support/program.h"
 
 namespace qz::test {

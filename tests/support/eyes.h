@@ -4,7 +4,7 @@
 
 namespace qz::test {
 
-inline std::shared_ptr<Eye> connect_eye(WindowRole role, Eyes* eyes = nullptr) {
+inline std::shared_ptr<Eye> connect_eye(Role role, Eyes* eyes = nullptr) {
     auto eye = std::make_shared<Eye>();
     eye->role = role;
     eye->outbox = std::make_shared<Outbox>();

@@ -62,7 +62,7 @@ private:
 
 public:
     Service pc, specialist;
-    std::unique_ptr<Window> person = pc.window(WindowRole::Client), admin = specialist.window(WindowRole::Admin);
+    std::unique_ptr<Window> person = pc.window(Role::Client), admin = specialist.window(Role::Admin);
 
     void set_password(const std::string& password) {
         person->send(command::SetAccessPassword{SecretText(password)});

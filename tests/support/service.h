@@ -9,9 +9,9 @@
 #include <thread>
 
 #include "channel/eye.h"
+#include "display/clipboard.h"
 #include "lan/exchange.h"
 #include "lan/settings.h"
-#include "platform/clipboard.h"
 #include "platform/processes.h"
 #include "support/display.h"
 #include "support/network.h"
@@ -80,7 +80,7 @@ public:
     }
 
     // A program of the person at this PC, or of the specialist.
-    std::unique_ptr<Window> window(WindowRole role) const {
+    std::unique_ptr<Window> window(Role role) const {
         const auto open = [&] { return std::make_unique<Window>(endpoint(role)); };
         auto window = network_ ? network_->run(open) : open();
         window->wait<event::Ready>();
@@ -88,18 +88,18 @@ public:
     }
     // A program of its own with these lines (window_main.cpp), which the service knows by its file: false when one
     // of them could not be carried out.
-    bool run_window(WindowRole role, const std::string& lines) const {
+    bool run_window(Role role, const std::string& lines) const {
         const auto script = folder / "script";
         write_text(script, "wait Ready\n" + lines);  // it must still run when the service looks at its file
         const ScratchVariable root("QZ_PLATFORM_ROOT", folder.path()), state("QZ_CLIENT_DIR", folder / "state");
         const auto program = platform::own_image().parent_path() / "qz-window";
         return std::system(fmt::format("'{}' {} < '{}' > /dev/null", program.string(),
-                                       role == WindowRole::Admin ? "admin" : "client", script.string())
+                                       role == Role::Admin ? "admin" : "client", script.string())
                                .c_str()) == 0;
     }
     // As its programs show it, once a server has given it.
     std::string number() const {
-        Window window(endpoint(WindowRole::Client));
+        Window window(endpoint(Role::Client));
         const auto ready = window.wait<event::Ready>([](const auto& ready) { return !ready.number.empty(); });
         return ready ? ready->number : "";
     }
@@ -119,11 +119,9 @@ public:
     const std::uint16_t lan_port;
 
 private:
-    Endpoint endpoint(WindowRole role) const {
-        return {.pipe = {},
-                .tcp = programs_,
-                .pass = *read_pass(folder / "state" / "gate"),
-                .admin = role == WindowRole::Admin};
+    Endpoint endpoint(Role role) const {
+        return {
+            .pipe = {}, .tcp = programs_, .pass = *read_pass(folder / "state" / "gate"), .admin = role == Role::Admin};
     }
     static std::uint16_t free_port() {
         Loop loop;

@@ -18,8 +18,8 @@ public:
     Workplace(Loop& loop, Pool& pool, std::string number) : host(loop, pool, cfg_, book, *DeviceKey::generate()) {
         host.number = std::move(number);
         host.lan.port = lan::configured_lan_port(folder.path());  // which nobody opens
-        client = connect_eye(WindowRole::Client, &host.eyes);
-        admin = connect_eye(WindowRole::Admin, &host.eyes);
+        client = connect_eye(Role::Client, &host.eyes);
+        admin = connect_eye(Role::Admin, &host.eyes);
         start_turning(host, gate);
     }
     Workplace(const Workplace&) = delete;

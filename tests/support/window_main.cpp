@@ -74,7 +74,7 @@ int main(int count, char** arguments) {
         std::cerr << endpoint.error().text << "\n";
         return 1;
     }
-    endpoint->admin = role == WindowRole::Admin;
+    endpoint->admin = role == Role::Admin;
     test::Window window(std::move(*endpoint), print);
     for (std::string line; std::getline(std::cin, line) && line != "quit";) {
         if (line.empty() || line.starts_with('#')) continue;

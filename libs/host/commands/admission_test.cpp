@@ -1,6 +1,6 @@
 #include "host/commands/commands.h"
 #include "proto/policy.h"
-#include "state/state_files.h"
+#include "records/state_files.h"
 #include "support/session.h"
 
 namespace qz::host {

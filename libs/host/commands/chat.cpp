@@ -5,7 +5,7 @@
 namespace qz::host {
 
 void run(Host& host, const HostCmd& from, command::ChatSend& wish) {
-    if (from.role == WindowRole::Admin) {
+    if (from.role == Role::Admin) {
         if (auto* seat = seat_of(host, from)) chat_send(host, *seat, wish.text);
         return;
     }

@@ -73,7 +73,7 @@ void opened(Host& host, const wire::SessionOpened& session, const Called& called
 // What the session showed last must not appear after its end.
 void drop_pictures(Host& host, std::string_view session) {
     for (const auto& eye : host.eyes) {
-        if (eye->role != WindowRole::Admin || !eye->follows(session)) continue;
+        if (eye->role != Role::Admin || !eye->follows(session)) continue;
         eye->outbox->drop_picture();
         eye->last_picture = 0;
     }

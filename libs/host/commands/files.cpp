@@ -11,12 +11,12 @@ constexpr std::size_t most_sends = 4;
 
 void say(Host& host, const HostCmd& from, std::string_view text) {
     const event::Problem problem{std::string(text)};
-    from.role == WindowRole::Admin ? fanout_admin(host.eyes, problem) : fanout_client(host.eyes, problem);
+    from.role == Role::Admin ? fanout_admin(host.eyes, problem) : fanout_client(host.eyes, problem);
 }
 
 std::vector<Seat*> peers_of(Host& host, const HostCmd& from) {
     std::vector<Seat*> peers;
-    if (from.role == WindowRole::Admin) {
+    if (from.role == Role::Admin) {
         if (auto* seat = seat_of(host, from)) peers.push_back(seat);
     } else {
         for (const auto& seat : host.seats.incoming)

@@ -7,8 +7,8 @@
 #include "host/sessions/feeds.h"
 #include "host/sessions/opened.h"
 #include "platform/files.h"
+#include "records/state_files.h"
 #include "state/access_password.h"
-#include "state/state_files.h"
 
 namespace qz::host {
 

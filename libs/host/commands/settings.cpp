@@ -7,27 +7,30 @@
 #include "host/notices.h"
 #include "host/sessions/action_log.h"
 #include "proto/policy.h"
+#include "records/settings.h"
 #include "state/policies.h"
-#include "state/state_files.h"
 
 namespace qz::host {
 
 namespace {
 
 using namespace proto::policy;
+using settings::Setting;
 
 constexpr std::size_t longest_list = 65536;  // that is read from a file
 constexpr std::uint32_t tunnel_rights = tunnels | network_tunnels;
 constexpr std::uint32_t data_rights = files | no_files_in | no_files_out | clipboard | no_clipboard_files;
 
-Task<Result<>> write(Host& host, std::string file, std::string text) {
-    return host.pool.run(
-        [path = host.cfg.state_dir / file, text = std::move(text)] { return secure_state::write(path, text); });
+Task<Result<>> write(Host& host, const Setting& setting, std::string text) {
+    return host.pool.run([folder = host.cfg.state_dir, &setting, text = std::move(text)] {
+        return settings::write(folder, setting, text);
+    });
 }
 
 // False when the setting is not kept; the programs are told.
-Task<bool> keep(Host& host, std::string file, std::string text, const char* failure = "Настройка не сохранилась") {
-    const bool kept = (co_await write(host, std::move(file), std::move(text))).has_value();
+Task<bool> keep(Host& host, const Setting& setting, std::string text,
+                const char* failure = "Настройка не сохранилась") {
+    const bool kept = (co_await write(host, setting, std::move(text))).has_value();
     if (!kept) notify(host, failure);
     co_return kept;
 }
@@ -35,7 +38,7 @@ Task<bool> keep(Host& host, std::string file, std::string text, const char* fail
 void say(Host& host, std::string text) { fanout(host.eyes, event::Problem{std::move(text)}); }
 
 Task<bool> keep_rights(Host& host, std::uint32_t rights) {
-    const bool kept = co_await keep(host, "access_profile", std::to_string(rights));
+    const bool kept = co_await keep(host, settings::access_profile, std::to_string(rights));
     if (kept) fanout(host.eyes, event::PasswordRights{rights});
     co_return kept;
 }
@@ -49,7 +52,7 @@ Task<> settle_file_limit(Host& host, std::shared_ptr<Eye> window, std::optional<
             error = "Недопустимая политика размера файла";
         } else {
             const auto text = *megabytes == 0 ? "deny" : *megabytes == 2048 ? "legacy" : std::to_string(*megabytes);
-            if (const auto kept = co_await write(host, "file_limit_mb", text); !kept)
+            if (const auto kept = co_await write(host, settings::file_limit, text); !kept)
                 error = fmt::format("Предел файла не сохранился: {}", kept.error().text);
         }
     }
@@ -81,7 +84,7 @@ event::LanAllow lan_allow_list(const std::vector<lan_allow::Cidr>& subnets) {
 
 Task<> run(Host& host, const HostCmd&, command::SetAccessMode& wish) {
     const auto mode = std::min<std::uint8_t>(wish.mode, 2);
-    if (!co_await keep(host, "access_mode", std::to_string(mode))) co_return;
+    if (!co_await keep(host, settings::access_mode, std::to_string(mode))) co_return;
     fanout(host.eyes, event::AccessMode{mode});
     constexpr const char* meaning[]{"спрашивать всегда", "спрашивать при открытом окне"};
     say(host, mode == 2 ? "Вход без пароля выключен" : fmt::format("Вход без пароля: {}", meaning[mode]));
@@ -132,7 +135,7 @@ Task<> run(Host& host, const HostCmd&, command::SetAllowedDevices& wish) {
         notify(host, not_kept);
         co_return;
     }
-    if (!co_await keep(host, "allowed.txt", std::move(text), not_kept)) co_return;
+    if (!co_await keep(host, settings::allowed_devices, std::move(text), not_kept)) co_return;
     fanout(host.eyes, event::AllowedDevices{std::move(keys)});
     say(host, "Список разрешённых сохранён");
 }
@@ -145,7 +148,7 @@ Task<> run(Host& host, const HostCmd&, command::SetLanAllow& wish) {
     }
     const auto list = lan_allow_list(*subnets);
     const auto text = fmt::format("{}", fmt::join(list.subnets, "\n"));
-    if (!co_await keep(host, "lan_allow", text, "Список подсетей не сохранился")) co_return;
+    if (!co_await keep(host, settings::allowed_subnets, text, "Список подсетей не сохранился")) co_return;
     host.lan.rules.allowed = std::move(*subnets);
     fanout(host.eyes, list);
     say(host, "Список подсетей сохранён");
@@ -155,7 +158,7 @@ Task<> run(Host& host, const HostCmd&, command::SetLanAllow& wish) {
 void run(Host& host, const HostCmd&, command::SetFilesReceive& wish) {
     host.files_allowed = wish.on;
     host.control([on = wish.on](Host& host) -> Task<> {
-        const bool kept = co_await keep(host, "files_ok", on ? "1" : "0");
+        const bool kept = co_await keep(host, settings::files_allowed, on ? "1" : "0");
         fanout(host.eyes, event::FilesReceive{on});
         if (kept) say(host, on ? "Файлы разрешены" : "Файлы запрещены");
     });
@@ -168,7 +171,7 @@ void run(Host& host, const HostCmd& from, command::FileLimitGet&) {
 }
 
 Task<> run(Host& host, const HostCmd& from, command::SetAutoUpdate& wish) {
-    const auto kept = co_await write(host, "auto_update", wish.on ? "1" : "0");
+    const auto kept = co_await write(host, settings::auto_update, wish.on ? "1" : "0");
     const event::AutoUpdate state{auto_update(host.cfg.state_dir),
                                   kept ? std::nullopt : std::optional(kept.error().text)};
     from.window->send(state);
@@ -179,14 +182,14 @@ void run(Host& host, const HostCmd& from, command::AutoUpdateGet&) {
 }
 
 Task<> run(Host& host, const HostCmd&, command::SetIdleLimit& wish) {
-    if (!co_await keep(host, "idle_min", std::to_string(wish.minutes))) co_return;
+    if (!co_await keep(host, settings::idle_limit, std::to_string(wish.minutes))) co_return;
     fanout(host.eyes, event::IdleLimit{wish.minutes});
     say(host, wish.minutes ? fmt::format("Сеанс закроется через {} мин бездействия", wish.minutes)
                            : "Предел бездействия выключен");
 }
 
 Task<> run(Host& host, const HostCmd&, command::SetLockOnEnd& wish) {
-    if (!co_await keep(host, "lock_on_end", wish.on ? "1" : "0")) co_return;
+    if (!co_await keep(host, settings::lock_on_end, wish.on ? "1" : "0")) co_return;
     fanout(host.eyes, event::LockOnEnd{wish.on});
     say(host, wish.on ? "ПК заблокируется после последнего сеанса" : "Блокировка после сеанса выключена");
 }

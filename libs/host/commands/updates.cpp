@@ -8,7 +8,7 @@ namespace qz::host {
 namespace {
 
 const event::UpdateNotice& notice_for(const Host& host, const HostCmd& from) {
-    return host.updates[std::size_t(from.role)];
+    return host.updates[std::size_t(from.role) - 1];
 }
 
 }  // namespace

@@ -98,7 +98,7 @@ void greet_again(Host& host) {
     for (const auto& eye : host.eyes) {
         eye->send(ready_event(host.number, host.access_hash.has_value(), eye->role));
         // The window of the person here starts afresh with it.
-        if (eye->role != WindowRole::Client) continue;
+        if (eye->role != Role::Client) continue;
         eye->send(nothing_new(eye->role));
         show_incoming(host, *eye);
         for (auto& seat : host.seats.incoming)
@@ -111,12 +111,12 @@ void run(Host& host, const HostCmd& from, command::Hello&) {
     eye.send(ready_event(host.number, host.access_hash.has_value(), eye.role));
     eye.send(nothing_new(eye.role));
     eye.send(link_state(host));
-    if (eye.role == WindowRole::Admin) {
-        host.mention(proto::wire::Product{2, std::string(program_version(eye.role))});
+    if (eye.role == Role::Admin) {
+        host.mention(proto::wire::Product{std::uint8_t(eye.role), std::string(product::admin.version)});
         show_specialist(host, eye);
     }
     show_settings(host, eye);
-    if (eye.role == WindowRole::Client) show_incoming(host, eye);
+    if (eye.role == Role::Client) show_incoming(host, eye);
     host.eyes.push_back(from.window);
 }
 

@@ -9,7 +9,7 @@ using testing::IsEmpty;
 
 struct WindowTest : test::TwoPcs<> {
     // Everything that a new program is told at its start.
-    std::vector<ServiceEvent> greeting(test::Workplace& pc, WindowRole role) {
+    std::vector<ServiceEvent> greeting(test::Workplace& pc, Role role) {
         const auto program = test::connect_eye(role);
         pc.ask(program, command::Hello{});
         EXPECT_EQ(pc.host.eyes.back(), program);
@@ -39,7 +39,7 @@ TEST_F(WindowTest, ShowsThePersonTheStateOfHisPcInOrder) {
     test::write_text(pc.folder / "access_profile", "20");
     std::filesystem::permissions(pc.folder / "access_profile", std::filesystem::perms(0600));
     pc.host.files_allowed = false;  // though that could not be kept
-    const auto told = greeting(pc, WindowRole::Client);
+    const auto told = greeting(pc, Role::Client);
     EXPECT_EQ(kinds(told), (kinds<Ready, UpdateNotice, LinkState, LanOnly, LanDiscovery, LanDirect, LanPort,
                                   SoundCapture, PasswordRights, AccessMode, AllowedDevices, IdleLimit, FilesReceive,
                                   FilePolicy, LockOnEnd, TunnelPolicy, LanAllow, LiveSessions>()));
@@ -54,7 +54,7 @@ TEST_F(WindowTest, ShowsThePersonWhoWaitsForHisAnswer) {
     seat->access.awaiting_consent = true;
     seat->access.request_text = "Подключается Анна\n123456789";
     seat->chat.history = {{false, "Добрый день"}};
-    const auto told = greeting(pc, WindowRole::Client);
+    const auto told = greeting(pc, Role::Client);
     EXPECT_EQ(all<event::SpecialistName>(told).at(0).name, "Анна");
     EXPECT_EQ(all<event::ConsentRequest>(told).at(0).text, seat->access.request_text);
     EXPECT_EQ(all<event::ChatHistory>(told).at(0).lines.at(0).text, "Добрый день");
@@ -68,7 +68,7 @@ TEST_F(WindowTest, ShowsTheSpecialistTheSessionThatHeLooksAtLast) {
     }
     const auto order = [&] {
         std::vector<std::string> sessions;
-        for (auto& status : all<event::SeatStatus>(greeting(specialist, WindowRole::Admin)))
+        for (auto& status : all<event::SeatStatus>(greeting(specialist, Role::Admin)))
             sessions.push_back(status.session);
         return sessions;
     };

@@ -68,7 +68,7 @@ TEST_F(LanModeTest, ADialThatWasGivenUpOpensNothing) {
     forward_log([&](std::string_view text) { found = found || text.starts_with("адрес localhost"); });
     const auto ask = [&](ClientCommand command) {
         obey(specialist.host, {.command = std::make_shared<ClientCommand>(std::move(command)),
-                               .role = WindowRole::Admin,
+                               .role = Role::Admin,
                                .window = specialist.admin,
                                .scope = {},
                                .attempt = attempt,

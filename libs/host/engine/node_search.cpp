@@ -7,11 +7,12 @@
 #include <boost/asio/deferred.hpp>
 #include <boost/asio/experimental/parallel_group.hpp>
 
+#include "base/product.h"
 #include "diag/log.h"
 #include "link/endpoint.h"
 #include "link/frames.h"
 #include "proto/pc_number.h"
-#include "state/state_files.h"
+#include "records/state_files.h"
 
 namespace qz::host {
 
@@ -24,7 +25,6 @@ constexpr auto patience = 4s;        // with the configured node, before others 
 constexpr auto healthy = 500ms;      // the present node is not left when it answers so soon
 constexpr auto directory_age = 72h;  // nodes that were known so long ago are not looked for
 constexpr auto keep_away = 300s;     // from a node that was left
-constexpr std::uint8_t client_program = 1;
 
 Task<std::optional<quic::Address>> address_of(proto::DirectoryNode node) {
     const auto found = co_await link::resolve(node.host, node.port);
@@ -86,7 +86,7 @@ Task<Result<ServerConn>> NodeSearch::dial(quic::Address address) {
         signature ? greeted(co_await link->call(wire::Hello{*digits, std::move(*signature)})) : fail(signature.error());
     if (!accepted) co_return fail(fmt::format("сервер не принял ключ: {}", accepted.error().text));
     diag("на связи, номер {}", proto::masked_number(*digits));
-    co_await link->tell_product(client_program, std::string(build_version));
+    co_await link->tell_product(std::uint8_t(Role::Client), std::string(product::client.version));
 
     auto number = proto::grouped_number(*digits);
     pool_.post([file = cfg_.state_dir / "public_id.txt", number] { (void)secure_state::write(file, number); });

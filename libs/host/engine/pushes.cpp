@@ -33,7 +33,7 @@ void turn_away(Host& host, const std::string& session) {
 // Programs in which somebody can say yes.
 bool somebody_answers(const Host& host) {
     return std::ranges::any_of(host.eyes, [](const auto& eye) {
-        return !eye->outbox->closed() && (eye->role == WindowRole::Client || eye->consent);
+        return !eye->outbox->closed() && (eye->role == Role::Client || eye->consent);
     });
 }
 

@@ -6,7 +6,7 @@
 #include "host/engine/set_up.h"
 #include "host/engine/turn.h"
 #include "lifecycle/leftovers.h"
-#include "state/trusted_files.h"
+#include "records/trusted_files.h"
 
 namespace qz::host {
 

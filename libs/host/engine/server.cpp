@@ -267,8 +267,7 @@ void look_after_server(Host& host, unsigned passes) {
 
 void offer_node(Host& host) {
     auto& offer = host.net.node_offer;
-    if (!offer || std::ranges::none_of(host.eyes, [](const auto& eye) { return eye->role == WindowRole::Admin; }))
-        return;
+    if (!offer || std::ranges::none_of(host.eyes, [](const auto& eye) { return eye->role == Role::Admin; })) return;
     fanout_admin(host.eyes, event::NodeOffer{std::move(*offer)});
     offer.reset();
 }

@@ -9,8 +9,8 @@
 #include "lan/settings.h"
 #include "platform/errors.h"
 #include "platform/random.h"
+#include "records/state_files.h"
 #include "state/policies.h"
-#include "state/state_files.h"
 #include "state/state_folder.h"
 #include "trust/built_in.h"
 
@@ -56,7 +56,7 @@ Result<Bytes> load_relay_certificate(const HostCfg& cfg) {
 }
 
 Result<std::optional<std::string>> stored_hash(const platform::Path& state_dir, const std::string& name) {
-    auto text = secure_policy::text(state_dir, name);
+    auto text = setup::read_trusted_text(state_dir / name);
     if (text && *text && (*text)->empty()) text->reset();
     return text;
 }

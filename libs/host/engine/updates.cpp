@@ -24,9 +24,9 @@ std::string outcome(Installer& installer) {
     return text;
 }
 
-void tell_failure(Host& host, WindowRole program, std::string text) {
+void tell_failure(Host& host, Role program, std::string text) {
     diag("{}", text);
-    auto& notice = host.updates[std::size_t(program)];
+    auto& notice = host.updates[std::size_t(program) - 1];
     notice.state = 5;
     notice.note = std::move(text);
     fanout(host.eyes, notice);
@@ -34,8 +34,8 @@ void tell_failure(Host& host, WindowRole program, std::string text) {
 
 }  // namespace
 
-event::UpdateNotice nothing_new(WindowRole program) {
-    return {std::uint8_t(std::uint8_t(program) + 1), std::string(program_version(program)), {}, 0, 0, 0, {}};
+event::UpdateNotice nothing_new(Role program) {
+    return {std::uint8_t(program), std::string(product::program_of(program).version), {}, 0, 0, 0, {}};
 }
 
 Task<> watch_installer(Host& host, lifecycle::InstallationGate& gate, Installer installer) {

@@ -12,11 +12,11 @@ namespace qz::host {
 
 struct Host;
 
-event::UpdateNotice nothing_new(WindowRole program);
+event::UpdateNotice nothing_new(Role program);
 
 struct Installer {
     platform::Child process;
-    WindowRole program;                   // that it installs
+    Role program;                         // that it installs
     std::uint64_t attempt;                // of the gate
     std::function<std::string()> reason;  // what it says about its failure; may be empty
 };

@@ -14,11 +14,12 @@ struct UpdatesTest : test::TwoPcs<> {
         auto process = platform::start(
                            {.program = "/bin/sh", .arguments = {"-c", script}, .environment = {}, .dies_with_us = true})
                            .value();
-        pc.host.tasks.spawn("installer", watch_installer(pc.host, pc.gate,
-                                                         {.process = std::move(process),
-                                                          .program = WindowRole::Admin,
-                                                          .attempt = *attempt,
-                                                          .reason = [] { return "нет места"; }}));
+        pc.host.tasks.spawn(
+            "installer",
+            watch_installer(pc.host, pc.gate,
+                            {.process = std::move(process), .program = Role::Admin, .attempt = *attempt, .reason = [] {
+                                 return "нет места";
+                             }}));
     }
     // What the specialist's program shows of it in the end.
     std::string failure() {

@@ -77,7 +77,7 @@ private:
     // Nobody works on this PC unseen: without a window that shows it, one is opened.
     void show_sessions() {
         if (std::ranges::any_of(host_.eyes, [](const auto& eye) {
-                return !eye->outbox->closed() && (eye->role == WindowRole::Client || eye->watch_sessions);
+                return !eye->outbox->closed() && (eye->role == Role::Client || eye->watch_sessions);
             }))
             return;
         bool wanted = false;

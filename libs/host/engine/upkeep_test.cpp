@@ -2,7 +2,7 @@
 #include "host/sessions/access.h"
 #include "platform/identity.h"
 #include "platform/sessions.h"
-#include "state/state_files.h"
+#include "records/state_files.h"
 #include "support/session.h"
 
 namespace qz::host {

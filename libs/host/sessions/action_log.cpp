@@ -13,7 +13,7 @@
 #include "proto/files.h"
 #include "proto/pc_number.h"
 #include "proto/policy.h"
-#include "state/protection.h"
+#include "records/protection.h"
 
 namespace qz::host {
 

@@ -44,7 +44,7 @@ void show(Host& host, Seat& seat, bool mine, std::string_view text) {
     // A specialist's program that watches the sessions of this PC takes the place of the person's.
     bool watched = false;
     std::erase_if(host.eyes, [&](const auto& eye) {
-        if (eye->role != WindowRole::Admin || !eye->watch_sessions) return false;
+        if (eye->role != Role::Admin || !eye->watch_sessions) return false;
         watched = true;
         return !eye->send(line);
     });

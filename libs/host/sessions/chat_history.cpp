@@ -7,7 +7,7 @@
 
 #include "base/text.h"
 #include "diag/log.h"
-#include "state/protection.h"
+#include "records/protection.h"
 
 namespace qz::host {
 

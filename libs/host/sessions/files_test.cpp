@@ -20,10 +20,10 @@ struct FilesTest : test::TwoPcs<> {
     const std::string content = std::string(700'000, 'x');
 
     // A command of the program of the specialist, or of the person at the PC.
-    void ask(auto wish) { ask(specialist, WindowRole::Admin, specialist.admin, std::move(wish)); }
-    void person_asks(auto wish) { ask(pc, WindowRole::Client, pc.client, std::move(wish)); }
+    void ask(auto wish) { ask(specialist, Role::Admin, specialist.admin, std::move(wish)); }
+    void person_asks(auto wish) { ask(pc, Role::Client, pc.client, std::move(wish)); }
     template <class T>
-    static void ask(test::Workplace& at, WindowRole role, std::shared_ptr<Eye> window, T wish) {
+    static void ask(test::Workplace& at, Role role, std::shared_ptr<Eye> window, T wish) {
         const HostCmd cmd{
             .command = std::make_shared<ClientCommand>(std::move(wish)), .role = role, .window = std::move(window)};
         run(at.host, cmd, std::get<T>(*cmd.command));

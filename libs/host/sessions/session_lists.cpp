@@ -11,8 +11,8 @@ namespace {
 
 constexpr std::size_t longest_name = 40;
 
-bool wants_sessions(const Eye& eye) { return eye.role == WindowRole::Admin && eye.watch_sessions; }
-bool wants_requests(const Eye& eye) { return eye.role == WindowRole::Admin && eye.consent; }
+bool wants_sessions(const Eye& eye) { return eye.role == Role::Admin && eye.watch_sessions; }
+bool wants_requests(const Eye& eye) { return eye.role == Role::Admin && eye.consent; }
 
 // Sends `list` to those that want it and have another one; programs that are gone leave.
 template <class List>

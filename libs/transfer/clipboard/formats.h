@@ -1,6 +1,6 @@
 // Reading the clipboard into plain values and writing one back, within the limits of what travels to a peer.
 #pragma once
-#include "platform/clipboard.h"
+#include "display/clipboard.h"
 #include "transfer/clipboard/value.h"
 
 namespace qz::clip {

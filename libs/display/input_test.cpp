@@ -1,0 +1,183 @@
+#include "display/input.h"
+
+#include <gmock/gmock.h>
+
+#include "display/cursor.h"
+#include "support/display.h"
+// Last, since they define words like None.
+#include <X11/XKBlib.h>
+#include <X11/extensions/XInput.h>
+#include <X11/extensions/XInput2.h>
+#include <X11/extensions/XTest.h>
+#include <X11/keysym.h>
+
+#include "display/linux/xlib.h"
+
+namespace qz::platform {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+// The person at the PC: acts by the display's own devices, not by those that injected input uses.
+class Person {
+public:
+    Person() : display_(x11::open_xlib()) {
+        int count = 0;
+        auto* list = XIQueryDevice(display_.get(), XIAllDevices, &count);
+        for (int i = 0; i < count; ++i) {
+            if (std::string_view(list[i].name).find("XTEST") != std::string_view::npos) continue;
+            if (list[i].use == XISlaveKeyboard) keyboard_ = XOpenDevice(display_.get(), list[i].deviceid);
+            if (list[i].use == XISlavePointer) mouse_ = XOpenDevice(display_.get(), list[i].deviceid);
+        }
+        XIFreeDeviceInfo(list);
+    }
+    Person(const Person&) = delete;
+    ~Person() {
+        XCloseDevice(display_.get(), keyboard_);
+        XCloseDevice(display_.get(), mouse_);
+    }
+    int keyboard() const { return int(keyboard_->device_id); }
+    void key(int code, bool down) {
+        XTestFakeDeviceKeyEvent(display_.get(), keyboard_, code, down, nullptr, 0, 0);
+        XSync(display_.get(), False);
+    }
+    void button(int code, bool down) {
+        XTestFakeDeviceButtonEvent(display_.get(), mouse_, code, down, nullptr, 0, 0);
+        XSync(display_.get(), False);
+    }
+
+private:
+    x11::Xlib display_;
+    XDevice *keyboard_ = nullptr, *mouse_ = nullptr;
+};
+
+Injected inject(std::initializer_list<InputStep> steps) {
+    return platform::inject(std::span(steps.begin(), steps.size()));
+}
+
+TEST(Input, ArrivesOnceAndInOrder) {
+    test::Display display(1920, 1080);
+    test::Program program;
+    auto done =
+        inject({PointerStep{65535, 65535}, PointerStep{32750, 0, 0, 1, true}, KeyStep{'A', true}, KeyStep{'A', false},
+                PointerStep{32750, 0, 0, 1, false}, PointerStep{32750, 0, -120}, PointerStep{32750, 0, 300},
+                PointerStep{32750, 0, 60}, PointerStep{32750, 0, 0, 2, true}, PointerStep{32750, 0, 0, 2, false}});
+    EXPECT_EQ(done.accepted, 10u);
+    EXPECT_THAT(program.seen(), ElementsAre("button+1", "key+38", "key-38", "button-1", "button+5", "button-5",  //
+                                            "button+4", "button-4", "button+4", "button-4", "button+4", "button-4",
+                                            "button+3", "button-3"));
+    auto pointer = CursorWatch().pointer();
+    EXPECT_EQ(pointer->x, 959);
+    EXPECT_EQ(pointer->y, 0);
+}
+
+TEST(Input, RepeatsAKeyOnlyWhenThePeerDoes) {
+    test::Display display;
+    test::Program program;
+    inject({KeyStep{'A', true}});
+    usleep(900'000);  // the display's own repetition starts after 660 ms
+    EXPECT_THAT(program.seen(), ElementsAre("key+38"));
+    inject({KeyStep{'A', true}, KeyStep{'A', false}});
+    EXPECT_THAT(program.seen(), ElementsAre("key-38", "key+38", "key-38"));
+}
+
+TEST(Input, UsesTheLayoutOfThePersonsKeyboard) {
+    test::Display display;
+    test::Program program;
+    ASSERT_EQ(system(("setxkbmap -layout fr -device " + std::to_string(Person().keyboard())).c_str()), 0);
+    inject({KeyStep{'Q', true}, KeyStep{'Q', false}});
+    EXPECT_THAT(program.seen(), ElementsAre("key+24", "key-24"));
+    auto shown = x11::open_xlib();
+    EXPECT_EQ(XkbKeycodeToKeysym(shown.get(), 24, 0, 0), KeySym('a'));
+}
+
+// What a program makes of a key: it looks it up by the event's state.
+std::vector<KeySym> typed(test::Program& program, x11::Xlib& display) {
+    program.settle();
+    std::vector<KeySym> symbols;
+    while (auto* event = xcb_poll_for_event(program)) {
+        auto* key = reinterpret_cast<xcb_key_press_event_t*>(event);
+        KeySym symbol = 0;
+        unsigned consumed;
+        XkbLookupKeySym(display.get(), key->detail, key->state, &consumed, &symbol);
+        if (key->response_type == XCB_KEY_PRESS) symbols.push_back(symbol);
+        free(event);
+    }
+    return symbols;
+}
+
+TEST(Input, TypesTheDigitsOfTheNumericPadWhateverNumLockSays) {
+    test::Display display;
+    test::Program program;
+    auto link = x11::open_xlib();
+    const auto digits = [&] {
+        inject({KeyStep{0x61, true}, KeyStep{0x61, false}, KeyStep{0x6e, true}, KeyStep{0x6e, false}});
+        return typed(program, link);
+    };
+    EXPECT_THAT(digits(), ElementsAre(XK_KP_1, XK_KP_Decimal));
+    Person person;
+    person.key(87, true);
+    person.key(87, false);
+    EXPECT_THAT(typed(program, link), ElementsAre(XK_KP_End)) << "for the person nothing changed";
+    inject({KeyStep{0x90, true}, KeyStep{0x90, false}});
+    typed(program, link);
+    EXPECT_THAT(digits(), ElementsAre(XK_KP_1, XK_KP_Decimal));
+    person.key(87, true);
+    person.key(87, false);
+    EXPECT_THAT(typed(program, link), ElementsAre(XK_KP_1));
+}
+
+TEST(Input, WhatAnEndedProcessHeldIsLetGo) {
+    test::Display display;
+    test::Program program;
+    if (pid_t child = fork(); !child) {
+        inject({KeyStep{0xa2, true}, PointerStep{0, 0, 0, 1, true}});
+        _exit(0);
+    } else {
+        waitpid(child, nullptr, 0);
+    }
+    EXPECT_THAT(program.seen(), ElementsAre("key+37", "button+1"));
+    EXPECT_EQ(release_left_over(), 2u);
+    EXPECT_THAT(program.seen(), testing::UnorderedElementsAre("key-37", "button-1"));
+    EXPECT_EQ(release_left_over(), 0u);
+}
+
+TEST(Input, ThePersonsDevicesStandStillWhileBlocked) {
+    test::Display display;
+    test::Program program;
+    Person person;
+    person.key(50, true);
+    person.button(1, true);
+    EXPECT_THAT(program.seen(), ElementsAre("key+50", "button+1"));
+    auto block = LocalInputBlock::start();
+    ASSERT_TRUE(block);
+    EXPECT_THAT(program.seen(), testing::UnorderedElementsAre("key-50", "button-1"));
+    person.key(38, true);
+    person.key(38, false);
+    person.button(1, true);
+    person.button(1, false);
+    EXPECT_THAT(program.seen(), IsEmpty());
+    EXPECT_TRUE((*block)->renew());
+    inject({KeyStep{'A', true}, KeyStep{'A', false}});
+    EXPECT_THAT(program.seen(), ElementsAre("key+38", "key-38"));
+    block->reset();
+    person.key(38, true);
+    person.key(38, false);
+    EXPECT_THAT(program.seen(), ElementsAre("key+38", "key-38"));
+}
+
+TEST(Input, IsRefusedWithoutADisplay) {
+    auto display = std::make_unique<test::Display>();
+    EXPECT_EQ(inject({KeyStep{'A', false}}).accepted, 1u);
+    display->stop();
+    EXPECT_EQ(inject({KeyStep{'A', false}}).accepted, 0u);
+    EXPECT_FALSE(LocalInputBlock::start());
+    EXPECT_EQ(release_left_over(), 0u);
+    display = nullptr;
+    display = std::make_unique<test::Display>();
+    EXPECT_EQ(inject({KeyStep{'A', false}}).accepted, 1u);
+}
+
+}  // namespace
+}  // namespace qz::platform

@@ -1,0 +1,269 @@
+#include "display/capture.h"
+
+#include <sys/mman.h>
+#include <unistd.h>
+#include <xcb/damage.h>
+#include <xcb/shm.h>
+#include <xcb/xfixes.h>
+
+#include <atomic>
+#include <bit>
+
+#include "display/linux/curtain.h"
+#include "display/linux/x11.h"
+#include "platform/errors.h"
+
+namespace qz::platform {
+namespace {
+
+constexpr int stripe_rows = 32;         // what changed is remembered and read in stripes of this height
+constexpr std::size_t most_parts = 64;  // more changed rectangles than this are reported as the one around them
+
+// Memory that the display server fills by itself, and the stripes of it that no longer show the screen.
+struct Sheet {
+    std::shared_ptr<std::uint8_t> memory;
+    xcb_shm_seg_t segment = 0;
+    std::vector<bool> stale;
+
+    // Nobody outside the watch holds the picture. The fence makes what others did with it come before our writing.
+    bool free() const {
+        if (memory.use_count() != 1) return false;
+        std::atomic_thread_fence(std::memory_order_acquire);
+        return true;
+    }
+};
+
+std::unexpected<Error> lost() { return fail("экран не снят"); }
+
+// One colour of a display's pixels, as 8 bits.
+class Channel {
+public:
+    explicit Channel(std::uint32_t mask) : mask_(mask), shift_(std::countr_zero(mask)) {
+        const auto most = mask >> shift_;
+        for (std::uint32_t value = 0; value <= most; ++value)
+            levels_.push_back(std::uint8_t((value * 255 + most / 2) / most));
+    }
+    std::uint8_t of(std::uint32_t pixel) const { return levels_[(pixel & mask_) >> shift_]; }
+
+private:
+    std::uint32_t mask_;
+    int shift_;
+    std::vector<std::uint8_t> levels_;
+};
+
+const xcb_visualtype_t* visual_of(const x11::Connection& link, xcb_visualid_t id) {
+    for (auto depth = xcb_screen_allowed_depths_iterator(link.screen()); depth.rem; xcb_depth_next(&depth))
+        for (auto visual = xcb_depth_visuals_iterator(depth.data); visual.rem; xcb_visualtype_next(&visual))
+            if (visual.data->visual_id == id) return visual.data;
+    return nullptr;
+}
+
+// Displays of 15, 16 and 30 bits a pixel.
+template <class Pixel>
+std::shared_ptr<const std::uint8_t> in_8_bits(ByteView pixels, std::size_t row, std::uint32_t width,
+                                              const xcb_visualtype_t& visual) {
+    const Channel red(visual.red_mask), green(visual.green_mask), blue(visual.blue_mask);
+    const auto rows = pixels.size() / row;
+    std::shared_ptr<std::uint8_t[]> result(new std::uint8_t[rows * width * 4]);
+    auto* out = result.get();
+    for (std::size_t y = 0; y < rows; ++y)
+        for (std::size_t x = 0; x < width; ++x, out += 4) {
+            const std::uint32_t pixel = load_le<Pixel>(&pixels[y * row + x * sizeof(Pixel)]);
+            out[0] = blue.of(pixel), out[1] = green.of(pixel), out[2] = red.of(pixel), out[3] = 0;
+        }
+    return {result, result.get()};
+}
+
+}  // namespace
+
+struct ScreenWatch::State {
+    x11::Connection link;
+    Rect area;
+    xcb_damage_damage_t damage = 0;
+    xcb_xfixes_region_t region = 0;
+    std::uint8_t damage_event = 0, curtain_event = 0;
+    std::unique_ptr<x11::UnderCurtain> under_curtain;  // while there is one
+    std::vector<Rect> changed;                         // and not reported yet
+    std::vector<Sheet> sheets;
+
+    int stripes() const { return (area.height + stripe_rows - 1) / stripe_rows; }
+
+    // Notes what the waiting events say; fails when the screen is no longer the same.
+    Result<> take_events() {
+        bool drawn = false;
+        while (x11::Owned<xcb_generic_event_t> event{xcb_poll_for_event(link)}) {
+            auto kind = event->response_type & 0x7f;
+            if (kind == XCB_CONFIGURE_NOTIFY &&
+                reinterpret_cast<xcb_configure_notify_event_t*>(event.get())->window == link.root())
+                return lost();
+            if (kind == curtain_event)
+                look_for_curtain();
+            else if (under_curtain)
+                note(under_curtain->take(*event));
+            else
+                drawn |= kind == damage_event;
+        }
+        if (!link.alive()) return lost();
+        return drawn ? note_drawn() : Result<>{};
+    }
+
+    // The order matters: first take the mark away, then ask what it covered, and only then read pixels; no change gets
+    // lost between them.
+    Result<> note_drawn() {
+        xcb_damage_subtract(link, damage, XCB_NONE, region);
+        auto drawn = x11::answer(link, xcb_xfixes_fetch_region_reply, xcb_xfixes_fetch_region(link, region));
+        if (!drawn) return lost();
+        auto* first = xcb_xfixes_fetch_region_rectangles(drawn.get());
+        std::size_t count = xcb_xfixes_fetch_region_rectangles_length(drawn.get());
+        if (count > most_parts) first = &drawn->extents, count = 1;
+        for (std::size_t i = 0; i < count; ++i) note({first[i].x, first[i].y, first[i].width, first[i].height});
+        return {};
+    }
+
+    void note(const Rect& part) {
+        Rect seen = overlap(area, part);
+        if (seen.empty()) return;
+        seen.x -= area.x;
+        seen.y -= area.y;
+        changed.push_back(seen);
+        mark(seen);
+    }
+
+    void look_for_curtain() {
+        auto curtain = x11::curtain_window(link);
+        const std::uint32_t events =
+            XCB_EVENT_MASK_STRUCTURE_NOTIFY | (curtain ? XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY : 0);
+        xcb_change_window_attributes(link, link.root(), XCB_CW_EVENT_MASK, &events);
+        under_curtain = curtain ? std::make_unique<x11::UnderCurtain>(link, area, curtain) : nullptr;
+        note(area);
+    }
+
+    void mark(const Rect& part) {
+        for (auto& sheet : sheets)
+            for (int i = part.y / stripe_rows; i <= (part.bottom() - 1) / stripe_rows; ++i) sheet.stale[i] = true;
+    }
+
+    Result<Sheet*> free_sheet() {
+        for (auto& sheet : sheets)
+            if (sheet.free()) return &sheet;
+        std::size_t size = std::size_t(area.width) * area.height * 4;
+        int file = memfd_create("screen", MFD_CLOEXEC);
+        if (file < 0) return os_failure("память снимка");
+        void* memory =
+            ftruncate(file, size) ? MAP_FAILED : mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, file, 0);
+        if (memory == MAP_FAILED) {
+            auto failure = os_failure("память снимка");
+            close(file);
+            return failure;
+        }
+        Sheet sheet;
+        sheet.memory = {static_cast<std::uint8_t*>(memory), [size](std::uint8_t* p) { munmap(p, size); }};
+        sheet.segment = xcb_generate_id(link);
+        x11::Owned<xcb_generic_error_t> refused{
+            xcb_request_check(link, xcb_shm_attach_fd_checked(link, sheet.segment, file /* closes it */, 0))};
+        if (refused || !link.alive()) return lost();
+        sheet.stale.assign(stripes(), true);
+        sheets.push_back(std::move(sheet));
+        return &sheets.back();
+    }
+
+    // Lets the server copy every stale stripe to its place; neighbours in one go.
+    Result<> refresh(Sheet& sheet) {
+        auto source = under_curtain ? under_curtain->picture() : link.root();
+        int left = under_curtain ? 0 : area.x, up = under_curtain ? 0 : area.y;
+        std::vector<xcb_shm_get_image_cookie_t> asked;
+        for (int from = 0, to; from < stripes(); from = to + 1) {
+            for (to = from; to < stripes() && sheet.stale[to]; ++to) sheet.stale[to] = false;
+            if (to == from) continue;
+            int top = from * stripe_rows, bottom = std::min(to * stripe_rows, area.height);
+            asked.push_back(xcb_shm_get_image(link, source, left, up + top, area.width, bottom - top, ~0u,
+                                              XCB_IMAGE_FORMAT_Z_PIXMAP, sheet.segment, top * area.width * 4));
+        }
+        bool all = true;
+        for (auto cookie : asked) all &= x11::answer(link, xcb_shm_get_image_reply, cookie) != nullptr;
+        if (!all) return lost();
+        return {};
+    }
+};
+
+Result<std::unique_ptr<ScreenWatch>> ScreenWatch::open(const Rect& area) {
+    auto state = std::make_unique<State>();
+    auto& link = state->link;
+    if (!link.alive()) return x11::no_display();
+    state->area = area;
+    auto* damage = link.extension(&xcb_damage_id);
+    if (!damage || !link.extension(&xcb_xfixes_id) || !link.extension(&xcb_shm_id) || link.screen()->root_depth != 24)
+        return fail("экран не сообщает о переменах");
+    state->damage_event = damage->first_event + XCB_DAMAGE_NOTIFY;
+    x11::answer(link, xcb_damage_query_version_reply, xcb_damage_query_version(link, 1, 1));
+    x11::answer(link, xcb_xfixes_query_version_reply, xcb_xfixes_query_version(link, 5, 0));
+
+    state->region = xcb_generate_id(link);
+    xcb_xfixes_create_region(link, state->region, 0, nullptr);
+    state->damage = xcb_generate_id(link);
+    // A new damage object starts with the whole screen in it.
+    xcb_damage_create(link, state->damage, link.root(), XCB_DAMAGE_REPORT_LEVEL_NON_EMPTY);
+    state->curtain_event = x11::watch_curtain(link);
+    state->look_for_curtain();
+    state->changed.clear();
+    auto size = x11::answer(link, xcb_get_geometry_reply, xcb_get_geometry(link, link.root()));
+    if (!size || overlap({0, 0, size->width, size->height}, area) != area || area.empty()) return lost();
+    return std::unique_ptr<ScreenWatch>(new ScreenWatch(std::move(state)));
+}
+
+ScreenWatch::ScreenWatch(std::unique_ptr<State> state) : state_(std::move(state)) {}
+ScreenWatch::~ScreenWatch() = default;
+
+Result<std::vector<Rect>> ScreenWatch::changes(std::chrono::milliseconds limit) {
+    using Steady = std::chrono::steady_clock;
+    auto& state = *state_;
+    for (auto until = Steady::now() + limit;;) {
+        if (auto taken = state.take_events(); !taken) return std::unexpected(taken.error());
+        auto left = std::chrono::ceil<std::chrono::milliseconds>(until - Steady::now());
+        if (!state.changed.empty() || left.count() <= 0) return std::exchange(state.changed, {});
+        state.link.wait(int(left.count()));
+    }
+}
+
+void ScreenWatch::wait(Clock::duration limit, const Bell& bell) {
+    auto& link = state_->link;
+    if (!state_->take_events() || !state_->changed.empty()) return;
+    xcb_flush(link);
+    bell.wait(limit, {xcb_get_file_descriptor(link)});
+}
+
+Result<Picture> ScreenWatch::picture(bool all) {
+    auto& state = *state_;
+    if (all) state.mark({0, 0, state.area.width, state.area.height});
+    auto sheet = state.free_sheet();
+    if (!sheet) return std::unexpected(sheet.error());
+    for (bool covered = !state.under_curtain; covered != (state.under_curtain != nullptr);) {
+        covered = state.under_curtain != nullptr;
+        if (auto done = state.refresh(**sheet); !done) return std::unexpected(done.error());
+        // A curtain that rose meanwhile is in this picture.
+        if (auto taken = state.take_events(); !taken) return std::unexpected(taken.error());
+    }
+    return Picture{(*sheet)->memory, std::uint32_t(state.area.width), std::uint32_t(state.area.height)};
+}
+
+Result<Picture> read_screen(const Rect& area) {
+    auto link = x11::shared();
+    if (!link) return x11::no_display();
+    if (area.empty() || x11::curtain_window(*link)) return lost();  // a curtain would be all that is seen
+    std::shared_ptr<xcb_get_image_reply_t> image = x11::answer(
+        *link, xcb_get_image_reply,
+        xcb_get_image(*link, XCB_IMAGE_FORMAT_Z_PIXMAP, link->root(), area.x, area.y, area.width, area.height, ~0u));
+    const auto* visual = image ? visual_of(*link, image->visual) : nullptr;
+    if (!visual || !visual->red_mask || !visual->green_mask || !visual->blue_mask) return lost();
+    const std::uint32_t width = area.width, height = area.height;
+    const ByteView pixels{xcb_get_image_data(image.get()), std::size_t(xcb_get_image_data_length(image.get()))};
+    const auto row = pixels.size() / height;  // in whole units of 4 bytes
+    if (row == width * 4 && visual->red_mask == 0xff0000 && visual->blue_mask == 0xff)
+        return Picture{{image, pixels.data()}, width, height};
+    if (row == width * 4) return Picture{in_8_bits<std::uint32_t>(pixels, row, width, *visual), width, height};
+    if (row == (width * 2 + 3) / 4 * 4)
+        return Picture{in_8_bits<std::uint16_t>(pixels, row, width, *visual), width, height};
+    return lost();
+}
+
+}  // namespace qz::platform

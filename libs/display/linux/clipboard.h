@@ -1,0 +1,29 @@
+// What the program that reads the clipboard and the one that keeps a copy have in common.
+#pragma once
+#include "display/linux/x11.h"
+
+namespace qz::platform::x11 {
+
+// A connection that hears of every copy on the display.
+class CopyWatch {
+public:
+    CopyWatch();
+    bool alive() const { return copy_event_ && link.alive(); }
+
+    // The next event that doesn't tell of a copy; null when none waits.
+    Owned<xcb_generic_event_t> next_event();
+    // Counts all copies up to now. Other events are lost.
+    std::uint32_t count();
+
+    const Connection link;
+    const xcb_atom_t clipboard;
+
+private:
+    std::uint8_t copy_event_ = 0;
+    std::uint32_t copies_ = 0;
+};
+
+// What whoever writes to the clipboard and the keeper that it starts tell each other, in this order.
+enum class KeeperNews : char { ready = 'r', go = 'g', done = 'd' };
+
+}  // namespace qz::platform::x11

@@ -1,0 +1,114 @@
+#include "display/display.h"
+
+#include <xcb/randr.h>
+#include <xcb/screensaver.h>
+
+#include <charconv>
+
+#include "display/linux/x11.h"
+
+namespace qz::platform {
+namespace {
+
+// The window manager's work area of the desktop in view; empty when it names none.
+Rect work_area(const x11::Connection& link) {
+    auto areas = link.values(link.root(), "_NET_WORKAREA");
+    auto current = link.values(link.root(), "_NET_CURRENT_DESKTOP");
+    std::size_t at = current.empty() ? 0 : std::size_t(current[0]) * 4;
+    if (areas.size() < at + 4) return {};
+    return {int(areas[at]), int(areas[at + 1]), int(areas[at + 2]), int(areas[at + 3])};
+}
+
+}  // namespace
+
+std::vector<Monitor> monitors() {
+    auto link = x11::shared();
+    if (!link) return {};
+    std::vector<Monitor> found;
+    if (link->extension(&xcb_randr_id)) {
+        auto reply = x11::answer(*link, xcb_randr_get_monitors_reply,
+                                 xcb_randr_get_monitors(*link, link->root(), 1 /* active */));
+        if (reply) {
+            for (auto at = xcb_randr_get_monitors_monitors_iterator(reply.get()); at.rem;
+                 xcb_randr_monitor_info_next(&at))
+                found.push_back({{at.data->x, at.data->y, at.data->width, at.data->height}, {}, at.data->primary != 0});
+        }
+    }
+    if (found.empty()) {
+        auto size = x11::answer(*link, xcb_get_geometry_reply, xcb_get_geometry(*link, link->root()));
+        if (!size) return {};
+        found.push_back({{0, 0, size->width, size->height}, {}, true});
+    }
+    if (std::ranges::none_of(found, &Monitor::primary))
+        std::ranges::min_element(found, {}, [](auto& monitor) {
+            return std::pair(monitor.area.x, monitor.area.y);
+        })->primary = true;
+    Rect work = work_area(*link);
+    for (auto& monitor : found) {
+        monitor.work = overlap(monitor.area, work);
+        if (monitor.work.empty()) monitor.work = monitor.area;
+    }
+    return found;
+}
+
+Rect desktop_area() {
+    Rect all;
+    for (const auto& monitor : monitors()) all = around(all, monitor.area);
+    return all;
+}
+
+int dots_per_inch() {
+    constexpr int usual = 96;
+    auto link = x11::shared();
+    if (!link) return usual;
+    std::string settings = link->text(link->root(), "RESOURCE_MANAGER");
+    constexpr std::string_view name = "Xft.dpi:";
+    auto at = settings.find(name);
+    if (at == std::string::npos) return usual;
+    at = settings.find_first_not_of(" \t", at + name.size());
+    int value = usual;
+    if (at != std::string::npos) std::from_chars(settings.data() + at, settings.data() + settings.size(), value);
+    return value;
+}
+
+ForegroundWindow foreground_window() {
+    auto link = x11::shared();
+    if (!link) return {};
+    auto active = link->values(link->root(), "_NET_ACTIVE_WINDOW");
+    if (active.empty() || !active[0]) return {};
+    xcb_window_t window = active[0];
+    auto state = x11::answer(*link, xcb_get_window_attributes_reply, xcb_get_window_attributes(*link, window));
+    auto size = x11::answer(*link, xcb_get_geometry_reply, xcb_get_geometry(*link, window));
+    auto place = x11::answer(*link, xcb_translate_coordinates_reply,
+                             xcb_translate_coordinates(*link, window, link->root(), 0, 0));
+    if (!state || !size || !place || state->map_state != XCB_MAP_STATE_VIEWABLE) return {};
+    Rect frame{place->dst_x, place->dst_y, size->width, size->height};
+    if (auto edge = link->values(window, "_NET_FRAME_EXTENTS"); edge.size() == 4) {  // left, right, top, bottom
+        frame = {frame.x - int(edge[0]), frame.y - int(edge[2]), frame.width + int(edge[0] + edge[1]),
+                 frame.height + int(edge[2] + edge[3])};
+    }
+    return {window, frame};
+}
+
+bool left_button_down() {
+    auto link = x11::shared();
+    if (!link) return false;
+    auto pointer = x11::answer(*link, xcb_query_pointer_reply, xcb_query_pointer(*link, link->root()));
+    return pointer && pointer->mask & XCB_BUTTON_MASK_1;
+}
+
+// The display ends the suspension with the connection that asked for it.
+struct KeepAwake::Link {
+    x11::Connection connection;
+};
+
+KeepAwake::KeepAwake() : link_(std::make_unique<Link>()) {
+    auto& link = link_->connection;
+    if (!link.alive() || !link.extension(&xcb_screensaver_id)) return;
+    x11::answer(link, xcb_screensaver_query_version_reply, xcb_screensaver_query_version(link, 1, 1));
+    xcb_screensaver_suspend(link, 1);
+    xcb_flush(link);
+}
+KeepAwake::~KeepAwake() = default;
+
+}  // namespace qz::platform

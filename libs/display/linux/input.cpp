@@ -1,0 +1,237 @@
+#include "display/input.h"
+
+#include <X11/XKBlib.h>
+#include <X11/extensions/XInput.h>
+#include <X11/extensions/XInput2.h>
+#include <X11/extensions/XTest.h>
+#include <X11/keysym.h>
+
+#include <algorithm>
+#include <cstring>
+#include <mutex>
+#include <string_view>
+#include <vector>
+
+#include "display/display.h"
+#include "display/linux/keys.h"
+#include "display/linux/x11.h"
+#include "display/linux/xlib.h"
+#include "platform/errors.h"
+
+namespace qz::platform {
+namespace {
+
+// The devices behind the display's one pointer and one keyboard. Two of them belong to XTest, by which we act;
+// the rest are the person's.
+struct Device {
+    int id = 0;
+    bool keyboard = false, ours = false;
+};
+std::vector<Device> devices(::Display* display) {
+    std::vector<Device> found;
+    int count = 0;
+    auto* list = XIQueryDevice(display, XIAllDevices, &count);
+    for (int i = 0; list && i < count; ++i) {
+        if (list[i].use != XISlavePointer && list[i].use != XISlaveKeyboard) continue;
+        bool ours = std::string_view(list[i].name).find("XTEST") != std::string_view::npos;
+        found.push_back({list[i].deviceid, list[i].use == XISlaveKeyboard, ours});
+    }
+    if (list) XIFreeDeviceInfo(list);
+    return found;
+}
+
+bool bit(const char* bits, int at) { return bits[at / 8] >> (at % 8) & 1; }
+
+// Releases every key and button that these devices hold down, and counts them.
+std::size_t let_go(::Display* display, bool ours) {
+    std::size_t released = 0;
+    for (const auto& device : devices(display)) {
+        if (device.ours != ours) continue;
+        XDevice* open = XOpenDevice(display, device.id);
+        if (!open) continue;
+        XDeviceState* state = XQueryDeviceState(display, open);
+        auto* part = state ? state->data : nullptr;
+        for (int i = 0; part && i < state->num_classes; ++i) {
+            if (part->c_class == KeyClass) {
+                for (int key = 0; key < 256; ++key) {
+                    if (!bit(reinterpret_cast<XKeyState*>(part)->keys, key)) continue;
+                    XTestFakeDeviceKeyEvent(display, open, key, False, nullptr, 0, 0);
+                    ++released;
+                }
+            } else if (part->c_class == ButtonClass) {
+                for (int button = 1; button < 256; ++button) {
+                    if (!bit(reinterpret_cast<XButtonState*>(part)->buttons, button)) continue;
+                    XTestFakeDeviceButtonEvent(display, open, button, False, nullptr, 0, 0);
+                    ++released;
+                }
+            }
+            part = reinterpret_cast<XInputClass*>(reinterpret_cast<char*>(part) + part->length);
+        }
+        if (state) XFreeDeviceState(state);
+        XCloseDevice(display, open);
+    }
+    XSync(display, False);
+    return released;
+}
+
+// The connection by which this process acts, with what it holds down there.
+class Hand {
+public:
+    bool ready() {
+        const char* name = std::getenv("DISPLAY");
+        if (display_ && x11::alive(display_.get()) && name && name == display_name_) return true;
+        display_ = nullptr;
+        display_name_ = name ? name : "";
+        down_.assign(256, false);
+        wheel_ = 0;
+        display_ = x11::open_xlib();
+        int event, error, major, minor;
+        if (!display_ || !XTestQueryExtension(display_.get(), &event, &error, &major, &minor)) return false;
+        XTestGrabControl(display_.get(), True);  // go on while another program grabs the whole display
+        take_layout();
+        stop_repeat();
+        return true;
+    }
+
+    void act(const PointerStep& step, const Rect& desktop) {
+        auto pixel = [](int fraction, int size) { return (fraction * (size - 1) + 32767) / 65535; };
+        XTestFakeMotionEvent(display_.get(), -1, desktop.x + pixel(step.x, desktop.width),
+                             desktop.y + pixel(step.y, desktop.height), 0);
+        constexpr int notch = 120, buttons[] = {0, 1, 3, 2};  // left, right, middle
+        for (wheel_ += step.wheel; std::abs(wheel_) >= notch; wheel_ -= wheel_ > 0 ? notch : -notch) {
+            XTestFakeButtonEvent(display_.get(), wheel_ > 0 ? 4 : 5, True, 0);
+            XTestFakeButtonEvent(display_.get(), wheel_ > 0 ? 4 : 5, False, 0);
+        }
+        if (step.button >= 1 && step.button <= 3)
+            XTestFakeButtonEvent(display_.get(), buttons[step.button], step.down, 0);
+    }
+    void act(const KeyStep& step, const Rect&) {
+        int key = keys_.code(step.key);
+        if (!key) return;
+        // The display drops a second press, but the peer's keyboard repeats by pressing again.
+        if (step.down && down_[key]) XTestFakeKeyEvent(display_.get(), key, False, 0);
+        // A digit of the numeric pad is meant as one, also while NumLock is off here.
+        const bool lock = step.down && is_pad_digit(step.key) && !num_locked();
+        if (lock) XkbLockModifiers(display_.get(), XkbUseCoreKbd, num_lock_, num_lock_);
+        XTestFakeKeyEvent(display_.get(), key, step.down, 0);
+        if (lock) XkbLockModifiers(display_.get(), XkbUseCoreKbd, num_lock_, 0);
+        down_[key] = step.down;
+    }
+    // Whether the display took everything.
+    bool finish() {
+        XSync(display_.get(), True);
+        return x11::alive(display_.get());
+    }
+
+private:
+    static bool is_pad_digit(std::uint16_t key) { return (key >= 0x60 && key <= 0x69) || key == 0x6e; }
+    bool num_locked() const {
+        XkbStateRec state{};
+        XkbGetState(display_.get(), XkbUseCoreKbd, &state);
+        return state.locked_mods & num_lock_;
+    }
+
+    // The person's keyboard can have a layout that the one we act by has not.
+    void take_layout() {
+        auto all = devices(display_.get());
+        auto find = [&](bool ours) {
+            return std::ranges::find_if(all, [&](auto& device) { return device.keyboard && device.ours == ours; });
+        };
+        auto theirs = find(false), own = find(true);
+        if (theirs != all.end() && own != all.end()) {
+            if (auto* layout = XkbGetMap(display_.get(), XkbAllMapComponentsMask, theirs->id)) {
+                layout->device_spec = own->id;
+                XkbSetMap(display_.get(), XkbAllMapComponentsMask, layout);
+                XkbFreeKeyboard(layout, 0, True);
+            }
+        }
+        keys_ = Keys(display_.get());
+        num_lock_ = XkbKeysymToModifiers(display_.get(), XK_Num_Lock);
+    }
+    // The display would repeat a key until a late release arrives. Only switching repetition off for all keyboards
+    // takes effect at once; then it is given back to the person's.
+    void stop_repeat() {
+        XkbChangeEnabledControls(display_.get(), XkbUseCoreKbd, XkbRepeatKeysMask, 0);
+        for (const auto& device : devices(display_.get()))
+            if (device.keyboard && !device.ours)
+                XkbChangeEnabledControls(display_.get(), device.id, XkbRepeatKeysMask, XkbRepeatKeysMask);
+    }
+
+    x11::Xlib display_;
+    std::string display_name_;
+    Keys keys_;
+    unsigned num_lock_ = 0;  // the modifier that it sets
+    std::vector<bool> down_;
+    int wheel_ = 0;  // what is left of a notch
+};
+
+}  // namespace
+
+Injected inject(std::span<const InputStep> steps) {
+    static std::mutex lock;
+    static Hand& hand = *new Hand;  // a thread may still act while the process ends
+    std::lock_guard guard(lock);
+    Rect desktop = desktop_area();
+    if (!hand.ready() || desktop.empty()) return {0, missing};
+    for (const auto& step : steps) std::visit([&](const auto& one) { hand.act(one, desktop); }, step);
+    if (!hand.finish()) return {0, gone};
+    return {steps.size(), 0};
+}
+
+std::size_t release_left_over() {
+    auto display = x11::open_xlib();
+    return display ? let_go(display.get(), true) : 0;
+}
+
+struct LocalInputBlock::State {
+    x11::Xlib display;
+    std::vector<int> held;
+
+    Result<> hold_new() {
+        for (const auto& device : devices(display.get())) {
+            if (device.ours || std::ranges::find(held, device.id) != held.end()) continue;
+            unsigned char nothing[1] = {};
+            XIEventMask mask{device.id, sizeof nothing, nothing};
+            if (XIGrabDevice(display.get(), device.id, DefaultRootWindow(display.get()), CurrentTime, 0,
+                             XIGrabModeAsync, XIGrabModeAsync, False, &mask) != 0)
+                return fail("ввод не заблокирован", busy);
+            held.push_back(device.id);
+        }
+        return {};
+    }
+};
+
+Result<std::unique_ptr<LocalInputBlock>> LocalInputBlock::start() {
+    auto state = std::make_unique<State>();
+    state->display = x11::open_xlib();
+    if (!state->display) return x11::no_display();
+    auto* display = state->display.get();
+    int opcode, event, error, major = 2, minor = 2;
+    if (!XQueryExtension(display, "XInputExtension", &opcode, &event, &error) ||
+        XIQueryVersion(display, &major, &minor))
+        return fail("ввод не заблокирован", missing);
+    unsigned char changes[XIMaskLen(XI_HierarchyChanged)] = {};
+    XISetMask(changes, XI_HierarchyChanged);
+    XIEventMask mask{XIAllDevices, sizeof changes, changes};
+    XISelectEvents(display, DefaultRootWindow(display), &mask, 1);
+    let_go(display, false);  // what is down now would stay down
+    if (auto held = state->hold_new(); !held) return std::unexpected(held.error());
+    return std::unique_ptr<LocalInputBlock>(new LocalInputBlock(std::move(state)));
+}
+
+LocalInputBlock::LocalInputBlock(std::unique_ptr<State> state) : state_(std::move(state)) {}
+LocalInputBlock::~LocalInputBlock() = default;
+
+Result<> LocalInputBlock::renew() {
+    auto* display = state_->display.get();
+    if (!x11::alive(display)) return x11::no_display();
+    bool changed = false;
+    while (XPending(display) > 0) {
+        XEvent event;
+        XNextEvent(display, &event);
+        changed = true;
+    }
+    return changed ? state_->hold_new() : Result<>{};
+}
+
+}  // namespace qz::platform

@@ -1,0 +1,131 @@
+#include "display/sound.h"
+
+#include <pulse/pulseaudio.h>
+
+#include <algorithm>
+
+#include "base/clock.h"
+#include "platform/as_user.h"
+#include "platform/errors.h"
+#include "platform/sessions.h"
+
+namespace qz::platform {
+namespace {
+
+constexpr auto answer_within = 5s;                                          // a server that hangs counts as none
+constexpr std::uint32_t step = SoundTap::rate / 50 * sizeof(std::int16_t);  // 20 ms at a time
+
+template <auto release>
+struct Release {
+    void operator()(auto* object) const { release(object); }
+};
+template <class T, auto release>
+using Owned = std::unique_ptr<T, Release<release>>;
+
+// The sound server of the person at the PC, which is not always that of this process.
+struct Server {
+    std::string address, cookie;
+    std::optional<User> user;
+};
+Server console_server() {
+    Server server;
+    auto session = console_session();
+    if (!session) return server;
+    auto value = [&](const char* name) {
+        auto found = session->environment.find(name);
+        return found == session->environment.end() ? std::string() : found->second;
+    };
+    server.address = value("PULSE_SERVER");
+    if (server.address.empty() && !value("XDG_RUNTIME_DIR").empty())
+        server.address = "unix:" + value("XDG_RUNTIME_DIR") + "/pulse/native";
+    if (auto user = session->user ? find_user(*session->user) : fail("")) {
+        server.cookie = value("PULSE_COOKIE");
+        if (server.cookie.empty()) server.cookie = user->home / ".config/pulse/cookie";
+        server.user = std::move(*user);
+    }
+    return server;
+}
+
+}  // namespace
+
+struct SoundTap::State {
+    Owned<pa_mainloop, pa_mainloop_free> loop;
+    Owned<pa_context, pa_context_unref> context;
+    Owned<pa_stream, pa_stream_unref> stream;
+
+    ~State() {
+        if (stream) pa_stream_disconnect(stream.get());
+        if (context) pa_context_disconnect(context.get());
+    }
+
+    // Lets the library work until `done`, for at most `limit`; false when the connection is gone.
+    bool work(Clock::duration limit, auto done) {
+        for (auto until = Clock::now() + limit; !done();) {
+            auto left = std::chrono::ceil<std::chrono::microseconds>(until - Clock::now());
+            if (left.count() <= 0) break;
+            if (pa_mainloop_prepare(loop.get(), int(left.count())) < 0 || pa_mainloop_poll(loop.get()) < 0 ||
+                pa_mainloop_dispatch(loop.get()) < 0)
+                return false;
+            if (!PA_CONTEXT_IS_GOOD(pa_context_get_state(context.get()))) return false;
+            if (stream && !PA_STREAM_IS_GOOD(pa_stream_get_state(stream.get()))) return false;
+        }
+        return true;
+    }
+};
+
+Result<std::unique_ptr<SoundTap>> SoundTap::open(const std::string& device) {
+    auto refused = [&] {
+        return fail(device.empty() ? "нет устройства вывода" : "выбранное устройство звука недоступно");
+    };
+    auto state = std::make_unique<State>();
+    auto server = console_server();
+    state->loop.reset(pa_mainloop_new());
+    state->context.reset(pa_context_new(pa_mainloop_get_api(state->loop.get()), "Q-Zandrel"));
+    auto* context = state->context.get();
+    if (!server.cookie.empty()) pa_context_load_cookie_from_file(context, server.cookie.c_str());
+    const auto connect = [&]() -> Result<> {
+        const auto* address = server.address.empty() ? nullptr : server.address.c_str();
+        if (pa_context_connect(context, address, PA_CONTEXT_NOAUTOSPAWN, nullptr) < 0 ||
+            !state->work(answer_within, [&] { return pa_context_get_state(context) == PA_CONTEXT_READY; }))
+            return refused();
+        return {};
+    };
+    // The library opens the cookie meanwhile, and writes one where it finds none: the person must be allowed to.
+    if (!(server.user ? as_user(*server.user, connect) : connect())) return refused();
+
+    // The server mixes and converts.
+    const pa_sample_spec format{PA_SAMPLE_S16LE, rate, 1};
+    const pa_buffer_attr buffers{std::uint32_t(-1), std::uint32_t(-1), std::uint32_t(-1), std::uint32_t(-1), step};
+    state->stream.reset(pa_stream_new(context, "Q-Zandrel", &format, nullptr));
+    auto* stream = state->stream.get();
+    // Left to itself, the server would go on with a microphone that was just plugged in.
+    const auto flags = PA_STREAM_ADJUST_LATENCY | PA_STREAM_DONT_MOVE;
+    auto source = device.empty() ? std::string("@DEFAULT_MONITOR@") : device + ".monitor";
+    if (!stream || pa_stream_connect_record(stream, source.c_str(), &buffers, pa_stream_flags_t(flags)) < 0)
+        return refused();
+    if (!state->work(answer_within, [&] { return pa_stream_get_state(stream) == PA_STREAM_READY; }) ||
+        pa_stream_get_state(stream) != PA_STREAM_READY)
+        return refused();
+    return std::unique_ptr<SoundTap>(new SoundTap(std::move(state)));
+}
+
+SoundTap::SoundTap(std::unique_ptr<State> state) : state_(std::move(state)) {}
+SoundTap::~SoundTap() = default;
+
+Result<std::vector<std::int16_t>> SoundTap::read(std::chrono::milliseconds limit) {
+    auto* stream = state_->stream.get();
+    if (!state_->work(limit, [&] { return pa_stream_readable_size(stream) > 0; }))
+        return fail("сервер звука закрыл соединение", gone);
+    std::vector<std::int16_t> samples;
+    const void* data = nullptr;
+    std::size_t size = 0;
+    while (pa_stream_peek(stream, &data, &size) == 0 && size) {
+        auto* first = static_cast<const std::int16_t*>(data);
+        auto* end = first + (data ? size / sizeof *first : 0);  // no data: a hole
+        if (std::any_of(first, end, [](auto sample) { return sample != 0; })) samples.insert(samples.end(), first, end);
+        pa_stream_drop(stream);
+    }
+    return samples;
+}
+
+}  // namespace qz::platform

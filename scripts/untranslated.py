@@ -1,0 +1,58 @@
+#!/usr/bin/env python3
+"""Lists the Russian texts that people see and that libs/text/phrases has no English for.
+
+Fails when a place marked as finished has one.
+"""
+import pathlib
+import re
+import sys
+
+FINISHED = ["libs/screen/banner.cpp"]
+GROWING = ["apps/desktop", "libs/ui", "libs/host", "libs/channel", "libs/transfer", "libs/tunnel"]
+
+# In the service, only what is given to one of these reaches people.
+SERVICE = {"libs/host", "libs/channel", "libs/transfer", "libs/tunnel"}
+TELLS = re.compile("notify|notice|fanout|say$|warn$|tell_|to_client|to_admin|card$")
+
+TOKEN = re.compile(r"""//.*|'(?:\\.|[^'\\])'|"((?:\\.|[^"\\\n])*)"|[()]|\w+|[^\w\s]""")
+
+
+def texts(file):
+    """Each text of a source file: its line, the text, the calls that it is given to. Adjacent literals are one text."""
+    code = file.read_text()
+    calls, word, text, line = [], "", "", 0
+    for token in TOKEN.finditer(code):
+        if token[1] is not None:
+            line = line or code.count("\n", 0, token.start()) + 1
+            text += token[1]
+            continue
+        if line:
+            yield line, text, calls
+            text, line = "", 0
+        if token[0] == "(":
+            calls.append(word)
+        elif token[0] == ")" and calls:
+            calls.pop()
+        word = token[0]
+
+
+def untranslated(place):
+    files = [place] if place.suffix else sorted(place.rglob("*.cpp")) + sorted(place.rglob("*.h"))
+    for file in files:
+        if file.stem.endswith("_test"):
+            continue
+        for line, text, calls in texts(file):
+            shown = any(map(TELLS.match, calls)) if str(place) in SERVICE else "diag" not in calls
+            for part in [text] if text in english else text.split(r"\n"):
+                # A value may also be put behind its text.
+                if shown and re.search("[а-яё]", part, re.I) and not english & {part, part + "{}"}:
+                    yield f"{file}:{line}: {part}"
+
+
+if __name__ == "__main__":
+    english = {text for table in pathlib.Path("libs/text/phrases").iterdir() for _, text, _ in texts(table)}
+    missing = [line for place in FINISHED for line in untranslated(pathlib.Path(place))]
+    to_do = [line for place in GROWING for line in untranslated(pathlib.Path(place))]
+    for line in missing + to_do:
+        print("No English for", line)
+    sys.exit(bool(missing))
