@@ -10,6 +10,7 @@
 #include "platform/errors.h"
 #include "platform/random.h"
 #include "records/state_files.h"
+#include "records/trusted_files.h"
 #include "state/policies.h"
 #include "state/state_folder.h"
 #include "trust/built_in.h"
