@@ -154,13 +154,13 @@ void PathFollower::State::on_probe(const Probe& probe, const Endpoint& from) {
             return answer(Probe::probe_reply);
         case Probe::probe_reply:
             note_heard();
-            note_blind_answer();
             peer.answered(from, heard);
             if (!std::exchange(live, true)) spawn(loop, "PathLive", confirm_live());
             return;
         case Probe::challenge:
             return answer(Probe::challenge_reply);
         case Probe::challenge_reply:
+            if (blind.answered(probe.token, Clock::now())) return note_heard();
             return peer.challenge_answered(from, probe.token, Clock::now());
     }
 }

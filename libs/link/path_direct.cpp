@@ -22,9 +22,6 @@ constexpr auto quiet = 1s;  // a road that works is hardly ever silent for so lo
 constexpr auto question_pause = 500ms;
 constexpr int most_questions = 12;
 
-constexpr std::size_t most_blind = 48;  // messages: a slow line carries them within a tenth of a second
-constexpr Clock::duration least_wait = 20ms, most_wait = 600ms;  // for the answer that lets the next ones go
-
 // Whether a message makes an earlier one pointless or, if that came after it, wrong.
 bool replaces(Channel channel, std::uint8_t kind, Channel earlier, std::uint8_t earlier_kind) {
     return channel == earlier && (channel == Channel::input || (channel == Channel::control && kind == earlier_kind));
@@ -98,29 +95,16 @@ Task<> PathFollower::State::repeat_said(std::shared_ptr<State> state) {
     if (state->closed) state->socket.reset();
 }
 
-std::size_t PathFollower::blind_room() const {
-    if (!loses()) return bulk_room();
-    if (state_->blind_asked && elapsed(*state_->blind_asked) < state_->blind_wait) return 0;
-    return most_blind;
-}
+std::size_t PathFollower::blind_room() const { return loses() ? state_->blind.room(Clock::now()) : bulk_room(); }
 
 bool PathFollower::send_blindly(Channel channel, ByteView payload) {
     auto& state = *state_;
     if (!send_channel(channel, payload)) return false;
-    if (!loses() || ++state.blind < most_blind) return true;
-    state.blind = 0;
-    state.blind_overdue = state.blind_asked.has_value();
-    if (state.blind_overdue) state.blind_wait = std::min<Clock::duration>(2 * state.blind_wait, most_wait);
-    state.blind_asked = Clock::now();
-    state.ask_for_sign();
+    if (!loses()) return true;
+    if (const auto token = state.blind.sent(Clock::now()))
+        for (const auto& target : state.peer.targets(Clock::now()))
+            state.socket->send(target, encode_probe({Probe::challenge, *token, state.session_id}));
     return true;
-}
-
-// An answer that may belong to an earlier question measures nothing.
-void PathFollower::State::note_blind_answer() {
-    if (!blind_asked) return;
-    if (!blind_overdue) blind_wait = std::clamp<Clock::duration>(2 * elapsed(*blind_asked), least_wait, most_wait);
-    blind_asked.reset();
 }
 
 void PathFollower::State::ask_for_sign() {

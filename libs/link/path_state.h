@@ -2,6 +2,7 @@
 #pragma once
 #include <map>
 
+#include "link/blind_pace.h"
 #include "link/datagram_socket.h"
 #include "link/path.h"
 #include "link/peer_address.h"
@@ -52,7 +53,6 @@ struct PathFollower::State : std::enable_shared_from_this<State> {
     void note_heard();
     void watch_road();
     void ask_for_sign();
-    void note_blind_answer();
     void repeat_later(proto::Channel channel, ByteView payload, bool once = false);
     static Task<> repeat_said(std::shared_ptr<State> state);
     void on_probe(const Probe& probe, const Endpoint& from);
@@ -105,12 +105,7 @@ struct PathFollower::State : std::enable_shared_from_this<State> {
     std::vector<Said> said;
     bool repeating = false;
 
-    // Blind messages since the last question behind them; when that was asked, if no answer has come; and how long the
-    // next ones wait for it.
-    std::size_t blind = 0;
-    std::optional<Instant> blind_asked;
-    bool blind_overdue = false;  // the question before it had no answer in time
-    Clock::duration blind_wait = std::chrono::milliseconds(600);
+    BlindPace blind;
 
     // The sealed channels.
     std::optional<proto::Sealer> sealer;
