@@ -1,5 +1,6 @@
 // Programs of this PC connect to a small host of the test's own: what the service and they tell each other arrives.
 #include "support/window.h"
+#include "support/soon.h"
 
 #include <fmt/format.h>
 #include <gmock/gmock.h>
@@ -7,10 +8,12 @@
 
 #include <boost/asio/use_future.hpp>
 
+#include <atomic>
 #include <filesystem>
 #include <random>
 
-#include "channel/local_server.h"
+#include "channel/replies.h"
+#include "channel/service/local_server.h"
 #include "diag/tasks.h"
 #include "platform/processes.h"
 #include "support/hex.h"
@@ -28,7 +31,7 @@ struct WindowTest : testing::Test {
     GatePass pass{1, 2, 3};
 
     Loop loop;
-    Eyes eyes;  // only on the loop's thread
+    Programs programs;  // only on the loop's thread
     std::optional<LocalServer> server;
     asio::executor_work_guard<Loop::executor_type> work{loop.get_executor()};
     std::jthread thread;
@@ -37,12 +40,14 @@ struct WindowTest : testing::Test {
         test::write_text(folder / "gate", as_text(pass));
         server.emplace(loop, pass, [this](HostCmd command) {
             if (std::holds_alternative<command::Hello>(*command.command)) {
-                command.window->send(ready_event("123456789", false, command.role));
-                eyes.push_back(command.window);
+                command.program->send(ready_event("123456789", false, command.role));
+                programs.push_back(command.program);
             } else if (auto* chat = std::get_if<command::ChatSend>(command.command.get())) {
-                fanout(eyes, event::Problem{chat->text});
+                fanout(programs, event::Problem{chat->text});
                 const Bytes blue_red{255, 0, 0, 255, 0, 0, 255, 255};
-                fanout(eyes, event::Frame{{2, 1, std::make_shared<const Bytes>(blue_red)}});
+                fanout(programs, event::Frame{{2, 1, std::make_shared<const Bytes>(blue_red)}});
+            } else if (auto* retry = std::get_if<command::HelloUpdateRetry>(command.command.get())) {
+                command.answer(update_retry::Reply{1, retry->text, true});
             }
             return true;
         });
@@ -58,6 +63,8 @@ struct WindowTest : testing::Test {
     }
 };
 
+std::string text_of(const asio::ip::tcp::endpoint& address) { return fmt::format("127.0.0.1:{}", address.port()); }
+
 int open_files() {
     using std::filesystem::directory_iterator;
     return int(std::distance(directory_iterator("/proc/self/fd"), directory_iterator()));
@@ -67,7 +74,7 @@ TEST_F(WindowTest, ComingAndGoingProgramsCostTheOthersNothing) {
     const auto address = server->serve_tcp({asio::ip::address_v4::loopback(), 0});
     ASSERT_TRUE(address);
     run();
-    const Endpoint client{.pipe = {}, .tcp = *address, .pass = pass};
+    const Endpoint client{.pipe = {}, .tcp = text_of(*address), .pass = pass};
     test::Window steady(client);
     ASSERT_TRUE(steady.wait<event::Ready>());
     const int files = open_files();
@@ -79,20 +86,20 @@ TEST_F(WindowTest, ComingAndGoingProgramsCostTheOthersNothing) {
         if (random() % 2) others.back()->send(command::ChatSend{"hello"});
         if (random() % 4 == 0) EXPECT_TRUE(others.back()->wait<event::Ready>());
         if (others.size() > random() % 20) others.erase(others.begin() + random() % others.size());
-        ask([&] { fanout(eyes, event::LanPort{std::uint16_t(i)}); });
+        ask([&] { fanout(programs, event::LanPort{std::uint16_t(i)}); });
     }
     others.clear();
     for (int i = 0; i < 200; ++i) ASSERT_EQ(steady.wait<event::LanPort>()->port, i);
 
     const auto settled = [&] {
         return ask([&] {
-                   fanout(eyes, event::Pong());
-                   return eyes.size();
+                   fanout(programs, event::Pong());
+                   return programs.size();
                }) == 1 &&
                open_files() <= files;
     };
-    for (int i = 0; i < 1000 && !settled(); ++i) std::this_thread::sleep_for(10ms);
-    EXPECT_TRUE(settled()) << eyes.size() << " programs, " << open_files() << " files instead of " << files;
+    EXPECT_TRUE(test::soon(settled)) << programs.size() << " programs, " << open_files() << " files instead of "
+                                     << files;
 }
 
 TEST_F(WindowTest, AWrongPassOrAMissingServiceIsExplained) {
@@ -103,8 +110,73 @@ TEST_F(WindowTest, AWrongPassOrAMissingServiceIsExplained) {
         window.wait([](const auto&) { return false; });
         return window.ended();
     };
-    EXPECT_EQ(reason({.pipe = {}, .tcp = *address}), "Служба не приняла это окно");
+    EXPECT_EQ(reason({.pipe = {}, .tcp = text_of(*address)}), "Служба не приняла это окно");
     EXPECT_EQ(reason({.pipe = "nobody", .tcp = {}}), "Служба Q-Zandrel не запущена");
+}
+
+TEST_F(WindowTest, WhatIsSaidWithoutAServiceWaitsForIt) {
+    const auto address = server->serve_tcp({asio::ip::address_v4::loopback(), 0});
+    run();
+    const Endpoint here{.pipe = {}, .tcp = text_of(*address), .pass = pass};
+    std::atomic<int> news = 0;
+    ServiceLink link([&] { ++news; });
+    const auto becomes = [&](auto phase) { return test::soon([&] { return link.status().phase == phase; }); };
+    const auto hears = [&](const std::string& text) {
+        return test::soon([&] {
+            return std::ranges::any_of(link.take_events(), [&](const ServiceEvent& event) {
+                const auto* problem = std::get_if<event::Problem>(&event);
+                return problem && problem->text == text;
+            });
+        });
+    };
+    link.send(command::ChatSend{"early"});
+    link.connect({.pipe = "nobody", .tcp = {}});
+    EXPECT_TRUE(becomes(ServiceLink::Status::closed));
+    EXPECT_EQ(link.status().reason, "Служба Q-Zandrel не запущена");
+    EXPECT_EQ(news, 1);
+    link.connect(here);
+    EXPECT_TRUE(hears("early"));
+    EXPECT_EQ(link.status().phase, ServiceLink::Status::open);
+
+    // The program leaves by itself, and comes back.
+    link.disconnect();
+    EXPECT_EQ(link.status().phase, ServiceLink::Status::closed);
+    link.send(command::ChatSend{"late"});
+    link.connect(here);
+    EXPECT_TRUE(hears("late"));
+
+    ask([&] { server.reset(); });
+    EXPECT_TRUE(becomes(ServiceLink::Status::closed));
+    EXPECT_EQ(link.status().reason, "early eof");
+}
+
+TEST_F(WindowTest, AProgramThatLeavesIsHeardToItsEnd) {
+    const auto address = server->serve_tcp({asio::ip::address_v4::loopback(), 0});
+    run();
+    const Endpoint here{.pipe = {}, .tcp = text_of(*address), .pass = pass};
+    test::Window other(here);
+    ASSERT_TRUE(other.wait<event::Ready>());
+    {
+        ServiceLink link;
+        link.connect(here);
+        link.send(command::ChatSend{"one"});
+        link.send(command::ChatSend{"two"});
+    }
+    EXPECT_EQ(other.wait<event::Problem>()->text, "one");
+    EXPECT_EQ(other.wait<event::Problem>()->text, "two");
+}
+
+TEST_F(WindowTest, AnUpdateIsTriedAgainOnlyIfTheServiceAllowsIt) {
+    const auto address = server->serve_tcp({asio::ip::address_v4::loopback(), 0});
+    run();
+    Endpoint here{.pipe = {}, .tcp = text_of(*address), .pass = pass};
+    const auto answer = ask_update_retry(here, "0.73");
+    EXPECT_TRUE(answer.allowed);
+    EXPECT_EQ(answer.text, "0.73");
+    EXPECT_EQ(answer.component, 1);
+    here.pass = {};
+    EXPECT_FALSE(ask_update_retry(here, "0.73").allowed);
+    EXPECT_FALSE(ask_update_retry({.pipe = "nobody", .tcp = {}}, "0.73").allowed);
 }
 
 TEST_F(WindowTest, OnThePipeAProgramsNameDecidesWhatItIs) {

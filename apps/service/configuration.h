@@ -3,7 +3,7 @@
 #include <string_view>
 
 #include "base/loop.h"
-#include "host/config.h"
+#include "host/seats/config.h"
 
 namespace q_service {
 

@@ -30,12 +30,11 @@ std::string pipe_name() { return "Q-Zandrel-Client" + instance_suffix(); }
 Result<Endpoint> resolve_endpoint() {
     const auto text = platform::variable("QZ_LOCAL_ADDR");
     if (!text) return Endpoint{.pipe = pipe_name()};
-    const auto address = parse_address(*text);
-    if (!address) return fail("Адрес службы не разобран");
+    if (!parse_address(*text)) return fail("Адрес службы не разобран");
     const auto file = platform::variable("QZ_LOCAL_TOKEN");
     const auto pass = read_pass(file ? platform::Path(*file) : platform::default_state_dir() / "gate");
     if (!pass) return fail(pass.error());
-    return Endpoint{.tcp = {address->address, address->port}, .pass = *pass};
+    return Endpoint{.tcp = *text, .pass = *pass};
 }
 
 }  // namespace qz

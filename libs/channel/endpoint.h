@@ -1,10 +1,9 @@
 // Where the service of this PC is reached by its programs: a pipe, or loopback TCP in console mode.
 #pragma once
-#include <boost/asio/ip/tcp.hpp>
 #include <string>
 
 #include "base/bytes.h"
-#include "base/loop.h"
+#include "base/result.h"
 #include "platform/places.h"
 
 namespace qz {
@@ -21,8 +20,8 @@ std::string instance_suffix();
 std::string pipe_name();
 
 struct Endpoint {
-    std::string pipe;  // empty: `tcp`
-    asio::ip::tcp::endpoint tcp;
+    std::string pipe;    // empty: `tcp`
+    std::string tcp;     // "127.0.0.1:5000"
     GatePass pass{};     // of the TCP service. For the pipe it is read at each connection
     bool admin = false;  // what the program is, where the service can't see it (TCP)
 };

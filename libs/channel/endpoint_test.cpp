@@ -2,8 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <sstream>
-
 #include "support/scratch.h"
 
 using namespace qz;
@@ -40,7 +38,7 @@ TEST(Endpoint, ComesFromTheEnvironment) {
     for (const auto& c : cases) {
         test::ScratchVariable address("QZ_LOCAL_ADDR", c.address), pass("QZ_LOCAL_TOKEN", folder / c.pass);
         const auto endpoint = resolve_endpoint();
-        EXPECT_EQ(endpoint ? (std::ostringstream() << endpoint->tcp).str() : endpoint.error().text, c.outcome);
+        EXPECT_EQ(endpoint ? endpoint->tcp : endpoint.error().text, c.outcome);
         if (endpoint) EXPECT_EQ(endpoint->pass[31], 'p');
     }
     test::ScratchVariable address("QZ_LOCAL_ADDR", {});

@@ -12,7 +12,7 @@ namespace qz::transfer {
 // What the peer may hand to this PC at the moment.
 struct Terms {
     bool files = false;      // any file at all, as the owner settled it
-    bool verified = false;   // by version 2 of file transfer, which also asks for the state of the session
+    bool checked = false;    // by version 2 of file transfer, which also asks for the state of the session
     std::uint64_t size = 0;  // of each file at most; 0: none
     FileRights rights = {};  // with which files are laid down
 };

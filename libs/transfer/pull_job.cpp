@@ -21,16 +21,16 @@ PullJob::PullJob(const Worker& worker, Peer peer, Report report, std::string pat
       asked_(now) {}
 
 void PullJob::on_reply(const File2Msg& message, Instant now) {
-    if (verified_) verified_->on_reply(message, now);
+    if (checked_) checked_->on_reply(message, now);
 }
 
 void PullJob::refused(std::string reason) {
-    if (plain_) plain_->refused(std::move(reason));
+    if (older_) older_->refused(std::move(reason));
 }
 
 void PullJob::cancel() {
-    if (verified_) verified_->cancel();
-    if (plain_) plain_->cancel();
+    if (checked_) checked_->cancel();
+    if (older_) older_->cancel();
 }
 
 Result<> PullJob::start(Instant now) {
@@ -38,17 +38,17 @@ Result<> PullJob::start(Instant now) {
     if (!source) return fail(source.error());
     source_ = std::move(*source);
     asked_ = now;
-    if (!check_outgoing_file(source_->name)) return {};  // only the plain way takes names that long
-    auto job = SendJob::create(
-        worker_, peer_.verified, report_, source_->name,
-        [source = *source_](const std::stop_token& stop) -> Result<SendJob::Content> {
+    if (!check_outgoing_file(source_->name)) return {};  // only the older way takes names that long
+    auto job = CheckedSend::create(
+        worker_, peer_.checked, report_, source_->name,
+        [source = *source_](const std::stop_token& stop) -> Result<CheckedSend::Content> {
             const auto digest = hash_transfer(source.read, source.size, stop);
             if (!digest) return fail(digest.error());
-            return SendJob::Content{source, *digest};
+            return CheckedSend::Content{source, *digest};
         },
         now);
     if (!job) return fail(job.error());
-    verified_.emplace(std::move(*job));
+    checked_.emplace(std::move(*job));
     return {};
 }
 
@@ -61,15 +61,15 @@ bool PullJob::step(Instant now) {
             return false;
         }
     }
-    if (verified_) {
-        if (verified_->peer_ready() || now - asked_ < answer_limit) return verified_->step(now);
-        verified_.reset();
+    if (checked_) {
+        if (checked_->peer_ready() || now - asked_ < answer_limit) return checked_->step(now);
+        checked_.reset();
     }
-    if (!plain_)
-        plain_.emplace(
-            worker_, peer_.plain, report_, [source = *source_]() -> Result<Source> { return source; },
+    if (!older_)
+        older_.emplace(
+            worker_, peer_.older, report_, [source = *source_]() -> Result<Source> { return source; },
             [number = number_](const Source& source) { return file_form(number, source); });
-    return plain_->step(now) == PlainSend::State::sending;
+    return older_->step(now) == OlderSend::State::sending;
 }
 
 }  // namespace qz::transfer

@@ -1,16 +1,16 @@
 // Sends a file that the specialist asked for, on the PC that has it. It goes the checked way if the peer answers that
 // it knows it; then a lost message does not cost the file.
 #pragma once
-#include "transfer/plain_send.h"
-#include "transfer/send_job.h"
+#include "transfer/checked/send.h"
+#include "transfer/older/send.h"
 
 namespace qz::transfer {
 
 class PullJob {
 public:
     struct Peer {
-        SendJob::Peer verified;
-        PlainSend::Peer plain;
+        CheckedSend::Peer checked;
+        OlderSend::Peer older;
         std::function<void(std::string reason)> refuse;  // the file can't be had
     };
     // `path` as the peer writes it; `number` tells old transfers apart.
@@ -18,9 +18,9 @@ public:
             Instant now = Clock::now());
 
     void on_reply(const File2Msg& message, Instant now = Clock::now());
-    void refused(std::string reason);  // the plain way, by the peer
+    void refused(std::string reason);  // the older way, by the peer
     void confirmed(const auto& answer) {
-        if (plain_) plain_->confirmed(answer);
+        if (older_) older_->confirmed(answer);
     }
     // Every 3 ms; false once the job has ended and told how.
     bool step(Instant now = Clock::now());
@@ -36,8 +36,8 @@ private:
     Pending<Result<Source>> opening_;
     std::optional<Source> source_;
     Instant asked_;  // when the peer was first asked for the checked way
-    std::optional<SendJob> verified_;
-    std::optional<PlainSend> plain_;
+    std::optional<CheckedSend> checked_;
+    std::optional<OlderSend> older_;
 };
 
 }  // namespace qz::transfer

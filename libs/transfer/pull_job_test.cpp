@@ -2,8 +2,8 @@
 
 #include <gmock/gmock.h>
 
-#include "transfer/older_receives.h"
-#include "transfer/receive.h"
+#include "transfer/checked/receive.h"
+#include "transfer/older/receive.h"
 #include "transfer/remote_disk.h"
 #include "transfer/test_peers.h"
 
@@ -21,22 +21,22 @@ struct Pull : testing::Test {
     Road<File2Msg> answers;
 
     Intake intake{at_once, specialist_sees.report(),
-                  [] { return Terms{.files = true, .verified = true, .size = 1 << 30}; }, scratch / "incoming"};
-    File2Receiver verified{intake, [&](const File2Msg& message) { answers.send(message); }, [] { return true; }};
-    FileReceiver plain{intake, [](const proto::FileMsg&) {}, [](const proto::DiskMsg&) {}, {}};
+                  [] { return Terms{.files = true, .checked = true, .size = 1 << 30}; }, scratch / "incoming"};
+    CheckedReceiver checked{intake, [&](const File2Msg& message) { answers.send(message); }, [] { return true; }};
+    OlderFileReceiver older{intake, [](const proto::FileMsg&) {}, [](const proto::DiskMsg&) {}, {}};
 
     // How long it took.
     Clock::duration pull(const std::string& path) {
         const auto room = [] { return 100; };
         const auto to_verified = [&](const File2Msg& message) {
-            if (!older_peer) verified.on_message(message, now);
+            if (!older_peer) checked.on_message(message, now);
             return true;
         };
         const auto to_plain = [&](ByteView payload) {
             std::visit(
                 [&](const auto& message) {
-                    if constexpr (requires { plain.on(message, now); }) plain.on(message, now);
-                    if constexpr (requires { plain.on(message); }) plain.on(message);
+                    if constexpr (requires { older.on(message, now); }) older.on(message, now);
+                    if constexpr (requires { older.on(message); }) older.on(message);
                 },
                 *proto::unpack<proto::FileMsg>(payload));
             return true;
@@ -45,8 +45,8 @@ struct Pull : testing::Test {
                     owner_sees.report(), path, {}, 1, now);
         const auto start = now;
         for (; job.step(now); now += 3ms) {
-            verified.step(now);
-            plain.step();
+            checked.step(now);
+            older.step();
             answers.deliver([&](const File2Msg& message) { job.on_reply(message); });
         }
         return now - start;

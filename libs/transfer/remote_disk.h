@@ -12,7 +12,7 @@
 #include "channel/events.h"
 #include "proto/disk.h"
 #include "transfer/intake.h"
-#include "transfer/plain_send.h"
+#include "transfer/older/send.h"
 
 namespace qz::transfer {
 
@@ -28,7 +28,7 @@ std::string parent_disk(std::string_view path);
 // received files and in the folders that it has looked at, or below them.
 class DiskServer {
 public:
-    DiskServer(const Intake& intake, PlainSend::Peer peer) : intake_(intake), peer_(std::move(peer)) {}
+    DiskServer(const Intake& intake, OlderSend::Peer peer) : intake_(intake), peer_(std::move(peer)) {}
 
     void on(const proto::disk::Ask& message);
     void on(const proto::disk::Remove& message);
@@ -54,7 +54,7 @@ private:
     void start_next();
 
     const Intake& intake_;
-    PlainSend::Peer peer_;
+    OlderSend::Peer peer_;
     std::vector<Path> seen_;
     std::deque<std::function<Result<Answer>()>> waiting_;
     Pending<Answer> at_work_;

@@ -1,5 +1,5 @@
 // Which of several control nodes a PC signs in at.
-#include "host/engine/node_search.h"
+#include "host/seats/node_search.h"
 
 #include <fmt/format.h>
 #include <gmock/gmock.h>

@@ -26,7 +26,7 @@ struct ServerCommands : test::TwoPcs<Servers> {
     void ask(ClientCommand command, std::shared_ptr<LocalAttempt> attempt) {
         host::obey(specialist.host, {.command = std::make_shared<ClientCommand>(std::move(command)),
                                      .role = Role::Admin,
-                                     .window = specialist.admin,
+                                     .program = specialist.admin,
                                      .scope = {},
                                      .attempt = std::move(attempt),
                                      .question = {}});
@@ -56,7 +56,7 @@ struct ServerCommands : test::TwoPcs<Servers> {
         Inbox<Result<Bytes>> answers(loop, 1);
         host::obey(specialist.host, {.command = std::make_shared<ClientCommand>(std::move(question)),
                                      .role = Role::Admin,
-                                     .window = {},
+                                     .program = {},
                                      .scope = {},
                                      .attempt = {},
                                      .question = answers});
@@ -143,7 +143,7 @@ TEST_F(ServerCommands, TellAboutOtherPcs) {
     EXPECT_FALSE(facts.info->os.empty());
 
     // A program of the specialist is announced to the server.
-    specialist.ask(test::connect_eye(Role::Admin), command::Hello{});
+    specialist.ask(test::connect_program(Role::Admin), command::Hello{});
     ask(command::Journal{});
     EXPECT_THAT(heard<event::Journal>().entries, Contains(EndsWith("версия 0.74a16")));
 }

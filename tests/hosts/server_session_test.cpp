@@ -1,6 +1,7 @@
 // Sessions that the control server brokers, between two hosts on a clock that the tests move.
 #include "diag/log.h"
 #include "host/sessions/feeds.h"
+#include "host/sessions/opened.h"
 #include "records/state_files.h"
 #include "servers/control_node.h"
 #include "state/policies.h"
@@ -111,7 +112,7 @@ TEST_F(ServerSession, SomeMayNotEvenAsk) {
 
 TEST_F(ServerSession, WithoutAWindowNobodyIsAskedIfTheOwnerWantsItSo) {
     secure_state::write(pc.folder / "access_mode", "1").value();
-    std::erase(pc.host.eyes, pc.client);
+    std::erase(pc.host.programs, pc.client);
     call();
     EXPECT_TRUE(until_told(*specialist.admin, "Сеанс закрыт"));
     pc.admin->consent = true;
@@ -308,8 +309,9 @@ TEST_F(ServerSession, BothAreToldWhenItCantComeBack) {
     ASSERT_TRUE(until([&] { return sees(); }));
     node.stop();
     exchange.sessions.set_faults({.lost = 1});
-    for (auto* eye : {&*specialist.admin, &*pc.client})
-        EXPECT_TRUE(comes([&] { return Value(test::texts_to(*eye), Contains("Сеанс закрыт: связь потеряна")); }, 60s));
+    for (auto* program : {&*specialist.admin, &*pc.client})
+        EXPECT_TRUE(
+            comes([&] { return Value(test::texts_to(*program), Contains("Сеанс закрыт: связь потеряна")); }, 60s));
 }
 
 TEST_F(ServerSession, ADirectRoadThatDiesIsReplaced) {

@@ -1,6 +1,7 @@
 // Two PCs of one network without any server: how they meet, and what disturbs them.
 #include <gmock/gmock.h>
 
+#include <boost/asio/ip/tcp.hpp>
 #include <boost/asio/write.hpp>
 #include <deque>
 #include <random>

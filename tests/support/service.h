@@ -8,7 +8,8 @@
 #include <iostream>
 #include <thread>
 
-#include "channel/eye.h"
+#include "base/text.h"
+#include "channel/service/program.h"
 #include "display/clipboard.h"
 #include "lan/exchange.h"
 #include "lan/settings.h"
@@ -69,8 +70,7 @@ public:
         std::string ready;
         for (int i = 0; i < 2000 && !ready.ends_with('\n'); ++i, std::this_thread::sleep_for(10ms))
             ready = read_text(output);
-        programs_ = {asio::ip::make_address("127.0.0.1"),
-                     std::uint16_t(std::atoi(ready.substr(ready.rfind(':') + 1).c_str()))};
+        programs_ = trim(ready.substr(std::string_view("ready ").size()));
     }
     const std::string& display() const { return display_.name(); }
     std::uint32_t process() const { return process_->id(); }
@@ -132,7 +132,7 @@ private:
     const std::string control_;
     Display display_;
     std::optional<platform::Child> process_;
-    asio::ip::tcp::endpoint programs_;
+    std::string programs_;
 };
 
 }  // namespace qz::test

@@ -3,10 +3,12 @@
 #include <gmock/gmock.h>
 
 #include "host/commands/commands.h"
+#include "host/engine/server.h"
 #include "host/engine/turn.h"
 #include "host/sessions/opened.h"
+#include "host/sessions/packet.h"
 #include "lan/settings.h"
-#include "support/eyes.h"
+#include "support/programs.h"
 #include "support/run.h"
 #include "support/scratch.h"
 #include "support/trust.h"
@@ -18,8 +20,8 @@ public:
     Workplace(Loop& loop, Pool& pool, std::string number) : host(loop, pool, cfg_, book, *DeviceKey::generate()) {
         host.number = std::move(number);
         host.lan.port = lan::configured_lan_port(folder.path());  // which nobody opens
-        client = connect_eye(Role::Client, &host.eyes);
-        admin = connect_eye(Role::Admin, &host.eyes);
+        client = connect_program(Role::Client, &host.programs);
+        admin = connect_program(Role::Admin, &host.programs);
         start_turning(host, gate);
     }
     Workplace(const Workplace&) = delete;
@@ -27,10 +29,10 @@ public:
 
     // What a program here asks of the service.
     template <class C>
-    void ask(const std::shared_ptr<Eye>& program, C command, std::optional<std::string> scope = {}) {
+    void ask(const std::shared_ptr<qz::Program>& program, C command, std::optional<std::string> scope = {}) {
         host::obey(host, {.command = std::make_shared<ClientCommand>(std::move(command)),
                           .role = program->role,
-                          .window = program,
+                          .program = program,
                           .scope = std::move(scope),
                           .attempt = {},
                           .question = {}});
@@ -56,13 +58,13 @@ public:
     lifecycle::InstallationGate gate;
     host::RecoveryBook book;
     host::Host host;
-    std::shared_ptr<Eye> client, admin;  // the programs there
+    std::shared_ptr<qz::Program> client, admin;  // the programs there
 };
 
 // What a program was told in words since the last call, one line each.
-inline std::vector<std::string> texts_to(Eye& eye) {
+inline std::vector<std::string> texts_to(qz::Program& program) {
     std::vector<std::string> texts;
-    for (const auto& sent : sent_to(eye)) {
+    for (const auto& sent : sent_to(program)) {
         const auto* event = &sent;
         if (const auto* scoped = std::get_if<event::Scoped>(event)) event = scoped->event.get();
         if (const auto* problem = std::get_if<event::Problem>(event)) texts.push_back(problem->text);
@@ -118,8 +120,8 @@ struct TwoPcs : World, testing::Test {
     Workplace specialist{loop, pool, "111111111"}, pc{loop, pool, "222222222"};
 
     bool until(const auto& done) { return run_until(loop, done); }
-    bool until_told(Eye& eye, const std::string& text) {
-        return until([&] { return testing::Value(texts_to(eye), testing::Contains(testing::HasSubstr(text))); });
+    bool until_told(qz::Program& program, const std::string& text) {
+        return until([&] { return testing::Value(texts_to(program), testing::Contains(testing::HasSubstr(text))); });
     }
     void pass(Clock::duration time) {
         advance_clock(time);
@@ -133,7 +135,7 @@ struct TwoPcs : World, testing::Test {
         ASSERT_TRUE(until([&] { return seat->peer_name == last; }));
     }
     void forget() {
-        for (const auto& eye : {specialist.admin, specialist.client, pc.admin, pc.client}) sent_to(*eye);
+        for (const auto& program : {specialist.admin, specialist.client, pc.admin, pc.client}) sent_to(*program);
     }
 
 private:

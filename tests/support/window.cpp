@@ -2,36 +2,26 @@
 
 #include <png.h>
 
-#include "diag/tasks.h"
+#include <algorithm>
 
 namespace qz::test {
 
 Window::Window(Endpoint endpoint, std::function<void(const ServiceEvent&)> seen) : seen_(std::move(seen)) {
-    spawn(loop_, "window", [](Window& self, Endpoint endpoint) -> Task<> {
-        const auto reason = co_await run_session(
-            std::move(endpoint), {.next = [&]() -> Task<std::optional<ClientCommand>> {
-                                      auto command = co_await self.commands_.pop();
-                                      co_return command ? std::move(*command) : std::nullopt;
-                                  },
-                                  .event = [&](ServiceEvent event) { self.receive(std::move(event)); }});
-        std::lock_guard lock(self.mutex_);
-        self.ended_ = reason.value_or("");
-        self.came_.notify_all();
-    }(*this, std::move(endpoint)));
-    thread_ = std::jthread([this] { loop_.run(); });
+    link_.connect(std::move(endpoint));
 }
 
-Window::~Window() { commands_.push(std::nullopt); }
-
-void Window::send(ClientCommand command) { commands_.push(std::move(command)); }
-
-void Window::receive(ServiceEvent event) {
-    if (seen_) seen_(event);
-    std::lock_guard lock(mutex_);
-    if (auto* frame = std::get_if<event::Frame>(&event))
-        picture_ = std::move(frame->picture);
-    else
-        events_.push_back(std::move(event));
+void Window::receive() {
+    const auto status = link_.status();
+    auto events = link_.take_events();
+    if (seen_)
+        for (const auto& event : events) seen_(event);
+    const std::lock_guard lock(mutex_);
+    for (auto& event : events)
+        if (auto* frame = std::get_if<event::Frame>(&event))
+            picture_ = std::move(frame->picture);
+        else
+            events_.push_back(std::move(event));
+    if (status.phase == ServiceLink::Status::closed) ended_ = status.reason;
     came_.notify_all();
 }
 

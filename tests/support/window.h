@@ -4,9 +4,8 @@
 #include <condition_variable>
 #include <deque>
 #include <mutex>
-#include <thread>
 
-#include "channel/service_session.h"
+#include "channel/program/service_link.h"
 
 namespace qz::test {
 
@@ -14,9 +13,8 @@ class Window {
 public:
     // `seen` also gets every event, on the thread that receives them.
     explicit Window(Endpoint endpoint, std::function<void(const ServiceEvent&)> seen = {});
-    ~Window();  // what was sent before still reaches the service
 
-    void send(ClientCommand command);
+    void send(ClientCommand command) { link_.send(std::move(command)); }
 
     // The oldest event that `wanted` accepts and that nobody waited for yet; others are kept. Nothing when none comes
     // in time, or the service has ended the conversation.
@@ -43,17 +41,15 @@ public:
     std::optional<std::string> ended();
 
 private:
-    void receive(ServiceEvent event);
+    void receive();
 
-    Loop loop_;
-    Inbox<std::optional<ClientCommand>> commands_{loop_};
     std::function<void(const ServiceEvent&)> seen_;
     std::mutex mutex_;
     std::condition_variable came_;
     std::deque<ServiceEvent> events_;
     std::optional<event::Picture> picture_;
     std::optional<std::string> ended_;
-    std::jthread thread_;
+    ServiceLink link_{[this] { receive(); }};
 };
 
 // Writes a picture of the event Frame; false when the file can't be written.

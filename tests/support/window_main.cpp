@@ -13,7 +13,7 @@
 
 #include <iostream>
 
-#include "channel/local_server.h"
+#include "channel/service/local_server.h"
 #include "support/parse_message.h"
 #include "support/window.h"
 

@@ -2,7 +2,7 @@
 
 #include "diag/log.h"
 #include "host/commands/commands.h"
-#include "host/notices.h"
+#include "host/sessions/notices.h"
 #include "host/sessions/session_lists.h"
 
 namespace qz::host {
@@ -19,18 +19,18 @@ Task<> forget_credentials(Host& host) {
 
 void take_profile(Host& host, wire::Profile& profile) {
     host.account.profile = {std::move(profile.display_name), std::move(profile.avatar)};
-    fanout_admin(host.eyes, *host.account.profile);
+    fanout_admin(host.programs, *host.account.profile);
 }
 
 Task<> fetch_profile(Host& host) {
     auto answer = co_await host.server.call(wire::ProfileGet{});
     if (!answer)
-        fanout_admin(host.eyes,
+        fanout_admin(host.programs,
                      event::Notice{fmt::format("Не удалось загрузить профиль аккаунта: {}", answer.error().text)});
     else if (auto* profile = std::get_if<wire::Profile>(&*answer))
         take_profile(host, *profile);
     else
-        fanout_admin(host.eyes, event::Notice{"Не удалось загрузить профиль аккаунта. Повторите вход"});
+        fanout_admin(host.programs, event::Notice{"Не удалось загрузить профиль аккаунта. Повторите вход"});
 }
 
 Task<> refused(Host& host, const std::string& reason, bool silently) {
@@ -87,7 +87,7 @@ Task<bool> sign_in(Host& host, org_creds::Credentials credentials, bool silently
                     .organization = Account::Organization{account->organization, std::move(account->features)},
                     .profile = {},
                     .claimed_name = {}};
-    fanout_admin(host.eyes, organization_info(host));
+    fanout_admin(host.programs, organization_info(host));
     co_await fetch_profile(host);
     co_return true;
 }
@@ -107,11 +107,11 @@ Task<> run(Host& host, const HostCmd&, command::OrgLogout&) {
         co_return;
     }
     host.account = {};
-    fanout_admin(host.eyes, event::OrgSignedOut{});
+    fanout_admin(host.programs, event::OrgSignedOut{});
 }
 
 Task<> run(Host& host, const HostCmd&, command::ProfilePut& wish) {
-    const auto say = [&](std::string text) { fanout_admin(host.eyes, event::Notice{std::move(text)}); };
+    const auto say = [&](std::string text) { fanout_admin(host.programs, event::Notice{std::move(text)}); };
     if (!host.account.organization) {
         say("Профиль не сохранён: сначала войдите в аккаунт");
         co_return;

@@ -1,34 +1,8 @@
-// The account in his organisation with which the specialist at this PC is signed in.
+// Signing the specialist at this PC in to his organisation.
 #pragma once
-#include <optional>
-#include <string>
-#include <vector>
-
-#include "base/loop.h"
-#include "channel/events.h"
-#include "state/org_creds.h"
+#include "host/seats/host.h"
 
 namespace qz::host {
-
-struct Host;
-
-struct Account {
-    std::optional<org_creds::Credentials> credentials;  // to sign in again on the next connection
-
-    struct Organization {
-        std::string name;
-        std::vector<std::string> features;
-    };
-    std::optional<Organization> organization;  // while signed in
-    std::optional<event::AccountProfile> profile;
-
-    std::string claimed_name;  // that his program gave without an account
-
-    // By which the people at other PCs know him; may be empty.
-    const std::string& specialist_name() const {
-        return profile && !profile->name.empty() ? profile->name : claimed_name;
-    }
-};
 
 event::OrgInfo organization_info(const Host& host);  // while signed in
 

@@ -3,8 +3,9 @@
 #include "base/text.h"
 #include "diag/log.h"
 #include "host/commands/commands.h"
-#include "host/notices.h"
+#include "host/commands/hand_out.h"
 #include "host/sessions/access.h"
+#include "host/sessions/notices.h"
 #include "host/sessions/terminal_and_tunnels.h"
 #include "state/policies.h"
 
@@ -33,7 +34,7 @@ void answer(Host& host, const std::string& request, bool allow, std::uint32_t ri
         diag("ответ на запрос {}: {}", seat->short_key(), allow ? "разрешено" : "отказано");
         notify(host, allow ? "Разрешено" : "Отказано");
     }
-    fanout_client(host.eyes, event::LiveSessions{host.seats.live_ids()});
+    fanout_client(host.programs, event::LiveSessions{host.seats.live_ids()});
 }
 
 }  // namespace
@@ -52,7 +53,7 @@ void run(Host& host, const HostCmd& from, command::TerminalConsent& wish) {
     auto* seat = host.seats.by_session(wish.session);
     if (!seat || seat->viewer()) return;
     if (seat->terminal.is(wish.request)) {
-        const auto& who = from.window->identity;
+        const auto& who = from.program->identity;
         if (!wish.allow)
             send_terminal(*seat, seat->terminal.revoke());
         else if (who)
@@ -71,7 +72,7 @@ void run(Host& host, const HostCmd&, command::Access& wish) {
 
 void run(Host& host, const HostCmd& from, command::Factor& wish) {
     if (!longer_than(wish.code.reveal(), 3)) {
-        fanout_admin(host.eyes, event::Problem{"Код короче 4 символов"});
+        fanout_admin(host.programs, event::Problem{"Код короче 4 символов"});
         return;
     }
     if (send_code(host, wish.code)) return;

@@ -1,4 +1,5 @@
 #include "host/commands/commands.h"
+#include "host/sessions/opened.h"
 #include "proto/policy.h"
 #include "records/state_files.h"
 #include "support/session.h"

@@ -2,7 +2,7 @@
 #include "channel/replies.h"
 #include "diag/log.h"
 #include "host/commands/commands.h"
-#include "host/notices.h"
+#include "host/sessions/notices.h"
 
 namespace qz::host {
 
@@ -34,7 +34,7 @@ PackedEvent book_reply(Host& host, bool quiet, const Result<proto::Wire>& answer
 }
 
 void tell_change(Host& host, const Result<proto::Wire>& answer) {
-    fanout_admin(host.eyes, book_reply(host, false, answer));
+    fanout_admin(host.programs, book_reply(host, false, answer));
 }
 
 void tell_change(Host& host, Result<std::optional<proto::Wire>> answer) {
@@ -77,7 +77,7 @@ Task<> run(Host& host, const HostCmd& from, command::HelloPresence&) {
 Task<> run(Host& host, const HostCmd&, command::AddressBook&) {
     const auto answer = co_await fetch_book(host);
     diag("книга: запрос списка → {}", answer ? "wire:" + proto::describe(*answer) : "err:" + answer.error().text);
-    fanout_admin(host.eyes, book_reply(host, true, answer));
+    fanout_admin(host.programs, book_reply(host, true, answer));
 }
 
 Task<> run(Host& host, const HostCmd&, command::AddressSave& wish) {

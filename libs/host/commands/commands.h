@@ -4,7 +4,7 @@
 // server, and must not wait. One that returns a Task is a control item: it follows all that came before it, and may
 // wait. `wish` is the command's own part of `from`; both last until the function has ended.
 #pragma once
-#include "host/host.h"
+#include "host/seats/host.h"
 
 namespace qz::host {
 
@@ -19,7 +19,7 @@ inline Seat* seat_of(Host& host, const HostCmd& from) {
 }
 
 // With whose rights the files are opened that its program names.
-inline transfer::FileRights rights_of(const HostCmd& from) { return {.of_user = from.window->user}; }
+inline transfer::FileRights rights_of(const HostCmd& from) { return {.of_user = from.program->user}; }
 
 // A new program, and questions without a window
 void run(Host&, const HostCmd& from, command::Hello& wish);

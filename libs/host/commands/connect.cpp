@@ -2,9 +2,11 @@
 
 #include "diag/log.h"
 #include "host/commands/commands.h"
-#include "host/notices.h"
 #include "host/sessions/feeds.h"
+#include "host/sessions/lan_mode.h"
+#include "host/sessions/notices.h"
 #include "host/sessions/opened.h"
+#include "host/sessions/packet.h"
 
 namespace qz::host {
 
@@ -70,33 +72,15 @@ void opened(Host& host, const wire::SessionOpened& session, const Called& called
                   card(host, admin_title, fmt::format("{}\n{}", label, state))});
 }
 
-// What the session showed last must not appear after its end.
-void drop_pictures(Host& host, std::string_view session) {
-    for (const auto& eye : host.eyes) {
-        if (eye->role != Role::Admin || !eye->follows(session)) continue;
-        eye->outbox->drop_picture();
-        eye->last_picture = 0;
-    }
-}
-
-// Forgets the session of this PC's specialist. The server is not told.
-void drop_outgoing(Host& host, const std::string& session) {
-    auto& outgoing = host.seats.outgoing;
-    if (outgoing.focus() == session) outgoing.focus({});
-    outgoing.drop(session);
-    drop_pictures(host, session);
-    fanout_admin(host.eyes, event::SessionClosed{session});
-}
-
-Task<> withdraw(Host& host, std::string session, std::uint64_t attempt, std::shared_ptr<Eye> window) {
+Task<> withdraw(Host& host, std::string session, std::uint64_t attempt, std::shared_ptr<Program> program) {
     const auto told = co_await host.server.hangup(std::move(session));
-    window->send(event::AttemptState{attempt, told ? std::nullopt : std::optional(told.error().text)});
+    program->send(event::AttemptState{attempt, told ? std::nullopt : std::optional(told.error().text)});
 }
 
 void tell_ended(Host& host, std::string_view session, std::string_view outcome) {
     const event::Notice notice{card(host, "Q-Zandrel", outcome)};
-    fanout_client(host.eyes, notice);
-    fanout_admin_scoped(host.eyes, session, notice);
+    fanout_client(host.programs, notice);
+    fanout_admin_scoped(host.programs, session, notice);
 }
 
 constexpr auto ended = "Сеанс завершён";
@@ -107,11 +91,6 @@ Task<> hang_up(Host& host, std::string session) {
 }
 
 }  // namespace
-
-void tell_attempt(Host& host, const std::shared_ptr<LocalAttempt>& attempt, const event::SeatStatus& status) {
-    if (attempt) attempt->session = status.session;
-    if (!attempt || !attempt->cancelled) fanout_admin(host.eyes, status);
-}
 
 Task<> connect_over_server(Host& host, Called called, std::shared_ptr<LocalAttempt> attempt) {
     if (!called.number.empty()) host.book.clear_target(called.number);
@@ -158,9 +137,9 @@ void run(Host& host, const HostCmd& from, command::CancelAttempt&) {
         if (current) host.attempt.reset();
     }
     if (known_to_server)
-        host.tasks.spawn("cancel", withdraw(host, session, attempt.number, from.window));
+        host.tasks.spawn("cancel", withdraw(host, session, attempt.number, from.program));
     else
-        from.window->send(event::AttemptState{attempt.number, {}});
+        from.program->send(event::AttemptState{attempt.number, {}});
 }
 
 void run(Host& host, const HostCmd&, command::Hangup& wish) {
@@ -175,7 +154,7 @@ void run(Host& host, const HostCmd&, command::Hangup& wish) {
     for (auto& seat : host.seats.incoming)
         if (seat && seat->session == session) seat.reset();
     refresh_live(host);
-    fanout_client(host.eyes, event::LiveSessions{host.seats.live_ids()});
+    fanout_client(host.programs, event::LiveSessions{host.seats.live_ids()});
     if (over)
         tell_ended(host, session, ended);
     else

@@ -1,6 +1,6 @@
 // Sessions with other PCs over the control server, as the specialist here asks for them.
 #pragma once
-#include "host/host.h"
+#include "host/seats/host.h"
 
 namespace qz::host {
 
@@ -14,8 +14,5 @@ struct Called {
 // Asks the control server for the session and tells the specialist what came of it. Stops waiting for the answer when
 // the attempt is cancelled; a session that the server then opens is ended again.
 Task<> connect_over_server(Host& host, Called called, std::shared_ptr<LocalAttempt> attempt = {});
-
-// The news of an attempt, which also notes its session; nothing when the specialist has given it up.
-void tell_attempt(Host& host, const std::shared_ptr<LocalAttempt>& attempt, const event::SeatStatus& status);
 
 }  // namespace qz::host

@@ -1,7 +1,8 @@
 // The specialist names a PC: by its number over the control server, by its address or name over the local network.
 #include "host/commands/commands.h"
 #include "host/commands/connect.h"
-#include "host/notices.h"
+#include "host/sessions/lan_mode.h"
+#include "host/sessions/notices.h"
 #include "lan/target.h"
 
 namespace qz::host {

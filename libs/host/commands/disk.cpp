@@ -1,11 +1,12 @@
 // The disk of the PC in the specialist's session.
 #include "host/commands/commands.h"
+#include "host/sessions/seat_files.h"
 
 namespace qz::host {
 
 namespace {
 
-void say(Host& host, std::string_view text) { fanout_admin(host.eyes, event::Problem{std::string(text)}); }
+void say(Host& host, std::string_view text) { fanout_admin(host.programs, event::Problem{std::string(text)}); }
 
 // The answer comes over the session. `question` is empty when its path is out of bounds; `again` is asked when no
 // answer comes.

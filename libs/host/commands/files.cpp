@@ -11,7 +11,7 @@ constexpr std::size_t most_sends = 4;
 
 void say(Host& host, const HostCmd& from, std::string_view text) {
     const event::Problem problem{std::string(text)};
-    from.role == Role::Admin ? fanout_admin(host.eyes, problem) : fanout_client(host.eyes, problem);
+    from.role == Role::Admin ? fanout_admin(host.programs, problem) : fanout_client(host.programs, problem);
 }
 
 std::vector<Seat*> peers_of(Host& host, const HostCmd& from) {
@@ -65,5 +65,7 @@ void run(Host& host, const HostCmd& from, command::Put& wish) {
     if (!seat || !seat->views() || !seat->files.may_send()) return say(host, from, "Нет сеанса");
     seat->files.put({wish.remote, wish.local, rights_of(from)});
 }
+
+void run(Host& host, const HostCmd&, command::SetClipboardSend& wish) { host.clipboard.to_viewed = wish.on; }
 
 }  // namespace qz::host

@@ -2,7 +2,9 @@
 #include "base/text.h"
 #include "host/commands/commands.h"
 #include "host/commands/window.h"
-#include "host/notices.h"
+#include "host/engine/server.h"
+#include "host/sessions/lan_mode.h"
+#include "host/sessions/notices.h"
 #include "lan/discovery.h"
 #include "lan/settings.h"
 
@@ -10,8 +12,8 @@ namespace qz::host {
 
 namespace {
 
-void say(Host& host, std::string text) { fanout(host.eyes, event::Problem{std::move(text)}); }
-void warn(Host& host, std::string text) { fanout(host.eyes, event::Notice{std::move(text)}); }
+void say(Host& host, std::string text) { fanout(host.programs, event::Problem{std::move(text)}); }
+void warn(Host& host, std::string text) { fanout(host.programs, event::Notice{std::move(text)}); }
 
 // Writes a setting off the loop; false when it could not be kept.
 template <class Value>
@@ -22,46 +24,46 @@ Task<bool> store(Host& host, bool (*write)(const lan::Path&, Value), Value value
 Task<> search_lan(Host& host) {
     const auto& listener = host.lan.listener;
     auto found = co_await lan::discover(listener ? std::optional(listener->address()) : std::nullopt);
-    fanout_admin(host.eyes, event::LanHosts{std::move(found)});
+    fanout_admin(host.programs, event::LanHosts{std::move(found)});
 }
 
 Task<> ask_lan_pc(Host& host, std::string target) {
     auto card = co_await lan::info(std::move(target));
     if (card)
-        fanout_admin(host.eyes, event::LanCard{std::move(*card)});
+        fanout_admin(host.programs, event::LanCard{std::move(*card)});
     else
-        fanout_admin(host.eyes, event::Problem{card.error().text});
+        fanout_admin(host.programs, event::Problem{card.error().text});
 }
 
 }  // namespace
 
 Task<> run(Host& host, const HostCmd&, command::SetLanOnly& wish) {
     if (!co_await store(host, lan::set_lan_only, wish.on))
-        co_return fanout_client(host.eyes, event::Notice{card(host, client_title, "Настройка не сохранилась")});
-    fanout(host.eyes, event::LanOnly{wish.on});
-    fanout_client(host.eyes, event::Problem{wish.on ? "Принимаются подключения только из локальной сети"
-                                                    : "Подключения по паролю через сервер снова разрешены"});
+        co_return fanout_client(host.programs, event::Notice{card(host, client_title, "Настройка не сохранилась")});
+    fanout(host.programs, event::LanOnly{wish.on});
+    fanout_client(host.programs, event::Problem{wish.on ? "Принимаются подключения только из локальной сети"
+                                                        : "Подключения по паролю через сервер снова разрешены"});
 }
 
 Task<> run(Host& host, const HostCmd&, command::SetLanDiscovery& wish) {
     if (!co_await store(host, lan::set_lan_discovery, wish.on))
         co_return warn(host, "Настройка обнаружения в локальной сети не сохранилась");
     host.lan.rules.visible = wish.on;
-    fanout(host.eyes, event::LanDiscovery{wish.on});
+    fanout(host.programs, event::LanDiscovery{wish.on});
 }
 
 Task<> run(Host& host, const HostCmd&, command::SetLanDirect& wish) {
     if (!co_await store(host, lan::set_lan_direct, wish.on))
         co_return warn(host, "Настройка прямых подключений не сохранилась");
     host.lan.rules.direct = wish.on;
-    fanout(host.eyes, event::LanDirect{wish.on});
+    fanout(host.programs, event::LanDirect{wish.on});
 }
 
 Task<> run(Host& host, const HostCmd&, command::SetLanPort& wish) {
     if (wish.port == 0) co_return warn(host, "Порт прямых подключений должен быть от 1 до 65535");
     if (!co_await store(host, lan::set_lan_port, wish.port))
         co_return warn(host, "Порт прямых подключений не сохранился");
-    fanout(host.eyes, event::LanPort{wish.port});
+    fanout(host.programs, event::LanPort{wish.port});
     const auto old = host.lan.port;
     if (wish.port == old) co_return;
     if (lan_sessions(host))
@@ -70,7 +72,7 @@ Task<> run(Host& host, const HostCmd&, command::SetLanPort& wish) {
     if (!open_lan_listener(host, wish.port))
         co_return notify(host,
                          fmt::format("UDP-порт {} занят; прямые подключения остались на порту {}", wish.port, old));
-    fanout(host.eyes, link_state(host));
+    fanout(host.programs, link_state(host));
     say(host, "Новый порт локальной сети применён");
 }
 
@@ -80,7 +82,7 @@ Task<> run(Host& host, const HostCmd&, command::SetSoundCapture& wish) {
         co_await host.pool.run([folder = host.cfg.state_dir, device] { return sound::store_device(folder, device); });
     if (!stored) co_return warn(host, "Устройство захвата звука не сохранилось");
     host.ear.choose(device);
-    fanout(host.eyes, event::SoundCapture{std::move(device)});
+    fanout(host.programs, event::SoundCapture{std::move(device)});
 }
 
 void run(Host& host, const HostCmd&, command::DiscoverLan&) { host.tasks.spawn("LAN search", search_lan(host)); }
@@ -91,9 +93,9 @@ void run(Host& host, const HostCmd&, command::LanInfo& wish) {
 void run(Host& host, const HostCmd&, command::PickNode& wish) {
     const auto& book = host.net.search.book;
     if (host.net.searching)
-        fanout_admin(host.eyes, event::Problem{"Выбор узла уже идёт"});
+        fanout_admin(host.programs, event::Problem{"Выбор узла уже идёт"});
     else if (book.current == wish.node)
-        fanout_admin(host.eyes, event::Problem{fmt::format("Узел {} уже текущий", wish.node)});
+        fanout_admin(host.programs, event::Problem{fmt::format("Узел {} уже текущий", wish.node)});
     else if (!book.find(wish.node))
         notify_admin(host, fmt::format("Узел {} не из каталога", wish.node));
     else

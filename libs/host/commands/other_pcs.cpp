@@ -1,7 +1,7 @@
 // What the specialist's program wants to know of other PCs, or has them do, without a session.
 #include "base/text.h"
 #include "host/commands/commands.h"
-#include "host/notices.h"
+#include "host/sessions/notices.h"
 #include "lan/wake.h"
 #include "platform/files.h"
 #include "proto/pc_number.h"
@@ -62,17 +62,17 @@ void wake_up(Host& host, const Result<wake::Mac>& mac) {
 Task<> run(Host& host, const HostCmd&, command::HostInfo& wish) {
     std::string number(trim(wish.target));
     if (number.empty() || number.size() > longest_number) {
-        fanout_admin(host.eyes, event::HostInfo{std::move(number), {}, 0, "номер не подходит"});
+        fanout_admin(host.programs, event::HostInfo{std::move(number), {}, 0, "номер не подходит"});
         co_return;
     }
     const auto answer = co_await within(facts_patience, host.server.call(wire::HostInfoReq{number}));
-    fanout_admin(host.eyes, facts(std::move(number), answer));
+    fanout_admin(host.programs, facts(std::move(number), answer));
 }
 
 Task<> run(Host& host, const HostCmd&, command::Journal&) {
     auto answer = co_await host.server.call(wire::JournalList{});
     if (auto* journal = answer ? std::get_if<wire::Journal>(&*answer) : nullptr)
-        fanout_admin(host.eyes, event::Journal{std::move(journal->lines)});
+        fanout_admin(host.programs, event::Journal{std::move(journal->lines)});
     else if (answer && !std::holds_alternative<wire::Failure>(*answer))
         notify_admin(host, "Журнал не ответил");
     else
@@ -87,7 +87,7 @@ Task<> run(Host& host, const HostCmd& from, command::InviteCreate&) {
     }
     auto answer = co_await host.server.call(wire::InviteCreate{seat->session});
     if (auto* invitation = answer ? std::get_if<wire::InviteCreated>(&*answer) : nullptr)
-        fanout_admin(host.eyes, event::Invitation{std::move(invitation->code.reveal()), invitation->ttl_secs});
+        fanout_admin(host.programs, event::Invitation{std::move(invitation->code.reveal()), invitation->ttl_secs});
     else
         notify_admin(host, fmt::format("Приглашение: {}", refusal(answer)));
 }

@@ -3,8 +3,8 @@
 #include "diag/log.h"
 #include "host/commands/commands.h"
 #include "host/commands/window.h"
-#include "host/notices.h"
 #include "host/sessions/feeds.h"
+#include "host/sessions/notices.h"
 #include "host/sessions/opened.h"
 #include "platform/files.h"
 #include "records/state_files.h"
@@ -85,7 +85,7 @@ Task<> run(Host& host, const HostCmd&, command::AccessReset&) {
         seat.reset();
     }
     refresh_live(host);
-    fanout_client(host.eyes, event::LiveSessions{host.seats.live_ids()});
+    fanout_client(host.programs, event::LiveSessions{host.seats.live_ids()});
     host.tell_server(proto::wire::AccessReset{});
     co_await use_password(host, std::nullopt);
     diag("пароль доступа сброшен из окна");

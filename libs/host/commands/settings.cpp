@@ -4,8 +4,9 @@
 
 #include "base/text.h"
 #include "host/commands/commands.h"
-#include "host/notices.h"
-#include "host/sessions/action_log.h"
+#include "host/seats/action_log.h"
+#include "host/sessions/notices.h"
+#include "host/sessions/seat_files.h"
 #include "proto/policy.h"
 #include "records/settings.h"
 #include "state/policies.h"
@@ -35,16 +36,16 @@ Task<bool> keep(Host& host, const Setting& setting, std::string text,
     co_return kept;
 }
 
-void say(Host& host, std::string text) { fanout(host.eyes, event::Problem{std::move(text)}); }
+void say(Host& host, std::string text) { fanout(host.programs, event::Problem{std::move(text)}); }
 
 Task<bool> keep_rights(Host& host, std::uint32_t rights) {
     const bool kept = co_await keep(host, settings::access_profile, std::to_string(rights));
-    if (kept) fanout(host.eyes, event::PasswordRights{rights});
+    if (kept) fanout(host.programs, event::PasswordRights{rights});
     co_return kept;
 }
 
 // What the file says afterwards counts, whether the new value could be written or not.
-Task<> settle_file_limit(Host& host, std::shared_ptr<Eye> window, std::optional<std::uint16_t> megabytes) {
+Task<> settle_file_limit(Host& host, std::shared_ptr<Program> program, std::optional<std::uint16_t> megabytes) {
     std::optional<std::string> error;
     if (megabytes) {
         constexpr std::uint16_t offered[]{0, 1, 10, 50, 100, 2048};
@@ -57,7 +58,7 @@ Task<> settle_file_limit(Host& host, std::shared_ptr<Eye> window, std::optional<
         }
     }
     refresh_file_limit(host);
-    window->send(event::FileLimit{host.file_limit, std::move(error)});
+    program->send(event::FileLimit{host.file_limit, std::move(error)});
 }
 
 }  // namespace
@@ -85,7 +86,7 @@ event::LanAllow lan_allow_list(const std::vector<lan_allow::Cidr>& subnets) {
 Task<> run(Host& host, const HostCmd&, command::SetAccessMode& wish) {
     const auto mode = std::min<std::uint8_t>(wish.mode, 2);
     if (!co_await keep(host, settings::access_mode, std::to_string(mode))) co_return;
-    fanout(host.eyes, event::AccessMode{mode});
+    fanout(host.programs, event::AccessMode{mode});
     constexpr const char* meaning[]{"спрашивать всегда", "спрашивать при открытом окне"};
     say(host, mode == 2 ? "Вход без пароля выключен" : fmt::format("Вход без пароля: {}", meaning[mode]));
 }
@@ -105,7 +106,7 @@ Task<> run(Host& host, const HostCmd&, command::SetFilePolicy& wish) {
     if (wish.clipboard == 1) rights |= clipboard | no_clipboard_files;
     if (wish.clipboard == 2) rights |= clipboard;
     if (!co_await keep_rights(host, rights)) co_return;
-    fanout(host.eyes, file_policy(rights));
+    fanout(host.programs, file_policy(rights));
     say(host, fmt::format("Политика данных: {}", actions::describe_flags(rights)));
 }
 
@@ -115,7 +116,7 @@ Task<> run(Host& host, const HostCmd&, command::SetTunnelPolicy& wish) {
     if (wish.policy == 2) rights |= tunnel_rights;
     if (!co_await keep_rights(host, rights)) co_return;
     const auto policy = tunnel_policy(rights);
-    fanout(host.eyes, policy);
+    fanout(host.programs, policy);
     constexpr const char* meaning[]{"Туннели на этом ПК запрещены", "Туннели разрешены только к этому ПК",
                                     "Туннели разрешены к этому ПК и частным сетям"};
     say(host, meaning[policy.policy]);
@@ -136,7 +137,7 @@ Task<> run(Host& host, const HostCmd&, command::SetAllowedDevices& wish) {
         co_return;
     }
     if (!co_await keep(host, settings::allowed_devices, std::move(text), not_kept)) co_return;
-    fanout(host.eyes, event::AllowedDevices{std::move(keys)});
+    fanout(host.programs, event::AllowedDevices{std::move(keys)});
     say(host, "Список разрешённых сохранён");
 }
 
@@ -150,7 +151,7 @@ Task<> run(Host& host, const HostCmd&, command::SetLanAllow& wish) {
     const auto text = fmt::format("{}", fmt::join(list.subnets, "\n"));
     if (!co_await keep(host, settings::allowed_subnets, text, "Список подсетей не сохранился")) co_return;
     host.lan.rules.allowed = std::move(*subnets);
-    fanout(host.eyes, list);
+    fanout(host.programs, list);
     say(host, "Список подсетей сохранён");
 }
 
@@ -159,38 +160,38 @@ void run(Host& host, const HostCmd&, command::SetFilesReceive& wish) {
     host.files_allowed = wish.on;
     host.control([on = wish.on](Host& host) -> Task<> {
         const bool kept = co_await keep(host, settings::files_allowed, on ? "1" : "0");
-        fanout(host.eyes, event::FilesReceive{on});
+        fanout(host.programs, event::FilesReceive{on});
         if (kept) say(host, on ? "Файлы разрешены" : "Файлы запрещены");
     });
 }
 void run(Host& host, const HostCmd& from, command::SetFileLimit& wish) {
-    host.tasks.spawn("file limit", settle_file_limit(host, from.window, wish.megabytes));
+    host.tasks.spawn("file limit", settle_file_limit(host, from.program, wish.megabytes));
 }
 void run(Host& host, const HostCmd& from, command::FileLimitGet&) {
-    host.tasks.spawn("file limit", settle_file_limit(host, from.window, {}));
+    host.tasks.spawn("file limit", settle_file_limit(host, from.program, {}));
 }
 
 Task<> run(Host& host, const HostCmd& from, command::SetAutoUpdate& wish) {
     const auto kept = co_await write(host, settings::auto_update, wish.on ? "1" : "0");
     const event::AutoUpdate state{auto_update(host.cfg.state_dir),
                                   kept ? std::nullopt : std::optional(kept.error().text)};
-    from.window->send(state);
-    fanout(host.eyes, state);
+    from.program->send(state);
+    fanout(host.programs, state);
 }
 void run(Host& host, const HostCmd& from, command::AutoUpdateGet&) {
-    from.window->send(event::AutoUpdate{auto_update(host.cfg.state_dir), {}});
+    from.program->send(event::AutoUpdate{auto_update(host.cfg.state_dir), {}});
 }
 
 Task<> run(Host& host, const HostCmd&, command::SetIdleLimit& wish) {
     if (!co_await keep(host, settings::idle_limit, std::to_string(wish.minutes))) co_return;
-    fanout(host.eyes, event::IdleLimit{wish.minutes});
+    fanout(host.programs, event::IdleLimit{wish.minutes});
     say(host, wish.minutes ? fmt::format("Сеанс закроется через {} мин бездействия", wish.minutes)
                            : "Предел бездействия выключен");
 }
 
 Task<> run(Host& host, const HostCmd&, command::SetLockOnEnd& wish) {
     if (!co_await keep(host, settings::lock_on_end, wish.on ? "1" : "0")) co_return;
-    fanout(host.eyes, event::LockOnEnd{wish.on});
+    fanout(host.programs, event::LockOnEnd{wish.on});
     say(host, wish.on ? "ПК заблокируется после последнего сеанса" : "Блокировка после сеанса выключена");
 }
 

@@ -1,6 +1,6 @@
 // What the specialist asks of the PC in his session.
 #include "host/commands/commands.h"
-#include "host/notices.h"
+#include "host/sessions/notices.h"
 
 namespace qz::host {
 
@@ -22,7 +22,7 @@ void tell_peer(Host& host, const HostCmd& from, const proto::ControlMessage& mes
 void send_power(Host& host, const HostCmd& from, const proto::ControlMessage& message, std::string_view confirmation) {
     auto* seat = seat_of(host, from);
     const bool reached = seat && seat->views() && !seat->access.awaiting_password && seat->path.send_control(message);
-    fanout_admin(host.eyes, event::Problem{reached ? std::string(confirmation) : "Нет сеанса"});
+    fanout_admin(host.programs, event::Problem{reached ? std::string(confirmation) : "Нет сеанса"});
 }
 
 }  // namespace
@@ -56,7 +56,7 @@ void run(Host& host, const HostCmd& from, command::AskDiagnostics&) {
 void run(Host& host, const HostCmd& from, command::SetInputLock& wish) {
     auto* seat = steered(host, from);
     if (!seat || !seat->path.send_control(control::InputLock{wish.on})) return;
-    fanout_admin(host.eyes, event::Problem{wish.on ? "Ввод на том ПК выключен" : "Ввод на том ПК включён"});
+    fanout_admin(host.programs, event::Problem{wish.on ? "Ввод на том ПК выключен" : "Ввод на том ПК включён"});
 }
 
 void run(Host& host, const HostCmd& from, command::Lock&) {
@@ -70,7 +70,7 @@ void run(Host& host, const HostCmd& from, command::PowerOff&) {
 }
 
 void run(Host& host, const HostCmd&, command::SafeModeReboot&) {
-    fanout_admin(host.eyes,
+    fanout_admin(host.programs,
                  event::Notice{"Перезагрузка в безопасном режиме запрещена: безопасный одноразовый запуск не "
                                "поддерживается. Команда на удалённый ПК не отправлена; продолжение сеанса после "
                                "перезагрузки этим запросом не запланировано."});
@@ -79,10 +79,10 @@ void run(Host& host, const HostCmd&, command::SafeModeReboot&) {
 void run(Host& host, const HostCmd& from, command::Reboot&) {
     auto* seat = steered(host, from);
     if (!seat || !seat->path.send_control(control::Reboot{})) return;
-    fanout_admin(host.eyes, event::Problem{"Перезагрузка запрошена"});
+    fanout_admin(host.programs, event::Problem{"Перезагрузка запрошена"});
     host.book.plan_after_restart(*seat);
     if (!host.book.resumes.empty())
-        fanout_admin(host.eyes, event::Problem{"После подъёма сеанс продолжится тем же паролем"});
+        fanout_admin(host.programs, event::Problem{"После подъёма сеанс продолжится тем же паролем"});
 }
 
 void run(Host& host, const HostCmd&, command::Terminal& wish) {
@@ -95,7 +95,7 @@ void run(Host& host, const HostCmd&, command::Terminal& wish) {
     if (seat->path.send_control(control::Terminal{wish.message})) return;
     // A long command does not fit into a datagram.
     if (const auto* run = std::get_if<terminal::Run>(&wish.message))
-        fanout_admin(host.eyes, event::TerminalOutput{wish.session, terminal::Status{run->run, rejected, {}}});
+        fanout_admin(host.programs, event::TerminalOutput{wish.session, terminal::Status{run->run, rejected, {}}});
 }
 
 }  // namespace qz::host

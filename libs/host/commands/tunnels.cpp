@@ -1,7 +1,7 @@
 #include "host/commands/tunnels.h"
 
 #include "host/commands/commands.h"
-#include "host/notices.h"
+#include "host/sessions/notices.h"
 #include "host/sessions/terminal_and_tunnels.h"
 
 namespace qz::host {
@@ -12,7 +12,7 @@ void show_forwards(Host& host) {
     event::Tunnels list;
     for (auto& forward : host.forwards.list())
         list.forwards.push_back({forward.local_port, std::move(forward.host), forward.remote_port});
-    fanout_admin(host.eyes, list);
+    fanout_admin(host.programs, list);
 }
 
 }  // namespace
@@ -21,7 +21,7 @@ void carry(Host& host, tunnel::Connection connection, const tunnel::Forward& for
     auto* seat = host.seats.outgoing.first();
     if (!seat || !seat->access.admitted || !seat->views() || seat->access.peer_restricted) return;
     const auto opened = tunnels_of(host, *seat).open_local(std::move(connection), forward.host, forward.remote_port);
-    if (!opened) fanout_admin(host.eyes, event::Notice{"Q-Zandrel Admin\nТуннель: " + opened.error().text});
+    if (!opened) fanout_admin(host.programs, event::Notice{"Q-Zandrel Admin\nТуннель: " + opened.error().text});
 }
 
 void run(Host& host, const HostCmd&, command::TunnelOpen& wish) {

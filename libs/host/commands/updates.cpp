@@ -13,8 +13,8 @@ const event::UpdateNotice& notice_for(const Host& host, const HostCmd& from) {
 
 }  // namespace
 
-void run(Host& host, const HostCmd& from, command::UpdateCheck&) { from.window->send(notice_for(host, from)); }
-void run(Host& host, const HostCmd& from, command::UpdateApply&) { from.window->send(notice_for(host, from)); }
+void run(Host& host, const HostCmd& from, command::UpdateCheck&) { from.program->send(notice_for(host, from)); }
+void run(Host& host, const HostCmd& from, command::UpdateApply&) { from.program->send(notice_for(host, from)); }
 void run(Host& host, const HostCmd& from, command::HelloUpdateRetry& wish) {
     from.answer(update_retry::Reply{notice_for(host, from).component, std::move(wish.text), false});
 }

@@ -1,4 +1,5 @@
 #include "host/commands/commands.h"
+#include "host/sessions/opened.h"
 #include "support/session.h"
 
 namespace qz::host {
@@ -10,9 +11,9 @@ using testing::IsEmpty;
 struct WindowTest : test::TwoPcs<> {
     // Everything that a new program is told at its start.
     std::vector<ServiceEvent> greeting(test::Workplace& pc, Role role) {
-        const auto program = test::connect_eye(role);
+        const auto program = test::connect_program(role);
         pc.ask(program, command::Hello{});
-        EXPECT_EQ(pc.host.eyes.back(), program);
+        EXPECT_EQ(pc.host.programs.back(), program);
         return test::sent_to(*program);
     }
 };

@@ -2,10 +2,11 @@
 
 #include "base/text.h"
 #include "diag/log.h"
-#include "host/notices.h"
+#include "host/commands/hand_out.h"
 #include "host/sessions/access.h"
 #include "host/sessions/control.h"
 #include "host/sessions/feeds.h"
+#include "host/sessions/notices.h"
 #include "host/sessions/opened.h"
 #include "host/sessions/session_lists.h"
 #include "lan/settings.h"
@@ -32,8 +33,8 @@ void turn_away(Host& host, const std::string& session) {
 
 // Programs in which somebody can say yes.
 bool somebody_answers(const Host& host) {
-    return std::ranges::any_of(host.eyes, [](const auto& eye) {
-        return !eye->outbox->closed() && (eye->role == Role::Client || eye->consent);
+    return std::ranges::any_of(host.programs, [](const auto& program) {
+        return !program->outbox->closed() && (program->role == Role::Client || program->consent);
     });
 }
 
@@ -72,7 +73,7 @@ void admit_invited(Host& host, Seat& seat, const wire::Incoming& request, const 
     tell_consent(host, seat.session, true);
     ensure_seat_log(host, seat);
     alog(seat, "Допущен без запроса, по приглашению {}", name);
-    fanout(host.eyes,
+    fanout(host.programs,
            event::Notice{
                card(host, client_title, fmt::format("Подключён {} по приглашению {}", request.specialist_name, name))});
 }
@@ -85,7 +86,7 @@ void ask_person(Host& host, Seat& seat, const wire::Incoming& request, std::stri
     diag("запрос подключения от {} ({})", proto::masked_number(request.specialist_public_id), request.specialist_name);
     access.awaiting_consent = true;
     access.consent_asked_at = Clock::now();
-    fanout(host.eyes, event::ConsentRequest{seat.session, access.request_text});
+    fanout(host.programs, event::ConsentRequest{seat.session, access.request_text});
 }
 
 // Whoever asks anew has lost his earlier session when its road is gone.
@@ -114,13 +115,13 @@ void take_request(Host& host, wire::Incoming& request) {
     auto* seat = ensure_in(host, session);
     if (!seat && drop_dead_session(host, requester)) seat = ensure_in(host, session);
     if (!seat) {
-        fanout_client(host.eyes, event::Notice{card(host, client_title,
-                                                    fmt::format("Подключение {} отклонено: на ПК уже три сеанса",
-                                                                request.specialist_public_id))});
+        fanout_client(host.programs, event::Notice{card(host, client_title,
+                                                        fmt::format("Подключение {} отклонено: на ПК уже три сеанса",
+                                                                    request.specialist_public_id))});
         return turn_away(host, session);
     }
     seat->peer_name = invite::clean_name(request.specialist_name);
-    fanout_client(host.eyes, event::SpecialistName{session, seat->peer_name});
+    fanout_client(host.programs, event::SpecialistName{session, seat->peer_name});
     auto& access = seat->access;
     access.admitted = false;
     access.awaiting_password = access.password_required = has_password;
@@ -131,7 +132,7 @@ void take_request(Host& host, wire::Incoming& request) {
     if (const auto reason = refusal_of(host, request)) {
         diag("подключение {} отклонено без запроса: {}", number, *reason);
         fanout_client(
-            host.eyes,
+            host.programs,
             event::Notice{card(host, client_title,
                                fmt::format("Подключение {} отклонено: {}", request.specialist_public_id, *reason))});
         return turn_away(host, session);
@@ -162,13 +163,13 @@ void end_session(Host& host, const wire::Revoke& end) {
     if (outgoing.by_id(session)) {
         if (outgoing.focus() == session) outgoing.focus({});
         outgoing.drop(session);
-        fanout_admin_scoped(host.eyes, session, event::Notice{card(host, admin_title, text)});
-        fanout_admin(host.eyes, event::SessionClosed{session});
-        if (!host.book.resumes.empty()) fanout_admin(host.eyes, event::Problem{"Ждём подъём ПК"});
+        fanout_admin_scoped(host.programs, session, event::Notice{card(host, admin_title, text)});
+        fanout_admin(host.programs, event::SessionClosed{session});
+        if (!host.book.resumes.empty()) fanout_admin(host.programs, event::Problem{"Ждём подъём ПК"});
     }
     if (host.seats.by_session(session)) {
         drop_incoming(host, session);
-        fanout_client(host.eyes, event::Notice{card(host, client_title, text)});
+        fanout_client(host.programs, event::Notice{card(host, client_title, text)});
     }
 }
 
@@ -182,7 +183,9 @@ void take_relayed(Host& host, wire::RelayData& data) {
 }
 
 template <class Push>
-concept AboutSession = requires(Push push) { push.session_id; };
+concept AboutSession = requires(Push push) {
+    push.session_id;
+};
 
 std::string session_of(const proto::Wire& push) {
     return std::visit(
@@ -217,10 +220,10 @@ Task<> route_push(Host& host, proto::Wire push) {
         // A name of several lines could bring a number of its own into the question.
         request->specialist_name = without_controls(request->specialist_name, " ");
         take_request(host, *request);
-        fanout_client(host.eyes, event::LiveSessions{host.seats.live_ids()});
+        fanout_client(host.programs, event::LiveSessions{host.seats.live_ids()});
     } else if (auto* end = std::get_if<wire::Revoke>(&push)) {
         end_session(host, *end);
-        fanout_client(host.eyes, event::LiveSessions{host.seats.live_ids()});
+        fanout_client(host.programs, event::LiveSessions{host.seats.live_ids()});
     } else if (auto* note = std::get_if<wire::InviteNote>(&push)) {
         auto& kept = host.net.invitations;
         std::erase_if(kept, [&](const auto& each) { return each.session_id == note->session_id; });

@@ -1,7 +1,9 @@
 #include "host/engine/resumes.h"
 
-#include "host/notices.h"
 #include "host/sessions/access.h"
+#include "host/sessions/notices.h"
+#include "host/sessions/opened.h"
+#include "host/sessions/packet.h"
 
 namespace qz::host {
 
@@ -35,7 +37,7 @@ void reopen(Host& host, Resume& resume, const wire::SessionOpened& opened, std::
     if (!host.seats.outgoing.push(std::move(made))) return host.tell_server(wire::Hangup{opened.session_id});
     queue_bound_access(seat, resume.access.clone());
     start_receiving(host, seat);
-    fanout_admin(host.eyes,
+    fanout_admin(host.programs,
                  event::SeatStatus{seat.session, false, false,
                                    card(host, admin_title, fmt::format("{}\nПодключение восстановлено", resume.peer))});
     host.book.moved(resume, seat.session);
@@ -73,7 +75,7 @@ void try_resume(Host& host) {
     const auto rule = rule_of(resume);
     const auto waited = elapsed(resume.planned, now);
     if (waited >= rule.until || resume.tries >= rule.tries) {
-        if (host.seats.outgoing.empty()) fanout_admin(host.eyes, event::Problem{rule.given_up});
+        if (host.seats.outgoing.empty()) fanout_admin(host.programs, event::Problem{rule.given_up});
         return host.book.clear_session(std::string(resume.session));
     }
     const bool back =

@@ -1,10 +1,12 @@
 #include "host/engine/runner.h"
 
-#include "channel/local_server.h"
+#include "channel/service/local_server.h"
 #include "diag/log.h"
 #include "host/commands/commands.h"
+#include "host/engine/server.h"
 #include "host/engine/set_up.h"
 #include "host/engine/turn.h"
+#include "host/sessions/lan_mode.h"
 #include "lifecycle/leftovers.h"
 #include "records/trusted_files.h"
 

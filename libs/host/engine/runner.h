@@ -1,7 +1,7 @@
 // Keeps the host running for as long as its task lives.
 #pragma once
 #include "base/loop.h"
-#include "host/config.h"
+#include "host/seats/config.h"
 #include "lifecycle/installation_gate.h"
 
 namespace qz::host {

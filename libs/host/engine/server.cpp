@@ -2,11 +2,13 @@
 
 #include "base/text.h"
 #include "diag/log.h"
+#include "host/commands/account.h"
 #include "host/commands/window.h"
-#include "host/diagnostics.h"
 #include "host/engine/pushes.h"
-#include "host/notices.h"
+#include "host/sessions/access.h"
+#include "host/sessions/diagnostics.h"
 #include "host/sessions/feeds.h"
+#include "host/sessions/notices.h"
 #include "link/frames.h"
 #include "platform/machine.h"
 #include "platform/sessions.h"
@@ -34,9 +36,9 @@ void lose_link(Host& host, std::string_view reason) {
     host.account.organization.reset();
     host.account.profile.reset();
     host.account.claimed_name.clear();
-    fanout_admin(host.eyes, event::OrgSignedOut{});
-    fanout(host.eyes, event::Problem{"Нет связи с сервером. Служба продолжает попытки восстановить подключение"});
-    fanout(host.eyes, link_state(host));
+    fanout_admin(host.programs, event::OrgSignedOut{});
+    fanout(host.programs, event::Problem{"Нет связи с сервером. Служба продолжает попытки восстановить подключение"});
+    fanout(host.programs, link_state(host));
     if (!host.net.searching) connect_server(host);
 }
 
@@ -127,20 +129,6 @@ Task<bool> follow(Host& host, const proto::wire::ConnectElsewhere& there) {
     co_return true;
 }
 
-Task<> pass_consents(Host& host) {
-    if (std::exchange(host.net.passing_consents, true)) co_return;
-    for (auto& waiting = host.net.consents; !waiting.empty();) {
-        const auto tried = host.net.link;
-        const auto [session, allow] = waiting.front();
-        const auto told = co_await host.server.consent(session, allow);
-        if (told || told.error().code == link::refused)
-            waiting.pop_front();
-        else if (host.net.link == tried)
-            break;
-    }
-    host.net.passing_consents = false;
-}
-
 // A session of which the server knows nothing goes on as long as its road does.
 void server_forgot(Host& host, std::string_view session) {
     if (auto* seat = host.seats.by_session(session); seat && !seat->reachable()) seat->access.closing = true;
@@ -169,16 +157,16 @@ Task<> adopt(Host& host, ServerConn conn) {
     if (conn.moved) {
         const auto name = conn.node.value_or(host.cfg.server_name);
         diag("узел связи сменился: {}", name);
-        fanout(host.eyes, event::Problem{fmt::format("Узел связи сменился: {}", name)});
+        fanout(host.programs, event::Problem{fmt::format("Узел связи сменился: {}", name)});
         host.net.node_offer = name;
     }
     co_await sign_in_again(host);
     co_await announce_sessions(host);
     host.tasks.spawn("consents", pass_consents(host));
     if (!was_offline || !host.server.connected()) co_return;  // lost again meanwhile
-    fanout(host.eyes, event::Problem{"Связь с сервером восстановлена"});
+    fanout(host.programs, event::Problem{"Связь с сервером восстановлена"});
     greet_again(host);
-    fanout(host.eyes, link_state(host));
+    fanout(host.programs, link_state(host));
 }
 
 // The server stays away: sessions that have no road without it end here. Some come back by themselves later.
@@ -190,28 +178,28 @@ void give_up_sessions(Host& host) {
         if (!seat->lan && !seat->reachable()) closed.push_back(seat->session);
     for (const auto& session : closed) {
         seats.outgoing.drop(session);
-        fanout_admin(host.eyes, event::SessionClosed{session});
+        fanout_admin(host.programs, event::SessionClosed{session});
     }
     if (!closed.empty()) host.book.plan_resumes();
     const auto& resumes = host.book.resumes;
     if (!closed.empty() && !resumes.empty())
-        fanout_admin(host.eyes, event::Problem{"Связь прервалась. Восстановление сеанса через несколько секунд"});
+        fanout_admin(host.programs, event::Problem{"Связь прервалась. Восстановление сеанса через несколько секунд"});
     for (const auto& session : closed)
         if (std::ranges::find(resumes, session, &Resume::session) == resumes.end())
-            fanout_admin_scoped(host.eyes, session,
+            fanout_admin_scoped(host.programs, session,
                                 event::Notice{card(host, admin_title, "Сеанс закрыт: связь потеряна")});
     bool served = false;
     for (auto& seat : seats.incoming)
         if (seat && !seat->lan && !seat->reachable()) served = true, seat.reset();
-    if (served) fanout_client(host.eyes, event::Notice{card(host, client_title, "Сеанс закрыт: связь потеряна")});
+    if (served) fanout_client(host.programs, event::Notice{card(host, client_title, "Сеанс закрыт: связь потеряна")});
     if (host.hand_out && std::ranges::none_of(host.hand_out->targets, [](const auto& target) {
             return target->path.live() && target->path.has_road() && !target->path.lost();
         })) {
         host.hand_out.reset();
-        fanout_admin(host.eyes, event::Problem{"Раздача прервана"});
+        fanout_admin(host.programs, event::Problem{"Раздача прервана"});
     }
     refresh_live(host);
-    fanout_client(host.eyes, event::LiveSessions{seats.live_ids()});
+    fanout_client(host.programs, event::LiveSessions{seats.live_ids()});
 }
 
 // Runs an attempt, and hands in its result as a control item.
@@ -236,11 +224,6 @@ Task<> report_loss(Host& host, std::uint64_t serial, std::string session) {
 }
 
 }  // namespace
-
-void tell_consent(Host& host, std::string session, bool allow) {
-    host.net.consents.push_back({std::move(session), allow});
-    host.tasks.spawn("consents", pass_consents(host));
-}
 
 void connect_server(Host& host) {
     if (std::exchange(host.net.connecting, true)) return;
@@ -267,8 +250,9 @@ void look_after_server(Host& host, unsigned passes) {
 
 void offer_node(Host& host) {
     auto& offer = host.net.node_offer;
-    if (!offer || std::ranges::none_of(host.eyes, [](const auto& eye) { return eye->role == Role::Admin; })) return;
-    fanout_admin(host.eyes, event::NodeOffer{std::move(*offer)});
+    if (!offer || std::ranges::none_of(host.programs, [](const auto& program) { return program->role == Role::Admin; }))
+        return;
+    fanout_admin(host.programs, event::NodeOffer{std::move(*offer)});
     offer.reset();
 }
 
@@ -283,7 +267,7 @@ void report_lost_paths(Host& host) {
                 return;
             }
             if (seat.viewer())
-                fanout_admin_scoped(host.eyes, seat.session,
+                fanout_admin_scoped(host.programs, seat.session,
                                     event::Problem{"Связь с тем ПК прервалась. Ищем новый путь"});
             host.tasks.spawn("path", report_loss(host, seat.serial, seat.session));
         }

@@ -10,10 +10,10 @@ struct ServerTest : test::TwoPcs<> {};
 TEST_F(ServerTest, ANodeOfferWaitsForASpecialist) {
     auto& host = pc.host;
     host.net.node_offer = "node";
-    host.eyes.pop_back();
+    host.programs.pop_back();
     offer_node(host);
     EXPECT_TRUE(host.net.node_offer);
-    host.eyes.push_back(pc.admin);
+    host.programs.push_back(pc.admin);
     offer_node(host);
     EXPECT_FALSE(host.net.node_offer);
     EXPECT_EQ(std::get<event::NodeOffer>(test::sent_to(*pc.admin).at(0)).text, "node");

@@ -3,8 +3,8 @@
 #include <vector>
 
 #include "channel/endpoint.h"
-#include "host/config.h"
-#include "host/engine/node_search.h"
+#include "host/seats/config.h"
+#include "host/seats/node_search.h"
 #include "lan/allow.h"
 #include "state/device_key.h"
 #include "state/org_creds.h"

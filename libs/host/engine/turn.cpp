@@ -3,6 +3,7 @@
 #include "host/engine/upkeep.h"
 #include "host/sessions/access.h"
 #include "host/sessions/clipboard.h"
+#include "host/sessions/lan_mode.h"
 #include "host/sessions/opened.h"
 #include "host/sessions/packet.h"
 #include "host/sessions/session_lists.h"
@@ -44,7 +45,7 @@ void send_sound(Host& host) {
     const bool wanted = host.seats.sound_wanted();
     host.ear.want(wanted);
     if (const auto error = host.ear.take_error())
-        fanout_admin(host.eyes, event::Problem{fmt::format("Звук: {}", *error)});
+        fanout_admin(host.programs, event::Problem{fmt::format("Звук: {}", *error)});
     while (const auto packet = wanted ? host.ear.take_packet() : std::nullopt) {
         const auto payload = proto::pack_audio(*packet);
         for (auto& seat : host.seats.incoming)
@@ -111,17 +112,7 @@ Task<> handle_lan(Host& host) {
     while (auto event = co_await host.lan.events.next()) on_lan_event(host, std::move(*event));
 }
 
-Task<> receive(Host& host, std::uint64_t serial) {
-    link::PathPacket packet;
-    while (auto* seat = host.seats.by_serial(serial)) {
-        if (!co_await seat->path.receive(packet)) co_return;
-        if ((seat = host.seats.by_serial(serial))) on_packet(host, *seat, packet);
-    }
-}
-
 }  // namespace
-
-void start_receiving(Host& host, Seat& seat) { host.tasks.spawn("seat", receive(host, seat.serial)); }
 
 void start_turning(Host& host, lifecycle::InstallationGate& gate) {
     host.tasks.spawn("turn", turn(host, gate));

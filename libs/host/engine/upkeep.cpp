@@ -3,19 +3,21 @@
 #include <map>
 #include <set>
 
-#include "desk/windows.h"
 #include "diag/log.h"
 #include "host/commands/window.h"
-#include "host/engine/linked_keys.h"
 #include "host/engine/resumes.h"
-#include "host/notices.h"
+#include "host/engine/server.h"
 #include "host/sessions/access.h"
 #include "host/sessions/chat.h"
 #include "host/sessions/feeds.h"
+#include "host/sessions/lan_mode.h"
+#include "host/sessions/linked_keys.h"
+#include "host/sessions/notices.h"
 #include "host/sessions/opened.h"
 #include "host/sessions/session_lists.h"
 #include "lan/addresses.h"
 #include "lan/settings.h"
+#include "lifecycle/windows.h"
 #include "platform/power.h"
 #include "state/policies.h"
 
@@ -76,8 +78,8 @@ private:
 
     // Nobody works on this PC unseen: without a window that shows it, one is opened.
     void show_sessions() {
-        if (std::ranges::any_of(host_.eyes, [](const auto& eye) {
-                return !eye->outbox->closed() && (eye->role == Role::Client || eye->watch_sessions);
+        if (std::ranges::any_of(host_.programs, [](const auto& program) {
+                return !program->outbox->closed() && (program->role == Role::Client || program->watch_sessions);
             }))
             return;
         bool wanted = false;
@@ -85,7 +87,7 @@ private:
             if (seat && !seat->access.closing && (seat->access.admitted || pending_consent(*seat)))
                 wanted |= !std::exchange(seat->window_wanted, true);
         if (!wanted) return;
-        host_.on_pool(desk::open_client_window, [](Host&, const Result<>& opened) {
+        host_.on_pool(lifecycle::open_client_window, [](Host&, const Result<>& opened) {
             diag("входящий сеанс без окна Client: {}", opened
                                                            ? "окно запущено в сеансе пользователя"
                                                            : fmt::format("окно не запущено ({})", opened.error().text));
@@ -120,7 +122,7 @@ private:
             seat.path.send_control(proto::control::KeyFrameRequest{});
         } else if (reported_.insert(seat.session).second) {
             diag("сеанс {}: картинка не пришла после {} запросов кадра ({})", seat.session, most_requests, road);
-            fanout_admin_scoped(host_.eyes, seat.session,
+            fanout_admin_scoped(host_.programs, seat.session,
                                 event::Problem{fmt::format("Картинка не приходит ({}). Проверьте, что сеть пропускает "
                                                            "UDP/QUIC к серверу, и повторите подключение",
                                                            road)});
@@ -162,7 +164,7 @@ private:
                 seat->end_reason = "закрыт за бездействие";
                 seat->access.closing = true;
             } else if (idle + idle_warning >= limit && !std::exchange(seat->idle_warned, true)) {
-                fanout_client(host_.eyes, event::Problem{"Сеанс бездействует: через минуту он закроется"});
+                fanout_client(host_.programs, event::Problem{"Сеанс бездействует: через минуту он закроется"});
             }
         }
     }
@@ -192,7 +194,8 @@ private:
     }
 
     void watch_addresses() {
-        if (auto now = lan::local_addrs(); std::exchange(addresses_, now) != now) fanout(host_.eyes, link_state(host_));
+        if (auto now = lan::local_addrs(); std::exchange(addresses_, now) != now)
+            fanout(host_.programs, link_state(host_));
     }
 
     // A session over the old port goes on to its end. One that was taken may be free by now.
@@ -200,8 +203,8 @@ private:
         const auto port = lan::configured_lan_port(host_.cfg.state_dir);
         const bool is_new = port != host_.lan.port;
         if ((host_.lan.listener && !is_new) || lan_sessions(host_) || !open_lan_listener(host_, port)) return;
-        fanout(host_.eyes, link_state(host_));
-        if (is_new) fanout(host_.eyes, event::Problem{"Новый порт локальной сети применён"});
+        fanout(host_.programs, link_state(host_));
+        if (is_new) fanout(host_.programs, event::Problem{"Новый порт локальной сети применён"});
     }
 
     // The digits by which both people can see that nobody sits between them.
@@ -210,10 +213,10 @@ private:
             const auto& code = seat.path.verify_code();
             if (seat.lan || !code || std::exchange(seat.code_announced, true)) return;
             if (seat.viewer())
-                fanout_admin_scoped(host_.eyes, seat.session,
+                fanout_admin_scoped(host_.programs, seat.session,
                                     event::CheckCode{code->digits, code->verified, std::string(seat.label())});
             else
-                fanout(host_.eyes,
+                fanout(host_.programs,
                        event::CheckCode{code->digits, code->verified, specialist_number(seat.access.request_text)});
         });
     }
@@ -228,14 +231,14 @@ private:
         }
         if (closed) {
             tell_live_sessions();
-            fanout_client(host_.eyes, event::Notice{card(host_, client_title, "Сеанс закрыт")});
+            fanout_client(host_.programs, event::Notice{card(host_, client_title, "Сеанс закрыт")});
         }
         host_.seats.outgoing.drop_if([&](Seat& seat) {
             if (!seat.access.closing) return false;
             say_goodbye(host_, seat);
-            fanout_admin(host_.eyes, event::SessionClosed{seat.session});
+            fanout_admin(host_.programs, event::SessionClosed{seat.session});
             fanout_admin_scoped(
-                host_.eyes, seat.session,
+                host_.programs, seat.session,
                 event::Notice{card(host_, admin_title, "Сеанс закрыт: ПК завершил сеанс или связь потеряна")});
             return true;
         });
@@ -243,7 +246,7 @@ private:
 
     void tell_live_sessions() {
         if (auto now = host_.seats.live_ids(); std::exchange(live_, now) != now)
-            fanout_client(host_.eyes, event::LiveSessions{now});
+            fanout_client(host_.programs, event::LiveSessions{now});
     }
 
     // Opens the action logs, and locks this PC after the last session when its owner wants that.
@@ -257,7 +260,7 @@ private:
         host_.on_pool([] { return platform::request_power(platform::PowerAction::lock); },
                       [](Host& host, const Result<>& locked) {
                           if (locked)
-                              fanout_client(host.eyes, event::Problem{"ПК заблокирован после завершения сеанса"});
+                              fanout_client(host.programs, event::Problem{"ПК заблокирован после завершения сеанса"});
                           else
                               diag("блокировка после сеанса не выполнена: {}", locked.error().text);
                       });

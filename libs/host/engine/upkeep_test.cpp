@@ -1,5 +1,6 @@
 // Hours of a PC's life, on a clock that the tests move.
 #include "host/sessions/access.h"
+#include "host/sessions/opened.h"
 #include "platform/identity.h"
 #include "platform/sessions.h"
 #include "records/state_files.h"
@@ -133,7 +134,7 @@ TEST_F(UpkeepTest, APersonWithoutAWindowGetsOne) {
     visitor("s1", false);
     live(2s);
     EXPECT_EQ(test::read_text(seen), "") << "he has one";
-    std::erase(pc.host.eyes, pc.client);
+    std::erase(pc.host.programs, pc.client);
     ASSERT_TRUE(until([&] { return live(1s), !test::read_text(seen).empty(); }));
     live(5s);
     EXPECT_EQ(test::read_text(seen), ":7\n");

@@ -5,6 +5,7 @@
 #include "host/sessions/feeds.h"
 #include "host/sessions/opened.h"
 #include "lan/trust.h"
+#include "link/frames.h"
 #include "state/policies.h"
 
 namespace qz::host {
@@ -136,6 +137,25 @@ void admit_like(Host& host, Seat& seat, const Seat& other) {
     admit(host, seat, other.access.rights);
 }
 
+void tell_consent(Host& host, std::string session, bool allow) {
+    host.net.consents.push_back({std::move(session), allow});
+    host.tasks.spawn("consents", pass_consents(host));
+}
+
+Task<> pass_consents(Host& host) {
+    if (std::exchange(host.net.passing_consents, true)) co_return;
+    for (auto& waiting = host.net.consents; !waiting.empty();) {
+        const auto tried = host.net.link;
+        const auto [session, allow] = waiting.front();
+        const auto told = co_await host.server.consent(session, allow);
+        if (told || told.error().code == link::refused)
+            waiting.pop_front();
+        else if (host.net.link == tried)
+            break;
+    }
+    host.net.passing_consents = false;
+}
+
 bool pending_consent(const Seat& seat) {
     const auto& access = seat.access;
     return !seat.lan && access.awaiting_consent && !access.awaiting_password && !access.factor_asked &&
@@ -177,7 +197,7 @@ bool policy_gate(Host& host, Seat& seat, proto::policy::Action action, Refuse re
     if (refuse == Refuse::aloud) {
         const std::string text(proto::policy::refusal(action));
         alog(seat, "Отказ по политике: {}", text);
-        fanout(host.eyes, event::Problem{text});
+        fanout(host.programs, event::Problem{text});
     }
     return false;
 }

@@ -1,6 +1,8 @@
 #include "host/sessions/access.h"
 
+#include "host/commands/hand_out.h"
 #include "host/sessions/control.h"
+#include "host/sessions/opened.h"
 #include "support/session.h"
 
 namespace qz::host {

@@ -2,7 +2,7 @@
 #pragma once
 #include <deque>
 
-#include "host/sessions/chat_box.h"
+#include "host/seats/chat_box.h"
 #include "platform/files.h"
 
 namespace qz::host {

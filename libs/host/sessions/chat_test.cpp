@@ -16,9 +16,9 @@ struct ChatTest : test::TwoPcs<> {
     Seat &viewer = joined.viewer, &host = joined.host;
 
     // The lines that a program was shown since the last call, own ones with a mark.
-    static std::vector<std::string> lines(Eye& eye) {
+    static std::vector<std::string> lines(Program& program) {
         std::vector<std::string> lines;
-        for (const auto& event : test::sent_to(eye))
+        for (const auto& event : test::sent_to(program))
             if (const auto* chat = std::get_if<event::Chat>(&event))
                 lines.push_back((chat->own ? "> " : "") + chat->text);
         return lines;

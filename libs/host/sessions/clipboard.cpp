@@ -1,7 +1,6 @@
 #include "host/sessions/clipboard.h"
 
-#include "host/commands/commands.h"
-#include "host/sessions/action_log.h"
+#include "host/seats/action_log.h"
 
 namespace qz::host {
 
@@ -46,10 +45,8 @@ void on_clipboard_payload(Host& host, Seat& seat, ByteView payload) {
     const auto problem = host.clipboard.take(peer_of(host, seat), payload);
     if (problem.empty()) return;
     const event::Problem notice{std::string(problem)};
-    seat.serves_peer() ? fanout_client(host.eyes, notice) : fanout_admin(host.eyes, notice);
+    seat.serves_peer() ? fanout_client(host.programs, notice) : fanout_admin(host.programs, notice);
 }
-
-void run(Host& host, const HostCmd&, command::SetClipboardSend& wish) { host.clipboard.to_viewed = wish.on; }
 
 bool accept_shelf(Host& host, Seat& seat, std::vector<platform::Path> files) {
     const auto peer = peer_of(host, seat);

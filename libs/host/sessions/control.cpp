@@ -2,11 +2,11 @@
 
 #include "base/text.h"
 #include "diag/log.h"
-#include "host/diagnostics.h"
-#include "host/engine/linked_keys.h"
-#include "host/notices.h"
 #include "host/sessions/access.h"
+#include "host/sessions/diagnostics.h"
 #include "host/sessions/feeds.h"
+#include "host/sessions/linked_keys.h"
+#include "host/sessions/notices.h"
 #include "host/sessions/power.h"
 #include "host/sessions/session_lists.h"
 #include "host/sessions/terminal_and_tunnels.h"
@@ -99,7 +99,7 @@ public:
         auto name = specialist_name(m.name);
         if (name.empty() || name == seat_.peer_name) return;
         seat_.peer_name = name;
-        fanout_client(host_.eyes, event::SpecialistName{seat_.session, std::move(name)});
+        fanout_client(host_.programs, event::SpecialistName{seat_.session, std::move(name)});
     }
     void operator()(HangUp&) {
         seat_.end_reason = "специалист завершил сеанс";
@@ -179,16 +179,16 @@ public:
         if (seat_.hosts())
             seat_.path.send_control(m);
         else
-            fanout_admin(host_.eyes, event::PeerPong{m.stamp});
+            fanout_admin(host_.programs, event::PeerPong{m.stamp});
     }
 
     void operator()(auto&) {}  // never heard
 
 private:
     DesktopFeed& feed() { return host_.feed.feed_of(seat_.video_out.pinned_screen); }
-    void to_client(std::string text) { fanout_client(host_.eyes, event::Problem{std::move(text)}); }
-    void to_admin(std::string text) { fanout_admin(host_.eyes, event::Problem{std::move(text)}); }
-    void to_admin_scoped(const PackedEvent& event) { fanout_admin_scoped(host_.eyes, seat_.session, event); }
+    void to_client(std::string text) { fanout_client(host_.programs, event::Problem{std::move(text)}); }
+    void to_admin(std::string text) { fanout_admin(host_.programs, event::Problem{std::move(text)}); }
+    void to_admin_scoped(const PackedEvent& event) { fanout_admin_scoped(host_.programs, seat_.session, event); }
 
     Host& host_;
     Seat& seat_;
@@ -201,7 +201,7 @@ void Actions::operator()(WakeAddress& m) {
     if (!number) return;
     host_.on_pool([folder = host_.cfg.state_dir, number, mac = m.mac] { return wake::remember(folder, *number, mac); },
                   [](Host& host, const Result<>& kept) {
-                      fanout_admin(host.eyes,
+                      fanout_admin(host.programs,
                                    event::Problem{kept ? "Адрес для пробуждения запомнен"
                                                        : "Адрес для пробуждения не сохранён: " + kept.error().text});
                   });
@@ -227,7 +227,7 @@ void Actions::operator()(ScreenBlank& m) {
         if (!done) return diag("затемнение экрана не {}", on ? "включилось" : "снялось");
         if (auto* seat = host.seats.by_serial(serial))
             log_action(*seat, on ? "Специалист: экран этого ПК затемнён" : "Специалист: затемнение экрана снято");
-        fanout(host.eyes, event::Problem{on ? "Картинка на том ПК скрыта" : "Картинка на том ПК снова видна"});
+        fanout(host.programs, event::Problem{on ? "Картинка на том ПК скрыта" : "Картинка на том ПК снова видна"});
     });
 }
 
@@ -245,7 +245,7 @@ void greet(Host& host, Seat& seat) {
     const auto now = Clock::now();
     if (seat.greeted && elapsed(*seat.greeted, now) < greeting_pause) return;
     seat.greeted = now;
-    fanout(host.eyes, event::Notice{card(host, common_title, "Канал управления открыт")});
+    fanout(host.programs, event::Notice{card(host, common_title, "Канал управления открыт")});
 }
 
 }  // namespace

@@ -23,9 +23,9 @@ struct FilesTest : test::TwoPcs<> {
     void ask(auto wish) { ask(specialist, Role::Admin, specialist.admin, std::move(wish)); }
     void person_asks(auto wish) { ask(pc, Role::Client, pc.client, std::move(wish)); }
     template <class T>
-    static void ask(test::Workplace& at, Role role, std::shared_ptr<Eye> window, T wish) {
+    static void ask(test::Workplace& at, Role role, std::shared_ptr<Program> program, T wish) {
         const HostCmd cmd{
-            .command = std::make_shared<ClientCommand>(std::move(wish)), .role = role, .window = std::move(window)};
+            .command = std::make_shared<ClientCommand>(std::move(wish)), .role = role, .program = std::move(program)};
         run(at.host, cmd, std::get<T>(*cmd.command));
     }
     std::filesystem::path file(const std::string& name) {

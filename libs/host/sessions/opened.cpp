@@ -1,15 +1,45 @@
 #include "host/sessions/opened.h"
 
 #include "diag/log.h"
-#include "host/notices.h"
 #include "host/sessions/access.h"
 #include "host/sessions/feeds.h"
+#include "host/sessions/notices.h"
+#include "host/sessions/packet.h"
 #include "lan/wake.h"
 #include "link/video_writer.h"
 
 namespace qz::host {
 
 namespace control = proto::control;
+
+link::PathSetup path_setup(Host& host, std::function<void(Result<link::PathOutcome>)> report) {
+    return {.device = host.server.device(),
+            .ask = [&host](proto::Wire request) { return host.server.call(std::move(request)); },
+            .report = std::move(report),
+            .direct_allowed = platform::variable("QZ_FORCE_RELAY") != "1",
+            .relay_certificate = host.relay_certificate};
+}
+
+std::unique_ptr<Seat> open_seat(Host& host, std::string session) {
+    // The reports come while the path, and so the seat, is there.
+    auto serial = std::make_shared<std::uint64_t>();
+    auto setup = path_setup(host, [&host, serial](const Result<link::PathOutcome>& outcome) {
+        if (auto* seat = host.seats.by_serial(*serial)) on_path(host, *seat, outcome);
+    });
+    auto seat = std::make_unique<Seat>(host, std::move(session), link::PathFollower(host.loop, std::move(setup)));
+    *serial = seat->serial;
+    return seat;
+}
+
+Seat* ensure_in(Host& host, const std::string& session) {
+    auto* place = host.seats.place_for(session);
+    if (!place) return nullptr;
+    if (!*place) {
+        *place = open_seat(host, session);
+        start_receiving(host, **place);
+    }
+    return place->get();
+}
 
 void seat_opened(Host& host, Seat& seat, bool relayed) {
     auto& access = seat.access;
@@ -20,7 +50,7 @@ void seat_opened(Host& host, Seat& seat, bool relayed) {
     if (relayed)
         diag("сеанс {}: реле-полосы видео/объёмная открыты: {}; счётчики приёма активны", seat.session,
              seat.path.relayed() ? "да" : "нет");
-    fanout(host.eyes, event::Notice{card(host, common_title, fmt::format("Путь: {}", road))});
+    fanout(host.programs, event::Notice{card(host, common_title, fmt::format("Путь: {}", road))});
 
     if (!seat.path.opened()) seat.path.send_control(control::ControlOpen{});
     seat.path.set_opened();
@@ -31,7 +61,7 @@ void seat_opened(Host& host, Seat& seat, bool relayed) {
     if (seat.viewer()) {
         if (access.password_required && !access.pending_access && !access.access_sent)
             fanout_admin_scoped(
-                host.eyes, seat.session,
+                host.programs, seat.session,
                 event::Notice{card(host, admin_title, "Введите пароль доступа и нажмите «Отправить пароль»")});
         flush_access_early(host, seat);
         seat.video_in.live_since = Clock::now();
@@ -60,12 +90,28 @@ void on_path(Host& host, Seat& seat, const Result<link::PathOutcome>& outcome) {
     // What was refused needs no path any more, and for one that never opened another is looked for.
     if ((seat.access.closing || !seat.opened) && !forged) return;
     const auto text = forged ? "Сеанс прерван: проверка безопасности не пройдена (возможна подмена ключей)" : reason;
-    fanout(host.eyes, event::Notice{card(host, common_title, text)});
+    fanout(host.programs, event::Notice{card(host, common_title, text)});
 }
 
 void say_goodbye(Host& host, Seat& seat) {
     seat.path.send_control(control::HangUp{});
     if (!seat.lan) host.tell_server(proto::wire::Hangup{seat.session});
+}
+
+void drop_pictures(Host& host, std::string_view session) {
+    for (const auto& program : host.programs) {
+        if (program->role != Role::Admin || !program->follows(session)) continue;
+        program->outbox->drop_picture();
+        program->last_picture = 0;
+    }
+}
+
+void drop_outgoing(Host& host, const std::string& session) {
+    auto& outgoing = host.seats.outgoing;
+    if (outgoing.focus() == session) outgoing.focus({});
+    outgoing.drop(session);
+    drop_pictures(host, session);
+    fanout_admin(host.programs, event::SessionClosed{session});
 }
 
 void publish_monitors(Host& host, Seat& seat) {

@@ -1,8 +1,16 @@
 // The start of a session, once its path is up, its end, and what this PC tells the peer about itself.
 #pragma once
-#include "host/host.h"
+#include "host/seats/host.h"
 
 namespace qz::host {
+
+// For a path that the control server's pushes lead.
+link::PathSetup path_setup(Host& host, std::function<void(Result<link::PathOutcome>)> report);
+// A seat with such a path.
+std::unique_ptr<Seat> open_seat(Host& host, std::string session);
+
+// The incoming seat of the session, opened when there is none yet; null when all places hold other sessions.
+Seat* ensure_in(Host& host, const std::string& session);
 
 void seat_opened(Host& host, Seat& seat, bool relayed = false);
 
@@ -12,6 +20,10 @@ void on_path(Host& host, Seat& seat, const Result<link::PathOutcome>& outcome);
 
 // For a session that this PC ends: tells the peer, over whatever road there is, and the server.
 void say_goodbye(Host& host, Seat& seat);
+// Forgets the session of this PC's specialist.
+void drop_outgoing(Host& host, const std::string& session);
+// What the session showed last must not appear after its end.
+void drop_pictures(Host& host, std::string_view session);
 
 // Host side; each does nothing while the peer can't be reached or may not know.
 void publish_monitors(Host& host, Seat& seat);

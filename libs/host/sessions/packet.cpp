@@ -69,6 +69,14 @@ void on_clipboard(Host& host, Seat& seat, ByteView payload) {
                 std::exchange(seat.clipboard_refused, true) ? Refuse::silently : Refuse::aloud);
 }
 
+Task<> receive(Host& host, std::uint64_t serial) {
+    link::PathPacket packet;
+    while (auto* seat = host.seats.by_serial(serial)) {
+        if (!co_await seat->path.receive(packet)) co_return;
+        if ((seat = host.seats.by_serial(serial))) on_packet(host, *seat, packet);
+    }
+}
+
 }  // namespace
 
 void on_packet(Host& host, Seat& seat, const link::PathPacket& packet) {
@@ -108,7 +116,7 @@ void on_packet(Host& host, Seat& seat, const link::PathPacket& packet) {
             return on_files(host, seat, channel, payload);
         case sound:
             if (auto sound = seat.viewer() ? proto::unpack_audio(payload) : std::nullopt)
-                fanout_admin_seat(host.eyes, seat.session, event::Sound{std::move(*sound)});
+                fanout_admin_seat(host.programs, seat.session, event::Sound{std::move(*sound)});
             return;
         case tunnel:
             seat.note_activity();  // somebody works through it
@@ -118,5 +126,7 @@ void on_packet(Host& host, Seat& seat, const link::PathPacket& packet) {
             return;
     }
 }
+
+void start_receiving(Host& host, Seat& seat) { host.tasks.spawn("seat", receive(host, seat.serial)); }
 
 }  // namespace qz::host

@@ -1,9 +1,12 @@
 // What a peer's packet does on this PC.
 #pragma once
-#include "host/host.h"
+#include "host/seats/host.h"
 
 namespace qz::host {
 
 void on_packet(Host& host, Seat& seat, const link::PathPacket& packet);
+
+// Takes a seat's packets until the seat or its path is gone.
+void start_receiving(Host& host, Seat& seat);
 
 }  // namespace qz::host

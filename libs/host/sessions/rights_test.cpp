@@ -34,8 +34,8 @@ TEST_F(RightsTest, APeerDoesWhatItsRightsAllowAndNoMore) {
     const auto disk = [&](const std::optional<Bytes>& payload) {
         return [&, payload] { viewer.path.send_channel(Channel::disk, *payload); };
     };
-    const auto told = [](Eye& eye, std::string text) {
-        return [&eye, text] { return testing::Value(test::texts_to(eye), Contains(HasSubstr(text))); };
+    const auto told = [](Program& program, std::string text) {
+        return [&program, text] { return testing::Value(test::texts_to(program), Contains(HasSubstr(text))); };
     };
     const auto keys = [this, last = std::uint64_t(0)]() mutable {
         return std::exchange(last, pc.host.counters.keys) != pc.host.counters.keys;
@@ -169,9 +169,9 @@ TEST_F(RightsTest, CommandsNeedThePersonsConsent) {
     namespace terminal = proto::terminal;
     auto [viewer, host] = test::connect(specialist, pc);
     const terminal::Id id{7};
-    const auto first = [&]<class E>(Eye& eye, E event) {
+    const auto first = [&]<class E>(Program& program, E event) {
         EXPECT_TRUE(until([&] {
-            for (auto& sent : test::sent_to(eye))
+            for (auto& sent : test::sent_to(program))
                 if (auto* found = std::get_if<E>(&sent)) return event = std::move(*found), true;
             return false;
         }));

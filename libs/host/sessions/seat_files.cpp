@@ -1,6 +1,6 @@
 #include "host/sessions/seat_files.h"
 
-#include "host/host.h"
+#include "host/seats/host.h"
 #include "host/sessions/access.h"
 #include "host/sessions/clipboard.h"
 
@@ -31,26 +31,26 @@ SeatFiles::SeatFiles(Host& host, Seat& seat)
     : host_(host),
       seat_(seat),
       intake_{host.worker(), report(true), [this] { return terms(); }, host.cfg.state_dir / "incoming"},
-      verified_(
-          intake_, [this](const File2Msg& message) { verified_peer().send(message); },
+      checked_(
+          intake_, [this](const File2Msg& message) { checked_peer().send(message); },
           [this] { return seat_.viewer() || policy_gate(host_, seat_, Action::files_in, Refuse::aloud); }),
-      plain_(
+      older_(
           intake_,
-          [this](const proto::FileMsg& message) { plain_peer(Channel::legacy_files).send(proto::pack(message)); },
-          [this](const proto::DiskMsg& message) { plain_peer(Channel::disk).send(proto::pack(message)); },
+          [this](const proto::FileMsg& message) { older_peer(Channel::legacy_files).send(proto::pack(message)); },
+          [this](const proto::DiskMsg& message) { older_peer(Channel::disk).send(proto::pack(message)); },
           [this](std::vector<Path> files) { take_shelf(std::move(files)); }),
-      offers_(intake_, plain_peer(Channel::disk).send),
-      disk_(intake_, plain_peer(Channel::disk)),
-      uploads_(intake_, plain_peer(Channel::disk).send,
+      offers_(intake_, older_peer(Channel::disk).send),
+      disk_(intake_, older_peer(Channel::disk)),
+      uploads_(intake_, older_peer(Channel::disk).send,
                [this](std::string folder) { return disk_.upload_place(std::move(folder)); }) {}
 
 // The person here learns of files while the peer works on this PC, else the specialist.
 Report SeatFiles::report(bool receiving) {
     const auto tell = [this](const PackedEvent& event) {
         if (seat_.viewer())
-            fanout_admin_scoped(host_.eyes, seat_.session, event);
+            fanout_admin_scoped(host_.programs, seat_.session, event);
         else
-            fanout_client(host_.eyes, event);
+            fanout_client(host_.programs, event);
     };
     return {tell, [tell](std::string text) { tell(event::Problem{std::move(text)}); },
             [this, receiving](const std::string& name, std::uint64_t size, bool ok) {
@@ -64,8 +64,8 @@ Terms SeatFiles::terms() const {
     const bool served = seat_.serves_peer();
     const bool allowed = !served || host_.files_allowed;
     return {.files = allowed,
-            .verified = allowed && seat_.let_in() && !access.factor_asked && !access.peer_restricted &&
-                        (!served || proto::policy::allows(access.rights, Action::files_in)),
+            .checked = allowed && seat_.let_in() && !access.factor_asked && !access.peer_restricted &&
+                       (!served || proto::policy::allows(access.rights, Action::files_in)),
             .size = host_.file_limit,
             .rights = {.of_person_here = access.by_person}};
 }
@@ -75,7 +75,7 @@ bool SeatFiles::may_send() const {
            (seat_.viewer() || proto::policy::allows(seat_.access.rights, Action::files_out));
 }
 
-SendJob::Peer SeatFiles::verified_peer() {
+CheckedSend::Peer SeatFiles::checked_peer() {
     return {[this](const File2Msg& message) {
                 const auto payload = proto::disk_file2(message);
                 return payload && seat_.path.send_channel(Channel::disk, *payload);
@@ -83,7 +83,7 @@ SendJob::Peer SeatFiles::verified_peer() {
             [this] { return seat_.path.bulk_room(); }};
 }
 
-PlainSend::Peer SeatFiles::plain_peer(Channel channel) {
+OlderSend::Peer SeatFiles::older_peer(Channel channel) {
     return {[this, channel](ByteView payload) { return seat_.path.send_channel(channel, payload); },
             [this] { return seat_.path.bulk_room(); },
             [this](ByteView payload) { seat_.path.send_channel(Channel::disk, payload); }};
@@ -109,7 +109,7 @@ void SeatFiles::on(const auto& message) {
          }()),
          ...);
     };
-    offer(plain_, offers_, disk_, uploads_);
+    offer(older_, offers_, disk_, uploads_);
 }
 
 void SeatFiles::on(const proto::disk::File2& message) {
@@ -118,7 +118,7 @@ void SeatFiles::on(const proto::disk::File2& message) {
     if (std::holds_alternative<proto::file2::Probe>(*packet)) question_.reset();
     if (send_) send_->on_reply(*packet);
     if (pull_) pull_->on_reply(*packet);
-    verified_.on_message(*packet);
+    checked_.on_message(*packet);
 }
 
 // What this PC sends in the older ways.
@@ -134,14 +134,14 @@ void SeatFiles::on(proto::disk::Page& message) {
     auto list = listing_.add(std::move(message));
     if (!list) return;
     question_.reset();
-    fanout_admin_scoped(host_.eyes, seat_.session, std::move(*list));
+    fanout_admin_scoped(host_.programs, seat_.session, std::move(*list));
 }
 
 void SeatFiles::on(const proto::disk::Deny&) {
     constexpr auto text = "Файлы запрещены";
     question_.reset();
     if (put_) put_->refused(text);
-    fanout_admin(host_.eyes, event::Problem{text});
+    fanout_admin(host_.programs, event::Problem{text});
 }
 
 void SeatFiles::on(const proto::disk::Fail& message) {
@@ -150,7 +150,7 @@ void SeatFiles::on(const proto::disk::Fail& message) {
         question_.reset();
     else if (put_)
         put_->refused(message.text);
-    fanout_admin(host_.eyes, event::Problem{disk_status_line(message.text)});
+    fanout_admin(host_.programs, event::Problem{disk_status_line(message.text)});
 }
 
 void SeatFiles::on(const proto::file::Deny&) {
@@ -164,14 +164,14 @@ void SeatFiles::on(const proto::file::Deny&) {
 }
 
 void SeatFiles::on(const proto::disk::Pull& message) {
-    const auto refuse = [this](std::string_view text) { plain_peer(Channel::disk).send(proto::disk_fail(text)); };
+    const auto refuse = [this](std::string_view text) { older_peer(Channel::disk).send(proto::disk_fail(text)); };
     const auto terms = intake_.terms();
     if (!terms.files) {
-        plain_peer(Channel::disk).send(proto::pack<proto::DiskMsg>(proto::disk::Deny{}));
+        older_peer(Channel::disk).send(proto::pack<proto::DiskMsg>(proto::disk::Deny{}));
     } else if (any_streaming(host_)) {
         refuse(other_file);
     } else {
-        pull_.emplace(intake_.worker, PullJob::Peer{verified_peer(), plain_peer(Channel::legacy_files), refuse},
+        pull_.emplace(intake_.worker, PullJob::Peer{checked_peer(), older_peer(Channel::legacy_files), refuse},
                       report(false), message.path, terms.rights, ++host_.last_file);
     }
 }
@@ -185,8 +185,8 @@ void SeatFiles::take_shelf(std::vector<Path> files) {
 // For the programs of this PC
 
 void SeatFiles::send(const std::string& name, const Path& path, const FileRights& rights) {
-    auto job = SendJob::create(intake_.worker, verified_peer(), report(false), name,
-                               prepare_path(path, rights, host_.cfg.state_dir));
+    auto job = CheckedSend::create(intake_.worker, checked_peer(), report(false), name,
+                                   prepare_path(path, rights, host_.cfg.state_dir));
     if (!job) return report(false).notice(job.error().text);
     send_.emplace(std::move(*job));
     move_files(host_);
@@ -195,7 +195,7 @@ void SeatFiles::send(const std::string& name, const Path& path, const FileRights
 void SeatFiles::send(const std::string& name, Bytes content) {
     const auto source = memory_source(proto::file_name(name), std::move(content));
     content_.emplace(
-        intake_.worker, plain_peer(Channel::legacy_files), report(false),
+        intake_.worker, older_peer(Channel::legacy_files), report(false),
         [source]() -> Result<Source> { return source; },
         [number = ++host_.last_file](const Source& source) { return file_form(number, source); });
     move_files(host_);
@@ -204,7 +204,7 @@ void SeatFiles::send(const std::string& name, Bytes content) {
 void SeatFiles::put(const PutFile& file) {
     if (any_streaming(host_)) return report(false).notice(std::string(other_file));
     put_name_ = proto::file_name(file.local_file.native());
-    put_.emplace(put_job(intake_.worker, plain_peer(Channel::disk), report(false), file));
+    put_.emplace(put_job(intake_.worker, older_peer(Channel::disk), report(false), file));
     move_files(host_);
 }
 
@@ -229,7 +229,7 @@ void SeatFiles::ask_again(Instant now) {
     if (!question_ || now - question_->asked < answer_limit) return;
     if (question_->times++ == most_questions) {
         question_.reset();
-        return fanout_admin(host_.eyes, event::Problem{disk_status_line("нет ответа")});
+        return fanout_admin(host_.programs, event::Problem{disk_status_line("нет ответа")});
     }
     seat_.path.send_channel(Channel::disk, question_->again);
     question_->asked = now;
@@ -237,9 +237,9 @@ void SeatFiles::ask_again(Instant now) {
 
 bool SeatFiles::step(Instant now) {
     ask_again(now);
-    verified_.step(now);
+    checked_.step(now);
     if (!terms().files) revoke();  // the older ways ask the owner only when a file begins
-    plain_.step();
+    older_.step();
     offers_.step();
     disk_.step();
     uploads_.step();
@@ -256,20 +256,20 @@ bool SeatFiles::step(Instant now) {
     }
     if (send_ && !send_->step(now)) send_.reset();
     if (pull_ && !pull_->step(now)) pull_.reset();
-    const auto stream = [&](std::optional<PlainSend>& job, std::string_view done) {
-        const auto state = job ? job->step(now) : PlainSend::State::sending;
-        if (state == PlainSend::State::sent) report(false).notice(std::string(done) + job->name());
-        if (state != PlainSend::State::sending) job.reset();
+    const auto stream = [&](std::optional<OlderSend>& job, std::string_view done) {
+        const auto state = job ? job->step(now) : OlderSend::State::sending;
+        if (state == OlderSend::State::sent) report(false).notice(std::string(done) + job->name());
+        if (state != OlderSend::State::sending) job.reset();
     };
     // The peer takes one file at a time over the old channel.
     if (!pull_ && !host_.clipboard.sends_files()) stream(content_, "Файл ушёл: ");
     stream(put_, "Положен: ");
-    return question_ || send_ || content_ || pull_ || put_ || verified_.busy() || plain_.busy() || offers_.busy() ||
+    return question_ || send_ || content_ || pull_ || put_ || checked_.busy() || older_.busy() || offers_.busy() ||
            disk_.busy() || uploads_.busy();
 }
 
 void SeatFiles::revoke() {
-    verified_.revoke();
+    checked_.revoke();
     offers_.revoke();
     // The others would send on to the end.
     const auto ends = [](auto& receiver) {
@@ -277,8 +277,8 @@ void SeatFiles::revoke() {
         receiver.revoke();
         return busy && !receiver.busy();
     };
-    if (ends(plain_)) plain_peer(Channel::legacy_files).send(proto::pack<proto::FileMsg>(proto::file::Deny{}));
-    if (ends(uploads_)) plain_peer(Channel::disk).send(proto::disk_fail("приём файлов отозван"));
+    if (ends(older_)) older_peer(Channel::legacy_files).send(proto::pack<proto::FileMsg>(proto::file::Deny{}));
+    if (ends(uploads_)) older_peer(Channel::disk).send(proto::disk_fail("приём файлов отозван"));
 }
 
 void refresh_file_limit(Host& host) {

@@ -11,51 +11,44 @@ namespace {
 
 constexpr std::size_t longest_name = 40;
 
-bool wants_sessions(const Eye& eye) { return eye.role == Role::Admin && eye.watch_sessions; }
-bool wants_requests(const Eye& eye) { return eye.role == Role::Admin && eye.consent; }
+bool wants_sessions(const Program& program) { return program.role == Role::Admin && program.watch_sessions; }
+bool wants_requests(const Program& program) { return program.role == Role::Admin && program.consent; }
 
 // Sends `list` to those that want it and have another one; programs that are gone leave.
 template <class List>
-void sync(Eyes& eyes, bool (*wants)(const Eye&), std::optional<List> Eye::* sent, const List& list, auto send) {
-    std::erase_if(eyes, [&](const auto& eye) {
-        if (!wants(*eye)) return false;
-        if ((*eye).*sent == list) return eye->outbox->closed();
-        if (!send(*eye)) return true;
-        (*eye).*sent = list;
+void sync(Programs& programs, bool (*wants)(const Program&), std::optional<List> Program::*sent, const List& list,
+          auto send) {
+    std::erase_if(programs, [&](const auto& program) {
+        if (!wants(*program)) return false;
+        if ((*program).*sent == list) return program->outbox->closed();
+        if (!send(*program)) return true;
+        (*program).*sent = list;
         return false;
     });
-}
-
-std::string_view next_line(std::string_view& text) {
-    const auto end = text.find('\n');
-    auto line = text.substr(0, end);
-    text = end == text.npos ? std::string_view() : text.substr(end + 1);
-    if (line.ends_with('\r')) line.remove_suffix(1);
-    return line;
 }
 
 }  // namespace
 
 void sync_incoming_sessions(Host& host) {
-    if (std::ranges::none_of(host.eyes, [](const auto& eye) { return wants_sessions(*eye); })) return;
+    if (std::ranges::none_of(host.programs, [](const auto& program) { return wants_sessions(*program); })) return;
     std::vector<event::IncomingSessionInfo> list;
     for (const auto& seat : host.seats.incoming)
         if (auto info = seat ? active_incoming_info(*seat) : std::nullopt) list.push_back(std::move(*info));
-    sync(host.eyes, wants_sessions, &Eye::sent_sessions, list, [&](Eye& eye) {
-        if (!eye.send(event::IncomingSessions{list})) return false;
+    sync(host.programs, wants_sessions, &Program::sent_sessions, list, [&](Program& program) {
+        if (!program.send(event::IncomingSessions{list})) return false;
         for (const auto& seat : host.seats.incoming)
-            if (seat && active_incoming_info(*seat) && !seat->chat.history.empty()) eye.send(chat_history(*seat));
+            if (seat && active_incoming_info(*seat) && !seat->chat.history.empty()) program.send(chat_history(*seat));
         return true;
     });
 }
 
 void sync_incoming_requests(Host& host) {
-    if (std::ranges::none_of(host.eyes, [](const auto& eye) { return wants_requests(*eye); })) return;
+    if (std::ranges::none_of(host.programs, [](const auto& program) { return wants_requests(*program); })) return;
     std::vector<proto::AddressRow> rows;
     for (const auto& seat : host.seats.incoming)
         if (seat && pending_consent(*seat)) rows.push_back({seat->session, seat->access.request_text});
-    sync(host.eyes, wants_requests, &Eye::sent_requests, rows,
-         [&](Eye& eye) { return eye.send(event::WaitingRequests{rows}); });
+    sync(host.programs, wants_requests, &Program::sent_requests, rows,
+         [&](Program& program) { return program.send(event::WaitingRequests{rows}); });
 }
 
 std::optional<event::IncomingSessionInfo> active_incoming_info(const Seat& seat) {
@@ -81,20 +74,14 @@ std::optional<event::IncomingSessionInfo> active_incoming_info(const Seat& seat)
     };
 }
 
-std::string specialist_number(std::string_view text) {
-    while (!text.empty() && !next_line(text).starts_with("Подключается ")) {
-    }
-    while (!text.empty())
-        if (auto number = proto::digits9(next_line(text))) return std::move(*number);
-    return {};
-}
-
 std::string specialist_name(std::string_view claimed) {
     const auto shown = without_controls(claimed);
     return std::string(trim(first_chars(shown, longest_name)));
 }
 
-std::string claimed_specialist_name(std::string_view text) { return specialist_name(trim(next_line(text))); }
+std::string claimed_specialist_name(std::string_view text) {
+    return specialist_name(trim(text.substr(0, text.find('\n'))));
+}
 
 std::vector<WaitingQuestion> waiting_asks(const Seats& seats, std::string_view left_out) {
     std::vector<WaitingQuestion> waiting;

@@ -1,6 +1,6 @@
 // The sessions and requests of this PC as the specialist's program lists them.
 #pragma once
-#include "host/host.h"
+#include "host/seats/host.h"
 #include "state/policies.h"
 
 namespace qz::host {
@@ -12,8 +12,6 @@ void sync_incoming_requests(Host& host);
 // Nothing unless the seat is let in.
 std::optional<event::IncomingSessionInfo> active_incoming_info(const Seat& seat);
 
-// The number of the specialist in the text of his request; may be empty.
-std::string specialist_number(std::string_view request_text);
 // The name that a specialist claims for himself, fit to be shown; may be empty. His own program gives it as a text
 // whose first line counts.
 std::string specialist_name(std::string_view claimed);

@@ -1,6 +1,7 @@
 #include "host/sessions/session_lists.h"
 
 #include "host/sessions/chat.h"
+#include "host/sessions/opened.h"
 #include "support/session.h"
 
 namespace qz::host {

@@ -4,11 +4,11 @@ namespace qz::host {
 
 void on_terminal(Host& host, Seat& seat, const proto::terminal::Message& message) {
     if (!proto::terminal::is_request(message))
-        return fanout_admin(host.eyes, event::TerminalOutput{seat.session, message});
+        return fanout_admin(host.programs, event::TerminalOutput{seat.session, message});
     const auto answers = seat.terminal.receive(message);
     // A session has one terminal; for another one the person's consent would do nothing.
     if (const auto* open = std::get_if<proto::terminal::Open>(&message); open && seat.terminal.is(open->id))
-        fanout_client(host.eyes, event::TerminalAsk{seat.session, open->id});
+        fanout_client(host.programs, event::TerminalAsk{seat.session, open->id});
     send_terminal(seat, answers);
 }
 
@@ -43,8 +43,7 @@ tunnel::Tunnels& tunnels_of(Host& host, Seat& seat) {
                                },
                            .notice =
                                [&host, &seat](const std::string& text) {
-                                   if (!seat.hosts())
-                                       fanout_admin(host.eyes, event::Notice{"Q-Zandrel Admin\nТуннель: " + text});
+            if (!seat.hosts()) fanout_admin(host.programs, event::Notice{"Q-Zandrel Admin\nТуннель: " + text});
                                },
                        });
     return *seat.tunnels;

@@ -36,7 +36,7 @@ picture::FramePipe make_pipe(Host& host, const Seat& seat) {
         forms.before = std::exchange(*last, ++pictures);
         forms.number = *last;
         asio::post(host.loop, [&host, session, seat_there, forms = std::move(forms)] {
-            if (seat_there.lock()) fanout_picture(host.eyes, session, forms);
+            if (seat_there.lock()) fanout_picture(host.programs, session, forms);
         });
     };
     return picture::FramePipe({
@@ -90,7 +90,7 @@ bool take(Host& host, Seat& seat, proto::Channel channel, ByteView payload) {
     note_age(video, step.frame->header);
 
     if (!video.pipe) video.pipe = make_pipe(host, seat);
-    const auto wants = wanted_pictures(host.eyes);
+    const auto wants = wanted_pictures(host.programs);
     video.wanted->bgra = wants.frame;
     video.wanted->nv12 = wants.alt;
     return !video.pipe->show(std::move(*step.frame));
@@ -133,7 +133,7 @@ void on_cursor(Host& host, Seat& seat, ByteView payload) {
     for (const auto& part : cursor.pieces) append(pixels, *part);
     cursor = {};
     if (pixels.size() < std::size_t(piece->width) * piece->height * 4) return;
-    fanout_admin_seat(host.eyes, seat.session,
+    fanout_admin_seat(host.programs, seat.session,
                       event::CursorShape{piece->x, piece->y, piece->hot_x, piece->hot_y, piece->width, piece->height,
                                          std::move(pixels)});
 }

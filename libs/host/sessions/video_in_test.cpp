@@ -1,6 +1,6 @@
 #include "host/sessions/video_in.h"
 
-#include "host/diagnostics.h"
+#include "host/sessions/diagnostics.h"
 #include "proto/cursor.h"
 #include "support/session.h"
 

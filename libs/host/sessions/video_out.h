@@ -1,6 +1,6 @@
 // This PC's pictures and pointer on their way to the peers that watch.
 #pragma once
-#include "host/host.h"
+#include "host/seats/host.h"
 
 namespace qz::host {
 

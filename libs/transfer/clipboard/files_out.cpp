@@ -26,7 +26,7 @@ bool FilesOut::step(const Road& road, Instant now) {
     way_->road = road;
     if (road.sessions.empty()) return false;
     if (file_) {
-        if (file_->step(now) == transfer::PlainSend::State::sending) return true;
+        if (file_->step(now) == transfer::OlderSend::State::sending) return true;
         silent_ = file_->all_sent() && !file_->is_confirmed();
         file_.reset();
     }
@@ -44,7 +44,7 @@ bool FilesOut::step(const Road& road, Instant now) {
 }
 
 void FilesOut::start_next() {
-    const transfer::PlainSend::Peer peer{[way = way_](ByteView payload) { return way->road.send(payload); },
+    const transfer::OlderSend::Peer peer{[way = way_](ByteView payload) { return way->road.send(payload); },
                                          [way = way_] { return way->road.room; },
                                          [way = way_](ByteView payload) { way->road.cancel(payload); }};
     const transfer::Report nobody{[](const event::FileProgress&) {}, [](const std::string&) {},

@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "transfer/plain_send.h"
+#include "transfer/older/send.h"
 
 namespace qz::clip {
 
@@ -45,7 +45,7 @@ private:
         bool any_offered = false;
     };
     std::shared_ptr<Way> way_ = std::make_shared<Way>();  // the file's functions use it, too
-    std::optional<transfer::PlainSend> file_;
+    std::optional<transfer::OlderSend> file_;
     bool silent_ = false;  // the peer does not confirm
     int ends_ = 0;         // how often the end of all was sent
     Instant end_sent_;

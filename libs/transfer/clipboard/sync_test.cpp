@@ -5,7 +5,7 @@
 #include <deque>
 
 #include "support/scratch.h"
-#include "transfer/older_receives.h"
+#include "transfer/older/receive.h"
 #include "transfer/test_peers.h"
 
 namespace qz::clip {
@@ -81,7 +81,7 @@ struct Pc {
     transfer::test_peers::Seen seen;
     transfer::Intake intake{transfer::test_peers::at_once, seen.report(),
                             [] { return transfer::Terms{.files = true, .size = 1 << 20}; }, folder / "incoming"};
-    transfer::FileReceiver files{
+    transfer::OlderFileReceiver files{
         intake, [](const proto::FileMsg&) {},
         [this](const proto::DiskMsg& message) { out.emplace_back(Channel::disk, proto::pack(message)); },
         [this](std::vector<platform::Path> shelf) {

@@ -1,0 +1,75 @@
+#include "channel/service/event_writer.h"
+
+#include <unistd.h>
+#include <boost/asio/write.hpp>
+
+#include "diag/tasks.h"
+#include "proto/compact.h"
+
+namespace qz {
+
+namespace {
+
+bool write(Stream& stream, const Bytes& head, const Bytes& body = {}) {
+    const Instant start = Clock::now();
+    boost::system::error_code error;
+    asio::write(stream, std::array{asio::buffer(head), asio::buffer(body)}, error);
+    record_frame("ipc.write", start, head.size() + body.size());
+    return !error;
+}
+
+// What is too large for a frame is left out; the next picture may fit again.
+bool write_event(Stream& stream, const PackedEvent& event) { return !event.frame() || write(stream, *event.frame()); }
+
+// The pixels are neither encoded nor copied on their way, except into the ring.
+bool write_picture(Stream& stream, const PictureEvent& event, ring::Writer* ring) {
+    const auto* plain = std::get_if<event::Frame>(&event);
+    const auto* alt = std::get_if<event::FrameAlt>(&event);
+    if (!plain && !alt) return write_event(stream, std::get<event::FrameDelta>(event));
+    const event::Picture& picture = plain ? plain->picture : alt->picture;
+    if (ring && picture.pixels->size() <= ring::slot_size) {
+        const ring::Place place = ring->write(picture, alt);
+        return write_event(stream, event::FrameInRing{place.slot, place.sequence});
+    }
+    Bytes head(4);
+    const auto index = plain ? proto::IndexIn<event::Frame, ServiceEvent::Variant>::value
+                             : proto::IndexIn<event::FrameAlt, ServiceEvent::Variant>::value;
+    for (const std::size_t number :
+         {std::size_t(index), std::size_t(picture.width), std::size_t(picture.height), picture.pixels->size()})
+        proto::compact::put_varint(head, number);
+    const std::size_t body = head.size() - 4 + picture.pixels->size();
+    if (body > max_frame_body) return true;
+    store_le(head.data(), std::uint32_t(body));
+    return write(stream, head, *picture.pixels);
+}
+
+void write_all(Stream& stream, Outbox& outbox) {
+    Instant idle = Clock::now();
+    while (auto batch = outbox.take()) {
+        for (const auto& frame : batch->events)
+            if (!write(stream, *frame)) return;
+        if (batch->picture) {
+            perf::record("ipc.iter", {});
+            perf::record("ipc.wake", elapsed(idle));
+            if (!write_picture(stream, *batch->picture, batch->ring.get())) return;
+        }
+        idle = Clock::now();
+    }
+}
+
+}  // namespace
+
+EventWriter::EventWriter(Stream& stream, std::shared_ptr<Outbox> outbox)
+    : stream_(stream.get_executor(), stream.local_endpoint().protocol(), ::dup(stream.native_handle())),
+      outbox_(std::move(outbox)),
+      thread_(start_thread("окно", [this] {
+          write_all(stream_, *outbox_);
+          hang_up(stream_);
+      })) {}
+
+EventWriter::~EventWriter() {
+    outbox_->close();
+    hang_up(stream_);
+}
+
+}  // namespace qz

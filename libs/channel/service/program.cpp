@@ -1,0 +1,78 @@
+#include "channel/service/program.h"
+
+#include <fmt/format.h>
+
+namespace qz {
+
+namespace {
+
+void fanout_to(Programs& programs, const PackedEvent& event, auto is_meant) {
+    std::erase_if(programs, [&](const auto& program) { return is_meant(*program) && !program->send(event); });
+}
+
+bool is_admin(const Program& program) { return program.role == Role::Admin; }
+
+}  // namespace
+
+bool Program::send(const PackedEvent& event) {
+    const bool meant = !event.component() || *event.component() == std::uint8_t(role);
+    return meant && event.frame() ? outbox->push(event.frame()) : !outbox->closed();
+}
+
+void fanout(Programs& programs, const PackedEvent& event) {
+    fanout_to(programs, event, [](const Program&) { return true; });
+}
+
+void fanout_client(Programs& programs, const PackedEvent& event) {
+    fanout_to(programs, event, [](const Program& program) { return !is_admin(program); });
+}
+
+void fanout_admin(Programs& programs, const PackedEvent& event) { fanout_to(programs, event, is_admin); }
+
+void fanout_admin_seat(Programs& programs, std::string_view session, const PackedEvent& event) {
+    fanout_to(programs, event, [&](const Program& program) { return is_admin(program) && program.follows(session); });
+}
+
+void fanout_admin_scoped(Programs& programs, std::string_view session, const PackedEvent& event) {
+    fanout_admin(programs, event.about(session));
+}
+
+PictureWants wanted_pictures(const Programs& programs) {
+    PictureWants wants;
+    for (const auto& program : programs)
+        if (is_admin(*program) && !program->pictures_off && !program->outbox->closed())
+            (program->pictures_alt ? wants.alt : wants.frame) = true;
+    return wants;
+}
+
+void fanout_picture(Programs& programs, std::string_view session, const PictureForms& picture) {
+    std::erase_if(programs, [&](const auto& program) {
+        if (!is_admin(*program)) return false;
+        if (program->outbox->closed()) return true;
+        if (program->pictures_off || !program->follows(session)) return false;
+        const bool has_base = program->last_picture == picture.before && !program->outbox->picture_waits();
+        if (program->pictures_alt && picture.alt)
+            program->outbox->show(*picture.alt);
+        else if (!program->pictures_alt && program->pictures_regions && has_base && picture.regions)
+            program->outbox->show(*picture.regions);
+        else if (picture.frame)
+            program->outbox->show(*picture.frame);
+        else
+            return false;
+        program->last_picture = picture.number;
+        return false;
+    });
+}
+
+event::Ready ready_event(std::string number, bool password_set, Role role) {
+    std::string summary = fmt::format(
+        "{} {}\nНомер: {}\n{}", role == Role::Admin ? "Q-Zandrel Admin" : "Q-Zandrel Client",
+        product::program_of(role).version, number, password_set ? "Пароль доступа задан" : "Пароль доступа не задан");
+    return {std::move(number), password_set, std::move(summary)};
+}
+
+event::UpdateNotice nothing_new(Role program) {
+    return {std::uint8_t(program), std::string(product::program_of(program).version), {}, 0, 0, 0, {}};
+}
+
+}  // namespace qz

@@ -1,0 +1,76 @@
+// The programs that are connected to the service of this PC, as the host sees them, and the ways to tell them things.
+// All of this belongs to the loop thread; only the outbox is shared with the thread that writes to the program.
+#pragma once
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/product.h"
+#include "channel/service/outbox.h"
+#include "platform/window_identity.h"
+
+namespace qz {
+
+struct Program {
+    Role role;
+    std::shared_ptr<Outbox> outbox;
+
+    // Whose program it is. Nothing over TCP, or when that is no ordinary logged-on user.
+    std::optional<platform::WindowIdentity> identity;
+    // Files that the program names are opened with this user's rights. Nothing over TCP, where the service itself
+    // runs as that user.
+    std::optional<std::uint32_t> user;
+
+    // What the program asked for.
+    bool consent = false;           // an Admin program that answers requests and wants to see them
+    bool watch_sessions = false;    // ... and the sessions of this PC
+    bool pictures_off = false;      // no pictures
+    bool pictures_alt = false;      // pictures as FrameAlt
+    bool pictures_regions = false;  // pictures as FrameDelta, where only parts changed
+    std::string scope;              // the one session that it follows; empty: all
+
+    std::uint64_t last_picture = 0;  // that it was shown
+
+    // The lists that it was last sent.
+    std::optional<std::vector<proto::AddressRow>> sent_requests;
+    std::optional<std::vector<event::IncomingSessionInfo>> sent_sessions;
+
+    // False when the program is gone. An event that it didn't ask for, or that is meant for the other program, counts
+    // as sent.
+    bool send(const PackedEvent& event);
+    bool follows(std::string_view session) const { return scope.empty() || scope == session; }
+};
+
+using Programs = std::vector<std::shared_ptr<Program>>;  // in the order of their registration
+
+// To all programs, or to those of one kind. Programs that are gone leave the list.
+void fanout(Programs& programs, const PackedEvent& event);
+void fanout_client(Programs& programs, const PackedEvent& event);
+void fanout_admin(Programs& programs, const PackedEvent& event);
+// Only to those that follow the session.
+void fanout_admin_seat(Programs& programs, std::string_view session, const PackedEvent& event);
+// To all Admin programs, marked with the session that it is about.
+void fanout_admin_scoped(Programs& programs, std::string_view session, const PackedEvent& event);
+
+// Which forms of the next picture somebody wants to see.
+struct PictureWants {
+    bool frame = false, alt = false;
+};
+PictureWants wanted_pictures(const Programs& programs);
+// A decoded picture of a session, in the forms that there are; each program gets the one that it prefers. The regions
+// are those that changed since the session's picture before: only who has taken that one gets them.
+struct PictureForms {
+    std::optional<event::Frame> frame;
+    std::optional<event::FrameAlt> alt;
+    std::optional<event::FrameDelta> regions;
+    std::uint64_t number = 0, before = 0;  // of the two pictures, among all sessions
+};
+void fanout_picture(Programs& programs, std::string_view session, const PictureForms& picture);
+
+// The first event of every program.
+event::Ready ready_event(std::string number, bool password_set, Role role);
+// That there is no update for a program.
+event::UpdateNotice nothing_new(Role program);
+
+}  // namespace qz

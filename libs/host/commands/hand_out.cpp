@@ -1,0 +1,254 @@
+#include "host/commands/hand_out.h"
+
+#include "host/commands/commands.h"
+#include "host/sessions/notices.h"
+#include "host/sessions/opened.h"
+#include "proto/pc_number.h"
+
+namespace qz::host {
+
+namespace {
+
+using Target = HandOut::Target;
+using Door = Target::Door;
+namespace control = proto::control;
+namespace wire = proto::wire;
+
+constexpr std::size_t most_targets = 40, at_once = 4;
+constexpr auto patience = 90s;    // with a PC that owes an answer; the person there is asked for 75 s
+constexpr auto knock_every = 2s;  // until it lets the file in: on a direct road messages get lost
+constexpr auto turn_period = 40ms, sending_period = 3ms;
+
+void say(Host& host, std::string text) { fanout_admin(host.programs, event::Problem{std::move(text)}); }
+void say(Host& host, std::string_view label, std::string_view text) { say(host, fmt::format("{}: {}", label, text)); }
+
+Result<std::deque<std::string>> numbers_of(const std::vector<std::string>& targets) {
+    std::deque<std::string> numbers;
+    for (const auto& target : targets) {
+        auto number = proto::digits9(target);
+        if (!number) return fail("в списке есть не номер");
+        if (std::ranges::find(numbers, *number) == numbers.end()) numbers.push_back(std::move(*number));
+    }
+    if (numbers.empty()) return fail("нет номеров");
+    if (numbers.size() > most_targets) return fail("не больше 40 компьютеров за один раз");
+    return numbers;
+}
+
+transfer::OlderSend send_file(Host& host, Target& target) {
+    const transfer::Report report{[&host, label = target.label](event::FileProgress progress) {
+                                      progress.name = fmt::format("{}: {}", label, progress.name);
+                                      fanout_admin(host.programs, progress);
+                                  },
+                                  [](const std::string&) {}, [](const std::string&, std::uint64_t, bool) {}};
+    const transfer::OlderSend::Peer peer{
+        [&path = target.path](ByteView payload) { return path.send_channel(proto::Channel::legacy_files, payload); },
+        [&path = target.path] { return path.bulk_room(); }};
+    return {host.worker(), peer, report, [file = host.hand_out->file]() -> Result<transfer::Source> { return file; },
+            [id = host.hand_out->id](const transfer::Source& file) { return transfer::file_form(id, file); }};
+}
+
+// A PC that wants no password opens with the first thing that it says; that may get lost, though.
+void knock(Target& target, Instant now) {
+    const auto& path = target.path;
+    if (target.door != Door::closed || !path.keyed() || !path.live() || !path.has_road() ||
+        (target.knocked && now - *target.knocked < knock_every))
+        return;
+    if (std::exchange(target.knocked, now) && !target.password) {
+        target.door = Door::open;
+        return;
+    }
+    target.path.send_control(control::DropOnly{});
+    if (target.password) target.path.send_control(control::AccessPassword{target.password->clone()});
+}
+
+// False once the PC has got the file, or won't get it. `road_free`: nobody is being sent to.
+bool serve(Host& host, Target& target, Instant now, bool& road_free) {
+    if (!target.failure.empty()) return false;
+    knock(target, now);
+    if (target.door != Door::open) {
+        if (now - target.asked >= patience) target.failure = "нет ответа";
+        return target.failure.empty();
+    }
+    if (!target.file) {
+        if (!std::exchange(road_free, false)) return true;
+        target.file.emplace(send_file(host, target));
+    }
+    const auto state = target.file->step(now);
+    if (state == transfer::OlderSend::State::failed) target.failure = target.file->failure();
+    return state == transfer::OlderSend::State::sending;
+}
+
+void on_control(Host& host, Target& target, const proto::ControlMessage& message) {
+    if (std::holds_alternative<control::CodeNeeded>(message)) {
+        if (target.door != Door::closed) return;
+        target.door = Door::wants_code;
+        target.asked = Clock::now();
+        say(host, target.label, "нужен код доступа");
+    } else if (const auto* refused = std::get_if<control::AccessRefused>(&message)) {
+        target.failure = refused->code ? "Неверный код доступа" : "Неверный пароль доступа";
+    } else if (!target.password || std::holds_alternative<control::Monitors>(message) ||
+               std::holds_alternative<control::WakeAddress>(message)) {
+        target.door = Door::open;
+    }
+}
+
+void on_opened(Host& host, Target& target, const std::optional<link::PathFollower::Opened>& opened) {
+    if (!opened) return;
+    if (opened->channel == proto::Channel::control) {
+        if (const auto message = proto::unpack<proto::ControlMessage>(opened->payload))
+            on_control(host, target, *message);
+    } else if (opened->channel == proto::Channel::legacy_files && target.file) {
+        const auto message = proto::unpack<proto::FileMsg>(opened->payload);
+        if (message && std::holds_alternative<proto::file::Deny>(*message)) target.file->refused("файл не принят");
+    } else if (opened->channel == proto::Channel::disk && target.file) {
+        const auto message = proto::unpack<proto::DiskMsg>(opened->payload);
+        if (const auto* have = message ? std::get_if<proto::disk::Have>(&*message) : nullptr)
+            target.file->confirmed(*have);
+        if (const auto* ack = message ? std::get_if<proto::disk::Ack>(&*message) : nullptr)
+            target.file->confirmed(*ack);
+    }
+}
+
+Target* find(Host& host, std::string_view session) { return host.hand_out ? host.hand_out->find(session) : nullptr; }
+
+Task<> receive(Host& host, std::string session) {
+    link::PathPacket packet;
+    Bytes plain;
+    while (auto* target = find(host, session)) {
+        if (!co_await target->path.receive(packet)) co_return;
+        if (!(target = find(host, session))) co_return;
+        if (packet.kind == link::PathPacket::Kind::path_gone)
+            target->failure = "связь оборвалась";
+        else
+            on_opened(host, *target, target->path.take_channel(packet, plain));
+    }
+}
+
+void open(Host& host, const std::string& label, const wire::SessionOpened& opened) {
+    auto& run = *host.hand_out;
+    const auto& session = opened.session_id;
+    if (opened.needs_password && run.password.empty()) {
+        host.tell_server(wire::Hangup{session});
+        return say(host, label, "нет пароля доступа");
+    }
+    if (opened.needs_allow) say(host, label, "ждём разрешения на том ПК");
+    auto report = [&host, session](const Result<link::PathOutcome>& outcome) {
+        if (auto* target = find(host, session); target && !outcome) target->failure = outcome.error().text;
+    };
+    run.targets.push_back(std::make_unique<Target>(
+        Target{.label = label,
+               .session = session,
+               .path = link::PathFollower(host.loop, path_setup(host, std::move(report))),
+               .password = opened.needs_password ? std::optional(run.password.clone()) : std::nullopt}));
+    host.tasks.spawn("hand-out", receive(host, session));
+}
+
+// A control item: what the server tells of the new session comes after it. Only others of these end the run meanwhile.
+Task<> dial_next(Host& host) {
+    if (!host.hand_out) co_return;
+    const auto number = std::move(host.hand_out->waiting.front());
+    host.hand_out->waiting.pop_front();
+    const auto label = proto::grouped_number(number);
+    const auto answer = co_await host.server.connect_named(number, host.account.specialist_name());
+    host.hand_out->dialling = false;
+    const auto* message = answer ? &*answer : nullptr;
+    if (const auto* opened = message ? std::get_if<wire::SessionOpened>(message) : nullptr)
+        open(host, label, *opened);
+    else if (message && std::holds_alternative<wire::ConnectElsewhere>(*message))
+        say(host, label, "ПК на другом узле");
+    else if (!message || std::holds_alternative<wire::ConnectRejected>(*message) ||
+             std::holds_alternative<wire::Failure>(*message))
+        say(host, label, refusal(answer));
+    else
+        say(host, label, "подключение не принято");
+}
+
+void settle(Host& host, const Target& target) {
+    host.tell_server(wire::Hangup{target.session});
+    say(host, target.label, target.failure.empty() ? "файл ушёл" : target.failure);
+}
+
+Task<> hand_out(Host& host) {
+    const auto id = host.hand_out->id;
+    const auto pause = [&] {
+        const bool sending =
+            std::ranges::any_of(host.hand_out->targets, [](const auto& each) { return each->file.has_value(); });
+        return pause_for(sending ? sending_period : turn_period);
+    };
+    for (; host.hand_out && host.hand_out->id == id; co_await pause()) {
+        auto& run = *host.hand_out;
+        const auto now = Clock::now();
+        // Whoever has begun goes on to the end: a pause would count as a break.
+        bool road_free =
+            std::ranges::none_of(run.targets, [](const auto& each) { return each->file && !each->file->all_sent(); });
+        std::erase_if(run.targets, [&](const auto& target) {
+            if (serve(host, *target, now, road_free)) return false;
+            settle(host, *target);
+            return true;
+        });
+        if (run.dialling) continue;
+        if (!run.waiting.empty() && run.targets.size() < at_once) {
+            run.dialling = true;
+            host.control(dial_next);
+        } else if (run.waiting.empty() && run.targets.empty()) {
+            say(host, "Раздача закончена");
+            host.hand_out.reset();
+            co_return;
+        }
+    }
+}
+
+}  // namespace
+
+Target* HandOut::find(std::string_view session) const {
+    const auto found = std::ranges::find(targets, session, [](const auto& each) { return each->session; });
+    return found == targets.end() ? nullptr : found->get();
+}
+
+Task<> lead_target(Host& host, std::string session, proto::Wire push) {
+    auto* target = find(host, session);
+    if (const auto* end = std::get_if<wire::Revoke>(&push)) {
+        target->failure = end->reason;
+    } else if (const auto* data = std::get_if<wire::RelayData>(&push)) {
+        Bytes plain;
+        on_opened(host, *target, target->path.take_channel(data->body, plain));
+    } else {
+        const auto outcome = co_await target->path.on_wire(std::move(push));
+        if ((target = find(host, session)) && !outcome) target->failure = outcome.error().text;
+    }
+}
+
+bool send_code(Host& host, const SecretText& code) {
+    if (!host.hand_out) return false;
+    for (const auto& target : host.hand_out->targets) {
+        if (target->door != Door::wants_code) continue;
+        if (!target->path.send_control(control::AccessCode{code.clone()})) {
+            say(host, target->label, "код не отправлен");
+            return true;
+        }
+        target->door = Door::judges_code;
+        target->asked = Clock::now();
+        say(host, target->label, "код отправлен");
+        return true;
+    }
+    return false;
+}
+
+Task<> run(Host& host, const HostCmd& from, command::DropOpen& wish) {
+    if (host.hand_out) co_return say(host, "Раздача уже идёт");
+    auto numbers = numbers_of(wish.targets);
+    if (!numbers) co_return say(host, numbers.error().text);
+    auto file = co_await host.pool.run([path = wish.path, rights = rights_of(from)] {
+        return rights.run([&] { return transfer::open_sized_source(path); });
+    });
+    if (!file) co_return say(host, file.error().text);
+    const auto count = numbers->size();
+    say(host, fmt::format("Раздача: {} ПК, сразу {}. Файл {}", count, std::min(count, at_once), file->name));
+    host.hand_out = std::make_unique<HandOut>(HandOut{.waiting = std::move(*numbers),
+                                                      .password = std::move(wish.password),
+                                                      .file = std::move(*file),
+                                                      .id = ++host.last_file});
+    host.tasks.spawn("hand-out", hand_out(host));
+}
+
+}  // namespace qz::host

@@ -1,0 +1,48 @@
+#include "host/seats/host.h"
+
+#include "host/commands/tunnels.h"
+#include "host/sessions/seat_files.h"
+
+namespace qz::host {
+
+namespace {
+
+// The key outlives whoever signs with it.
+link::DeviceSigner signer(const DeviceKey& key) {
+    return {key.public_key(), [&key](ByteView message) -> Result<Bytes> {
+                const auto signature = key.sign_raw(message);
+                if (!signature) return fail(signature.error());
+                return Bytes(signature->begin(), signature->end());
+            }};
+}
+
+}  // namespace
+
+Host::Host(Loop& loop, Pool& pool, const HostCfg& cfg, RecoveryBook& book, DeviceKey device_key)
+    : loop(loop),
+      pool(pool),
+      cfg(cfg),
+      book(book),
+      key(std::move(device_key)),
+      server(signer(key)),
+      net(NodeSearch(pool, cfg, signer(key))),
+      lan(loop, key, cfg.state_dir),
+      feed(loop, [this] { video_news.raise(); }),
+      clipboard({.worker = worker(),
+                 .next_file = [this] { return ++last_file; },
+                 .files_wait = [this] { return any_streaming(*this); },
+                 .files_allowed = [this] { return files_allowed; }}),
+      forwards(loop, [this](auto connection, const auto& forward) { carry(*this, std::move(connection), forward); }),
+      items(loop),
+      unanswered(loop),
+      mentioned(loop),
+      video_news(loop),
+      tasks(loop) {}
+
+void Host::mention(proto::Wire request) {
+    std::erase_if(mentions, [&](const proto::Wire& earlier) { return earlier.index() == request.index(); });
+    mentions.push_back(std::move(request));
+    mentioned.raise();
+}
+
+}  // namespace qz::host

@@ -1,0 +1,100 @@
+// Everything that one run of the host owns. It belongs to the loop thread: nothing else touches it.
+//
+// Work comes in two kinds:
+//  - Control items (pushes of the server, commands that have to wait for something, new links to the server) are
+//    handled one at a time, each to its end. After each wait look a seat up again.
+//  - Data (packets, pictures, input, transfers, LAN events, results from the pool, clocks) is handled at once by plain
+//    functions that never wait, also while a control item does.
+// Ending a session and taking a right from a peer happen at once too; the server is told afterwards.
+#pragma once
+#include <functional>
+
+#include "channel/service/host_cmd.h"
+#include "channel/service/program.h"
+#include "desk/feed.h"
+#include "diag/tasks.h"
+#include "host/seats/account.h"
+#include "host/seats/config.h"
+#include "host/seats/counters.h"
+#include "host/seats/hand_out.h"
+#include "host/seats/lan_mode.h"
+#include "host/seats/recovery_book.h"
+#include "host/seats/seats.h"
+#include "host/seats/server_state.h"
+#include "link/control_link.h"
+#include "screen/sound.h"
+#include "state/policies.h"
+#include "transfer/clipboard/sync.h"
+#include "tunnel/forwards.h"
+
+namespace qz::host {
+
+using ControlItem = std::move_only_function<Task<>(Host&)>;
+
+struct Host {
+    Host(Loop& loop, Pool& pool, const HostCfg& cfg, RecoveryBook& book, DeviceKey key);
+
+    // Handles `item` after all that came before it.
+    void control(ControlItem item) { items.push(std::move(item)); }
+
+    // Runs `work` on the pool, where it may block; `then(host, result)` follows at once, and must not wait.
+    template <class Work, class Then>
+    void on_pool(Work work, Then then) {
+        tasks.spawn("pool", [](Host& host, Work work, Then then) -> Task<> {
+            then(host, co_await host.pool.run(std::move(work)));
+        }(*this, std::move(work), std::move(then)));
+    }
+
+    transfer::Worker worker() {
+        return [this](auto work) { pool.post(std::move(work)); };
+    }
+
+    // A request to the control server whose answer nobody needs. They leave one after the other.
+    void tell_server(proto::Wire request) { unanswered.push(std::move(request)); }
+    // The same for what no person waits for: it holds up none of those. Only the newest of its kind leaves.
+    void mention(proto::Wire request);
+
+    Loop& loop;
+    Pool& pool;
+    const HostCfg& cfg;
+    RecoveryBook& book;
+
+    // This PC
+    const DeviceKey key;
+    std::string number;                                   // as the server gave it; empty before
+    std::optional<std::string> access_hash, factor_hash;  // without a password nobody is let in by one
+    Bytes relay_certificate;                              // without one no session goes over a relay
+
+    link::ControlLink server;  // of the moment; without a connection its requests fail
+    ServerState net;           // how it is kept up
+    LanMode lan;
+
+    // Files that peers send
+    bool files_allowed = qz::files_allowed(cfg.state_dir);
+    std::uint64_t file_limit = qz::file_limit(cfg.state_dir);  // bytes
+    std::uint32_t last_file = 0;                               // number of the last one that went the older way
+    bool files_move = false;                                   // a task goes on with them (sessions/seat_files.h)
+
+    Account account;  // of the specialist at this PC
+    std::array<event::UpdateNotice, 2> updates{nothing_new(Role::Client), nothing_new(Role::Admin)};
+
+    Programs programs;                      // the programs of this PC
+    std::shared_ptr<LocalAttempt> attempt;  // the newest one that a program numbered
+    DesktopFeed feed;
+    sound::Ear ear;  // what this PC plays
+    clip::Sync clipboard;
+    Seats seats;
+    std::unique_ptr<HandOut> hand_out;  // while a file goes to many PCs
+    tunnel::Forwards forwards;          // into the session that the specialist looks at
+    Counters counters;
+
+    Inbox<ControlItem> items;
+    bool item_in_hand = false;
+    Inbox<proto::Wire> unanswered;
+    std::vector<proto::Wire> mentions;
+    Signal mentioned;
+    Signal video_news;  // a feed has a picture or pointer pieces, or a peer can take the next ones
+    TaskGroup tasks;    // last: they end before anything above goes
+};
+
+}  // namespace qz::host

@@ -1,0 +1,33 @@
+// What this PC does in the local network.
+#pragma once
+#include <optional>
+#include <vector>
+
+#include "lan/dial.h"
+#include "lan/door.h"
+#include "lan/listener.h"
+
+namespace qz::host {
+
+struct LanMode {
+    LanMode(Loop& loop, const DeviceKey& key, const platform::Path& state_dir)
+        : events(loop), door(loop, key, state_dir) {}
+
+    lan::ListenerRules rules;
+    lan::LanEvents events;
+    std::uint16_t port = 0;                    // that this PC listens on
+    std::uint16_t taken_port = 0;              // that it was last refused, until one opens
+    std::optional<lan::LanListener> listener;  // none while the port is taken
+    lan::LanDoor door;
+
+    struct Dial {
+        lan::LanDial dial;
+        std::optional<std::uint8_t> mode;  // screen to ask for in the session
+    };
+    std::vector<Dial> dials;  // of this PC, not answered yet
+    // Ends them, and those whose address is still being looked up.
+    void cancel_dials() { dials.clear(), ++cancelled; }
+    unsigned cancelled = 0;
+};
+
+}  // namespace qz::host

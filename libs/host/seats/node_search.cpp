@@ -1,0 +1,237 @@
+#include "host/seats/node_search.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <boost/asio/co_spawn.hpp>
+#include <boost/asio/deferred.hpp>
+#include <boost/asio/experimental/parallel_group.hpp>
+
+#include "base/product.h"
+#include "diag/log.h"
+#include "link/endpoint.h"
+#include "link/frames.h"
+#include "proto/pc_number.h"
+#include "records/state_files.h"
+
+namespace qz::host {
+
+namespace wire = proto::wire;
+
+namespace {
+
+constexpr auto attempt_limit = 10s;
+constexpr auto patience = 4s;        // with the configured node, before others are tried beside it
+constexpr auto healthy = 500ms;      // the present node is not left when it answers so soon
+constexpr auto directory_age = 72h;  // nodes that were known so long ago are not looked for
+constexpr auto keep_away = 300s;     // from a node that was left
+
+Task<std::optional<quic::Address>> address_of(proto::DirectoryNode node) {
+    const auto found = co_await link::resolve(node.host, node.port);
+    if (!found || found->empty()) co_return std::nullopt;
+    const auto v4 = std::ranges::find_if(*found, [](const auto& each) { return each.address().is_v4(); });
+    co_return v4 == found->end() ? found->front() : *v4;
+}
+
+Result<std::string> number_in(const Result<proto::Wire>& reply) {
+    if (!reply) return fail(reply.error());
+    const auto* registered = std::get_if<wire::Registered>(&*reply);
+    if (!registered) return link::unexpected(*reply);
+    auto digits = proto::digits9(registered->public_id);
+    if (!digits) return fail("номер не из 9 цифр");
+    return std::move(*digits);
+}
+
+Result<> greeted(const Result<proto::Wire>& reply) {
+    if (!reply) return fail(reply.error());
+    if (std::holds_alternative<wire::HelloAccepted>(*reply)) return {};
+    if (const auto* failure = std::get_if<wire::Failure>(&*reply)) return fail(failure->reason);
+    return link::unexpected(*reply);
+}
+
+Task<> forever() {
+    for (;;) co_await pause_for(1h);
+}
+
+}  // namespace
+
+void NodeBook::move_to(std::optional<std::string> node) {
+    if (node == current) return;
+    if (current) left.push_back({*current, Clock::now()});
+    current = std::move(node);
+}
+
+const proto::DirectoryNode* NodeBook::find(std::string_view name) const {
+    const auto found = std::ranges::find(nodes, name, &proto::DirectoryNode::name);
+    return found == nodes.end() ? nullptr : &*found;
+}
+
+// Anew for each attempt: files that were missing may have been put back.
+Task<Result<>> NodeSearch::read_trust() {
+    auto found = co_await pool_.run([&cfg = cfg_] { return server_material(cfg.server_cert, cfg.server_sign); });
+    if (!found) co_return fail(found.error());
+    trust_ = std::move(*found);
+    co_return Result<>();
+}
+
+Task<Result<ServerConn>> NodeSearch::dial(quic::Address address) {
+    auto link =
+        co_await link::ControlLink::open(device_, address, cfg_.server_name, trust_.certificate, trust_.signing_key);
+    if (!link) co_return fail(fmt::format("нет связи: {}", link.error().text));
+    const auto digits = number_in(co_await link->call(wire::Register{device_.public_key, cfg_.computer_name}));
+    if (!digits) co_return fail(fmt::format("номер не выдан: {}", digits.error().text));
+
+    auto signature = device_.sign(as_bytes("qzandrel-hello-v1" + *digits));
+    const auto accepted =
+        signature ? greeted(co_await link->call(wire::Hello{*digits, std::move(*signature)})) : fail(signature.error());
+    if (!accepted) co_return fail(fmt::format("сервер не принял ключ: {}", accepted.error().text));
+    diag("на связи, номер {}", proto::masked_number(*digits));
+    co_await link->tell_product(std::uint8_t(Role::Client), std::string(product::client.version));
+
+    auto number = proto::grouped_number(*digits);
+    pool_.post([file = cfg_.state_dir / "public_id.txt", number] { (void)secure_state::write(file, number); });
+    co_return ServerConn{.link = std::move(*link), .number = std::move(number), .node = {}};
+}
+
+Task<bool> NodeSearch::refresh(const link::ControlLink& link) {
+    auto directory = co_await link.directory();
+    if (!directory) co_return false;
+    pool_.post([file = cfg_.state_dir / "directory.bin", packed = std::move(directory->packed)] {
+        (void)secure_state::write(file, packed);
+    });
+    book.nodes = std::move(directory->body.nodes);
+    book.refreshed = Clock::now();
+    co_return true;
+}
+
+Task<std::optional<std::string>> NodeSearch::node_at(quic::Address address) {
+    for (const auto nodes = book.nodes; const auto& node : nodes)
+        if (co_await address_of(node) == address) co_return node.name;
+    co_return std::nullopt;
+}
+
+Task<proto::NodePing> NodeSearch::ping(proto::DirectoryNode node) {
+    const auto address = co_await address_of(node);
+    if (!address) co_return proto::NodePing{node.name, {}};
+    co_return proto::NodePing{node.name, co_await link::ping_node(*address, cfg_.server_name, trust_.certificate)};
+}
+
+// In the order in which they answer.
+Task<std::vector<proto::NodePing>> NodeSearch::ping_all(std::vector<proto::DirectoryNode> nodes) {
+    if (nodes.empty()) co_return std::vector<proto::NodePing>();
+    const auto executor = co_await asio::this_coro::executor;
+    const auto start = [&](const proto::DirectoryNode& node) {
+        return asio::co_spawn(executor, ping(node), asio::deferred);
+    };
+    std::vector<decltype(start(nodes[0]))> pings;
+    for (const auto& node : nodes) pings.push_back(start(node));
+    auto [order, errors, results] = co_await asio::experimental::make_parallel_group(std::move(pings))
+                                        .async_wait(asio::experimental::wait_for_all(), asio::use_awaitable);
+    std::vector<proto::NodePing> answers;
+    for (const auto index : order) answers.push_back(std::move(results[index]));
+    co_return answers;
+}
+
+Task<Result<ServerConn>> NodeSearch::dial_node(std::string name) {
+    const auto* node = book.find(name);
+    const auto address = node ? co_await address_of(*node) : std::nullopt;
+    if (!address) co_return fail("адрес узла не найден");
+    auto conn = co_await dial(*address);
+    if (conn) {
+        conn->node = std::move(name);
+        conn->moved = true;
+    }
+    co_return conn;
+}
+
+// The configured node against all others. The first link that signs in wins and ends the other attempt.
+struct NodeSearch::Race {
+    Timer others_start;
+    int running = 2;
+    std::optional<ServerConn> winner{};
+    std::string home_failure{};
+
+    // One attempt is over. Its task ends the race when it has won, or was the last one.
+    Task<> over(Result<ServerConn> conn) {
+        if (conn)
+            winner = std::move(*conn);
+        else if (--running)
+            co_await forever();
+    }
+};
+
+Task<> NodeSearch::home(Race& race, quic::Address address) {
+    auto conn = co_await dial(address);
+    if (!conn) {
+        race.home_failure = conn.error().text;
+        race.others_start.cancel();
+    }
+    co_await race.over(std::move(conn));
+}
+
+Task<> NodeSearch::elsewhere(Race& race) {
+    co_await race.others_start.async_wait(as_value);
+    const bool known = book.refreshed && elapsed(*book.refreshed) < directory_age;
+    const auto best = known ? proto::choose_lowest_ping(co_await ping_all(book.nodes)) : std::nullopt;
+    co_await race.over(best ? co_await dial_node(*best) : fail("ни один узел не ответил"));
+}
+
+// A node that answers sooner than the present one.
+Task<std::optional<ServerConn>> NodeSearch::nearer(ServerConn& present, quic::Address address) {
+    co_await refresh(present.link);
+    present.node = co_await node_at(address);
+    const auto best = proto::choose_lowest_ping(co_await ping_all(book.nodes));
+    if (!best || best == present.node) co_return std::nullopt;
+    auto conn = co_await dial_node(*best);
+    if (!conn) co_return std::nullopt;
+    co_return std::move(*conn);
+}
+
+Task<Result<ServerConn>> NodeSearch::connect_server() {
+    if (const auto trust = co_await read_trust(); !trust) co_return fail(trust.error());
+    const auto limit = Clock::now() + attempt_limit;
+    const auto late = fail("сервер не ответил за 10 секунд");
+    const auto address = co_await within(attempt_limit, link::resolve_control(cfg_.control));
+    if (!address) co_return late;
+    if (!*address) co_return fail(address->error());
+
+    Race race{Timer(co_await asio::this_coro::executor, patience)};
+    if (!co_await within(limit - Clock::now(), first_of(home(race, **address), elsewhere(race)))) co_return late;
+    if (!race.winner) co_return fail(race.home_failure);
+    auto& conn = *race.winner;
+    if (!conn.moved)
+        if (auto better = co_await within(limit - Clock::now(), nearer(conn, **address)); better && *better)
+            co_return std::move(**better);
+    co_return std::move(conn);
+}
+
+Task<Result<ServerConn>> NodeSearch::connect_node(std::optional<std::string> name) {
+    if (const auto trust = co_await read_trust(); !trust) co_return fail(trust.error());
+    if (auto conn = co_await within(attempt_limit, pick(std::move(name)))) co_return std::move(*conn);
+    co_return fail("узел не ответил за 10 секунд");
+}
+
+Task<Result<ServerConn>> NodeSearch::pick(std::optional<std::string> name) {
+    if (book.nodes.empty()) co_return fail("каталога нет");
+    if (name) {
+        if (!book.find(*name)) co_return fail(fmt::format("узел {} не из каталога", *name));
+        co_return co_await dial_node(*name);
+    }
+    if (const auto* present = book.current ? book.find(*book.current) : nullptr)
+        if (const auto answer = co_await within(healthy, ping(*present)); answer && answer->milliseconds)
+            co_return fail("текущий узел отвечает");
+
+    std::erase_if(book.left, [](const auto& node) { return elapsed(node.at) >= keep_away; });
+    const auto pings = co_await ping_all(book.nodes);
+    auto others = pings;
+    std::erase_if(others, [&](const auto& ping) {
+        return ping.name == book.current ||
+               std::ranges::find(book.left, ping.name, &NodeBook::Left::name) != book.left.end();
+    });
+    auto best = proto::choose_lowest_ping(others);
+    if (!best) best = proto::choose_lowest_ping(pings);
+    if (!best) co_return fail("ни один узел не ответил");
+    co_return co_await dial_node(*best);
+}
+
+}  // namespace qz::host

@@ -1,0 +1,104 @@
+#include "host/seats/recovery_book.h"
+
+#include "base/text.h"
+#include "host/seats/seats.h"
+
+namespace qz::host {
+
+namespace {
+
+constexpr auto memory = 120s;     // a session lost longer ago is not opened again
+constexpr auto first_pause = 2s;  // the server's own news come first
+constexpr auto restart = 15s;     // what a PC needs at least
+
+// Sessions of the local network come back by no server's help.
+bool stands_for(const Seat& seat, const std::string& session, const std::string& peer) {
+    return !seat.lan && seat.session == session && seat.outgoing_to == peer;
+}
+
+}  // namespace
+
+void RecoveryBook::begin(const std::string& session, std::string peer) {
+    auto& record = records_[session];
+    record = {.access = {}, .peer = std::move(peer), .connects = record.connects + 1, .lost = {}};
+}
+
+void RecoveryBook::cache_access(const Seat& seat, const SecretText& password) {
+    const auto found = records_.find(seat.session);
+    if (found == records_.end() || !stands_for(seat, seat.session, found->second.peer)) return;
+    const auto& text = password.reveal();
+    const bool usable = longer_than(text, 3) && !longer_than(text, 256);
+    found->second.access = usable ? password.clone() : SecretText();
+}
+
+void RecoveryBook::clear_session(const std::string& session) {
+    records_.erase(session);
+    std::erase_if(resumes, [&](const Resume& resume) { return resume.session == session; });
+}
+
+void RecoveryBook::clear_target(std::string_view peer) {
+    std::erase_if(records_, [&](const auto& entry) { return entry.second.peer == peer; });
+}
+
+void RecoveryBook::mark_lost(const OutSeats& seats) {
+    for (const auto& seat : seats)
+        if (const auto found = records_.find(seat->session);
+            !seat->reachable() && found != records_.end() && stands_for(*seat, found->first, found->second.peer))
+            found->second.lost = Clock::now();
+}
+
+void RecoveryBook::plan_resumes() {
+    std::erase_if(resumes, [](const Resume& resume) { return resume.kind == Resume::link_lost; });
+    for (const auto& [session, record] : records_)
+        if (record.lost && elapsed(*record.lost) < memory) plan(session, record, Resume::link_lost, first_pause);
+}
+
+void RecoveryBook::plan_after_restart(const Seat& seat) {
+    const auto found = records_.find(seat.session);
+    if (found == records_.end() || seat.access.closing || !stands_for(seat, seat.session, found->second.peer)) return;
+    std::erase_if(resumes, [&](const Resume& resume) { return resume.session == seat.session; });
+    plan(seat.session, found->second, Resume::peer_restarts, restart);
+}
+
+void RecoveryBook::plan(const std::string& session, const Record& record, Resume::Kind kind, Clock::duration pause) {
+    if (record.access.empty()) return;
+    const auto now = Clock::now();
+    resumes.push_back({.peer = record.peer,
+                       .session = session,
+                       .access = record.access.clone(),
+                       .connects = record.connects,
+                       .kind = kind,
+                       .planned = now,
+                       .due = now + pause});
+}
+
+void RecoveryBook::sweep(const OutSeats& seats) {
+    std::erase_if(records_, [&](const auto& entry) {
+        const auto& [session, record] = entry;
+        const auto is_open = [&](const SeatPtr& seat) {
+            return !seat->access.closing && stands_for(*seat, session, record.peer);
+        };
+        const auto is_planned = [&](const Resume& resume) {
+            return resume.session == session && record_of(resume) == &record;
+        };
+        return std::ranges::none_of(seats, is_open) && std::ranges::none_of(resumes, is_planned);
+    });
+}
+
+RecoveryBook::Record* RecoveryBook::record_of(const Resume& resume) {
+    const auto found = records_.find(resume.session);
+    if (found == records_.end()) return nullptr;
+    auto& record = found->second;
+    return record.peer == resume.peer && record.connects == resume.connects ? &record : nullptr;
+}
+
+void RecoveryBook::moved(const Resume& resume, const std::string& new_session) {
+    auto entry = records_.extract(resume.session);
+    if (!entry) return;
+    entry.key() = new_session;
+    ++entry.mapped().connects;
+    entry.mapped().lost.reset();
+    records_.insert(std::move(entry));
+}
+
+}  // namespace qz::host

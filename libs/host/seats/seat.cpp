@@ -1,0 +1,83 @@
+#include "host/seats/seat.h"
+
+#include "base/text.h"
+#include "host/seats/host.h"
+#include "host/sessions/chat.h"
+#include "proto/pc_number.h"
+#include "terminal/command.h"
+
+namespace qz::host {
+
+namespace {
+
+std::uint64_t next_serial() {
+    static std::uint64_t last = 0;
+    return ++last;
+}
+
+std::string_view next_line(std::string_view& text) {
+    const auto end = text.find('\n');
+    auto line = text.substr(0, end);
+    text = end == text.npos ? std::string_view() : text.substr(end + 1);
+    if (line.ends_with('\r')) line.remove_suffix(1);
+    return line;
+}
+
+}  // namespace
+
+Seat::Seat(Host& host, std::string session, link::PathFollower path)
+    : session(std::move(session)),
+      serial(next_serial()),
+      path(std::move(path)),
+      terminal(qz::terminal::start_command),
+      files(host, *this),
+      host_(host) {}
+
+Seat::~Seat() {
+    input_ok = false;
+    release_input();
+    tunnels.reset();
+    alog(*this, "Завершён: {}", end_reason);
+    chat_end(host_, *this);
+}
+
+bool Seat::watched() const {
+    return hosts() && ready() && !access.peer_restricted && (access.rights & proto::policy::view);
+}
+
+bool Seat::clipboard_ready() const {
+    return ready() && !access.peer_restricted && (access.rights & proto::policy::clipboard);
+}
+
+void Seat::refresh_input() {
+    input_ok = hosts() && path.has_road() && !path.lost() && let_in() && !access.peer_restricted &&
+               (access.rights & proto::policy::control);
+    if (!input_ok) release_input();
+}
+
+void Seat::note_activity() {
+    if (!access.admitted) return;
+    last_activity = Clock::now();
+    idle_warned = false;
+}
+
+void Seat::release_input() {
+    for (const auto& event : held.release()) host_.feed.feed_of(video_out.pinned_screen).push_input(event);
+}
+
+std::string_view Seat::label() const {
+    if (outgoing_to && !outgoing_to->empty()) return *outgoing_to;
+    return peer_name.empty() ? session : peer_name;
+}
+
+std::string Seat::short_key() const { return std::string(first_chars(session, 8)) + "…"; }
+
+std::string specialist_number(std::string_view text) {
+    while (!text.empty() && !next_line(text).starts_with("Подключается ")) {
+    }
+    while (!text.empty())
+        if (auto number = proto::digits9(next_line(text))) return std::move(*number);
+    return {};
+}
+
+}  // namespace qz::host

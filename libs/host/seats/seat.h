@@ -1,0 +1,202 @@
+// One session with one peer: its path, what the peer may do, and the state of everything that goes on in it.
+//
+// On the host side this PC is supported and the peer watches it (incoming seats); on the viewer side this PC watches
+// the peer (outgoing seats). Seats belong to the loop thread. What runs in a session has a member of its own here, so
+// that each handler sees only what it may touch.
+#pragma once
+#include <atomic>
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/clock.h"
+#include "base/secret.h"
+#include "host/seats/action_log.h"
+#include "host/seats/chat_box.h"
+#include "host/seats/seat_files.h"
+#include "lan/session.h"
+#include "link/path.h"
+#include "proto/host_facts.h"
+#include "proto/input.h"
+#include "proto/policy.h"
+#include "proto/video.h"
+#include "screen/input.h"
+#include "state/access_password.h"
+#include "terminal/session.h"
+#include "transfer/clipboard/sync.h"
+#include "tunnel/tunnels.h"
+#include "video/feedback.h"
+#include "video/frame_pipe.h"
+
+namespace qz::host {
+
+struct Host;
+
+// Who is let in, and what they may do.
+struct Admission {
+    std::uint32_t rights = 15;  // proto::policy::Right
+
+    bool admitted = false;           // consent was given or the password accepted
+    bool awaiting_password = false;  // host side: the access password is owed
+    bool password_required = false;  // either side: the peer is let in by it
+    bool awaiting_consent = false;   // host side: the person here has not answered yet
+    bool factor_asked = false;       // the second factor is owed
+    bool judging = false;            // host side: a password or code is being compared
+    bool closing = false;            // refused or ended: the seat goes at the next upkeep
+    bool peer_restricted = false;    // this session only hands over files
+    bool by_person = false;          // host side: the person here let the peer in, so files are that person's
+    std::optional<Instant> consent_asked_at;
+
+    std::string requester;     // "id:" and a number, or "lan:" and an address
+    std::string request_text;  // shown to the person who is asked
+
+    // Viewer side: the access password that waits to be sent.
+    std::optional<SecretText> pending_access;
+    bool access_sent = false;
+    bool access_refused = false;  // the one that was sent last
+
+    std::optional<Bytes> early_message;  // from the server, sealed with a key that was not agreed yet
+
+    // Linked sessions (linked_keys.h)
+    std::optional<Key32> link_key;    // host side: given to the peer
+    std::optional<Key32> resume_key;  // host side: shown by the peer, and not looked at yet
+    bool link_key_shown = false;      // viewer side
+    bool link_key_missed = false;     // ... there was none to show
+
+    // Viewer side: the specialist still has to type what lets him in.
+    bool specialist_owes() const {
+        return factor_asked || (password_required && !link_key_shown && (!access_sent || access_refused));
+    }
+};
+
+// Host side: how this PC's picture goes to the peer.
+struct VideoOut {
+    std::optional<std::uint8_t> pinned_screen;  // watches this screen by itself
+    bool needs_key = false;                     // can't go on without a key frame
+    bool takes_chroma444 = false, takes_move_sizes = false;
+    std::uint64_t move_sizes_seen = 0;  // last change of the window frame that it was told
+    bool sent_before = false, refused_before = false;
+    std::optional<Instant> behind_since;  // it has had enough to send
+    std::optional<Instant> last_loss;     // that the peer could not do without a key frame
+};
+
+// Viewer side: the peer's picture.
+struct VideoIn {
+    proto::VideoAssembly assembly;
+    proto::AuLossObserver losses;
+    std::optional<picture::FramePipe> pipe;  // from the first picture on
+    struct Wanted {
+        std::atomic<bool> bgra = false, nv12 = false;
+    };
+    std::shared_ptr<Wanted> wanted = std::make_shared<Wanted>();  // the decode thread looks here
+    std::uint64_t frames = 0;                                     // complete ones
+
+    // Set when the path goes live, for whoever watches that a first picture comes.
+    std::optional<Instant> live_since;
+    std::uint8_t first_requests = 0;             // key frames asked for since then
+    std::optional<Instant> last_key_request;     // for one a second at most
+    std::optional<std::uint8_t> requested_mode;  // screen to ask for once it is live
+
+    // The peer's pointer shape, piece by piece.
+    struct {
+        std::uint16_t shape = 0;
+        std::vector<std::optional<Bytes>> pieces;
+        std::size_t received = 0;
+    } cursor;
+
+    std::vector<proto::MonitorCard> monitors;
+
+    // For the timings
+    std::optional<Instant> last_packet;
+    std::optional<std::chrono::milliseconds> last_age;  // of a frame when it was complete
+};
+
+// Viewer side: pointer moves are sent at most every 16 ms; the newest one waits here.
+struct HeldMove {
+    std::optional<proto::InputEvent> event;
+    std::optional<Instant> last_sent;
+};
+
+struct Seat {
+    Seat(Host& host, std::string session, link::PathFollower path);
+    Seat(const Seat&) = delete;
+    // Cuts its tunnels, lets go of what the peer held down, closes the action log, saves the chat.
+    ~Seat();
+
+    bool open() const { return path.keyed(); }
+    bool viewer() const { return path.is_initiator(); }
+    bool usable() const { return open() && path.live() && path.has_road(); }
+    bool reachable() const { return usable() && !path.lost(); }
+    bool hosts() const { return open() && !viewer(); }   // an open session on the host side
+    bool views() const { return usable() && viewer(); }  // one on the viewer side, with a road
+    // Nothing more is owed, and the session goes on.
+    bool let_in() const { return access.admitted && !access.awaiting_password && !access.closing; }
+    bool ready() const { return let_in() && usable(); }  // both ends may share things
+    // Host side: the peer gets pictures, and sound if it wants it.
+    bool watched() const;
+    // Who sees a text about this session: the person here while the peer works on this PC, else the specialist.
+    bool serves_peer() const { return hosts() && usable(); }
+    bool clipboard_ready() const;
+
+    // To be called whenever something changes that decides whether the peer's input is applied.
+    void refresh_input();
+    void note_activity();  // the person at the other end did something
+    void release_input();  // lets go of what the peer holds down here
+
+    // What the programs call it: whom it was opened to, else the peer's name, else the session.
+    std::string_view label() const;
+    std::string short_key() const;  // of the session, for the log
+
+    const std::string session;
+    const std::uint64_t serial;  // counts all seats of the process
+    link::PathFollower path;
+    std::optional<lan::LanSeat> lan;         // a session of the local network, which no server knows of
+    std::optional<std::string> outgoing_to;  // the number or address that this PC dialled
+    std::string specialist_name;             // announced to the peer; may be empty
+    std::string peer_name;                   // the specialist's, as the peer gave it
+
+    bool opened = false;  // the path has been up
+    const Instant opened_at = Clock::now();
+    Instant last_heard = opened_at, last_activity = opened_at;
+    bool idle_warned = false;
+    bool window_wanted = false;      // there was none for this session, so one was started
+    bool code_announced = false;     // to the programs of this PC
+    bool loss_reported = false;      // to the server: the path is lost
+    std::optional<Instant> greeted;  // when the programs last heard that the peer's control channel is open
+    std::string end_reason = "связь закрыта";
+
+    Admission access;
+    auto_quality::Feedback quality{opened_at};  // of the video that goes over this session, either way
+    VideoOut video_out;
+    VideoIn video_in;
+    bool sound_wanted = false;  // host side
+
+    bool input_ok = false;                              // host side: the peer's input is applied
+    input::Held held;                                   // what the peer holds down here
+    std::map<std::uint32_t, std::uint64_t> last_input;  // by key or button: the counter of its newest message
+    bool input_locked = false;                          // the peer wants the person's own input blocked
+    HeldMove held_move;
+
+    clip::Exchange clipboard;
+    bool clipboard_refused = false;  // the peer was told
+
+    ChatBox chat;
+    terminal::Session terminal;              // host side
+    std::optional<tunnel::Tunnels> tunnels;  // from the first one on
+    std::optional<ActionLog> action_log;
+    bool action_log_failed = false;
+
+    Bytes received;  // the packet in hand, opened; its memory is used again
+
+    SeatFiles files;  // uses what stands above
+
+private:
+    Host& host_;
+};
+
+// The number of the specialist in the text of his request; may be empty.
+std::string specialist_number(std::string_view request_text);
+
+}  // namespace qz::host

@@ -1,0 +1,64 @@
+#include "host/seats/seats.h"
+
+#include <algorithm>
+
+namespace qz::host {
+
+bool OutSeats::push(SeatPtr seat) {
+    drop(seat->session);
+    if (seats_.size() == most) return false;
+    seats_.push_back(std::move(seat));
+    return true;
+}
+
+void OutSeats::drop(std::string_view session) {
+    drop_if([&](const Seat& seat) { return seat.session == session; });
+}
+
+Seat* OutSeats::by_id(std::string_view session) const {
+    for (auto& seat : seats_)
+        if (seat->session == session) return seat.get();
+    return nullptr;
+}
+
+Seat* OutSeats::first() const {
+    if (auto* seat = by_id(focus_)) return seat;
+    return seats_.empty() ? nullptr : seats_.front().get();
+}
+
+Seat* Seats::by_session(std::string_view session) const {
+    for (auto& seat : incoming)
+        if (seat && seat->session == session) return seat.get();
+    return outgoing.by_id(session);
+}
+
+Seat* Seats::by_serial(std::uint64_t serial) const {
+    Seat* found = nullptr;
+    each([&](Seat& seat) {
+        if (seat.serial == serial) found = &seat;
+    });
+    return found;
+}
+
+SeatPtr* Seats::place_for(std::string_view session) {
+    for (auto& seat : incoming)
+        if (seat && seat->session == session) return &seat;
+    for (auto& seat : incoming)
+        if (!seat) return &seat;
+    return nullptr;
+}
+
+std::vector<std::string> Seats::live_ids() const {
+    std::vector<std::string> ids;
+    for (const auto& seat : incoming)
+        if (seat && seat->let_in() && !seat->access.awaiting_consent && !seat->access.factor_asked)
+            ids.push_back(seat->session);
+    return ids;
+}
+
+bool Seats::sound_wanted() const {
+    return std::ranges::any_of(incoming,
+                               [](const SeatPtr& seat) { return seat && seat->watched() && seat->sound_wanted; });
+}
+
+}  // namespace qz::host

@@ -1,0 +1,62 @@
+// All sessions of this PC: three places for those that others open to it, and a list of those that it opens.
+#pragma once
+#include <array>
+#include <memory>
+#include <string_view>
+#include <vector>
+
+#include "host/seats/seat.h"
+
+namespace qz::host {
+
+using SeatPtr = std::unique_ptr<Seat>;
+using IncomingSeats = std::array<SeatPtr, 3>;
+
+class OutSeats {
+public:
+    static constexpr std::size_t most = 4;
+
+    // Replaces a seat of the same session; false, and the seat is dropped, when four others are there.
+    bool push(SeatPtr seat);
+    void drop(std::string_view session);
+
+    Seat* by_id(std::string_view session) const;
+    Seat* first() const;  // the session that the specialist looks at, else the oldest
+    void focus(std::string session) { focus_ = std::move(session); }
+    const std::string& focus() const { return focus_; }
+
+    auto begin() const { return seats_.begin(); }
+    auto end() const { return seats_.end(); }
+    bool empty() const { return seats_.empty(); }
+    template <class F>
+    void drop_if(F gone) {
+        std::erase_if(seats_, [&](const SeatPtr& seat) { return gone(*seat); });
+    }
+
+private:
+    std::vector<SeatPtr> seats_;  // oldest first
+    std::string focus_;
+};
+
+struct Seats {
+    IncomingSeats incoming;
+    OutSeats outgoing;
+
+    Seat* by_session(std::string_view session) const;  // incoming ones first
+    Seat* by_serial(std::uint64_t serial) const;
+    // The place that holds the session or a free one; null when all hold other sessions.
+    SeatPtr* place_for(std::string_view session);
+
+    // Incoming sessions that need no more answers.
+    std::vector<std::string> live_ids() const;
+    bool sound_wanted() const;  // by a peer that may hear this PC
+
+    template <class F>
+    void each(F visit) const {
+        for (auto& seat : incoming)
+            if (seat) visit(*seat);
+        for (auto& seat : outgoing) visit(*seat);
+    }
+};
+
+}  // namespace qz::host

@@ -1,0 +1,34 @@
+// How the link to the control server is kept up.
+#pragma once
+#include <deque>
+#include <string>
+#include <vector>
+
+#include "host/seats/node_search.h"
+
+namespace qz::host {
+
+struct ServerState {
+    explicit ServerState(NodeSearch search) : search(std::move(search)) {}
+
+    NodeSearch search;
+    bool connecting = false;  // an attempt that starts from the configured address is under way
+    bool searching = false;   // one for a better node is
+    std::string failure;      // why the last attempt gave no link
+    bool resuming = false;    // the server is asked for a session that is to come back
+
+    unsigned link = 0;             // number of the present link; news of earlier ones don't count
+    unsigned pushes_waiting = 0;   // taken from it, and not handled yet
+    Instant heard = Clock::now();  // last sign of life
+    int missed_beats = 0;
+    std::vector<std::chrono::milliseconds> round_trips;  // the last 4
+
+    std::deque<proto::wire::Consent> consents;  // that the server has not confirmed yet
+    bool passing_consents = false;
+
+    std::deque<proto::wire::InviteNote> invitations;  // of the server, for sessions to come
+
+    std::optional<std::string> node_offer;  // the specialist's program is to hear of the new node
+};
+
+}  // namespace qz::host

@@ -1,0 +1,251 @@
+#include "host/sessions/lan_mode.h"
+
+#include <algorithm>
+
+#include "diag/log.h"
+#include "host/seats/host.h"
+#include "host/sessions/access.h"
+#include "host/sessions/diagnostics.h"
+#include "host/sessions/notices.h"
+#include "host/sessions/opened.h"
+#include "host/sessions/packet.h"
+#include "lan/settings.h"
+#include "lan/target.h"
+#include "lan/trust.h"
+#include "proto/pc_number.h"
+
+namespace qz::host {
+
+namespace {
+
+constexpr auto keep_alive_every = 5s;
+constexpr auto silence_limit = 25s;
+constexpr auto answers_within = 3s;  // else the session is dead, and no reason to refuse a new one
+
+void tell_admin(Host& host, std::string_view session, std::string_view text) {
+    fanout_admin_scoped(host.programs, session, event::Notice{card(host, admin_title, text)});
+}
+
+lan::LanDoor::House house(Host& host, const std::string& session) {
+    return {.has_password = host.access_hash.has_value(), .has_place = host.seats.place_for(session) != nullptr};
+}
+
+void refuse(Host& host, const lan::Endpoint& to, const std::string& session, const Error& reason) {
+    if (reason.code == lan::LanDoor::ignored) return;
+    host.lan.listener->send(to, lan::Refuse{session, reason.text});
+    if (reason.code == lan::LanDoor::no_password)
+        fanout_client(host.programs,
+                      event::Problem{fmt::format("По локальной сети от {} отклонён запрос: пароль доступа не задан",
+                                                 to.address().to_string())});
+}
+
+// The peer is in, as far as the access password lets it.
+void take_in(Host& host, lan::LanSession session) {
+    auto* place = host.seats.place_for(session.session_id);
+    *place = std::make_unique<Seat>(host, session.session_id, std::move(session.path));
+    auto& seat = **place;
+    seat.peer_name = std::move(session.label);
+    seat.lan = std::move(session.seat);
+    seat.access.awaiting_password = seat.access.password_required = true;
+    host.lan.listener->send(seat.lan->peer, seat.lan->answer);
+    start_receiving(host, seat);
+    seat_opened(host, seat);
+
+    const auto address = seat.lan->peer.address().to_string();
+    diag("вход по локальной сети от {} ({}), по паролю", address, seat.peer_name);
+    fanout_client(host.programs, event::SpecialistName{seat.session, seat.peer_name});
+    fanout_client(host.programs,
+                  event::Problem{fmt::format("По локальной сети подключается {} ({}), по паролю доступа. Код сверки {}",
+                                             seat.peer_name, address, lan::code_text(seat.lan->code))});
+    fanout_client(host.programs, event::LiveSessions{host.seats.live_ids()});
+}
+
+// Whether the session has a seat already. The peer that has it only missed our answer.
+bool answered_before(Host& host, const lan::Endpoint& from, const std::string& session) {
+    const auto* seat = host.seats.by_session(session);
+    if (!seat) return false;
+    if (seat->lan && lan::is_repeat(*seat->lan, from)) host.lan.listener->send(from, seat->lan->answer);
+    return true;
+}
+
+void handle(Host& host, const lan::From<lan::OneStepRequest>& request) {
+    const auto& id = request.message.session_id;
+    if (answered_before(host, request.from, id)) return;
+    if (auto session = host.lan.door.on_one_step(request, house(host, id)))
+        take_in(host, std::move(*session));
+    else
+        refuse(host, request.from, id, session.error());
+}
+
+void handle(Host& host, const lan::From<lan::CommitRequest>& request) {
+    const auto& id = request.message.session_id;
+    if (answered_before(host, request.from, id)) return;
+    if (const auto answer = host.lan.door.on_commit(request, house(host, id)))
+        host.lan.listener->send(request.from, *answer);
+    else
+        refuse(host, request.from, id, answer.error());
+}
+
+void handle(Host& host, const lan::From<lan::Reveal>& reveal) {
+    const auto& id = reveal.message.session_id;
+    if (answered_before(host, reveal.from, id)) return;
+    if (auto session = host.lan.door.on_reveal(reveal, house(host, id)))
+        take_in(host, std::move(*session));
+    else
+        refuse(host, reveal.from, id, session.error());
+}
+
+void handle(Host& host, const lan::From<lan::CheckCode>& code) {
+    auto* seat = host.seats.by_session(code.message.session_id);
+    if (!seat || !seat->lan) return;
+    const auto checked = lan::check_code(*seat->lan, code);
+    if (checked == lan::CodeCheck::confirmed) remember_admitted_lan(host, *seat);
+    if (checked != lan::CodeCheck::wrong) return;
+    host.lan.listener->send(seat->lan->peer, lan::Refuse{seat->session, lan::wrong_code});
+    seat->access.closing = true;
+    seat->refresh_input();
+}
+
+auto dial_of(Host& host, std::string_view session) {
+    return std::ranges::find(host.lan.dials, session, [](const auto& each) { return each.dial.session_id(); });
+}
+
+void handle(Host& host, const lan::DialPending& pending) {
+    if (dial_of(host, pending.session_id) != host.lan.dials.end())
+        tell_admin(host, pending.session_id, "Ждём разрешения на том ПК");
+}
+
+void handle(Host& host, const lan::DialFailed& failed) {
+    if (retire_dial(host, failed.session_id))
+        tell_admin(host, failed.session_id, fmt::format("Сеанс закрыт: {}", failed.reason));
+}
+
+void handle(Host& host, lan::DialAnswered& answered) {
+    const auto found = dial_of(host, answered.answer.session_id);
+    if (found == host.lan.dials.end()) return;
+    auto [dial, mode] = std::move(*found);
+    host.lan.dials.erase(found);
+    const bool password_needed = answered.answer.password_required;
+    auto session = dial.finish(std::move(answered));
+    if (!session) return tell_admin(host, dial.session_id(), fmt::format("Сеанс закрыт: {}", session.error().text));
+
+    if (std::ranges::distance(host.seats.outgoing) >= std::ptrdiff_t(OutSeats::most)) {
+        session->path.send_control(proto::control::HangUp{});
+        return notify_admin(host, fmt::format("Лимит исходящих сеансов — не больше {}", OutSeats::most));
+    }
+    const auto address = dial.target().address().to_string();
+    auto made = std::make_unique<Seat>(host, session->session_id, std::move(session->path));
+    auto& seat = *made;
+    seat.outgoing_to = address;
+    seat.lan = std::move(session->seat);
+    seat.access.password_required = password_needed;
+    seat.video_in.requested_mode = mode;
+    host.seats.outgoing.push(std::move(made));
+
+    const auto note =
+        lan::lan_outgoing_note(password_needed, lan::lan_trust_note(host.cfg.state_dir, address, seat.lan->peer_key));
+    fanout_admin(host.programs,
+                 event::SeatStatus{seat.session, false, password_needed,
+                                   card(host, admin_title,
+                                        fmt::format("{}\n{}. Код сверки {}", link::to_text(dial.target()), note,
+                                                    lan::code_text(seat.lan->code)))});
+    start_receiving(host, seat);
+    seat_opened(host, seat);
+}
+
+void dial(Host& host, const lan::Endpoint& target, std::optional<std::uint8_t> mode,
+          const std::shared_ptr<LocalAttempt>& attempt) {
+    if (!mode) {
+        const auto same_pc = [&](const lan::Endpoint& other) { return other.address() == target.address(); };
+        auto* seat = host.seats.outgoing.first();
+        if (seat && !(seat->lan && same_pc(seat->lan->peer))) seat = nullptr;
+        if (seat && elapsed(seat->path.heard()) >= answers_within) {
+            say_goodbye(host, *seat);
+            drop_outgoing(host, std::string(std::exchange(seat, nullptr)->session));
+        }
+        if (seat || std::ranges::any_of(host.lan.dials, [&](const auto& each) { return same_pc(each.dial.target()); }))
+            return notify_admin(host, "Запрос к этому ПК уже ждёт ответа");
+        host.lan.cancel_dials();
+    }
+    const auto& specialist = host.account.specialist_name();
+    const auto& name = specialist.empty() ? host.cfg.computer_name : specialist;
+    auto dial = lan::LanDial::start(host.loop, host.key, name, target, host.lan.events);
+    if (!dial) return notify_admin(host, dial.error().text);
+    const auto session = dial->session_id();
+    host.lan.dials.push_back({std::move(*dial), mode});
+    tell_attempt(
+        host, attempt,
+        {session, true, false, card(host, admin_title, link::to_text(target) + "\nСоединяюсь по локальной сети")});
+}
+
+Task<> look_up(Host& host, std::string target, std::optional<std::uint8_t> mode,
+               std::shared_ptr<LocalAttempt> attempt) {
+    const auto start = Clock::now();
+    const auto cancelled = host.lan.cancelled;
+    const auto found = co_await lan::resolve_target(target);
+    if (found) diag("адрес {} найден за {} мс", target, elapsed(start) / 1ms);
+    host.control([=](Host& host) -> Task<> {
+        if (cancelled != host.lan.cancelled || (attempt && attempt->cancelled)) co_return;
+        found ? dial(host, *found, mode, attempt) : notify_admin(host, found.error().text);
+    });
+}
+
+}  // namespace
+
+void start_lan(Host& host) {
+    const auto& folder = host.cfg.state_dir;
+    host.lan.rules.number = proto::digits9(host.number);
+    host.lan.rules.visible = lan::lan_discovery_enabled(folder);
+    host.lan.rules.direct = lan::lan_direct_enabled(folder);
+    host.lan.port = lan::configured_lan_port(folder);
+    open_lan_listener(host, host.lan.port);
+}
+
+bool open_lan_listener(Host& host, std::uint16_t port) {
+    auto& lan = host.lan;
+    auto listener = lan::LanListener::start(host.loop, port, host.cfg.computer_name, lan.rules, lan.events, host.pool,
+                                            collect_diagnostics);
+    if (!listener) {
+        if (std::exchange(lan.taken_port, port) != port)
+            diag("порт {} для локальной сети занят: {}", port, listener.error().text);
+        return false;
+    }
+    lan.taken_port = 0;
+    lan.listener = std::move(*listener);
+    lan.port = port;
+    diag("локальная сеть: слушаю UDP {}", port);
+    return true;
+}
+
+void on_lan_event(Host& host, lan::LanEvent event) {
+    std::visit([&](auto& typed) { handle(host, typed); }, event);
+}
+
+void connect_lan(Host& host, std::string target, std::optional<std::uint8_t> mode,
+                 std::shared_ptr<LocalAttempt> attempt) {
+    host.book.clear_target(target);
+    host.tasks.spawn("LAN target", look_up(host, std::move(target), mode, std::move(attempt)));
+}
+
+bool retire_dial(Host& host, std::string_view session) {
+    return std::erase_if(host.lan.dials, [&](const auto& each) { return each.dial.session_id() == session; });
+}
+
+bool lan_sessions(const Host& host) {
+    bool any = false;
+    host.seats.each([&](const Seat& seat) { any |= seat.lan.has_value(); });
+    return any;
+}
+
+void keep_lan_sessions(Host& host) {
+    host.seats.each([now = Clock::now()](Seat& seat) {
+        if (!seat.lan) return;
+        if (now - seat.lan->last_keep_alive >= keep_alive_every) {
+            seat.lan->last_keep_alive = now;
+            seat.path.send_control(proto::control::Closing{});  // changes nothing there, but is heard
+        }
+        if (now - seat.last_heard >= silence_limit) seat.access.closing = true;
+    });
+}
+
+}  // namespace qz::host

@@ -1,0 +1,14 @@
+// A specialist who is in a session with this PC gets into further ones without being asked for anything: this PC gives
+// him a key, which counts as long as that first session lasts.
+#pragma once
+#include "host/seats/host.h"
+
+namespace qz::host {
+
+// The specialist's end keeps the key for the PC of the seat.
+void keep_link_key(Host& host, const Seat& seat, const Key32& key);
+
+// At both ends of all sessions, for a clock of 500 ms.
+void exchange_link_keys(Host& host);
+
+}  // namespace qz::host

@@ -1,0 +1,29 @@
+#include "host/sessions/notices.h"
+
+#include "link/frames.h"
+
+namespace qz::host {
+
+std::string card(const Host& host, std::string_view title, std::string_view text) {
+    return fmt::format("{}\nНомер: {}\n{}", title, host.number, text);
+}
+
+void notify(Host& host, std::string_view text) { fanout(host.programs, event::Notice{card(host, client_title, text)}); }
+
+void notify_admin(Host& host, std::string_view text) {
+    fanout_admin(host.programs, event::Notice{card(host, admin_title, text)});
+}
+
+std::string refusal(const Result<proto::Wire>& answer) {
+    if (!answer) return answer.error().text;
+    if (const auto* failure = std::get_if<proto::wire::Failure>(&*answer)) return failure->reason;
+    if (const auto* rejected = std::get_if<proto::wire::ConnectRejected>(&*answer)) return rejected->reason;
+    return link::unexpected(*answer).error().text;
+}
+
+void tell_attempt(Host& host, const std::shared_ptr<LocalAttempt>& attempt, const event::SeatStatus& status) {
+    if (attempt) attempt->session = status.session;
+    if (!attempt || !attempt->cancelled) fanout_admin(host.programs, status);
+}
+
+}  // namespace qz::host

@@ -1,0 +1,56 @@
+#include "lifecycle/windows.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "base/product.h"
+#include "platform/processes.h"
+#include "records/trusted_files.h"
+
+namespace qz::lifecycle {
+namespace {
+
+platform::Path installed(std::string_view program) {
+    return setup::install_dir() / platform::program_file_name(program);
+}
+
+bool is_window(const platform::Path& image) {
+    return std::ranges::any_of(product::programs, [&](const auto& program) {
+        return program.role && std::ranges::find(program.names, image, installed) != program.names.end();
+    });
+}
+
+}  // namespace
+
+Result<> launch_window_for(const platform::Path& image, const platform::WindowIdentity& who) {
+    if (!is_window(image)) return fail("путь восстановления не входит в установленный allowlist");
+    const auto session = platform::find_session(who.session);
+    if (!session || !session->user) return fail("исходный пользовательский сеанс недоступен");
+    if (platform::window_identity(*session) != who)
+        return fail("происхождение пользовательского сеанса изменилось или не проверено");
+    auto user = platform::find_user(*session->user);
+    if (!user) return fail("окружение исходного пользователя недоступно");
+
+    platform::Launch launch{
+        .program = image, .environment = platform::environment_of(*user), .user = *user, .folder = user->home};
+    platform::append_session(launch.environment, *session);
+    const auto window = platform::start(launch);
+    if (!window)
+        return fail(fmt::format("окно исходного сеанса не создано: {}", window.error().code), window.error().code);
+    return {};
+}
+
+Result<> open_client_window() {
+    const auto session = platform::console_session();
+    if (!session) return fail("нет консольного сеанса");
+    const auto who = platform::window_identity(*session);
+    if (!who) return fail("в консольном сеансе нет вошедшего пользователя");
+    const auto image = installed(product::client.name());
+    std::error_code ignored;
+    if (!std::filesystem::is_regular_file(std::filesystem::symlink_status(image, ignored)))
+        return fail(fmt::format("{} не найден рядом со службой", image.filename().string()));
+    return launch_window_for(image, *who);
+}
+
+}  // namespace qz::lifecycle

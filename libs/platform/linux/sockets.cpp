@@ -1,0 +1,25 @@
+#include "platform/sockets.h"
+
+#include <fmt/format.h>
+#include <unistd.h>
+
+#include <fstream>
+#include <sstream>
+
+namespace qz::platform {
+
+bool same_user_at(std::uint16_t peer_port, std::uint16_t port) {
+    const auto at = [](std::uint16_t port) { return fmt::format("0100007F:{:04X}", port); };
+    std::ifstream connections("/proc/net/tcp");
+    for (std::string line; std::getline(connections, line);) {
+        std::istringstream fields(line);
+        std::string number, from, to, state, queues, timer, retries;
+        uid_t user{};
+        if (fields >> number >> from >> to >> state >> queues >> timer >> retries >> user && from == at(peer_port) &&
+            to == at(port))
+            return state == "01" && user == geteuid();  // connected; a closing one no longer tells its owner
+    }
+    return false;
+}
+
+}  // namespace qz::platform

@@ -1,0 +1,336 @@
+// Both ends of version 2 of file transfer.
+#include <gmock/gmock.h>
+#include <sched.h>
+#include <sys/mount.h>
+
+#include <thread>
+
+#include "proto/disk.h"
+#include "proto/sha256.h"
+#include "transfer/checked/receive.h"
+#include "transfer/checked/send.h"
+#include "transfer/test_peers.h"
+
+namespace qz::transfer {
+namespace {
+
+using namespace proto::file2;
+using namespace test_peers;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::SizeIs;
+namespace fs = std::filesystem;
+
+std::string noise(std::size_t size) {
+    std::mt19937_64 random(size);
+    std::string content(size, 0);
+    for (char& c : content) c = char(random());
+    return content;
+}
+
+struct File2 : testing::Test {
+    test::ScratchDir scratch;
+    Instant now = Clock::now();
+
+    Seen sender_sees, receiver_sees;
+    Road<File2Msg> there, back;
+    Terms terms{.files = true, .checked = true, .size = max_size};
+    Intake intake{at_once, receiver_sees.report(), [&] { return terms; }, scratch / "incoming"};
+    CheckedReceiver receiver{intake, [&](const File2Msg& message) { back.send(message); }, [] { return true; }};
+    std::optional<CheckedSend> job;
+
+    void start(const Path& path) {
+        const CheckedSend::Peer peer{[&](const File2Msg& message) {
+                                         const auto packet = proto::disk_file2(message);
+                                         EXPECT_TRUE(packet);
+                                         return packet && there.send(message);
+                                     },
+                                     [] { return 100; }};
+        job.emplace(CheckedSend::create(at_once, peer, sender_sees.report(), check_outgoing_file(path).value(),
+                                        prepare_path(path, {}, scratch / "state"), now)
+                        .value());
+    }
+    void send(const std::string& content) {
+        test::write_text(scratch / "file.bin", content);
+        start(scratch / "file.bin");
+    }
+    // 3 ms; false once the sender has ended.
+    bool turn() {
+        now += 3ms;
+        there.deliver([&](const File2Msg& message) { receiver.on_message(message, now); });
+        receiver.step(now);
+        back.deliver([&](const File2Msg& message) { job->on_reply(message, now); });
+        return job->step(now);
+    }
+    void run(Clock::duration limit = 1h) {
+        for (const auto end = now + limit; now < end;)
+            if (!turn()) return;
+    }
+    std::uint64_t confirmed() const { return sender_sees.progress.empty() ? 0 : sender_sees.progress.back().done; }
+};
+
+TEST_F(File2, BringsAFileOverABadRoad) {
+    there.lost = back.lost = there.late = back.late = 0.02;
+    const auto content = noise(8 << 20);
+    send(content);
+    while (confirmed() < content.size() / 2) ASSERT_TRUE(turn());
+    there.silent = back.silent = true;
+    run(5s);
+    there.silent = back.silent = false;
+    run();
+
+    EXPECT_TRUE(test::read_text(scratch / "incoming/file.bin") == content);
+    EXPECT_THAT(test::names_in(scratch / "incoming"), SizeIs(1));
+    EXPECT_EQ(sender_sees.last(), "Файл ушёл: file.bin");
+    EXPECT_EQ(receiver_sees.last(), "Файл: " + (scratch / "incoming/file.bin").string());
+    for (const auto* seen : {&sender_sees, &receiver_sees}) {
+        EXPECT_THAT(seen->log, ElementsAre("file.bin 8388608 ok"));
+        EXPECT_TRUE(seen->progress.back().finished && seen->progress.back().ok);
+    }
+}
+
+// A wireless road that is silent for a moment again and again, also just after something was sent again.
+TEST_F(File2, BringsFilesThroughShortSilences) {
+    std::mt19937 random{1};
+    there.length = back.length = 15;
+    there.late = back.late = 0.02;
+    for (int i = 0; i < 30; ++i) {
+        send(noise(1 << 20));
+        for (int silence = 0; turn(); --silence) {
+            if (random() % 100 == 0) silence = int(random() % 60);
+            there.silent = back.silent = silence > 0;
+        }
+        there.silent = back.silent = false;
+        ASSERT_EQ(sender_sees.last(), "Файл ушёл: file.bin") << i;
+    }
+}
+
+TEST_F(File2, BringsAFolder) {
+    for (int i = 0; i < 300; ++i)
+        test::write_text(scratch / "photos" / std::to_string(i % 9) / std::to_string(i), noise(i));
+    start(scratch / "photos");
+    run();
+    ASSERT_EQ(sender_sees.last(), "Файл ушёл: photos");
+    for (int i = 0; i < 300; ++i)
+        ASSERT_EQ(test::read_text(scratch / "incoming/photos" / std::to_string(i % 9) / std::to_string(i)), noise(i));
+    EXPECT_THAT(test::names_in(scratch / "incoming"), SizeIs(1));
+    EXPECT_THAT(test::names_in(scratch / "state"), IsEmpty());
+}
+
+TEST_F(File2, BringsAnEmptyFile) {
+    send("");
+    run();
+    EXPECT_TRUE(fs::exists(scratch / "incoming/file.bin"));
+}
+
+// 51,200 bytes every 3 ms at most. Single losses are mended without a pause.
+TEST_F(File2, KeepsItsPace) {
+    for (const auto& [lost, speed] : {std::pair(0.0, 15e6), {0.001, 12e6}, {0.02, 4e6}}) {
+        there.lost = back.lost = lost;
+        const auto start = now;
+        send(noise(16 << 20));
+        run();
+        const std::chrono::duration<double> taken = now - start;
+        EXPECT_GT((16 << 20) / taken.count(), speed) << lost;
+    }
+}
+
+// 20 Mbit/s, 20 ms each way, 200 ms of queue: what the session's pictures and input wait for has to stay short.
+TEST_F(File2, FillsANarrowRoadAndNotItsQueue) {
+    constexpr std::size_t width = 8;
+    there.width = width;
+    there.queue = 530;
+    there.length = back.length = 7;
+    for (const double lost : {0.0, 0.005}) {
+        there.lost = back.lost = lost;
+        const auto start = now;
+        send(noise(10 << 20));
+        double waited = 0, turns = 0;
+        std::size_t longest = 0;
+        for (; turn(); ++turns) {
+            waited += double(there.waiting()) / width * 3;
+            longest = std::max(longest, there.waiting());
+        }
+        const std::chrono::duration<double> taken = now - start;
+        EXPECT_GT((10 << 20) / taken.count(), 0.8 * width * 800 / 0.003) << lost;
+        EXPECT_LT(waited / turns, 50) << "ms; " << lost;
+        EXPECT_LT(longest, there.queue) << lost;
+    }
+}
+
+TEST_F(File2, GivesUpOnAPeerThatIsSilent) {
+    const auto start = now;
+    there.silent = true;
+    send("x");
+    run();
+    EXPECT_THAT(sender_sees.last(), HasSubstr("File2 не поддерживается"));
+    EXPECT_GE(now - start, 10s);
+    EXPECT_LT(now - start, 11s);
+}
+
+// It could keep the file and its places busy for ever.
+TEST_F(File2, GivesUpOnAPeerThatConfirmsSingleBytes) {
+    send(noise(100'000));
+    const auto end = now + 1min;
+    for (std::uint64_t bytes = 0; job->step(now); now += 3ms) {
+        ASSERT_LT(now, end);
+        there.deliver([&](const File2Msg& message) {
+            if (const auto* probe = std::get_if<Probe>(&message)) job->on_reply(Ready{probe->id}, now);
+            if (const auto* offer = std::get_if<Offer>(&message)) job->on_reply(Have{offer->id, 0}, now);
+            if (const auto* chunk = std::get_if<Chunk>(&message); chunk && bytes < 799)
+                job->on_reply(Ack{chunk->id, ++bytes}, now);
+        });
+    }
+    EXPECT_THAT(sender_sees.last(), HasSubstr("подтверждения байтов не получены"));
+    EXPECT_EQ(confirmed(), 0u);
+}
+
+TEST_F(File2, TellsBothSidesWhyAFileDidNotArrive) {
+    const auto outcome = [&](std::string_view content, auto meanwhile) {
+        terms = {.files = true, .checked = true, .size = 1'000'000};
+        test::write_text(scratch / "file.bin", content);
+        start(scratch / "file.bin");
+        for (int i = 0; i < 8; ++i) turn();
+        meanwhile();
+        run();
+        EXPECT_FALSE(sender_sees.progress.back().ok);
+        EXPECT_FALSE(receiver_sees.progress.back().ok);
+        EXPECT_TRUE(receiver_sees.progress.back().finished);
+        return sender_sees.last();
+    };
+    const auto content = noise(900'000);
+    EXPECT_EQ(outcome(noise(1'000'001), [] {}), "Файл file.bin: размер файла запрещён политикой принимающего ПК");
+    EXPECT_EQ(outcome(content, [&] { terms.checked = false; }), "Файл file.bin: приём файлов отозван");
+    EXPECT_EQ(outcome(content, [&] { receiver.revoke(); }), "Файл file.bin: приём отозван сменой политики размера");
+    // The file changes between the reading for its digest and the sending.
+    EXPECT_EQ(outcome(content, [&] { test::write_text(scratch / "file.bin", noise(899'999) + "x"); }),
+              "Файл file.bin: SHA-256 не совпал");
+    EXPECT_THAT(test::names_in(scratch / "incoming"), IsEmpty());
+}
+
+TEST_F(File2, TellsBothSidesThatTheDiskIsFull) {
+    fs::create_directory(scratch / "incoming");
+    bool may_mount = false;
+    // What a thread mounts goes with it.
+    std::thread([&] {
+        may_mount = unshare(CLONE_NEWNS) == 0 && mount("", "/", "", MS_REC | MS_PRIVATE, "") == 0 &&
+                    mount("", (scratch / "incoming").c_str(), "tmpfs", 0, "size=1m") == 0;
+        if (!may_mount) return;
+        send(noise(2 << 20));
+        run();
+        for (const auto* seen : {&sender_sees, &receiver_sees}) {
+            EXPECT_EQ(seen->last(), "Файл file.bin: No space left on device");
+            EXPECT_FALSE(seen->progress.back().ok);
+        }
+        EXPECT_THAT(test::names_in(scratch / "incoming"), IsEmpty());
+    }).join();
+    if (!may_mount) GTEST_SKIP() << "only root can mount a small disk";
+}
+
+TEST_F(File2, EndsWhenItIsCancelled) {
+    send(noise(1 << 20));
+    for (int i = 0; i < 20; ++i) turn();
+    EXPECT_TRUE(receiver.busy());
+    job->cancel();
+    there.deliver([&](const File2Msg& message) { receiver.on_message(message, now); });
+    EXPECT_FALSE(receiver.busy());
+    EXPECT_THAT(test::names_in(scratch / "incoming"), IsEmpty());
+    EXPECT_EQ(receiver_sees.last(), "Файл file.bin: передача отменена");
+}
+
+TEST_F(File2, PublishesNothingOnceItWasCancelled) {
+    std::vector<std::move_only_function<void()>> waiting;
+    bool slow = false;
+    intake.worker = [&](std::move_only_function<void()> work) { slow ? waiting.push_back(std::move(work)) : work(); };
+    send("");
+    while (!receiver.busy()) turn();
+    slow = true;
+    while (waiting.empty()) turn();
+    job->cancel();
+    turn();
+    for (auto& work : std::exchange(waiting, {})) work();
+    slow = false;
+    waiting.clear();
+    EXPECT_EQ(receiver_sees.last(), "Файл file.bin: передача отменена");
+    EXPECT_THAT(test::names_in(scratch / "incoming"), IsEmpty());
+}
+
+// The receiver alone, and what it answers.
+struct File2Answers : File2 {
+    Id id{1};
+    const std::string content = noise(2000);
+
+    File2Answers() { ask(Probe{id}); }
+    std::string ask(const File2Msg& message) {
+        receiver.on_message(message, now);
+        receiver.step(now);
+        std::string answer;
+        back.deliver([&](const File2Msg& message) { answer += describe(message); });
+        return answer;
+    }
+    static std::string describe(const File2Msg& message) {
+        if (const auto* have = std::get_if<Have>(&message)) return "have " + std::to_string(have->bytes);
+        if (const auto* ack = std::get_if<Ack>(&message)) return "ack " + std::to_string(ack->bytes);
+        if (const auto* failure = std::get_if<Fail>(&message)) return failure->reason;
+        return std::holds_alternative<Published>(message) ? "published" : "?";
+    }
+    std::string offer(const Id& id) { return ask(Offer{id, "a.txt", 2000, proto::sha256(as_bytes(content))}); }
+    std::string chunk(std::size_t offset, std::size_t size) {
+        const auto part = as_bytes(content).subspan(offset, size);
+        return ask(Chunk{id, offset, Bytes(part.begin(), part.end())});
+    }
+};
+
+TEST_F(File2Answers, TakesChunksInAnyOrder) {
+    EXPECT_EQ(offer(id), "have 0");
+    EXPECT_EQ(chunk(1600, 400), "ack 0");
+    EXPECT_EQ(chunk(800, 800), "ack 0");
+    EXPECT_EQ(chunk(800, 800), "ack 0");
+    EXPECT_EQ(ask(Commit{id}), "ack 0");
+    EXPECT_EQ(chunk(0, 800), "ack 2000");
+    EXPECT_EQ(chunk(0, 800), "ack 2000");
+    EXPECT_EQ(offer(id), "have 2000");
+    EXPECT_EQ(ask(Commit{id}), "published");
+    // Whatever is asked again
+    EXPECT_EQ(ask(Commit{id}), "published");
+    EXPECT_EQ(offer(id), "published");
+    EXPECT_EQ(ask(Offer{id, "b.txt", 2000, {}}), "идентичность передачи изменилась");
+    EXPECT_EQ(test::read_text(scratch / "incoming/a.txt"), content);
+}
+
+TEST_F(File2Answers, EndsATransferWhoseChunksContradictEachOther) {
+    const struct {
+        std::vector<std::pair<std::size_t, std::size_t>> chunks;
+        std::string answer;
+    } cases[] = {{{{0, 800}, {400, 800}}, "кусок перекрывает записанный префикс"},
+                 {{{800, 800}, {1200, 800}}, "куски перекрываются"},
+                 {{{1200, 800}, {800, 800}}, "куски перекрываются"},
+                 {{{400, 800}, {0, 800}}, "кусок перекрывает pending"}};
+    for (const auto& [chunks, answer] : cases) {
+        EXPECT_EQ(offer(id), "have 0");
+        std::string last;
+        for (const auto& [offset, size] : chunks) last = chunk(offset, size);
+        EXPECT_EQ(last, answer);
+        ++id[0];
+    }
+    offer(id);
+    EXPECT_EQ(ask(Chunk{id, 1999, {1, 2}}), "кусок вне границ");
+}
+
+TEST_F(File2Answers, RefusesWhatTheSessionMayNotSend) {
+    intake.received = Intake::most_in_session - 1999;
+    EXPECT_EQ(offer({2}), "квота приёма исчерпана");
+    intake.received = 0;
+    EXPECT_EQ(offer({3}), "have 0");
+    EXPECT_EQ(offer({4}), "другой файл ещё принимается");
+    now += 60s;
+    EXPECT_EQ(ask(Probe{{3}}), "?приём отозван или истёк срок");
+    EXPECT_EQ(ask(Cancel{{5}}), "");
+    EXPECT_EQ(offer({5}), "передача отменена");
+    for (std::uint8_t i = 6; i < 66; ++i) EXPECT_EQ(ask(Cancel{{i}}), "");
+    EXPECT_EQ(offer({66}), "предел квитанций; нужен новый сеанс");
+}
+
+}  // namespace
+}  // namespace qz::transfer
