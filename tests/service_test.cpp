@@ -8,7 +8,9 @@
 #include <thread>
 
 #include "lifecycle/install_seal.h"
+#include "lifecycle/installation_gate.h"
 #include "lifecycle/orphans.h"
+#include "lifecycle/system_files.h"
 #include "platform/errors.h"
 #include "platform/identity.h"
 #include "platform/pipes.h"
@@ -16,6 +18,7 @@
 #include "platform/service_manager.h"
 #include "state/state_folder.h"
 #include "support/scratch.h"
+#include "support/soon.h"
 #include "support/trust.h"
 
 using namespace testing;
@@ -24,11 +27,7 @@ using namespace qz::platform;
 
 namespace {
 
-bool soon(auto condition) {
-    for (int i = 0; i < 2000; ++i, std::this_thread::sleep_for(10ms))
-        if (condition()) return true;
-    return false;
-}
+using test::soon;
 
 struct ServiceProgram : Test {
     test::ScratchDir dir;
@@ -36,7 +35,7 @@ struct ServiceProgram : Test {
         display{"DISPLAY", std::nullopt};
     const Path programs = own_image().parent_path();
 
-    Launch program(std::string name, std::vector<std::string> arguments = {}) {
+    Launch program(const Path& name, std::vector<std::string> arguments = {}) {
         return {.program = programs / name,
                 .arguments = std::move(arguments),
                 .environment = own_environment(),
@@ -51,11 +50,12 @@ struct ServiceProgram : Test {
             return {child.exit_code().value_or(-1), test::read_text(output)};
         }
     };
-    Run run(std::vector<std::string> arguments) {
+    Run run(std::vector<std::string> arguments) { return run(programs / "q-service", std::move(arguments)); }
+    Run run(const Path& service, std::vector<std::string> arguments) {
         static int runs = 0;
         const auto file = dir / ("output" + std::to_string(++runs));
         const Handle output(open(file.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
-        auto launch = program("q-service", std::move(arguments));
+        auto launch = program(service, std::move(arguments));
         launch.output = output.get();
         return {start(launch).value(), file};
     }
@@ -233,6 +233,65 @@ TEST_F(Services, One_that_an_earlier_installation_left_makes_room_for_the_next) 
     EXPECT_TRUE(soon([&] { return test::read_text(dir / "state/logs/q-service.log").contains("завершено 1, не"); }));
     std::this_thread::sleep_for(50ms);
     EXPECT_EQ(old(), 0u);
+}
+
+struct Installed : Services {
+    const Path folder = dir / "programs/Q-Zandrel", menu = lifecycle::place_of(lifecycle::SystemFile::client_menu),
+               autostart = lifecycle::place_of(lifecycle::SystemFile::autostart);
+
+    void SetUp() override {
+        if (geteuid() != 0) GTEST_SKIP() << "only root's folders count as the machine's";
+        create_directories(folder);
+        for (const auto* name : {"q-service", "q-service-manager"}) copy_file(programs / name, folder / name);
+        copy_file("/bin/sleep", folder / "q-zandrel-client");
+        for (const auto& entry : {menu, autostart}) test::write_text(entry, "[Desktop Entry]");
+        enrol(true, folder / "q-service");
+        manager = start(program(folder / "q-service-manager")).value();
+        ASSERT_TRUE(becomes(service_running));
+    }
+    Run remove() { return run(folder / "q-service", {"remove", "--quiet"}); }
+    void expect_nothing_left() {
+        EXPECT_THAT(test::names_in(folder), ElementsAre(".qz-install.lock"));
+        EXPECT_FALSE(std::filesystem::exists(menu) || std::filesystem::exists(autostart));
+        EXPECT_EQ(service_config("QService").error().code, service_missing);
+        EXPECT_TRUE(manager->ended());
+    }
+};
+
+TEST_F(Installed, The_product_is_removed_whole_or_can_be_removed_again) {
+    const auto window = start({.program = folder / "q-zandrel-client", .arguments = {"60"}}).value();
+    std::filesystem::remove(autostart);
+    test::write_text(autostart / "in the way", "");
+    const auto [code, text] = remove().end();
+    EXPECT_EQ(code, 1);
+    EXPECT_THAT(text, StartsWith(autostart.native()));
+    EXPECT_TRUE(window.ended());
+    EXPECT_TRUE(std::filesystem::exists(menu) && std::filesystem::exists(folder / "q-service"))
+        << "with these it can be repeated";
+
+    remove_all(autostart);
+    EXPECT_EQ(remove().end(), std::pair(0, std::string()));
+    expect_nothing_left();
+}
+
+TEST_F(Installed, A_removal_that_is_killed_again_and_again_still_comes_to_its_end) {
+    for (auto patience = 1ms; std::filesystem::exists(folder / "q-service"); patience += 5ms) {
+        const auto removal = remove();
+        if (!removal.child.wait(patience)) (void)removal.child.kill();
+        ASSERT_TRUE(removal.child.wait(20s));
+    }
+    expect_nothing_left();
+}
+
+TEST_F(Installed, Nothing_is_removed_while_an_installer_is_at_work) {
+    const auto installer = lifecycle::take_install_lock(folder);
+    const auto [code, text] = remove().end();
+    EXPECT_EQ(code, 1);
+    EXPECT_THAT(text, StartsWith("установка уже выполняется"));
+    EXPECT_TRUE(std::filesystem::exists(menu) && std::filesystem::exists(autostart) && becomes(service_running));
+    EXPECT_TRUE(stop_service("QService"));
+    kill(manager->id(), SIGTERM);
+    EXPECT_TRUE(manager->wait(20s));
 }
 
 }  // namespace

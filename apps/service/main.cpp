@@ -8,10 +8,10 @@
 #include "diag/log.h"
 #include "diag/tasks.h"
 #include "lifecycle/leftovers.h"
+#include "lifecycle/removal.h"
 #include "platform/errors.h"
 #include "platform/locks.h"
 #include "platform/machine.h"
-#include "remove.h"
 #include "service.h"
 #include "transfer/clipboard/helper.h"
 
@@ -49,7 +49,7 @@ int run_under_manager() {
 }
 
 int run_remove(bool quiet) {
-    if (const auto removed = remove_product(); !removed) return refuse(removed.error().text);
+    if (const auto removed = lifecycle::remove_product(); !removed) return refuse(removed.error().text);
     if (!quiet) say("Служба Q-Zandrel снята", stdout);
     return 0;
 }

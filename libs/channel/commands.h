@@ -18,47 +18,49 @@ namespace command {
 using Token = ByteArray<32>;  // shows that the program may read the service's state folder
 
 // First frames. Hello opens a window session; each other one is a question with one answer, after which the
-// connection ends. `flag`: the caller is an Admin program; only heeded where the service can't see that for itself.
+// connection ends. `admin`: that is what the caller says it is; only heeded where the service can't see that for
+// itself.
 struct Hello {
     Token token;
-    bool flag;
+    bool admin;
 };
 struct HelloBookMetadata {
     Token token;
-    bool flag;
+    bool admin;
 };
 struct HelloUpdateRetry {
     Token token;
-    bool flag;
+    bool admin;
     std::string text;
 };
 struct HelloPresence {
     Token token;
-    bool flag;
+    bool admin;
 };
 struct GateProbe {
     Token token;
-    bool flag;
+    bool admin;
 };
-struct AdminProbeA {
+// Answered with yes or no. Four of them ask the same.
+struct TakenForAdmin {
     Token token;
-    bool flag;
+    bool admin;
 };
-struct AdminProbeB {
+struct SeenAsAdmin {  // by its file
     Token token;
-    bool flag;
+    bool admin;
 };
-struct AdminProbeC {
+struct TakenForAdmin2 {
     Token token;
-    bool flag;
+    bool admin;
 };
-struct AdminProbeD {
+struct TakenForAdmin3 {
     Token token;
-    bool flag;
+    bool admin;
 };
-struct AdminProbeE {
+struct TakenForAdmin4 {
     Token token;
-    bool flag;
+    bool admin;
 };
 
 // What this connection wants to receive
@@ -96,7 +98,7 @@ struct SetPasswordRights {
     std::uint32_t mask;
 };
 struct SetAccessMode {
-    std::uint8_t mode;  // 0 always ask, 1 ask while a window is open, 2 password only
+    std::uint8_t mode;  // proto::policy::choice::AccessMode
 };
 struct SetAllowedDevices {
     std::vector<std::string> entries;
@@ -134,15 +136,15 @@ struct SetFilesReceive {
     bool on;
 };
 struct SetFilePolicy {
-    std::uint8_t direction;  // 0 both ways, 1 to this PC, 2 from this PC, 3 none
-    std::uint8_t clipboard;  // 0 off, 1 text, 2 text and files
+    std::uint8_t direction;  // proto::policy::choice::FileDirection
+    std::uint8_t clipboard;  // proto::policy::choice::ClipboardPolicy
 };
 struct FileLimitGet {};
 struct SetFileLimit {
     std::uint16_t megabytes;
 };
 struct SetTunnelPolicy {
-    std::uint8_t policy;  // 0 forbidden, 1 this PC only, 2 this PC and its network
+    std::uint8_t policy;  // proto::policy::choice::TunnelPolicy
 };
 struct SetSoundCapture {
     std::string device;  // empty: the default one
@@ -377,11 +379,11 @@ struct CommandSet {
         command::ProfilePut, command::ClaimName, command::FileLimitGet, command::SetFileLimit,                   // 68
         command::TerminalConsent, command::Terminal, command::Ping, command::ConnectAttempt,                     // 72
         command::CancelAttempt, command::HelloBookMetadata, command::HelloUpdateRetry, command::SetPicturesAlt,  // 76
-        command::AdminProbeA, command::SetPicturesOff, command::GateProbe, command::PeerPing,                    // 80
-        command::AdminProbeB, command::FrameRingOpen, command::FrameRingAttached, command::AdminProbeC,          // 84
-        command::WatchConsents, command::ConsentMask, command::AdminProbeD, command::SetPicturesRegions,         // 88
+        command::TakenForAdmin, command::SetPicturesOff, command::GateProbe, command::PeerPing,                  // 80
+        command::SeenAsAdmin, command::FrameRingOpen, command::FrameRingAttached, command::TakenForAdmin2,       // 84
+        command::WatchConsents, command::ConsentMask, command::TakenForAdmin3, command::SetPicturesRegions,      // 88
         command::SelectScope, command::SetLanDiscovery, command::SetLanDirect, command::SetLanPort,              // 92
-        command::SetSoundCapture, command::HelloPresence, command::AdminProbeE, command::WatchSessions,          // 96
+        command::SetSoundCapture, command::HelloPresence, command::TakenForAdmin4, command::WatchSessions,       // 96
         command::ChatSendTo, command::AddressSaveFull, command::GroupPut, command::GroupRemove>;                 // 100
 };
 using ClientCommand = proto::OneOf<CommandSet>;

@@ -137,12 +137,12 @@ struct CursorShape {
 struct Monitors {
     std::vector<proto::MonitorCard> monitors;
 };
-struct MoveSizes {
-    std::uint16_t w1;
-    std::uint16_t h1;
-    std::uint16_t w2;
-    std::uint16_t h2;
-    bool flag;
+struct WindowFrame {  // of the window that the person at the other PC works in
+    std::uint16_t x;
+    std::uint16_t y;
+    std::uint16_t width;
+    std::uint16_t height;
+    bool dragging;
 };
 struct Sound {
     Bytes data;
@@ -341,7 +341,7 @@ struct EventSet {
         event::AutoUpdate, event::AccountProfile, event::FileLimit, event::TerminalAsk, event::TerminalOutput,  // 45
         event::Pong, event::AttemptState, event::FrameAlt, event::PeerPong, event::FrameRing,                   // 50
         event::FrameInRing, event::WaitingRequests, event::FrameDelta, event::SessionClosed, event::Scoped,     // 55
-        event::LanDiscovery, event::LanDirect, event::LanPort, event::SoundCapture, event::MoveSizes,           // 60
+        event::LanDiscovery, event::LanDirect, event::LanPort, event::SoundCapture, event::WindowFrame,         // 60
         event::IncomingSessions, event::AddressBookGrouped>;                                                    // 65
 };
 using ServiceEvent = proto::OneOf<EventSet>;

@@ -57,8 +57,8 @@ void Encoding::run(const std::stop_token& stop) {
             key_at_once = true;
         }
         auto now = Clock::now();
-        bool any = waiting_ || (still_ && stream_.has_picture());
-        bool at_once = any && (key_at_once || (waiting_ && waiting_->urgent));
+        bool any = waiting_ || stream_.unfinished() || (still_ && stream_.has_picture());
+        bool at_once = any && (key_at_once || stream_.unfinished() || (waiting_ && waiting_->urgent));
         auto next = !any                               ? Instant::max()
                     : waiting_ || stream_.key_wanted() ? due_
                                                        : std::max(due_, stream_.repeat_at());

@@ -17,7 +17,7 @@ struct CapturedPicture {
     platform::Picture picture;
     Instant start;         // of its capture
     Clock::duration took;  // capturing and scaling
-    bool urgent = false;   // shows what the input did
+    bool urgent = false;   // may show what the input did
 };
 
 class Encoding {

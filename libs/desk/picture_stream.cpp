@@ -9,7 +9,7 @@
 namespace qz::desk {
 
 namespace {
-constexpr std::chrono::milliseconds repeat_after = 1s, sharpen_after = 100ms;
+constexpr std::chrono::milliseconds repeat_after = 1s, refine_after = 60ms;
 constexpr auto low_rate = 100ms;    // being late at such a pace means that this PC can't keep up at all
 constexpr int overloaded_from = 4;  // late turns among the last 8
 }  // namespace
@@ -22,30 +22,32 @@ void PictureStream::configure(picture::Settings settings) {
 void PictureStream::rest() {
     encoder_ = {};
     last_.reset();
-    key_wanted_ = false;
+    key_wanted_ = unfinished_ = false;
     number_ = 0;
 }
 
 Instant PictureStream::repeat_at() const {
     if (!last_) return Instant::max();
-    if (encoder_.key_due() || !encoder_.last_output()) return Instant::min();
-    return *encoder_.last_output() + (encoder_.coarse() ? sharpen_after : repeat_after);
+    const auto last = encoder_.last_output();
+    if (encoder_.backend() == picture::Backend::none || !last) return Instant::min();
+    const auto refine = encoder_.refine_at();
+    return refine ? std::max(*last + refine_after, *refine) : *last + repeat_after;
 }
 
 Result<std::shared_ptr<const Bytes>> PictureStream::encode(const std::optional<platform::Picture>& fresh,
                                                            Instant captured) {
     if (fresh) last_ = fresh;
+    unfinished_ = false;
     if (!last_) return nullptr;
     auto failed = [&](Error error) {
         encoder_.drop_backend();
         key_wanted_ = true;
         return std::unexpected(std::move(error));
     };
-    auto frame = encoder_.admitted_frame_into(last_->bytes(), {last_->width, last_->height}, key_wanted_,
-                                              fresh.has_value(), captured, encoded_);
+    auto frame = encoder_.encode_into(last_->bytes(), {last_->width, last_->height}, key_wanted_, fresh.has_value(),
+                                      captured, encoded_);
     if (!frame) return failed(frame.error());
-    if (!*frame) return nullptr;
-    perf::gauge("tx.encode.target_bitrate", bit_rate(encoder_.settings(), (*frame)->size));
+    perf::gauge("tx.encode.target_bitrate", bit_rate(encoder_.settings(), frame->size));
     if (const auto quantiser = encoder_.quantiser()) perf::gauge("tx.encode.qp", std::max(*quantiser, 0));
 
     perf::Span span("tx.chunk");
@@ -54,12 +56,13 @@ Result<std::shared_ptr<const Bytes>> PictureStream::encode(const std::optional<p
     if (!number_) number_ = std::max(std::uint32_t(Clock::now().time_since_epoch() / 2ms), 1u);
     auto blob = blobs_.take();
     blob->clear();
-    auto [size, key] = **frame;
+    const auto [size, key, unfinished] = *frame;
     auto cut = proto::video_chunks_blob(
         {number_, std::uint64_t(std::max<std::int64_t>(unix_millis(), 0)), size.width, size.height, key}, encoded_,
         *blob);
     if (!cut) return failed(cut.error());
     if (key) key_wanted_ = false;
+    unfinished_ = unfinished;
     number_ = std::max(number_ + 1, 1u);
     return blob;
 }
@@ -67,7 +70,7 @@ Result<std::shared_ptr<const Bytes>> PictureStream::encode(const std::optional<p
 void PictureStream::note_turn(Clock::duration took) {
     bool late = took > pace();
     late_turns_ = std::uint8_t(late_turns_ << 1 | late);
-    late_at_low_rate_ |= late && (pace() >= low_rate || encoder_.holding_back());
+    late_at_low_rate_ |= late && pace() >= low_rate;
 }
 
 DesktopFeed::Load PictureStream::load() const {

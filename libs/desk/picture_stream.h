@@ -20,13 +20,15 @@ public:
 
     bool key_wanted() const { return key_wanted_; }
     bool has_picture() const { return last_.has_value(); }
+    bool unfinished() const { return unfinished_; }  // the last frame: another one has to follow at once
     // When the last picture is sent again if no other comes: it gets sharp, and viewers who joined late see it.
     Instant repeat_at() const;
     // The next frame as a chunk blob, of `fresh` or, without it, of the last picture. Null when there is no picture
-    // yet or the output budget holds it back. After a failure the next frame is a key frame.
+    // yet. After a failure the next frame is a key frame.
     Result<std::shared_ptr<const Bytes>> encode(const std::optional<platform::Picture>& fresh, Instant captured);
 
-    std::chrono::milliseconds pace() const { return encoder_.pace(); }  // from one frame to the next
+    // From one frame to the next.
+    std::chrono::milliseconds pace() const { return frame_interval(encoder_.settings()); }
 
     // How long capturing and encoding took.
     void note_turn(Clock::duration took);
@@ -35,7 +37,7 @@ public:
 private:
     picture::LiveEncoder encoder_;
     std::optional<platform::Picture> last_;
-    bool key_wanted_ = false;
+    bool key_wanted_ = false, unfinished_ = false;
     Bytes encoded_;
     Recycler blobs_;
     std::uint32_t number_ = 0;     // of the next frame; 0: start anew

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/text.h"
 #include "desk/attendance.h"
-#include "desk/effect.h"
 #include "desk/encoding.h"
 #include "desk/follower.h"
 #include "desk/window_tracker.h"
@@ -23,9 +23,18 @@ constexpr auto rest_turn = 50ms;     // how often a resting worker looks whether
 constexpr auto turn = 10ms;          // the pointer is looked at this often,
 constexpr auto still_turn = 30ms;    // and a little less once both have been still
 constexpr auto still_after = 1s;     // for so long
-constexpr auto effect_turn = 2ms;    // while input has just been applied
 constexpr auto retry_after = 250ms;  // when the screen can't be captured
 constexpr auto screens_every = 1s;   // whether monitors came or went
+
+// For so long after input, whatever changes is sent at once, not when the next picture is due.
+Clock::duration effect_time() {
+    static const auto time = [] {
+        if (platform::variable("QZ_INPUT_PROBE") == "0") return 0ms;
+        const auto wanted = to_number<unsigned>(platform::variable("QZ_INPUT_PROBE_WINDOW_MS").value_or(""));
+        return std::chrono::milliseconds(std::min(wanted.value_or(40), 200u));
+    }();
+    return time;
+}
 
 // For QZ_VIDIAG: what the thread did with its time, every 5 seconds.
 struct Account {
@@ -103,12 +112,13 @@ private:
     }
 
     bool still() const { return elapsed(moved_at_) >= still_after; }
+    bool awaits_effect() const { return elapsed(input_at_) < effect_time(); }
     // Until there is something to do. What changes on the screen counts when a picture of it is of use.
     void wait() {
         const auto due = encoding_.wants_picture();
         const auto now = Clock::now();
-        const Clock::duration most = effect_.expected() ? effect_turn : still() ? still_turn : turn;
-        if (due && *due <= now && retry_at_ <= now)
+        const Clock::duration most = still() ? still_turn : turn;
+        if (due && (*due <= now || awaits_effect()) && retry_at_ <= now)
             source_.wait(most, parts_.bell);
         else
             parts_.bell.wait(due && *due > now ? std::min(*due - now, most) : most);
@@ -141,7 +151,6 @@ private:
         encoding_.rest();
         source_ = {};
         pointer_.start_over();
-        held_back_.reset();
         first_picture_ = true;
     }
 
@@ -153,9 +162,10 @@ private:
             events.push_back(entry.event);
         }
         if (events.empty()) return;
-        effect_.expect(events, screen_, source_.current());
         input::apply(events, screen_);
-        input_at_ = Clock::now();
+        // Moves alone come in streams, and a changed picture is soon due.
+        const auto moves = [](auto& event) { return std::holds_alternative<proto::input::PointerMove>(event); };
+        if (!std::ranges::all_of(events, moves)) input_at_ = Clock::now();
     }
 
     void tell_pointer() {
@@ -170,45 +180,40 @@ private:
     }
 
     void capture() {
-        bool quickly = effect_.expected();
+        const bool urgent = awaits_effect();
         auto due = encoding_.wants_picture();
         if (!due) ++account_.refused;
-        if (!due || Clock::now() < retry_at_ || (!quickly && Clock::now() < *due && !held_back_)) return;
+        auto start = Clock::now();
+        if (!due || start < retry_at_ || (!urgent && start < *due)) return;
+        // Without reports of changes each look takes the whole screen.
+        if (!source_.follows() && start - looked_at_ < picture::frame_interval(parts_.settings())) return;
+        looked_at_ = start;
         ++account_.due;
 
-        auto start = Clock::now();
-        auto shot = take_shot(std::chrono::duration_cast<std::chrono::milliseconds>(effect_.look_for()));
+        auto shot = take_shot();
         if (!shot) {
             retry_at_ = start + retry_after;
             return complaint_.say(shot.error().text);
         }
-        if (*shot) {
-            moved_at_ = start;
-            held_back_ = {std::move((*shot)->picture), start, elapsed(start)};
-            if (quickly) {
-                perf::record("inp.capture", elapsed(input_at_));
-                held_back_->urgent = effect_.shown(source_.current(), (*shot)->changed);
-                if (held_back_->urgent) perf::record("inp.reaction_capture", elapsed(input_at_));
-            }
-        }
-        // What doesn't show the effect waits until that comes, or is not expected any more.
-        if (!held_back_) {
+        if (!*shot) {
             ++account_.empty;
             return encoding_.still();
         }
-        if (effect_.expected() && !held_back_->urgent) return;
+        moved_at_ = start;
+        CapturedPicture taken{std::move(**shot), start, elapsed(start), urgent};
+        if (urgent) perf::record("inp.capture", elapsed(input_at_));
         if (std::exchange(first_picture_, false))
-            diag("помощник стола: первый растр сеанса {}×{}: захват {} мс", held_back_->picture.width,
-                 held_back_->picture.height, held_back_->took / 1ms);
+            diag("помощник стола: первый растр сеанса {}×{}: захват {} мс", taken.picture.width, taken.picture.height,
+                 taken.took / 1ms);
         ++account_.frames;
-        encoding_.give(std::move(*std::exchange(held_back_, std::nullopt)));
+        encoding_.give(std::move(taken));
     }
 
-    Result<std::optional<picture::Duplicator::Shot>> take_shot(std::chrono::milliseconds wait) {
+    Result<std::optional<platform::Picture>> take_shot() {
         auto settings = parts_.settings();
         if (parts_.in_helper) settings.rich_picture = false;  // counts for its bit rate only
         auto largest = picture::largest_picture(settings);
-        auto shot = source_.capture_pick(screen_, largest, wait);
+        auto shot = source_.capture_pick(screen_, largest);
         // A still screen is taken again when the encoder wants it in another size.
         if (shot && !*shot && largest != taken_for_) shot = source_.again(screen_, largest);
         if (shot) taken_for_ = largest;
@@ -226,11 +231,9 @@ private:
 
     platform::Rect screen_;
     std::optional<Instant> screens_seen_;
-    Effect effect_;
     Instant input_at_;
-    Instant retry_at_;
+    Instant retry_at_, looked_at_;
     Instant moved_at_;  // anything on the screen
-    std::optional<CapturedPicture> held_back_;
     Size taken_for_;
     bool serving_ = false, unavailable_ = false, first_picture_ = true;
     Complaint complaint_;

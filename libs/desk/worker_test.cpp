@@ -2,7 +2,6 @@
 #include <gmock/gmock.h>
 
 #include "desk/bridge.h"
-#include "desk/effect.h"
 #include "desk/follower.h"
 #include "desk/picture_stream.h"
 #include "desk/window_tracker.h"
@@ -15,7 +14,6 @@ namespace qz::desk {
 namespace {
 
 using namespace proto::input;
-using platform::Picture;
 using platform::Rect;
 
 TEST(Bridge, WritesWhatItAlwaysDid) {
@@ -31,35 +29,6 @@ TEST(Bridge, WritesWhatItAlwaysDid) {
     for (const auto& [message, bytes] : cases) EXPECT_EQ(proto::pack(message), test::from_hex(bytes)) << bytes;
     EXPECT_FALSE(proto::unpack<Bridge>(test::from_hex("15")));
     EXPECT_FALSE(proto::unpack<Bridge>(test::from_hex("11 02")));
-}
-
-Picture plain(std::uint8_t grey) {
-    auto pixels = std::make_shared<Bytes>(200 * 100 * 4, grey);
-    return {{pixels, pixels->data()}, 200, 100};
-}
-
-TEST(Effect, IsWhatChangesAroundTheClick) {
-    const Rect screen{0, 0, 200, 100}, near[] = {{100, 50, 5, 5}}, far[] = {{0, 0, 50, 50}};
-    const proto::InputEvent click[] = {PointerMove{0, 0}, Button{1, true, 32768, 32768}}, key[] = {Key{'A', true}};
-    Effect effect;
-    EXPECT_FALSE(effect.expected());
-
-    effect.expect(click, screen, plain(100));
-    EXPECT_FALSE(effect.shown(plain(130), near)) << "too slight";
-    EXPECT_TRUE(effect.expected());
-    EXPECT_TRUE(effect.shown(plain(140), near));
-    EXPECT_FALSE(effect.expected());
-
-    effect.expect(click, screen, {});  // nothing to compare with
-    EXPECT_FALSE(effect.shown(plain(0), far));
-    EXPECT_TRUE(effect.shown(plain(0), near));
-
-    effect.expect(key, screen, plain(100));
-    EXPECT_TRUE(effect.shown(plain(100), far)) << "a key can change anything";
-
-    effect.expect(click, screen, plain(100));
-    advance_clock(40ms);
-    EXPECT_FALSE(effect.expected());
 }
 
 TEST(Follower, ShowsTheSignInScreenOnlyWhereAllowed) {

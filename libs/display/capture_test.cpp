@@ -73,11 +73,14 @@ TEST(ScreenWatch, ReadsScreensOfOtherDepths) {
         SCOPED_TRACE(depth);
         test::Display display(321, 200, "SECURITY", depth);
         test::Visitor().fill(300, 100, 20, 50, drawn);
-        const auto picture = read_screen({1, 100, 319, 60});  // an odd number of pixels in a row
-        ASSERT_TRUE(picture);
-        EXPECT_EQ(colour(*picture, 318, 49), seen);
-        EXPECT_EQ(colour(*picture, 298, 0), 0u);
-        EXPECT_EQ(colour(*picture, 318, 50), 0u);
+        const Rect area{1, 100, 319, 60};  // an odd number of pixels in a row
+        const auto watch = *ScreenWatch::open(area);
+        for (const auto& picture : {read_screen(area), watch->picture()}) {
+            ASSERT_TRUE(picture);
+            EXPECT_EQ(colour(*picture, 318, 49), seen);
+            EXPECT_EQ(colour(*picture, 298, 0), 0u);
+            EXPECT_EQ(colour(*picture, 318, 50), 0u);
+        }
     }
 }
 

@@ -135,6 +135,26 @@ TEST(Overlay, TheCurtainHidesTheScreenFromThePersonOnly) {
     EXPECT_EQ(captured(*watch, 200, 200), 0xff00ffu);
 }
 
+TEST(Overlay, TheCurtainWorksOnDisplaysOfOtherDepths) {
+    const struct {
+        int depth;
+        std::uint32_t drawn, seen;
+    } cases[] = {{16, 0xf81f, 0xff00ff}, {30, 0x3ff << 20 | 0x200 << 10, 0xff8000}};
+    for (const auto& [depth, drawn, seen] : cases) {
+        SCOPED_TRACE(depth);
+        test::Display display(800, 600, "SECURITY", depth);
+        test::Visitor program;
+        const auto window = program.window(100, 100, 300, 300, drawn);
+        auto watch = *ScreenWatch::open({0, 0, 800, 600});
+        auto overlay = *Overlay::open();
+        ASSERT_TRUE(overlay->raise_curtain());
+        EXPECT_EQ(program.pixel(200, 200), 0u);
+        EXPECT_EQ(captured(*watch, 200, 200), seen);
+        program.fill(0, 0, 300, 300, 0, window);
+        EXPECT_EQ(captured(*watch, 200, 200), 0u);
+    }
+}
+
 TEST(Overlay, MarksUnderTheCurtainCoverNothingButTheirStrokes) {
     test::Display display(800, 600);
     test::Visitor program;

@@ -2,8 +2,6 @@
 
 #include <fmt/ranges.h>
 
-#include <thread>
-
 #include "base/product.h"
 #include "lifecycle/registration.h"
 #include "platform/errors.h"
@@ -14,23 +12,12 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr auto confirm_limit = 15s;  // for each name; others may hold a removed registration open for a while
-constexpr auto confirm_pause = 100ms;
-
 // Whether anything has this path, also a link that leads nowhere.
 Result<bool> is_there(const Path& path) {
     std::error_code error;
     const auto type = fs::symlink_status(path, error).type();
     if (type == fs::file_type::none) return fail(error.message());
     return type != fs::file_type::not_found;
-}
-
-bool is_gone(const Error& error) {
-    return error.code == platform::service_missing || error.code == platform::service_doomed;
-}
-
-bool is_stopped(const platform::ServiceStatus& status) {
-    return status.state == platform::service_stopped && !status.process;
 }
 
 Result<> check_folder(const Path& install_dir) {
@@ -72,17 +59,6 @@ std::string remove_orphan(const std::string& name) {
     return fmt::format("DeleteService {}: {}", name, removed.error().text);
 }
 
-Result<> confirm_removal(std::string_view name) {
-    for (const auto deadline = Clock::now() + confirm_limit;; std::this_thread::sleep_for(confirm_pause)) {
-        const auto config = platform::service_config(name);
-        if (!config && is_gone(config.error())) return {};
-        if (!config)
-            return fail(fmt::format("регистрация {} после снятия не проверена: {}", name, config.error().text));
-        if (Clock::now() >= deadline)
-            return fail(fmt::format("регистрация {} не подтвердила снятие; запись Uninstall сохранена", name));
-    }
-}
-
 }  // namespace
 
 Result<std::vector<std::string>> find_orphans(const Path& install_dir) {
@@ -103,9 +79,7 @@ Result<> remove_orphans(std::span<const std::string> names) {
     if (!failures.empty())
         return fail(
             fmt::format("регистрации не сняты; запись Uninstall сохранена для повтора: {}", fmt::join(failures, "; ")));
-    for (const auto name : product::service_names)
-        if (auto confirmed = confirm_removal(name); !confirmed) return confirmed;
-    return {};
+    return confirm_unregistered();
 }
 
 }  // namespace qz::lifecycle

@@ -1,15 +1,25 @@
 #include "lifecycle/registration.h"
 
+#include <fmt/format.h>
 #include <strings.h>
 
 #include <algorithm>
+#include <thread>
 
 #include "base/product.h"
 #include "base/text.h"
+#include "platform/errors.h"
 #include "platform/places.h"
+#include "platform/program_version.h"
 #include "records/trusted_files.h"
 
 namespace qz::lifecycle {
+namespace {
+
+constexpr auto confirm_limit = 15s;
+constexpr auto confirm_pause = 100ms;
+
+}  // namespace
 
 bool service_image_name(std::string_view file_name) {
     return std::ranges::any_of(product::service.names, [&](auto program) {
@@ -50,6 +60,42 @@ Result<Path> classify_registration(const platform::ServiceConfig& registration, 
     if (exact_quoted_image(registration.command) != image)
         return fail("путь регистрации не является точным quoted путём; восстановление запрещено");
     return image;
+}
+
+ServiceState service_state() {
+    for (const auto name : product::service_names) {
+        const auto config = platform::service_config(name);
+        if (!config && config.error().code == platform::service_missing) continue;
+        if (!config) return {ServiceState::unknown};
+        const auto image = service_binary_path(config->command);
+        if (image.filename() != product::service.name() && service_image_name(image.filename().native()))
+            return {ServiceState::older_program};
+        auto version = platform::program_version(image);
+        if (!version) return {ServiceState::unknown};
+        return {ServiceState::current, std::move(*version)};
+    }
+    return {ServiceState::not_registered};
+}
+
+bool is_gone(const Error& error) {
+    return error.code == platform::service_missing || error.code == platform::service_doomed;
+}
+
+bool is_stopped(const platform::ServiceStatus& status) {
+    return status.state == platform::service_stopped && !status.process;
+}
+
+Result<> confirm_unregistered() {
+    for (const auto name : product::service_names)
+        for (const auto deadline = Clock::now() + confirm_limit;; std::this_thread::sleep_for(confirm_pause)) {
+            const auto config = platform::service_config(name);
+            if (!config && is_gone(config.error())) break;
+            if (!config)
+                return fail(fmt::format("регистрация {} после снятия не проверена: {}", name, config.error().text));
+            if (Clock::now() >= deadline)
+                return fail(fmt::format("регистрация {} не подтвердила снятие; запись Uninstall сохранена", name));
+        }
+    return {};
 }
 
 }  // namespace qz::lifecycle

@@ -26,4 +26,19 @@ bool launch_path(std::string_view command, const Path& image);
 // The image of a service that is ours and may be removed or restored, or why it isn't.
 Result<Path> classify_registration(const platform::ServiceConfig& registration, const Path& install_dir);
 
+// Which service program this PC has, as far as its registration and the file tell.
+struct ServiceState {
+    enum Kind { not_registered, older_program, current, unknown } kind;
+    std::string version = {};  // of a current one
+    bool operator==(const ServiceState&) const = default;
+};
+ServiceState service_state();
+
+// Whether a failure says that there is no such registration, or soon won't be.
+bool is_gone(const Error& error);
+bool is_stopped(const platform::ServiceStatus& status);
+
+// Waits until there is none under our names, for up to 15 s each.
+Result<> confirm_unregistered();
+
 }  // namespace qz::lifecycle

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "base/product.h"
 #include "support/scratch.h"
 
 namespace qz::lifecycle {
@@ -53,6 +54,21 @@ TEST(Registration, IsOursOnlyWhenAllOfItIs) {
               "регистрация не LocalSystem; восстановление запрещено");
     EXPECT_EQ(refusal([](auto& other) { other.command += " --x"; }),
               "путь регистрации не является точным quoted путём; восстановление запрещено");
+}
+
+TEST(Registration, TellsTheVersionOfTheServiceThatThisPcHas) {
+    test::ScratchDir dir;
+    const test::ScratchVariable root("QZ_PLATFORM_ROOT", dir.path());
+    const auto enrol = [](std::string_view name, const Path& program) {
+        ASSERT_TRUE(platform::create_service(name, {.command = '"' + program.native() + "\" --x"}));
+    };
+    EXPECT_EQ(service_state(), ServiceState{ServiceState::not_registered});
+    enrol("QZandrelClient", "/opt/Q-Zandrel/qzandrel-client-service");
+    EXPECT_EQ(service_state(), ServiceState{ServiceState::older_program});
+    enrol("QZandrelService", "/bin/true");
+    EXPECT_EQ(service_state(), ServiceState{ServiceState::unknown});
+    enrol("QService", platform::own_image());
+    EXPECT_EQ(service_state(), (ServiceState{ServiceState::current, std::string(product::version)}));
 }
 
 }  // namespace

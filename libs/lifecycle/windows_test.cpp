@@ -4,10 +4,9 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include <thread>
-
 #include "platform/processes.h"
 #include "support/scratch.h"
+#include "support/soon.h"
 
 namespace qz::lifecycle {
 namespace {
@@ -27,8 +26,7 @@ struct Windows : testing::Test {
         chmod(client.c_str(), 0755);
     }
     std::string reported() {
-        for (int i = 0; i < 2000 && !test::read_text(report).ends_with('\n'); ++i)
-            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        test::soon([&] { return test::read_text(report).ends_with('\n'); });
         return test::read_text(report);
     }
 };

@@ -237,7 +237,7 @@ Task<Result<>> ControlLink::tell_product(std::uint8_t component, std::string ver
         if (std::holds_alternative<wire::ProductNoted>(*reply)) return {};
         const auto* failure = std::get_if<wire::Failure>(&*reply);
         if (!failure) return unexpected(*reply);
-        if (failure->reason == "версия" || failure->reason == "не то сообщение") return {};
+        if (failure->reason == wire::old_version || failure->reason == wire::unknown_request) return {};
         return fail(failure->reason);
     });
 }

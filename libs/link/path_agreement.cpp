@@ -26,7 +26,7 @@ PathFollower::State::Reaction PathFollower::State::on(AgreeKey push) {
     const auto answer = co_await within(
         commit_limit, tell(ShareCommit{session_id, proto::share_commitment(as_bytes(session_id), key->share)}));
     if (closed) co_return fail("сеанс закрыт");
-    const bool unknown = !answer || (!*answer && answer->error().text == "не то сообщение");
+    const bool unknown = !answer || (!*answer && answer->error().text == unknown_request);
     if (!unknown && !*answer) co_return fail(answer->error());
 
     agreement = {*key, std::move(*signature), push.initiator_public, push.target_public, !unknown};
@@ -78,7 +78,7 @@ Result<> PathFollower::State::finish_key(const KeyShare& peer) {
     if (!proto::verify_key_share(peer_identity, context, peer.ephemeral, peer.signature))
         return proto::fail(proto::crypto_mismatch);
     if (peer_commitment && peer_commitment->value != proto::share_commitment(context, peer.ephemeral))
-        return fail("проверка безопасности: половинка ключа не сошлась с обязательством");
+        return proto::fail(proto::forged_key);
 
     const proto::EndKeys ours{setup.device.public_key, own.key.share}, theirs{peer_identity, peer.ephemeral};
     check_code = {proto::derive_check_code(context, ours, theirs), peer_commitment && peer_commitment->in_time};

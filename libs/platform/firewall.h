@@ -10,5 +10,6 @@ namespace qz::platform {
 
 // Lets `program` receive UDP datagrams from the local network. Nothing happens when the rule is there.
 Result<> allow_incoming(std::string_view rule, const Path& program);
+Result<> forget_incoming();  // takes all these rules back
 
 }  // namespace qz::platform

@@ -20,6 +20,9 @@ Path run_folder();     // sockets, locks and shared-memory names; gone after a r
 Path shared_run_folder();  // the run folder of programs with all rights, where everyone finds them
 Path records();        // stand-ins for what other systems keep in a registry and a service manager
 
+// What other programs of this PC read lies below it, in its usual places ("etc", "usr").
+Path system_root();
+
 // The service's state folder: QZ_CLIENT_DIR, else "Q-Zandrel" among the program data.
 Path default_state_dir();
 

@@ -26,6 +26,7 @@ public:
     Result<Clock::duration> started() const;  // after the start of the PC
     bool ended() const { return wait({}); }
     bool wait(Clock::duration limit) const;  // blocks; false when it still runs
+    Result<> ask_to_end() const;
     Result<> kill() const;
     int handle() const { return handle_.get(); }  // readable once it has ended
 
@@ -33,6 +34,9 @@ protected:
     Process(Handle handle, std::uint32_t id) : handle_(std::move(handle)), id_(id) {}
     Handle handle_;
     std::uint32_t id_;
+
+private:
+    Result<> signal(int number) const;
 };
 
 struct ProcessFacts {

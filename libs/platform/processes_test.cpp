@@ -13,21 +13,17 @@
 
 #include "platform/errors.h"
 #include "support/scratch.h"
+#include "support/soon.h"
 
 using namespace testing;
 namespace qz::platform {
 namespace {
 
+using test::soon;
+
 constexpr std::uint32_t other_user = 1;
 
 Launch shell(std::string text) { return {.program = "/bin/sh", .arguments = {"-c", std::move(text)}}; }
-
-// Waits for real processes, so in real time.
-bool soon(auto condition) {
-    for (int i = 0; i < 1000; ++i, std::this_thread::sleep_for(5ms))
-        if (condition()) return true;
-    return false;
-}
 
 bool runs(int id) { return id && kill(id, 0) == 0 && !Process::hold(id).value().ended(); }
 

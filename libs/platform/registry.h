@@ -14,7 +14,6 @@ using RegistryValue = std::variant<std::uint32_t, std::string, std::vector<std::
 
 // Both fail with `missing` when there is no such key or value. Case doesn't matter in names.
 Result<RegistryValue> read_registry(std::string_view key, std::string_view name);
-Result<> remove_registry_value(std::string_view key, std::string_view name);
 Result<> remove_registry_key(std::string_view key);
 
 Result<> write_registry(std::string_view key, std::string_view name, const RegistryValue& value);

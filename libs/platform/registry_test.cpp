@@ -26,8 +26,6 @@ TEST_F(Registry, Keeps_types_and_tells_what_is_missing) {
     EXPECT_EQ(read_registry("SOFTWARE\\RUN", "q"), RegistryValue("1"));
     EXPECT_EQ(read_registry("Software\\Run", "Number"), RegistryValue(3u));
     EXPECT_EQ(read_registry("Software\\Run", "list"), RegistryValue(std::vector<std::string>{"a", "b"}));
-    EXPECT_TRUE(remove_registry_value("Software\\Run", "Q"));
-    EXPECT_EQ(remove_registry_value("Software\\Run", "Q").error().code, missing);
     EXPECT_TRUE(remove_registry_key("Software\\Run"));
     EXPECT_EQ(remove_registry_key("Software\\Run").error().code, missing);
 }
@@ -49,6 +47,8 @@ TEST_F(Registry, Power_and_firewall_are_only_written_down) {
     EXPECT_EQ(read_registry("Power", "Last"), RegistryValue("power-off"));
     EXPECT_TRUE(allow_incoming("Q-Zandrel LAN", "/opt/q-service"));
     EXPECT_TRUE(read_registry("Firewall", "Q-Zandrel LAN"));
+    EXPECT_TRUE(forget_incoming());
+    EXPECT_FALSE(read_registry("Firewall", "Q-Zandrel LAN"));
 }
 
 }  // namespace

@@ -15,19 +15,20 @@ struct evp_mac_ctx_st;
 
 namespace qz::proto {
 
-// What a sealed datagram holds. The byte comes from the peer: other values occur.
+// What a sealed datagram holds, and who makes up for one that gets lost. The byte comes from the peer: other values
+// occur.
 enum class Channel : std::uint8_t {
-    control = 1,
-    input = 2,
-    video = 3,
-    cursor = 4,
-    clipboard = 5,
-    chat = 6,
-    legacy_files = 7,
-    sound = 8,
-    disk = 9,
-    tunnel = 10,
-    parity = 11,
+    control = 1,       // control.h: sent several times, unless a later one of its kind makes up for it
+    input = 2,         // input.h: keys and buttons are sent several times; the next move makes up for a move
+    video = 3,         // pieces of encoded pictures (video.h): parity, else the receiver asks for a key frame
+    cursor = 4,        // the pointer's place and shape (cursor.h): the next one
+    clipboard = 5,     // clipboard.h: texts are sent several times or acknowledged, images go out in rounds
+    chat = 6,          // chat.h: repeated until it is acknowledged
+    legacy_files = 7,  // files.h: receivers that confirm get a lost piece again
+    sound = 8,         // 30 ms each (sound.h): nobody
+    disk = 9,          // the disk of the PC, and files (disk.h): asked again, or sent until confirmed
+    tunnel = 10,       // tunnel.h: repeated until it is acknowledged
+    parity = 11,       // of the video: nobody
 };
 
 inline constexpr std::string_view session_magic = "qz-sess-1";

@@ -63,21 +63,23 @@ struct QualityReply {
     std::uint64_t stamp;
     std::uint64_t received;  // video bytes on this seat, in all
 };
-struct FeedOptionA {  // the viewer takes move hints
+// What the viewer understands
+struct TakesMoveHints {
     bool on;
 };
-struct FeedOptionB {  // the viewer takes full chroma
+struct TakesFullChroma {
     bool on;
 };
-struct MoveSizes {  // geometry of the watched feed
-    std::uint16_t w1;
-    std::uint16_t h1;
-    std::uint16_t w2;
-    std::uint16_t h2;
-    bool flag;
-};
-struct MoveSizesWanted {
+struct TakesWindowFrame {
     bool on;
+};
+
+struct WindowFrame {  // of the window that the person at the PC works in
+    std::uint16_t x;
+    std::uint16_t y;
+    std::uint16_t width;
+    std::uint16_t height;
+    bool dragging;
 };
 struct SoundWanted {
     bool on;
@@ -157,9 +159,9 @@ struct ControlSet {
         control::InputLock, control::RecordingNotice, control::KillProcess, control::QualityMode,    // 20
         control::AccessRefused, control::QualityProbe, control::QualityReply, control::Retired27,    // 24
         control::Retired28, control::Retired29, control::Retired30, control::Retired31,              // 28
-        control::Retired32, control::Terminal, control::Echo, control::FeedOptionA,                  // 32
-        control::PinMonitor, control::LinkedKey, control::ResumeKey, control::FeedOptionB,           // 36
-        control::MoveSizes, control::MoveSizesWanted, control::SpecialistName>;                      // 40
+        control::Retired32, control::Terminal, control::Echo, control::TakesMoveHints,               // 32
+        control::PinMonitor, control::LinkedKey, control::ResumeKey, control::TakesFullChroma,       // 36
+        control::WindowFrame, control::TakesWindowFrame, control::SpecialistName>;                   // 40
 };
 using ControlMessage = OneOf<ControlSet>;
 

@@ -38,7 +38,7 @@ TEST(Control, MessagesHaveTheirBytes) {
         {control::QualityReply{1, 2}, "1A 01 02"},
         {control::Terminal{terminal::Status{1, 2, 300}}, "21 06 01 02 01 AC 02"},
         {control::Terminal{terminal::Output{1, 2, {3}}}, "21 04 01 02 01 03"},
-        {control::MoveSizes{1, 2, 3, 4, true}, "28 01 02 03 04 01"},
+        {control::WindowFrame{1, 2, 3, 4, true}, "28 01 02 03 04 01"},
         {control::SpecialistName{"s"}, "2A 01 73"},
     };
     for (const auto& [message, bytes] : cases) expect_bytes(message, bytes);

@@ -42,6 +42,9 @@ struct Deny {};
 struct Fail {
     std::string text;
 };
+// Texts by which the specialist's end knows that nobody is logged on there, whatever else stands around them.
+inline constexpr char nobody_logged_on[] = "нет интерактивного сеанса",
+                      person_unknown[] = "токен интерактивного пользователя недоступен";
 struct Aim {  // an upload begins
     std::string folder;
     std::string name;

@@ -11,6 +11,7 @@ enum ProtoError : int {
     bad_signature,
     ticket_refused,
     crypto_mismatch,
+    forged_key,  // the peer's share is not the one that it had committed to
 };
 
 using qz::fail;

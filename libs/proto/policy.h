@@ -39,6 +39,16 @@ enum class Action : std::uint8_t {
     sound,
 };
 
+// What the owner of a PC chooses between, as its programs give and show it.
+namespace choice {
+
+enum AccessMode : std::uint8_t { always_ask, ask_at_window, password_only };  // at_window: while one is open
+enum FileDirection : std::uint8_t { both_ways, only_in, only_out, no_files };
+enum ClipboardPolicy : std::uint8_t { no_clipboard, only_text, text_and_files };
+enum TunnelPolicy : std::uint8_t { no_tunnels, to_this_pc, to_its_network };
+
+}  // namespace choice
+
 bool allows(std::uint32_t rights, Action action);
 
 // A choice of rights without the bits that mean nothing. One that grants nothing becomes the usual four.

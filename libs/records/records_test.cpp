@@ -244,15 +244,15 @@ TEST_F(Records, OfARemovalDecideNothingWhenTheyAreDamaged) {
     EXPECT_EQ(record,
               R"({"version":1,"nonce":[1,1,1,1,1,1,1,1,1,1,1,1,1,1,1,1],)"
               R"("entries":[{"name":"q-service","state":"Removed"}],"reboot_required":false,"finished":false})");
-    EXPECT_EQ(open_removal_receipt(state.path(), bytes(2)).value(), receipt);
+    EXPECT_EQ(open_removal_receipt(state.path(), bytes(2)), receipt);
 
     const RemovalReceipt fresh{.nonce = bytes(2)};
     put(name, record.substr(1));
-    EXPECT_EQ(open_removal_receipt(state.path(), bytes(2)).value(), fresh);
+    EXPECT_EQ(open_removal_receipt(state.path(), bytes(2)), fresh);
     EXPECT_FALSE(exists(state / name));
     receipt.finished = true;
     ASSERT_TRUE(write_removal_receipt(state.path(), receipt));
-    EXPECT_EQ(open_removal_receipt(state.path(), bytes(2)).value(), fresh);
+    EXPECT_EQ(open_removal_receipt(state.path(), bytes(2)), fresh);
 }
 
 }  // namespace

@@ -22,7 +22,8 @@ bool is_valid_target(const WindowTarget& target) { return is_valid(target); }
 // An update may have renamed the program; its kind and its owner stay.
 bool comes_from(const WindowTarget& planned, const std::vector<WindowTarget>& original) {
     return std::ranges::any_of(original, [&](const WindowTarget& before) {
-        return before.identity == planned.identity && current_role(before) == current_role(planned);
+        return before.identity == planned.identity &&
+               current_window_program(before.role) == current_window_program(planned.role);
     });
 }
 
@@ -39,7 +40,7 @@ bool is_valid(const RelaunchPlan& plan) {
     if (std::max({plan.jobs.size(), plan.original.size(), plan.planned.size()}) > most_windows) return false;
     if (!std::ranges::all_of(plan.original, is_valid_target) || !std::ranges::all_of(plan.planned, is_valid_target))
         return false;
-    if (plan.initial && (plan.initial->role != current_role(*plan.initial) ||
+    if (plan.initial && (plan.initial->role != current_window_program(plan.initial->role) ||
                          std::ranges::find(plan.planned, *plan.initial) == plan.planned.end()))
         return false;
     if (!std::ranges::all_of(plan.planned, [&](const WindowTarget& each) {
@@ -63,11 +64,16 @@ Result<> settle(RelaunchPlan& plan, Stage stage) {
 
 Result<platform::Handle> lock_relaunch_plan(const platform::Path& state_dir) {
     // Everybody may create files in this folder. A stranger's would keep us from ever having the lock.
-    if (auto ours = setup::read_service_file_or_quarantine(state_dir / lock_name, 0); !ours) return fail(ours.error());
+    if (auto ours = setup::read_service_file_or_quarantine(state_dir / lock_name, 65536); !ours) return fail(ours.error());
     auto lock = open_lock_file(state_dir / lock_name);
     if (lock)
         if (auto locked = platform::lock_open(lock->get(), lock_limit); !locked) return fail(locked.error());
     return lock;
+}
+
+bool has_relaunch_plan(const platform::Path& state_dir) {
+    std::error_code ignored;
+    return exists(symlink_status(state_dir / plan_file.name, ignored));
 }
 
 Result<std::optional<RelaunchPlan>> read_relaunch_plan(const platform::Path& state_dir) {

@@ -51,6 +51,7 @@ Result<> settle(RelaunchPlan& plan, RelaunchPlan::Stage stage);
 
 // Whoever reads the plan to change it holds this lock until it is written. Waits up to 3 s for it.
 Result<platform::Handle> lock_relaunch_plan(const platform::Path& state_dir);
+bool has_relaunch_plan(const platform::Path& state_dir);
 // Nothing when there is none; a plan that is not valid is a failure.
 Result<std::optional<RelaunchPlan>> read_relaunch_plan(const platform::Path& state_dir);
 Result<> write_relaunch_plan(const platform::Path& state_dir, const RelaunchPlan& plan);

@@ -11,14 +11,14 @@ const RecordFile receipt_file{"uninstall-removal.v1.json", "uninstall receipt", 
 
 }  // namespace
 
-Result<RemovalReceipt> open_removal_receipt(const platform::Path& state_dir, const ByteArray<16>& nonce) {
+RemovalReceipt open_removal_receipt(const platform::Path& state_dir, const ByteArray<16>& nonce) {
     auto found = read_record<RemovalReceipt>(state_dir, receipt_file);
     if (found && *found && ((*found)->version != 1 || (*found)->nonce == ByteArray<16>()))
         found = json::malformed(receipt_file);
     if (!found) {
         diag("{}; начинается новый", found.error().text);
-        const auto moved = setup::acl::quarantine_untrusted(state_dir / receipt_file.name);
-        if (!moved) return fail(moved.error());
+        if (auto moved = setup::acl::quarantine_untrusted(state_dir / receipt_file.name); !moved)
+            diag("{}", moved.error().text);
     }
     if (!found || !*found || (*found)->finished) return RemovalReceipt{.nonce = nonce};
     return std::move(**found);

@@ -28,7 +28,7 @@ struct RemovalReceipt {
 
 // The one that an interrupted removal left, else a new one of `nonce`. A damaged one is moved aside: what lies in the
 // install folder decides, not the receipt.
-Result<RemovalReceipt> open_removal_receipt(const platform::Path& state_dir, const ByteArray<16>& nonce);
+RemovalReceipt open_removal_receipt(const platform::Path& state_dir, const ByteArray<16>& nonce);
 Result<> write_removal_receipt(const platform::Path& state_dir, const RemovalReceipt& receipt);
 
 }  // namespace qz::records

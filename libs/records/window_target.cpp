@@ -24,14 +24,14 @@ platform::WindowIdentity owner_of(const WindowTarget& target) {
 
 bool is_valid(const WindowTarget& target) {
     const auto& [session, sid, logon, boot] = target.identity;
-    return !current_role(target).empty() && session != 0 && session != UINT32_MAX && sid.size() >= 4 &&
+    return !current_window_program(target.role).empty() && session != 0 && session != UINT32_MAX && sid.size() >= 4 &&
            sid.size() <= 184 && sid.starts_with("S-1-") && sid.find_first_not_of("0123456789-S") == sid.npos &&
            (logon[0] || logon[1]) && boot != ByteArray<16>();
 }
 
-std::string_view current_role(const WindowTarget& target) {
+std::string_view current_window_program(std::string_view name) {
     for (const auto& program : product::programs)
-        if (program.role && std::ranges::find(program.names, target.role) != program.names.end()) return program.name();
+        if (program.role && std::ranges::find(program.names, name) != program.names.end()) return program.name();
     return {};
 }
 

@@ -29,8 +29,8 @@ platform::WindowIdentity owner_of(const WindowTarget& target);
 
 // Whether it names one of our window programs, and a logon that there can be.
 bool is_valid(const WindowTarget& target);
-// The program's name today: an update may have renamed it.
-std::string_view current_role(const WindowTarget& target);
+// Today's name of a window program that may be installed under an older one; empty for any other program.
+std::string_view current_window_program(std::string_view name);
 
 // How it is handed to an installer: "qz-launch-v2:" and its JSON. Nothing for one that is not valid.
 std::optional<std::string> encode_window_target(const WindowTarget& target);

@@ -65,7 +65,7 @@ Result<Picture> Duplicator::scaled(Picture picture, Size largest) {
 }
 
 // What the display reported: a new picture, or nothing new. An error: it does not help now.
-Result<std::optional<Duplicator::Shot>> Duplicator::follow(const Rect& area, std::chrono::milliseconds wait) {
+Result<std::optional<Picture>> Duplicator::follow(const Rect& area) {
     if (watch_ && area != area_) {
         watch_ = nullptr;
         asleep_ = false;
@@ -81,7 +81,7 @@ Result<std::optional<Duplicator::Shot>> Duplicator::follow(const Rect& area, std
         watch_ = std::move(*opened);
         area_ = area;
     }
-    auto changed = watch_->changes(wait);
+    auto changed = watch_->changes(0ms);
     if (changed && changed->empty()) {
         if (asleep_) return fail("вывод уснул");
         return std::nullopt;
@@ -96,7 +96,7 @@ Result<std::optional<Duplicator::Shot>> Duplicator::follow(const Rect& area, std
     asleep_ = false;
     last_ = std::move(*picture);
     last_frame_ = Clock::now();
-    return Shot{last_, std::move(*changed)};
+    return last_;
 }
 
 // When the display was silent for long: a picture read all the same, if that shows that the screen did change.
@@ -113,8 +113,7 @@ std::optional<Picture> Duplicator::probe(const Rect& area) {
     return std::move(*picture);
 }
 
-Result<std::optional<Duplicator::Shot>> Duplicator::capture_pick(const Rect& area, Size largest,
-                                                                 std::chrono::milliseconds wait) {
+Result<std::optional<Picture>> Duplicator::capture_pick(const Rect& area, Size largest) {
     static const bool never_follow = platform::variable("QZ_CAPTURE_GDI") == "1";
     if (area.width < 2 || area.height < 2) return fail("экран не снят");
     perf::Span span("tx.capture");
@@ -122,11 +121,9 @@ Result<std::optional<Duplicator::Shot>> Duplicator::capture_pick(const Rect& are
     std::optional<Picture> read;
     if (!never_follow) {
         read = probe(area);
-        if (auto shot = follow(area, wait)) {
-            if (!*shot) return std::nullopt;
-            auto picture = scaled((*shot)->picture, largest);
-            if (!picture) return std::unexpected(picture.error());
-            return Shot{std::move(*picture), std::move((*shot)->changed)};
+        if (auto followed = follow(area)) {
+            if (!*followed) return std::nullopt;
+            return scaled(std::move(**followed), largest);
         }
     }
     if (!read) {
@@ -137,24 +134,17 @@ Result<std::optional<Duplicator::Shot>> Duplicator::capture_pick(const Rect& are
         if (std::exchange(last_hash_, hash) == hash) return std::nullopt;
         read = std::move(*whole);
     }
-    return whole_shot(std::move(*read), largest);
+    return scaled(std::move(*read), largest);
 }
 
 void Duplicator::wait(Clock::duration limit, const platform::Bell& bell) const {
-    watch_ && !asleep_ ? watch_->wait(limit, bell) : bell.wait(limit);
+    follows() ? watch_->wait(limit, bell) : bell.wait(limit);
 }
 
-Result<std::optional<Duplicator::Shot>> Duplicator::again(const Rect& area, Size largest) {
-    if (last_ && area == area_ && !asleep_) return whole_shot(last_, largest);
+Result<Picture> Duplicator::again(const Rect& area, Size largest) {
+    if (last_ && area == area_ && !asleep_) return scaled(last_, largest);
     auto whole = read_whole(area);
-    if (!whole) return std::unexpected(whole.error());
-    return whole_shot(std::move(*whole), largest);
-}
-
-Result<std::optional<Duplicator::Shot>> Duplicator::whole_shot(Picture source, Size largest) {
-    auto picture = scaled(std::move(source), largest);
-    if (!picture) return std::unexpected(picture.error());
-    return Shot{std::move(*picture), {}};
+    return whole ? scaled(std::move(*whole), largest) : whole;
 }
 
 }  // namespace qz::picture

@@ -1,8 +1,6 @@
 // Pictures of a screen for the encoder: only when something changed, and no larger than it wants them.
 #pragma once
-#include <chrono>
 #include <optional>
-#include <vector>
 
 #include "base/clock.h"
 #include "base/recycle.h"
@@ -21,26 +19,21 @@ inline Size size_of(const Picture& picture) { return {picture.width, picture.hei
 // where the display stops reporting while the screen does change, it reads whole pictures and compares them.
 class Duplicator {
 public:
-    struct Shot {
-        Picture picture;
-        std::vector<Rect> changed;  // in pixels of the area; empty: not known
-    };
-    // A new picture, waiting at most `wait` for one. Nothing when the screen did not change.
-    Result<std::optional<Shot>> capture_pick(const Rect& area, Size largest, std::chrono::milliseconds wait);
+    // A new picture. Nothing when the screen did not change.
+    Result<std::optional<Picture>> capture_pick(const Rect& area, Size largest);
 
+    // Whether the display reports changes, so that a look at a still screen costs nothing.
+    bool follows() const { return watch_ && !asleep_; }
     // Waits until a new picture may be there or the bell rings, at most so long.
     void wait(Clock::duration limit, const platform::Bell& bell) const;
 
     // The screen as it is, whether it changed or not.
-    Result<std::optional<Shot>> again(const Rect& area, Size largest);
-    // The latest picture of the whole area, if the display reports changes; not scaled.
-    const Picture& current() const { return last_; }
+    Result<Picture> again(const Rect& area, Size largest);
 
 private:
-    Result<std::optional<Shot>> follow(const Rect& area, std::chrono::milliseconds wait);
+    Result<std::optional<Picture>> follow(const Rect& area);
     std::optional<Picture> probe(const Rect& area);
     Result<Picture> scaled(Picture picture, Size largest);
-    Result<std::optional<Shot>> whole_shot(Picture source, Size largest);
 
     std::unique_ptr<platform::ScreenWatch> watch_;
     Rect area_;     // of the watch

@@ -21,25 +21,25 @@ TEST_P(CaptureRoads, GiveAPictureOnlyForAChange) {
     painter.fill(0, 0, 800, 600, 0x204060);
     Duplicator source;
     const Rect area{0, 0, 800, 600};
-    auto first = source.capture_pick(area, {400, 300}, 0ms).value();
+    auto first = source.capture_pick(area, {400, 300}).value();
     ASSERT_TRUE(first);
-    EXPECT_EQ(size_of(first->picture), (Size{400, 300}));
-    EXPECT_EQ(colour(first->picture, 399, 299), 0x204060u);
-    EXPECT_FALSE(*source.capture_pick(area, {400, 300}, 0ms));
+    EXPECT_EQ(size_of(*first), (Size{400, 300}));
+    EXPECT_EQ(colour(*first, 399, 299), 0x204060u);
+    EXPECT_FALSE(*source.capture_pick(area, {400, 300}));
 
     painter.fill(100, 100, 100, 100, 0xffffff);
-    auto second = source.capture_pick(area, {1920, 1080}, 0ms).value();
+    auto second = source.capture_pick(area, {1920, 1080}).value();
     ASSERT_TRUE(second);
-    EXPECT_EQ(size_of(second->picture), (Size{800, 600}));
-    EXPECT_EQ(colour(second->picture, 100, 199), 0xffffffu);
-    EXPECT_EQ(colour(second->picture, 200, 199), 0x204060u);
-    EXPECT_FALSE(*source.capture_pick(area, {1920, 1080}, 0ms));
+    EXPECT_EQ(size_of(*second), (Size{800, 600}));
+    EXPECT_EQ(colour(*second, 100, 199), 0xffffffu);
+    EXPECT_EQ(colour(*second, 200, 199), 0x204060u);
+    EXPECT_FALSE(*source.capture_pick(area, {1920, 1080}));
 
     // Another part of the screen starts anew.
-    EXPECT_TRUE(*source.capture_pick({400, 0, 400, 600}, {1920, 1080}, 0ms));
-    EXPECT_EQ(source.capture_pick({800, 0, 10, 10}, {1920, 1080}, 0ms).error().text, "монитор захвата отключён");
+    EXPECT_TRUE(*source.capture_pick({400, 0, 400, 600}, {1920, 1080}));
+    EXPECT_EQ(source.capture_pick({800, 0, 10, 10}, {1920, 1080}).error().text, "монитор захвата отключён");
     display.stop();
-    EXPECT_FALSE(source.capture_pick(area, {1920, 1080}, 0ms));
+    EXPECT_FALSE(source.capture_pick(area, {1920, 1080}));
 }
 
 }  // namespace

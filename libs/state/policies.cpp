@@ -24,7 +24,8 @@ std::uint8_t idle_limit(const Path& state_dir) {
 }
 
 std::uint8_t access_mode(const Path& state_dir) {
-    return std::min<std::uint8_t>(settings::read_number<std::uint8_t>(state_dir, settings::access_mode), 2);
+    return std::min<std::uint8_t>(settings::read_number<std::uint8_t>(state_dir, settings::access_mode),
+                                  choice::password_only);
 }
 
 bool lock_on_end(const Path& state_dir) { return settings::read(state_dir, settings::lock_on_end) == "1"; }

@@ -11,11 +11,10 @@
 
 namespace qz {
 
-std::uint8_t idle_limit(const platform::Path& state_dir);  // minutes without activity until a session ends; 0: never
-std::uint8_t access_mode(
-    const platform::Path& state_dir);               // without a password: 0 ask, 1 ask while a window is open, 2 refuse
-bool lock_on_end(const platform::Path& state_dir);  // lock this PC after the last session
-bool auto_update(const platform::Path& state_dir);  // install updates without being asked
+std::uint8_t idle_limit(const platform::Path& state_dir);   // minutes without activity until a session ends; 0: never
+std::uint8_t access_mode(const platform::Path& state_dir);  // proto::policy::choice::AccessMode
+bool lock_on_end(const platform::Path& state_dir);          // lock this PC after the last session
+bool auto_update(const platform::Path& state_dir);          // install updates without being asked
 
 // Files from other PCs: whether any are received, and up to how many bytes.
 bool files_allowed(const platform::Path& state_dir);

@@ -211,7 +211,7 @@ std::optional<event::DiskList> Listing::add(proto::disk::Page page) {
 
 std::string disk_status_line(std::string_view text) {
     const auto lower = lower_case(text);
-    if (lower.contains("токен интерактивного пользователя") || lower.contains("нет интерактивного сеанса"))
+    if (lower.contains(proto::disk::person_unknown) || lower.contains(proto::disk::nobody_logged_on))
         return "Доступ к дискам ограничен: на удалённом ПК нет активного сеанса пользователя Windows";
     return "Диск: " + std::string(text);
 }

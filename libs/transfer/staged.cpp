@@ -6,7 +6,7 @@
 #include "platform/identity.h"
 #include "platform/random.h"
 #include "platform/sessions.h"
-#include "proto/files.h"
+#include "proto/disk.h"
 #include "transfer/archive.h"
 
 namespace qz::transfer {
@@ -19,8 +19,8 @@ Result<std::optional<platform::User>> FileRights::user() const {
     }
     if (!of_person_here || !platform::is_local_system()) return std::nullopt;
     const auto session = platform::console_session();
-    if (!session) return fail("нет интерактивного сеанса");
-    if (!session->user) return fail("токен интерактивного пользователя недоступен");
+    if (!session) return fail(proto::disk::nobody_logged_on);
+    if (!session->user) return fail(proto::disk::person_unknown);
     auto person = platform::find_user(*session->user);
     if (!person) return fail("маркер не скопирован");
     return std::move(*person);

@@ -1,5 +1,6 @@
-// The encoder of the second stream of full-chroma video. Used by the thread that encodes the feed.
+// The encoder of the second stream of full-chroma video, on a thread of its own beside the first.
 #pragma once
+#include <future>
 #include <optional>
 
 #include "base/clock.h"
@@ -9,18 +10,21 @@ namespace qz::picture {
 
 class AuxEncoder {
 public:
-    // `config` is that of the main stream, `frame` what it made of the same picture. False when nothing was added: the
-    // frame is then a plain one, and the stream goes on with a key frame.
-    bool append(ByteView bgra, const EncoderConfig& config, Instant captured, Bytes& frame);
-
-    // A frame went out without this stream.
-    void restart() { need_key_ = true; }
+    // Begins with a picture, which must stay until `append`. `main` is the configuration of the first stream.
+    void start(ByteView bgra, const EncoderConfig& main, Instant captured, bool key);
+    // Adds it to what the first stream made of the same picture. False when nothing was added: the frame is then a
+    // plain one, and this stream goes on with a key frame.
+    bool append(Bytes& frame);
+    std::optional<double> refine_in() const { return encoder_ ? encoder_->refine_in() : std::nullopt; }
 
 private:
+    bool encode(ByteView bgra, EncoderConfig config, Instant captured, bool key);
+
     Bytes picture_, unit_;
     std::optional<Oh264Encoder> encoder_;
     std::optional<Instant> start_;
-    bool need_key_ = true;
+    bool need_key_ = true;  // since the last frame that had this stream, another went out
+    std::future<bool> running_;
 };
 
 }  // namespace qz::picture

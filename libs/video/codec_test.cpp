@@ -6,6 +6,7 @@
 #include "support/picture.h"
 #include "video/h264.h"
 #include "video/live_decoder.h"
+#include "video/openh264_choices.h"
 #include "video/openh264_encoder.h"
 
 namespace qz::picture {
@@ -55,28 +56,12 @@ TEST(H264, ChecksWhatHardwareMade) {
     }
 }
 
-TEST(Quantiser, FollowsTheSizeOfTheFrames) {
-    for (const auto& [bitrate, start] : {std::pair{1'000'000u, 40},
-                                         {1'500'000u, 40},
-                                         {3'000'000u, 36},
-                                         {4'500'000u, 32},
-                                         {6'000'000u, 28},
-                                         {20'000'000u, 28}})
-        EXPECT_EQ(start_quantiser(bitrate), start) << bitrate;
-    const EncoderConfig config{size, 2'000'000, 33};  // 8250 bytes a frame
-    for (const auto& [bytes, next] :
-         {std::pair{17'000, 33}, {9'100, 31}, {8'250, 30}, {6'000, 29}, {4'000, 28}, {2'000, 27}})
-        EXPECT_EQ(next_quantiser(30, bytes, config), next) << bytes;
-    EXPECT_EQ(next_quantiser(50, 17'000, config), 51);
-    EXPECT_EQ(next_quantiser(19, 0, config), 18);
-}
-
 class Stream : public testing::Test {
 protected:
     Bytes encode(Bgr colour, bool key = false, std::uint32_t at = 0) {
         Bytes i420(size.yuv_bytes()), unit;
         pixels::bgra_to_i420(test_picture(size, colour, at), size, i420);
-        EXPECT_TRUE(encoder.encode_into(i420, ++frames * 330'000, key, unit));
+        EXPECT_TRUE(encoder.encode_into(i420, ++frames * 330'000, key ? Key::now : Key::no, unit));
         return unit;
     }
     std::string failure(std::uint32_t frame, Size claimed, bool key, ByteView unit) {
@@ -140,20 +125,102 @@ TEST_F(Stream, BelievesNoSizeAndNoBytes) {
     EXPECT_EQ(failure(2, size, true, key), "");
 }
 
-TEST(Oh264Encoder, KeepsToTheRateByTheLibraryToo) {
-    for (const auto control : {RateControl::library, RateControl::library_fast}) {
-        auto encoder = *Oh264Encoder::open({size, 1'000'000, 33}, control);
+// What a specialist sees of one PC, over a road that carries just the bit rate.
+class Screen {
+public:
+    static constexpr Size size{960, 540};
+    static constexpr std::uint32_t bitrate = 1'000'000;
+
+    // The likeness of what arrives, in dB. The screen changes every 33 ms at most; a still one is sent again when the
+    // encoder asks for that, until `end`.
+    double show(const Bytes& bgra, Clock::duration time) {
         Bytes i420(size.yuv_bytes()), unit;
-        std::size_t bytes = 0;
-        for (int frame = 0; frame < 60; ++frame) {
-            pixels::bgra_to_i420(test_picture(size, {std::uint8_t(4 * frame), 80, 160}, frame * 5), size, i420);
-            ASSERT_TRUE(encoder.encode_into(i420, frame * 330'000, frame == 30, unit));
-            ASSERT_FALSE(unit.empty());
-            EXPECT_TRUE(h264_keyframe(unit) || frame % 30 != 0);
+        pixels::bgra_to_i420(bgra, size, i420);
+        const auto end = now + time;
+        while (now < end) {
+            EXPECT_TRUE(encoder.encode_into(i420, now / 100ns, Key::no, unit));
+            largest = std::max(largest, unit.size());
             bytes += unit.size();
+            keys += h264_keyframe(unit);
+            shown = decoder.push_wanted(++frames, size, h264_keyframe(unit), unit, {.nv12 = true}).value()->nv12;
+            const auto wait = encoder.refine_in();
+            now = wait ? now + 33ms + std::chrono::milliseconds(int(*wait)) : end;
         }
-        EXPECT_LT(bytes, 2 * 1'000'000 / 8 * 2);
+        now = end;
+        return test::likeness(*shown, i420, size);
     }
+
+    Oh264Encoder encoder = *Oh264Encoder::open({size, bitrate, 33});
+    LiveDecoder decoder;
+    SharedBytes shown;
+    Clock::duration now{};
+    std::uint32_t frames = 0, keys = 0;
+    std::size_t largest = 0, bytes = 0;
+};
+
+TEST(Oh264Encoder, ShowsANewPageAtOnceAndThenExactly) {
+    Screen screen;
+    for (const std::uint32_t page : {1, 2, 3, 4}) {
+        const auto text = test::text_page(Screen::size, page);
+        screen.largest = 0;
+        EXPECT_GT(screen.show(text, 1ms), 20) << page;
+        EXPECT_LT(screen.largest, Screen::bitrate / 8 * 2 / 5) << page;  // 400 ms of the road
+        EXPECT_GT(screen.show(text, 4s), 45) << page;                    // the library alone stops at 42
+        EXPECT_FALSE(screen.encoder.refine_in());
+        const auto sent = screen.bytes;
+        screen.show(text, 1ms);
+        EXPECT_LT(screen.bytes - sent, 2000) << "nothing is left to send";
+    }
+    EXPECT_LE(screen.keys, 4u);
+}
+
+// The library's own stream goes on as if the preview had not been.
+TEST(Oh264Encoder, ShowsASmallChangeBeforeItIsCoded) {
+    constexpr Size size{960, 540};
+    for (const std::uint32_t bitrate : {5'000'000, 20'000'000}) {  // with and without CABAC
+        auto encoder = *Oh264Encoder::open({size, bitrate, 33});
+        LiveDecoder decoder;
+        auto page = test::text_page(size, 1);
+        Bytes i420(size.yuv_bytes()), unit;
+        std::int64_t time = 0;
+        for (std::uint32_t frame = 0; frame < 40; ++frame, time += 1'000'000) {
+            const bool letter = frame >= 10 && !encoder.unfinished();
+            if (letter) std::fill_n(&page[(260 * size.width + 400 + frame) * 4], 4 * 6, std::uint8_t(4 * frame));
+            pixels::bgra_to_i420(page, size, i420);
+            ASSERT_TRUE(encoder.encode_into(i420, time, frame % 17 ? Key::no : Key::now, unit, true));
+            const auto shown = decoder.push_wanted(frame, size, h264_keyframe(unit), unit, {.nv12 = true});
+            ASSERT_TRUE(shown) << frame << shown.error().text;
+            EXPECT_EQ(encoder.unfinished(), letter && frame % 17 != 0) << frame;
+            const auto row = [&](const Bytes& yuv) {
+                return to_hex(ByteView(yuv).subspan(260 * size.width + 400 + frame, 6));
+            };
+            if (encoder.unfinished()) EXPECT_EQ(row(*(*shown)->nv12), row(i420)) << frame;
+            if (frame > 5) EXPECT_GT(test::likeness(*(*shown)->nv12, i420, size), 40) << frame;
+        }
+    }
+}
+
+TEST(Oh264Encoder, KeepsToTheRateInMotion) {
+    Screen screen;
+    screen.show(test::text_page(Screen::size, 1), 2s);
+    screen.bytes = 0;
+    double least = 99;
+    for (std::uint32_t frame = 0; frame < 90; ++frame)
+        least = std::min(
+            least, screen.show(test::test_picture(Screen::size, {std::uint8_t(2 * frame), 80, 160}, 5 * frame), 33ms));
+    EXPECT_LT(screen.bytes, Screen::bitrate / 8 * 7 / 2);  // 3 s, and half a second in advance
+    EXPECT_GT(least, 20);
+}
+
+TEST(Oh264Encoder, SearchesEverywhereOnlyForScrolledText) {
+    Screen screen;
+    const auto text = test::text_page(Screen::size, 1);
+    screen.show(text, 1ms);
+    auto asked = searches_decided();
+    Bytes scrolled(text.begin() + 24 * Screen::size.width * 4, text.end());
+    append(scrolled, ByteView(test::text_page(Screen::size, 2)).first(text.size() - scrolled.size()));
+    screen.show(scrolled, 1ms);
+    EXPECT_GT(searches_decided(), asked) << "the library decides by itself";
 }
 
 TEST(Oh264Encoder, MakesNoFrameThatIsTooLargeToSend) {
@@ -161,14 +228,12 @@ TEST(Oh264Encoder, MakesNoFrameThatIsTooLargeToSend) {
     std::mt19937 random(1);
     Bytes i420(screen.yuv_bytes()), unit;
     for (auto& byte : i420) byte = std::uint8_t(80 + random() % 96);
-    for (const auto control : {RateControl::frame_sizes, RateControl::library}) {
-        auto encoder = *Oh264Encoder::open({screen, 20'000'000, 33}, control);
-        LiveDecoder decoder;
-        for (std::uint32_t frame = 0; frame < 3; ++frame) {
-            ASSERT_TRUE(encoder.encode_into(i420, frame * 330'000, false, unit));
-            EXPECT_LE(unit.size(), largest_unit);
-            EXPECT_TRUE(decoder.push_wanted(frame, screen, h264_keyframe(unit), unit, everything));
-        }
+    auto encoder = *Oh264Encoder::open({screen, 30'000'000, 33});
+    LiveDecoder decoder;
+    for (std::uint32_t frame = 0; frame < 3; ++frame) {
+        ASSERT_TRUE(encoder.encode_into(i420, frame * 330'000, Key::no, unit));
+        EXPECT_LE(unit.size(), largest_unit);
+        EXPECT_TRUE(decoder.push_wanted(frame, screen, h264_keyframe(unit), unit, everything));
     }
 }
 

@@ -6,13 +6,8 @@
 
 namespace qz::picture {
 
-RateControl software_control(std::uint32_t bitrate, std::uint8_t mode, bool automatic) {
-    if (automatic && bitrate < 2'500'000) return RateControl::frame_sizes;
-    return mode == 3 ? RateControl::library_fast : RateControl::library;
-}
-
 Result<> EncoderInner::reopen_in_software() {
-    auto opened = Oh264Encoder::open(config_, software_control(config_.bitrate, mode_, automatic_));
+    auto opened = Oh264Encoder::open(config_);
     if (!opened) return std::unexpected(opened.error());
     encoder_ = std::move(*opened);
     return {};
@@ -21,7 +16,7 @@ Result<> EncoderInner::reopen_in_software() {
 Result<> EncoderInner::fallback(std::string_view reason) {
     diag("кодер: переоткрытие software с IDR текущего кадра: {}", reason);
     if (auto opened = reopen_in_software(); !opened) return opened;
-    key_wanted_ = true;
+    key_wanted_ = Key::now;
     return {};
 }
 
@@ -51,7 +46,7 @@ Result<> EncoderInner::encode(ByteView bgra, bool changed, Bytes& output) {
     convert(bgra, changed);
     perf::Span span("tx.encode");
     if (auto* hardware = std::get_if<HardwareEncoder>(&encoder_)) {
-        auto unit = hardware->encode_inner(yuv_, next_time_, config_.frame_ms * 10'000ll, key_wanted_);
+        auto unit = hardware->encode_inner(yuv_, next_time_, config_.frame_ms * 10'000ll, key_wanted_ != Key::no);
         if (unit) {
             output = std::move(*unit);
             return {};
@@ -59,20 +54,21 @@ Result<> EncoderInner::encode(ByteView bgra, bool changed, Bytes& output) {
         if (auto replaced = fallback(unit.error().text); !replaced) return replaced;
         convert(bgra, false);
     }
-    auto done = std::get<Oh264Encoder>(encoder_).encode_into(yuv_, next_time_, key_wanted_, output, most_);
+    auto done = std::get<Oh264Encoder>(encoder_).encode_into(yuv_, next_time_, key_wanted_, output,
+                                                             chroma_ == pixels::Chroma::mean);
     if (done && output.empty()) return fail("кодер не дал кадр");
     return done;
 }
 
 Result<> EncoderInner::encode_once_into(ByteView bgra, bool changed, Bytes& output) {
     if (auto done = encode(bgra, changed, output); !done) return done;
-    if (key_wanted_ && !h264_keyframe(output)) {
+    if (key_wanted_ == Key::now && !h264_keyframe(output)) {
         if (auto opened = reopen_in_software(); !opened) return opened;
         if (auto done = encode(bgra, false, output); !done) return done;
         if (!h264_keyframe(output)) return fail("кодер не дал запрошенный IDR");
     }
     next_time_ += config_.frame_ms * 10'000ll;
-    key_wanted_ = false;
+    key_wanted_ = Key::no;
     return {};
 }
 

@@ -14,15 +14,13 @@ class EncoderInner {
 public:
     using Encoder = std::variant<Oh264Encoder, HardwareEncoder>;
 
-    EncoderInner(const EncoderConfig& config, std::uint8_t mode, bool automatic, Encoder encoder, std::int64_t time)
-        : config_(config), mode_(mode), automatic_(automatic), encoder_(std::move(encoder)), next_time_(time) {}
+    EncoderInner(const EncoderConfig& config, Encoder encoder, std::int64_t time)
+        : config_(config), encoder_(std::move(encoder)), next_time_(time) {}
 
     // Replaces `output`. `changed` is false when the picture is that of the last call.
     Result<> encode_once_into(ByteView bgra, bool changed, Bytes& output);
-    void forget_picture() { yuv_.clear(); }  // another one came since, and was not encoded
 
-    void want_key() { key_wanted_ = true; }
-    void set_most(std::size_t bytes) { most_ = bytes; }  // that a picture may take, if it can be made so coarse
+    void want_key(Key key) { key_wanted_ = std::max(key_wanted_, key); }
     void set_chroma(pixels::Chroma chroma) { chroma_ = chroma; }
     Result<> set_rate(std::uint32_t bitrate, std::uint32_t frame_ms);
     // The next picture's time stamp, in 100 ns; it never goes back.
@@ -39,20 +37,14 @@ private:
     Result<> fallback(std::string_view reason);
 
     EncoderConfig config_;  // with the rates wanted now
-    std::uint8_t mode_;
-    bool automatic_;
     Encoder encoder_;
     std::int64_t next_time_;
-    bool key_wanted_ = true;
-    std::size_t most_ = largest_unit;
+    Key key_wanted_ = Key::now;
     pixels::Chroma chroma_ = pixels::Chroma::mean;
 
     Bytes yuv_;  // the last picture, in the layout and with the chroma that follow
     bool yuv_is_nv12_ = false;
     pixels::Chroma yuv_chroma_ = pixels::Chroma::mean;
 };
-
-// Which software encoder serves a bit rate.
-RateControl software_control(std::uint32_t bitrate, std::uint8_t mode, bool automatic);
 
 }  // namespace qz::picture

@@ -6,16 +6,15 @@
 #include "video/aux_encoder.h"
 #include "video/encoder_inner.h"
 #include "video/h264.h"
-#include "video/output_budget.h"
 #include "video/picture.h"
 
 namespace qz::picture {
 namespace {
 
-constexpr int warm_up_pictures = 6;  // for hardware, before its first picture counts
-constexpr auto held_pace = std::chrono::milliseconds(200);
-
-bool complete(ByteView bgra, Size size) { return codable(size) && bgra.size() == size.bgra_bytes(); }
+constexpr int warm_up_pictures = 6;   // for hardware, before its first picture counts
+constexpr int hurried_pictures = 20;  // one after another, until they get smaller
+constexpr int blurred_quantiser = 42;
+constexpr auto moves_on = 300ms;  // a smaller picture is still moving when the next one comes within that time
 
 }  // namespace
 
@@ -30,38 +29,35 @@ void LiveEncoder::configure(const Settings& settings) {
     if (next.mode != 0) next.limits.reset();
     if (next.limits) next.limits = clamped(*next.limits);
     if (next.mode != settings_.mode || (next.mode == 3 && next.rich_picture != settings_.rich_picture)) drop_backend();
-    if (next.mode != 0) budget_.reset();
     settings_ = next;
 }
 
 void LiveEncoder::drop_backend() { inner_.reset(); }
 
-bool LiveEncoder::key_due() const { return !inner_ || frames_since_key_ >= key_interval(settings_); }
-
 Backend LiveEncoder::backend() const {
     if (!inner_) return Backend::none;
-    if (!inner_->software()) return Backend::hardware;
-    return inner_->software()->control() == RateControl::frame_sizes ? Backend::openh264 : Backend::software;
+    return inner_->software() ? Backend::software : Backend::hardware;
 }
 
 std::optional<int> LiveEncoder::quantiser() const {
-    return backend() == Backend::openh264 ? std::optional(inner_->software()->quantiser()) : std::nullopt;
+    return backend() == Backend::software ? std::optional(inner_->software()->quantiser()) : std::nullopt;
 }
 
-bool LiveEncoder::coarse() const { return inner_ && inner_->software() && inner_->software()->coarse(); }
-
-bool LiveEncoder::holding_back() const { return budget_ && budget_->holding(); }
-
-std::chrono::milliseconds LiveEncoder::pace() const {
-    const auto interval = frame_interval(settings_);
-    return holding_back() ? std::max(interval, held_pace) : interval;
+std::optional<Instant> LiveEncoder::refine_at() const {
+    if (hurried_ >= hurried_pictures) return *last_output_ + moves_on;
+    auto wait = backend() == Backend::software ? inner_->software()->refine_in() : std::nullopt;
+    if (auxiliary_) wait = std::max(wait, auxiliary_->refine_in());
+    if (!wait) return std::nullopt;
+    return *last_output_ + std::chrono::microseconds(std::int64_t(*wait * 1000));
 }
 
-Size LiveEncoder::largest_picture() const {
-    auto largest = picture::largest_picture(settings_);
-    if (const auto raster = budget_ ? budget_->raster() : std::nullopt)
-        largest = {std::min(largest.width, raster->width), std::min(largest.height, raster->height)};
-    return largest;
+// Neither a coarser nor a later picture helps what moves on a narrow road or a slow PC, but a smaller one does.
+void LiveEncoder::note_hurry(Clock::duration took) {
+    const auto* encoder = inner_->software();
+    if (!encoder || !encoder->in_motion())
+        hurried_ = 0;
+    else if (hurried_ < hurried_pictures)
+        hurried_ = took > frame_interval(settings_) || encoder->quantiser() >= blurred_quantiser ? hurried_ + 1 : 0;
 }
 
 bool LiveEncoder::wants_hardware() const {
@@ -77,16 +73,13 @@ bool LiveEncoder::fits(const EncoderConfig& config) const {
     if (!inner_ || inner_->config().size != config.size) return false;
     const bool hardware = backend() == Backend::hardware;
     if (wants_hardware() != hardware) return false;
-    if (hardware) return inner_->config().frame_ms == config.frame_ms;
-    if (!settings_.limits) return true;
-    return backend() == Backend::openh264 ? config.bitrate < 2'500'000 : config.bitrate >= 1'800'000;
+    return !hardware || inner_->config().frame_ms == config.frame_ms;
 }
 
 Result<> LiveEncoder::build(const EncoderConfig& config) {
     perf::Span span("tx.encode.open");
     const auto time = inner_ ? inner_->next_time() : 0;
     const bool try_hardware = wants_hardware();
-    const bool automatic = settings_.limits.has_value();
     inner_.reset();
     std::optional<EncoderInner::Encoder> encoder;
     if (try_hardware) {
@@ -104,19 +97,16 @@ Result<> LiveEncoder::build(const EncoderConfig& config) {
         }
     }
     if (!encoder) {
-        auto opened = Oh264Encoder::open(config, software_control(config.bitrate, settings_.mode, automatic));
+        auto opened = Oh264Encoder::open(config);
         if (!opened) return std::unexpected(opened.error());
         encoder = std::move(*opened);
     }
-    inner_ = std::make_unique<EncoderInner>(config, settings_.mode, automatic, std::move(*encoder), time);
-    frames_since_key_ = key_interval(settings_);
+    inner_ = std::make_unique<EncoderInner>(config, std::move(*encoder), time);
     return {};
 }
 
-Result<bool> LiveEncoder::push_frame_into(ByteView bgra, Size size, bool force_key, bool changed, Instant captured,
-                                          Bytes& output) {
-    if (!complete(bgra, size)) return fail("размер кадра не чётный");
-    const EncoderConfig config{size, bit_rate(settings_, size), std::uint32_t(frame_interval(settings_).count())};
+Result<bool> LiveEncoder::encode_picture(ByteView bgra, const EncoderConfig& config, bool force_key, bool changed,
+                                         Instant captured, Bytes& output) {
     const bool fresh = !fits(config);
     if (fresh)
         if (auto built = build(config); !built) return std::unexpected(built.error());
@@ -128,8 +118,10 @@ Result<bool> LiveEncoder::push_frame_into(ByteView bgra, Size size, bool force_k
 
     for (int i = 0; fresh && i < warm_up_pictures && backend() == Backend::hardware; ++i)
         if (auto warm = inner_->encode_once_into(bgra, false, output); !warm) return std::unexpected(warm.error());
-    inner_->set_most(std::min(room_.value_or(largest_unit), largest_unit));
-    if (force_key || key_due()) inner_->want_key();
+    if (force_key)
+        inner_->want_key(Key::now);
+    else if (frames_since_key_ >= key_interval(settings_))
+        inner_->want_key(Key::when_new);
     if (auto done = inner_->encode_once_into(bgra, changed, output); !done) return std::unexpected(done.error());
     hardware_failed_ = hardware_failed_ || (hardware && backend() != Backend::hardware);
 
@@ -139,58 +131,36 @@ Result<bool> LiveEncoder::push_frame_into(ByteView bgra, Size size, bool force_k
     return key;
 }
 
-Result<std::optional<EncodedFrame>> LiveEncoder::push_as_it_is(ByteView bgra, Size size, bool force_key, bool changed,
-                                                               Instant captured, Bytes& output) {
-    const auto key = push_frame_into(bgra, size, force_key, changed, captured, output);
-    if (!key) return std::unexpected(key.error());
-    return EncodedFrame{size, *key};
-}
-
-Result<std::optional<EncodedFrame>> LiveEncoder::push_within_budget(ByteView bgra, Size size, bool force_key,
-                                                                    bool changed, Instant captured, Bytes& output) {
-    if (!complete(bgra, size)) return fail("неверный растр Auto");
-    const auto bitrate = settings_.limits->bitrate;
-    if (!budget_) budget_ = std::make_unique<OutputBudget>(captured, bitrate);
-    const auto admitted = budget_->admit_picture(size, captured, bitrate, frame_interval(settings_));
-    if (!admitted) {
-        // It may be given again, then as unchanged.
-        if (changed && inner_) inner_->forget_picture();
-        return std::nullopt;
+Result<EncodedFrame> LiveEncoder::encode_into(ByteView bgra, Size size, bool force_key, bool changed, Instant captured,
+                                              Bytes& output) {
+    if (!codable(size) || bgra.size() != size.bgra_bytes()) return fail("размер кадра не чётный");
+    const auto start = Clock::now();
+    if (!changed) hurried_ = 0;
+    const auto sent = hurried_ >= hurried_pictures ? pixels::fitted(size, moving_size(settings_)) : size;
+    if (sent != size) {
+        scaled_.resize(sent.bgra_bytes());
+        pixels::bgra_downscale_into(bgra, size, sent, scaled_);
     }
-    room_ = budget_->available(captured, bitrate);
-    for (auto at = *admitted;; at = *budget_->raster()) {
-        auto picture = bgra;
-        if (at != size) {
-            scaled_.resize(at.bgra_bytes());
-            pixels::bgra_downscale_into(bgra, size, at, scaled_);
-            picture = scaled_;
-        }
-        const auto key = push_frame_into(picture, at, force_key, changed || at != size, captured, output);
-        if (!key) return std::unexpected(key.error());
-        const auto verdict = budget_->admit_unit(size, at, output.size(), *key);
-        if (verdict == OutputBudget::Verdict::sent) return EncodedFrame{at, *key};
-        // Nobody will see this frame, so that no later one may refer to it.
-        drop_backend();
-        if (verdict == OutputBudget::Verdict::held) return std::nullopt;
-        if (verdict == OutputBudget::Verdict::hopeless)
-            return fail("Auto: минимальный IDR превышает полный byte budget");
-    }
-}
-
-Result<std::optional<EncodedFrame>> LiveEncoder::admitted_frame_into(ByteView bgra, Size size, bool force_key,
-                                                                     bool changed, Instant captured, Bytes& output) {
-    const auto push = settings_.limits ? &LiveEncoder::push_within_budget : &LiveEncoder::push_as_it_is;
-    room_.reset();
-    const auto frame = (this->*push)(bgra, size, force_key, changed, captured, output);
-    if (!frame) drop_backend();
-    if (!frame || !*frame) return frame;
-    if (settings_.chroma444 && (*frame)->size == size) {
+    const bool resized = !inner_ || inner_->config().size != sent;
+    EncoderConfig config{sent, bit_rate(settings_, sent), std::uint32_t(frame_interval(settings_).count())};
+    const bool two_streams = settings_.chroma444 && sent == size;
+    if (two_streams) {
+        config.bitrate = config.bitrate / 3 * 2;  // the rest is for the second one
         if (!auxiliary_) auxiliary_ = std::make_unique<AuxEncoder>();
-        auxiliary_->append(bgra, inner_->config(), captured, output);
-    } else if (auxiliary_) {
-        auxiliary_->restart();
+        auxiliary_->start(bgra, config, captured, force_key);
+    } else {
+        auxiliary_.reset();
     }
-    return frame;
+    const auto key =
+        encode_picture(sent == size ? bgra : scaled_, config, force_key, changed || resized, captured, output);
+    if (!key) {
+        auxiliary_.reset();
+        drop_backend();
+        return std::unexpected(key.error());
+    }
+    if (!resized) note_hurry(elapsed(start));
+    if (two_streams) auxiliary_->append(output);
+    return EncodedFrame{sent, *key, inner_->software() && inner_->software()->unfinished()};
 }
 
 }  // namespace qz::picture

@@ -1,41 +1,35 @@
 #include "video/openh264_encoder.h"
 
 #include <algorithm>
-#include <charconv>
-#include <cmath>
 #include <optional>
 
+#include "base/text.h"
 #include "diag/log.h"
 #include "platform/places.h"
+#include "video/changes.h"
+#include "video/h264.h"
+#include "video/openh264_choices.h"
+#include "video/preview.h"
 
 namespace qz::picture {
 namespace {
 
-constexpr int most_quantiser = 51;
 constexpr int opening_quantiser = 40;
-constexpr int sharp_quantiser = 26;  // text looks as it should
+constexpr std::uint32_t preview_ms = 4;      // of the bit rate, at most; beyond, the usual picture is there sooner
+constexpr std::size_t small_preview = 2000;  // bytes that are worth it on any road
+constexpr std::uint32_t much = 10'000'000;   // bit/s; from here on speed counts for more than bytes
 
 template <class Number>
 std::optional<Number> number_from(const char* variable) {
-    auto text = platform::variable(variable).value_or("");
-    if (text.starts_with('+')) text.erase(0, 1);
-    Number number;
-    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
-    if (error != std::errc() || end != text.data() + text.size()) return std::nullopt;
-    return number;
+    return to_number<Number>(platform::variable(variable).value_or(""));
 }
 
-void set_rates(SEncParamExt& p, const EncoderConfig& config) {
-    auto& layer = p.sSpatialLayers[0];
-    p.iTargetBitrate = layer.iSpatialBitrate = layer.iMaxSpatialBitrate = int(config.bitrate);
-    p.fMaxFrameRate = layer.fFrameRate = 1000.f / float(std::max(config.frame_ms, 1u));
-}
+bool wants_speed(const EncoderConfig& config) { return config.bitrate >= much; }
 
-void set_parameters(SEncParamExt& p, const EncoderConfig& config, RateControl control) {
-    const bool library = control != RateControl::frame_sizes;
+void set_parameters(SEncParamExt& p, const EncoderConfig& config) {
     const auto complexity = platform::variable("QZ_OH264_COMPLEXITY");
     auto threads = number_from<std::uint16_t>("QZ_OH264_THREADS").value_or(0);
-    if (threads == 0) threads = 4;
+    if (threads == 0) threads = wants_speed(config) ? 8 : 4;
     const auto slice_bytes = number_from<std::uint32_t>("QZ_OH264_SLICE");
 
     // As screen content, scrolled text takes a hundredth of the bytes.
@@ -43,18 +37,19 @@ void set_parameters(SEncParamExt& p, const EncoderConfig& config, RateControl co
     p.iUsageType = camera ? CAMERA_VIDEO_REAL_TIME : SCREEN_CONTENT_REAL_TIME;
     p.iPicWidth = int(config.size.width);
     p.iPicHeight = int(config.size.height);
-    set_rates(p, config);
-    p.iRCMode = library ? RC_BITRATE_MODE : RC_OFF_MODE;
+    p.iTargetBitrate = int(config.bitrate);
+    p.fMaxFrameRate = 1000.f / float(std::max(config.frame_ms, 1u));
+    p.iRCMode = RC_OFF_MODE;
     p.iTemporalLayerNum = p.iSpatialLayerNum = 1;
-    p.iComplexityMode = control == RateControl::library_fast || complexity == "low" ? LOW_COMPLEXITY
-                        : complexity == "high"                                      ? HIGH_COMPLEXITY
-                                                                                    : MEDIUM_COMPLEXITY;
+    p.iComplexityMode = complexity == "low"    ? LOW_COMPLEXITY
+                        : complexity == "high" ? HIGH_COMPLEXITY
+                                               : MEDIUM_COMPLEXITY;
     p.uiIntraPeriod = 0;  // key frames come on request
     p.eSpsPpsIdStrategy = CONSTANT_ID;
-    p.iEntropyCodingModeFlag = 1;
+    p.iEntropyCodingModeFlag = !wants_speed(config);
     p.bEnableFrameSkip = false;
-    p.iMaxQp = most_quantiser;
-    p.iMinQp = least_quantiser();
+    p.iMaxQp = coarsest_quantiser;
+    p.iMinQp = finest_quantiser();
     p.bEnableLongTermReference = false;
     p.iLtrMarkPeriod = 30;
     p.iMultipleThreadIdc = threads;
@@ -64,8 +59,10 @@ void set_parameters(SEncParamExt& p, const EncoderConfig& config, RateControl co
     auto& layer = p.sSpatialLayers[0];
     layer.iVideoWidth = p.iPicWidth;
     layer.iVideoHeight = p.iPicHeight;
+    layer.fFrameRate = p.fMaxFrameRate;
+    layer.iSpatialBitrate = layer.iMaxSpatialBitrate = p.iTargetBitrate;
     layer.iDLayerQp = opening_quantiser;
-    layer.uiProfileIdc = control == RateControl::library_fast ? PRO_MAIN : PRO_HIGH;
+    layer.uiProfileIdc = PRO_HIGH;
     if (slice_bytes) {
         layer.sSliceArgument.uiSliceMode = SM_SIZELIMITED_SLICE;
         layer.sSliceArgument.uiSliceSizeConstraint = p.uiMaxNalSize = *slice_bytes;
@@ -77,82 +74,79 @@ void set_parameters(SEncParamExt& p, const EncoderConfig& config, RateControl co
 
 }  // namespace
 
-int least_quantiser() {
-    static const int least = std::clamp(number_from<int>("QZ_OH264_QP_FLOOR").value_or(18), 10, 40);
-    return least;
-}
-
-int start_quantiser(std::uint32_t bitrate) {
-    return 40 - int(std::clamp(bitrate, 1'500'000u, 6'000'000u) - 1'500'000) * 12ll / 4'500'000;
-}
-
-int next_quantiser(int quantiser, std::size_t frame_bytes, const EncoderConfig& config) {
-    const auto budget = std::max<std::size_t>(std::size_t(config.bitrate) * config.frame_ms / 8000, 1);
-    if (frame_bytes > 2 * budget) return std::min(quantiser + 3, most_quantiser);
-    if (frame_bytes > budget * 11 / 10) return std::min(quantiser + 1, most_quantiser);
-    const int finer = frame_bytes < budget / 4       ? 3
-                      : frame_bytes < budget / 2     ? 2
-                      : frame_bytes < budget * 3 / 4 ? 1
-                                                     : 0;
-    return std::max(quantiser - finer, least_quantiser());
-}
-
-Result<Oh264Encoder> Oh264Encoder::open(const EncoderConfig& config, RateControl control) {
-    Oh264Encoder opened;
-    ISVCEncoder* encoder = nullptr;
-    if (const int code = WelsCreateSVCEncoder(&encoder)) return fail(fmt::format("OpenH264 create: {}", code));
-    opened.encoder_.reset(encoder);
-    int quiet = WELS_LOG_QUIET, format = videoFormatI420;
-    encoder->SetOption(ENCODER_OPTION_TRACE_LEVEL, &quiet);
-    auto& parameters = opened.parameters_;
-    if (encoder->GetDefaultParams(&parameters)) return fail("OpenH264 default params");
-    set_parameters(parameters, config, control);
-    if (encoder->InitializeExt(&parameters)) return fail("OpenH264 initialize_ext");
-    encoder->SetOption(ENCODER_OPTION_DATAFORMAT, &format);
-    diag("кодер: OpenH264 ({}×{}, {} бит/с, {} мс)", config.size.width, config.size.height, config.bitrate,
-         config.frame_ms);
-    opened.config_ = config;
-    opened.control_ = control;
-    opened.applied_ = opening_quantiser;
-    opened.wanted_ = start_quantiser(config.bitrate);
+Result<Oh264Encoder> Oh264Encoder::open(const EncoderConfig& config) {
+    Oh264Encoder opened(config);
+    if (auto started = opened.start(); !started) return std::unexpected(started.error());
     return opened;
 }
 
-void Oh264Encoder::set_rate(std::uint32_t bitrate, std::uint32_t frame_ms) {
-    if (bitrate == config_.bitrate && frame_ms == config_.frame_ms) return;
-    config_.bitrate = bitrate;
-    config_.frame_ms = frame_ms;
-    set_rates(parameters_, config_);
-    rate_changed_ = true;
-}
-
-bool Oh264Encoder::coarse() const { return controls() && wanted_ > sharp_quantiser; }
-
-Result<> Oh264Encoder::encode_into(ByteView i420, std::int64_t time, bool key, Bytes& output, std::size_t most) {
-    key = key || !started_;
-    if (key) wanted_ = std::max(wanted_, start_quantiser(config_.bitrate));
-    for (;;) {
-        if (auto done = encode_once(i420, time, key, output); !done) return done;
-        if (output.size() <= most || (controls() && wanted_ == most_quantiser)) break;
-        // It can't be sent, and no later frame may refer to it. Six steps halve the size.
-        const auto excess = double(output.size()) / double(std::max<std::size_t>(most, 1));
-        wanted_ = std::min(wanted_ + 1 + int(std::ceil(6 * std::log2(excess))), most_quantiser);
-        parameters_.iRCMode = RC_OFF_MODE;
-        key = true;
-    }
-    started_ = true;
-    if (controls()) wanted_ = next_quantiser(wanted_, output.size(), config_);
+Result<> Oh264Encoder::start() {
+    ISVCEncoder* encoder = nullptr;
+    if (const int code = WelsCreateSVCEncoder(&encoder)) return fail(fmt::format("OpenH264 create: {}", code));
+    encoder_.reset(encoder);
+    int quiet = WELS_LOG_QUIET, format = videoFormatI420;
+    encoder->SetOption(ENCODER_OPTION_TRACE_LEVEL, &quiet);
+    if (encoder->GetDefaultParams(&parameters_)) return fail("OpenH264 default params");
+    set_parameters(parameters_, config_);
+    if (encoder->InitializeExt(&parameters_)) return fail("OpenH264 initialize_ext");
+    encoder->SetOption(ENCODER_OPTION_DATAFORMAT, &format);
+    diag("кодер: OpenH264 ({}×{}, {} бит/с, {} мс)", config_.size.width, config_.size.height, config_.bitrate,
+         config_.frame_ms);
     return {};
 }
 
-Result<> Oh264Encoder::encode_once(ByteView i420, std::int64_t time, bool key, Bytes& output) {
-    const int quantiser = controls() ? wanted_ : applied_;
-    if (rate_changed_ || quantiser != applied_) {
-        parameters_.sSpatialLayers[0].iDLayerQp = quantiser;
+void Oh264Encoder::set_rate(std::uint32_t bitrate, std::uint32_t frame_ms) {
+    config_.bitrate = bitrate;
+    config_.frame_ms = frame_ms;
+}
+
+// While the rest is sharp: the usual picture must not look worse than its preview.
+bool Oh264Encoder::worth_a_preview(const Changes& changes) const {
+    static const bool wanted = platform::variable("QZ_OH264_PREVIEWS") != "0";
+    const auto bytes = changes.blocks.size() * preview_block_bytes;
+    const auto most = std::max<std::size_t>(config_.bitrate / 8000 * preview_ms, small_preview);
+    return wanted && bytes && bytes <= most && quantiser_.sharp();
+}
+
+Result<> Oh264Encoder::encode_into(ByteView i420, std::int64_t time, Key wanted, Bytes& output, bool may_preview) {
+    const auto changes = watcher_.compare(i420);
+    const bool slow = bool(parameters_.iEntropyCodingModeFlag) == wants_speed(config_);
+    bool key = wanted == Key::now || watcher_.empty() ||
+               ((wanted == Key::when_new || slow) && changes.fresh > changes.detail * 0.9);
+    unfinished_ = may_preview && !key && !unfinished_ && worth_a_preview(changes);
+    if (unfinished_) {
+        write_preview(i420, config_.size, changes.blocks, since_key_, parameters_.iEntropyCodingModeFlag, output);
+        return {};
+    }
+    for (;;) {
+        const auto plan = quantiser_.plan({.time = double(time) / 10'000,
+                                           .bitrate = config_.bitrate,
+                                           .frame_ms = config_.frame_ms,
+                                           .detail = changes.detail,
+                                           .fresh = changes.fresh,
+                                           .again = changes.blocks.empty(),
+                                           .key = key});
+        // It pays where text was scrolled far, and takes longest where all is new.
+        search_everywhere(changes.scrolled && plan.quantiser > finest_quantiser());
+        const Thorough thorough(plan.refine);
+        if (auto done = encode_once(i420, plan.quantiser, time, key, output); !done) return done;
+        const bool fits = output.size() <= plan.most || plan.quantiser == coarsest_quantiser;
+        quantiser_.coded(output.size(), h264_keyframe(output), fits);
+        if (fits) break;
+        key = true;  // no later frame may refer to what nobody gets
+    }
+    since_key_ = h264_keyframe(output) ? 0 : since_key_ + 1;
+    watcher_.keep(i420, changes);
+    return {};
+}
+
+Result<> Oh264Encoder::encode_once(ByteView i420, int quantiser, std::int64_t time, bool key, Bytes& output) {
+    if (key && bool(parameters_.iEntropyCodingModeFlag) == wants_speed(config_))
+        if (auto started = start(); !started) return started;
+    if (auto& applied = parameters_.sSpatialLayers[0].iDLayerQp; quantiser != applied) {
+        applied = quantiser;
         if (const int code = encoder_->SetOption(ENCODER_OPTION_SVC_ENCODE_PARAM_EXT, &parameters_))
             return fail(fmt::format("OpenH264 set QP: {}", code));
-        applied_ = quantiser;
-        rate_changed_ = false;
     }
     const auto [width, height] = config_.size;
     const auto area = config_.size.area();

@@ -4,11 +4,13 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 
 #include "base/bytes.h"
 #include "base/result.h"
 #include "pixels/size.h"
-#include "proto/video.h"
+#include "video/changes.h"
+#include "video/quantiser.h"
 
 namespace qz::picture {
 
@@ -17,53 +19,48 @@ struct EncoderConfig {
     std::uint32_t bitrate = 0, frame_ms = 33;
 };
 
-// What one video frame can carry.
-inline constexpr std::size_t largest_unit = proto::max_chunks * proto::chunk_data_size;
-
-// Who keeps to the bit rate.
-enum class RateControl {
-    frame_sizes,   // this class: after each frame, by its size
-    library,       // the library
-    library_fast,  // the same with less work for each picture
+enum class Key {
+    no,
+    when_new,  // if hardly anything of the last picture is left, so that it costs nothing
+    now,
 };
 
 class Oh264Encoder {
 public:
-    static Result<Oh264Encoder> open(const EncoderConfig& config, RateControl control = RateControl::frame_sizes);
+    static Result<Oh264Encoder> open(const EncoderConfig& config);
 
-    // Replaces `output`. `time` counts in 100 ns. The first frame is a key frame in any case, and so is one that had to
-    // be made coarser to take no more than `most` bytes; from then on this class keeps to the bit rate. Larger than
-    // that is only what can't be made any coarser.
-    Result<> encode_into(ByteView i420, std::int64_t time, bool key, Bytes& output, std::size_t most = largest_unit);
+    // Replaces `output`. `time` counts in 100 ns. The first frame is a key frame in any case, and so is one that turned
+    // out too large and had to be made coarser. With `may_preview` a small change may take two frames.
+    Result<> encode_into(ByteView i420, std::int64_t time, Key wanted, Bytes& output, bool may_preview = false);
+
+    // The last frame was the first of two: the same picture, or a newer one, has to follow at once.
+    bool unfinished() const { return unfinished_; }
 
     // From the next frame on, which need be no key frame.
     void set_rate(std::uint32_t bitrate, std::uint32_t frame_ms);
     const EncoderConfig& config() const { return config_; }
-    RateControl control() const { return control_; }
-    int quantiser() const { return applied_; }
-    bool coarse() const;  // the same picture once more would be sharper
+    int quantiser() const { return parameters_.sSpatialLayers[0].iDLayerQp; }
+    bool in_motion() const { return quantiser_.in_motion(); }
+    // Whether the same picture once more would be sharper, and in how many ms there is room for it.
+    std::optional<double> refine_in() const { return quantiser_.refine_in(); }
 
 private:
     struct Destroy {
         void operator()(ISVCEncoder* encoder) const { WelsDestroySVCEncoder(encoder); }
     };
 
-    Oh264Encoder() = default;
-    bool controls() const { return parameters_.iRCMode == RC_OFF_MODE; }  // the rate: this class, not the library
-    Result<> encode_once(ByteView i420, std::int64_t time, bool key, Bytes& output);
+    explicit Oh264Encoder(const EncoderConfig& config) : config_(config), watcher_(config.size) {}
+    Result<> start();
+    bool worth_a_preview(const Changes& changes) const;
+    Result<> encode_once(ByteView i420, int quantiser, std::int64_t time, bool key, Bytes& output);
 
-    std::unique_ptr<ISVCEncoder, Destroy> encoder_;
-    SEncParamExt parameters_;  // but for the quantiser, the rates and their control, changes restart the stream
-    bool rate_changed_ = false;
     EncoderConfig config_;
-    RateControl control_ = RateControl::frame_sizes;
-    int wanted_ = 0, applied_ = 0;  // quantiser
-    bool started_ = false;
+    std::unique_ptr<ISVCEncoder, Destroy> encoder_;
+    SEncParamExt parameters_;  // but for the quantiser, changes restart the stream
+    Quantiser quantiser_;
+    Watcher watcher_;
+    std::uint32_t since_key_ = 0;  // pictures
+    bool unfinished_ = false;
 };
-
-// The rules of RateControl::frame_sizes.
-int start_quantiser(std::uint32_t bitrate);
-int next_quantiser(int quantiser, std::size_t frame_bytes, const EncoderConfig& config);
-int least_quantiser();  // QZ_OH264_QP_FLOOR, read once
 
 }  // namespace qz::picture

@@ -4,6 +4,7 @@
 
 #include "base/bytes.h"
 #include "pixels/size.h"
+#include "proto/video.h"
 
 namespace qz::picture {
 
@@ -11,6 +12,9 @@ namespace qz::picture {
 inline bool codable(Size size) {
     return size.even() && size.width >= 2 && size.width <= 4096 && size.height >= 2 && size.height <= 2160;
 }
+
+// What one video frame can carry.
+inline constexpr std::size_t largest_unit = proto::max_chunks * proto::chunk_data_size;
 
 // Never changed once it is handed out, and shared by everyone who shows it.
 using SharedBytes = std::shared_ptr<const Bytes>;

@@ -53,8 +53,6 @@ std::uint32_t key_interval(const Settings& settings) { return settings.mode == 0
 
 Size largest_picture(const Settings& settings) {
     switch (settings.mode) {
-        case 0:
-            return settings.limits ? Size{settings.limits->width, settings.limits->height} : Size{1920, 1080};
         case 1:
             return settings.rich_picture ? Size{3840, 2160} : Size{2560, 1440};
         case 3:
@@ -62,6 +60,11 @@ Size largest_picture(const Settings& settings) {
         default:
             return {1920, 1080};
     }
+}
+
+Size moving_size(const Settings& settings) {
+    if (settings.mode != 0 || !settings.limits) return largest_picture(settings);
+    return {settings.limits->width, settings.limits->height};
 }
 
 bool chroma444_allowed() {

@@ -11,7 +11,7 @@ namespace qz::picture {
 
 // The automatic mode's wish. A new feed begins with these values.
 struct Limits {
-    std::uint32_t frame_ms = 50, width = 1280, height = 720, bitrate = 700'000;
+    std::uint32_t frame_ms = 50, width = 1280, height = 720, bitrate = 700'000;  // the size is for what moves
 
     bool operator==(const Limits&) const = default;
 };
@@ -33,6 +33,7 @@ std::chrono::milliseconds frame_interval(const Settings& settings);
 std::uint32_t bit_rate(const Settings& settings, Size picture);
 std::uint32_t key_interval(const Settings& settings);  // frames from one key frame to the next
 Size largest_picture(const Settings& settings);        // what to scale captured pictures down to
+Size moving_size(const Settings& settings);            // and those that move too much for the road
 
 // Whether this process may use full-chroma video at all: QZ_CHROMA444 is "1".
 bool chroma444_allowed();

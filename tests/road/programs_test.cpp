@@ -68,8 +68,7 @@ TEST_F(Terminal, LeavesNothingRunning) {
     const auto [output, status] = result();
     EXPECT_EQ(status.exit_code, 0u);
     const int left = std::stoi(output);
-    for (int i = 0; i < 500 && kill(left, 0) == 0; ++i) std::this_thread::sleep_for(10ms);
-    EXPECT_NE(kill(left, 0), 0);
+    EXPECT_TRUE(test::soon([&] { return kill(left, 0) != 0; }));
 
     run("echo started; sleep 1000");
     EXPECT_EQ(as_text(answer<terminal::Output>().data), "started\n");

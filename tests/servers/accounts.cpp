@@ -26,7 +26,7 @@ Wire Accounts::on(Device& device, const wire::HostInfoPublish& facts) {
 }
 Wire Accounts::on(Device&, const wire::HostInfoReq& request) {
     const Device* asked = devices_.find(request.public_id);
-    if (!asked || !asked->facts) return wire::Failure{"нет сведений"};
+    if (!asked || !asked->facts) return wire::Failure{wire::no_facts};
     const auto age = std::chrono::duration_cast<std::chrono::seconds>(elapsed(asked->facts_time));
     return wire::HostInfoResp{asked->number, *asked->facts, std::uint32_t(age.count())};
 }

@@ -110,7 +110,7 @@ Wire ControlNode::reply(Client& client, const Wire& request) {
     if (!client.pushes) return wire::Failure{"сначала вход"};
     if (auto answer = answer_by(exchange_.sessions, *client.device, request)) return std::move(*answer);
     if (auto answer = answer_by(exchange_.accounts, *client.device, request)) return std::move(*answer);
-    return wire::Failure{"не то сообщение"};
+    return wire::Failure{wire::unknown_request};
 }
 
 Wire ControlNode::sign_in(Client& client, const wire::Hello& hello) {

@@ -4,17 +4,11 @@
 
 #include "support/servers.h"
 #include "support/service.h"
+#include "support/soon.h"
 
 namespace qz::test {
 
 enum class Road { lan, direct, relay };
-
-// Waits for what a running program does by itself.
-bool soon(const auto& condition, Clock::duration limit = 20s) {
-    for (const auto end = Clock::now() + limit; Clock::now() < end; std::this_thread::sleep_for(10ms))
-        if (condition()) return true;
-    return false;
-}
 
 // The texts of notices and problems, also of those about one session.
 inline std::string_view text_of(const ServiceEvent& event) {
@@ -42,21 +36,27 @@ inline bool sees(Window& admin, std::uint32_t colour) {
 
 class TwoServices {
 public:
-    explicit TwoServices(Road road = Road::lan, int width = 800, int height = 600)
+    // With `networks` each PC lives in its own, and without a server.
+    explicit TwoServices(Road road = Road::lan, int width = 800, int height = 600, const Network* networks = nullptr)
         : road_(road),
+          networks_(networks),
           servers_(road == Road::lan ? nullptr : std::make_unique<Servers>()),
           forced_("QZ_FORCE_RELAY", road == Road::relay ? std::optional<std::string>("1") : std::nullopt),
-          pc(control(), width, height),
-          specialist(control()) {}
+          pc(networks, control(), width, height),
+          specialist(networks ? networks + 1 : nullptr, control()) {}
 
     // What the specialist dials.
-    std::string address() const { return road_ == Road::lan ? fmt::format("127.0.0.1:{}", pc.lan_port) : pc.number(); }
+    std::string address() const {
+        if (networks_) return "10.77.0.1";
+        return road_ == Road::lan ? fmt::format("127.0.0.1:{}", pc.lan_port) : pc.number();
+    }
     const Servers& servers() const { return *servers_; }
 
 private:
     std::string control() const { return servers_ ? servers_->control() : "127.0.0.1:1"; }
 
     const Road road_;
+    const Network* const networks_;
     std::unique_ptr<Servers> servers_;
     ScratchVariable forced_;
 

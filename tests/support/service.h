@@ -6,7 +6,6 @@
 #include <gtest/gtest.h>
 
 #include <iostream>
-#include <thread>
 
 #include "base/text.h"
 #include "channel/service/program.h"
@@ -17,6 +16,7 @@
 #include "support/display.h"
 #include "support/network.h"
 #include "support/scratch.h"
+#include "support/soon.h"
 #include "support/trust.h"
 #include "support/window.h"
 
@@ -68,8 +68,7 @@ public:
         process_ = platform::start(launch).value();
         // "ready 127.0.0.1:<port>"
         std::string ready;
-        for (int i = 0; i < 2000 && !ready.ends_with('\n'); ++i, std::this_thread::sleep_for(10ms))
-            ready = read_text(output);
+        soon([&] { return (ready = read_text(output)).ends_with('\n'); });
         programs_ = trim(ready.substr(std::string_view("ready ").size()));
     }
     const std::string& display() const { return display_.name(); }

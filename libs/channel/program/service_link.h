@@ -3,7 +3,7 @@
 //
 //   ServiceLink service([&] { wake_my_loop(); });
 //   service.connect(*resolve_endpoint());
-//   service.send(command::SetAccessMode{1});
+//   service.send(command::SetLanOnly{true});
 //   ... in the program's own loop:
 //   const auto status = service.status();
 //   for (auto& event : service.take_events()) ...

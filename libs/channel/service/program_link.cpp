@@ -60,8 +60,15 @@ constexpr Gate gate_of = [] {
         return Gate::client_only;
     else if constexpr (one_of<T, ConsentReply, ConsentAnswer, ConsentMask>)
         return Gate::consent;
-    else
+    else if constexpr (one_of<T, SetAccessPassword, SetAccessFactor, Hangup, ChatSend, FileToSpecialist,
+                              SetFilesReceive, SetLanOnly, AccessReset, SendFile, CancelSend, SetPasswordRights,
+                              SetAccessMode, SetAllowedDevices, SetIdleLimit, SetFilePolicy, SetLockOnEnd, SetLanAllow,
+                              SetTunnelPolicy, UpdateCheck, UpdateApply, AutoUpdateGet, SetAutoUpdate, FileLimitGet,
+                              SetFileLimit, SetPicturesOff, FrameRingOpen, FrameRingAttached, SetLanDiscovery,
+                              SetLanDirect, SetLanPort, SetSoundCapture>)
         return Gate::anybody;
+    else
+        static_assert(false, "who may send this command?");
 }();
 
 // First frames carry the gate pass.
@@ -218,7 +225,7 @@ std::optional<Introduction> introduction(const ClientCommand& first) {
     return std::visit(
         []<class T>(const T& frame) -> std::optional<Introduction> {
             if constexpr (FirstFrame<T>)
-                return Introduction{frame.token, frame.flag};
+                return Introduction{frame.token, frame.admin};
             else
                 return {};
         },
@@ -269,7 +276,7 @@ Task<> serve_program(Stream& stream, Caller caller, const GatePass& gate, const 
             co_await write_frame(stream, pack_frame(book_metadata::PresenceReply(book_metadata::Failed())));
     } else if (std::holds_alternative<GateProbe>(first)) {
         co_await write_frame(stream, pack_frame(welcome));
-    } else if (std::holds_alternative<AdminProbeB>(first)) {
+    } else if (std::holds_alternative<SeenAsAdmin>(first)) {
         co_await write_frame(stream, pack_frame(admin && seen_admin));
     } else {
         co_await write_frame(stream, pack_frame(admin));

@@ -22,6 +22,7 @@ constexpr std::size_t most_parts = 64;  // more changed rectangles than this are
 // Memory that the display server fills by itself, and the stripes of it that no longer show the screen.
 struct Sheet {
     std::shared_ptr<std::uint8_t> memory;
+    std::shared_ptr<std::uint8_t> unlike;  // what the server fills where its pixels are not those of a Picture
     xcb_shm_seg_t segment = 0;
     std::vector<bool> stale;
 
@@ -58,20 +59,25 @@ const xcb_visualtype_t* visual_of(const x11::Connection& link, xcb_visualid_t id
     return nullptr;
 }
 
+bool has_colours(const xcb_visualtype_t* visual) {
+    return visual && visual->red_mask && visual->green_mask && visual->blue_mask;
+}
+
+// Bytes in a row of a picture, which is padded to 4.
+std::size_t row_size(int depth, std::uint32_t width) { return depth > 16 ? width * 4 : (width * 2 + 3) / 4 * 4; }
+
 // Displays of 15, 16 and 30 bits a pixel.
-template <class Pixel>
-std::shared_ptr<const std::uint8_t> in_8_bits(ByteView pixels, std::size_t row, std::uint32_t width,
-                                              const xcb_visualtype_t& visual) {
+void in_8_bits(const std::uint8_t* pixels, int depth, const xcb_visualtype_t& visual, std::uint32_t width,
+               std::uint32_t rows, std::uint8_t* out) {
     const Channel red(visual.red_mask), green(visual.green_mask), blue(visual.blue_mask);
-    const auto rows = pixels.size() / row;
-    std::shared_ptr<std::uint8_t[]> result(new std::uint8_t[rows * width * 4]);
-    auto* out = result.get();
-    for (std::size_t y = 0; y < rows; ++y)
-        for (std::size_t x = 0; x < width; ++x, out += 4) {
-            const std::uint32_t pixel = load_le<Pixel>(&pixels[y * row + x * sizeof(Pixel)]);
-            out[0] = blue.of(pixel), out[1] = green.of(pixel), out[2] = red.of(pixel), out[3] = 0;
-        }
-    return {result, result.get()};
+    const auto convert = [&]<class Pixel>(Pixel) {
+        for (std::size_t y = 0; y < rows; ++y, pixels += row_size(depth, width))
+            for (std::size_t x = 0; x < width; ++x, out += 4) {
+                const std::uint32_t pixel = load_le<Pixel>(pixels + x * sizeof(Pixel));
+                out[0] = blue.of(pixel), out[1] = green.of(pixel), out[2] = red.of(pixel), out[3] = 0;
+            }
+    };
+    depth > 16 ? convert(std::uint32_t()) : convert(std::uint16_t());
 }
 
 }  // namespace
@@ -86,6 +92,10 @@ struct ScreenWatch::State {
     std::vector<Rect> changed;                         // and not reported yet
     std::vector<Sheet> sheets;
 
+    const xcb_visualtype_t* unlike = nullptr;  // of a display whose pixels have to be converted
+
+    int depth() const { return link.screen()->root_depth; }
+    std::size_t row() const { return row_size(depth(), area.width); }
     int stripes() const { return (area.height + stripe_rows - 1) / stripe_rows; }
 
     // Notes what the waiting events say; fails when the screen is no longer the same.
@@ -146,7 +156,7 @@ struct ScreenWatch::State {
     Result<Sheet*> free_sheet() {
         for (auto& sheet : sheets)
             if (sheet.free()) return &sheet;
-        std::size_t size = std::size_t(area.width) * area.height * 4;
+        std::size_t size = row() * area.height;
         int file = memfd_create("screen", MFD_CLOEXEC);
         if (file < 0) return os_failure("память снимка");
         void* memory =
@@ -162,6 +172,10 @@ struct ScreenWatch::State {
         x11::Owned<xcb_generic_error_t> refused{
             xcb_request_check(link, xcb_shm_attach_fd_checked(link, sheet.segment, file /* closes it */, 0))};
         if (refused || !link.alive()) return lost();
+        if (unlike) {
+            const auto pixels = std::make_shared<Bytes>(std::size_t(area.width) * area.height * 4);
+            sheet.unlike = std::exchange(sheet.memory, {pixels, pixels->data()});
+        }
         sheet.stale.assign(stripes(), true);
         sheets.push_back(std::move(sheet));
         return &sheets.back();
@@ -171,16 +185,26 @@ struct ScreenWatch::State {
     Result<> refresh(Sheet& sheet) {
         auto source = under_curtain ? under_curtain->picture() : link.root();
         int left = under_curtain ? 0 : area.x, up = under_curtain ? 0 : area.y;
-        std::vector<xcb_shm_get_image_cookie_t> asked;
+        struct Asked {
+            int top, rows;
+            xcb_shm_get_image_cookie_t cookie;
+        };
+        std::vector<Asked> asked;
         for (int from = 0, to; from < stripes(); from = to + 1) {
             for (to = from; to < stripes() && sheet.stale[to]; ++to) sheet.stale[to] = false;
             if (to == from) continue;
             int top = from * stripe_rows, bottom = std::min(to * stripe_rows, area.height);
-            asked.push_back(xcb_shm_get_image(link, source, left, up + top, area.width, bottom - top, ~0u,
-                                              XCB_IMAGE_FORMAT_Z_PIXMAP, sheet.segment, top * area.width * 4));
+            asked.push_back({top, bottom - top,
+                             xcb_shm_get_image(link, source, left, up + top, area.width, bottom - top, ~0u,
+                                               XCB_IMAGE_FORMAT_Z_PIXMAP, sheet.segment, std::uint32_t(top * row()))});
         }
         bool all = true;
-        for (auto cookie : asked) all &= x11::answer(link, xcb_shm_get_image_reply, cookie) != nullptr;
+        for (auto [top, rows, cookie] : asked) {
+            all &= x11::answer(link, xcb_shm_get_image_reply, cookie) != nullptr;
+            if (unlike)
+                in_8_bits(sheet.unlike.get() + top * row(), depth(), *unlike, area.width, rows,
+                          sheet.memory.get() + std::size_t(top) * area.width * 4);
+        }
         if (!all) return lost();
         return {};
     }
@@ -192,8 +216,12 @@ Result<std::unique_ptr<ScreenWatch>> ScreenWatch::open(const Rect& area) {
     if (!link.alive()) return x11::no_display();
     state->area = area;
     auto* damage = link.extension(&xcb_damage_id);
-    if (!damage || !link.extension(&xcb_xfixes_id) || !link.extension(&xcb_shm_id) || link.screen()->root_depth != 24)
+    if (!damage || !link.extension(&xcb_xfixes_id) || !link.extension(&xcb_shm_id))
         return fail("экран не сообщает о переменах");
+    if (state->depth() != 24) {
+        state->unlike = visual_of(link, link.screen()->root_visual);
+        if (!has_colours(state->unlike)) return lost();
+    }
     state->damage_event = damage->first_event + XCB_DAMAGE_NOTIFY;
     x11::answer(link, xcb_damage_query_version_reply, xcb_damage_query_version(link, 1, 1));
     x11::answer(link, xcb_xfixes_query_version_reply, xcb_xfixes_query_version(link, 5, 0));
@@ -254,16 +282,15 @@ Result<Picture> read_screen(const Rect& area) {
         *link, xcb_get_image_reply,
         xcb_get_image(*link, XCB_IMAGE_FORMAT_Z_PIXMAP, link->root(), area.x, area.y, area.width, area.height, ~0u));
     const auto* visual = image ? visual_of(*link, image->visual) : nullptr;
-    if (!visual || !visual->red_mask || !visual->green_mask || !visual->blue_mask) return lost();
     const std::uint32_t width = area.width, height = area.height;
-    const ByteView pixels{xcb_get_image_data(image.get()), std::size_t(xcb_get_image_data_length(image.get()))};
-    const auto row = pixels.size() / height;  // in whole units of 4 bytes
-    if (row == width * 4 && visual->red_mask == 0xff0000 && visual->blue_mask == 0xff)
-        return Picture{{image, pixels.data()}, width, height};
-    if (row == width * 4) return Picture{in_8_bits<std::uint32_t>(pixels, row, width, *visual), width, height};
-    if (row == (width * 2 + 3) / 4 * 4)
-        return Picture{in_8_bits<std::uint16_t>(pixels, row, width, *visual), width, height};
-    return lost();
+    if (!has_colours(visual) ||
+        std::size_t(xcb_get_image_data_length(image.get())) != row_size(image->depth, width) * height)
+        return lost();
+    const auto* pixels = xcb_get_image_data(image.get());
+    if (image->depth == 24) return Picture{{image, pixels}, width, height};
+    const auto converted = std::make_shared<Bytes>(std::size_t(width) * height * 4);
+    in_8_bits(pixels, image->depth, *visual, width, height, converted->data());
+    return Picture{{converted, converted->data()}, width, height};
 }
 
 }  // namespace qz::platform

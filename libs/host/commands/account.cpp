@@ -36,7 +36,7 @@ Task<> fetch_profile(Host& host) {
 Task<> refused(Host& host, const std::string& reason, bool silently) {
     if (!silently) {
         notify_admin(host, reason);
-    } else if (reason == "неверные данные") {
+    } else if (reason == wire::wrong_login) {
         co_await forget_credentials(host);
         diag("сохранённый вход в организацию отозван: {}", reason);
     } else {

@@ -25,7 +25,7 @@ event::HostInfo facts(std::string number, const std::optional<Result<proto::Wire
     }
     // The server knows nothing of that PC, or keeps no facts at all.
     const auto reason = refusal(*answer);
-    if (reason != "не то сообщение" && reason != "нет сведений") facts.error = reason;
+    if (reason != proto::wire::unknown_request && reason != proto::wire::no_facts) facts.error = reason;
     return facts;
 }
 

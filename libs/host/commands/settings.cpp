@@ -64,16 +64,20 @@ Task<> settle_file_limit(Host& host, std::shared_ptr<Program> program, std::opti
 }  // namespace
 
 event::FilePolicy file_policy(std::uint32_t rights) {
-    event::FilePolicy policy{3, 0};
+    event::FilePolicy policy{choice::no_files, choice::no_clipboard};
+    const bool in = !(rights & no_files_in), out = !(rights & no_files_out);
     if (rights & files)
-        policy.direction = std::uint8_t((rights & no_files_in ? 2 : 0) + (rights & no_files_out ? 1 : 0));
-    if (rights & clipboard) policy.clipboard = rights & no_clipboard_files ? 1 : 2;
+        policy.direction = in && out ? choice::both_ways
+                           : in      ? choice::only_in
+                           : out     ? choice::only_out
+                                     : choice::no_files;
+    if (rights & clipboard) policy.clipboard = rights & no_clipboard_files ? choice::only_text : choice::text_and_files;
     return policy;
 }
 
 event::TunnelPolicy tunnel_policy(std::uint32_t rights) {
-    if (!(rights & tunnels)) return {0};
-    return {std::uint8_t(rights & network_tunnels ? 2 : 1)};
+    if (!(rights & tunnels)) return {choice::no_tunnels};
+    return {rights & network_tunnels ? choice::to_its_network : choice::to_this_pc};
 }
 
 event::LanAllow lan_allow_list(const std::vector<lan_allow::Cidr>& subnets) {
@@ -84,11 +88,12 @@ event::LanAllow lan_allow_list(const std::vector<lan_allow::Cidr>& subnets) {
 }
 
 Task<> run(Host& host, const HostCmd&, command::SetAccessMode& wish) {
-    const auto mode = std::min<std::uint8_t>(wish.mode, 2);
+    const auto mode = std::min<std::uint8_t>(wish.mode, choice::password_only);
     if (!co_await keep(host, settings::access_mode, std::to_string(mode))) co_return;
     fanout(host.programs, event::AccessMode{mode});
     constexpr const char* meaning[]{"спрашивать всегда", "спрашивать при открытом окне"};
-    say(host, mode == 2 ? "Вход без пароля выключен" : fmt::format("Вход без пароля: {}", meaning[mode]));
+    say(host,
+        mode == choice::password_only ? "Вход без пароля выключен" : fmt::format("Вход без пароля: {}", meaning[mode]));
 }
 
 Task<> run(Host& host, const HostCmd&, command::SetPasswordRights& wish) {
@@ -100,11 +105,11 @@ Task<> run(Host& host, const HostCmd&, command::SetPasswordRights& wish) {
 
 Task<> run(Host& host, const HostCmd&, command::SetFilePolicy& wish) {
     auto rights = access_profile(host.cfg.state_dir) & ~data_rights;
-    if (wish.direction <= 2) rights |= files;
-    if (wish.direction == 1) rights |= no_files_out;
-    if (wish.direction == 2) rights |= no_files_in;
-    if (wish.clipboard == 1) rights |= clipboard | no_clipboard_files;
-    if (wish.clipboard == 2) rights |= clipboard;
+    if (wish.direction < choice::no_files) rights |= files;
+    if (wish.direction == choice::only_in) rights |= no_files_out;
+    if (wish.direction == choice::only_out) rights |= no_files_in;
+    if (wish.clipboard == choice::only_text) rights |= clipboard | no_clipboard_files;
+    if (wish.clipboard == choice::text_and_files) rights |= clipboard;
     if (!co_await keep_rights(host, rights)) co_return;
     fanout(host.programs, file_policy(rights));
     say(host, fmt::format("Политика данных: {}", actions::describe_flags(rights)));
@@ -112,8 +117,8 @@ Task<> run(Host& host, const HostCmd&, command::SetFilePolicy& wish) {
 
 Task<> run(Host& host, const HostCmd&, command::SetTunnelPolicy& wish) {
     auto rights = access_profile(host.cfg.state_dir) & ~tunnel_rights;
-    if (wish.policy == 1) rights |= tunnels;
-    if (wish.policy == 2) rights |= tunnel_rights;
+    if (wish.policy == choice::to_this_pc) rights |= tunnels;
+    if (wish.policy == choice::to_its_network) rights |= tunnel_rights;
     if (!co_await keep_rights(host, rights)) co_return;
     const auto policy = tunnel_policy(rights);
     fanout(host.programs, policy);

@@ -18,6 +18,7 @@ namespace qz::host {
 namespace {
 
 namespace wire = proto::wire;
+namespace choice = proto::policy::choice;
 
 constexpr std::size_t invitations_kept = 8;
 
@@ -47,9 +48,9 @@ std::optional<std::string_view> refusal_of(const Host& host, const wire::Incomin
         return "этот номер не в списке разрешённых";
     if (has_password) return {};
     const auto mode = access_mode(folder);
-    if (mode == 1 && !somebody_answers(host))
+    if (mode == choice::ask_at_window && !somebody_answers(host))
         return "на том ПК не открыто окно Q-Zandrel Client, некому подтвердить запрос";
-    if (mode == 2) return "вход без пароля выключен";
+    if (mode == choice::password_only) return "вход без пароля выключен";
     return {};
 }
 

@@ -2,12 +2,14 @@
 
 #include "channel/service/local_server.h"
 #include "diag/log.h"
+#include "diag/tasks.h"
 #include "host/commands/commands.h"
 #include "host/engine/server.h"
 #include "host/engine/set_up.h"
 #include "host/engine/turn.h"
 #include "host/sessions/lan_mode.h"
 #include "lifecycle/leftovers.h"
+#include "lifecycle/relaunch.h"
 #include "records/trusted_files.h"
 
 namespace qz::host {
@@ -78,6 +80,9 @@ Task<> run_host(Loop& loop, Pool& pool, HostCfg cfg, lifecycle::InstallationGate
     for (; !lifecycle::installation_complete(setup::install_dir()); co_await pause_for(look_at_gate))
         if (gate.decide(false)) co_await park();
 
+    const auto windows = start_thread("восстановление окон", [folder = cfg.state_dir](const std::stop_token& stop) {
+        lifecycle::keep_relaunching_windows(folder, stop);
+    });
     RecoveryBook book;
     std::optional<GatePass> pass;
     for (std::chrono::seconds pause = 1s;; pause = std::min<std::chrono::seconds>(2 * pause, longest_pause)) {

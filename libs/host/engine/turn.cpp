@@ -17,7 +17,7 @@ namespace {
 
 constexpr auto turn_period = 40ms;  // also for whatever waits for no event of its own
 constexpr auto probe_period = 200ms;
-constexpr auto move_sizes_period = 50ms;
+constexpr auto window_frame_period = 50ms;
 
 // While any of this is at hand, no installer may end the service.
 bool busy(const Host& host) {
@@ -96,8 +96,8 @@ Task<> send_pictures(Host& host) {
     }
 }
 
-Task<> send_move_sizes(Host& host) {
-    for (;; co_await pause_for(move_sizes_period)) publish_move_sizes(host);
+Task<> send_window_frame(Host& host) {
+    for (;; co_await pause_for(window_frame_period)) publish_window_frame(host);
 }
 
 Task<> send_probes(Host& host) {
@@ -120,7 +120,7 @@ void start_turning(Host& host, lifecycle::InstallationGate& gate) {
     host.tasks.spawn("server", send_unanswered(host));
     host.tasks.spawn("mentions", send_mentions(host));
     host.tasks.spawn("video", send_pictures(host));
-    host.tasks.spawn("move sizes", send_move_sizes(host));
+    host.tasks.spawn("window frame", send_window_frame(host));
     host.tasks.spawn("probes", send_probes(host));
     host.tasks.spawn("LAN", handle_lan(host));
     host.tasks.spawn("upkeep", keep_up(host));

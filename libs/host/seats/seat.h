@@ -75,8 +75,8 @@ struct Admission {
 struct VideoOut {
     std::optional<std::uint8_t> pinned_screen;  // watches this screen by itself
     bool needs_key = false;                     // can't go on without a key frame
-    bool takes_chroma444 = false, takes_move_sizes = false;
-    std::uint64_t move_sizes_seen = 0;  // last change of the window frame that it was told
+    bool takes_chroma444 = false, takes_window_frame = false;
+    std::uint64_t window_frame_seen = 0;  // last change of the window frame that it was told
     bool sent_before = false, refused_before = false;
     std::optional<Instant> behind_since;  // it has had enough to send
     std::optional<Instant> last_loss;     // that the peer could not do without a key frame

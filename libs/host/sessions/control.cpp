@@ -42,7 +42,7 @@ Heard hear(const Seat& seat, const M& message) {
     else if constexpr (one_of<M, AccessCode, SpecialistName, DropOnly>)
         return when(seat.hosts());
     // Said once, when the path opens: often before the password.
-    else if constexpr (one_of<M, FeedOptionA, FeedOptionB, MoveSizesWanted>)
+    else if constexpr (one_of<M, TakesMoveHints, TakesFullChroma, TakesWindowFrame>)
         return when(seat.hosts());
     // The specialist works on this PC
     else if constexpr (one_of<M, ScreenBlank, Reboot, LockScreen, SignOut, PowerOff, SafeModeReboot, InputLock>)
@@ -57,7 +57,7 @@ Heard hear(const Seat& seat, const M& message) {
         return when(seat.hosts() && admitted && message.index < 8);
     // The PC that the specialist works on answers
     else if constexpr (one_of<M, Monitors, CodeNeeded, AccessRefused, WakeAddress, Diagnostics, QualityProbe,
-                              MoveSizes>)
+                              WindowFrame>)
         return when(seat.views() && admitted);
     else if constexpr (one_of<M, Terminal>)
         return when(admitted && proto::terminal::bounded(message.message) &&
@@ -132,13 +132,13 @@ public:
             seat_.path.send_control(QualityReply{answer->probe, answer->received});
     }
     void operator()(QualityReply& m);
-    void operator()(FeedOptionA&) {}  // the peer takes lists of moved areas, but screens here report none
-    void operator()(FeedOptionB& m) {
+    void operator()(TakesMoveHints&) {}  // the peer takes lists of moved areas, but screens here report none
+    void operator()(TakesFullChroma& m) {
         seat_.video_out.takes_chroma444 = m.on;
         refresh_live(host_);
     }
-    void operator()(MoveSizesWanted& m) { seat_.video_out.takes_move_sizes = m.on; }
-    void operator()(MoveSizes& m) { to_admin_scoped(event::MoveSizes{m.w1, m.h1, m.w2, m.h2, m.flag}); }
+    void operator()(TakesWindowFrame& m) { seat_.video_out.takes_window_frame = m.on; }
+    void operator()(WindowFrame& m) { to_admin_scoped(event::WindowFrame{m.x, m.y, m.width, m.height, m.dragging}); }
     void operator()(Monitors& m) {
         seat_.video_in.monitors = m.cards;
         to_admin_scoped(event::Monitors{m.cards});

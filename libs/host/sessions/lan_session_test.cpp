@@ -95,18 +95,18 @@ TEST_F(LanSessionTest, TheSpecialistHearsWhereAWindowIsDraggedTo) {
     test::connect(specialist, pc);
     ASSERT_TRUE(until([&] { return seen().has_value(); }));
 
-    std::optional<event::MoveSizes> told;
+    std::optional<event::WindowFrame> told;
     EXPECT_TRUE(until([&] {
         const std::uint32_t place[] = {std::uint32_t(unix_millis() % 500)};
         xcb_configure_window(person, window, XCB_CONFIG_WINDOW_X, place);
         person.settle();
         for (const auto& event : test::sent_to(*specialist.admin))
             if (const auto* scoped = std::get_if<event::Scoped>(&event))
-                if (const auto* sizes = std::get_if<event::MoveSizes>(scoped->event.get())) told = *sizes;
+                if (const auto* sizes = std::get_if<event::WindowFrame>(scoped->event.get())) told = *sizes;
         return told.has_value();
     }));
-    EXPECT_TRUE(told->flag);
-    EXPECT_NEAR(told->h2, 65535 * 100 / 480, 200);
+    EXPECT_TRUE(told->dragging);
+    EXPECT_NEAR(told->height, 65535 * 100 / 480, 200);
 }
 
 // Its end would make it light again for nobody.

@@ -7,6 +7,7 @@
 #include "host/sessions/packet.h"
 #include "lan/wake.h"
 #include "link/video_writer.h"
+#include "proto/errors.h"
 
 namespace qz::host {
 
@@ -67,9 +68,9 @@ void seat_opened(Host& host, Seat& seat, bool relayed) {
         seat.video_in.live_since = Clock::now();
         seat.video_in.first_requests = 1;
         seat.path.send_control(control::KeyFrameRequest{});
-        seat.path.send_control(control::FeedOptionA{true});
-        seat.path.send_control(control::FeedOptionB{true});
-        seat.path.send_control(control::MoveSizesWanted{true});
+        seat.path.send_control(control::TakesMoveHints{true});
+        seat.path.send_control(control::TakesFullChroma{true});
+        seat.path.send_control(control::TakesWindowFrame{true});
         if (!seat.specialist_name.empty()) seat.path.send_control(control::SpecialistName{seat.specialist_name});
         return;
     }
@@ -86,7 +87,7 @@ void on_path(Host& host, Seat& seat, const Result<link::PathOutcome>& outcome) {
     }
     const std::string_view reason = outcome.error().text;
     diag("сеанс {}: путь не открылся: {}", seat.session, reason);
-    const bool forged = reason.contains("половинка ключа не сошлась с обязательством");
+    const bool forged = outcome.error().code == proto::forged_key;
     // What was refused needs no path any more, and for one that never opened another is looked for.
     if ((seat.access.closing || !seat.opened) && !forged) return;
     const auto text = forged ? "Сеанс прерван: проверка безопасности не пройдена (возможна подмена ключей)" : reason;
@@ -119,12 +120,12 @@ void publish_monitors(Host& host, Seat& seat) {
     if (auto cards = host.feed.screens(); !cards.empty()) seat.path.send_control(control::Monitors{std::move(cards)});
 }
 
-void publish_move_sizes(Host& host) {
+void publish_window_frame(Host& host) {
     for (auto& seat : host.seats.incoming) {
-        if (!seat || !seat->watched() || !seat->video_out.takes_move_sizes) continue;
+        if (!seat || !seat->watched() || !seat->video_out.takes_window_frame) continue;
         const auto& frame = host.feed.feed_of(seat->video_out.pinned_screen).window_frame();
-        if (std::exchange(seat->video_out.move_sizes_seen, frame.change) == frame.change) continue;
-        seat->path.send_control(control::MoveSizes{frame.x, frame.y, frame.width, frame.height, frame.dragging});
+        if (std::exchange(seat->video_out.window_frame_seen, frame.change) == frame.change) continue;
+        seat->path.send_control(control::WindowFrame{frame.x, frame.y, frame.width, frame.height, frame.dragging});
     }
 }
 

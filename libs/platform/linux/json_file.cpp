@@ -26,6 +26,10 @@ Result<> change_json(const Path& path, const std::function<Result<>(Json&)>& cha
 
     auto json = read_json(path);
     if (auto changed = change(json); !changed) return changed;
+    if (json.empty()) {
+        remove(path, error);
+        return error ? os_failure(path.string(), error.value()) : Result<>();
+    }
     const auto fresh = Path(path) += ".new";
     const Handle file(open(fresh.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0644));
     if (!file) return os_failure(fresh.string());

@@ -50,6 +50,11 @@ Path run_folder() { return machine("run", "/run/q-zandrel", "run"); }
 Path shared_run_folder() { return machine("run", "/run/q-zandrel", nullptr); }
 Path records() { return machine("records", "/var/lib/q-zandrel-records", "records"); }
 
+Path system_root() {
+    const auto root = variable("QZ_PLATFORM_ROOT");
+    return root && !root->empty() ? std::filesystem::absolute(*root) / "system" : Path("/");
+}
+
 Path default_state_dir() {
     std::error_code empty;
     if (auto set = variable("QZ_CLIENT_DIR")) return std::filesystem::absolute(*set, empty);

@@ -76,8 +76,11 @@ bool Process::wait(Clock::duration limit) const {
     return poll(&process, 1, std::chrono::ceil<std::chrono::milliseconds>(limit).count()) == 1;
 }
 
-Result<> Process::kill() const {
-    if (syscall(SYS_pidfd_send_signal, handle_.get(), SIGKILL, nullptr, 0) != 0)
+Result<> Process::ask_to_end() const { return signal(SIGTERM); }
+Result<> Process::kill() const { return signal(SIGKILL); }
+
+Result<> Process::signal(int number) const {
+    if (syscall(SYS_pidfd_send_signal, handle_.get(), number, nullptr, 0) != 0)
         return os_failure("process " + std::to_string(id_));
     return {};
 }

@@ -41,14 +41,6 @@ Result<> write_registry(std::string_view key, std::string_view name, const Regis
     });
 }
 
-Result<> remove_registry_value(std::string_view key, std::string_view name) {
-    return change_json(file(), [&](Json& all) -> Result<> {
-        const auto values = all.find(lower(key));
-        if (values == all.end() || !values->erase(lower(name))) return nothing_there(key, name);
-        return {};
-    });
-}
-
 Result<> remove_registry_key(std::string_view key) {
     return change_json(file(), [&](Json& all) -> Result<> {
         if (!all.erase(lower(key))) return nothing_there(key, "");

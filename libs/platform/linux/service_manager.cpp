@@ -57,6 +57,14 @@ Result<Json> ask_manager(std::string_view what, std::string_view name) {
     return std::move(**answer);
 }
 
+Result<ServiceStatus> ask_status(std::string_view name) {
+    const auto answer = ask_manager("status", name);
+    if (answer) return answer->get<ServiceStatus>();
+    // Services end with their manager.
+    if (answer.error().code == missing) return ServiceStatus();
+    return fail(answer.error());
+}
+
 class Link final : public ServiceLink {
 public:
     explicit Link(Pipe pipe) : pipe_(std::move(pipe)) {}
@@ -180,19 +188,17 @@ Result<ServiceConfig> service_config(std::string_view name) {
 Result<ServiceStatus> service_status(std::string_view name) {
     const auto all = service_records();
     if (const auto record = find(all, name); !record) return fail(record.error());
-    const auto answer = ask_manager("status", name);
-    if (answer) return answer->get<ServiceStatus>();
-    // Services end with their manager.
-    if (answer.error().code == missing) return ServiceStatus();
-    return fail(answer.error());
+    return ask_status(name);
 }
 
 Result<> remove_service(std::string_view name) {
-    const auto status = service_status(name);
+    const auto status = ask_status(name);
     if (!status) return fail(status.error());
     return change_service_records([&](ServiceRecords& all) -> Result<> {
         const auto record = find(all, name);
-        if (!record) return fail(record.error());
+        // One that was running when it was removed outlives a manager that crashed.
+        const bool is_done = !record && record.error().code == service_doomed && !status->process;
+        if (!record && !is_done) return fail(record.error());
         if (status->process)
             (*record)->doomed = true;
         else

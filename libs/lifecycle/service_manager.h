@@ -1,0 +1,19 @@
+// The installed service manager, which starts with the PC: as a unit of systemd where there is one.
+#pragma once
+#include <string>
+#include <vector>
+
+#include "base/result.h"
+
+namespace qz::lifecycle {
+
+inline constexpr char manager_unit[] = "q-zandrel";
+
+// False in a machine folder of one's own (QZ_PLATFORM_ROOT): nothing in there may touch the PC itself.
+bool has_systemd();
+Result<> systemctl(std::vector<std::string> arguments);
+
+// Ends it for good, and with it all services. Blocks.
+Result<> end_service_manager();
+
+}  // namespace qz::lifecycle

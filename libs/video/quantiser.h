@@ -1,0 +1,58 @@
+// How coarse each picture is coded, so that the road carries it in time.
+//
+// After a pause a new picture may take what the road carries in a moment, and is readable at once. In motion each takes
+// what the road carries from one to the next. Then the picture is sent again, finer each time, until nothing is left to
+// see; where something always moves, that happens along with it now and then. How large a picture will be is reckoned
+// from its detail, in motion also from those before it.
+#pragma once
+#include <cstddef>
+#include <cstdint>
+#include <optional>
+
+namespace qz::picture {
+
+inline constexpr int coarsest_quantiser = 51;
+int finest_quantiser();  // QZ_OH264_QP_FLOOR, read once
+
+class Quantiser {
+public:
+    struct Picture {
+        double time;  // ms
+        std::uint32_t bitrate, frame_ms;
+        double detail, fresh;  // see changes.h
+        bool again;            // nothing changed
+        bool key;
+    };
+    struct Plan {
+        int quantiser;
+        bool refine;       // code what did not change, too
+        std::size_t most;  // bytes; what is larger has to be coded again, coarser and as a key frame
+    };
+    Plan plan(const Picture& picture);
+    // What came of it. `sent` is false when nobody gets it.
+    void coded(std::size_t bytes, bool key, bool sent);
+
+    bool sharp() const { return shown_ <= 26; }
+    bool in_motion() const { return kind_ == moving; }
+    // Whether the same picture again would be finer, and in how many ms the road is free for that.
+    std::optional<double> refine_in() const;
+
+private:
+    double bytes(double detail, int quantiser) const;
+    double expected(int quantiser) const;  // bytes of the planned picture
+
+    Picture picture_{};
+    Plan plan_{};
+    int shown_ = coarsest_quantiser;  // of the coarsest part of what is shown
+    int least_ = 0;                   // for a picture that has to be coded again
+    bool outgrown_ = false;           // finer than this there is no room for the picture
+    double owed_ = 0;                 // bytes that the road has not carried yet
+    double saved_ = 1e9;              // bytes that it could have carried while there were none, up to a burst
+    double share_ = 0;                // of a picture that saves nothing and needs no more
+    std::optional<double> changed_;   // when the last changed picture came; ms
+    double motion_fresh_ = 0;         // and what it brought
+    enum Kind { still, moving, again } kind_ = still;
+    double motion_ = 1;  // what a moving picture takes, as a part of what it would take alone
+};
+
+}  // namespace qz::picture

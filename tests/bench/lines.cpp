@@ -1,0 +1,192 @@
+// What a specialist sees over the lines that people have: how late, how sharp, and whether it ever stands still.
+//
+//   qz-bench lines [line=NAME] [load=NAME] [seconds=20] [runs=1] [mode=0] [keep=FOLDER]
+//
+// A line is one of those below or "MBIT,DELAY_MS,QUEUE_MS,LOSS_PERCENT". Each run is a session of its own, with all
+// loads one after the other; what is printed is the median of the runs, or the worst of them where it says "longest".
+// In `keep` lie the PC's log and the last picture of each load.
+#include <fmt/format.h>
+
+#include "bench.h"
+#include "specialist.h"
+#include "support/line.h"
+
+namespace {
+using namespace qz;
+using bench::Desktop;
+using bench::Specialist;
+
+struct Case {
+    const char* name;
+    test::LineSpeed speed;
+};
+const Case cases[] = {
+    {"lan", {1000, 0ms, 50ms, 0}}, {"20", {20, 30ms, 50ms, 0}},       {"10", {10, 20ms, 100ms, 0}},
+    {"5", {5, 20ms, 150ms, 0}},    {"loss", {10, 20ms, 100ms, 0.01}},
+};
+
+enum class Input { none, key, click };
+struct Load {
+    const char* name;
+    void (Desktop::*paint)(int number);
+    int least_ms, most_ms;      // pauses between the changes
+    Input input = Input::none;  // the change answers it
+};
+constexpr Load loads[] = {
+    {"clicks", &Desktop::tick_box, 400, 700, Input::click},
+    {"typing", &Desktop::letter, 90, 170, Input::key},
+    {"pages", &Desktop::page, 3000, 3000},
+    {"scroll", &Desktop::scroll, 33, 33},
+    {"film", &Desktop::film, 33, 33},
+};
+
+double seconds(Clock::duration time) { return std::chrono::duration<double>(time).count(); }
+
+struct Figures {
+    double frozen, delay, late, likeness, readable, sharp, pictures, kilobytes, dropped, after;
+};
+
+Figures play(const Load& load, Desktop& desktop, Specialist& specialist, const test::Line& line, int& number,
+             Clock::duration time) {
+    struct Change {
+        int number;
+        Instant asked, at;
+    };
+    std::vector<Change> changes;
+    std::minstd_rand random(1);
+    specialist.take();
+    const auto before = line.carried()[0];
+    const Instant start = Clock::now();
+    auto next = start;
+    while (elapsed(start) < time) {
+        ++number;
+        (desktop.*load.paint)(number);
+        specialist.expect(number, desktop.part());
+        next = std::max(
+            next + std::chrono::milliseconds(std::uniform_int_distribution(load.least_ms, load.most_ms)(random)),
+            Clock::now());
+        std::this_thread::sleep_until(next);
+        const Instant asked = Clock::now();
+        if (load.input == Input::key)
+            for (bool down : {true, false}) specialist.send(command::Input{proto::input::Key{'A', down}});
+        if (load.input == Input::click)
+            for (bool down : {true, false}) specialist.send(command::Input{Desktop::click(down)});
+        if (load.input != Input::none) desktop.wait_for_input();
+        desktop.show(number);
+        changes.push_back({number, asked, Clock::now()});
+    }
+    const auto end = Clock::now();
+    const auto whole = desktop.whole();
+    std::this_thread::sleep_for(load.least_ms > 1000 ? 3s : 1s);
+    const auto after = line.carried()[0];
+    const auto seen = specialist.take();
+
+    std::vector<double> delays, likeness, readable, sharp;
+    int pictures = 0;
+    double frozen = 0;
+    auto shown = seen.begin();
+    Instant last = start;
+    for (std::size_t i = 0; i < changes.size(); ++i) {
+        const auto& change = changes[i];
+        const auto first = std::find_if(shown, seen.end(), [&](const auto& s) { return s.number >= change.number; });
+        const bool fresh = first != shown || i == 0;
+        const Instant came = first == seen.end() ? Clock::now() : first->at;
+        delays.push_back(seconds(came - change.at) * 1000);
+        // Since the picture before, or since there was something new to see.
+        if (fresh) frozen = std::max(frozen, seconds(came - std::max(last, change.at)));
+        if (first == seen.end()) continue;
+        shown = first;
+        last = came;
+        if (first->number != change.number) continue;
+        ++pictures;
+        likeness.push_back(first->likeness);
+        const auto reaches = [&](double enough) {
+            const auto at = std::find_if(
+                first, seen.end(), [&](const auto& s) { return s.number != change.number || s.likeness >= enough; });
+            return at == seen.end() || at->number != change.number ? 99 : seconds(at->at - change.at);
+        };
+        readable.push_back(reaches(30));
+        sharp.push_back(reaches(40));
+    }
+    const auto last_picture = specialist.last();
+    return {.frozen = frozen,
+            .delay = bench::quantile(delays, 0.5),
+            .late = bench::quantile(delays, 0.95),
+            .likeness = bench::quantile(likeness, 0.5),
+            .readable = bench::quantile(readable, 0.5),
+            .sharp = bench::quantile(sharp, 0.5),
+            .pictures = pictures / seconds(end - start),
+            .kilobytes = double(after.bytes - before.bytes) / 1000 / seconds(end - start),
+            .dropped = double(after.dropped - before.dropped),
+            .after = last_picture.pixels ? whole.likeness(last_picture) : 0};
+}
+
+// The median of what the runs say; the worst where that matters.
+void print(const Load& load, const std::vector<Figures>& runs) {
+    const auto median = [&](double Figures::*figure, double part = 0.5) {
+        std::vector<double> values;
+        for (const auto& run : runs) values.push_back(run.*figure);
+        return bench::quantile(values, part);
+    };
+    const auto when = [](double time) { return time > 90 ? "never" : fmt::format("{:.2f} s", time); };
+    fmt::print("{:8}{:7.2f} s{:9.0f}{:8.0f} ms{:8.0f} dB{:>9}{:>9}{:9.0f} dB{:9.1f}{:9.0f}{:8.0f}\n", load.name,
+               median(&Figures::frozen, 1), median(&Figures::delay), median(&Figures::late), median(&Figures::likeness),
+               when(median(&Figures::readable)), when(median(&Figures::sharp)), median(&Figures::after, 0),
+               median(&Figures::pictures), median(&Figures::kilobytes), median(&Figures::dropped));
+    std::fflush(stdout);
+}
+
+void measure(const Case& line_case) {
+    const auto chosen = bench::option("load");
+    const auto time = std::chrono::seconds(std::stoi(bench::option("seconds").value_or("20")));
+    const auto mode = std::uint8_t(std::stoi(bench::option("mode").value_or("0")));
+    const auto keep = bench::option("keep");
+
+    std::map<std::string, std::vector<Figures>> figures;
+    for (int run = std::stoi(bench::option("runs").value_or("1")); run > 0; --run) {
+        const std::array<test::Network, 2> networks;
+        if (!networks[0].exists() || !networks[1].exists()) throw std::runtime_error("networks need all rights");
+        const test::Line line(networks[0], networks[1], line_case.speed);
+        test::TwoServices pcs(test::Road::lan, int(bench::screen.width), int(bench::screen.height), networks.data());
+        Desktop desktop(pcs.pc);
+        Specialist specialist(pcs);
+        if (mode) specialist.send(command::SetQualityMode{mode});
+        std::this_thread::sleep_for(2s);
+        int number = 0;
+        for (const auto& load : loads) {
+            if (chosen && *chosen != load.name) continue;
+            figures[load.name].push_back(play(load, desktop, specialist, line, number, time));
+            if (!keep) continue;
+            std::filesystem::create_directories(*keep);
+            const auto name = fmt::format("{}/{}-{}-{}", *keep, line_case.name, load.name, run);
+            if (const auto last = specialist.last(); last.pixels) test::save_png(last, name + ".png");
+            test::write_text(fmt::format("{}/{}-{}.log", *keep, line_case.name, run), pcs.pc.log());
+        }
+    }
+    const auto& [mbit, delay, queue, loss] = line_case.speed;
+    fmt::print("{} Mbit/s, round trip {} ms, queue {} ms, loss {} %\n", mbit, 2 * delay.count(), queue.count(),
+               loss * 100);
+    fmt::print(
+        "         longest   change to viewer    likeness of what changed        in the  pictures       kB packets\n"
+        "          frozen   median    95 %      at once    30 dB    40 dB         end  a second a second dropped\n");
+    for (const auto& load : loads)
+        if (figures.contains(load.name)) print(load, figures[load.name]);
+}
+
+void run() {
+    const auto chosen = bench::option("line");
+    test::LineSpeed own;
+    double delay = 0, queue = 0, loss = 0;
+    if (chosen && std::sscanf(chosen->c_str(), "%lf,%lf,%lf,%lf", &own.mbit, &delay, &queue, &loss) == 4) {
+        own.delay = std::chrono::milliseconds(int(delay));
+        own.queue = std::chrono::milliseconds(int(queue));
+        own.loss = loss / 100;
+        return measure({"own", own});
+    }
+    for (const auto& one : cases)
+        if (!chosen || *chosen == one.name) measure(one);
+}
+
+const bench::Measurement lines("lines", run);
+
+}  // namespace
