@@ -45,7 +45,7 @@ struct ServerSession : test::TwoPcs<ScreenAndServers> {
         ASSERT_TRUE(until([&] { return viewer(); }));
     }
     void open_by_password() {
-        set_password("верный пароль");
+        if (!device(pc).password_set) set_password("верный пароль");
         call();
         specialist.ask(specialist.admin, command::Access{viewer()->session, SecretText("верный пароль")});
         ASSERT_TRUE(until([&] { return sees(); }));
@@ -223,6 +223,16 @@ TEST_F(ServerSession, NobodyWaitsForWhatIsOnlyMentioned) {
     call();
     pc.ask(pc.client, command::ConsentReply{question(), true});
     EXPECT_TRUE(comes([&] { return sees(); }, 5s));
+}
+
+TEST_F(ServerSession, ASilentServerHoldsUpNothingElse) {
+    node.set_silent(true);
+    specialist.ask(specialist.admin, command::Connect{pc.host.number});
+    specialist.ask(specialist.client, command::SetIdleLimit{5});
+    specialist.ask(specialist.admin, command::Connect{"127.0.0.1:1"});
+    EXPECT_TRUE(until_told(*specialist.client, "Сеанс закроется через 5 мин бездействия"));
+    EXPECT_TRUE(until_told(*specialist.admin, "ошибка UDP"));  // of the local network
+    EXPECT_TRUE(specialist.host.items_in_hand);
 }
 
 TEST_F(ServerSession, TheAnswerOfThePersonReachesTheServerOnTheNextLink) {

@@ -105,7 +105,8 @@ TEST(Lan, APcThatStartedAnewCanBeDialledAtOnce) {
     EXPECT_TRUE(test::soon(
         [&] {
             pcs.admin->send(command::Connect{pcs.address()});
-            return pcs.admin->wait<event::SeatStatus>([](const auto& status) { return status.needs_password; }, 1s);
+            return pcs.admin->wait<event::SeatStatus>([](const auto& status) { return status.needs_password; }, 1s)
+                .has_value();
         },
         8s));
 }

@@ -94,7 +94,6 @@ Task<> hang_up(Host& host, std::string session) {
 
 Task<> connect_over_server(Host& host, Called called, std::shared_ptr<LocalAttempt> attempt) {
     if (!called.number.empty()) host.book.clear_target(called.number);
-    host.lan.cancel_dials();
     const std::string name = host.account.specialist_name();
 
     Inbox<Answer> answers(host.loop, 1);
@@ -115,6 +114,7 @@ Task<> connect_over_server(Host& host, Called called, std::shared_ptr<LocalAttem
 
 Task<> run(Host& host, const HostCmd&, command::JoinByInvite& wish) {
     host.attempt.reset();
+    host.lan.cancel_dials();
     return connect_over_server(host, {{}, std::move(wish.code), {}});
 }
 

@@ -34,6 +34,7 @@ Host::Host(Loop& loop, Pool& pool, const HostCfg& cfg, RecoveryBook& book, Devic
                  .files_allowed = [this] { return files_allowed; }}),
       forwards(loop, [this](auto connection, const auto& forward) { carry(*this, std::move(connection), forward); }),
       items(loop),
+      disk_items(loop),
       unanswered(loop),
       mentioned(loop),
       video_news(loop),

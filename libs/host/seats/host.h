@@ -2,7 +2,8 @@
 //
 // Work comes in two kinds:
 //  - Control items (pushes of the server, commands that have to wait for something, new links to the server) are
-//    handled one at a time, each to its end. After each wait look a seat up again.
+//    handled one at a time, each to its end. After each wait look a seat up again. Those that only wait for this PC's
+//    disk have a queue of their own, so that no silent server holds them up.
 //  - Data (packets, pictures, input, transfers, LAN events, results from the pool, clocks) is handled at once by plain
 //    functions that never wait, also while a control item does.
 // Ending a session and taking a right from a peer happen at once too; the server is told afterwards.
@@ -36,6 +37,7 @@ struct Host {
 
     // Handles `item` after all that came before it.
     void control(ControlItem item) { items.push(std::move(item)); }
+    void keep(ControlItem item) { disk_items.push(std::move(item)); }
 
     // Runs `work` on the pool, where it may block; `then(host, result)` follows at once, and must not wait.
     template <class Work, class Then>
@@ -88,8 +90,8 @@ struct Host {
     tunnel::Forwards forwards;          // into the session that the specialist looks at
     Counters counters;
 
-    Inbox<ControlItem> items;
-    bool item_in_hand = false;
+    Inbox<ControlItem> items, disk_items;
+    int items_in_hand = 0;
     Inbox<proto::Wire> unanswered;
     std::vector<proto::Wire> mentions;
     Signal mentioned;

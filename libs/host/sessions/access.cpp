@@ -207,7 +207,7 @@ void remember_admitted_lan(Host& host, const Seat& seat) {
     auto remember = [folder = host.cfg.state_dir, address = seat.lan->peer.address().to_string(),
                      key = seat.lan->peer_key] { lan::remember_device(folder, address, key); };
     // One after the other: each reads the list and writes it anew.
-    host.control([remember](Host& host) -> Task<> { co_await host.pool.run(remember); });
+    host.keep([remember](Host& host) -> Task<> { co_await host.pool.run(remember); });
 }
 
 bool send_control_early(Host& host, Seat& seat, const proto::ControlMessage& message) {

@@ -184,10 +184,8 @@ Task<> look_up(Host& host, std::string target, std::optional<std::uint8_t> mode,
     const auto cancelled = host.lan.cancelled;
     const auto found = co_await lan::resolve_target(target);
     if (found) diag("адрес {} найден за {} мс", target, elapsed(start) / 1ms);
-    host.control([=](Host& host) -> Task<> {
-        if (cancelled != host.lan.cancelled || (attempt && attempt->cancelled)) co_return;
-        found ? dial(host, *found, mode, attempt) : notify_admin(host, found.error().text);
-    });
+    if (cancelled != host.lan.cancelled || (attempt && attempt->cancelled)) co_return;
+    found ? dial(host, *found, mode, attempt) : notify_admin(host, found.error().text);
 }
 
 }  // namespace
