@@ -12,7 +12,7 @@ GROWING = ["apps/desktop", "libs/ui", "libs/host", "libs/channel", "libs/transfe
 
 # In the service, only what is given to one of these reaches people.
 SERVICE = {"libs/host", "libs/channel", "libs/transfer", "libs/tunnel"}
-TELLS = re.compile("notify|notice|fanout|say$|warn$|tell_|to_client|to_admin|card$")
+TELLS = re.compile("notify|notice|fanout|say$|warn$|tell|to_client|to_admin|card$")
 
 TOKEN = re.compile(r"""//.*|'(?:\\.|[^'\\])'|"((?:\\.|[^"\\\n])*)"|[()]|\w+|[^\w\s]""")
 

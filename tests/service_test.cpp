@@ -178,6 +178,18 @@ TEST_F(Services, A_removed_service_goes_once_it_has_stopped) {
     EXPECT_TRUE(soon([&] { return service_config("QService").error().code == service_missing; }));
 }
 
+TEST_F(Services, A_removed_service_can_be_forgotten_when_its_manager_crashed_first) {
+    enrol();
+    start_manager();
+    ASSERT_TRUE(becomes(service_running));
+    ASSERT_TRUE(remove_service("QService"));
+    ASSERT_TRUE(manager->kill());
+    ASSERT_TRUE(manager->wait(20s));
+    EXPECT_EQ(service_config("QService").error().code, service_doomed);
+    EXPECT_TRUE(remove_service("QService"));
+    EXPECT_EQ(service_config("QService").error().code, service_missing);
+}
+
 TEST_F(Services, One_whose_program_was_deleted_is_an_orphan_once_it_has_stopped) {
     const auto folder = dir / "programs/Q-Zandrel", image = folder / "q-service";
     create_directories(folder);
@@ -243,7 +255,7 @@ struct Installed : Services {
         if (geteuid() != 0) GTEST_SKIP() << "only root's folders count as the machine's";
         create_directories(folder);
         for (const auto* name : {"q-service", "q-service-manager"}) copy_file(programs / name, folder / name);
-        copy_file("/bin/sleep", folder / "q-zandrel-client");
+        for (const auto* name : {"q-zandrel-client", "q-clipboard-keeper"}) copy_file("/bin/sleep", folder / name);
         for (const auto& entry : {menu, autostart}) test::write_text(entry, "[Desktop Entry]");
         enrol(true, folder / "q-service");
         manager = start(program(folder / "q-service-manager")).value();
@@ -259,17 +271,20 @@ struct Installed : Services {
 };
 
 TEST_F(Installed, The_product_is_removed_whole_or_can_be_removed_again) {
-    const auto window = start({.program = folder / "q-zandrel-client", .arguments = {"60"}}).value();
+    const auto window = start(program(folder / "q-zandrel-client", {"60"})).value(),
+               keeper = start(program(folder / "q-clipboard-keeper", {"60"})).value();
     std::filesystem::remove(autostart);
     test::write_text(autostart / "in the way", "");
     const auto [code, text] = remove().end();
     EXPECT_EQ(code, 1);
     EXPECT_THAT(text, StartsWith(autostart.native()));
-    EXPECT_TRUE(window.ended());
+    EXPECT_TRUE(window.ended() && keeper.ended());
     EXPECT_TRUE(std::filesystem::exists(menu) && std::filesystem::exists(folder / "q-service"))
         << "with these it can be repeated";
 
     remove_all(autostart);
+    copy_file("/bin/sleep", folder / "q-zandrel-client");  // installed anew meanwhile
+    test::write_text(dir / "state/uninstall-removal.v1.json", "{damaged");
     EXPECT_EQ(remove().end(), std::pair(0, std::string()));
     expect_nothing_left();
 }

@@ -123,6 +123,8 @@ Result<> remove_product() {
     failures.note(close_installed_windows());
     if (const auto retired = retire_services(); !retired)
         return fail(retired.error().text + "; файлы и запись в списке программ сохранены — повторите штатное удаление");
+    // What keeps people's clipboards, or was opened meanwhile.
+    failures.note(end_programs(running_programs(), 2s));
     remove_system_files(failures);
 
     auto receipt = records::open_removal_receipt(platform::default_state_dir(),

@@ -14,6 +14,7 @@ std::optional<std::string> variable(const char* name);
 
 Path program_data();   // PROGRAMDATA, else the machine's folder for data of programs
 Path local_data();     // LOCALAPPDATA, else this user's
+Path config_folder();  // where this user's desktop finds its settings
 Path program_files();  // where programs are installed
 Path public_folder();  // what all users of the PC share
 Path run_folder();     // sockets, locks and shared-memory names; gone after a restart

@@ -128,6 +128,12 @@ bool button(Ui& ui, const Button& button) {
     return response.clicked;
 }
 
+bool copy_text(std::string_view text) {
+    static platform::Clipboard clipboard;
+    const auto written = clipboard.write({.text = std::string(text)}, clipboard.change(), [] { return true; });
+    return written && *written == platform::Clipboard::Write::done;
+}
+
 bool copy_button(Ui& ui, const CopyButton& copy, Status& status) {
     constexpr double seconds = 1.6;
     const std::string name = copy.name.empty() ? "copy" : std::string(copy.name);
@@ -149,9 +155,7 @@ bool copy_button(Ui& ui, const CopyButton& copy, Status& status) {
         write(ui, told.shown(), {12}, {corner, size}, faded(palette().success, fade->out * fade->in));
     }
     if (!clicked) return false;
-    static platform::Clipboard clipboard;
-    const auto written = clipboard.write({.text = std::string(copy.copied)}, clipboard.change(), [] { return true; });
-    if (!written || *written != platform::Clipboard::Write::done) {
+    if (!copy_text(copy.copied)) {
         status.error(ui, "Не удалось скопировать");
         return false;
     }

@@ -34,6 +34,8 @@ struct Button {
 };
 [[nodiscard]] bool button(Ui& ui, const Button& button);
 
+bool copy_text(std::string_view text);  // stays when this program ends
+
 // Copies `copied`, and says so above the button for a moment.
 struct CopyButton {
     std::string_view copied;

@@ -158,10 +158,3 @@ TEST(Ui, ScreenReadersFindAndPressWhatIsShown) {
     EXPECT_EQ(all->child(2)->role(), QAccessible::CheckBox);
     EXPECT_TRUE(all->child(2)->state().checked && all->child(2)->state().disabled);
 }
-
-int main(int argc, char** argv) {
-    qputenv("QT_QPA_PLATFORM", "offscreen");
-    testing::InitGoogleMock(&argc, argv);
-    Application app(argc, argv);
-    return RUN_ALL_TESTS();
-}

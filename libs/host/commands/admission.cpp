@@ -72,7 +72,7 @@ void run(Host& host, const HostCmd&, command::Access& wish) {
 
 void run(Host& host, const HostCmd& from, command::Factor& wish) {
     if (!longer_than(wish.code.reveal(), 3)) {
-        fanout_admin(host.programs, event::Problem{"Код короче 4 символов"});
+        tell_admin(host, "Код короче 4 символов");
         return;
     }
     if (send_code(host, wish.code)) return;

@@ -1,20 +1,19 @@
 // The disk of the PC in the specialist's session.
 #include "host/commands/commands.h"
+#include "host/sessions/notices.h"
 #include "host/sessions/seat_files.h"
 
 namespace qz::host {
 
 namespace {
 
-void say(Host& host, std::string_view text) { fanout_admin(host.programs, event::Problem{std::string(text)}); }
-
 // The answer comes over the session. `question` is empty when its path is out of bounds; `again` is asked when no
 // answer comes.
 void ask_disk(Host& host, const HostCmd& from, const std::optional<Bytes>& question,
               const std::optional<Bytes>& again) {
     auto* seat = seat_of(host, from);
-    if (!seat || !seat->views() || seat->access.peer_restricted) return say(host, "Нет сеанса");
-    if (!question || !again) return say(host, "Путь слишком длинный");
+    if (!seat || !seat->views() || seat->access.peer_restricted) return tell_admin(host, "Нет сеанса");
+    if (!question || !again) return tell_admin(host, "Путь слишком длинный");
     seat->files.ask_disk(*question, *again);
 }
 void ask_disk(Host& host, const HostCmd& from, const std::optional<Bytes>& question) {
@@ -29,7 +28,7 @@ void change_disk(Host& host, const HostCmd& from, const std::optional<Bytes>& re
 
 void run(Host& host, const HostCmd& from, command::DiskList& wish) { ask_disk(host, from, proto::disk_ask(wish.path)); }
 void run(Host& host, const HostCmd& from, command::Pull& wish) {
-    if (any_streaming(host)) return say(host, "Уже идёт передача файла");
+    if (any_streaming(host)) return tell_admin(host, "Уже идёт передача файла");
     ask_disk(host, from, proto::disk_pull(wish.remote));
 }
 void run(Host& host, const HostCmd& from, command::DiskRemove& wish) {

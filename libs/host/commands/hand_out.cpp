@@ -19,8 +19,9 @@ constexpr auto patience = 90s;    // with a PC that owes an answer; the person t
 constexpr auto knock_every = 2s;  // until it lets the file in: on a direct road messages get lost
 constexpr auto turn_period = 40ms, sending_period = 3ms;
 
-void say(Host& host, std::string text) { fanout_admin(host.programs, event::Problem{std::move(text)}); }
-void say(Host& host, std::string_view label, std::string_view text) { say(host, fmt::format("{}: {}", label, text)); }
+void say(Host& host, std::string_view label, std::string_view text) {
+    tell_admin(host, fmt::format("{}: {}", label, text));
+}
 
 Result<std::deque<std::string>> numbers_of(const std::vector<std::string>& targets) {
     std::deque<std::string> numbers;
@@ -191,7 +192,7 @@ Task<> hand_out(Host& host) {
             run.dialling = true;
             host.control(dial_next);
         } else if (run.waiting.empty() && run.targets.empty()) {
-            say(host, "Раздача закончена");
+            tell_admin(host, "Раздача закончена");
             host.hand_out.reset();
             co_return;
         }
@@ -235,15 +236,15 @@ bool send_code(Host& host, const SecretText& code) {
 }
 
 Task<> run(Host& host, const HostCmd& from, command::DropOpen& wish) {
-    if (host.hand_out) co_return say(host, "Раздача уже идёт");
+    if (host.hand_out) co_return tell_admin(host, "Раздача уже идёт");
     auto numbers = numbers_of(wish.targets);
-    if (!numbers) co_return say(host, numbers.error().text);
+    if (!numbers) co_return tell_admin(host, numbers.error().text);
     auto file = co_await host.pool.run([path = wish.path, rights = rights_of(from)] {
         return rights.run([&] { return transfer::open_sized_source(path); });
     });
-    if (!file) co_return say(host, file.error().text);
+    if (!file) co_return tell_admin(host, file.error().text);
     const auto count = numbers->size();
-    say(host, fmt::format("Раздача: {} ПК, сразу {}. Файл {}", count, std::min(count, at_once), file->name));
+    tell_admin(host, fmt::format("Раздача: {} ПК, сразу {}. Файл {}", count, std::min(count, at_once), file->name));
     host.hand_out = std::make_unique<HandOut>(HandOut{.waiting = std::move(*numbers),
                                                       .password = std::move(wish.password),
                                                       .file = std::move(*file),

@@ -12,7 +12,6 @@ namespace qz::host {
 
 namespace {
 
-void say(Host& host, std::string text) { fanout(host.programs, event::Problem{std::move(text)}); }
 void warn(Host& host, std::string text) { fanout(host.programs, event::Notice{std::move(text)}); }
 
 // Writes a setting off the loop; false when it could not be kept.
@@ -32,17 +31,16 @@ Task<> ask_lan_pc(Host& host, std::string target) {
     if (card)
         fanout_admin(host.programs, event::LanCard{std::move(*card)});
     else
-        fanout_admin(host.programs, event::Problem{card.error().text});
+        tell_admin(host, card.error().text);
 }
 
 }  // namespace
 
 Task<> run(Host& host, const HostCmd&, command::SetLanOnly& wish) {
-    if (!co_await store(host, lan::set_lan_only, wish.on))
-        co_return fanout_client(host.programs, event::Notice{card(host, client_title, "Настройка не сохранилась")});
+    if (!co_await store(host, lan::set_lan_only, wish.on)) co_return notify_client(host, "Настройка не сохранилась");
     fanout(host.programs, event::LanOnly{wish.on});
-    fanout_client(host.programs, event::Problem{wish.on ? "Принимаются подключения только из локальной сети"
-                                                        : "Подключения по паролю через сервер снова разрешены"});
+    tell_client(host, wish.on ? "Принимаются подключения только из локальной сети"
+                              : "Подключения по паролю через сервер снова разрешены");
 }
 
 Task<> run(Host& host, const HostCmd&, command::SetLanDiscovery& wish) {
@@ -67,13 +65,13 @@ Task<> run(Host& host, const HostCmd&, command::SetLanPort& wish) {
     const auto old = host.lan.port;
     if (wish.port == old) co_return;
     if (lan_sessions(host))
-        co_return say(host,
-                      "Новый порт локальной сети сохранён и будет применён после завершения активных сеансов по IP");
+        co_return tell(host,
+                       "Новый порт локальной сети сохранён и будет применён после завершения активных сеансов по IP");
     if (!open_lan_listener(host, wish.port))
         co_return notify(host,
                          fmt::format("UDP-порт {} занят; прямые подключения остались на порту {}", wish.port, old));
     fanout(host.programs, link_state(host));
-    say(host, "Новый порт локальной сети применён");
+    tell(host, "Новый порт локальной сети применён");
 }
 
 Task<> run(Host& host, const HostCmd&, command::SetSoundCapture& wish) {
@@ -93,9 +91,9 @@ void run(Host& host, const HostCmd&, command::LanInfo& wish) {
 void run(Host& host, const HostCmd&, command::PickNode& wish) {
     const auto& book = host.net.search.book;
     if (host.net.searching)
-        fanout_admin(host.programs, event::Problem{"Выбор узла уже идёт"});
+        tell_admin(host, "Выбор узла уже идёт");
     else if (book.current == wish.node)
-        fanout_admin(host.programs, event::Problem{fmt::format("Узел {} уже текущий", wish.node)});
+        tell_admin(host, fmt::format("Узел {} уже текущий", wish.node));
     else if (!book.find(wish.node))
         notify_admin(host, fmt::format("Узел {} не из каталога", wish.node));
     else

@@ -36,8 +36,6 @@ Task<bool> keep(Host& host, const Setting& setting, std::string text,
     co_return kept;
 }
 
-void say(Host& host, std::string text) { fanout(host.programs, event::Problem{std::move(text)}); }
-
 Task<bool> keep_rights(Host& host, std::uint32_t rights) {
     const bool kept = co_await keep(host, settings::access_profile, std::to_string(rights));
     if (kept) fanout(host.programs, event::PasswordRights{rights});
@@ -92,15 +90,15 @@ Task<> run(Host& host, const HostCmd&, command::SetAccessMode& wish) {
     if (!co_await keep(host, settings::access_mode, std::to_string(mode))) co_return;
     fanout(host.programs, event::AccessMode{mode});
     constexpr const char* meaning[]{"спрашивать всегда", "спрашивать при открытом окне"};
-    say(host,
-        mode == choice::password_only ? "Вход без пароля выключен" : fmt::format("Вход без пароля: {}", meaning[mode]));
+    tell(host, mode == choice::password_only ? "Вход без пароля выключен"
+                                             : fmt::format("Вход без пароля: {}", meaning[mode]));
 }
 
 Task<> run(Host& host, const HostCmd&, command::SetPasswordRights& wish) {
     const auto rights =
         (sound_choice(wish.mask) & ~tunnel_rights) | (access_profile(host.cfg.state_dir) & tunnel_rights);
     if (co_await keep_rights(host, rights))
-        say(host, fmt::format("Доступ по паролю: {}", rights & control ? "полный" : "только просмотр"));
+        tell(host, fmt::format("Доступ по паролю: {}", rights & control ? "полный" : "только просмотр"));
 }
 
 Task<> run(Host& host, const HostCmd&, command::SetFilePolicy& wish) {
@@ -112,7 +110,7 @@ Task<> run(Host& host, const HostCmd&, command::SetFilePolicy& wish) {
     if (wish.clipboard == choice::text_and_files) rights |= clipboard;
     if (!co_await keep_rights(host, rights)) co_return;
     fanout(host.programs, file_policy(rights));
-    say(host, fmt::format("Политика данных: {}", actions::describe_flags(rights)));
+    tell(host, fmt::format("Политика данных: {}", actions::describe_flags(rights)));
 }
 
 Task<> run(Host& host, const HostCmd&, command::SetTunnelPolicy& wish) {
@@ -124,7 +122,7 @@ Task<> run(Host& host, const HostCmd&, command::SetTunnelPolicy& wish) {
     fanout(host.programs, policy);
     constexpr const char* meaning[]{"Туннели на этом ПК запрещены", "Туннели разрешены только к этому ПК",
                                     "Туннели разрешены к этому ПК и частным сетям"};
-    say(host, meaning[policy.policy]);
+    tell(host, meaning[policy.policy]);
 }
 
 Task<> run(Host& host, const HostCmd&, command::SetAllowedDevices& wish) {
@@ -143,7 +141,7 @@ Task<> run(Host& host, const HostCmd&, command::SetAllowedDevices& wish) {
     }
     if (!co_await keep(host, settings::allowed_devices, std::move(text), not_kept)) co_return;
     fanout(host.programs, event::AllowedDevices{std::move(keys)});
-    say(host, "Список разрешённых сохранён");
+    tell(host, "Список разрешённых сохранён");
 }
 
 Task<> run(Host& host, const HostCmd&, command::SetLanAllow& wish) {
@@ -157,7 +155,7 @@ Task<> run(Host& host, const HostCmd&, command::SetLanAllow& wish) {
     if (!co_await keep(host, settings::allowed_subnets, text, "Список подсетей не сохранился")) co_return;
     host.lan.rules.allowed = std::move(*subnets);
     fanout(host.programs, list);
-    say(host, "Список подсетей сохранён");
+    tell(host, "Список подсетей сохранён");
 }
 
 // Peers feel the change of both at once, whatever the host waits for.
@@ -166,7 +164,7 @@ void run(Host& host, const HostCmd&, command::SetFilesReceive& wish) {
     host.keep([on = wish.on](Host& host) -> Task<> {
         const bool kept = co_await keep(host, settings::files_allowed, on ? "1" : "0");
         fanout(host.programs, event::FilesReceive{on});
-        if (kept) say(host, on ? "Файлы разрешены" : "Файлы запрещены");
+        if (kept) tell(host, on ? "Файлы разрешены" : "Файлы запрещены");
     });
 }
 void run(Host& host, const HostCmd& from, command::SetFileLimit& wish) {
@@ -190,14 +188,14 @@ void run(Host& host, const HostCmd& from, command::AutoUpdateGet&) {
 Task<> run(Host& host, const HostCmd&, command::SetIdleLimit& wish) {
     if (!co_await keep(host, settings::idle_limit, std::to_string(wish.minutes))) co_return;
     fanout(host.programs, event::IdleLimit{wish.minutes});
-    say(host, wish.minutes ? fmt::format("Сеанс закроется через {} мин бездействия", wish.minutes)
-                           : "Предел бездействия выключен");
+    tell(host, wish.minutes ? fmt::format("Сеанс закроется через {} мин бездействия", wish.minutes)
+                            : "Предел бездействия выключен");
 }
 
 Task<> run(Host& host, const HostCmd&, command::SetLockOnEnd& wish) {
     if (!co_await keep(host, settings::lock_on_end, wish.on ? "1" : "0")) co_return;
     fanout(host.programs, event::LockOnEnd{wish.on});
-    say(host, wish.on ? "ПК заблокируется после последнего сеанса" : "Блокировка после сеанса выключена");
+    tell(host, wish.on ? "ПК заблокируется после последнего сеанса" : "Блокировка после сеанса выключена");
 }
 
 }  // namespace qz::host

@@ -22,7 +22,7 @@ void tell_peer(Host& host, const HostCmd& from, const proto::ControlMessage& mes
 void send_power(Host& host, const HostCmd& from, const proto::ControlMessage& message, std::string_view confirmation) {
     auto* seat = seat_of(host, from);
     const bool reached = seat && seat->views() && !seat->access.awaiting_password && seat->path.send_control(message);
-    fanout_admin(host.programs, event::Problem{reached ? std::string(confirmation) : "Нет сеанса"});
+    tell_admin(host, reached ? std::string(confirmation) : "Нет сеанса");
 }
 
 }  // namespace
@@ -56,7 +56,7 @@ void run(Host& host, const HostCmd& from, command::AskDiagnostics&) {
 void run(Host& host, const HostCmd& from, command::SetInputLock& wish) {
     auto* seat = steered(host, from);
     if (!seat || !seat->path.send_control(control::InputLock{wish.on})) return;
-    fanout_admin(host.programs, event::Problem{wish.on ? "Ввод на том ПК выключен" : "Ввод на том ПК включён"});
+    tell_admin(host, wish.on ? "Ввод на том ПК выключен" : "Ввод на том ПК включён");
 }
 
 void run(Host& host, const HostCmd& from, command::Lock&) {
@@ -79,10 +79,9 @@ void run(Host& host, const HostCmd&, command::SafeModeReboot&) {
 void run(Host& host, const HostCmd& from, command::Reboot&) {
     auto* seat = steered(host, from);
     if (!seat || !seat->path.send_control(control::Reboot{})) return;
-    fanout_admin(host.programs, event::Problem{"Перезагрузка запрошена"});
+    tell_admin(host, "Перезагрузка запрошена");
     host.book.plan_after_restart(*seat);
-    if (!host.book.resumes.empty())
-        fanout_admin(host.programs, event::Problem{"После подъёма сеанс продолжится тем же паролем"});
+    if (!host.book.resumes.empty()) tell_admin(host, "После подъёма сеанс продолжится тем же паролем");
 }
 
 void run(Host& host, const HostCmd&, command::Terminal& wish) {

@@ -116,9 +116,8 @@ void take_request(Host& host, wire::Incoming& request) {
     auto* seat = ensure_in(host, session);
     if (!seat && drop_dead_session(host, requester)) seat = ensure_in(host, session);
     if (!seat) {
-        fanout_client(host.programs, event::Notice{card(host, client_title,
-                                                        fmt::format("Подключение {} отклонено: на ПК уже три сеанса",
-                                                                    request.specialist_public_id))});
+        notify_client(host,
+                      fmt::format("Подключение {} отклонено: на ПК уже три сеанса", request.specialist_public_id));
         return turn_away(host, session);
     }
     seat->peer_name = invite::clean_name(request.specialist_name);
@@ -132,10 +131,7 @@ void take_request(Host& host, wire::Incoming& request) {
     const auto number = proto::masked_number(request.specialist_public_id);
     if (const auto reason = refusal_of(host, request)) {
         diag("подключение {} отклонено без запроса: {}", number, *reason);
-        fanout_client(
-            host.programs,
-            event::Notice{card(host, client_title,
-                               fmt::format("Подключение {} отклонено: {}", request.specialist_public_id, *reason))});
+        notify_client(host, fmt::format("Подключение {} отклонено: {}", request.specialist_public_id, *reason));
         return turn_away(host, session);
     }
     if (has_password)
@@ -164,13 +160,13 @@ void end_session(Host& host, const wire::Revoke& end) {
     if (outgoing.by_id(session)) {
         if (outgoing.focus() == session) outgoing.focus({});
         outgoing.drop(session);
-        fanout_admin_scoped(host.programs, session, event::Notice{card(host, admin_title, text)});
+        notify_about(host, session, text);
         fanout_admin(host.programs, event::SessionClosed{session});
-        if (!host.book.resumes.empty()) fanout_admin(host.programs, event::Problem{"Ждём подъём ПК"});
+        if (!host.book.resumes.empty()) tell_admin(host, "Ждём подъём ПК");
     }
     if (host.seats.by_session(session)) {
         drop_incoming(host, session);
-        fanout_client(host.programs, event::Notice{card(host, client_title, text)});
+        notify_client(host, text);
     }
 }
 

@@ -75,7 +75,7 @@ void try_resume(Host& host) {
     const auto rule = rule_of(resume);
     const auto waited = elapsed(resume.planned, now);
     if (waited >= rule.until || resume.tries >= rule.tries) {
-        if (host.seats.outgoing.empty()) fanout_admin(host.programs, event::Problem{rule.given_up});
+        if (host.seats.outgoing.empty()) tell_admin(host, rule.given_up);
         return host.book.clear_session(std::string(resume.session));
     }
     const bool back =

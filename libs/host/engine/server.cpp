@@ -37,7 +37,7 @@ void lose_link(Host& host, std::string_view reason) {
     host.account.profile.reset();
     host.account.claimed_name.clear();
     fanout_admin(host.programs, event::OrgSignedOut{});
-    fanout(host.programs, event::Problem{"Нет связи с сервером. Служба продолжает попытки восстановить подключение"});
+    tell(host, "Нет связи с сервером. Служба продолжает попытки восстановить подключение");
     fanout(host.programs, link_state(host));
     if (!host.net.searching) connect_server(host);
 }
@@ -157,14 +157,14 @@ Task<> adopt(Host& host, ServerConn conn) {
     if (conn.moved) {
         const auto name = conn.node.value_or(host.cfg.server_name);
         diag("узел связи сменился: {}", name);
-        fanout(host.programs, event::Problem{fmt::format("Узел связи сменился: {}", name)});
+        tell(host, fmt::format("Узел связи сменился: {}", name));
         host.net.node_offer = name;
     }
     co_await sign_in_again(host);
     co_await announce_sessions(host);
     host.tasks.spawn("consents", pass_consents(host));
     if (!was_offline || !host.server.connected()) co_return;  // lost again meanwhile
-    fanout(host.programs, event::Problem{"Связь с сервером восстановлена"});
+    tell(host, "Связь с сервером восстановлена");
     greet_again(host);
     fanout(host.programs, link_state(host));
 }
@@ -183,20 +183,19 @@ void give_up_sessions(Host& host) {
     if (!closed.empty()) host.book.plan_resumes();
     const auto& resumes = host.book.resumes;
     if (!closed.empty() && !resumes.empty())
-        fanout_admin(host.programs, event::Problem{"Связь прервалась. Восстановление сеанса через несколько секунд"});
+        tell_admin(host, "Связь прервалась. Восстановление сеанса через несколько секунд");
     for (const auto& session : closed)
         if (std::ranges::find(resumes, session, &Resume::session) == resumes.end())
-            fanout_admin_scoped(host.programs, session,
-                                event::Notice{card(host, admin_title, "Сеанс закрыт: связь потеряна")});
+            notify_about(host, session, "Сеанс закрыт: связь потеряна");
     bool served = false;
     for (auto& seat : seats.incoming)
         if (seat && !seat->lan && !seat->reachable()) served = true, seat.reset();
-    if (served) fanout_client(host.programs, event::Notice{card(host, client_title, "Сеанс закрыт: связь потеряна")});
+    if (served) notify_client(host, "Сеанс закрыт: связь потеряна");
     if (host.hand_out && std::ranges::none_of(host.hand_out->targets, [](const auto& target) {
             return target->path.live() && target->path.has_road() && !target->path.lost();
         })) {
         host.hand_out.reset();
-        fanout_admin(host.programs, event::Problem{"Раздача прервана"});
+        tell_admin(host, "Раздача прервана");
     }
     refresh_live(host);
     fanout_client(host.programs, event::LiveSessions{seats.live_ids()});
@@ -266,9 +265,7 @@ void report_lost_paths(Host& host) {
                 seat.access.closing = true;
                 return;
             }
-            if (seat.viewer())
-                fanout_admin_scoped(host.programs, seat.session,
-                                    event::Problem{"Связь с тем ПК прервалась. Ищем новый путь"});
+            if (seat.viewer()) tell_about(host, seat.session, "Связь с тем ПК прервалась. Ищем новый путь");
             host.tasks.spawn("path", report_loss(host, seat.serial, seat.session));
         }
     });

@@ -4,6 +4,7 @@
 #include "host/sessions/access.h"
 #include "host/sessions/clipboard.h"
 #include "host/sessions/lan_mode.h"
+#include "host/sessions/notices.h"
 #include "host/sessions/opened.h"
 #include "host/sessions/packet.h"
 #include "host/sessions/session_lists.h"
@@ -44,8 +45,7 @@ void begin_turn(Host& host, lifecycle::InstallationGate& gate) {
 void send_sound(Host& host) {
     const bool wanted = host.seats.sound_wanted();
     host.ear.want(wanted);
-    if (const auto error = host.ear.take_error())
-        fanout_admin(host.programs, event::Problem{fmt::format("Звук: {}", *error)});
+    if (const auto error = host.ear.take_error()) tell_admin(host, fmt::format("Звук: {}", *error));
     while (const auto packet = wanted ? host.ear.take_packet() : std::nullopt) {
         const auto payload = proto::pack_audio(*packet);
         for (auto& seat : host.seats.incoming)

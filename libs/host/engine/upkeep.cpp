@@ -122,10 +122,10 @@ private:
             seat.path.send_control(proto::control::KeyFrameRequest{});
         } else if (reported_.insert(seat.session).second) {
             diag("сеанс {}: картинка не пришла после {} запросов кадра ({})", seat.session, most_requests, road);
-            fanout_admin_scoped(host_.programs, seat.session,
-                                event::Problem{fmt::format("Картинка не приходит ({}). Проверьте, что сеть пропускает "
-                                                           "UDP/QUIC к серверу, и повторите подключение",
-                                                           road)});
+            tell_about(host_, seat.session,
+                       fmt::format("Картинка не приходит ({}). Проверьте, что сеть пропускает "
+                                   "UDP/QUIC к серверу, и повторите подключение",
+                                   road));
         }
     }
 
@@ -164,7 +164,7 @@ private:
                 seat->end_reason = "закрыт за бездействие";
                 seat->access.closing = true;
             } else if (idle + idle_warning >= limit && !std::exchange(seat->idle_warned, true)) {
-                fanout_client(host_.programs, event::Problem{"Сеанс бездействует: через минуту он закроется"});
+                tell_client(host_, "Сеанс бездействует: через минуту он закроется");
             }
         }
     }
@@ -204,7 +204,7 @@ private:
         const bool is_new = port != host_.lan.port;
         if ((host_.lan.listener && !is_new) || lan_sessions(host_) || !open_lan_listener(host_, port)) return;
         fanout(host_.programs, link_state(host_));
-        if (is_new) fanout(host_.programs, event::Problem{"Новый порт локальной сети применён"});
+        if (is_new) tell(host_, "Новый порт локальной сети применён");
     }
 
     // The digits by which both people can see that nobody sits between them.
@@ -231,15 +231,13 @@ private:
         }
         if (closed) {
             tell_live_sessions();
-            fanout_client(host_.programs, event::Notice{card(host_, client_title, "Сеанс закрыт")});
+            notify_client(host_, "Сеанс закрыт");
         }
         host_.seats.outgoing.drop_if([&](Seat& seat) {
             if (!seat.access.closing) return false;
             say_goodbye(host_, seat);
             fanout_admin(host_.programs, event::SessionClosed{seat.session});
-            fanout_admin_scoped(
-                host_.programs, seat.session,
-                event::Notice{card(host_, admin_title, "Сеанс закрыт: ПК завершил сеанс или связь потеряна")});
+            notify_about(host_, seat.session, "Сеанс закрыт: ПК завершил сеанс или связь потеряна");
             return true;
         });
     }
@@ -260,7 +258,7 @@ private:
         host_.on_pool([] { return platform::request_power(platform::PowerAction::lock); },
                       [](Host& host, const Result<>& locked) {
                           if (locked)
-                              fanout_client(host.programs, event::Problem{"ПК заблокирован после завершения сеанса"});
+                              tell_client(host, "ПК заблокирован после завершения сеанса");
                           else
                               diag("блокировка после сеанса не выполнена: {}", locked.error().text);
                       });

@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "diag/log.h"
 #include "host/sessions/feeds.h"
+#include "host/sessions/notices.h"
 #include "host/sessions/opened.h"
 #include "lan/trust.h"
 #include "link/frames.h"
@@ -197,7 +198,7 @@ bool policy_gate(Host& host, Seat& seat, proto::policy::Action action, Refuse re
     if (refuse == Refuse::aloud) {
         const std::string text(proto::policy::refusal(action));
         alog(seat, "Отказ по политике: {}", text);
-        fanout(host.programs, event::Problem{text});
+        tell(host, text);
     }
     return false;
 }

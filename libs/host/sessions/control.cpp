@@ -186,8 +186,8 @@ public:
 
 private:
     DesktopFeed& feed() { return host_.feed.feed_of(seat_.video_out.pinned_screen); }
-    void to_client(std::string text) { fanout_client(host_.programs, event::Problem{std::move(text)}); }
-    void to_admin(std::string text) { fanout_admin(host_.programs, event::Problem{std::move(text)}); }
+    void to_client(std::string text) { tell_client(host_, std::move(text)); }
+    void to_admin(std::string text) { tell_admin(host_, std::move(text)); }
     void to_admin_scoped(const PackedEvent& event) { fanout_admin_scoped(host_.programs, seat_.session, event); }
 
     Host& host_;
@@ -201,9 +201,8 @@ void Actions::operator()(WakeAddress& m) {
     if (!number) return;
     host_.on_pool([folder = host_.cfg.state_dir, number, mac = m.mac] { return wake::remember(folder, *number, mac); },
                   [](Host& host, const Result<>& kept) {
-                      fanout_admin(host.programs,
-                                   event::Problem{kept ? "Адрес для пробуждения запомнен"
-                                                       : "Адрес для пробуждения не сохранён: " + kept.error().text});
+                      tell_admin(host, kept ? "Адрес для пробуждения запомнен"
+                                            : fmt::format("Адрес для пробуждения не сохранён: {}", kept.error().text));
                   });
 }
 
@@ -227,7 +226,7 @@ void Actions::operator()(ScreenBlank& m) {
         if (!done) return diag("затемнение экрана не {}", on ? "включилось" : "снялось");
         if (auto* seat = host.seats.by_serial(serial))
             log_action(*seat, on ? "Специалист: экран этого ПК затемнён" : "Специалист: затемнение экрана снято");
-        fanout(host.programs, event::Problem{on ? "Картинка на том ПК скрыта" : "Картинка на том ПК снова видна"});
+        tell(host, on ? "Картинка на том ПК скрыта" : "Картинка на том ПК снова видна");
     });
 }
 
@@ -245,7 +244,7 @@ void greet(Host& host, Seat& seat) {
     const auto now = Clock::now();
     if (seat.greeted && elapsed(*seat.greeted, now) < greeting_pause) return;
     seat.greeted = now;
-    fanout(host.programs, event::Notice{card(host, common_title, "Канал управления открыт")});
+    notify_both(host, "Канал управления открыт");
 }
 
 }  // namespace

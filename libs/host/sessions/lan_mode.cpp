@@ -22,10 +22,6 @@ constexpr auto keep_alive_every = 5s;
 constexpr auto silence_limit = 25s;
 constexpr auto answers_within = 3s;  // else the session is dead, and no reason to refuse a new one
 
-void tell_admin(Host& host, std::string_view session, std::string_view text) {
-    fanout_admin_scoped(host.programs, session, event::Notice{card(host, admin_title, text)});
-}
-
 lan::LanDoor::House house(Host& host, const std::string& session) {
     return {.has_password = host.access_hash.has_value(), .has_place = host.seats.place_for(session) != nullptr};
 }
@@ -34,9 +30,8 @@ void refuse(Host& host, const lan::Endpoint& to, const std::string& session, con
     if (reason.code == lan::LanDoor::ignored) return;
     host.lan.listener->send(to, lan::Refuse{session, reason.text});
     if (reason.code == lan::LanDoor::no_password)
-        fanout_client(host.programs,
-                      event::Problem{fmt::format("По локальной сети от {} отклонён запрос: пароль доступа не задан",
-                                                 to.address().to_string())});
+        tell_client(host, fmt::format("По локальной сети от {} отклонён запрос: пароль доступа не задан",
+                                      to.address().to_string()));
 }
 
 // The peer is in, as far as the access password lets it.
@@ -54,9 +49,8 @@ void take_in(Host& host, lan::LanSession session) {
     const auto address = seat.lan->peer.address().to_string();
     diag("вход по локальной сети от {} ({}), по паролю", address, seat.peer_name);
     fanout_client(host.programs, event::SpecialistName{seat.session, seat.peer_name});
-    fanout_client(host.programs,
-                  event::Problem{fmt::format("По локальной сети подключается {} ({}), по паролю доступа. Код сверки {}",
-                                             seat.peer_name, address, lan::code_text(seat.lan->code))});
+    tell_client(host, fmt::format("По локальной сети подключается {} ({}), по паролю доступа. Код сверки {}",
+                                  seat.peer_name, address, lan::code_text(seat.lan->code)));
     fanout_client(host.programs, event::LiveSessions{host.seats.live_ids()});
 }
 
@@ -112,12 +106,12 @@ auto dial_of(Host& host, std::string_view session) {
 
 void handle(Host& host, const lan::DialPending& pending) {
     if (dial_of(host, pending.session_id) != host.lan.dials.end())
-        tell_admin(host, pending.session_id, "Ждём разрешения на том ПК");
+        notify_about(host, pending.session_id, "Ждём разрешения на том ПК");
 }
 
 void handle(Host& host, const lan::DialFailed& failed) {
     if (retire_dial(host, failed.session_id))
-        tell_admin(host, failed.session_id, fmt::format("Сеанс закрыт: {}", failed.reason));
+        notify_about(host, failed.session_id, fmt::format("Сеанс закрыт: {}", failed.reason));
 }
 
 void handle(Host& host, lan::DialAnswered& answered) {
@@ -127,7 +121,7 @@ void handle(Host& host, lan::DialAnswered& answered) {
     host.lan.dials.erase(found);
     const bool password_needed = answered.answer.password_required;
     auto session = dial.finish(std::move(answered));
-    if (!session) return tell_admin(host, dial.session_id(), fmt::format("Сеанс закрыт: {}", session.error().text));
+    if (!session) return notify_about(host, dial.session_id(), fmt::format("Сеанс закрыт: {}", session.error().text));
 
     if (std::ranges::distance(host.seats.outgoing) >= std::ptrdiff_t(OutSeats::most)) {
         session->path.send_control(proto::control::HangUp{});

@@ -8,10 +8,25 @@ std::string card(const Host& host, std::string_view title, std::string_view text
     return fmt::format("{}\nНомер: {}\n{}", title, host.number, text);
 }
 
-void notify(Host& host, std::string_view text) { fanout(host.programs, event::Notice{card(host, client_title, text)}); }
+void tell(Host& host, std::string_view text) { fanout(host.programs, event::Problem{std::string(text)}); }
+void tell_client(Host& host, std::string_view text) { fanout_client(host.programs, event::Problem{std::string(text)}); }
+void tell_admin(Host& host, std::string_view text) { fanout_admin(host.programs, event::Problem{std::string(text)}); }
+void tell_about(Host& host, std::string_view session, std::string_view text) {
+    fanout_admin_scoped(host.programs, session, event::Problem{std::string(text)});
+}
 
+void notify(Host& host, std::string_view text) { fanout(host.programs, event::Notice{card(host, client_title, text)}); }
+void notify_client(Host& host, std::string_view text) {
+    fanout_client(host.programs, event::Notice{card(host, client_title, text)});
+}
 void notify_admin(Host& host, std::string_view text) {
     fanout_admin(host.programs, event::Notice{card(host, admin_title, text)});
+}
+void notify_about(Host& host, std::string_view session, std::string_view text) {
+    fanout_admin_scoped(host.programs, session, event::Notice{card(host, admin_title, text)});
+}
+void notify_both(Host& host, std::string_view text) {
+    fanout(host.programs, event::Notice{card(host, "Q-Zandrel", text)});
 }
 
 std::string refusal(const Result<proto::Wire>& answer) {

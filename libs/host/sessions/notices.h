@@ -4,16 +4,22 @@
 
 namespace qz::host {
 
-// A card: whose it is, this PC's number, then the text.
-std::string card(const Host& host, std::string_view title, std::string_view text);
+// A line about what happens, shown for a moment: to all programs of this PC, to that of the person here, or to the
+// specialist's; or to the specialist's as news of a session.
+void tell(Host& host, std::string_view text);
+void tell_client(Host& host, std::string_view text);
+void tell_admin(Host& host, std::string_view text);
+void tell_about(Host& host, std::string_view session, std::string_view text);
 
-// For the programs of the person at this PC, of the specialist, and of both.
-inline constexpr std::string_view client_title = "Q-Zandrel Client", admin_title = "Q-Zandrel Admin",
-                                  common_title = "Q-Zandrel";
-
-// About this PC, to all programs; or to the specialist's.
+// The same as a card that stays: whose it is, this PC's number, then the text.
 void notify(Host& host, std::string_view text);
+void notify_client(Host& host, std::string_view text);
 void notify_admin(Host& host, std::string_view text);
+void notify_about(Host& host, std::string_view session, std::string_view text);
+void notify_both(Host& host, std::string_view text);  // about a session, at whichever end
+
+inline constexpr std::string_view client_title = "Q-Zandrel Client", admin_title = "Q-Zandrel Admin";
+std::string card(const Host& host, std::string_view title, std::string_view text);
 
 // The reason that the control server gave, or what it said that it should not have said.
 std::string refusal(const Result<proto::Wire>& answer);

@@ -51,7 +51,7 @@ void seat_opened(Host& host, Seat& seat, bool relayed) {
     if (relayed)
         diag("сеанс {}: реле-полосы видео/объёмная открыты: {}; счётчики приёма активны", seat.session,
              seat.path.relayed() ? "да" : "нет");
-    fanout(host.programs, event::Notice{card(host, common_title, fmt::format("Путь: {}", road))});
+    notify_both(host, fmt::format("Путь: {}", road));
 
     if (!seat.path.opened()) seat.path.send_control(control::ControlOpen{});
     seat.path.set_opened();
@@ -61,9 +61,7 @@ void seat_opened(Host& host, Seat& seat, bool relayed) {
 
     if (seat.viewer()) {
         if (access.password_required && !access.pending_access && !access.access_sent)
-            fanout_admin_scoped(
-                host.programs, seat.session,
-                event::Notice{card(host, admin_title, "Введите пароль доступа и нажмите «Отправить пароль»")});
+            notify_about(host, seat.session, "Введите пароль доступа и нажмите «Отправить пароль»");
         flush_access_early(host, seat);
         seat.video_in.live_since = Clock::now();
         seat.video_in.first_requests = 1;
@@ -91,7 +89,7 @@ void on_path(Host& host, Seat& seat, const Result<link::PathOutcome>& outcome) {
     // What was refused needs no path any more, and for one that never opened another is looked for.
     if ((seat.access.closing || !seat.opened) && !forged) return;
     const auto text = forged ? "Сеанс прерван: проверка безопасности не пройдена (возможна подмена ключей)" : reason;
-    fanout(host.programs, event::Notice{card(host, common_title, text)});
+    notify_both(host, text);
 }
 
 void say_goodbye(Host& host, Seat& seat) {

@@ -1,5 +1,6 @@
 #include "host/sessions/power.h"
 
+#include "host/sessions/notices.h"
 #include "platform/processes.h"
 
 namespace qz::host {
@@ -30,7 +31,7 @@ PowerTexts texts_of(PowerAction action) {
 }
 
 bool password_set(Host& host) {
-    if (!host.access_hash) fanout_admin(host.programs, event::Problem{"Нужен пароль доступа"});
+    if (!host.access_hash) tell_admin(host, "Нужен пароль доступа");
     return host.access_hash.has_value();
 }
 
@@ -45,18 +46,17 @@ void run_power(Host& host, Seat& seat, PowerAction action) {
     }
     log_action(seat, texts.log);
     host.on_pool([action] { return platform::request_power(action); },
-                 [texts](Host& host, const Result<>& done) {
-                     fanout_client(host.programs, event::Problem{std::string(done ? texts.done : texts.failed)});
-                 });
+                 [texts](Host& host, const Result<>& done) { tell_client(host, done ? texts.done : texts.failed); });
 }
 
 void refuse_safe_mode(Host& host, Seat& seat) {
     if (!password_set(host))
         return log_action(seat, "Специалист: перезагрузка в безопасном режиме отклонена — пароль доступа не задан");
     log_action(seat, "Специалист: перезагрузка в безопасном режиме");
-    fanout(host.programs, event::Problem{"Перезагрузка в безопасном режиме запрещена: безопасный одноразовый запуск не "
-                                         "подтверждён. Параметры загрузки не изменены этим запросом, перезагрузка не "
-                                         "запущена."});
+    tell(host,
+         "Перезагрузка в безопасном режиме запрещена: безопасный одноразовый запуск не "
+         "подтверждён. Параметры загрузки не изменены этим запросом, перезагрузка не "
+         "запущена.");
 }
 
 std::string kill_process(std::uint32_t pid) {

@@ -3,6 +3,7 @@
 #include "host/seats/host.h"
 #include "host/sessions/access.h"
 #include "host/sessions/clipboard.h"
+#include "host/sessions/notices.h"
 
 namespace qz::host {
 
@@ -141,7 +142,7 @@ void SeatFiles::on(const proto::disk::Deny&) {
     constexpr auto text = "Файлы запрещены";
     question_.reset();
     if (put_) put_->refused(text);
-    fanout_admin(host_.programs, event::Problem{text});
+    tell_admin(host_, text);
 }
 
 void SeatFiles::on(const proto::disk::Fail& message) {
@@ -150,7 +151,7 @@ void SeatFiles::on(const proto::disk::Fail& message) {
         question_.reset();
     else if (put_)
         put_->refused(message.text);
-    fanout_admin(host_.programs, event::Problem{disk_status_line(message.text)});
+    tell_admin(host_, disk_status_line(message.text));
 }
 
 void SeatFiles::on(const proto::file::Deny&) {
@@ -229,7 +230,7 @@ void SeatFiles::ask_again(Instant now) {
     if (!question_ || now - question_->asked < answer_limit) return;
     if (question_->times++ == most_questions) {
         question_.reset();
-        return fanout_admin(host_.programs, event::Problem{disk_status_line("нет ответа")});
+        return tell_admin(host_, disk_status_line("нет ответа"));
     }
     seat_.path.send_channel(Channel::disk, question_->again);
     question_->asked = now;

@@ -44,6 +44,7 @@ std::optional<std::string> variable(const char* name) {
 
 Path program_data() { return configured_or("PROGRAMDATA", machine("data", "/var/lib", "data")); }
 Path local_data() { return configured_or("LOCALAPPDATA", home() / ".local/share"); }
+Path config_folder() { return configured_or("XDG_CONFIG_HOME", home() / ".config"); }
 Path program_files() { return machine("programs", "/opt", "programs"); }
 Path public_folder() { return machine("public", "/srv/public", "public"); }
 Path run_folder() { return machine("run", "/run/q-zandrel", "run"); }

@@ -1,0 +1,105 @@
+// What the window knows of this PC and its service. The link fills it from the service's events (window_events.cpp has
+// the table); screens get a copy in each frame and only read it. A setting is always the service's last echo.
+#pragma once
+#include <cstdint>
+#include <deque>
+#include <map>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/clock.h"
+#include "proto/terminal.h"
+
+namespace qz::desktop {
+
+// A specialist who asks to be let in.
+struct Request {
+    std::string id, text;  // as the service wrote it, several lines
+    std::string name;      // as the specialist gave it; may be empty
+    std::string number;    // nine digits; empty when he calls over the local network
+    std::string address;   // there
+    bool lan = false;
+    Instant declined_at;  // when it is declined by itself
+};
+
+// One who is let in.
+struct Session {
+    std::string id, name, number;
+    std::uint32_t rights = 0;  // proto/policy.h
+    bool connected = false, lan = false;
+};
+
+struct ChatLine {
+    std::string session, sender;  // no sender: written here
+    bool own = false;
+    std::string text;
+    WallTime at;
+};
+
+struct UpdateOffer {
+    std::optional<std::string> version;  // offered
+    std::optional<std::string> note;
+    std::uint64_t size = 0;
+    std::uint8_t state = 0, progress = 0;  // as in event::UpdateNotice
+    bool may_retry = false;                // after a failure
+};
+
+struct TerminalQuestion {
+    std::string session;
+    proto::terminal::Id request{};
+};
+
+// Something that the service said, for the status line.
+struct Said {
+    std::uint64_t count = 0;  // grows with each
+    std::string text;
+    bool problem = false;
+};
+
+struct WindowState {
+    // The service
+    bool linked = false;  // it has accepted this window
+    std::string link_text = "Подключение к службе…";
+    std::string number;  // of this PC
+    bool password_set = false, server_online = true;
+    Said said;
+
+    // People
+    std::vector<Request> requests;                   // the oldest first
+    std::vector<Session> sessions;                   // a session runs while there is one
+    std::map<std::string, std::string> check_codes;  // by the specialist's number, or his address
+    std::optional<TerminalQuestion> terminal;
+    std::optional<std::string> path;  // how the last session is connected
+    std::optional<Instant> idle_since;
+    bool recorded = false, input_off = false;
+    bool session_ended = false;  // the last one, and the person hasn't hidden that yet
+    std::deque<ChatLine> chat;   // of the sessions that run, the oldest first
+    std::uint32_t unread = 0;
+    std::vector<std::string> files_on_their_way;
+
+    std::deque<std::string> events;  // the window's journal, the oldest first
+    std::optional<UpdateOffer> update;
+
+    // Settings
+    std::uint8_t access_mode = 0;        // command::SetAccessMode
+    std::uint32_t password_rights = 15;  // command::SetPasswordRights
+    std::vector<std::string> allowed_devices;
+    std::uint8_t idle_minutes = 15;
+    bool lock_on_end = false;
+    bool files_receive = true;
+    std::uint8_t file_direction = 0, clipboard = 2;  // command::SetFilePolicy
+    std::optional<std::uint64_t> file_limit;         // bytes
+    std::uint8_t tunnel_policy = 0;                  // command::SetTunnelPolicy
+    std::string sound_device;                        // empty: the usual one
+    std::optional<bool> auto_update;                 // nothing: not known yet
+    std::optional<std::string> auto_update_problem;  // why it could not be kept
+    bool lan_only = false, lan_discovery = false, lan_direct = false;
+    std::uint16_t lan_port = 47230;  // the setting
+    std::vector<std::string> lan_allow;
+    std::vector<std::string> lan_addresses;  // of this PC
+    std::uint16_t listening_port = 47230;    // the one in use
+    bool listening = false;
+};
+
+}  // namespace qz::desktop

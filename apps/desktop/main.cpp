@@ -1,0 +1,63 @@
+// q-zandrel-client: the window of the person at this PC. It also installs the service that it carries, and takes and
+// gives the settings without a window.
+#include <fmt/format.h>
+
+#include <csignal>
+#include <cstdio>
+
+#include "desktop/profile/autorun.h"
+#include "desktop/shell/client_window.h"
+#include "desktop/shell/command_line.h"
+#include "desktop/shell/one_window.h"
+#include "diag/log.h"
+#include "diag/tasks.h"
+#include "display/display.h"
+#include "ui/application.h"
+
+using namespace qz;
+using namespace qz::desktop;
+
+namespace {
+
+int refuse(int code, std::string_view text) {
+    write_log(text);
+    std::fputs(fmt::format("Q-Zandrel Client: {}\n", text).c_str(), stderr);
+    return code;
+}
+
+int run_window(const Start& start, int count, char** words) {
+    if (start.hidden && autorun_refused()) return 0;
+    if (!is_first_start()) {
+        if (!start.hidden) show_first_window();
+        return 0;
+    }
+    renew_autorun();
+    if (platform::monitors().empty()) return refuse(0, "Здесь нет экрана, поэтому окно не открыто");
+
+    ui::Application app(count, words);
+    ClientWindow window;
+    const auto in_window = [&](void (ClientWindow::*action)()) {
+        return [&window, &app, action] { QMetaObject::invokeMethod(&app, [&window, action] { (window.*action)(); }); };
+    };
+    const OutsideCalls calls(in_window(&ClientWindow::show), in_window(&ClientWindow::quit));
+    if (!start.hidden) window.show();
+    return ui::Application::exec();
+}
+
+}  // namespace
+
+int main(int count, char** words) {
+    diag_panics();
+    std::signal(SIGPIPE, SIG_IGN);
+    const auto start = read_command_line(std::vector<std::string>(words + 1, words + count));
+    if (!start) return refuse(2, start.error().text);
+    switch (start->as) {
+        case Start::As::installer:
+            return refuse(1, "эта версия не может установить службу");
+        case Start::As::import_settings:
+        case Start::As::export_settings:
+            return refuse(1, "настройки пока не переносятся");
+        case Start::As::window:
+            return run_window(*start, count, words);
+    }
+}

@@ -1,0 +1,35 @@
+#include "desktop/screens/layers.h"
+
+namespace qz::desktop {
+
+using namespace ui;
+
+std::optional<Layer> top_layer(const WindowState& state, const View& view) {
+    if (view.update && state.requests.empty()) return Layer::update;
+    return std::nullopt;
+}
+
+void draw_layer(Ui& ui, Layer layer, const WindowState& state, View& view) {
+    switch (layer) {
+        case Layer::update:
+            if (!confirmed(ui, "client-update", view.update)) break;
+            if (state.sessions.empty())
+                view.done.send({.command = command::UpdateApply{},
+                                .sent = "Запрос отправлен службе; применение ещё не подтверждено"});
+            else
+                view.status.error(ui, "Обновление отложено: завершите сеанс или дождитесь окончания установки");
+            break;
+    }
+}
+
+Confirmation about_update(std::string_view version) {
+    constexpr std::string_view place = "{version}",
+                               source =
+                                   "Вышла версия {version}. Установить сейчас? Окно перезапустится. "
+                                   "Обновление возможно только после завершения активных сеансов.";
+    std::string text(text::tr(source));
+    if (const auto found = text.find(place); found != text.npos) text.replace(found, place.size(), version);
+    return {.title = "Доступна новая версия", .text = {source, text}, .confirm = "Обновить", .danger = true};
+}
+
+}  // namespace qz::desktop

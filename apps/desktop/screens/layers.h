@@ -1,0 +1,16 @@
+// What lies above the screens and must be answered or closed before they react again.
+#pragma once
+#include "desktop/link/window_state.h"
+#include "desktop/screens/view.h"
+
+namespace qz::desktop {
+
+enum class Layer { update };
+
+// One at a time, the first that there is; some wait until no specialist asks to be let in.
+std::optional<Layer> top_layer(const WindowState& state, const View& view);
+void draw_layer(ui::Ui& ui, Layer layer, const WindowState& state, View& view);
+
+Confirmation about_update(std::string_view version);
+
+}  // namespace qz::desktop

@@ -1,0 +1,58 @@
+// What a screen is given besides what the service tells (link/window_state.h): the window's own side, and a place to
+// note what the person did.
+//
+//     void lan_card(Ui& ui, const WindowState& state, View& view) {
+//         if (toggle_row(ui, {.title = "Только локальная сеть", .on = state.lan_only}))
+//             view.done.send({command::SetLanOnly{!state.lan_only}});
+//     }
+//
+// A screen is one function in a file of its own and a line in screens.cpp. It draws and notes: it neither sends nor
+// waits. The shell does what was noted once the frame is drawn (shell/client_window.cpp).
+#pragma once
+#include <functional>
+#include <variant>
+#include <vector>
+
+#include "channel/commands.h"
+#include "desktop/screens/confirmation.h"
+#include "ui/status.h"
+
+namespace qz::desktop {
+
+enum class Screen { main, settings, first_steps, agreement };
+enum class SettingsTab { general, access, files, network, about };
+
+struct Sending {
+    ClientCommand command;
+    ui::Text sent = {};  // said when the link has taken it
+    ui::Text unsent = "Запрос не отправлен: нет связи со службой";
+    std::function<void()> then = {};  // when the link has taken it: empties the field where it was typed
+};
+
+// To a specialist who asks to be let in: with a level, or with the rights that were chosen.
+using Answer = std::variant<command::ConsentAnswer, command::ConsentMask>;
+
+struct Done {
+    std::vector<Sending> sendings;
+    std::vector<Answer> answers;
+    std::optional<Screen> go_to;
+    bool copy_number = false;        // of this PC
+    bool saw_chat = false;           // nothing in it is new any more
+    bool hid_session_ended = false;  // the note that the last session is over
+    bool answered_terminal = false;  // the question goes
+
+    void send(Sending sending) { sendings.push_back(std::move(sending)); }
+};
+
+struct View {
+    Screen screen = Screen::main;
+    SettingsTab tab = SettingsTab::general;
+    ui::Status status;  // the line at the lower right
+
+    // What lies above the screens (layers.cpp).
+    std::optional<Confirmation> update;
+
+    Done done;  // in this frame
+};
+
+}  // namespace qz::desktop

@@ -1,0 +1,271 @@
+#include "desktop/shell/client_window.h"
+
+#include <QApplication>
+#include <QWindow>
+#include <algorithm>
+
+#include "base/text.h"
+#include "desktop/profile/folder.h"
+#include "desktop/screens/layers.h"
+#include "desktop/screens/screens.h"
+#include "desktop/shell/title_bar.h"
+#include "desktop/shell/window_place.h"
+#include "ui/bridge.h"
+#include "ui/kit.h"
+
+namespace qz::desktop {
+namespace {
+
+using namespace ui;
+
+constexpr QSizeF window_size(480, 724);
+constexpr double ask_for_updates_every = 1800;
+constexpr QColor edge(0x20, 0x2a, 0x44);
+
+constexpr const char *too_late = "Показанный запрос уже завершён; другим запросам ответ не отправлен",
+                     *no_link = "Ответ не отправлен: нет связи со службой. Запрос оставлен для повторного решения";
+
+QString shown(const char* russian) { return Text(russian).shown(); }
+
+std::string name_of(const Request& request) { return std::string(trim(without_controls(request.name))); }
+
+Theme next(Theme theme) {
+    return theme == Theme::system ? Theme::light : theme == Theme::light ? Theme::dark : Theme::system;
+}
+
+}  // namespace
+
+ClientWindow::ClientWindow()
+    : window_(window_size, ui_scale()),
+      link_([this] { window_.wake(); }),
+      tray_({.open = [this] { show(); },
+             .quit = [this] { quit(); },
+             .copy_number = [this] { copy_number(); },
+             .answer =
+                 [this](const std::string& request, bool allow) {
+                     answer(command::ConsentAnswer{request, allow, 0});
+                 }}) {
+    window_.setWindowTitle(QStringLiteral("Q-Zandrel Client"));
+    open_theme(own_file("theme.txt"), [this] { window_.wake(); });
+    restore_place(window_);
+    window_.may_close = [this] {
+        if (!top_layer(state_, view_)) hide();
+        return false;
+    };
+    window_.draw = [this](Ui& ui) { draw(ui); };
+    open_bridge(window_, [this] { return report(); });
+    window_.before_frame = [this, bridge = window_.before_frame] {
+        before_frame();
+        if (bridge) bridge();
+    };
+}
+
+// ---- Coming and going
+
+void ClientWindow::show() {
+    link_.look_now();
+    window_.showNormal();
+    window_.raise();
+    window_.activateWindow();
+}
+
+void ClientWindow::hide() {
+    keep_place(window_);
+    if (tray_.there())
+        window_.hide();
+    else
+        window_.showMinimized();
+}
+
+void ClientWindow::quit() {
+    keep_place(window_);
+    QApplication::exit();
+}
+
+// ---- A frame
+
+void ClientWindow::before_frame() {
+    carry_out(std::exchange(view_.done, {}));
+    state_ = link_.state();
+    announce_requests();
+    tell_of_chat();
+    tell_of_service();
+    follow_updates();
+    show_outside();
+}
+
+void ClientWindow::draw(Ui& ui) {
+    const auto layer = top_layer(state_, view_);
+    if (!layer && !state_.requests.empty() && (view_.screen == Screen::settings || view_.screen == Screen::first_steps))
+        view_.screen = Screen::main;
+
+    ui.frame(
+        {.fill = palette().window_bg, .border = edge, .radius = 0, .margin = {1, 1, 1, 1}, .height = ui.height()}, [&] {
+            ui.gap = 0;
+            const BarClick click = title_bar(ui, view_.screen, {.settings = drawn_by(Screen::settings) != nullptr});
+            if (click == BarClick::home) go_to(Screen::main);
+            if (click == BarClick::settings) go_to(view_.screen == Screen::settings ? Screen::main : Screen::settings);
+            if (click == BarClick::theme) set_theme(next(theme()));
+            separator(ui);
+            const char* names[]{"main", "settings", "wizard", "license"};
+            screen(ui, names[int(view_.screen)], [&] {
+                ui.frame({.margin = {20, 20, 20, 20}, .height = ui.height()},
+                         [&] { drawn_by(view_.screen)(ui, state_, view_); });
+            });
+        });
+    if (layer) draw_layer(ui, *layer, state_, view_);
+    take_keys(ui, layer.has_value());
+    view_.status.draw(ui);
+    switch (window_buttons(ui)) {
+        case WindowClick::none:
+            break;
+        case WindowClick::minimize:
+            window_.showMinimized();
+            break;
+        case WindowClick::close:
+            hide();
+            break;
+    }
+}
+
+void ClientWindow::take_keys(Ui& ui, bool covered) {
+    if (covered) return;
+    if (ui.take_key(Qt::Key_Escape)) {
+        if (view_.screen == Screen::settings)
+            go_to(Screen::main);
+        else if (view_.screen == Screen::main && !state_.requests.empty())
+            view_.done.answers.push_back(command::ConsentAnswer{state_.requests.front().id, false, 0});
+    }
+    if (view_.screen == Screen::agreement) return;
+    if (ui.take_key(Qt::Key_Comma, Qt::ControlModifier))
+        go_to(view_.screen == Screen::settings ? Screen::main : Screen::settings);
+    if (ui.take_key(Qt::Key_Q, Qt::ControlModifier)) hide();
+    if (view_.screen == Screen::main && ui.take_key(Qt::Key_C, Qt::ControlModifier)) copy_number();
+}
+
+// ---- What the person did
+
+void ClientWindow::carry_out(Done done) {
+    for (Answer& given : done.answers) answer(given);
+    for (Sending& sending : done.sendings) {
+        const bool sent = link_.send_if_linked(std::move(sending.command));
+        if (sent && sending.then) sending.then();
+        const Text& text = sent ? sending.sent : sending.unsent;
+        if (!text.empty()) view_.status.set(window_, sent ? StatusKind::information : StatusKind::error, text);
+    }
+    if (done.go_to) go_to(*done.go_to);
+    if (done.copy_number) copy_number();
+    if (done.saw_chat) link_.chat_seen();
+    if (done.hid_session_ended) link_.hide_session_ended();
+    if (done.answered_terminal) link_.terminal_answered();
+}
+
+void ClientWindow::answer(const Answer& given) {
+    if (std::visit([&](const auto& answer) { return link_.answer(answer); }, given)) return;
+    const auto& id = std::visit([](const auto& answer) -> const std::string& { return answer.request; }, given);
+    const bool waits = std::ranges::count(link_.state().requests, id, &Request::id) > 0;
+    const char* text = waits ? no_link : too_late;
+    link_.log(text);
+    view_.status.set(window_, StatusKind::error, text);
+    if (window_.isActiveWindow()) return;
+    tray_.say(shown("Ответ на подключение"), shown(text));
+    show();
+}
+
+void ClientWindow::copy_number() {
+    const std::string number = group_number(state_.number);
+    if (number.empty()) return;
+    if (copy_text(number)) {
+        link_.log("Номер скопирован в буфер обмена");
+        view_.status.set(window_, StatusKind::success, filled("Номер {} скопирован", number));
+    } else {
+        view_.status.set(window_, StatusKind::error, "Не удалось скопировать номер — повторите попытку");
+    }
+}
+
+void ClientWindow::go_to(Screen screen) {
+    if (drawn_by(screen)) view_.screen = screen;
+    window_.repaint_after(0);
+}
+
+// ---- What came from the service
+
+void ClientWindow::announce_requests() {
+    const auto waits = [&](const std::string& id) { return std::ranges::count(state_.requests, id, &Request::id) > 0; };
+    for (const auto& id : announced_)
+        if (!waits(id)) notifications_.withdraw(id);
+    std::erase_if(announced_, [&](const auto& id) { return !waits(id); });
+
+    bool any = false;
+    for (const Request& request : state_.requests) {
+        if (!announced_.insert(request.id).second) continue;
+        any = true;
+        if (window_.isActiveWindow()) continue;
+        const std::string name = name_of(request);
+        const QString text =
+            (name.empty() ? Text("Кто-то хочет подключиться") : filled("{} хочет подключиться", name)).shown();
+        notifications_.show(request.id, {.title = QStringLiteral("Q-Zandrel Client"),
+                                         .text = text,
+                                         .buttons = {{"open", shown("Открыть запрос")}, {"deny", shown("Отклонить")}},
+                                         .chosen =
+                                             [this, id = request.id](const std::string& button) {
+                                                 if (button != "deny") return show();
+                                                 answer(command::ConsentAnswer{id, false, 0});
+                                             },
+                                         .not_shown = [this, text] { tray_.say({}, text); }});
+    }
+    if (any) {
+        window_.focus(0);  // what the person types now is meant for something else
+        show();
+        QApplication::alert(&window_);
+    }
+    if (QWindow* window = window_.windowHandle()) window->setFlag(Qt::WindowStaysOnTopHint, !state_.requests.empty());
+}
+
+void ClientWindow::tell_of_chat() {
+    const bool more = state_.unread > std::exchange(unread_, state_.unread);
+    if (!more || (window_.isVisible() && !window_.isMinimized())) return;
+    const auto line =
+        std::find_if(state_.chat.rbegin(), state_.chat.rend(), [](const auto& line) { return !line.own; });
+    if (line == state_.chat.rend()) return;
+    const std::string sender = line->sender.empty() ? std::string(text::tr("Специалист")) : line->sender;
+    const QString title = filled("{} — сообщение", sender).shown(), words = to_qt(first_chars(line->text, 160));
+    notifications_.show("chat", {.title = title,
+                                 .text = words,
+                                 .chosen = [this](const std::string&) { show(); },
+                                 .not_shown = [this, title, words] { tray_.say(title, words); }});
+    QApplication::alert(&window_);
+}
+
+void ClientWindow::tell_of_service() {
+    if (std::exchange(said_, state_.said.count) == state_.said.count) return;
+    view_.status.set(window_, state_.said.problem ? StatusKind::error : StatusKind::information,
+                     of_service(state_.said.text));
+}
+
+void ClientWindow::follow_updates() {
+    const bool visible = window_.isVisible(), came_up = visible && !std::exchange(was_visible_, visible);
+    if (came_up) offered_.clear();
+    if (!visible || !state_.linked) return;
+    const double due = updates_asked_at_ + ask_for_updates_every;
+    if (came_up || updates_asked_at_ == 0 || window_.now >= due) {
+        if (link_.send_if_linked(command::UpdateCheck{})) updates_asked_at_ = window_.now;
+    } else {
+        window_.repaint_after(due - window_.now);
+    }
+    const bool busy = !state_.sessions.empty() || !state_.requests.empty() || top_layer(state_, view_);
+    if (busy || !state_.update || state_.update->state != 1 || !state_.update->version) return;
+    if (std::exchange(offered_, *state_.update->version) != offered_) view_.update = about_update(offered_);
+}
+
+void ClientWindow::show_outside() {
+    TrayFacts facts{.number = state_.number, .in_session = !state_.sessions.empty()};
+    if (!state_.requests.empty())
+        facts.request = {.id = state_.requests.front().id, .name = name_of(state_.requests.front())};
+    tray_.show(facts);
+    std::vector<std::string> names;
+    if (state_.linked) std::ranges::transform(state_.sessions, std::back_inserter(names), &Session::name);
+    watermark_.show(names);
+}
+
+}  // namespace qz::desktop

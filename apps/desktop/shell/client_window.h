@@ -1,0 +1,59 @@
+// The program as its person sees it: the window, the tray icon, notifications, and the line above the screen while
+// somebody is connected.
+#pragma once
+#include <set>
+
+#include "desktop/link/window_link.h"
+#include "desktop/screens/view.h"
+#include "desktop/shell/notifications.h"
+#include "desktop/shell/tray.h"
+#include "desktop/shell/watermark.h"
+#include "ui/window.h"
+
+namespace qz::desktop {
+
+class ClientWindow {
+public:
+    ClientWindow();
+
+    void show();  // in front of other windows, with the keyboard
+    void quit();
+
+private:
+    void before_frame();
+    void draw(ui::Ui& ui);
+    void take_keys(ui::Ui& ui, bool covered);
+    void hide();
+
+    // What the person did in the last frame
+    void carry_out(Done done);
+    void answer(const Answer& answer);
+    void copy_number();
+    void go_to(Screen screen);
+
+    // What came from the service since then
+    void announce_requests();
+    void tell_of_chat();
+    void tell_of_service();
+    void follow_updates();
+    void show_outside();
+
+    std::string report() const;
+
+    ui::Window window_;
+    WindowLink link_;
+    WindowState state_;  // in this frame
+    View view_;
+    Notifications notifications_;
+    Tray tray_;
+    Watermark watermark_;
+
+    std::set<std::string> announced_;  // requests, by their ids
+    std::uint32_t unread_ = 0;
+    std::uint64_t said_ = 0;
+    bool was_visible_ = false;
+    double updates_asked_at_ = 0;
+    std::string offered_;  // the version that the person was asked about since the window came up
+};
+
+}  // namespace qz::desktop

@@ -1,0 +1,19 @@
+// The window's own title bar: it has no other.
+#pragma once
+#include "desktop/screens/view.h"
+
+namespace qz::desktop {
+
+enum class BarClick { none, home, settings, news, theme };
+
+struct BarButtons {
+    bool settings = false, news = false;
+};
+// Also moves the window when the person drags it.
+BarClick title_bar(ui::Ui& ui, Screen screen, BarButtons buttons);
+
+// Drawn last: they work while a dialog covers everything else.
+enum class WindowClick { none, close, minimize };
+WindowClick window_buttons(ui::Ui& ui);
+
+}  // namespace qz::desktop

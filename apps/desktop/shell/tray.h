@@ -1,0 +1,55 @@
+// The program's icon beside the clock, with a menu for what is done most.
+#pragma once
+#include <QMenu>
+#include <QSystemTrayIcon>
+#include <QTimer>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+
+namespace qz::desktop {
+
+// What it shows.
+struct TrayFacts {
+    std::string number;  // of this PC
+    bool in_session = false;
+    struct Request {
+        std::string id, name;
+        bool operator==(const Request&) const = default;
+    };
+    std::optional<Request> request;  // the oldest that waits
+    bool operator==(const TrayFacts&) const = default;
+};
+
+// What the person does there.
+struct TrayActions {
+    std::function<void()> open, quit, copy_number;
+    std::function<void(const std::string& request, bool allow)> answer;
+};
+
+class Tray : public QObject {
+    Q_OBJECT
+
+public:
+    explicit Tray(TrayActions actions);  // the icon comes once the desktop has a place for it
+    bool there() const { return icon_ != nullptr; }
+    void show(const TrayFacts& facts);
+    void say(const QString& title, const QString& text);  // in a balloon at the icon
+
+public Q_SLOTS:
+    void look_for_place();
+
+private:
+    void make();
+    void fill_menu();
+
+    const TrayActions actions_;
+    TrayFacts facts_;
+    QMenu menu_;
+    QTimer again_;
+    int looks_ = 0;
+    std::unique_ptr<QSystemTrayIcon> icon_;
+};
+
+}  // namespace qz::desktop

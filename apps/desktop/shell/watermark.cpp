@@ -1,0 +1,86 @@
+#include "desktop/shell/watermark.h"
+
+#include <QDateTime>
+#include <QGuiApplication>
+#include <QPainter>
+#include <QPainterPath>
+#include <QScreen>
+#include <algorithm>
+
+#include "base/text.h"
+#include "ui/paint.h"
+#include "ui/text.h"
+
+namespace qz::desktop {
+namespace {
+
+constexpr std::size_t most_names = 3;
+constexpr int thickness = 26, edge = 12, from_top = 8;
+
+QFont letters() { return ui::qt_font({11.5, ui::Weight::medium}); }
+
+QString line(const QString& names) {
+    return QStringLiteral("Q-Zandrel · %1 · %2 UTC")
+        .arg(names, QDateTime::currentDateTimeUtc().toString(QStringLiteral("HH:mm:ss")));
+}
+
+}  // namespace
+
+Watermark::Watermark()
+    : QWidget(nullptr, Qt::Tool | Qt::FramelessWindowHint | Qt::X11BypassWindowManagerHint | Qt::WindowStaysOnTopHint |
+                           Qt::WindowTransparentForInput | Qt::WindowDoesNotAcceptFocus) {
+    setAttribute(Qt::WA_ShowWithoutActivating);
+    setAttribute(Qt::WA_TranslucentBackground);
+    setWindowTitle(QStringLiteral("Q-Zandrel Session Watermark"));
+    clock_.setSingleShot(true);
+    connect(&clock_, &QTimer::timeout, this, [this] { tick(); });
+}
+
+void Watermark::show(const std::vector<std::string>& specialists) {
+    QStringList names;
+    for (const auto& specialist : specialists) {
+        const auto name = without_controls(specialist);
+        if (names.size() < qsizetype(most_names))
+            names << (trim(name).empty() ? ui::to_qt(text::tr("Специалист")) : ui::to_qt(trim(name)));
+    }
+    const QString joined = names.join(QStringLiteral(", "));
+    if (specialists.empty()) {
+        hide();
+        clock_.stop();
+        names_.clear();
+    } else if (!isVisible() || joined != names_) {
+        names_ = joined;
+        tick();
+        QWidget::show();
+    }
+}
+
+void Watermark::tick() {
+    // So wide for every time of the day.
+    const int words = int(QFontMetricsF(letters()).horizontalAdvance(line(names_)));
+    const QSize size(std::clamp((words + 2 * edge + 7) / 8 * 8, 180, 420), thickness);
+    if (size != this->size()) {
+        const QRect screen = QGuiApplication::primaryScreen()->geometry();
+        setFixedSize(size);
+        move(screen.x() + std::max(screen.width() - size.width() - edge, 0), screen.y() + from_top);
+        // Where nothing blends windows, the corners would be black.
+        QPainterPath shape;
+        shape.addRoundedRect(rect(), 6, 6);
+        setMask(QRegion(shape.toFillPolygon().toPolygon()));
+    }
+    update();
+    clock_.start(1000 - QTime::currentTime().msec());
+}
+
+void Watermark::paintEvent(QPaintEvent*) {
+    QPainter painter(this);
+    painter.fillRect(rect(), QColor(8, 12, 22, 184));
+    painter.setFont(letters());
+    painter.setPen(QColor(0xe6, 0xed, 0xf7));
+    const QRect inside = rect().adjusted(edge, 0, -edge, 0);
+    const QFontMetrics metrics(letters());
+    const int room = inside.width() - metrics.horizontalAdvance(line({}));
+    painter.drawText(inside, Qt::AlignCenter, line(metrics.elidedText(names_, Qt::ElideRight, room)));
+}
+
+}  // namespace qz::desktop

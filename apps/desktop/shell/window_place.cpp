@@ -1,0 +1,60 @@
+#include "desktop/shell/window_place.h"
+
+#include <fmt/format.h>
+
+#include <QGuiApplication>
+#include <QScreen>
+#include <algorithm>
+#include <sstream>
+
+#include "desktop/profile/folder.h"
+#include "records/state_files.h"
+
+namespace qz::desktop {
+namespace {
+
+constexpr int least_width = 120, least_height = 48;
+
+int distance(const QRect& from, const QRect& to) {
+    const int across = std::max({to.left() - from.right(), from.left() - to.right(), 0});
+    const int down = std::max({to.top() - from.bottom(), from.top() - to.bottom(), 0});
+    return across + down;
+}
+int common(const QRect& a, const QRect& b) {
+    const QRect both = a & b;
+    return both.width() * both.height();
+}
+
+platform::Path file() { return own_file("client_geom.cfg"); }
+
+}  // namespace
+
+QPoint within_reach(const QRect& window, const std::vector<QRect>& screens) {
+    const auto nearest = std::ranges::min_element(
+        screens, {}, [&](const QRect& screen) { return std::pair(distance(window, screen), -common(window, screen)); });
+    if (nearest == screens.end()) return window.topLeft();
+    return {std::clamp(window.x(), nearest->left() - window.width() + least_width,
+                       nearest->left() + nearest->width() - least_width),
+            std::clamp(window.y(), nearest->top(), nearest->top() + nearest->height() - least_height)};
+}
+
+void restore_place(QWidget& window) {
+    const auto kept = platform::read_plain_file(file(), 256);
+    if (!kept) return;
+    std::istringstream words{std::string(as_text(*kept))};
+    int x, y, width, height;
+    if (!(words >> x >> y >> width >> height)) return;
+    if (width < 320 || width > 7680 || height < 240 || height > 4320 || x < -32000 || y < -32000) return;
+    std::vector<QRect> screens;
+    for (const QScreen* screen : QGuiApplication::screens()) screens.push_back(screen->availableGeometry());
+    window.move(within_reach({QPoint(x, y), window.size()}, screens));
+}
+
+void keep_place(const QWidget& window) {
+    if (!window.isVisible() || window.isMinimized()) return;
+    const QRect place = window.geometry();
+    if (!platform::make_folders(own_folder())) return;
+    (void)secure_state::write(file(), fmt::format("{} {} {} {}", place.x(), place.y(), place.width(), place.height()));
+}
+
+}  // namespace qz::desktop

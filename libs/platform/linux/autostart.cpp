@@ -1,0 +1,74 @@
+#include "platform/autostart.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <fstream>
+#include <optional>
+#include <ranges>
+
+#include "base/text.h"
+#include "platform/files.h"
+
+namespace qz::platform {
+namespace {
+
+Path own_entry(std::string_view file) { return config_folder() / "autostart" / fmt::format("{}.desktop", file); }
+
+// Nothing without an entry.
+std::optional<bool> starts(const Path& entry) {
+    const auto bytes = read_plain_file(entry, 65536);
+    if (!bytes) return std::nullopt;
+    return std::ranges::none_of(std::views::split(as_text(*bytes), '\n'), [](auto line) {
+        return trim({line.begin(), line.end()}) == "Hidden=true";
+    });
+}
+bool pc_starts(std::string_view file) {
+    return starts(system_root() / "etc/xdg/autostart" / fmt::format("{}.desktop", file)).value_or(false);
+}
+
+// As the command of an entry wants it: once for the file, once for the command.
+std::string quoted(const Path& program) {
+    std::string text;
+    for (const char c : program.native()) {
+        if (c == '\\') text += R"(\\\)";
+        if (c == '"' || c == '`' || c == '$') text += R"(\\)";
+        if (c == '%') text += '%';
+        text += c;
+    }
+    return '"' + text + '"';
+}
+
+Result<> write_entry(const Path& entry, std::string_view content) {
+    std::error_code error;
+    create_directories(entry.parent_path(), error);
+    const auto draft = Path(entry) += ".new";
+    std::ofstream file(draft);
+    file << "[Desktop Entry]\nType=Application\n" << content;
+    file.close();
+    if (!file) return fail(fmt::format("{}: не записывается", draft.native()));
+    rename(draft, entry, error);
+    if (error) return fail(fmt::format("{}: {}", entry.native(), error.message()));
+    return {};
+}
+
+}  // namespace
+
+bool starts_at_sign_in(std::string_view file) { return starts(own_entry(file)).value_or(pc_starts(file)); }
+
+bool has_own_autostart(std::string_view file) { return starts(own_entry(file)).has_value(); }
+
+Result<> start_at_sign_in(std::string_view file, const Autostart& entry) {
+    return write_entry(own_entry(file), fmt::format("Name={}\nExec={} {}\nNoDisplay=true\n", entry.title,
+                                                    quoted(entry.program), entry.argument));
+}
+
+Result<> dont_start_at_sign_in(std::string_view file) {
+    if (pc_starts(file)) return write_entry(own_entry(file), "Hidden=true\n");
+    std::error_code error;
+    std::filesystem::remove(own_entry(file), error);
+    if (error) return fail(error.message());
+    return {};
+}
+
+}  // namespace qz::platform

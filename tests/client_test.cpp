@@ -1,0 +1,72 @@
+// The window program among everything that it lives with: its service, the desktop, and a specialist who calls.
+#include <gtest/gtest.h>
+
+#include "support/client.h"
+#include "support/desktop_bus.h"
+#include "support/road.h"
+
+using namespace qz;
+using test::Client;
+
+namespace {
+
+struct ClientTest : testing::Test {
+    int count = 0;
+    QCoreApplication application{count, nullptr};
+    test::DesktopBus desktop;
+
+    bool soon(const auto& condition) { return desktop.soon(condition); }
+};
+
+TEST_F(ClientTest, RunsOnceAndShowsItselfWhenStartedAgain) {
+    test::Service service;
+    Client client(service, {"--tray"}, {desktop.environment()});
+    ASSERT_TRUE(soon([&] { return desktop.has_icon() && client.state()["online"] == true; }));
+    EXPECT_EQ(client.state()["visible"], false);
+    EXPECT_EQ(client.start_again({"--tray"}), 0);
+    EXPECT_EQ(client.state()["visible"], false);
+    EXPECT_EQ(client.start_again(), 0);
+    EXPECT_TRUE(soon([&] { return client.state()["visible"] == true; }));
+    client.press("win-close");
+    EXPECT_TRUE(soon([&] { return client.state()["visible"] == false; }));
+    desktop.choose(desktop.menu()[QStringLiteral("Закрыть окно (служба остаётся)")]);
+    EXPECT_TRUE(soon([&] { return client.program().ended(); }));
+    EXPECT_EQ(client.program().exit_code(), 0);
+    EXPECT_EQ(test::read_text(service.folder / "state/client_geom.cfg").substr(0, 4), "0 0 ");
+}
+
+TEST_F(ClientTest, AnnouncesEachRequestAndLetsNobodyInByANotification) {
+    test::TwoServices pcs(test::Road::relay);
+    Client client(pcs.pc, {"--tray"}, {desktop.environment()});
+    ASSERT_TRUE(soon([&] { return desktop.has_icon() && client.state()["online"] == true; }));
+
+    const auto hide = [&] {
+        client.press("win-close");
+        EXPECT_TRUE(soon([&] { return client.state()["visible"] == false; }));
+    };
+    const auto is_announced = [&] {
+        pcs.admin->send(command::Connect{pcs.address()});
+        return soon([&] { return !desktop.notifications.empty(); }) && client.state()["pending"] == 1;
+    };
+    ASSERT_TRUE(is_announced());
+    EXPECT_EQ(client.state()["visible"], true);
+    hide();
+    desktop.press("open");
+    EXPECT_TRUE(soon([&] { return client.state()["visible"] == true; }));
+    EXPECT_EQ(client.state()["pending"], 1);
+    client.press("deny");
+    EXPECT_TRUE(soon([&] { return client.state()["pending"] == 0; }));
+
+    hide();
+    ASSERT_TRUE(is_announced());  // the same specialist again
+    desktop.press("deny");
+    EXPECT_TRUE(soon([&] { return client.state()["pending"] == 0; }));
+
+    pcs.admin->send(command::Connect{pcs.address()});
+    const QString allow = QStringLiteral("Разрешить подключение");
+    ASSERT_TRUE(soon([&] { return desktop.menu().contains(allow); }));
+    desktop.choose(desktop.menu()[allow]);
+    EXPECT_TRUE(soon([&] { return client.state()["live"] == 1; }));
+}
+
+}  // namespace

@@ -1,0 +1,73 @@
+// The window program on the screen of a PC, driven as a person would.
+#pragma once
+#include <boost/asio/ip/tcp.hpp>
+#include <boost/asio/read_until.hpp>
+#include <boost/asio/write.hpp>
+#include <nlohmann/json.hpp>
+
+#include "support/service.h"
+
+namespace qz::test {
+
+class Client {
+public:
+    explicit Client(const Service& service, std::vector<std::string> arguments = {},
+                    std::vector<std::string> environment = {})
+        : service_(service), environment_(std::move(environment)), program_(start(std::move(arguments))) {
+        const auto end = std::chrono::steady_clock::now() + 20s;
+        boost::system::error_code error;
+        do socket_.connect({asio::ip::address_v4::loopback(), port_}, error);
+        while (error && std::chrono::steady_clock::now() < end);
+    }
+
+    // What the window says of itself (ui/bridge.h).
+    nlohmann::json state() {
+        command("state");
+        std::string answer;
+        asio::read_until(socket_, asio::dynamic_buffer(answer), '\n');
+        return nlohmann::json::parse(answer);
+    }
+    void command(const std::string& line) { asio::write(socket_, asio::buffer(line + "\n")); }
+    void press(const std::string& button) { command("press " + button); }
+    bool offers(const std::string& button) {
+        for (const auto& shown : state()["buttons"])
+            if (shown == button) return true;
+        return false;
+    }
+
+    // The program once more, as it is started from the menu; its exit code.
+    int start_again(std::vector<std::string> arguments = {}) {
+        auto again = start(std::move(arguments));
+        return again.wait(20s) ? *again.exit_code() : -1;
+    }
+    platform::Child& program() { return program_; }
+
+private:
+    platform::Child start(std::vector<std::string> arguments) {
+        platform::Launch launch{
+            .program = platform::own_image().parent_path() / platform::program_file_name("q-zandrel-client"),
+            .arguments = std::move(arguments),
+            .environment = platform::own_environment(
+                {"QZ_PLATFORM_ROOT", "QZ_CLIENT_DIR", "DISPLAY", "QZ_UI_BRIDGE", "DBUS_SESSION_BUS_ADDRESS"}),
+            .dies_with_us = true};
+        for (const auto& line : environment_) launch.environment.push_back(line);
+        launch.environment.push_back("QZ_PLATFORM_ROOT=" + service_.folder.path().native());
+        launch.environment.push_back("QZ_CLIENT_DIR=" + (service_.folder / "state").native());
+        launch.environment.push_back("DISPLAY=" + service_.display());
+        launch.environment.push_back("QZ_UI_BRIDGE=" + std::to_string(port_));
+        return platform::start(launch).value();
+    }
+    static std::uint16_t free_port() {
+        Loop loop;
+        return asio::ip::tcp::acceptor(loop, {asio::ip::address_v4::loopback(), 0}).local_endpoint().port();
+    }
+
+    const Service& service_;
+    const std::vector<std::string> environment_;
+    const std::uint16_t port_ = free_port();
+    platform::Child program_;
+    Loop loop_;
+    asio::ip::tcp::socket socket_{loop_};
+};
+
+}  // namespace qz::test

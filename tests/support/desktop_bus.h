@@ -1,0 +1,131 @@
+// A person's desktop as programs find it on its message bus: it has a place for tray icons and shows notifications.
+#pragma once
+#include <unistd.h>
+
+#include <QCoreApplication>
+#include <QDBusArgument>
+#include <QDBusConnection>
+#include <QDBusMessage>
+#include <QDBusVariant>
+#include <QDBusVirtualObject>
+#include <map>
+
+#include "support/program.h"
+
+namespace qz::test {
+
+class DesktopBus : public QDBusVirtualObject {
+public:
+    struct Notification {
+        uint id;
+        QString title, text;
+        QStringList buttons;  // name, label, ...
+    };
+    std::vector<Notification> notifications;  // that the person sees
+
+    DesktopBus() {
+        int report[2];
+        if (pipe(report)) std::abort();
+        daemon_ = start_program("dbus-daemon --session --nofork --print-address", report[1]);
+        close(report[1]);
+        char address[256] = {};
+        std::FILE* reply = fdopen(report[0], "r");
+        if (std::fscanf(reply, "%255s", address) != 1) std::abort();
+        std::fclose(reply);
+        address_ = address;
+        bus_ = QDBusConnection::connectToBus(QString::fromUtf8(address), QStringLiteral("desktop"));
+        bus_.registerVirtualObject(QStringLiteral("/"), this, QDBusConnection::SubPath);
+        for (const char* name : {"org.freedesktop.Notifications", "org.kde.StatusNotifierWatcher"})
+            bus_.registerService(QLatin1StringView(name));
+    }
+    ~DesktopBus() override {
+        QDBusConnection::disconnectFromBus(QStringLiteral("desktop"));
+        end_program(*daemon_);
+    }
+    std::string environment() const { return "DBUS_SESSION_BUS_ADDRESS=" + address_; }
+
+    // Answers programs until it has happened; false when it takes too long.
+    bool soon(const auto& condition) {
+        for (const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(20);
+             std::chrono::steady_clock::now() < end; usleep(5000)) {
+            QCoreApplication::processEvents();
+            if (condition()) return true;
+        }
+        return false;
+    }
+
+    // The first notification goes when one of its buttons is pressed.
+    void press(const char* button) {
+        auto signal = QDBusMessage::createSignal(QStringLiteral("/org/freedesktop/Notifications"),
+                                                 QStringLiteral("org.freedesktop.Notifications"),
+                                                 QStringLiteral("ActionInvoked"));
+        signal << notifications.front().id << QString::fromUtf8(button);
+        notifications.erase(notifications.begin());
+        bus_.send(signal);
+    }
+
+    bool has_icon() const { return !icon_.isEmpty(); }
+    // The entries of the icon's menu, and the numbers to choose them by.
+    std::map<QString, int> menu() {
+        const auto answer = call("GetLayout", {0, -1, QStringList()});
+        std::map<QString, int> entries;
+        if (answer.arguments().size() == 2) read(answer.arguments()[1].value<QDBusArgument>(), entries);
+        return entries;
+    }
+    void choose(int entry) {
+        call("Event", {entry, QStringLiteral("clicked"), QVariant::fromValue(QDBusVariant(0)), 0u});
+    }
+
+    QString introspect(const QString&) const override {
+        return QStringLiteral(
+            "<interface name=\"org.kde.StatusNotifierWatcher\">"
+            "<property name=\"IsStatusNotifierHostRegistered\" type=\"b\" access=\"read\"/></interface>");
+    }
+    bool handleMessage(const QDBusMessage& message, const QDBusConnection& bus) override {
+        const QString asked = message.member();
+        if (asked == QStringLiteral("Introspect")) return false;
+        const QVariantList values = message.arguments();
+        QVariantList answer;
+        if (asked == QStringLiteral("GetCapabilities")) answer << QStringList{QStringLiteral("body-markup")};
+        if (asked == QStringLiteral("Get")) answer << QVariant::fromValue(QDBusVariant(true));
+        if (asked == QStringLiteral("RegisterStatusNotifierItem")) icon_ = message.service();
+        if (asked == QStringLiteral("CloseNotification"))
+            std::erase_if(notifications, [&](const auto& shown) { return shown.id == values[0].toUInt(); });
+        if (asked == QStringLiteral("Notify")) {
+            notifications.push_back({++last_, values[3].toString(), values[4].toString(), values[5].toStringList()});
+            answer << last_;
+        }
+        return bus.send(message.createReply(answer));
+    }
+
+private:
+    QDBusMessage call(const char* method, const QVariantList& values) {
+        auto message = QDBusMessage::createMethodCall(
+            icon_, QStringLiteral("/MenuBar"), QStringLiteral("com.canonical.dbusmenu"), QLatin1StringView(method));
+        message.setArguments(values);
+        return bus_.call(message);
+    }
+    static void read(const QDBusArgument& entry, std::map<QString, int>& entries) {
+        int number;
+        QVariantMap facts;
+        entry.beginStructure();
+        entry >> number >> facts;
+        entry.beginArray();
+        while (!entry.atEnd()) {
+            QDBusVariant below;
+            entry >> below;
+            read(below.variant().value<QDBusArgument>(), entries);
+        }
+        entry.endArray();
+        entry.endStructure();
+        if (facts.contains(QStringLiteral("label"))) entries[facts[QStringLiteral("label")].toString()] = number;
+    }
+
+    std::optional<platform::Child> daemon_;
+    std::string address_;
+    QDBusConnection bus_{QString()};
+    QString icon_;
+    uint last_ = 0;
+};
+
+}  // namespace qz::test
