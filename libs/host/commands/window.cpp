@@ -1,5 +1,6 @@
 #include "host/commands/window.h"
 
+#include "channel/sentences.h"
 #include "host/commands/account.h"
 #include "host/commands/commands.h"
 #include "host/commands/settings.h"
@@ -14,6 +15,12 @@
 namespace qz::host {
 
 namespace {
+
+// Whether there is an offer it asks for itself.
+event::UpdateNotice no_offer(Role role) {
+    const auto component = std::uint8_t(role);
+    return updates::no_offer(component, updates::installed(component));
+}
 
 void show_chat(Program& program, const Seat& seat) {
     if (!seat.chat.history.empty()) program.send(chat_history(seat));
@@ -67,6 +74,8 @@ void show_incoming(const Host& host, Program& program) {
         }
         show_chat(program, *seat);
     }
+    if (host.seats.any_incoming(&Seat::recorded)) program.send(event::Problem{std::string(sentence::recorded)});
+    if (host.seats.any_incoming(&Seat::input_locked)) program.send(event::Problem{std::string(sentence::input_off)});
 }
 
 void show_settings(const Host& host, Program& program) {
@@ -100,7 +109,7 @@ void greet_again(Host& host) {
         program->send(ready_event(host.number, host.access_hash.has_value(), program->role));
         // The window of the person here starts afresh with it.
         if (program->role != Role::Client) continue;
-        program->send(nothing_new(program->role));
+        program->send(no_offer(program->role));
         show_incoming(host, *program);
         for (auto& seat : host.seats.incoming)
             if (seat) seat->code_announced = false;
@@ -110,7 +119,7 @@ void greet_again(Host& host) {
 void run(Host& host, const HostCmd& from, command::Hello&) {
     auto& program = *from.program;
     program.send(ready_event(host.number, host.access_hash.has_value(), program.role));
-    program.send(nothing_new(program.role));
+    program.send(no_offer(program.role));
     program.send(link_state(host));
     if (program.role == Role::Admin) {
         host.mention(proto::wire::Product{std::uint8_t(program.role), std::string(product::admin.version)});

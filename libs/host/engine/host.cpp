@@ -27,6 +27,8 @@ Host::Host(Loop& loop, Pool& pool, const HostCfg& cfg, RecoveryBook& book, Devic
       server(signer(key)),
       net(NodeSearch(pool, cfg, signer(key))),
       lan(loop, key, cfg.state_dir),
+      updater({pool, cfg.state_dir, cfg.control, cfg.server_name, server_material(cfg.server_cert, cfg.server_sign)},
+              programs),
       feed(loop, [this] { video_news.raise(); }),
       clipboard({.worker = worker(),
                  .next_file = [this] { return ++last_file; },
