@@ -10,7 +10,6 @@
 #include "host/engine/server.h"
 #include "host/sessions/access.h"
 #include "host/sessions/chat.h"
-#include "host/sessions/feeds.h"
 #include "host/sessions/lan_mode.h"
 #include "host/sessions/linked_keys.h"
 #include "host/sessions/notices.h"
@@ -44,7 +43,6 @@ public:
 
     void pass() {
         ++passes_;
-        tick_quality(host_);
         tell_requested_modes();
         exchange_link_keys(host_);
         report_lost_paths(host_);
@@ -66,6 +64,7 @@ public:
         announce_codes();
         tell_live_sessions();
         watch_last_session();
+        tell_that_nobody_sees();
         try_resume(host_);
     }
 
@@ -260,6 +259,16 @@ private:
             fanout_client(host_.programs, event::LiveSessions{now});
     }
 
+    void tell_that_nobody_sees() {
+        const bool unseen =
+            host_.feed.live() && host_.feed.hidden() &&
+            std::ranges::any_of(host_.programs, [](const auto& program) { return program->role == Role::Client; });
+        if (std::exchange(unseen_, unseen) || !unseen) return;
+        tell_client(host_,
+                    "Специалист не видит экран: рабочий стол работает на Wayland. Выйдите из системы и при входе "
+                    "выберите вариант «на Xorg»");
+    }
+
     // Opens the action logs, and locks this PC after the last session when its owner wants that.
     void watch_last_session() {
         bool live = false;
@@ -273,7 +282,8 @@ private:
                           if (locked)
                               tell_client(host, "ПК заблокирован после завершения сеанса");
                           else
-                              diag("блокировка после сеанса не выполнена: {}", locked.error().text);
+                              tell_client(host,
+                                          fmt::format("ПК не заблокирован после сеанса: {}", locked.error().text));
                       });
     }
 
@@ -283,7 +293,7 @@ private:
     std::map<std::uint64_t, Instant> stranded_;  // since when sessions have no road
     std::string video_line_, relay_line_;
     std::vector<std::string> addresses_ = lan::local_addrs(), live_;
-    bool was_live_ = false;
+    bool was_live_ = false, unseen_ = false;
 };
 
 }  // namespace

@@ -54,7 +54,7 @@ void Seat::note_activity() {
 }
 
 void Seat::release_input() {
-    for (const auto& event : held.release()) host_.feed.feed_of(video_out.pinned_screen).push_input(event);
+    for (const auto& event : held.release()) host_.feed.feed_of(video_out.feed).push_input(event);
 }
 
 std::string_view Seat::label() const {

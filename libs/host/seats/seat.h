@@ -13,6 +13,7 @@
 
 #include "base/clock.h"
 #include "base/secret.h"
+#include "desk/feed.h"
 #include "host/seats/action_log.h"
 #include "host/seats/chat_box.h"
 #include "host/seats/seat_files.h"
@@ -73,7 +74,8 @@ struct Admission {
 
 // Host side: how this PC's picture goes to the peer.
 struct VideoOut {
-    std::optional<std::uint8_t> pinned_screen;  // watches this screen by itself
+    DesktopFeed::Choice feed;
+    std::optional<Instant> misplaced_since;  // it should get its pictures together with others than now
     bool needs_key = false;                     // can't go on without a key frame
     bool takes_chroma444 = false, takes_window_frame = false;
     std::uint64_t window_frame_seen = 0;  // last change of the window frame that it was told

@@ -46,7 +46,7 @@ Seat* ensure_in(Host& host, const std::string& session) {
 void seat_opened(Host& host, Seat& seat, bool relayed) {
     auto& access = seat.access;
     seat.opened = true;
-    seat.quality.rest(Clock::now());
+    seat.quality.new_road();
     diag("сеанс {}: путь {}", seat.session, relayed ? "реле" : "прямой");
     if (relayed)
         diag("сеанс {}: реле-полосы видео/объёмная открыты: {}; счётчики приёма активны", seat.session,
@@ -75,7 +75,7 @@ void seat_opened(Host& host, Seat& seat, bool relayed) {
     publish_monitors(host, seat);
     tell_mac(seat);
     refresh_live(host);
-    host.feed.feed_of(seat.video_out.pinned_screen).request_key_frame();
+    host.feed.feed_of(seat.video_out.feed).request_key_frame();
 }
 
 void on_path(Host& host, Seat& seat, const Result<link::PathOutcome>& outcome) {
@@ -99,7 +99,7 @@ void publish_monitors(Host& host, Seat& seat) {
 void publish_window_frame(Host& host) {
     for (auto& seat : host.seats.incoming) {
         if (!seat || !seat->watched() || !seat->video_out.takes_window_frame) continue;
-        const auto& frame = host.feed.feed_of(seat->video_out.pinned_screen).window_frame();
+        const auto& frame = host.feed.feed_of(seat->video_out.feed).window_frame();
         if (std::exchange(seat->video_out.window_frame_seen, frame.change) == frame.change) continue;
         seat->path.send_control(control::WindowFrame{frame.x, frame.y, frame.width, frame.height, frame.dragging});
     }
