@@ -56,17 +56,17 @@ public:
     const WindowState& state() const { return state_; }
 
     // Waits until `done` says so, which sees each event once it is in the state. Fails when the conversation ends, when
-    // the time is up, or with what `done` fails.
+    // the time is up, and when `done` does.
     Result<> until(const std::function<Result<bool>(const ServiceEvent&)>& done, const char* ended, const char* late) {
         const auto end = std::chrono::steady_clock::now() + answer_limit;
         for (;;) {
             const auto status = link_.status();
+            Result<bool> over = false;
             for (const ServiceEvent& event : link_.take_events()) {
                 std::visit(events_, event);
-                const auto over = done(event);
-                if (!over) return fail(over.error());
-                if (*over) return {};
+                if (over = done(event); !over) return fail(over.error());
             }
+            if (*over) return {};
             if (status.phase == ServiceLink::Status::closed) return fail(ended);
             std::unique_lock lock(gate_);
             if (!news_came_.wait_until(lock, end, [&] { return news_; })) return fail(late);
@@ -115,8 +115,8 @@ void print(std::FILE* output, std::string_view line) {
     std::fputs(fmt::format("{}\n", line).c_str(), output);
     diag("настройки из командной строки: {}", line);
 }
-int refuse(int code, std::string_view line) {
-    print(stderr, line);
+int refuse(int code, std::string_view reason) {
+    print(stderr, text::tr_message(reason));
     return code;
 }
 
@@ -229,7 +229,8 @@ int import_settings(const platform::Path& file) {
     if (!service) return refuse(1, service.error().text);
     const auto settings = read_settings(file);
     if (!settings) {
-        for (const auto& problem : settings.error()) print(stderr, text::format("Файл не принят: {}", problem));
+        for (const auto& problem : settings.error())
+            print(stderr, text::format("Файл не принят: {}", text::tr_message(problem)));
         return 2;
     }
     if (has_master_password() && !platform::is_administrator())
