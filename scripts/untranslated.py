@@ -7,7 +7,7 @@ import pathlib
 import re
 import sys
 
-FINISHED = ["libs/screen/banner.cpp"]
+FINISHED = ["libs/screen/banner.cpp", "libs/screen/hidden.cpp"]
 GROWING = ["apps/desktop", "libs/ui", "libs/host", "libs/channel", "libs/transfer", "libs/tunnel"]
 
 # In the service, only what is given to one of these reaches people.

@@ -65,6 +65,7 @@ public:
         announce_codes();
         tell_live_sessions();
         watch_last_session();
+        tell_that_nobody_sees();
         try_resume(host_);
     }
 
@@ -255,6 +256,16 @@ private:
             fanout_client(host_.programs, event::LiveSessions{now});
     }
 
+    void tell_that_nobody_sees() {
+        const bool unseen =
+            host_.feed.live() && host_.feed.hidden() &&
+            std::ranges::any_of(host_.programs, [](const auto& program) { return program->role == Role::Client; });
+        if (std::exchange(unseen_, unseen) || !unseen) return;
+        tell_client(host_,
+                    "Специалист не видит экран: рабочий стол работает на Wayland. Выйдите из системы и при входе "
+                    "выберите вариант «на Xorg»");
+    }
+
     // Opens the action logs, and locks this PC after the last session when its owner wants that.
     void watch_last_session() {
         bool live = false;
@@ -265,10 +276,9 @@ private:
         if (!std::exchange(was_live_, live) || live || !lock_on_end(host_.cfg.state_dir)) return;
         host_.on_pool([] { return platform::request_power(platform::PowerAction::lock); },
                       [](Host& host, const Result<>& locked) {
-                          if (locked)
-                              tell_client(host, "ПК заблокирован после завершения сеанса");
-                          else
-                              diag("блокировка после сеанса не выполнена: {}", locked.error().text);
+                          tell_client(host,
+                                      locked ? "ПК заблокирован после завершения сеанса"
+                                             : fmt::format("ПК не заблокирован после сеанса: {}", locked.error().text));
                       });
     }
 
@@ -278,7 +288,7 @@ private:
     std::map<std::uint64_t, Instant> stranded_;  // since when sessions have no road
     std::string video_line_, relay_line_;
     std::vector<std::string> addresses_ = lan::local_addrs(), live_;
-    bool was_live_ = false;
+    bool was_live_ = false, unseen_ = false;
 };
 
 }  // namespace
