@@ -19,6 +19,11 @@ bool Program::send(const PackedEvent& event) {
     return meant && event.frame() ? outbox->push(event.frame()) : !outbox->closed();
 }
 
+bool Program::speaks_for_this_pc() const {
+    const auto session = platform::is_our_equal(user) ? std::nullopt : platform::console_session();
+    return platform::is_our_equal(user) || (session && session->user == user);
+}
+
 void fanout(Programs& programs, const PackedEvent& event) {
     fanout_to(programs, event, [](const Program&) { return true; });
 }

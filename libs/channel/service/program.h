@@ -18,9 +18,8 @@ struct Program {
 
     // Whose program it is. Nothing over TCP, or when that is no ordinary logged-on user.
     std::optional<platform::WindowIdentity> identity;
-    // Files that the program names are opened with this user's rights. Nothing over TCP, where the service itself
-    // runs as that user.
-    std::optional<std::uint32_t> user;
+    // Files that the program names are opened with this user's rights. Over TCP it is the service's own.
+    std::uint32_t user = platform::own_user();
 
     // What the program asked for.
     bool consent = false;           // an Admin program that answers requests and wants to see them
@@ -40,6 +39,8 @@ struct Program {
     // as sent.
     bool send(const PackedEvent& event);
     bool follows(std::string_view session) const { return scope.empty() || scope == session; }
+    // Who is at the screen answers for this PC; so do root and the service's own user.
+    bool speaks_for_this_pc() const;
 };
 
 using Programs = std::vector<std::shared_ptr<Program>>;  // in the order of their registration
