@@ -185,7 +185,7 @@ TEST_F(ServerSession, TheSpecialistGetsInAgainUnasked) {
     ASSERT_TRUE(until([&] { return !keys.empty(); }));
     specialist.ask(specialist.admin, command::ConnectWithMode{pc.host.number, 0});
     EXPECT_TRUE(until([&] { return host(1) && host(1)->access.admitted; }));
-    EXPECT_TRUE(host(1)->access.by_person) << "he gets no further than in the first session";
+    EXPECT_EQ(host(1)->access.rights, host(0)->access.rights) << "he gets no further than in the first session";
 
     pc.ask(pc.client, command::Hangup{host(0)->session});
     pc.ask(pc.client, command::Hangup{host(1)->session});

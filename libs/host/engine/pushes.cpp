@@ -70,7 +70,7 @@ bool make_room_to_ask(Host& host, const wire::Incoming& request, std::string_vie
 }
 
 void admit_invited(Host& host, Seat& seat, const wire::Incoming& request, const Seat& inviter, std::string_view name) {
-    admit_like(host, seat, inviter);
+    admit(host, seat, inviter.access.rights);
     host.tell_server(wire::Consent{seat.session, true});
     ensure_seat_log(host, seat);
     alog(seat, "Допущен без запроса, по приглашению {}", name);

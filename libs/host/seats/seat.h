@@ -46,7 +46,6 @@ struct Admission {
     bool judging = false;            // host side: a password or code is being compared
     bool closing = false;            // refused or ended: the seat goes at the next upkeep
     bool peer_restricted = false;    // this session only hands over files
-    bool by_person = false;          // host side: the person here let the peer in, so files are that person's
     std::optional<Instant> consent_asked_at;
 
     std::string requester;     // "id:" and a number, or "lan:" and an address

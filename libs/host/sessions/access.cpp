@@ -132,11 +132,6 @@ void admit(Host& host, Seat& seat, std::uint32_t rights) {
     tell_mac(seat);
 }
 
-void admit_like(Host& host, Seat& seat, const Seat& other) {
-    seat.access.by_person = other.access.by_person;
-    admit(host, seat, other.access.rights);
-}
-
 bool pending_consent(const Seat& seat) {
     const auto& access = seat.access;
     return !seat.lan && access.awaiting_consent && !access.awaiting_password && !access.factor_asked &&

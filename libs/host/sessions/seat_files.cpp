@@ -67,8 +67,7 @@ Terms SeatFiles::terms() const {
     return {.files = allowed,
             .checked = allowed && seat_.let_in() && !access.factor_asked && !access.peer_restricted &&
                        (!served || proto::policy::allows(access.rights, Action::files_in)),
-            .size = host_.file_limit,
-            .rights = {.of_person_here = access.by_person}};
+            .size = host_.file_limit};
 }
 
 bool SeatFiles::may_send() const {
@@ -173,7 +172,7 @@ void SeatFiles::on(const proto::disk::Pull& message) {
         refuse(other_file);
     } else {
         pull_.emplace(intake_.worker, PullJob::Peer{checked_peer(), older_peer(Channel::legacy_files), refuse},
-                      report(false), message.path, terms.rights, ++host_.last_file);
+                      report(false), message.path, ++host_.last_file);
     }
 }
 
