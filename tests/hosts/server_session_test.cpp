@@ -261,6 +261,18 @@ TEST_F(ServerSession, BothAreToldWhenItCantComeBack) {
             comes([&] { return Value(test::texts_to(*program), Contains("Сеанс закрыт: связь потеряна")); }, 60s));
 }
 
+TEST_F(ServerSession, TakesNoMoreNewsThanItCanHandle) {
+    bool busy = true;
+    pc.host.control([&](host::Host&) -> Task<> {
+        while (busy) co_await pause_for(10ms);
+    });
+    for (int i = 0; i < 100; ++i) device(pc).tell(proto::wire::NodePoke{});
+    test::live(loop, 2s);
+    EXPECT_EQ(pc.host.net.pushes_waiting, 16u);
+    busy = false;
+    EXPECT_TRUE(comes([&] { return !pc.host.net.pushes_waiting && !pc.host.server.push_backlog(); }, 10s));
+}
+
 TEST_F(ServerSession, ADirectRoadThatDiesIsReplaced) {
     exchange.sessions.roads.emplace();
     ASSERT_NO_FATAL_FAILURE(open_by_password());

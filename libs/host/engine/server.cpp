@@ -25,7 +25,9 @@ constexpr auto rise_limit = 40ms;                      // of the round trips: an
 constexpr unsigned retry_every = 20, retry_first = 5;  // ticks of 500 ms without a link
 constexpr auto directory_age = 24h;
 constexpr auto directory_limit = 5s;
-constexpr auto report_again = 1s;  // a lost path that the server did not hear of
+constexpr unsigned most_pushes = 16;  // that wait here
+constexpr auto look_again = 50ms;     // whether some have been handled
+constexpr auto report_again = 1s;     // a lost path that the server did not hear of
 
 void lose_link(Host& host, std::string_view reason) {
     diag("связь с сервером потеряна: {}", reason);
@@ -40,8 +42,11 @@ void lose_link(Host& host, std::string_view reason) {
     if (!host.net.searching) connect_server(host);
 }
 
+// The server keeps what is too much for now.
 Task<> take_pushes(Host& host, unsigned link) {
     for (;;) {
+        while (host.net.pushes_waiting >= most_pushes && host.net.link == link) co_await pause_for(look_again);
+        if (host.net.link != link) co_return;
         auto push = co_await host.server.next_push();
         if (host.net.link != link) co_return;
         if (!push) co_return lose_link(host, push.error().text);
