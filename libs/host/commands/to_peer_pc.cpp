@@ -56,7 +56,7 @@ void run(Host& host, const HostCmd& from, command::AskDiagnostics&) {
 void run(Host& host, const HostCmd& from, command::SetInputLock& wish) {
     auto* seat = steered(host, from);
     if (!seat || !seat->path.send_control(control::InputLock{wish.on})) return;
-    tell_admin(host, wish.on ? "Ввод на том ПК выключен" : "Ввод на том ПК включён");
+    tell_admin(host, wish.on ? "Выключение ввода на том ПК запрошено" : "Включение ввода на том ПК запрошено");
 }
 
 void run(Host& host, const HostCmd& from, command::Lock&) {

@@ -20,7 +20,7 @@ void show_chat(Program& program, const Seat& seat) {
 }
 
 void show_code(Program& program, const Seat& seat, std::string label) {
-    if (const auto& code = seat.path.verify_code())
+    if (const auto code = seat.check_code())
         program.send(event::CheckCode{code->digits, code->verified, std::move(label)});
 }
 
@@ -65,6 +65,7 @@ void show_incoming(const Host& host, Program& program) {
             program.send(event::ConsentRequest{seat->session, text});
             show_code(program, *seat, specialist_number(text));
         }
+        if (seat->lan) show_code(program, *seat, seat->peer_name);
         show_chat(program, *seat);
     }
 }

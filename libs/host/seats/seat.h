@@ -146,6 +146,8 @@ struct Seat {
     // What the programs call it: whom it was opened to, else the peer's name, else the session.
     std::string_view label() const;
     std::string short_key() const;  // of the session, for the log
+    // By which both people can see that nobody sits between them.
+    std::optional<link::PathFollower::CheckCode> check_code() const;
 
     const std::string session;
     const std::uint64_t serial;  // counts all seats of the process
@@ -175,6 +177,7 @@ struct Seat {
     input::Held held;                                   // what the peer holds down here
     std::map<std::uint32_t, std::uint64_t> last_input;  // by key or button: the counter of its newest message
     bool input_locked = false;                          // the peer wants the person's own input blocked
+    bool collects_diagnostics = false;                  // for the peer; one card at a time
     HeldMove held_move;
 
     clip::Exchange clipboard;
