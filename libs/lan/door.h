@@ -45,12 +45,13 @@ private:
     };
     Result<std::shared_ptr<LanAccessGuard>> admit(const Endpoint& from, const std::string& session_id,
                                                   const PublicKey& device_key, std::string_view name, House house);
+    void make_room(const Address& address);
     void note_opened(const std::string& session_id);
 
     Loop& loop_;
     const DeviceKey& key_;
     platform::Path state_dir_;
-    std::vector<Pending> pending_;
+    std::vector<Pending> pending_;    // the oldest first
     std::deque<std::string> opened_;  // the last ones. Whoever asks for one again repeats what he has recorded.
 };
 

@@ -14,7 +14,8 @@ constexpr std::size_t hash_size = 32, longest_password = 256;
 
 constexpr std::size_t most_guards = 256;
 constexpr std::uint32_t tolerated_failures = 4;
-constexpr Clock::duration lock_time = 600s;
+constexpr Clock::duration lock_time = 600s, forgotten_after = 600s;
+constexpr auto shared_delay = 5s;
 
 }  // namespace
 
@@ -48,14 +49,19 @@ void bump_password_epoch(const platform::Path& state_dir) {
 
 bool lan_guard_allowed(LanAccessGuard& guard) {
     if (Clock::now() < guard.next_attempt) return false;
-    if (guard.failures > tolerated_failures) guard = {};
+    if (guard.failures && elapsed(guard.last_failure) >= forgotten_after) guard = {};
     return true;
 }
 
 bool lan_attempt_result(LanAccessGuard& guard, bool correct, bool final) {
+    if (guard.shared) {
+        if (!correct) guard.next_attempt = Clock::now() + shared_delay;
+        return false;
+    }
     if (correct && final) guard = {};
     if (!correct) {
         ++guard.failures;
+        guard.last_failure = Clock::now();
         const auto delay = guard.failures > tolerated_failures ? lock_time
                            : guard.failures == 4               ? 2s
                            : guard.failures == 3               ? 1s
@@ -65,12 +71,13 @@ bool lan_attempt_result(LanAccessGuard& guard, bool correct, bool final) {
     return guard.failures > tolerated_failures;
 }
 
-std::shared_ptr<LanAccessGuard> LanAccessBook::peer(const ByteArray<32>& device_key) {
-    if (const auto known = guards_.find(device_key); known != guards_.end()) return known->second;
-    if (guards_.size() >= most_guards)
+std::shared_ptr<LanAccessGuard> LanAccessBook::peer(const ByteArray<32>& device_key, bool known) {
+    if (const auto found = guards_.find(device_key); found != guards_.end()) return found->second;
+    if (!known && guards_.size() >= most_guards) {
         std::erase_if(guards_,
                       [](const auto& entry) { return lan_guard_allowed(*entry.second) && !entry.second->failures; });
-    if (guards_.size() >= most_guards) return nullptr;
+        if (guards_.size() >= most_guards) return shared_;
+    }
     return guards_[device_key] = std::make_shared<LanAccessGuard>();
 }
 

@@ -25,11 +25,13 @@ std::uint64_t password_epoch(const platform::Path& state_dir);
 void bump_password_epoch(const platform::Path& state_dir);
 
 // Wrong attempts of one device of the local network. From the third on it has to wait, after the fifth for ten minutes.
+// Then, or ten minutes after the last one, they are forgotten.
 struct LanAccessGuard {
     std::uint32_t failures = 0;
-    Instant next_attempt{};
+    Instant next_attempt{}, last_failure{};
+    bool shared = false;  // by all devices for which there was no other left: it delays, and never locks
 };
-// Whether an attempt may be judged now. Ask it first: a lock that has run out is forgotten here.
+// Whether an attempt may be judged now. Ask it first: old failures are forgotten here.
 bool lan_guard_allowed(LanAccessGuard& guard);
 // Records a judged attempt; `final` when no second factor is owed. True: refuse this seat for good.
 bool lan_attempt_result(LanAccessGuard& guard, bool correct, bool final);
@@ -37,12 +39,13 @@ bool lan_attempt_result(LanAccessGuard& guard, bool correct, bool final);
 // The guards of all devices by their keys, until the service ends.
 class LanAccessBook {
 public:
-    // Nothing when too many devices are under guard.
-    std::shared_ptr<LanAccessGuard> peer(const ByteArray<32>& device_key);
-    void reset() { guards_.clear(); }
+    // A known device always has one of its own. Strangers come to share one when too many have failed lately.
+    std::shared_ptr<LanAccessGuard> peer(const ByteArray<32>& device_key, bool known = false);
+    void reset() { *this = {}; }
 
 private:
     std::map<ByteArray<32>, std::shared_ptr<LanAccessGuard>> guards_;
+    std::shared_ptr<LanAccessGuard> shared_ = std::make_shared<LanAccessGuard>(LanAccessGuard{.shared = true});
 };
 
 }  // namespace qz

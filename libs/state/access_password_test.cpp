@@ -67,17 +67,25 @@ TEST(LanGuard, OnlyFullAdmissionClearsTheCount) {
     EXPECT_EQ(guard.failures, 0u);
 }
 
-TEST(LanGuard, BookForgetsOnlyWhoHasNothingAgainstThem) {
+TEST(LanGuard, ManyFailuresOfStrangersKeepNobodyOut) {
     LanAccessBook book;
     const auto key = [](std::uint8_t low, std::uint8_t high) { return ByteArray<32>{low, high}; };
     for (int i = 0; i < 256; ++i) lan_attempt_result(*book.peer(key(i, 0)), i == 0, true);
-    const auto last = book.peer(key(0, 1));
-    ASSERT_TRUE(last);
+    const auto last = book.peer(key(0, 1));  // in the place of the one that got in
     lan_attempt_result(*last, false, true);
-    EXPECT_FALSE(book.peer(key(1, 1)));
     EXPECT_EQ(book.peer(key(0, 1)), last);
-    book.reset();
-    EXPECT_TRUE(book.peer(key(1, 1)));
+
+    const auto stranger = book.peer(key(1, 1));
+    EXPECT_EQ(stranger, book.peer(key(2, 1)));
+    EXPECT_NE(stranger, book.peer(key(3, 1), true));
+    for (int i = 0; i < 9; ++i) {
+        ASSERT_TRUE(lan_guard_allowed(*stranger));
+        EXPECT_FALSE(lan_attempt_result(*stranger, false, true));
+        EXPECT_FALSE(lan_guard_allowed(*stranger));
+        advance_clock(5s);
+    }
+    advance_clock(10min);
+    EXPECT_NE(book.peer(key(1, 1)), book.peer(key(2, 1)));
 }
 
 }  // namespace

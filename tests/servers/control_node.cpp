@@ -82,6 +82,7 @@ Task<> ControlNode::answer(std::shared_ptr<Client> client, quic::Stream stream) 
     const auto request = co_await link::read_msg_into(stream, body);
     co_await while_silent();
     if (!request) co_return;
+    while (ignores && ignores(*request)) co_await pause_for(1s);
     const Wire answer = reply(*client, *request);
     if (answers_later > 0s) co_await pause_for(answers_later);
     co_await link::write_msg(stream, answer);

@@ -32,6 +32,8 @@ public:
     void set_silent(bool silent);
     // Answers every request with this reason; empty: as usual.
     std::string refusal;
+    // Requests of this kind get no answer.
+    std::function<bool(const Wire&)> ignores;
     // What it tells on its own overtakes its answers by this time.
     Clock::duration answers_later{};
     // Between the two nobody reaches it; it comes back on the same port.

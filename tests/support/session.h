@@ -17,8 +17,7 @@ namespace qz::test {
 
 class Workplace {
 public:
-    Workplace(Loop& loop, Pool& pool, std::string number)
-        : host(loop, pool, cfg_, book, *DeviceKey::generate(), server_trust()) {
+    Workplace(Loop& loop, Pool& pool, std::string number) : host(loop, pool, cfg_, book, *DeviceKey::generate()) {
         host.number = std::move(number);
         host.lan.port = lan::configured_lan_port(folder.path());  // which nobody opens
         client = connect_program(Role::Client, &host.programs);
@@ -50,13 +49,10 @@ public:
     ScratchDir folder;
 
 private:
-    static ServerMaterial server_trust() {
-        ServerMaterial trust{.certificate = trust_file("control.cert.der"), .signing_key = {}};
-        std::ranges::copy(trust_file("server.ed25519.pub"), trust.signing_key.begin());
-        return trust;
-    }
-
-    host::HostCfg cfg_{.server_name = "localhost", .state_dir = folder.path()};
+    host::HostCfg cfg_{.server_name = "localhost",
+                       .server_cert = trust_path("control.cert.der"),
+                       .server_sign = trust_path("server.ed25519.pub"),
+                       .state_dir = folder.path()};
 
 public:
     lifecycle::InstallationGate gate;

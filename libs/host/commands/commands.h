@@ -82,9 +82,9 @@ void run(Host&, const HostCmd& from, command::WakeLan& wish);
 void run(Host&, const HostCmd& from, command::LanInfo& wish);
 
 // Starting and ending sessions
-Task<> run(Host&, const HostCmd& from, command::Connect& wish);
-Task<> run(Host&, const HostCmd& from, command::ConnectWithMode& wish);
-Task<> run(Host&, const HostCmd& from, command::ConnectAttempt& wish);
+void run(Host&, const HostCmd& from, command::Connect& wish);
+void run(Host&, const HostCmd& from, command::ConnectWithMode& wish);
+void run(Host&, const HostCmd& from, command::ConnectAttempt& wish);
 void run(Host&, const HostCmd& from, command::CancelAttempt& wish);
 Task<> run(Host&, const HostCmd& from, command::JoinByInvite& wish);
 Task<> run(Host&, const HostCmd& from, command::InviteCreate& wish);

@@ -72,24 +72,6 @@ void opened(Host& host, const wire::SessionOpened& session, const Called& called
                   card(host, admin_title, fmt::format("{}\n{}", label, state))});
 }
 
-// What the session showed last must not appear after its end.
-void drop_pictures(Host& host, std::string_view session) {
-    for (const auto& program : host.programs) {
-        if (program->role != Role::Admin || !program->follows(session)) continue;
-        program->outbox->drop_picture();
-        program->last_picture = 0;
-    }
-}
-
-// Forgets the session of this PC's specialist. The server is not told.
-void drop_outgoing(Host& host, const std::string& session) {
-    auto& outgoing = host.seats.outgoing;
-    if (outgoing.focus() == session) outgoing.focus({});
-    outgoing.drop(session);
-    drop_pictures(host, session);
-    fanout_admin(host.programs, event::SessionClosed{session});
-}
-
 Task<> withdraw(Host& host, std::string session, std::uint64_t attempt, std::shared_ptr<Program> program) {
     const auto told = co_await host.server.hangup(std::move(session));
     program->send(event::AttemptState{attempt, told ? std::nullopt : std::optional(told.error().text)});
@@ -112,7 +94,6 @@ Task<> hang_up(Host& host, std::string session) {
 
 Task<> connect_over_server(Host& host, Called called, std::shared_ptr<LocalAttempt> attempt) {
     if (!called.number.empty()) host.book.clear_target(called.number);
-    host.lan.cancel_dials();
     const std::string name = host.account.specialist_name();
 
     Inbox<Answer> answers(host.loop, 1);
@@ -133,6 +114,7 @@ Task<> connect_over_server(Host& host, Called called, std::shared_ptr<LocalAttem
 
 Task<> run(Host& host, const HostCmd&, command::JoinByInvite& wish) {
     host.attempt.reset();
+    host.lan.cancel_dials();
     return connect_over_server(host, {{}, std::move(wish.code), {}});
 }
 
@@ -146,11 +128,12 @@ void run(Host& host, const HostCmd& from, command::CancelAttempt&) {
         const bool dialled = retire_dial(host, session);
         host.book.clear_session(session);
         known_to_server = seat ? !seat->lan : current && !dialled;
-        if (seat && seat->lan) seat->path.send_control(proto::control::HangUp{});
-        if (seat)
+        if (seat) {
+            seat->path.send_control(proto::control::HangUp{});
             drop_outgoing(host, session);
-        else if (current)
+        } else if (current) {
             drop_pictures(host, session);
+        }
         if (current) host.attempt.reset();
     }
     if (known_to_server)
@@ -162,18 +145,17 @@ void run(Host& host, const HostCmd& from, command::CancelAttempt&) {
 void run(Host& host, const HostCmd&, command::Hangup& wish) {
     const auto& session = wish.session;
     host.book.clear_session(session);
-    bool lan = retire_dial(host, session);
-    if (auto* seat = host.seats.by_session(session)) {
-        lan |= seat->lan.has_value();
-        // Otherwise the server tells the peer.
-        if (seat->lan || !host.server.connected()) seat->path.send_control(proto::control::HangUp{});
+    bool over = retire_dial(host, session);
+    if (auto* seat = host.seats.by_session(session); seat && (seat->lan || seat->reachable())) {
+        say_goodbye(host, *seat);
+        over = true;
     }
     if (host.seats.outgoing.by_id(session)) drop_outgoing(host, session);
     for (auto& seat : host.seats.incoming)
         if (seat && seat->session == session) seat.reset();
     refresh_live(host);
     fanout_client(host.programs, event::LiveSessions{host.seats.live_ids()});
-    if (lan)
+    if (over)
         tell_ended(host, session, ended);
     else
         host.tasks.spawn("hang up", hang_up(host, session));

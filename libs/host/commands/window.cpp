@@ -114,7 +114,7 @@ void run(Host& host, const HostCmd& from, command::Hello&) {
     program.send(nothing_new(program.role));
     program.send(link_state(host));
     if (program.role == Role::Admin) {
-        host.tell_server(proto::wire::Product{std::uint8_t(program.role), std::string(product::admin.version)});
+        host.mention(proto::wire::Product{std::uint8_t(program.role), std::string(product::admin.version)});
         show_specialist(host, program);
     }
     show_settings(host, program);

@@ -18,15 +18,14 @@ link::DeviceSigner signer(const DeviceKey& key) {
 
 }  // namespace
 
-Host::Host(Loop& loop, Pool& pool, const HostCfg& cfg, RecoveryBook& book, DeviceKey device_key,
-           Result<ServerMaterial> trust)
+Host::Host(Loop& loop, Pool& pool, const HostCfg& cfg, RecoveryBook& book, DeviceKey device_key)
     : loop(loop),
       pool(pool),
       cfg(cfg),
       book(book),
       key(std::move(device_key)),
       server(signer(key)),
-      net(NodeSearch(pool, cfg, signer(key), std::move(trust))),
+      net(NodeSearch(pool, cfg, signer(key))),
       lan(loop, key, cfg.state_dir),
       feed(loop, [this] { video_news.raise(); }),
       clipboard({.worker = worker(),
@@ -35,8 +34,16 @@ Host::Host(Loop& loop, Pool& pool, const HostCfg& cfg, RecoveryBook& book, Devic
                  .files_allowed = [this] { return files_allowed; }}),
       forwards(loop, [this](auto connection, const auto& forward) { carry(*this, std::move(connection), forward); }),
       items(loop),
+      disk_items(loop),
       unanswered(loop),
+      mentioned(loop),
       video_news(loop),
       tasks(loop) {}
+
+void Host::mention(proto::Wire request) {
+    std::erase_if(mentions, [&](const proto::Wire& earlier) { return earlier.index() == request.index(); });
+    mentions.push_back(std::move(request));
+    mentioned.raise();
+}
 
 }  // namespace qz::host

@@ -71,7 +71,7 @@ bool make_room_to_ask(Host& host, const wire::Incoming& request, std::string_vie
 
 void admit_invited(Host& host, Seat& seat, const wire::Incoming& request, const Seat& inviter, std::string_view name) {
     admit(host, seat, inviter.access.rights);
-    host.tell_server(wire::Consent{seat.session, true});
+    tell_consent(host, seat.session, true);
     ensure_seat_log(host, seat);
     alog(seat, "Допущен без запроса, по приглашению {}", name);
     fanout(host.programs,
@@ -93,7 +93,7 @@ void ask_person(Host& host, Seat& seat, const wire::Incoming& request, std::stri
 // Whoever asks anew has lost his earlier session when its road is gone.
 bool drop_dead_session(Host& host, std::string_view requester) {
     for (auto& seat : host.seats.incoming) {
-        if (seat->access.requester != requester || !seat->opened || (seat->usable() && !seat->path.lost())) continue;
+        if (seat->access.requester != requester || !seat->opened || seat->reachable()) continue;
         turn_away(host, std::string(seat->session));
         return true;
     }
@@ -229,7 +229,7 @@ Task<> route_push(Host& host, proto::Wire push) {
     } else if (auto* data = std::get_if<wire::RelayData>(&push)) {
         take_relayed(host, *data);
     } else if (std::holds_alternative<wire::NodePoke>(push)) {
-        host.tell_server(wire::NodePing{});
+        host.mention(wire::NodePing{});
     } else if (!session.empty()) {
         co_await lead_path(host, std::move(session), std::move(push));
     }

@@ -5,9 +5,11 @@
 #include "host/commands/account.h"
 #include "host/commands/window.h"
 #include "host/engine/pushes.h"
+#include "host/sessions/access.h"
 #include "host/sessions/diagnostics.h"
 #include "host/sessions/feeds.h"
 #include "host/sessions/notices.h"
+#include "link/frames.h"
 #include "platform/machine.h"
 #include "platform/sessions.h"
 #include "proto/pc_number.h"
@@ -96,7 +98,7 @@ Task<> beat(Host& host, unsigned link) {
         if (net.round_trips.size() > round_trips_kept) net.round_trips.erase(net.round_trips.begin());
         if (rising(net.round_trips)) search_node(host);
         host.on_pool(collect_facts, [](Host& host, proto::HostInfo facts) {
-            host.tell_server(proto::wire::HostInfoPublish{std::move(facts)});
+            host.mention(proto::wire::HostInfoPublish{std::move(facts)});
         });
         const auto& known = net.search.book.refreshed;
         if (!known || elapsed(*known) >= directory_age)
@@ -132,6 +134,11 @@ Task<bool> follow(Host& host, const proto::wire::ConnectElsewhere& there) {
     co_return true;
 }
 
+// A session of which the server knows nothing goes on as long as its road does.
+void server_forgot(Host& host, std::string_view session) {
+    if (auto* seat = host.seats.by_session(session); seat && !seat->reachable()) seat->access.closing = true;
+}
+
 // Tells the server on a new link which sessions there are.
 Task<> announce_sessions(Host& host) {
     std::vector<std::string> sessions;
@@ -142,6 +149,7 @@ Task<> announce_sessions(Host& host) {
     for (const auto& session : sessions) {
         const auto redirect = co_await host.server.path_down(session);
         if (redirect && *redirect && !moved) moved = co_await follow(host, **redirect);
+        if (!redirect && redirect.error().code == link::refused) server_forgot(host, session);
     }
 }
 
@@ -159,19 +167,20 @@ Task<> adopt(Host& host, ServerConn conn) {
     }
     co_await sign_in_again(host);
     co_await announce_sessions(host);
+    host.tasks.spawn("consents", pass_consents(host));
     if (!was_offline || !host.server.connected()) co_return;  // lost again meanwhile
     tell(host, "Связь с сервером восстановлена");
     greet_again(host);
     fanout(host.programs, link_state(host));
 }
 
-// The server stays away: the sessions that it had brokered end here. Some come back by themselves later.
+// The server stays away: sessions that have no road without it end here. Some come back by themselves later.
 void give_up_sessions(Host& host) {
     auto& seats = host.seats;
     host.book.mark_lost(seats.outgoing);
     std::vector<std::string> closed;
     for (const auto& seat : seats.outgoing)
-        if (!seat->lan) closed.push_back(seat->session);
+        if (!seat->lan && !seat->reachable()) closed.push_back(seat->session);
     for (const auto& session : closed) {
         seats.outgoing.drop(session);
         fanout_admin(host.programs, event::SessionClosed{session});
@@ -185,9 +194,14 @@ void give_up_sessions(Host& host) {
             notify_about(host, session, "Сеанс закрыт: связь потеряна");
     bool served = false;
     for (auto& seat : seats.incoming)
-        if (seat && !seat->lan) served = true, seat.reset();
+        if (seat && !seat->lan && !seat->reachable()) served = true, seat.reset();
     if (served) notify_client(host, "Сеанс закрыт: связь потеряна");
-    if (std::exchange(host.hand_out, nullptr)) tell_admin(host, "Раздача прервана");
+    if (host.hand_out && std::ranges::none_of(host.hand_out->targets, [](const auto& target) {
+            return target->path.live() && target->path.has_road() && !target->path.lost();
+        })) {
+        host.hand_out.reset();
+        tell_admin(host, "Раздача прервана");
+    }
     refresh_live(host);
     fanout_client(host.programs, event::LiveSessions{seats.live_ids()});
 }
@@ -205,10 +219,12 @@ Task<> attempt(Host& host, Task<Result<ServerConn>> search, bool ServerState::*r
 
 // A node that did not hear of it is told again.
 Task<> report_loss(Host& host, std::uint64_t serial, std::string session) {
-    const auto told = co_await host.server.path_down(std::move(session));
-    if (told) co_return;
-    co_await pause_for(report_again);
-    if (auto* seat = host.seats.by_serial(serial)) seat->loss_reported = false;
+    for (const Seat* seat; (seat = host.seats.by_serial(serial)) && seat->path.lost();
+         co_await pause_for(report_again)) {
+        const auto told = co_await host.server.path_down(session);
+        if (told) co_return;
+        if (told.error().code == link::refused) co_return server_forgot(host, session);
+    }
 }
 
 }  // namespace

@@ -185,9 +185,7 @@ private:
     void close_stranded_sessions() {
         std::map<std::uint64_t, Instant> stranded;
         host_.seats.each([&](Seat& seat) {
-            if (seat.lan || seat.access.awaiting_consent || !host_.server.connected() ||
-                (seat.usable() && !seat.path.lost()))
-                return;
+            if (seat.lan || seat.access.awaiting_consent || !host_.server.connected() || seat.reachable()) return;
             const auto known = stranded_.find(seat.serial);
             const auto since = known == stranded_.end() ? Clock::now() : known->second;
             stranded.emplace(seat.serial, since);
@@ -224,17 +222,11 @@ private:
         });
     }
 
-    // The peer hears of the end from the server, or else from here.
-    void part(Seat& seat) {
-        if (seat.lan || !host_.server.connected()) seat.path.send_control(proto::control::HangUp{});
-        if (!seat.lan) host_.tell_server(proto::wire::Hangup{seat.session});
-    }
-
     void drop_closed() {
         bool closed = false;
         for (auto& seat : host_.seats.incoming) {
             if (!seat || !seat->access.closing) continue;
-            part(*seat);
+            say_goodbye(host_, *seat);
             seat.reset();
             closed = true;
         }
@@ -244,7 +236,7 @@ private:
         }
         host_.seats.outgoing.drop_if([&](Seat& seat) {
             if (!seat.access.closing) return false;
-            part(seat);
+            say_goodbye(host_, seat);
             fanout_admin(host_.programs, event::SessionClosed{seat.session});
             notify_about(host_, seat.session, "Сеанс закрыт: ПК завершил сеанс или связь потеряна");
             return true;

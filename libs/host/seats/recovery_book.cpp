@@ -43,7 +43,7 @@ void RecoveryBook::clear_target(std::string_view peer) {
 void RecoveryBook::mark_lost(const OutSeats& seats) {
     for (const auto& seat : seats)
         if (const auto found = records_.find(seat->session);
-            found != records_.end() && stands_for(*seat, found->first, found->second.peer))
+            !seat->reachable() && found != records_.end() && stands_for(*seat, found->first, found->second.peer))
             found->second.lost = Clock::now();
 }
 

@@ -36,7 +36,7 @@ public:
     void clear_session(const std::string& session);  // also its planned resumes
     void clear_target(std::string_view peer);
 
-    // The control server is lost, and the sessions that it had brokered with it.
+    // The control server is lost, and with it the sessions that have no road.
     void mark_lost(const OutSeats& seats);
     // Plans to open all marked sessions again, unless too much time has passed.
     void plan_resumes();

@@ -127,6 +127,7 @@ struct Seat {
     bool open() const { return path.keyed(); }
     bool viewer() const { return path.is_initiator(); }
     bool usable() const { return open() && path.live() && path.has_road(); }
+    bool reachable() const { return usable() && !path.lost(); }
     bool hosts() const { return open() && !viewer(); }   // an open session on the host side
     bool views() const { return usable() && viewer(); }  // one on the viewer side, with a road
     // Nothing more is owed, and the session goes on.

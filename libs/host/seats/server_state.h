@@ -23,6 +23,9 @@ struct ServerState {
     int missed_beats = 0;
     std::vector<std::chrono::milliseconds> round_trips;  // the last 4
 
+    std::deque<proto::wire::Consent> consents;  // that the server has not confirmed yet
+    bool passing_consents = false;
+
     std::deque<proto::wire::InviteNote> invitations;  // of the server, for sessions to come
 
     std::optional<std::string> node_offer;  // the specialist's program is to hear of the new node

@@ -6,6 +6,7 @@
 #include "host/sessions/notices.h"
 #include "host/sessions/opened.h"
 #include "lan/trust.h"
+#include "link/frames.h"
 #include "state/policies.h"
 
 namespace qz::host {
@@ -132,6 +133,25 @@ void admit(Host& host, Seat& seat, std::uint32_t rights) {
     tell_mac(seat);
 }
 
+void tell_consent(Host& host, std::string session, bool allow) {
+    host.net.consents.push_back({std::move(session), allow});
+    host.tasks.spawn("consents", pass_consents(host));
+}
+
+Task<> pass_consents(Host& host) {
+    if (std::exchange(host.net.passing_consents, true)) co_return;
+    for (auto& waiting = host.net.consents; !waiting.empty();) {
+        const auto tried = host.net.link;
+        const auto [session, allow] = waiting.front();
+        const auto told = co_await host.server.consent(session, allow);
+        if (told || told.error().code == link::refused)
+            waiting.pop_front();
+        else if (host.net.link == tried)
+            break;
+    }
+    host.net.passing_consents = false;
+}
+
 bool pending_consent(const Seat& seat) {
     const auto& access = seat.access;
     return !seat.lan && access.awaiting_consent && !access.awaiting_password && !access.factor_asked &&
@@ -183,7 +203,7 @@ void remember_admitted_lan(Host& host, const Seat& seat) {
     auto remember = [folder = host.cfg.state_dir, address = seat.lan->peer.address().to_string(),
                      key = seat.lan->peer_key] { lan::remember_device(folder, address, key); };
     // One after the other: each reads the list and writes it anew.
-    host.control([remember](Host& host) -> Task<> { co_await host.pool.run(remember); });
+    host.keep([remember](Host& host) -> Task<> { co_await host.pool.run(remember); });
 }
 
 bool send_control_early(Host& host, Seat& seat, const proto::ControlMessage& message) {

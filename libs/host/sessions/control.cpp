@@ -203,9 +203,11 @@ void Actions::operator()(WakeAddress& m) {
     // A PC that was dialled by its address has no number to keep this under.
     const auto number = seat_.lan || !seat_.outgoing_to ? std::nullopt : proto::digits9(*seat_.outgoing_to);
     if (!number) return;
-    host_.on_pool(
-        [folder = host_.cfg.state_dir, number, mac = m.mac] { return wake::remember(folder, *number, mac), true; },
-        [](Host& host, bool) { tell_admin(host, "Адрес для пробуждения запомнен"); });
+    host_.on_pool([folder = host_.cfg.state_dir, number, mac = m.mac] { return wake::remember(folder, *number, mac); },
+                  [](Host& host, const Result<>& kept) {
+                      tell_admin(host, kept ? "Адрес для пробуждения запомнен"
+                                            : "Адрес для пробуждения не сохранён: " + kept.error().text);
+                  });
 }
 
 void Actions::operator()(QualityReply& m) {

@@ -20,6 +20,7 @@ namespace {
 
 constexpr auto keep_alive_every = 5s;
 constexpr auto silence_limit = 25s;
+constexpr auto answers_within = 3s;  // else the session is dead, and no reason to refuse a new one
 
 lan::LanDoor::House house(Host& host, const std::string& session) {
     return {.has_password = host.access_hash.has_value(), .has_place = host.seats.place_for(session) != nullptr};
@@ -150,9 +151,13 @@ void dial(Host& host, const lan::Endpoint& target, std::optional<std::uint8_t> m
           const std::shared_ptr<LocalAttempt>& attempt) {
     if (!mode) {
         const auto same_pc = [&](const lan::Endpoint& other) { return other.address() == target.address(); };
-        const auto* seat = host.seats.outgoing.first();
-        if ((seat && seat->lan && same_pc(seat->lan->peer)) ||
-            std::ranges::any_of(host.lan.dials, [&](const auto& each) { return same_pc(each.dial.target()); }))
+        auto* seat = host.seats.outgoing.first();
+        if (seat && !(seat->lan && same_pc(seat->lan->peer))) seat = nullptr;
+        if (seat && elapsed(seat->path.heard()) >= answers_within) {
+            say_goodbye(host, *seat);
+            drop_outgoing(host, std::string(std::exchange(seat, nullptr)->session));
+        }
+        if (seat || std::ranges::any_of(host.lan.dials, [&](const auto& each) { return same_pc(each.dial.target()); }))
             return notify_admin(host, "Запрос к этому ПК уже ждёт ответа");
         host.lan.cancel_dials();
     }
@@ -173,10 +178,8 @@ Task<> look_up(Host& host, std::string target, std::optional<std::uint8_t> mode,
     const auto cancelled = host.lan.cancelled;
     const auto found = co_await lan::resolve_target(target);
     if (found) diag("адрес {} найден за {} мс", target, elapsed(start) / 1ms);
-    host.control([=](Host& host) -> Task<> {
-        if (cancelled != host.lan.cancelled || (attempt && attempt->cancelled)) co_return;
-        found ? dial(host, *found, mode, attempt) : notify_admin(host, found.error().text);
-    });
+    if (cancelled != host.lan.cancelled || (attempt && attempt->cancelled)) co_return;
+    found ? dial(host, *found, mode, attempt) : notify_admin(host, found.error().text);
 }
 
 }  // namespace

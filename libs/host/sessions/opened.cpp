@@ -86,9 +86,31 @@ void on_path(Host& host, Seat& seat, const Result<link::PathOutcome>& outcome) {
     const std::string_view reason = outcome.error().text;
     diag("сеанс {}: путь не открылся: {}", seat.session, reason);
     const bool forged = outcome.error().code == proto::forged_key;
-    if (seat.access.closing && !forged) return;  // nobody needs it any more
+    // What was refused needs no path any more, and for one that never opened another is looked for.
+    if ((seat.access.closing || !seat.opened) && !forged) return;
     const auto text = forged ? "Сеанс прерван: проверка безопасности не пройдена (возможна подмена ключей)" : reason;
     notify_both(host, text);
+}
+
+void say_goodbye(Host& host, Seat& seat) {
+    seat.path.send_control(control::HangUp{});
+    if (!seat.lan) host.tell_server(proto::wire::Hangup{seat.session});
+}
+
+void drop_pictures(Host& host, std::string_view session) {
+    for (const auto& program : host.programs) {
+        if (program->role != Role::Admin || !program->follows(session)) continue;
+        program->outbox->drop_picture();
+        program->last_picture = 0;
+    }
+}
+
+void drop_outgoing(Host& host, const std::string& session) {
+    auto& outgoing = host.seats.outgoing;
+    if (outgoing.focus() == session) outgoing.focus({});
+    outgoing.drop(session);
+    drop_pictures(host, session);
+    fanout_admin(host.programs, event::SessionClosed{session});
 }
 
 void publish_monitors(Host& host, Seat& seat) {

@@ -1,4 +1,4 @@
-// The start of a session, once its path is up, and what this PC tells the peer about itself.
+// The start of a session, once its path is up, its end, and what this PC tells the peer about itself.
 #pragma once
 #include "host/seats/host.h"
 
@@ -17,6 +17,13 @@ void seat_opened(Host& host, Seat& seat, bool relayed = false);
 // What a reaction of the seat's path came to (PathFollower::on_wire, PathSetup::report): opens the seat when the path
 // has just come up, and tells of an error.
 void on_path(Host& host, Seat& seat, const Result<link::PathOutcome>& outcome);
+
+// For a session that this PC ends: tells the peer, over whatever road there is, and the server.
+void say_goodbye(Host& host, Seat& seat);
+// Forgets the session of this PC's specialist.
+void drop_outgoing(Host& host, const std::string& session);
+// What the session showed last must not appear after its end.
+void drop_pictures(Host& host, std::string_view session);
 
 // Host side; each does nothing while the peer can't be reached or may not know.
 void publish_monitors(Host& host, Seat& seat);

@@ -2,12 +2,6 @@
 
 namespace qz::host {
 
-namespace {
-
-constexpr int most_answers = 8;  // a command that prints a lot does not hold up the others
-
-}  // namespace
-
 void on_terminal(Host& host, Seat& seat, const proto::terminal::Message& message) {
     if (!proto::terminal::is_request(message))
         return fanout_admin(host.programs, event::TerminalOutput{seat.session, message});
@@ -19,7 +13,13 @@ void on_terminal(Host& host, Seat& seat, const proto::terminal::Message& message
 }
 
 void send_terminal(Seat& seat, const terminal::Messages& answers) {
-    for (const auto& answer : answers) seat.path.send_control(proto::control::Terminal{answer});
+    for (const auto& answer : answers) {
+        const proto::ControlMessage message = proto::control::Terminal{answer};
+        if (std::holds_alternative<proto::terminal::Output>(answer))
+            seat.path.send_twice(proto::Channel::control, proto::pack(message));
+        else
+            seat.path.send_control(message);
+    }
 }
 
 void on_tunnel(Host& host, Seat& seat, const proto::TunnelMsg& message) {
@@ -50,11 +50,7 @@ tunnel::Tunnels& tunnels_of(Host& host, Seat& seat) {
 }
 
 void tick_terminal_and_tunnels(Seat& seat) {
-    for (int i = 0; i < most_answers; ++i) {
-        const auto answers = seat.terminal.tick();
-        send_terminal(seat, answers);
-        if (answers.empty()) break;
-    }
+    send_terminal(seat, seat.terminal.tick(seat.path.twice_room()));
     if (seat.tunnels) seat.tunnels->tick();
 }
 
