@@ -337,6 +337,19 @@ TEST_F(ServerSession, TakesNoMoreNewsThanItCanHandle) {
     EXPECT_TRUE(comes([&] { return !pc.host.net.pushes_waiting && !pc.host.server.push_backlog(); }, 10s));
 }
 
+TEST_F(ServerSession, ANumberThatGuessesThePasswordIsShutOut) {
+    set_password("верный пароль");
+    call();
+    for (int i = 0; i < 5; ++i, test::live(loop, 3s)) {
+        specialist.ask(specialist.admin, command::Access{viewer()->session, SecretText("неверный")});
+        EXPECT_TRUE(until_told(*specialist.admin, "Неверный пароль доступа"));
+    }
+    EXPECT_TRUE(comes([&] { return !viewer() && !host(); }, 5s));
+    specialist.ask(specialist.admin, command::Connect{pc.host.number});
+    EXPECT_TRUE(until_told(*pc.client, "Вход ограничен"));
+    EXPECT_TRUE(until([&] { return !viewer() && !host(); }));
+}
+
 TEST_F(ServerSession, ADirectRoadThatDiesIsReplaced) {
     exchange.sessions.roads.emplace();
     ASSERT_NO_FATAL_FAILURE(open_by_password());

@@ -158,7 +158,7 @@ private:
     bool obey(command::ConnectAttempt& wish, ClientCommand& command) {
         if (attempt_ && attempt_->number >= wish.attempt) return true;
         if (attempt_) attempt_->cancel();
-        attempt_ = std::make_shared<LocalAttempt>(wish.attempt);
+        attempt_ = std::make_shared<LocalAttempt>(wish.attempt, program_->user);
         return pass_on(command, attempt_);
     }
     bool obey(command::CancelAttempt& wish, ClientCommand& command) {

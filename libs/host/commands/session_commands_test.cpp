@@ -115,6 +115,28 @@ TEST_F(SessionCommandsTest, TheSpecialistReadsWhatHisCommandCameTo) {
     EXPECT_TRUE(joined.host.input_locked);
 }
 
+TEST_F(SessionCommandsTest, ASpecialistNeitherSeesNorSteersTheSessionsOfOtherUsers) {
+    const auto stranger = test::connect_program(Role::Admin);
+    stranger->user = specialist.admin->user + 1;
+    const auto& session = joined.viewer.session;
+    specialist.ask(stranger, command::Hello{});
+    for (const auto& told : test::sent_to(*stranger)) {
+        EXPECT_FALSE(std::holds_alternative<event::SeatStatus>(told));
+        if (const auto* live = std::get_if<event::LiveSessions>(&told)) EXPECT_THAT(live->sessions, IsEmpty());
+    }
+
+    specialist.ask(stranger, command::SetInputLock{true});
+    specialist.ask(stranger, command::SetInputLock{true}, session);
+    specialist.ask(stranger, command::Terminal{session, proto::terminal::Open{proto::terminal::version, {}}});
+    specialist.ask(stranger, command::SelectScope{session});
+    specialist.ask(stranger, command::Hangup{session});
+    pc.ask(pc.client, command::ChatSend{"Добрый день"});
+    settle(joined.viewer);
+    EXPECT_FALSE(joined.host.input_locked || joined.host.terminal.is({}));
+    EXPECT_TRUE(until([&] { return !joined.viewer.chat.history.empty(); }));
+    EXPECT_THAT(test::sent_to(*stranger), IsEmpty());
+}
+
 TEST_F(SessionCommandsTest, ACommandForASessionThatHasEndedReachesNoOther) {
     EXPECT_THAT(answer(command::SetInputLock{true}, "ended"), IsEmpty());
     EXPECT_THAT(answer(command::Reboot{}, "ended"), IsEmpty());

@@ -94,7 +94,8 @@ void run(Host& host, const HostCmd&, command::Terminal& wish) {
     if (seat->path.send_control(control::Terminal{wish.message})) return;
     // A long command does not fit into a datagram.
     if (const auto* run = std::get_if<terminal::Run>(&wish.message))
-        fanout_admin(host.programs, event::TerminalOutput{wish.session, terminal::Status{run->run, rejected, {}}});
+        fanout_admin(host.programs, seat->about(),
+                     event::TerminalOutput{wish.session, terminal::Status{run->run, rejected, {}}});
 }
 
 }  // namespace qz::host

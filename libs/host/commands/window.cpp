@@ -44,9 +44,10 @@ void show_specialist(const Host& host, Program& program) {
         if (account.profile) program.send(*account.profile);
     }
     // The one that he looks at comes last and stays on the screen.
-    const Seat* current = host.seats.outgoing.first();
+    const Seat* current = host.seats.outgoing.first(program.user);
     event::LiveSessions live;
     for (const auto& seat : host.seats.outgoing) {
+        if (!program.may_see(seat->user)) continue;
         if (seat.get() != current) show_outgoing(host, program, *seat, goes_on);
         live.sessions.push_back(seat->session);
     }

@@ -178,20 +178,20 @@ Task<> adopt(Host& host, ServerConn conn) {
 void give_up_sessions(Host& host) {
     auto& seats = host.seats;
     host.book.mark_lost(seats.outgoing);
-    std::vector<std::string> closed;
+    std::vector<std::pair<std::string, std::optional<std::uint32_t>>> closed;  // and whose they were
     for (const auto& seat : seats.outgoing)
-        if (!seat->lan && !seat->reachable()) closed.push_back(seat->session);
-    for (const auto& session : closed) {
+        if (!seat->lan && !seat->reachable()) closed.emplace_back(seat->session, seat->user);
+    for (const auto& [session, user] : closed) {
         seats.outgoing.drop(session);
-        fanout_admin(host.programs, event::SessionClosed{session});
+        fanout_admin(host.programs, {session, user}, event::SessionClosed{session});
     }
     if (!closed.empty()) host.book.plan_resumes();
     const auto& resumes = host.book.resumes;
     if (!closed.empty() && !resumes.empty())
         tell_admin(host, "Связь прервалась. Восстановление сеанса через несколько секунд");
-    for (const auto& session : closed)
+    for (const auto& [session, user] : closed)
         if (std::ranges::find(resumes, session, &Resume::session) == resumes.end())
-            notify_about(host, session, "Сеанс закрыт: связь потеряна");
+            notify_about(host, {session, user}, "Сеанс закрыт: связь потеряна");
     bool served = false;
     for (auto& seat : seats.incoming)
         if (seat && !seat->lan && !seat->reachable()) served = true, seat.reset();
@@ -270,7 +270,7 @@ void report_lost_paths(Host& host) {
                 seat.access.closing = true;
                 return;
             }
-            if (seat.viewer()) tell_about(host, seat.session, "Связь с тем ПК прервалась. Ищем новый путь");
+            if (seat.viewer()) tell_about(host, seat.about(), "Связь с тем ПК прервалась. Ищем новый путь");
             host.tasks.spawn("path", report_loss(host, seat.serial, seat.session));
         }
     });

@@ -13,6 +13,7 @@
 
 #include "base/clock.h"
 #include "base/secret.h"
+#include "channel/service/program.h"
 #include "host/seats/action_log.h"
 #include "host/seats/chat_box.h"
 #include "host/seats/seat_files.h"
@@ -48,8 +49,9 @@ struct Admission {
     bool peer_restricted = false;    // this session only hands over files
     std::optional<Instant> consent_asked_at;
 
-    std::string requester;     // "id:" and a number, or "lan:" and an address
-    std::string request_text;  // shown to the person who is asked
+    std::string requester;                 // "id:" and a number, or "lan:" and an address
+    std::string request_text;              // shown to the person who is asked
+    std::shared_ptr<PasswordGuard> guard;  // host side: against guessing, when he comes over the server
 
     // Viewer side: the access password that waits to be sent.
     std::optional<SecretText> pending_access;
@@ -144,6 +146,7 @@ struct Seat {
     void note_activity();  // the person at the other end did something
     void release_input();  // lets go of what the peer holds down here
 
+    About about() const { return {session, user}; }
     // What the programs call it: whom it was opened to, else the peer's name, else the session.
     std::string_view label() const;
     std::string short_key() const;  // of the session, for the log
@@ -155,6 +158,7 @@ struct Seat {
     link::PathFollower path;
     std::optional<lan::LanSeat> lan;         // a session of the local network, which no server knows of
     std::optional<std::string> outgoing_to;  // the number or address that this PC dialled
+    std::optional<std::uint32_t> user;       // viewer side: whose session it is, of the users of this PC
     std::string specialist_name;             // announced to the peer; may be empty
     std::string peer_name;                   // the specialist's, as the peer gave it
 

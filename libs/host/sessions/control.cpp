@@ -183,7 +183,7 @@ public:
         if (seat_.hosts())
             seat_.path.send_control(m);
         else
-            fanout_admin(host_.programs, event::PeerPong{m.stamp});
+            fanout_admin(host_.programs, seat_.about(), event::PeerPong{m.stamp});
     }
 
     void operator()(auto&) {}  // never heard
@@ -191,8 +191,8 @@ public:
 private:
     DesktopFeed& feed() { return host_.feed.feed_of(seat_.video_out.pinned_screen); }
     void to_client(std::string text) { tell_client(host_, std::move(text)); }
-    void to_admin(std::string text) { tell_admin(host_, std::move(text)); }
-    void to_admin_scoped(const PackedEvent& event) { fanout_admin_scoped(host_.programs, seat_.session, event); }
+    void to_admin(std::string text) { fanout_admin(host_.programs, seat_.about(), event::Problem{std::move(text)}); }
+    void to_admin_scoped(const PackedEvent& event) { fanout_admin_scoped(host_.programs, seat_.about(), event); }
 
     Host& host_;
     Seat& seat_;

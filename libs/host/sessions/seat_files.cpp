@@ -49,7 +49,7 @@ SeatFiles::SeatFiles(Host& host, Seat& seat)
 Report SeatFiles::report(bool receiving) {
     const auto tell = [this](const PackedEvent& event) {
         if (seat_.viewer())
-            fanout_admin_scoped(host_.programs, seat_.session, event);
+            fanout_admin_scoped(host_.programs, seat_.about(), event);
         else
             fanout_client(host_.programs, event);
     };
@@ -134,7 +134,7 @@ void SeatFiles::on(proto::disk::Page& message) {
     auto list = listing_.add(std::move(message));
     if (!list) return;
     question_.reset();
-    fanout_admin_scoped(host_.programs, seat_.session, std::move(*list));
+    fanout_admin_scoped(host_.programs, seat_.about(), std::move(*list));
 }
 
 void SeatFiles::on(const proto::disk::Deny&) {
