@@ -254,11 +254,19 @@ struct NodeOffer {
     std::string text;
 };
 struct UpdateNotice {
+    enum State : std::uint8_t {
+        no_offer,
+        offer,  // with 100 percent it is here already
+        downloading,
+        checking,
+        installing,
+        failed,
+    };
     std::uint8_t component;  // 1 the Client program, 2 the Admin program
     std::string installed;
     std::optional<std::string> offered;
     std::uint64_t size;
-    std::uint8_t state;     // 0 no offer, 1 offer, 2 downloading, 3 checking, 4 installing, 5 failed
+    std::uint8_t state;
     std::uint8_t progress;  // percent
     std::optional<std::string> note;
 };

@@ -25,7 +25,6 @@ constexpr std::size_t book_rows = 4096;
 constexpr std::uint16_t control_port = 47220;
 
 constexpr char no_connection[] = "нет связи с сервером";
-constexpr char no_answer[] = "сервер не ответил вовремя";
 
 // Whether the bytes are a point of the curve: x² = (y² - 1) / (d·y² + 1) must have a root.
 bool is_ed25519_key(const proto::PublicKey& key) {

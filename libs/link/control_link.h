@@ -18,6 +18,8 @@ namespace qz::link {
 
 using proto::Wire;
 
+inline constexpr char no_answer[] = "сервер не ответил вовремя";
+
 // The device's identity: who it is, and a function that signs with its key.
 struct DeviceSigner {
     proto::PublicKey public_key;

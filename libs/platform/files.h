@@ -82,6 +82,8 @@ Result<Handle> open_plain_file(const Path& file);  // for reading, by its path, 
 Result<Bytes> read_file(const Handle& file, std::uint64_t limit, std::uint64_t from = 0);  // at most `limit` bytes
 Result<Bytes> read_plain_file(const Path& file, std::uint64_t limit);
 Result<> write_file(const Handle& file, ByteView bytes);                            // all of them
+Result<> reserve(const Handle& file, std::uint64_t size);                           // room on the disk for so much
+Result<> make_runnable(const Handle& file);                                         // by those who may read it
 Result<> append_to(const Handle& folder, const std::string& name, ByteView bytes);  // creates the file if need be
 Result<> flush(const Handle& handle);                                               // until the disk has it
 Result<> flush_all(const Handle& handle);  // ... and everything else that was written to the same disk

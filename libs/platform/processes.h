@@ -55,6 +55,7 @@ struct Launch {
     int input = -1, output = -1;           // handles; -1: nothing comes and goes. Errors go where the output goes.
     bool held = false;                     // starts to run with Child::release
     bool dies_with_us = false;             // killed when this process ends, however it ends
+    bool outlives_service = false;         // runs on when the service ends that this process belongs to
 };
 
 // This process's environment, for Launch; `left_out`: what the caller sets himself.

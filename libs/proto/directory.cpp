@@ -1,16 +1,14 @@
 #include "proto/directory.h"
 
 #include "proto/compact.h"
+#include "proto/signed_body.h"
 
 namespace qz::proto {
 
 Result<DirectoryBody> open_directory(const PublicKey& key, ByteView packed, std::uint64_t now) {
-    constexpr std::size_t head = 2, signature = 64;
-    if (packed.size() < head + signature || packed.size() != head + load_le<std::uint16_t>(packed.data()) + signature)
-        return fail(bad_signature);
-    const auto body = packed.subspan(head, packed.size() - head - signature);
-    if (!verify_signature(key, body, packed.last(signature))) return fail(bad_signature);
-    auto directory = unpack<DirectoryBody>(body);
+    const auto parts = split_signed(packed);
+    if (!parts || !verify_signature(key, parts->body, parts->signature)) return fail(bad_signature);
+    auto directory = unpack<DirectoryBody>(parts->body);
     if (!directory) return fail(undecodable);
     if (directory->expires_at < now || directory->nodes.empty()) return fail(bad_signature);
     return std::move(*directory);

@@ -13,13 +13,6 @@ namespace {
 
 const test::Signer server({7});
 
-Bytes packed(const Bytes& body) {
-    Bytes out;
-    append_le(out, std::uint16_t(body.size()));
-    append(out, body);
-    append(out, server.sign(body));
-    return out;
-}
 int refusal(const Bytes& packed, std::uint64_t now = 300) {
     const auto opened = open_directory(server.public_key(), packed, now);
     return opened ? 0 : opened.error().code;
@@ -29,7 +22,7 @@ int refusal(const Bytes& packed, std::uint64_t now = 300) {
 const Bytes body = from_hex("01 AC 02 01 01 6E 01 68 BB 03 01 78 05");
 
 TEST(Directory, OpensWhatTheServerSigned) {
-    const auto directory = open_directory(server.public_key(), packed(body), 300);
+    const auto directory = open_directory(server.public_key(), server.pack(body), 300);
     ASSERT_TRUE(directory);
     ASSERT_EQ(directory->nodes.size(), 1u);
     const auto& node = directory->nodes[0];
@@ -38,18 +31,18 @@ TEST(Directory, OpensWhatTheServerSigned) {
 }
 
 TEST(Directory, RefusesEverythingElse) {
-    EXPECT_EQ(refusal(packed(body), 301), bad_signature);
-    EXPECT_EQ(refusal(packed(from_hex("01 AC 02 00"))), bad_signature);                              // no node
-    EXPECT_EQ(refusal(packed(from_hex("01 AC 02 01 01 6E 01 68 80 80 04 01 78 05"))), undecodable);  // port 65536
+    EXPECT_EQ(refusal(server.pack(body), 301), bad_signature);
+    EXPECT_EQ(refusal(server.pack(from_hex("01 AC 02 00"))), bad_signature);                              // no node
+    EXPECT_EQ(refusal(server.pack(from_hex("01 AC 02 01 01 6E 01 68 80 80 04 01 78 05"))), undecodable);  // port 65536
     EXPECT_EQ(refusal(Bytes(65)), bad_signature);
-    Bytes longer = packed(body);
+    Bytes longer = server.pack(body);
     longer.push_back(0);
     EXPECT_EQ(refusal(longer), bad_signature);
-    Bytes changed = packed(body);
+    Bytes changed = server.pack(body);
     ++changed[3];
     EXPECT_EQ(refusal(changed), bad_signature);
     const test::Signer stranger({8});
-    EXPECT_FALSE(open_directory(stranger.public_key(), packed(body), 300));
+    EXPECT_FALSE(open_directory(stranger.public_key(), server.pack(body), 300));
 }
 
 TEST(Directory, TheNearestNodeWins) {

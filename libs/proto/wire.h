@@ -269,6 +269,7 @@ struct HostInfoResp {
 };
 
 // Updates
+inline constexpr std::string_view no_release = "нет обновлений";  // Failure's reason then
 struct UpdateLatest {
     std::uint8_t component;
 };

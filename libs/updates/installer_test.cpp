@@ -19,9 +19,10 @@ struct InstallerTest : testing::Test {
         auto process = platform::start(
                            {.program = "/bin/sh", .arguments = {"-c", script}, .environment = {}, .dies_with_us = true})
                            .value();
-        spawn(loop, "installer",
-              watch_installer(gate, {std::move(process), *attempt, [] { return "нет места"; }},
-                              [this](std::string text) { failure = std::move(text); }));
+        spawn(
+            loop, "installer",
+            watch_installer(gate, {std::move(process), *attempt, []() -> Task<std::string> { co_return "нет места"; }},
+                            [this](std::string text) { failure = std::move(text); }));
     }
     bool fails() {
         return test::live_until(

@@ -15,15 +15,8 @@ namespace {
 constexpr std::uint64_t directory_life = 3 * 24 * 3600;
 
 Bytes signed_directory(const std::vector<proto::DirectoryNode>& nodes) {
-    ByteArray<32> seed;
-    std::ranges::copy(test::trust_file("server.ed25519.key"), seed.begin());
     const auto now = std::uint64_t(unix_seconds());
-    const Bytes body = proto::pack(proto::DirectoryBody{now, now + directory_life, nodes});
-    Bytes packed;
-    append_le(packed, std::uint16_t(body.size()));
-    append(packed, body);
-    append(packed, test::Signer(seed).sign(body));
-    return packed;
+    return test::server_signer().pack(proto::pack(proto::DirectoryBody{now, now + directory_life, nodes}));
 }
 
 }  // namespace
@@ -44,6 +37,9 @@ ControlNode::ControlNode(Loop& loop, Exchange& exchange, std::uint16_t port)
     start();
     exchange.nodes.push_back(
         {"узел " + std::to_string(exchange.nodes.size() + 1), "localhost", address_.port(), {}, 0});
+    auto& updates = exchange.updates.nodes;
+    updates.push_back({"update-" + std::to_string(updates.size() + 1), "localhost", address_.port(),
+                       test::trust_file("control.cert.der")});
 }
 
 void ControlNode::start() {
@@ -83,7 +79,8 @@ Task<> ControlNode::answer(std::shared_ptr<Client> client, quic::Stream stream) 
     co_await while_silent();
     if (!request) co_return;
     while (ignores && ignores(*request)) co_await pause_for(1s);
-    const Wire answer = reply(*client, *request);
+    Wire answer = reply(*client, *request);
+    if (forge) forge(answer);
     if (answers_later > 0s) co_await pause_for(answers_later);
     co_await link::write_msg(stream, answer);
     stream.finish();
@@ -107,6 +104,7 @@ Wire ControlNode::reply(Client& client, const Wire& request) {
     }
     if (const auto* hello = std::get_if<wire::Hello>(&request)) return sign_in(client, *hello);
     if (std::holds_alternative<wire::Directory>(request)) return wire::NodeList{signed_directory(exchange_.nodes)};
+    if (auto answer = exchange_.updates.answer(request)) return std::move(*answer);
     if (!client.pushes) return wire::Failure{"сначала вход"};
     if (auto answer = answer_by(exchange_.sessions, *client.device, request)) return std::move(*answer);
     if (auto answer = answer_by(exchange_.accounts, *client.device, request)) return std::move(*answer);

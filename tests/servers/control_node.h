@@ -1,5 +1,6 @@
 // A control node: devices register, sign in, ask and are told. Several nodes may share one Exchange.
 #pragma once
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -7,6 +8,7 @@
 #include "proto/directory.h"
 #include "servers/accounts.h"
 #include "servers/sessions.h"
+#include "servers/updates.h"
 
 namespace qz::servers {
 
@@ -19,6 +21,7 @@ struct Exchange {
     Accounts accounts{devices};
     std::vector<proto::DirectoryNode> nodes;  // the directory; each new node adds itself
     Sessions sessions;
+    Updates updates;
 };
 
 class ControlNode {
@@ -34,6 +37,8 @@ public:
     std::string refusal;
     // Requests of this kind get no answer.
     std::function<bool(const Wire&)> ignores;
+    // Changes its answers on their way out.
+    std::function<void(Wire&)> forge;
     // What it tells on its own overtakes its answers by this time.
     Clock::duration answers_later{};
     // Between the two nobody reaches it; it comes back on the same port.

@@ -1,12 +1,14 @@
 // qz-servers [CONTROL-PORT [RELAY-PORT]]: a control node and a relay on this PC, for trying things out by hand.
-// Ends with its input. Takes commands, one a line: silent, speak, refuse REASON, accept, stop, start,
-// lose SHARE (of what goes over direct roads; 0.02 is every fiftieth datagram).
+// Releases of the folder QZ_RELEASES are offered as updates (scripts/sign-release.sh). Ends with its input. Takes
+// commands, one a line: silent, speak, refuse REASON, accept, stop, start, lose SHARE (of what goes over direct roads;
+// 0.02 is every fiftieth datagram).
 #include <fmt/format.h>
 
 #include <boost/asio/posix/stream_descriptor.hpp>
 #include <boost/asio/read_until.hpp>
 
 #include "diag/tasks.h"
+#include "platform/places.h"
 #include "servers/control_node.h"
 
 using namespace qz;
@@ -38,6 +40,7 @@ int main(int count, char** arguments) try {
     Loop loop;
     servers::Exchange exchange(loop, port(2));
     servers::ControlNode node(loop, exchange, port(1));
+    exchange.updates.folder = platform::variable("QZ_RELEASES").value_or("");
     exchange.accounts.accounts["ivanov"] = {.password = "secret", .organization = "Мастерская"};
     fmt::print("control localhost:{}\nrelay localhost:{}\n", node.address().port(), exchange.relay.port());
     std::fflush(stdout);

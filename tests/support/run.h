@@ -37,9 +37,10 @@ inline void live(Loop& loop, Clock::duration time, Clock::duration step = std::c
         loop, [] { return false; }, time, step);
 }
 
-// Runs a task to its end and gives its result. What it throws, or that it does not end, fails the test.
+// Runs a task to its end and gives its result; with `time_goes_by` it also waits for nothing. What it throws, or that
+// it does not end, fails the test.
 template <class T>
-T drive(Loop& loop, Task<T> task) {
+T drive(Loop& loop, Task<T> task, bool time_goes_by = false) {
     std::optional<std::conditional_t<std::is_void_v<T>, bool, T>> result;
     std::exception_ptr failure;
     bool ended = false;
@@ -53,7 +54,10 @@ T drive(Loop& loop, Task<T> task) {
         failure = error;
         ended = true;
     });
-    if (!run_until(loop, [&] { return ended; })) throw std::runtime_error("the task does not end");
+    const auto has_ended = [&] { return ended; };
+    if (!(time_goes_by ? live_until(loop, has_ended, std::chrono::hours(1), std::chrono::milliseconds(50))
+                       : run_until(loop, has_ended)))
+        throw std::runtime_error("the task does not end");
     if (failure) std::rethrow_exception(failure);
     if constexpr (!std::is_void_v<T>) return std::move(*result);
 }

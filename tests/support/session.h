@@ -61,19 +61,6 @@ public:
     std::shared_ptr<qz::Program> client, admin;  // the programs there
 };
 
-// What a program was told in words since the last call, one line each.
-inline std::vector<std::string> texts_to(qz::Program& program) {
-    std::vector<std::string> texts;
-    for (const auto& sent : sent_to(program)) {
-        const auto* event = &sent;
-        if (const auto* scoped = std::get_if<event::Scoped>(event)) event = scoped->event.get();
-        if (const auto* problem = std::get_if<event::Problem>(event)) texts.push_back(problem->text);
-        if (const auto* notice = std::get_if<event::Notice>(event))
-            texts.push_back(notice->text.substr(notice->text.rfind('\n') + 1));
-    }
-    return texts;
-}
-
 // A session of the local network: `viewer` works on `host`. Nobody is let in yet when a password is owed.
 struct LanSession {
     host::Seat &viewer, &host;

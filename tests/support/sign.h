@@ -2,9 +2,11 @@
 #pragma once
 #include <openssl/evp.h>
 
+#include <algorithm>
 #include <memory>
 
 #include "base/bytes.h"
+#include "support/trust.h"
 
 namespace qz::test {
 
@@ -28,8 +30,25 @@ public:
         return signature;
     }
 
+    // A signed list as servers hand it out: length, body, signature of the label and the body.
+    Bytes pack(ByteView body, std::string_view label = {}) const {
+        Bytes message(label.begin(), label.end()), packed;
+        append(message, body);
+        append_le(packed, std::uint16_t(body.size()));
+        append(packed, body);
+        append(packed, sign(message));
+        return packed;
+    }
+
 private:
     std::unique_ptr<EVP_PKEY, decltype(&EVP_PKEY_free)> key_;
 };
+
+// The owner of the system, as far as this build trusts him.
+inline Signer server_signer() {
+    ByteArray<32> seed{};
+    std::ranges::copy(trust_file("server.ed25519.key"), seed.begin());
+    return Signer(seed);
+}
 
 }  // namespace qz::test

@@ -81,8 +81,4 @@ event::Ready ready_event(std::string number, bool password_set, Role role) {
     return {std::move(number), password_set, std::move(summary)};
 }
 
-event::UpdateNotice nothing_new(Role program) {
-    return {std::uint8_t(program), std::string(product::program_of(program).version), {}, 0, 0, 0, {}};
-}
-
 }  // namespace qz

@@ -79,7 +79,5 @@ void fanout_picture(Programs& programs, const About& about, const PictureForms& 
 
 // The first event of every program.
 event::Ready ready_event(std::string number, bool password_set, Role role);
-// That there is no update for a program.
-event::UpdateNotice nothing_new(Role program);
 
 }  // namespace qz

@@ -15,6 +15,12 @@ namespace qz::host {
 
 namespace {
 
+// Whether there is an offer it asks for itself.
+event::UpdateNotice no_offer(Role role) {
+    const auto component = std::uint8_t(role);
+    return updates::no_offer(component, updates::installed(component));
+}
+
 void show_chat(Program& program, const Seat& seat) {
     if (!seat.chat.history.empty()) program.send(chat_history(seat));
 }
@@ -102,7 +108,7 @@ void greet_again(Host& host) {
         program->send(ready_event(host.number, host.access_hash.has_value(), program->role));
         // The window of the person here starts afresh with it.
         if (program->role != Role::Client) continue;
-        program->send(nothing_new(program->role));
+        program->send(no_offer(program->role));
         show_incoming(host, *program);
         for (auto& seat : host.seats.incoming)
             if (seat) seat->code_announced = false;
@@ -112,7 +118,7 @@ void greet_again(Host& host) {
 void run(Host& host, const HostCmd& from, command::Hello&) {
     auto& program = *from.program;
     program.send(ready_event(host.number, host.access_hash.has_value(), program.role));
-    program.send(nothing_new(program.role));
+    program.send(no_offer(program.role));
     program.send(link_state(host));
     if (program.role == Role::Admin) {
         host.mention(proto::wire::Product{std::uint8_t(program.role), std::string(product::admin.version)});

@@ -268,9 +268,11 @@ private:
         if (!std::exchange(was_live_, live) || live || !lock_on_end(host_.cfg.state_dir)) return;
         host_.on_pool([] { return platform::request_power(platform::PowerAction::lock); },
                       [](Host& host, const Result<>& locked) {
-                          tell_client(host,
-                                      locked ? "ПК заблокирован после завершения сеанса"
-                                             : fmt::format("ПК не заблокирован после сеанса: {}", locked.error().text));
+                          if (locked)
+                              tell_client(host, "ПК заблокирован после завершения сеанса");
+                          else
+                              tell_client(host,
+                                          fmt::format("ПК не заблокирован после сеанса: {}", locked.error().text));
                       });
     }
 

@@ -27,6 +27,7 @@
 #include "state/policies.h"
 #include "transfer/clipboard/sync.h"
 #include "tunnel/forwards.h"
+#include "updates/updater.h"
 
 namespace qz::host {
 
@@ -78,10 +79,10 @@ struct Host {
     bool files_move = false;                                   // a task goes on with them (sessions/seat_files.h)
 
     Account account;  // of the specialist at this PC
-    std::array<event::UpdateNotice, 2> updates{nothing_new(Role::Client), nothing_new(Role::Admin)};
 
     Programs programs;                      // the programs of this PC
     std::shared_ptr<LocalAttempt> attempt;  // the newest one that a program numbered
+    updates::Updater updater;
     DesktopFeed feed;
     sound::Ear ear;  // what this PC plays
     clip::Sync clipboard;

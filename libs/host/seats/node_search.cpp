@@ -3,10 +3,8 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <boost/asio/co_spawn.hpp>
-#include <boost/asio/deferred.hpp>
-#include <boost/asio/experimental/parallel_group.hpp>
 
+#include "base/all_of.h"
 #include "base/product.h"
 #include "diag/log.h"
 #include "link/endpoint.h"
@@ -116,20 +114,10 @@ Task<proto::NodePing> NodeSearch::ping(proto::DirectoryNode node) {
     co_return proto::NodePing{node.name, co_await link::ping_node(*address, cfg_.server_name, trust_.certificate)};
 }
 
-// In the order in which they answer.
 Task<std::vector<proto::NodePing>> NodeSearch::ping_all(std::vector<proto::DirectoryNode> nodes) {
-    if (nodes.empty()) co_return std::vector<proto::NodePing>();
-    const auto executor = co_await asio::this_coro::executor;
-    const auto start = [&](const proto::DirectoryNode& node) {
-        return asio::co_spawn(executor, ping(node), asio::deferred);
-    };
-    std::vector<decltype(start(nodes[0]))> pings;
-    for (const auto& node : nodes) pings.push_back(start(node));
-    auto [order, errors, results] = co_await asio::experimental::make_parallel_group(std::move(pings))
-                                        .async_wait(asio::experimental::wait_for_all(), asio::use_awaitable);
-    std::vector<proto::NodePing> answers;
-    for (const auto index : order) answers.push_back(std::move(results[index]));
-    co_return answers;
+    std::vector<Task<proto::NodePing>> pings;
+    for (auto& node : nodes) pings.push_back(ping(std::move(node)));
+    co_return co_await all_of(std::move(pings));
 }
 
 Task<Result<ServerConn>> NodeSearch::dial_node(std::string name) {

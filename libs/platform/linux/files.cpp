@@ -190,6 +190,18 @@ Result<> write_file(const Handle& file, ByteView bytes) {
     return {};
 }
 
+Result<> reserve(const Handle& file, std::uint64_t size) {
+    // Some file systems can't; then a full disk shows later.
+    if (fallocate(file.get(), FALLOC_FL_KEEP_SIZE, 0, off_t(size)) < 0 && errno != EOPNOTSUPP) return os_failure();
+    return {};
+}
+
+Result<> make_runnable(const Handle& file) {
+    struct stat found;
+    if (fstat(file.get(), &found) < 0) return os_failure();
+    return outcome(fchmod(file.get(), found.st_mode | (found.st_mode & 0444) >> 2));
+}
+
 Result<> append_to(const Handle& folder, const std::string& name, ByteView bytes) {
     const auto file = open_at(folder.get(), entry(name), O_WRONLY | O_APPEND | O_CREAT | O_NONBLOCK, 0644);
     if (!file) return fail(file.error());

@@ -28,6 +28,14 @@ Pool& lasting_thread() {
     return thread;
 }
 
+// When systemd stops a service it ends all that came of it, save what has a scope of its own.
+Launch in_own_scope(Launch launch) {
+    if (geteuid() != 0 || variable("QZ_PLATFORM_ROOT") || access("/run/systemd/system", F_OK) != 0) return launch;
+    launch.arguments.insert(launch.arguments.begin(), {"--scope", "--collect", "--quiet", "--", launch.program});
+    launch.program = "/usr/bin/systemd-run";
+    return launch;
+}
+
 }  // namespace
 
 void let_go(Handle process) {
@@ -136,8 +144,9 @@ Child::~Child() {
     if (!exit_code_) let_go(std::move(handle_));
 }
 
-Result<Child> start(const Launch& launch) {
+Result<Child> start(const Launch& wanted) {
     let_go(Handle());
+    const auto launch = wanted.outlives_service ? in_own_scope(wanted) : wanted;
     const Spawn plan(launch);
     std::optional<Result<Spawned>> spawned;
     if (launch.dies_with_us) {

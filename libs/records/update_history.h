@@ -1,0 +1,18 @@
+// What this PC remembers of the releases it was offered, so that nobody can lead it back to an older one. It is signed
+// with the key of the system's owner.
+#pragma once
+#include <array>
+#include <string_view>
+
+#include "base/result.h"
+#include "platform/places.h"
+
+namespace qz::records {
+
+inline constexpr std::array<std::string_view, 2> update_history_files{"update-client-seen.bin",
+                                                                      "update-admin-seen.bin"};
+
+// For a planned change of that key: with the old signatures every update would be refused.
+Result<> set_update_history_aside(const platform::Path& state_dir);
+
+}  // namespace qz::records

@@ -1,0 +1,303 @@
+#include "updates/updater.h"
+
+#include <ctime>
+
+#include "base/version.h"
+#include "diag/log.h"
+#include "diag/tasks.h"
+#include "records/window_target.h"
+#include "state/policies.h"
+#include "updates/history.h"
+
+namespace qz::updates {
+
+using Notice = event::UpdateNotice;
+
+namespace {
+
+constexpr auto period = 500ms;
+constexpr auto first_look = 1min;
+constexpr auto between_looks = 6h;
+constexpr auto work_limit = 20min;
+constexpr auto after_refusal = 1min;  // before an update that had to wait after all is prepared anew
+
+bool is_night() {
+    const auto now = std::time_t(unix_seconds());
+    std::tm local{};
+    localtime_r(&now, &local);
+    return local.tm_hour < 5 || local.tm_hour == 23;
+}
+
+// PCs that were switched on together don't ask together (FNV-1a).
+std::chrono::seconds delay_of(std::string_view number) {
+    std::uint64_t hash = 0xcbf29ce484222325;
+    for (const auto digit : number) hash = (hash ^ std::uint8_t(digit)) * 0x100000001b3;
+    return std::chrono::seconds(hash % 1801);
+}
+
+std::optional<std::string> target_of(const Program& program) {
+    if (!program.identity) return std::nullopt;
+    return records::encode_window_target(
+        records::window_target(product::program_of(program.role).name(), *program.identity));
+}
+
+}  // namespace
+
+Task<> Updater::run(lifecycle::InstallationGate& gate, std::function<bool()> busy, std::string number) {
+    gate_ = &gate;
+    busy_ = std::move(busy);
+    between_looks_ = between_looks + delay_of(number);
+    next_look_ = Clock::now() + first_look;
+    co_await restore();
+    for (;; co_await pause_for(period)) {
+        at_work_ = true;
+        try {
+            if (auto* next = next_to_install())
+                co_await install(*next);
+            else if (const auto job = wish_ ? std::exchange(wish_, std::nullopt) : due())
+                co_await work(*job);
+        } catch (...) {
+            report_escaped("updates", std::current_exception());  // when all ends, the next wait does
+        }
+        at_work_ = false;
+    }
+}
+
+Task<> Updater::restore() {
+    for (auto& component : components_) {
+        auto [budget, update] = co_await origin_.pool.run([folder = origin_.state_dir, number = component.number] {
+            return std::pair(read_budget(folder, number), updates::restore(folder, number));
+        });
+        component.budget = std::move(budget);
+        component.kept = component.budget.record();
+        if (!update) continue;
+        component.notice.offered = update->manifest.version;
+        component.notice.size = update->manifest.size;
+        component.notice.state = Notice::offer;
+        component.notice.progress = 100;
+        component.ready = Waiting{std::move(*update)};
+    }
+    // The last installer has ended by now, or this service would not run.
+    co_await origin_.pool.run(delete_installers);
+}
+
+void Updater::look(const Asker& asker) {
+    auto& own = component(asker->role);
+    tell(own, asker);
+    if (at_work_ || wish_ || own.ready) return;
+    wish_ = Job{.components = {own.number}, .asked = true, .asker = asker};
+}
+
+void Updater::install(const Asker& asker) {
+    auto& own = component(asker->role);
+    const auto answer = [&](const char* text) {
+        tell(own, asker);
+        asker->send(event::Problem{text});
+    };
+    auto target = target_of(*asker);
+    if (own.ready) {
+        own.ready->asked = true;
+        own.ready->asker = asker;
+        if (target) own.ready->target = std::move(*target);
+        return answer("Запрошено ручное применение загруженного обновления. Установка начинается немедленно");
+    }
+    if (at_work_ || wish_ || busy_())
+        return answer("Обновление отложено: завершите сеансы и дождитесь текущей проверки. Установка не запускалась");
+    if (own.notice.state == Notice::failed && !may_retry(asker->role, own.notice.offered.value_or("")))
+        return answer(
+            "Безопасность повторного запуска обновления не подтверждена. Передайте диагностические сведения "
+            "поддержке");
+    wish_ =
+        Job{.components = {own.number}, .fetch = true, .asked = true, .asker = asker, .target = target.value_or("")};
+}
+
+bool Updater::may_retry(Role program, std::string_view version) const {
+    const auto& own = components_[std::size_t(program) - 1];
+    return own.notice.state == Notice::failed && own.notice.offered == version && own.retryable == version;
+}
+
+// For what nobody asked for.
+bool Updater::is_quiet() {
+    if (!is_night() || !auto_update(origin_.state_dir)) return false;
+    const bool busy = busy_();
+    if (busy && !put_off_) diag("автообновление отложено: будет применено после завершения активных сеансов");
+    put_off_ = busy;
+    return !busy;
+}
+
+std::optional<Updater::Job> Updater::due() {
+    if (components_[0].ready || components_[1].ready) return std::nullopt;
+    if (Clock::now() >= next_look_) {
+        next_look_ = Clock::now() + between_looks_;
+        return Job{.components = renewed_components()};
+    }
+    for (const auto number : renewed_components()) {
+        const auto& [notice, budget] = std::tie(component(number).notice, component(number).budget);
+        const bool known = notice.state == Notice::offer || notice.state == Notice::failed;
+        if (known && notice.offered && budget.allows(*notice.offered) && is_quiet())
+            return Job{.components = {number}, .fetch = true};
+    }
+    return std::nullopt;
+}
+
+Task<> Updater::work(const Job& job) {
+    const auto all = [](Updater& updater, const Job& job) -> Task<bool> {
+        const auto cluster = co_await open_cluster(updater.origin_);
+        for (const auto number : job.components) {
+            auto& component = updater.component(number);
+            co_await (job.fetch ? updater.fetch(component, cluster, job) : updater.look_for(component, cluster, job));
+        }
+        co_return true;
+    };
+    if (!co_await within(work_limit, all(*this, job)))
+        for (const auto number : job.components)
+            fail(component(number), {"Истекло время проверки или загрузки обновления. Повторите позже"}, job);
+    for (const auto number : job.components) co_await keep_budget(component(number));
+}
+
+Task<> Updater::look_for(Component& component, const Result<Cluster>& cluster, const Job& job) {
+    const auto latest =
+        cluster ? co_await latest_update(origin_, *cluster, component.number) : std::unexpected(cluster.error());
+    if (!latest && job.asked) co_return fail(component, {latest.error().text}, job);
+    if (!latest) co_return diag("проверка обновлений: {}", latest.error().text);
+
+    const auto present = installed(component.number);
+    auto notice = no_offer(component.number, present);
+    if (*latest && present.older_than((*latest)->version)) {
+        notice.offered = (*latest)->version;
+        notice.size = (*latest)->size;
+        notice.state = Notice::offer;
+        component.budget.see(*notice.offered);
+    }
+    if (auto& failure = component.failure) {
+        if (present.covers(*failure->offered) || (notice.offered && is_newer(*notice.offered, *failure->offered)))
+            failure.reset();
+        else
+            notice = *failure;
+    }
+    component.notice = std::move(notice);
+    tell(component, job.asker);
+}
+
+Task<> Updater::fetch(Component& component, const Result<Cluster>& cluster, const Job& job) {
+    if (!job.asked) {
+        component.budget.take();
+        co_await keep_budget(component);
+    }
+    const auto follow = [&](const Notice& notice) {
+        component.notice = notice;
+        tell(component, job.asker);
+    };
+    auto fetched = cluster
+                       ? co_await fetch_update(origin_, *cluster, component.number, installed(component.number), follow)
+                       : std::unexpected(Failure{cluster.error().text});
+    if (!fetched) co_return fail(component, std::move(fetched.error()), job);
+    if (!*fetched) co_return;
+
+    auto& update = **fetched;
+    component.budget.see(update.manifest.version);
+    co_await origin_.pool.run([folder = origin_.state_dir, update] { keep(folder, update); });
+    component.notice.state = Notice::offer;
+    tell(component, job.asker);
+    tell(event::Problem{"Обновление загружено. Применение — без сеансов; автоматически только с 23:00 до 05:00"},
+         job.asker);
+    component.ready = Waiting{std::move(update), job.asked, job.asker, job.target};
+}
+
+// People's wishes come first.
+Updater::Component* Updater::next_to_install() {
+    Component* next = nullptr;
+    for (auto& component : components_)
+        if (component.ready && Clock::now() >= component.ready->not_before &&
+            (!next || (component.ready->asked && !next->ready->asked)))
+            next = &component;
+    return next && (next->ready->asked || is_quiet()) ? next : nullptr;
+}
+
+Task<> Updater::install(Component& component) {
+    const auto update = component.ready->update;
+    const auto& manifest = update.manifest;
+    const auto present = installed(component.number);
+    if (present.covers(manifest.version)) {
+        forget(origin_.state_dir, component.number);
+        component.failure.reset();
+        component.notice = no_offer(component.number, present);
+        co_return tell(component, std::exchange(component.ready, std::nullopt)->asker);
+    }
+
+    const auto copy = co_await origin_.pool.run(
+        [folder = origin_.state_dir, update, present] { return make_installer(folder, update, present); });
+    // Meanwhile somebody may have begun to work here. From this look to the start nobody can.
+    const bool may_go = component.ready->asked || is_quiet();
+    const auto attempt = copy && may_go ? gate_->begin_auto() : std::nullopt;
+    if (copy && !attempt) {
+        component.ready->not_before = Clock::now() + after_refusal;
+        co_return co_await origin_.pool.run(delete_installers);
+    }
+    forget(origin_.state_dir, component.number);  // one that breaks the service must not break the next one too
+    auto installer =
+        copy ? co_await start_installer(*copy, component.ready->target, *attempt) : std::unexpected(copy.error());
+    const auto asker = std::exchange(component.ready, std::nullopt)->asker;
+    const auto failed = [&](std::string text, const Asker& asker) {
+        fail(component, {std::move(text), manifest.version, manifest.size, true}, {.components = {}, .asker = asker});
+    };
+    if (installer) {
+        component.notice.state = Notice::installing;
+        tell(component, asker);
+        co_await watch_installer(*gate_, std::move(*installer), [&](std::string text) {
+            failed(std::move(text), {});
+            component.retryable.reset();
+        });
+    } else {
+        if (attempt) gate_->finish_auto(*attempt);
+        failed(installer.error().text, asker);
+    }
+    co_await keep_budget(component);
+    co_await origin_.pool.run(delete_installers);
+}
+
+void Updater::fail(Component& component, Failure failure, const Job& job) {
+    diag("{}", failure.text);
+    auto& notice = component.notice;
+    if (job.fetch && !job.asked && !failure.final) component.budget.give_back();
+    if (!failure.version && component.failure) {
+        notice = *component.failure;
+    } else {
+        if (failure.version) {
+            if (notice.offered != failure.version) notice.progress = 0;
+            notice.offered = failure.version;
+            notice.size = failure.size;
+            component.budget.see(*failure.version);
+        }
+        notice.state = Notice::failed;
+        notice.note = std::move(failure.text);
+        component.retryable = notice.offered;
+        if (failure.final) {
+            component.budget.block();
+            component.failure = notice;
+        }
+    }
+    tell(component, job.asker);
+}
+
+void Updater::tell(Component& component, const Asker& asker) {
+    component.notice.installed = text_of(installed(component.number), component.number);
+    tell(component.notice, asker);
+}
+
+void Updater::tell(const PackedEvent& event, const Asker& asker) {
+    if (asker)
+        asker->send(event);
+    else
+        fanout(everybody_, event);
+}
+
+Task<> Updater::keep_budget(Component& component) {
+    if (component.kept == component.budget.record()) co_return;
+    component.kept = component.budget.record();
+    co_await origin_.pool.run([folder = origin_.state_dir, number = component.number, record = component.kept] {
+        keep(folder, number, record);
+    });
+}
+
+}  // namespace qz::updates

@@ -1,0 +1,52 @@
+#!/usr/bin/env bash
+# Signs a release of the Client or the Admin program for update servers.
+#   sign-release.sh PROGRAM VERSION FOLDER [client|admin] [TRUST-FOLDER]
+# Writes NAME.release and NAME.manifest into FOLDER. The key is server.ed25519.key of the trust files, by default those
+# of the development build.
+set -euo pipefail
+program=$1 version=$2 folder=$3 name=${4:-client} trust=${5:-$(dirname "$0")/../build/trust}
+case $name in client) component=1 ;; admin) component=2 ;; *) echo "client or admin, not $name" >&2; exit 2 ;; esac
+size=$(stat -c %s "$program")
+if ((size == 0 || size > 128 << 20)); then
+    echo "$program has $size bytes; PCs install programs of up to 128 MiB" >&2
+    exit 1
+fi
+if [[ ! $version =~ ^(0|[1-9][0-9]{0,3})\.(0|[1-9][0-9]{0,3})([ab][1-9][0-9]{0,3})?$ ]]; then
+    echo "$version is no version, such as 0.72, 0.72a24 or 0.72b1" >&2
+    exit 1
+fi
+
+work=$(mktemp -d)
+trap 'rm -r "$work"' EXIT
+bytes() { # of numbers
+    local octal
+    for number; do
+        printf -v octal %03o "$number"
+        printf "\\$octal"
+    done
+}
+varint() {
+    local rest=$1
+    for (( ; rest > 127; rest >>= 7)); do bytes $((rest & 127 | 128)); done
+    bytes "$rest"
+}
+{
+    bytes $component ${#version}
+    printf %s "$version"
+    varint "$size"
+    openssl dgst -sha256 -binary "$program"
+    varint "$(date +%s)"
+} >"$work/body"
+{ printf qzandrel-update-v1; cat "$work/body"; } >"$work/message"
+# The seed as a private key in the form that OpenSSL reads.
+{ bytes 48 46 2 1 0 48 5 6 3 43 101 112 4 34 4 32; cat "$trust/server.ed25519.key"; } >"$work/key"
+openssl pkeyutl -sign -rawin -keyform DER -inkey "$work/key" -in "$work/message" -out "$work/signature"
+
+mkdir -p "$folder"
+length=$(stat -c %s "$work/body")
+{ bytes $((length & 255)) $((length >> 8)); cat "$work/body" "$work/signature"; } >"$work/manifest"
+# Servers may be reading: whole files, and the manifest last.
+cp "$program" "$folder/$name.release.new"
+mv "$folder/$name.release.new" "$folder/$name.release"
+cp "$work/manifest" "$folder/$name.manifest.new"
+mv "$folder/$name.manifest.new" "$folder/$name.manifest"

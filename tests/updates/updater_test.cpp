@@ -1,0 +1,225 @@
+// When updates are looked for, fetched and installed, and what people read of it. Releases are scripts here.
+#include "updates/updater.h"
+
+#include <ctime>
+
+#include "diag/tasks.h"
+#include "platform/service_manager.h"
+#include "support/programs.h"
+#include "updates/pc.h"
+
+using namespace testing;
+using namespace qz;
+using namespace qz::updates;
+using Notice = event::UpdateNotice;
+
+namespace {
+
+struct UpdaterTest : test::UpdatesTest {
+    Programs programs;
+    std::shared_ptr<Program> client = test::connect_program(Role::Client, &programs),
+                             admin = test::connect_program(Role::Admin, &programs);
+    lifecycle::InstallationGate gate;
+    bool busy = false;
+    std::optional<Updater> updater;
+    TaskGroup tasks{loop};
+    // Where a release writes with which arguments it was started.
+    const std::filesystem::path started = dir / "started", install_dir = dir / "programs/Q-Zandrel";
+
+    UpdaterTest() {
+        std::filesystem::create_directories(install_dir);
+        // Version 0.72a24, without a program.
+        EXPECT_TRUE(platform::create_service("QService", {.command = '"' + platform::own_image().string() + '"'}));
+        go_to(12);
+        start();
+    }
+    ~UpdaterTest() { stop(); }
+    void start() {
+        updater.emplace(origin, programs);
+        tasks.spawn("updates", updater->run(
+                                   gate, [this] { return busy; }, ""));
+        live(5s, 100ms);
+    }
+    void stop() {
+        test::drive(loop, tasks.end());
+        updater.reset();
+    }
+
+    void offer(std::string version, std::string_view script = "exit 3", std::uint8_t component = 1) {
+        release(std::move(version), fmt::format("#!/bin/sh\necho \"$@\" >> '{}'\n{}\n", started.native(), script),
+                component);
+    }
+    int starts() const {
+        const auto text = test::read_text(started);
+        return int(std::ranges::count(text, '\n'));
+    }
+    bool starts_once() {
+        return test::live_until(
+            loop, [this] { return starts() == 1; }, 10s, 10ms);
+    }
+    static void go_to(int hour) {
+        const auto now = std::time_t(unix_seconds());
+        std::tm local{};
+        localtime_r(&now, &local);
+        advance_clock((hour - local.tm_hour + 24) % 24 * 1h - local.tm_min * 1min);
+    }
+    void live(Clock::duration time, Clock::duration step = 1s) { test::live(loop, time, step); }
+
+    // Once it has finished what it is at.
+    void ask_to_install(const std::shared_ptr<Program>& program, std::string_view answer = {}) {
+        const auto answered = [&] {
+            updater->install(program);
+            const auto texts = test::texts_to(*program);
+            return answer.empty() ? texts.empty() || !texts.back().starts_with("Обновление отложено")
+                                  : !texts.empty() && texts.back().starts_with(answer);
+        };
+        EXPECT_TRUE(test::live_until(loop, answered, 1min, 100ms));
+    }
+    // The last notice that the program was sent until `state` came.
+    std::optional<Notice> wait_for(Program& program, Notice::State state, std::optional<int> progress = {}) {
+        std::optional<Notice> found;
+        test::live_until(
+            loop,
+            [&] {
+                for (const auto& event : test::sent_to(program)) {
+                    const auto* notice = std::get_if<Notice>(&event);
+                    if (notice && notice->state == state && notice->progress == progress.value_or(notice->progress))
+                        found = *notice;
+                }
+                return found.has_value();
+            },
+            3min);
+        return found;
+    }
+};
+
+TEST_F(UpdaterTest, AReleaseIsInstalledAtNightWhenNobodyIsDisturbed) {
+    offer("0.72a25");
+    const auto found = wait_for(*client, Notice::offer);
+    ASSERT_TRUE(found);
+    EXPECT_EQ(found->offered, "0.72a25");
+    live(10min, 30s);
+    EXPECT_THAT(test::names_in(state / "updates-machine-v1"), IsEmpty());
+
+    busy = true;
+    go_to(23);
+    live(10min, 30s);
+    EXPECT_EQ(starts(), 0);
+    const auto log = test::read_text(dir / "logs/logs/qz_update_tests.log");
+    EXPECT_EQ(log.find("автообновление отложено"), log.rfind("автообновление отложено")) << "said once";
+    EXPECT_NE(log.find("автообновление отложено"), log.npos);
+    busy = false;
+    const auto failed = wait_for(*client, Notice::failed);
+    ASSERT_TRUE(failed);
+    EXPECT_EQ(failed->note, "Установщик завершился до остановки службы (3). Обновление не применено");
+    EXPECT_THAT(test::read_text(started),
+                MatchesRegex("--installer-report=[0-9]+-[0-9a-f]{32} --install-service --quiet\n"));
+    EXPECT_TRUE(gate.begin_auto()) << "others may install now";
+
+    // It has had its chance; only a newer one gets another.
+    live(2h, 1min);
+    EXPECT_TRUE(starts_once());
+    EXPECT_THAT(test::names_in(install_dir), IsEmpty());
+}
+
+TEST_F(UpdaterTest, APersonsWishGoesAtOnce) {
+    offer("0.72a25");
+    busy = true;
+    ask_to_install(client, "Обновление отложено: завершите сеансы");
+    live(10s);
+    EXPECT_EQ(starts(), 0);
+
+    busy = false;
+    ask_to_install(client);
+    const auto failed = wait_for(*client, Notice::failed);
+    ASSERT_TRUE(failed);
+    EXPECT_TRUE(starts_once());
+    // Nobody knows what the installer has done to this PC.
+    EXPECT_FALSE(updater->may_retry(Role::Client, "0.72a25"));
+    ask_to_install(client, "Безопасность повторного запуска");
+    live(10s);
+    EXPECT_TRUE(starts_once());
+}
+
+TEST_F(UpdaterTest, WhatWasFetchedOutlastsARestart) {
+    offer("0.72a25");
+    ASSERT_TRUE(wait_for(*client, Notice::offer));
+    ASSERT_FALSE(gate.request_seal([](bool) { return true; }).answer);  // another installer waits
+    ask_to_install(client);
+    ASSERT_TRUE(wait_for(*client, Notice::offer, 100));
+    live(10s);
+    EXPECT_EQ(starts(), 0);
+
+    stop();
+    control.stop();
+    mirror.stop();
+    gate = {};
+    start();
+    live(2s);
+    updater->look(client);
+    const auto back = wait_for(*client, Notice::offer, 100);
+    ASSERT_TRUE(back);
+    EXPECT_EQ(back->offered, "0.72a25");
+    ask_to_install(client);
+    EXPECT_TRUE(wait_for(*client, Notice::failed));
+    EXPECT_TRUE(starts_once());
+}
+
+TEST_F(UpdaterTest, AMissingServerIsNoFailureOfARelease) {
+    offer("0.72a25");
+    ASSERT_TRUE(wait_for(*client, Notice::offer));
+    control.stop();
+    mirror.stop();
+    go_to(23);
+    for (int attempt = 0; attempt < 4; ++attempt) {
+        const auto failed = wait_for(*client, Notice::failed);
+        ASSERT_TRUE(failed) << attempt;
+        EXPECT_THAT(failed->note, Optional(HasSubstr("серверы обновлений недоступны")));
+        live(31min, 1min);
+    }
+    control.start();
+    mirror.start();
+    EXPECT_TRUE(wait_for(*client, Notice::installing));
+}
+
+TEST_F(UpdaterTest, APackageThatChangesWhileItWaitsIsNotStarted) {
+    offer("0.72a25");
+    ASSERT_TRUE(wait_for(*client, Notice::offer));
+    go_to(23);
+    ASSERT_TRUE(wait_for(*client, Notice::offer, 100));
+    busy = true;
+    live(1s);
+    test::write_text(state / "updates-machine-v1/q-zandrel-client-0.72a25.part",
+                     fmt::format("#!/bin/sh\necho \"$@\" >> '{}'\nexit 4\n", started.native()));
+    busy = false;
+    const auto failed = wait_for(*client, Notice::failed);
+    ASSERT_TRUE(failed);
+    EXPECT_THAT(failed->note, Optional(AllOf(StartsWith("Обновление остановлено при проверке пакета"),
+                                             EndsWith("контрольная сумма обновления не совпала"))));
+    EXPECT_EQ(starts(), 0);
+    EXPECT_THAT(test::names_in(install_dir), IsEmpty());
+
+    EXPECT_TRUE(updater->may_retry(Role::Client, "0.72a25"));
+    ask_to_install(client);
+    EXPECT_TRUE(wait_for(*client, Notice::installing));
+    EXPECT_TRUE(starts_once());
+}
+
+TEST_F(UpdaterTest, OneProgramDoesNotHoldUpTheOther) {
+    offer("0.72a25");
+    ASSERT_TRUE(wait_for(*client, Notice::offer));
+    go_to(23);
+    ASSERT_TRUE(wait_for(*client, Notice::offer, 100));
+    busy = true;
+    go_to(12);
+    busy = false;
+    live(10s);
+    EXPECT_EQ(starts(), 0);
+
+    offer("0.74a17", "exit 3", 2);
+    ask_to_install(admin);
+    EXPECT_TRUE(wait_for(*admin, Notice::installing));
+    EXPECT_TRUE(starts_once());
+}
+
+}  // namespace
