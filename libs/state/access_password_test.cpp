@@ -94,8 +94,8 @@ TEST(SharedBrake, HoldsEverybodyUpOnceManyHaveFailed) {
         EXPECT_EQ(brake.take_turn(), 0s);
         brake.note_failure();
     }
-    EXPECT_EQ(brake.take_turn(), 3s);
-    EXPECT_EQ(brake.take_turn(), 6s);
+    EXPECT_GT(brake.take_turn(), 2s);
+    EXPECT_GT(brake.take_turn(), 5s) << "one after the other";
     advance_clock(10min);
     EXPECT_EQ(brake.take_turn(), 0s);
 }

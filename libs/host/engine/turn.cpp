@@ -127,7 +127,7 @@ void start_turning(Host& host, lifecycle::InstallationGate& gate) {
     host.tasks.spawn("upkeep", keep_up(host));
     host.tasks.spawn("clipboard", keep_clipboard(host));
     host.tasks.spawn("updates", host.updater.run(
-                                    gate, [&host] { return host.item_in_hand || busy(host); }, host.number));
+                                    gate, [&host] { return host.items_in_hand || busy(host); }, host.number));
 }
 
 }  // namespace qz::host

@@ -107,7 +107,7 @@ TEST_F(FilesTest, AQuestionAboutTheDiskIsAskedAgain) {
 TEST_F(FilesTest, AreOpenedWithTheRightsOfWhoNamedThem) {
     if (geteuid()) GTEST_SKIP() << "only root can act as others";
     constexpr std::uint32_t nobody = 65534;
-    specialist.admin->user = pc.client->user = nobody;
+    session.viewer.user = specialist.admin->user = pc.client->user = nobody;
     chmod(machine.path().c_str(), 0755);
     const auto secret = file("secret");
     chmod(secret.c_str(), 0600);
