@@ -5,6 +5,7 @@
 
 #include "channel/frame_stream.h"
 #include "channel/replies.h"
+#include "channel/sentences.h"
 #include "channel/service/event_writer.h"
 #include "diag/log.h"
 
@@ -123,7 +124,7 @@ private:
 
     bool is_person_here() {
         const bool here = program_->speaks_for_this_pc();
-        if (!here) program_->send(event::Notice{"Это решает только тот, кто сейчас за экраном этого ПК"});
+        if (!here) program_->send(event::Notice{std::string(sentence::not_at_the_screen)});
         return here;
     }
 
