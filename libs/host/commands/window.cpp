@@ -26,11 +26,6 @@ void show_chat(Program& program, const Seat& seat) {
     if (!seat.chat.history.empty()) program.send(chat_history(seat));
 }
 
-void show_code(Program& program, const Seat& seat, std::string label) {
-    if (const auto code = seat.check_code())
-        program.send(event::CheckCode{code->digits, code->verified, std::move(label)});
-}
-
 bool owes_password(const Seat& seat) { return seat.access.password_required && !seat.video_in.frames; }
 
 // A session to another PC, for the specialist's program.
@@ -38,7 +33,10 @@ void show_outgoing(const Host& host, Program& program, const Seat& seat, std::st
     const auto text = fmt::format("{}\n{}", seat.label(), state);
     program.send(event::SeatStatus{seat.session, false, owes_password(seat), card(host, admin_title, text)});
     if (!seat.video_in.monitors.empty()) program.send(event::Monitors{seat.video_in.monitors});
-    show_code(program, seat, std::string(seat.label()));
+    if (auto code = check_code(seat)) {
+        code->label = seat.label();
+        program.send(std::move(*code));
+    }
     show_chat(program, seat);
 }
 
@@ -68,12 +66,9 @@ void show_incoming(const Host& host, Program& program) {
     for (const auto& seat : host.seats.incoming) {
         if (!seat) continue;
         if (!seat->peer_name.empty()) program.send(event::SpecialistName{seat->session, seat->peer_name});
-        if (seat->access.awaiting_consent) {
-            const auto& text = seat->access.request_text;
-            program.send(event::ConsentRequest{seat->session, text});
-            show_code(program, *seat, specialist_number(text));
-        }
-        if (seat->lan) show_code(program, *seat, seat->peer_name);
+        if (seat->access.awaiting_consent)
+            program.send(event::ConsentRequest{seat->session, seat->access.request_text});
+        if (const auto code = check_code(*seat)) program.send(*code);
         show_chat(program, *seat);
     }
     if (host.seats.any_incoming(&Seat::recorded)) program.send(event::Problem{std::string(sentence::recorded)});

@@ -207,17 +207,16 @@ private:
         if (is_new) tell(host_, "Новый порт локальной сети применён");
     }
 
-    // The digits by which both people can see that nobody sits between them.
+    // Each once. Who dialled by an address has read the code with the answer.
     void announce_codes() {
         host_.seats.each([&](Seat& seat) {
-            const auto& code = seat.path.verify_code();
-            if (seat.lan || !code || std::exchange(seat.code_announced, true)) return;
-            if (seat.viewer())
-                fanout_admin_scoped(host_.programs, seat.about(),
-                                    event::CheckCode{code->digits, code->verified, std::string(seat.label())});
-            else
-                fanout(host_.programs,
-                       event::CheckCode{code->digits, code->verified, specialist_number(seat.access.request_text)});
+            if (seat.code_announced || (seat.lan && seat.viewer())) return;
+            auto code = check_code(seat);
+            if (!code) return;
+            seat.code_announced = true;
+            if (!seat.viewer()) return fanout(host_.programs, *code);
+            code->label = seat.label();
+            fanout_admin_scoped(host_.programs, seat.about(), *code);
         });
     }
 

@@ -152,8 +152,6 @@ struct Seat {
     // What the programs call it: whom it was opened to, else the peer's name, else the session.
     std::string_view label() const;
     std::string short_key() const;  // of the session, for the log
-    // By which both people can see that nobody sits between them.
-    std::optional<link::PathFollower::CheckCode> check_code() const;
 
     const std::string session;
     const std::uint64_t serial;  // counts all seats of the process
