@@ -85,6 +85,7 @@ std::vector<proto::MonitorCard> DesktopFeed::screens() const { return parts_->sc
 bool DesktopFeed::take_screens_changed() { return parts_->screens.take_changed(); }
 DesktopFeed::WindowFrame DesktopFeed::window_frame() const { return parts_->window_frame(); }
 DesktopFeed::Load DesktopFeed::load() const { return {parts_->overloaded, parts_->slow_capture}; }
+bool DesktopFeed::hidden() const { return parts_->hidden; }
 
 bool DesktopFeed::live() const { return parts_->live; }
 void DesktopFeed::set_live(bool on) {
@@ -107,10 +108,7 @@ void DesktopFeed::request_key_frame() {
 }
 
 void DesktopFeed::push_input(const proto::InputEvent& event) {
-    // Only the service may ask for Ctrl+Alt+Del.
-    bool here = std::holds_alternative<proto::input::SecureAttention>(event);
-    if (here || (!parts_->helper_up && !local_.joinable()))
-        return input::apply({&event, 1}, parts_->screens.current().area);
+    if (!parts_->helper_up && !local_.joinable()) return input::apply({&event, 1}, parts_->screens.current().area);
     parts_->push_input(event);
     tell_helper();
 }

@@ -53,6 +53,8 @@ public:
         bool slow_capture = false;  // or the PC could not even keep a low rate before
     };
     Load load() const;
+    // Whether the person's desktop gives no pictures: the peers then see an explanation in its place.
+    bool hidden() const;
 
     // What the peers want.
 

@@ -22,6 +22,11 @@
 
 namespace qz::test {
 
+inline std::uint16_t free_lan_port() {
+    Loop loop;
+    return lan::any_port(loop.get_executor())->local_endpoint().port();
+}
+
 class Service {
 public:
     // `control`: address of the control server; by default there is none.
@@ -29,7 +34,7 @@ public:
         : Service(nullptr, std::move(control), width, height) {}
     // In a network of its own it has the usual LAN port.
     explicit Service(const Network* network, std::string control = "127.0.0.1:1", int width = 800, int height = 600)
-        : lan_port(network ? lan::default_port : free_port()),
+        : lan_port(network ? lan::default_port : free_lan_port()),
           network_(network),
           control_(std::move(control)),
           display_(width, height) {
@@ -125,11 +130,6 @@ private:
         return {
             .pipe = {}, .tcp = programs_, .pass = *read_pass(folder / "state" / "gate"), .admin = role == Role::Admin};
     }
-    static std::uint16_t free_port() {
-        Loop loop;
-        return lan::any_port(loop.get_executor())->local_endpoint().port();
-    }
-
     const Network* const network_;
     const std::string control_;
     Display display_;

@@ -3,6 +3,7 @@
 #include <map>
 #include <set>
 
+#include "channel/sentences.h"
 #include "diag/log.h"
 #include "host/commands/window.h"
 #include "host/engine/resumes.h"
@@ -63,6 +64,7 @@ public:
         announce_codes();
         tell_live_sessions();
         watch_last_session();
+        tell_that_nobody_sees();
         try_resume(host_);
     }
 
@@ -162,7 +164,7 @@ private:
                 seat->end_reason = "закрыт за бездействие";
                 seat->access.closing = true;
             } else if (idle + idle_warning >= limit && !std::exchange(seat->idle_warned, true)) {
-                tell_client(host_, "Сеанс бездействует: через минуту он закроется");
+                tell_client(host_, sentence::idle);
             }
         }
     }
@@ -228,6 +230,8 @@ private:
     }
 
     void drop_closed() {
+        const auto& seats = host_.seats;
+        const bool recorded = seats.any_incoming(&Seat::recorded), locked = seats.any_incoming(&Seat::input_locked);
         bool closed = false;
         for (auto& seat : host_.seats.incoming) {
             if (!seat || !seat->access.closing) continue;
@@ -236,6 +240,8 @@ private:
             closed = true;
         }
         if (closed) {
+            if (recorded && !seats.any_incoming(&Seat::recorded)) tell_client(host_, sentence::not_recorded);
+            if (locked && !seats.any_incoming(&Seat::input_locked)) tell_client(host_, sentence::input_on);
             tell_live_sessions();
             notify_client(host_, "Сеанс закрыт");
         }
@@ -253,6 +259,16 @@ private:
             fanout_client(host_.programs, event::LiveSessions{now});
     }
 
+    void tell_that_nobody_sees() {
+        const bool unseen =
+            host_.feed.live() && host_.feed.hidden() &&
+            std::ranges::any_of(host_.programs, [](const auto& program) { return program->role == Role::Client; });
+        if (std::exchange(unseen_, unseen) || !unseen) return;
+        tell_client(host_,
+                    "Специалист не видит экран: рабочий стол работает на Wayland. Выйдите из системы и при входе "
+                    "выберите вариант «на Xorg»");
+    }
+
     // Opens the action logs, and locks this PC after the last session when its owner wants that.
     void watch_last_session() {
         bool live = false;
@@ -266,7 +282,8 @@ private:
                           if (locked)
                               tell_client(host, "ПК заблокирован после завершения сеанса");
                           else
-                              diag("блокировка после сеанса не выполнена: {}", locked.error().text);
+                              tell_client(host,
+                                          fmt::format("ПК не заблокирован после сеанса: {}", locked.error().text));
                       });
     }
 
@@ -276,7 +293,7 @@ private:
     std::map<std::uint64_t, Instant> stranded_;  // since when sessions have no road
     std::string video_line_, relay_line_;
     std::vector<std::string> addresses_ = lan::local_addrs(), live_;
-    bool was_live_ = false;
+    bool was_live_ = false, unseen_ = false;
 };
 
 }  // namespace

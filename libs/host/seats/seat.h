@@ -178,6 +178,7 @@ struct Seat {
     input::Held held;                                   // what the peer holds down here
     std::map<std::uint32_t, std::uint64_t> last_input;  // by key or button: the counter of its newest message
     bool input_locked = false;                          // the peer wants the person's own input blocked
+    bool recorded = false;                              // host side: the peer says that it records what it sees
     HeldMove held_move;
 
     clip::Exchange clipboard;
@@ -196,8 +197,5 @@ struct Seat {
 private:
     Host& host_;
 };
-
-// The number of the specialist in the text of his request; may be empty.
-std::string specialist_number(std::string_view request_text);
 
 }  // namespace qz::host

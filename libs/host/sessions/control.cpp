@@ -1,6 +1,7 @@
 #include "host/sessions/control.h"
 
 #include "base/text.h"
+#include "channel/sentences.h"
 #include "diag/log.h"
 #include "host/sessions/access.h"
 #include "host/sessions/diagnostics.h"
@@ -159,11 +160,12 @@ public:
         seat_.input_locked = m.on;
         refresh_live(host_);
         log_action(seat_, m.on ? "Ввод на этом ПК выключен специалистом" : "Ввод на этом ПК включён");
-        to_client(m.on ? "Клавиатура и мышь этого ПК выключены специалистом" : "Ввод на этом ПК снова работает");
+        to_client(host_.seats.any_incoming(&Seat::input_locked) ? sentence::input_off : sentence::input_on);
     }
     void operator()(RecordingNotice& m) {
+        seat_.recorded = m.on;
         log_action(seat_, m.on ? "Специалист: сеанс записывается" : "Специалист: запись сеанса остановлена");
-        to_client(m.on ? "Сеанс записывается" : "Запись сеанса остановлена");
+        to_client(host_.seats.any_incoming(&Seat::recorded) ? sentence::recorded : sentence::not_recorded);
     }
     void operator()(Reboot&) { run_power(host_, seat_, platform::PowerAction::restart); }
     void operator()(LockScreen&) { run_power(host_, seat_, platform::PowerAction::lock); }
@@ -190,7 +192,7 @@ public:
 
 private:
     DesktopFeed& feed() { return host_.feed.feed_of(seat_.video_out.feed); }
-    void to_client(std::string text) { tell_client(host_, std::move(text)); }
+    void to_client(std::string_view text) { tell_client(host_, text); }
     void to_admin(std::string text) { tell_admin(host_, std::move(text)); }
     void to_admin_scoped(const PackedEvent& event) { fanout_admin_scoped(host_.programs, seat_.session, event); }
 

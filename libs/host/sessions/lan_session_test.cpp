@@ -87,6 +87,15 @@ TEST_F(LanSessionTest, TheSpecialistChoosesTheMonitorThatHeSees) {
     EXPECT_EQ(pc.host.feed.satellites().size(), 1u);
 }
 
+TEST_F(LanSessionTest, UnderWaylandBothPeopleReadWhatHelps) {
+    test::Visitor person;
+    person.fill(0, 0, 640, 480, 0x2040c0);
+    ASSERT_EQ(system("xrandr --setmonitor XWAYLAND0 640/200x480/200+0+0 screen"), 0);
+    test::connect(specialist, pc);
+    EXPECT_TRUE(until([&] { return seen() == 0x101020; }));  // between two lines of text
+    EXPECT_TRUE(until_told(*pc.client, "Специалист не видит экран: рабочий стол работает на Wayland."));
+}
+
 TEST_F(LanSessionTest, TheSpecialistHearsWhereAWindowIsDraggedTo) {
     test::Visitor person;
     const auto window = person.window(0, 0, 100, 100, 0xc08020);

@@ -1,5 +1,6 @@
 #include "host/sessions/opened.h"
 
+#include "channel/sentences.h"
 #include "diag/log.h"
 #include "host/sessions/access.h"
 #include "host/sessions/feeds.h"
@@ -44,14 +45,13 @@ Seat* ensure_in(Host& host, const std::string& session) {
 
 void seat_opened(Host& host, Seat& seat, bool relayed) {
     auto& access = seat.access;
-    const auto road = relayed ? "реле" : "прямой";
     seat.opened = true;
     seat.quality.new_road();
-    diag("сеанс {}: путь {}", seat.session, road);
+    diag("сеанс {}: путь {}", seat.session, relayed ? "реле" : "прямой");
     if (relayed)
         diag("сеанс {}: реле-полосы видео/объёмная открыты: {}; счётчики приёма активны", seat.session,
              seat.path.relayed() ? "да" : "нет");
-    notify_both(host, fmt::format("Путь: {}", road));
+    notify_both(host, relayed ? sentence::road_relayed : sentence::road_direct);
 
     if (!seat.path.opened()) seat.path.send_control(control::ControlOpen{});
     seat.path.set_opened();

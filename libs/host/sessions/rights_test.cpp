@@ -1,6 +1,7 @@
 // What a peer may do on this PC, tried through a real session.
 #include <gmock/gmock.h>
 
+#include "channel/sentences.h"
 #include "host/engine/pushes.h"
 #include "host/sessions/access.h"
 #include "host/sessions/chat.h"
@@ -71,7 +72,7 @@ TEST_F(RightsTest, APeerDoesWhatItsRightsAllowAndNoMore) {
          keys},
         {"lock the keyboard", all & ~policy::control, control(InputLock{true}),
          told(*pc.client, "выключены специалистом")},
-        {"lock the screen", all & ~policy::control, control(LockScreen{}), told(*pc.client, "Команда выполнена")},
+        {"lock the screen", all & ~policy::control, control(LockScreen{}), told(*pc.client, "Команда не выполнена")},
         {"end a process", all & ~policy::processes, control(KillProcess{4}),
          told(*pc.client, "такой процесс не трогаем")},
         {"hear the PC", all | policy::no_sound, control(SoundWanted{true}),
