@@ -99,8 +99,8 @@ TEST(WindowTracker, TellsWhileAWindowIsDragged) {
 
 TEST(PictureStream, KnowsWhenThisPcIsTooSlow) {
     PictureStream stream;
-    picture::Settings settings{.limits = picture::Limits{}};
-    stream.configure(settings);  // 50 ms
+    picture::Settings settings{.limits = picture::Limits{.frame_ms = 50}};
+    stream.configure(settings);
     for (auto took : {60ms, 60ms, 40ms, 60ms}) stream.note_turn(took);
     EXPECT_FALSE(stream.load().overloaded);
     stream.note_turn(51ms);

@@ -85,8 +85,7 @@ public:
 
     // A program of the person at this PC, or of the specialist.
     std::unique_ptr<Window> window(Role role) const {
-        const auto open = [&] { return std::make_unique<Window>(endpoint(role)); };
-        auto window = network_ ? network_->run(open) : open();
+        auto window = open_window(role);
         window->wait<event::Ready>();
         return window;
     }
@@ -103,8 +102,8 @@ public:
     }
     // As its programs show it, once a server has given it.
     std::string number() const {
-        Window window(endpoint(Role::Client));
-        const auto ready = window.wait<event::Ready>([](const auto& ready) { return !ready.number.empty(); });
+        const auto window = open_window(Role::Client);
+        const auto ready = window->wait<event::Ready>([](const auto& ready) { return !ready.number.empty(); });
         return ready ? ready->number : "";
     }
     std::string log() const { return read_text(folder / "state" / "logs" / "q-service.log"); }
@@ -123,6 +122,10 @@ public:
     const std::uint16_t lan_port;
 
 private:
+    std::unique_ptr<Window> open_window(Role role) const {
+        const auto open = [&] { return std::make_unique<Window>(endpoint(role)); };
+        return network_ ? network_->run(open) : open();
+    }
     Endpoint endpoint(Role role) const {
         return {
             .pipe = {}, .tcp = programs_, .pass = *read_pass(folder / "state" / "gate"), .admin = role == Role::Admin};

@@ -3,13 +3,13 @@
 #include <map>
 #include <set>
 
+#include "channel/sentences.h"
 #include "diag/log.h"
 #include "host/commands/window.h"
 #include "host/engine/resumes.h"
 #include "host/engine/server.h"
 #include "host/sessions/access.h"
 #include "host/sessions/chat.h"
-#include "host/sessions/feeds.h"
 #include "host/sessions/lan_mode.h"
 #include "host/sessions/linked_keys.h"
 #include "host/sessions/notices.h"
@@ -43,7 +43,6 @@ public:
 
     void pass() {
         ++passes_;
-        tick_quality(host_);
         tell_requested_modes();
         exchange_link_keys(host_);
         report_lost_paths(host_);
@@ -165,7 +164,7 @@ private:
                 seat->end_reason = "закрыт за бездействие";
                 seat->access.closing = true;
             } else if (idle + idle_warning >= limit && !std::exchange(seat->idle_warned, true)) {
-                tell_client(host_, "Сеанс бездействует: через минуту он закроется");
+                tell_client(host_, sentence::idle);
             }
         }
     }
@@ -231,6 +230,8 @@ private:
     }
 
     void drop_closed() {
+        const auto& seats = host_.seats;
+        const bool recorded = seats.any_incoming(&Seat::recorded), locked = seats.any_incoming(&Seat::input_locked);
         bool closed = false;
         for (auto& seat : host_.seats.incoming) {
             if (!seat || !seat->access.closing) continue;
@@ -239,6 +240,8 @@ private:
             closed = true;
         }
         if (closed) {
+            if (recorded && !seats.any_incoming(&Seat::recorded)) tell_client(host_, sentence::not_recorded);
+            if (locked && !seats.any_incoming(&Seat::input_locked)) tell_client(host_, sentence::input_on);
             tell_live_sessions();
             notify_client(host_, "Сеанс закрыт");
         }

@@ -83,7 +83,7 @@ TEST_F(LanSessionTest, TheSpecialistChoosesTheMonitorThatHeSees) {
     specialist.ask(specialist.admin, command::PinMonitor{2});  // there is none
     specialist.ask(specialist.admin, command::PinMonitor{0});
     EXPECT_TRUE(until([&] { return seen() == 0x2040c0; }));
-    EXPECT_EQ(host.video_out.pinned_screen, 0);
+    EXPECT_EQ(host.video_out.feed.screen, 0);
     EXPECT_EQ(pc.host.feed.satellites().size(), 1u);
 }
 
