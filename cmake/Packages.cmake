@@ -19,6 +19,7 @@ qz_package(utf8proc libutf8proc)
 qz_package(xcb xcb xcb-shm xcb-damage xcb-xfixes xcb-composite xcb-randr xcb-render xcb-shape xcb-screensaver)
 qz_package(xlib x11 x11-xcb xext xtst xi xft)
 qz_package(pulse libpulse)
+qz_package(systemd libsystemd)
 
 find_package(Qt6 6.4 REQUIRED COMPONENTS Widgets Svg DBus Network Test)
 add_library(pkg_qt INTERFACE)

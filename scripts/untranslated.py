@@ -7,11 +7,12 @@ import pathlib
 import re
 import sys
 
-FINISHED = ["libs/screen/banner.cpp"]
+FINISHED = ["libs/screen/banner.cpp", "libs/screen/hidden.cpp"]
 GROWING = ["apps/desktop", "libs/ui", "libs/host", "libs/channel", "libs/transfer", "libs/tunnel"]
 
 # In the service, only what is given to one of these reaches people.
 SERVICE = {"libs/host", "libs/channel", "libs/transfer", "libs/tunnel"}
+LOGS = {"diag", "spawn", "start_thread"}  # names of tasks and threads too
 TELLS = re.compile("notify|notice|fanout|say$|warn$|tell|to_client|to_admin|card$")
 
 TOKEN = re.compile(r"""//.*|'(?:\\.|[^'\\])'|"((?:\\.|[^"\\\n])*)"|[()]|\w+|[^\w\s]""")
@@ -42,7 +43,7 @@ def untranslated(place):
         if file.stem.endswith("_test"):
             continue
         for line, text, calls in texts(file):
-            shown = any(map(TELLS.match, calls)) if str(place) in SERVICE else "diag" not in calls
+            shown = any(map(TELLS.match, calls)) if str(place) in SERVICE else not LOGS & set(calls)
             for part in [text] if text in english else text.split(r"\n"):
                 # A value may also be put behind its text.
                 if shown and re.search("[а-яё]", part, re.I) and not english & {part, part + "{}"}:

@@ -54,6 +54,8 @@ TEST_F(ClientTest, AnnouncesEachRequestAndLetsNobodyInByANotification) {
     desktop.press("open");
     EXPECT_TRUE(soon([&] { return client.state()["visible"] == true; }));
     EXPECT_EQ(client.state()["pending"], 1);
+    for (const char* key : {"Enter", "Tab", "Enter"}) client.command(std::string("key ") + key);
+    EXPECT_EQ(client.state()["pending"], 1);
     client.press("deny");
     EXPECT_TRUE(soon([&] { return client.state()["pending"] == 0; }));
 

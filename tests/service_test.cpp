@@ -2,6 +2,8 @@
 #include <fcntl.h>
 #include <gmock/gmock.h>
 #include <signal.h>
+#include <sys/socket.h>
+#include <sys/un.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -16,7 +18,9 @@
 #include "platform/pipes.h"
 #include "platform/processes.h"
 #include "platform/service_manager.h"
+#include "platform/sessions.h"
 #include "state/state_folder.h"
+#include "support/logind.h"
 #include "support/scratch.h"
 #include "support/soon.h"
 #include "support/trust.h"
@@ -218,6 +222,58 @@ TEST_F(Services, A_manager_that_ends_takes_its_services_along) {
     kill(manager->id(), SIGTERM);
     EXPECT_TRUE(manager->wait(20s));
     EXPECT_TRUE(service.ended()) << "stopped in order before";
+}
+
+TEST_F(Services, The_manager_says_when_it_is_ready_and_follows_who_is_at_the_screen) {
+    test::Logind logind;
+    const auto ready = dir / "ready";
+    const Handle says(socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+    sockaddr_un address{.sun_family = AF_UNIX, .sun_path = {}};
+    ready.native().copy(address.sun_path, sizeof address.sun_path - 1);
+    ASSERT_EQ(bind(says.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
+    {
+        const test::ScratchVariable notify("NOTIFY_SOCKET", ready);
+        manager = start(program("q-service-manager")).value();
+    }
+    char text[16] = {};
+    ASSERT_EQ(recv(says.get(), text, sizeof text, 0), 7);
+    EXPECT_STREQ(text, "READY=1");
+    Loop loop;
+    EXPECT_TRUE(connect_pipe(loop, "Q-Zandrel-Services"));
+
+    logind.sign_in("9", geteuid(), "anna");
+    const auto desktop = [&](const char* session, const char* display) {
+        return start({.program = "/bin/sleep",
+                      .arguments = {"60"},
+                      .environment = {std::string("XDG_SESSION_ID=") + session, std::string("DISPLAY=") + display},
+                      .dies_with_us = true})
+            .value();
+    };
+    const auto annas = desktop("9", ":79"), boriss = desktop("c10", ":80");
+    const auto at_screen = [&](Session expected) {
+        return soon([&] {
+            const auto now = console_session();
+            return now && now->id == expected.id && now->display() == expected.display() &&
+                   now->user == expected.user && now->locked == expected.locked;
+        });
+    };
+    Session anna{.id = 9, .user = geteuid(), .environment = {{"DISPLAY", ":79"}}};
+    EXPECT_TRUE(at_screen(anna));
+    logind.lock("9", true);
+    anna.locked = true;
+    EXPECT_TRUE(at_screen(anna));
+    logind.sign_in("c10", geteuid(), "boris");
+    EXPECT_TRUE(at_screen({.id = 1u << 31 | 10, .user = geteuid(), .environment = {{"DISPLAY", ":80"}}}));
+    EXPECT_EQ(sessions().size(), 2u);
+    logind.bring_to_screen("9");
+    EXPECT_TRUE(at_screen(anna));
+    logind.sign_out("9");
+    EXPECT_TRUE(soon([] { return !console_session() && sessions().size() == 1; }));
+
+    kill(manager->id(), SIGTERM);
+    ASSERT_TRUE(manager->wait(20s));
+    test::ScratchVariable own("DISPLAY", ":81");
+    EXPECT_EQ(console_session()->display(), ":81") << "nobody keeps the table any more";
 }
 
 TEST_F(Services, An_installer_is_told_yes_and_then_the_service_stops) {

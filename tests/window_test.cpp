@@ -170,13 +170,17 @@ TEST_F(WindowTest, AnUpdateIsTriedAgainOnlyIfTheServiceAllowsIt) {
     const auto address = server->serve_tcp({asio::ip::address_v4::loopback(), 0});
     run();
     Endpoint here{.pipe = {}, .tcp = text_of(*address), .pass = pass};
-    const auto answer = ask_update_retry(here, "0.73");
+    const auto ask_here = [&](const Endpoint& endpoint) {
+        return ask([&] { return asio::co_spawn(loop, ask_update_retry(loop, endpoint, "0.73"), asio::use_future); })
+            .get();
+    };
+    const auto answer = ask_here(here);
     EXPECT_TRUE(answer.allowed);
     EXPECT_EQ(answer.text, "0.73");
     EXPECT_EQ(answer.component, 1);
     here.pass = {};
-    EXPECT_FALSE(ask_update_retry(here, "0.73").allowed);
-    EXPECT_FALSE(ask_update_retry({.pipe = "nobody", .tcp = {}}, "0.73").allowed);
+    EXPECT_FALSE(ask_here(here).allowed);
+    EXPECT_FALSE(ask_here({.pipe = "nobody", .tcp = {}}).allowed);
 }
 
 TEST_F(WindowTest, OnThePipeAProgramsNameDecidesWhatItIs) {

@@ -12,6 +12,7 @@
 #include "diag/log.h"
 #include "diag/tasks.h"
 #include "display/display.h"
+#include "text/text.h"
 #include "ui/application.h"
 
 using namespace qz;
@@ -20,7 +21,6 @@ using namespace qz::desktop;
 namespace {
 
 int refuse(int code, std::string_view text) {
-    write_log(text);
     std::fputs(fmt::format("Q-Zandrel Client: {}\n", text).c_str(), stderr);
     return code;
 }
@@ -32,7 +32,10 @@ int run_window(const Start& start, int count, char** words) {
         return 0;
     }
     renew_autorun();
-    if (platform::monitors().empty()) return refuse(0, "Здесь нет экрана, поэтому окно не открыто");
+    if (platform::monitors().empty()) {
+        diag("Окно не открыто: нет экрана");
+        return refuse(0, text::tr("Здесь нет экрана, поэтому окно не открыто"));
+    }
 
     ui::Application app(count, words);
     ClientWindow window;

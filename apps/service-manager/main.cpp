@@ -1,5 +1,7 @@
-// The parent of this PC's services: starts them, hands them orders, and starts them again when they crash.
+// The parent of this PC's services: starts them, hands them orders, starts them again when they crash, and tells them
+// who is at the screen.
 // Registrations are made with platform/service_manager.h. Services end with this program.
+#include <systemd/sd-daemon.h>
 #include <unistd.h>
 
 #include <boost/asio/posix/stream_descriptor.hpp>
@@ -9,6 +11,7 @@
 
 #include "diag/log.h"
 #include "diag/tasks.h"
+#include "logons.h"
 #include "platform/errors.h"
 #include "platform/linux/service_records.h"
 #include "platform/processes.h"
@@ -183,6 +186,9 @@ int main() {
         fmt::print(stderr, "{}\n", server.error().text);
         return 1;
     }
+    sd_notify(true, "READY=1");  // and the services don't inherit where to say so
+    // Started from somebody's desktop, that is the only one.
+    const auto logons = variable("DISPLAY") ? std::jthread() : start_thread("сеансы", follow_logons);
     Manager manager(loop, std::move(*server));
     spawn(loop, "service manager", manager.accept());
     manager.start_all();

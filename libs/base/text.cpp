@@ -103,4 +103,12 @@ std::string_view first_bytes(std::string_view text, std::size_t size) {
     return text.substr(0, size);
 }
 
+std::string_view next_line(std::string_view& text) {
+    const auto end = text.find('\n');
+    auto line = text.substr(0, end);
+    text = end == text.npos ? std::string_view() : text.substr(end + 1);
+    if (line.ends_with('\r')) line.remove_suffix(1);
+    return line;
+}
+
 }  // namespace qz

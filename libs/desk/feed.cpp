@@ -25,6 +25,11 @@ std::function<void()> waker(Loop& loop, std::weak_ptr<std::function<void()>> cal
     };
 }
 
+std::string name_of(const DesktopFeed::Choice& choice) {
+    return (choice.screen ? fmt::format("монитора {}", *choice.screen) : "выбранного экрана") +
+           (choice.slow ? " для медленных каналов" : "");
+}
+
 bool is_place(ByteView cursor_message) {
     auto piece = proto::unpack<proto::CursorPiece>(cursor_message);
     return piece && piece->count == 0;
@@ -48,12 +53,14 @@ DesktopFeed::DesktopFeed(Loop& loop, std::function<void()> wake)
       parts_(std::make_shared<FeedParts>(waker(loop, wake_), screen::list(), std::nullopt)),
       helper_(start_helper()) {}
 
-DesktopFeed::DesktopFeed(DesktopFeed& main, std::uint8_t screen)
+DesktopFeed::DesktopFeed(DesktopFeed& main, const Choice& choice)
     : loop_(main.loop_),
       wake_(main.wake_),
-      parts_(std::make_shared<FeedParts>(main.parts_->wake, screen::list(), screen)),
-      pinned_(screen),
-      helper_(start_helper()) {}
+      parts_(std::make_shared<FeedParts>(main.parts_->wake, screen::list(), choice.screen)),
+      choice_(choice),
+      helper_(start_helper()) {
+    if (!choice.screen) parts_->screens.pick(main.parts_->screens.current().index);
+}
 
 std::unique_ptr<desk::HelperBridge> DesktopFeed::start_helper() const {
     if (platform::variable("QZ_DESKTOP_BRIDGE") != "1") return nullptr;
@@ -78,6 +85,7 @@ std::vector<proto::MonitorCard> DesktopFeed::screens() const { return parts_->sc
 bool DesktopFeed::take_screens_changed() { return parts_->screens.take_changed(); }
 DesktopFeed::WindowFrame DesktopFeed::window_frame() const { return parts_->window_frame(); }
 DesktopFeed::Load DesktopFeed::load() const { return {parts_->overloaded, parts_->slow_capture}; }
+bool DesktopFeed::hidden() const { return parts_->hidden; }
 
 bool DesktopFeed::live() const { return parts_->live; }
 void DesktopFeed::set_live(bool on) {
@@ -100,10 +108,7 @@ void DesktopFeed::request_key_frame() {
 }
 
 void DesktopFeed::push_input(const proto::InputEvent& event) {
-    // Only the service may ask for Ctrl+Alt+Del.
-    bool here = std::holds_alternative<proto::input::SecureAttention>(event);
-    if (here || (!parts_->helper_up && !local_.joinable()))
-        return input::apply({&event, 1}, parts_->screens.current().area);
+    if (!parts_->helper_up && !local_.joinable()) return input::apply({&event, 1}, parts_->screens.current().area);
     parts_->push_input(event);
     tell_helper();
 }
@@ -141,17 +146,16 @@ void DesktopFeed::set_curtain(bool on, std::function<void(bool ok)> done) {
                                    }});
 }
 
-DesktopFeed& DesktopFeed::satellite_for(std::uint8_t screen) {
-    if (auto& feed = feed_of(screen); &feed != this) return feed;
-    satellites_.push_back(std::unique_ptr<DesktopFeed>(new DesktopFeed(*this, screen)));
-    diag("сателлит монитора {}: создан", screen);
+DesktopFeed& DesktopFeed::satellite_for(const Choice& choice) {
+    if (auto& feed = feed_of(choice); &feed != this) return feed;
+    satellites_.push_back(std::unique_ptr<DesktopFeed>(new DesktopFeed(*this, choice)));
+    diag("сателлит {}: создан", name_of(choice));
     return *satellites_.back();
 }
 
-DesktopFeed& DesktopFeed::feed_of(std::optional<std::uint8_t> pinned) {
-    for (auto& satellite : satellites_)
-        if (pinned && satellite->pinned_ == pinned) return *satellite;
-    return *this;
+DesktopFeed& DesktopFeed::feed_of(const Choice& choice) {
+    const auto found = std::ranges::find(satellites_, choice, [](const auto& satellite) { return satellite->choice_; });
+    return found == satellites_.end() ? *this : **found;
 }
 
 std::vector<DesktopFeed*> DesktopFeed::satellites() {
@@ -160,10 +164,10 @@ std::vector<DesktopFeed*> DesktopFeed::satellites() {
     return all;
 }
 
-void DesktopFeed::keep_satellites(std::span<const std::uint8_t> pinned) {
+void DesktopFeed::keep_satellites(std::span<const Choice> chosen) {
     std::erase_if(satellites_, [&](const auto& satellite) {
-        bool unused = std::ranges::find(pinned, *satellite->pinned_) == pinned.end();
-        if (unused) diag("сателлит монитора {}: снят", *satellite->pinned_);
+        const bool unused = std::ranges::find(chosen, satellite->choice_) == chosen.end();
+        if (unused) diag("сателлит {}: снят", name_of(satellite->choice_));
         return unused;
     });
 }

@@ -53,6 +53,8 @@ public:
         bool slow_capture = false;  // or the PC could not even keep a low rate before
     };
     Load load() const;
+    // Whether the person's desktop gives no pictures: the peers then see an explanation in its place.
+    bool hidden() const;
 
     // What the peers want.
 
@@ -71,22 +73,27 @@ public:
 
     // Satellites, on the main feed only.
 
-    DesktopFeed& satellite_for(std::uint8_t screen);  // made when it isn't there yet
-    // The feed of a seat: the satellite of the screen that it pinned, else (or before there is one) this feed.
-    DesktopFeed& feed_of(std::optional<std::uint8_t> pinned);
+    // What a peer watches.
+    struct Choice {
+        std::optional<std::uint8_t> screen;  // pinned; nothing: the one that was picked
+        bool slow = false;                   // with others of a slow road, who would spoil the picture for the rest
+
+        bool operator==(const Choice&) const = default;
+    };
+    DesktopFeed& satellite_for(const Choice& choice);  // made when it isn't there yet
+    DesktopFeed& feed_of(const Choice& choice);        // the satellite; this feed when there is none
     std::vector<DesktopFeed*> satellites();
-    void keep_satellites(std::span<const std::uint8_t> pinned);            // ends all others
-    std::optional<std::uint8_t> pinned_screen() const { return pinned_; }  // of a satellite
+    void keep_satellites(std::span<const Choice> chosen);  // ends all others
 
 private:
-    DesktopFeed(DesktopFeed& main, std::uint8_t screen);
+    DesktopFeed(DesktopFeed& main, const Choice& choice);
     std::unique_ptr<desk::HelperBridge> start_helper() const;
     void tell_helper();
 
     Loop& loop_;
     std::shared_ptr<std::function<void()>> wake_;  // gone with the main feed
     std::shared_ptr<FeedParts> parts_;
-    std::optional<std::uint8_t> pinned_;
+    const Choice choice_;                         // of a satellite
     std::unique_ptr<desk::HelperBridge> helper_;  // null when this process does all the work
     std::jthread local_;                          // works while there is no helper
     std::vector<std::unique_ptr<DesktopFeed>> satellites_;

@@ -45,6 +45,7 @@ struct FeedParts {
     // What whoever captures gives back.
     std::atomic<bool> helper_up = false;  // a helper does the work, and this process only passes on
     std::atomic<bool> overloaded = false, slow_capture = false;
+    std::atomic<bool> hidden = false;  // this desktop gives no picture (screen/hidden.h)
     FrameAdmission<std::shared_ptr<const Bytes>> pictures;
     // A new place replaces the old one, a new shape everything.
     void put_cursor(std::vector<Bytes> pieces);

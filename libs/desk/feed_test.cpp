@@ -78,7 +78,7 @@ TEST(DesktopFeed, ASatelliteShowsItsOwnMonitorAndActsOnIt) {
     program.fill(0, 0, 640, 720, 0x204080);
     program.fill(640, 0, 640, 720, 0xe0a010);
     test::Viewer viewer;
-    auto& right = viewer.feed.satellite_for(1);
+    auto& right = viewer.feed.satellite_for({.screen = 1});
     viewer.watched = &right;
     right.set_live(true);
     EXPECT_TRUE(viewer.until([&] { return viewer.shows(20, 128, {0x10, 0xa0, 0xe0}); }));
@@ -87,19 +87,21 @@ TEST(DesktopFeed, ASatelliteShowsItsOwnMonitorAndActsOnIt) {
     EXPECT_TRUE(viewer.until([&] { return program.pointer() == std::pair(640, 719); }));
 }
 
-TEST(DesktopFeed, KeepsASatelliteForEachPinnedScreen) {
+TEST(DesktopFeed, KeepsTheSatellitesThatAreWatched) {
     Loop loop;
     DesktopFeed feed(loop, [] {});
-    EXPECT_EQ(&feed.feed_of(std::nullopt), &feed);
-    EXPECT_EQ(&feed.feed_of(3), &feed);
-    auto& third = feed.satellite_for(3);
-    EXPECT_EQ(&feed.satellite_for(3), &third);
-    EXPECT_EQ(&feed.feed_of(3), &third);
-    EXPECT_FALSE(third.pick_screen(0));
-    feed.satellite_for(1);
-    const std::uint8_t pinned[] = {3};
-    feed.keep_satellites(pinned);
-    EXPECT_THAT(feed.satellites(), ElementsAre(&third));
+    const DesktopFeed::Choice third{.screen = 3}, slow{.slow = true};
+    EXPECT_EQ(&feed.feed_of({}), &feed);
+    EXPECT_EQ(&feed.feed_of(third), &feed);
+    auto& satellite = feed.satellite_for(third);
+    EXPECT_EQ(&feed.satellite_for(third), &satellite);
+    EXPECT_EQ(&feed.feed_of(third), &satellite);
+    EXPECT_FALSE(satellite.pick_screen(0));
+    auto& other = feed.satellite_for(slow);
+    feed.satellite_for({.screen = 3, .slow = true});
+    const DesktopFeed::Choice chosen[] = {third, {}, slow};
+    feed.keep_satellites(chosen);
+    EXPECT_THAT(feed.satellites(), ElementsAre(&satellite, &other));
 }
 
 }  // namespace

@@ -94,8 +94,9 @@ private:
     }
     void take(const bridge::BlockInput& wish) { parts_->block_input = wish.on; }
     void take(const bridge::Curtain& wish) {
-        overlay::send(overlay::Curtain{
-            wish.on, [outbox = outbox_, on = wish.on](bool done) { outbox->send(bridge::CurtainDone{on, done}); }});
+        overlay::send(overlay::Curtain{wish.on, [outbox = outbox_, on = wish.on](bool done) {
+                                           outbox->send(bridge::CurtainDone{on, done});
+                                       }});
     }
     void take(const bridge::FrameTaken&) {
         on_its_way_.reset();
@@ -111,10 +112,13 @@ private:
 
     Task<> give_results() {
         std::uint64_t window_told = 0;
+        bool hidden_told = false;
         Instant load_told;
         do {
             for (auto& message : outbox_->take())
                 if (!co_await link_.write(message)) co_return;
+            if (const bool hidden = parts_->hidden; std::exchange(hidden_told, hidden) != hidden)
+                if (!co_await link_.write(bridge::Hidden{hidden})) co_return;
             if (parts_->screens.take_changed() && !co_await link_.write(all_screens())) co_return;
             if (auto pieces = parts_->take_cursor(); !pieces.empty())
                 if (!co_await link_.write(bridge::Cursor{std::move(pieces)})) co_return;

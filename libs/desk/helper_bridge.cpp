@@ -9,6 +9,7 @@
 #include "diag/perf.h"
 #include "diag/tasks.h"
 #include "helpers/launch.h"
+#include "platform/sessions.h"
 
 namespace qz::desk {
 namespace {
@@ -17,6 +18,17 @@ constexpr auto pass_within = 20s;                      // for a new helper to ca
 constexpr auto first_pause = 1s, longest_pause = 30s;  // between helpers that end early
 constexpr auto worked = 10s;                           // a helper that lived so long is replaced at once
 constexpr auto sender_busy = 5ms;                      // while a frame of this process's own waits
+constexpr auto look_every = 200ms;                     // whether somebody else is at the screen
+
+// Who has the PC's own screen, and where: a helper works for one such place. Empty when this process has a screen
+// itself.
+std::string current_place() {
+    const auto console = platform::own_session() ? std::nullopt : platform::console_session();
+    if (!console) return {};
+    const auto key = console->environment.find("XAUTHORITY");
+    return fmt::format("{} {} {} {}", console->id, console->logon, console->display(),
+                       key == console->environment.end() ? "" : key->second);
+}
 
 }  // namespace
 
@@ -25,10 +37,12 @@ struct HelperBridge::Link {
     Link(Loop& loop, std::shared_ptr<FeedParts> parts) : loop(loop), parts(std::move(parts)), news(loop, 1) {}
 
     Task<> keep() {
+        using namespace asio::experimental::awaitable_operators;
         std::string last_error;
         Clock::duration pause{};
         while (!closed) {
             auto start = Clock::now();
+            place = current_place();
             auto helper = co_await new_helper();
             if (!helper && !closed && std::exchange(last_error, helper.error().text) != helper.error().text)
                 diag("помощник стола: {}", last_error);
@@ -37,8 +51,9 @@ struct HelperBridge::Link {
                 co_await serve(*helper);
             }
             if (elapsed(start) >= worked) pause = {};
-            co_await within(pause, ended.pop());
-            pause = std::clamp<Clock::duration>(pause * 2, first_pause, longest_pause);
+            co_await (pause_for(pause) || until_over());
+            const bool moved = place != current_place();
+            pause = moved ? Clock::duration() : std::clamp<Clock::duration>(pause * 2, first_pause, longest_pause);
         }
     }
 
@@ -50,7 +65,7 @@ struct HelperBridge::Link {
             if (!started) return fail("не запущен: " + started.error().text);
             return &process.emplace(std::move(*started));
         };
-        auto called = co_await (helpers::call_helper(loop, start, pass_within) || until_closed());
+        auto called = co_await (helpers::call_helper(loop, start, pass_within) || until_over());
         if (called.index() == 1) co_return fail("");
         auto& link = std::get<0>(called);
         if (!link) co_return fail(link.error());
@@ -62,10 +77,11 @@ struct HelperBridge::Link {
         diag("помощник стола: мост установлен");
         parts->helper_up = true;
         parts->pictures.reset();  // no frame of this process may come between those of the helper
-        frame_waits = false;
+        frame_waits = parts->hidden = false;
         curtain_told = !curtain;
-        co_await (take_results(link) || pass_wishes(link) || until_closed());
+        co_await (take_results(link) || pass_wishes(link) || until_over());
         parts->helper_up = false;
+        parts->pictures.reset();  // nor may the last one pass for the next desktop
         if (auto frame = parts->window_frame(); frame.dragging) {
             frame.dragging = false;
             parts->put_window_frame(frame);
@@ -73,7 +89,10 @@ struct HelperBridge::Link {
         for (auto& answer : std::exchange(curtain_answers, {})) answer(false);
         if (!closed) diag("помощник стола: мост закрыт");
     }
-    Task<> until_closed() { co_await ended.pop(); }
+    // The feed has gone, or the helper's place has.
+    Task<> until_over() {
+        while (!closed && place == current_place()) co_await within(look_every, ended.pop());
+    }
 
     Task<> take_results(BridgeLink& link) {
         while (auto message = co_await link.read()) {
@@ -106,6 +125,7 @@ struct HelperBridge::Link {
     void take(const bridge::WindowFrame& frame) {
         parts->put_window_frame({0, frame.x, frame.y, frame.width, frame.height, frame.dragging});
     }
+    void take(const bridge::Hidden& result) { parts->hidden = result.on; }
     void take(const bridge::Log& result) { write_log(result.line); }
     void take(const bridge::CurtainDone& result) {
         if (result.on != curtain) return;
@@ -156,6 +176,7 @@ struct HelperBridge::Link {
     std::shared_ptr<FeedParts> parts;
     Inbox<bool> news, ended{loop, 1};
     bool closed = false;
+    std::string place;                                       // of the helper
     bool curtain = false, curtain_told = true;               // wanted; the helper knows
     bool frame_waits = false;                                // from the helper, for the sender
     std::vector<std::function<void(bool)>> curtain_answers;  // to the last wish

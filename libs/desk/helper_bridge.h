@@ -1,5 +1,6 @@
 // Lets a helper in the user's session work for a feed of this service: starts it, passes on what the feed wants, and
-// takes what comes back. A helper that ends is replaced, at once and then after growing pauses.
+// takes what comes back. A helper that ends is replaced, at once and then after growing pauses; one whose session has
+// left the PC's own screen makes room for the next.
 #pragma once
 #include <functional>
 #include <memory>

@@ -113,6 +113,24 @@ TEST(Helper, IsReplacedWhenItDiesBeforeItCallsBack) {
     EXPECT_LT(elapsed(start), 10s);
 }
 
+TEST(Helper, ExplainsADesktopThatGivesNoPicture) {
+    test::ScratchDir folder;
+    test::ScratchVariable place("QZ_PLATFORM_ROOT", folder.path()), state("QZ_CLIENT_DIR", folder.path()),
+        wanted("QZ_DESKTOP_BRIDGE", "1");
+    test::Display display(640, 480);
+    test::Program program(0xffffff);
+    ASSERT_EQ(system("xrandr --setmonitor XWAYLAND0 640/200x480/200+0+0 screen"), 0);
+    test::Viewer viewer;
+    ASSERT_TRUE(viewer.until([&] { return viewer.feed.take_screens_changed(); }));
+    EXPECT_FALSE(viewer.feed.hidden()) << "nobody has looked yet";
+    viewer.feed.set_live(true);
+    EXPECT_TRUE(viewer.until([&] { return viewer.shows(10, 10, {0x1a, 0x14, 0x12}); }));
+    EXPECT_TRUE(viewer.feed.hidden());
+    viewer.feed.push_input(Key{'A', true});
+    EXPECT_TRUE(viewer.until([&] { return viewer.feed.take_cursor().empty(); }));
+    EXPECT_THAT(program.seen(), testing::IsEmpty()) << "nobody acts on what he can't see";
+}
+
 TEST(Helper, NeverClaimsACurtainThatIsNotUp) {
     test::ScratchDir folder;
     test::ScratchVariable place("QZ_PLATFORM_ROOT", folder.path()), state("QZ_CLIENT_DIR", folder.path()),

@@ -11,9 +11,11 @@
 #include "diag/log.h"
 #include "diag/perf.h"
 #include "diag/tasks.h"
+#include "pixels/downscale.h"
 #include "platform/places.h"
 #include "screen/capture.h"
 #include "screen/cursor.h"
+#include "screen/hidden.h"
 #include "screen/input.h"
 
 namespace qz::desk {
@@ -92,7 +94,7 @@ public:
                 parts_.bell.wait(rest_turn);
                 continue;
             }
-            if (!std::exchange(serving_, true)) platform::release_left_over();  // by a helper that was killed
+            if (!std::exchange(serving_, true)) begin();
             screen_ = *screen;
             if (!still())  // a window that moves changes the picture
                 if (auto frame = window_.look(screen_)) parts_.put_window_frame(*frame);
@@ -140,6 +142,13 @@ private:
         return area;
     }
 
+    void begin() {
+        platform::release_left_over();  // by a helper that was killed
+        parts_.hidden = platform::is_guest_display();
+        taken_for_ = {};
+        parts_.wake();
+    }
+
     // Lets go of everything, also of what the peers hold down.
     void rest() {
         if (!std::exchange(serving_, false)) return;
@@ -161,7 +170,7 @@ private:
             held_.note(entry.event);
             events.push_back(entry.event);
         }
-        if (events.empty()) return;
+        if (events.empty() || parts_.hidden) return;  // nobody acts on what he can't see
         input::apply(events, screen_);
         // Moves alone come in streams, and a changed picture is soon due.
         const auto moves = [](auto& event) { return std::holds_alternative<proto::input::PointerMove>(event); };
@@ -213,11 +222,20 @@ private:
         auto settings = parts_.settings();
         if (parts_.in_helper) settings.rich_picture = false;  // counts for its bit rate only
         auto largest = picture::largest_picture(settings);
+        if (parts_.hidden)
+            return explain(pixels::fitted({std::uint32_t(screen_.width), std::uint32_t(screen_.height)}, largest));
         auto shot = source_.capture_pick(screen_, largest);
         // A still screen is taken again when the encoder wants it in another size.
         if (shot && !*shot && largest != taken_for_) shot = source_.again(screen_, largest);
         if (shot) taken_for_ = largest;
         return shot;
+    }
+
+    Result<std::optional<platform::Picture>> explain(Size size) {
+        if (size == taken_for_) return std::nullopt;
+        auto text = picture::explanation(size);
+        if (text) taken_for_ = size;
+        return text;
     }
 
     FeedParts& parts_;

@@ -27,7 +27,7 @@ TEST(Bridge, WritesWhatItAlwaysDid) {
         {bridge::FrameTaken{}, "14"},
     };
     for (const auto& [message, bytes] : cases) EXPECT_EQ(proto::pack(message), test::from_hex(bytes)) << bytes;
-    EXPECT_FALSE(proto::unpack<Bridge>(test::from_hex("15")));
+    EXPECT_FALSE(proto::unpack<Bridge>(test::from_hex("16")));
     EXPECT_FALSE(proto::unpack<Bridge>(test::from_hex("11 02")));
 }
 
@@ -99,8 +99,8 @@ TEST(WindowTracker, TellsWhileAWindowIsDragged) {
 
 TEST(PictureStream, KnowsWhenThisPcIsTooSlow) {
     PictureStream stream;
-    picture::Settings settings{.limits = picture::Limits{}};
-    stream.configure(settings);  // 50 ms
+    picture::Settings settings{.limits = picture::Limits{.frame_ms = 50}};
+    stream.configure(settings);
     for (auto took : {60ms, 60ms, 40ms, 60ms}) stream.note_turn(took);
     EXPECT_FALSE(stream.load().overloaded);
     stream.note_turn(51ms);

@@ -22,6 +22,9 @@ struct Picture {
     explicit operator bool() const { return pixels != nullptr; }
 };
 
+// Whether this display only puts windows on the screen of another one, as under Wayland. Its own is black then.
+bool is_guest_display();
+
 // Follows one part of the screen; used by one thread. The pointer is never in the picture, nor is the curtain
 // (overlay.h): while that is up, the picture shows what lies under it.
 // After an error (the screen changed its size, the display went away) it is of no further use: open another.

@@ -11,7 +11,7 @@
 #include <vector>
 
 #include "base/result.h"
-#include "display/display.h"
+#include "display/capture.h"
 #include "platform/bell.h"
 
 namespace qz::platform {
@@ -37,6 +37,9 @@ public:
 protected:
     ~Canvas() = default;
 };
+
+// A picture that is on no screen.
+Result<Picture> draw_picture(int width, int height, const std::function<void(Canvas&)>& draw);
 
 class Overlay {
 public:

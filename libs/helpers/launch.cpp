@@ -22,13 +22,7 @@ Result<platform::Launch> plan(const boost::asio::ip::tcp::endpoint& address, std
     return launch;
 }
 
-Result<> run_as_system() {
-    if (platform::is_local_system()) return {};
-    return fail(fmt::format("сеанс не назначен: {}", int(platform::denied)));
-}
-
 Result<> run_as_person(platform::Launch& launch, const platform::Session& session) {
-    if (!session.user) return platform::os_failure("console", ESRCH);
     auto user = platform::find_user(*session.user);
     if (!user) return fail(user.error());
     // He is no service, and his programs keep their files in his own home.
@@ -46,19 +40,15 @@ Result<platform::Child> launch_session_helper(const boost::asio::ip::tcp::endpoi
                                               Helper helper) {
     const auto session = platform::console_session();
     if (!session) return fail("нет консольного сеанса");
+    if (session->environment.empty()) return fail("у консольного сеанса ещё нет экрана");
     auto launch = plan(address, pass, helper);
     if (!launch) return fail(launch.error());
     launch->dies_with_us = helper == Helper::clipboard;
 
-    if (helper == Helper::desktop) {
-        if (const auto system = run_as_system(); !system) {
-            diag("помощник стола: SYSTEM-токен недоступен ({}), используется пользовательский", system.error().text);
-            if (!run_as_person(*launch, *session))
-                return fail("не удалось получить ни SYSTEM, ни пользовательский маркер");
-        }
-    } else if (const auto person = run_as_person(*launch, *session); !person) {
-        diag("помощник стола: токен пользователя недоступен ({}), используется SYSTEM", person.error().code);
-        if (auto system = run_as_system(); !system) return fail(system.error());
+    if (session->user) {
+        if (const auto person = run_as_person(*launch, *session); !person) return fail(person.error());
+    } else if (!platform::is_local_system()) {
+        return fail(fmt::format("сеанс не назначен: {}", int(platform::denied)));
     }
     platform::append_session(launch->environment, *session);
 

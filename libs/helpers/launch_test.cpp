@@ -51,31 +51,21 @@ struct Helpers : Test {
     }
 };
 
-TEST_F(Helpers, The_desktop_helper_runs_in_the_persons_session_with_the_services_rights) {
+TEST_F(Helpers, They_run_in_the_persons_session_with_his_rights) {
     put_at_console(geteuid());
-    EXPECT_EQ(started(launch_session_helper(address, "0a1b", Helper::desktop)),
-              "qz_helpers_tests --desktop 127.0.0.1:50123 pass=0a1b session=4 display=:5 service=manager");
-}
-
-TEST_F(Helpers, The_clipboard_helper_runs_as_the_person) {
-    put_at_console(geteuid());
+    const std::string rest = " 127.0.0.1:50123 pass=0a1b session=4 display=:5 service=-";
+    EXPECT_EQ(started(launch_desktop_helper(address, "0a1b")), "qz_helpers_tests --desktop" + rest);
     EXPECT_EQ(started(launch_session_helper(address, "0a1b", Helper::clipboard)),
-              "qz_helpers_tests --clipboard 127.0.0.1:50123 pass=0a1b session=4 display=:5 service=-");
-    put_at_console({});
-    EXPECT_THAT(started(launch_session_helper(address, "0a1b", Helper::clipboard)), HasSubstr("service=manager"))
-        << "at the sign-in screen there is nobody else";
+              "qz_helpers_tests --clipboard" + rest);
 }
 
-TEST_F(Helpers, Without_the_services_rights_or_a_session_there_is_another_way_or_a_reason) {
-    platform::pretend_local_system(false);
-    put_at_console(geteuid());
-    EXPECT_THAT(started(launch_session_helper(address, "0a1b", Helper::desktop)), HasSubstr("service=-"));
+TEST_F(Helpers, At_the_sign_in_screen_they_need_the_services_rights) {
     put_at_console({});
-    EXPECT_EQ(started(launch_session_helper(address, "0a1b", Helper::desktop)),
-              "не удалось получить ни SYSTEM, ни пользовательский маркер");
-    EXPECT_EQ(started(launch_session_helper(address, "0a1b", Helper::clipboard)), "сеанс не назначен: 5");
+    EXPECT_THAT(started(launch_desktop_helper(address, "0a1b")), HasSubstr("service=manager"));
+    platform::pretend_local_system(false);
+    EXPECT_EQ(started(launch_desktop_helper(address, "0a1b")), "сеанс не назначен: 5");
     ASSERT_TRUE(platform::set_sessions({}));
-    EXPECT_EQ(launch_desktop_helper(address, "0a1b").error().text, "нет консольного сеанса");
+    EXPECT_EQ(started(launch_desktop_helper(address, "0a1b")), "нет консольного сеанса");
 }
 
 }  // namespace

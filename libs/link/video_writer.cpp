@@ -14,17 +14,22 @@ constexpr std::size_t max_frame = 1'433'600;  // sealed
 constexpr std::size_t parity_size = 1400;     // accounted for each group of chunks of a key frame
 constexpr std::uint64_t max_frames = 2;
 constexpr std::uint64_t max_bytes = 2 << 20;
-constexpr auto stale_after = 400ms;               // on top of the time that the bytes before it need
-constexpr auto too_long = 2s;                     // for one picture; at a steady pace none takes half of that
-constexpr auto most_credit = 100ms;               // of sending in advance, after a pause
-constexpr std::uint64_t direct_burst = 64 << 10;  // on a direct road at least so much: any road has room for it
-constexpr std::size_t repeated_chunks = 8;        // frames up to this size are repeated on a rough road,
-constexpr auto repeat_after = 4ms;                // when what loses several datagrams in a row is over
+constexpr auto stale_after = 400ms;  // on top of the time that the bytes before it need
+constexpr auto too_long = 2s;        // for one picture; at a steady pace none takes half of that
+constexpr auto most_credit = 30ms;   // of sending in advance, after a pause: any queue has room for it
+constexpr std::uint64_t least_burst = 12'000, most_burst = 64'000;  // likewise, in bytes
+constexpr auto head_start = 5ms;  // of sending in advance, for every picture: it shows whether the road carries more
+constexpr auto written_together = 1ms;      // is told as one
+constexpr std::size_t repeated_chunks = 8;  // frames up to this size are repeated on a rough road,
+constexpr auto repeat_after = 4ms;          // when what loses several datagrams in a row is over
 constexpr std::uint64_t fast_pace = 4'000'000;
 constexpr auto fast_slack = 5ms, slow_slack = 20ms;  // shorter sleeps are left out
 
 Clock::duration time_for(std::uint64_t bytes, std::uint64_t pace) {
     return std::chrono::nanoseconds(pace ? std::int64_t(double(bytes) * 8e9 / double(pace)) : 0);
+}
+Clock::duration credit(std::uint64_t pace) {
+    return std::clamp<Clock::duration>(most_credit, time_for(least_burst, pace), time_for(most_burst, pace));
 }
 
 // What the sealed frame takes; nothing for one that breaks the limits.
@@ -61,7 +66,7 @@ struct VideoWriter::State {
     Figures figures;
     std::optional<Frame> current;  // being written
     std::uint64_t bytes_written = 0;
-    Written written;
+    std::vector<Written> written;
     std::uint64_t recoveries = 0;
     std::uint64_t pace = 0;
     bool progress = false;
@@ -149,7 +154,7 @@ VideoWriter::Figures VideoWriter::figures() const {
     return figures;
 }
 
-VideoWriter::Written VideoWriter::take_written() { return std::exchange(state_->written, {}); }
+std::vector<VideoWriter::Written> VideoWriter::take_written() { return std::exchange(state_->written, {}); }
 
 std::optional<VideoWriter::Figures> VideoWriter::take_progress() {
     if (!std::exchange(state_->progress, false)) return std::nullopt;
@@ -195,8 +200,9 @@ Task<> VideoWriter::State::run(std::shared_ptr<State> state) {
             co_await state->news.wait();
             continue;
         }
-        bool written = true;
+        bool written = true, paused = false;
         auto left = state->current->bytes;
+        clock = std::min(clock, Clock::now() - head_start);
         for (std::size_t i = 0; i < state->current->packets.size(); ++i) {
             const auto& packet = state->current->packets[i];
             if (i == state->current->repeats_from && state->queue.empty()) co_await pause_for(repeat_after);
@@ -208,12 +214,12 @@ Task<> VideoWriter::State::run(std::shared_ptr<State> state) {
             left -= std::min<std::uint64_t>(left, packet.size());
             if (state->pace) {
                 const auto now = Clock::now();
-                const auto credit = state->road == Road::relay
-                                        ? most_credit
-                                        : std::max<Clock::duration>(most_credit, time_for(direct_burst, state->pace));
-                clock = std::max(clock, now - credit) + time_for(packet.size(), state->pace);
-                if (clock - now >= (state->pace >= fast_pace ? fast_slack : slow_slack))
+                clock = std::max(clock, now - credit(state->pace)) + time_for(packet.size(), state->pace);
+                if (clock - now >= (state->pace >= fast_pace ? fast_slack : slow_slack)) {
+                    // The burst before it tells best what the road carries.
+                    if (!std::exchange(paused, true) && state->wake) state->wake();
                     co_await pause_for(clock - now);
+                }
             }
             if (state->closed) co_return;
             const auto start = Clock::now();
@@ -223,9 +229,9 @@ Task<> VideoWriter::State::run(std::shared_ptr<State> state) {
             ++figures.packets_written;
             ++figures.packets_since_take;
             state->bytes_written += packet.size();
-            const auto payload = packet.size() - std::min(packet.size(), proto::seal_overhead);
-            state->written.bytes += payload;
-            if (state->current->key) state->written.of_key_frames += payload;
+            if (state->written.empty() || elapsed(state->written.back().at, start) >= written_together)
+                state->written.push_back({start, 0, state->current->key});
+            state->written.back().bytes += packet.size() - std::min(packet.size(), proto::seal_overhead);
         }
         state->finish_frame(written);
     }

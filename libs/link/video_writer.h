@@ -6,6 +6,7 @@
 #include <functional>
 #include <memory>
 #include <optional>
+#include <vector>
 
 #include "base/loop.h"
 #include "proto/cipher.h"
@@ -36,7 +37,8 @@ public:
 
     void set_pace(std::uint32_t bits_per_second);  // 0, as at first: as fast as it goes
     void set_rough(bool rough);                    // the direct road loses much: send more than once
-    // Called on the loop after each picture that is through, and after each recovery.
+    // Called on the loop after each picture that is through, after each recovery, and when a picture has to wait for
+    // the pace.
     void set_wake(std::function<void()> wake);
 
     struct Figures {
@@ -53,9 +55,11 @@ public:
     Figures figures() const;
     // What went out since the last call, as the peer counts it.
     struct Written {
-        std::uint64_t bytes = 0, of_key_frames = 0;
+        Instant at;
+        std::uint64_t bytes;
+        bool key;
     };
-    Written take_written();
+    std::vector<Written> take_written();
     // The figures, once for each change.
     std::optional<Figures> take_progress();
 

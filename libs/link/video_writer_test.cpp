@@ -140,9 +140,9 @@ TEST_F(VideoWriterTest, KeepsToThePaceAfterAShortBurst) {
     EXPECT_TRUE(send(900 * 1000, false).taken);
     settle();
     const auto burst = written.size();
-    EXPECT_GT(burst, 95u);   // 100 ms of credit and 5 ms of slack
-    EXPECT_LT(burst, 300u);  // and the time that a busy machine takes for this
-    pass(80ms);
+    EXPECT_GT(burst, 30u);   // 30 ms of credit and 5 ms of slack
+    EXPECT_LT(burst, 200u);  // and the time that a busy machine takes for this
+    for (int i = 0; i < 8; ++i) pass(10ms);
     EXPECT_GT(written.size(), burst + 70);
     EXPECT_LT(written.size(), burst + 280);
 }

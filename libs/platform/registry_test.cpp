@@ -6,7 +6,6 @@
 
 #include "platform/errors.h"
 #include "platform/firewall.h"
-#include "platform/power.h"
 #include "support/scratch.h"
 
 using namespace testing;
@@ -41,10 +40,7 @@ TEST_F(Registry, Processes_that_change_it_together_lose_nothing) {
     for (int i = 0; i < 60; ++i) EXPECT_TRUE(read_registry("Key", std::to_string(i)));
 }
 
-TEST_F(Registry, Power_and_firewall_are_only_written_down) {
-    test::ScratchVariable unset("QZ_POWER", std::nullopt);
-    EXPECT_TRUE(request_power(PowerAction::power_off));
-    EXPECT_EQ(read_registry("Power", "Last"), RegistryValue("power-off"));
+TEST_F(Registry, The_firewall_is_only_written_down) {
     EXPECT_TRUE(allow_incoming("Q-Zandrel LAN", "/opt/q-service"));
     EXPECT_TRUE(read_registry("Firewall", "Q-Zandrel LAN"));
     EXPECT_TRUE(forget_incoming());

@@ -1,6 +1,6 @@
 // The sessions of this PC: who is logged on at which display, and which of them is at the PC's own screen.
 //
-// They come from a table that whoever manages logons writes (set_sessions). Without one there is a single session:
+// They come from a table that the service manager writes (set_sessions). Without one there is a single session:
 // this user at the X display that the environment names.
 #pragma once
 #include <cstdint>
@@ -40,6 +40,7 @@ std::uint32_t own_session();
 
 // Replaces the table; a session that is not in it has ended.
 Result<> set_sessions(std::span<const Session> sessions);
+void forget_sessions();  // there is no table any more
 
 // Another one after each start of the PC, never all zero.
 Result<ByteArray<16>> boot_id();

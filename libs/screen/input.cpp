@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <atomic>
 #include <mutex>
+#include <ranges>
 #include <utility>
 
 #include "base/clock.h"
@@ -82,6 +83,19 @@ void push_batch(std::vector<InputStep>& batch) {
     batch.clear();
 }
 
+// Ctrl+Alt+Del as the person would press them.
+void press_secure_attention() {
+    constexpr std::uint16_t keys[] = {0xa2, 0xa4, 0x2e};
+    std::vector<InputStep> steps;
+    for (const auto key : keys) steps.push_back(platform::KeyStep{key, true});
+    for (const auto key : std::views::reverse(keys)) steps.push_back(platform::KeyStep{key, false});
+    const auto done = platform::inject(steps);
+    if (done.accepted == steps.size())
+        diag("Ctrl+Alt+Del: клавиши нажаты на этом ПК");
+    else
+        diag("Ctrl+Alt+Del на этом ПК недоступен, ошибка {}", done.code);
+}
+
 // Marks on the screen; false for other events.
 bool mark(const proto::InputEvent& event, const Rect& screen) {
     if (auto* dot = std::get_if<PointerDot>(&event)) {
@@ -120,7 +134,7 @@ void apply(std::span<const proto::InputEvent> events, const Rect& screen) {
         }
         push_batch(batch);
         if (std::holds_alternative<SecureAttention>(event))
-            send_sas();
+            press_secure_attention();
         else
             mark(event, screen);
     }

@@ -152,6 +152,27 @@ TEST(Ear, FollowsThePersonToAnotherOutput) {
     EXPECT_TRUE(next_packet(ear));
 }
 
+TEST(Ear, LeavesWhoeverLeavesTheScreen) {
+    Server server;
+    test::ScratchDir dir;
+    test::ScratchVariable root("QZ_PLATFORM_ROOT", dir.path());
+    platform::Session session{.id = 2, .environment = {{"PULSE_SERVER", getenv("PULSE_SERVER")}}};
+    ASSERT_TRUE(platform::set_sessions({&session, 1}));
+    Ear ear;
+    ear.want(true);
+    server.play("first");
+    ASSERT_TRUE(next_packet(ear));
+    session = {.id = 3, .environment = {{"PULSE_SERVER", "unix:/nowhere"}}};
+    ASSERT_TRUE(platform::set_sessions({&session, 1}));
+    std::optional<std::string> error;
+    for (int i = 0; i < 300 && !(error = ear.take_error()); ++i) usleep(10'000);
+    EXPECT_TRUE(error);
+    while (ear.take_packet())
+        ;
+    usleep(100'000);
+    EXPECT_FALSE(ear.take_packet());
+}
+
 TEST(Ear, KeepsTheChoice) {
     test::ScratchDir state;
     EXPECT_EQ(configured_device(state.path()), "");

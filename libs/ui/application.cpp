@@ -53,6 +53,12 @@ Application::Application(int& argc, char** argv) : QApplication(prepared(argc), 
     install_accessibility();
 }
 
+bool Application::event(QEvent* event) {
+    if (event->type() != QEvent::Quit) return QApplication::event(event);
+    exit();  // the session ends: windows that refuse to be closed don't stop it
+    return true;
+}
+
 void dress_dialogs() {
     static const Palette* dressed = nullptr;
     const Palette& colours = palette();

@@ -9,6 +9,9 @@ class Application : public QApplication {
 public:
     Application(int& argc, char** argv);  // ends the process when there is no display
 
+protected:
+    bool event(QEvent* event) override;
+
 private:
     QTranslator own_texts_;  // of Qt: menus of text fields, file dialogs
 };

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include <numeric>
 #include <random>
 
 #include "pixels/convert.h"
@@ -210,6 +211,24 @@ TEST(Oh264Encoder, KeepsToTheRateInMotion) {
             least, screen.show(test::test_picture(Screen::size, {std::uint8_t(2 * frame), 80, 160}, 5 * frame), 33ms));
     EXPECT_LT(screen.bytes, Screen::bitrate / 8 * 7 / 2);  // 3 s, and half a second in advance
     EXPECT_GT(least, 20);
+}
+
+// A picture that takes long makes the next one come late; that must not make it look like a new page after a pause.
+TEST(Oh264Encoder, ShowsTextFluentlyThatIsScrolledFast) {
+    constexpr Size size{960, 540}, scroll{960, 9000};
+    constexpr std::uint32_t bitrate = 1'000'000;
+    const auto text = test::text_page(scroll, 1);
+    auto encoder = *Oh264Encoder::open({size, bitrate, 33});
+    Bytes i420(size.yuv_bytes()), unit;
+    std::vector<Clock::duration> gaps;
+    for (Clock::duration now{}; now < 4s; now += gaps.back()) {
+        const auto row = now < 1s ? 0 : std::size_t((now - 1s) / 1ms * 5 / 2);  // 80 a picture
+        pixels::bgra_to_i420(ByteView(text).subspan(row * size.width * 4, size.bgra_bytes()), size, i420);
+        ASSERT_TRUE(encoder.encode_into(i420, now / 100ns, Key::no, unit));
+        gaps.push_back(std::max<Clock::duration>(33ms, std::chrono::microseconds(unit.size() * 8'000'000 / bitrate)));
+    }
+    const auto middle = gaps.end() - gaps.size() / 4;
+    EXPECT_LT(std::accumulate(middle, gaps.end(), Clock::duration{}) / (gaps.end() - middle), 80ms);
 }
 
 TEST(Oh264Encoder, SearchesEverywhereOnlyForScrolledText) {

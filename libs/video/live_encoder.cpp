@@ -48,7 +48,7 @@ std::optional<Instant> LiveEncoder::refine_at() const {
     auto wait = backend() == Backend::software ? inner_->software()->refine_in() : std::nullopt;
     if (auxiliary_) wait = std::max(wait, auxiliary_->refine_in());
     if (!wait) return std::nullopt;
-    return *last_output_ + std::chrono::microseconds(std::int64_t(*wait * 1000));
+    return last_capture_ + std::chrono::microseconds(std::int64_t(*wait * 1000));
 }
 
 // Neither a coarser nor a later picture helps what moves on a narrow road or a slow PC, but a smaller one does.
@@ -80,7 +80,7 @@ Result<> LiveEncoder::build(const EncoderConfig& config) {
     perf::Span span("tx.encode.open");
     const auto time = inner_ ? inner_->next_time() : 0;
     const bool try_hardware = wants_hardware();
-    inner_.reset();
+    if (backend() == Backend::hardware) inner_.reset();  // a device may serve only one
     std::optional<EncoderInner::Encoder> encoder;
     if (try_hardware) {
         const HardwareConfig wanted{
@@ -96,6 +96,8 @@ Result<> LiveEncoder::build(const EncoderConfig& config) {
             hardware_failed_ = true;
         }
     }
+    if (!encoder && fits(config)) return {};  // the software goes on
+    inner_.reset();
     if (!encoder) {
         auto opened = Oh264Encoder::open(config);
         if (!opened) return std::unexpected(opened.error());
@@ -114,6 +116,7 @@ Result<bool> LiveEncoder::encode_picture(ByteView bgra, const EncoderConfig& con
     inner_->set_chroma(settings_.chroma444 ? pixels::Chroma::corner : pixels::Chroma::mean);
     if (auto set = inner_->set_rate(config.bitrate, config.frame_ms); !set) return std::unexpected(set.error());
     if (!first_capture_) first_capture_ = captured;
+    last_capture_ = captured;
     inner_->reach(elapsed(*first_capture_, captured) / 100ns);
 
     for (int i = 0; fresh && i < warm_up_pictures && backend() == Backend::hardware; ++i)

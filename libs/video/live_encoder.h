@@ -70,6 +70,7 @@ private:
     std::unique_ptr<AuxEncoder> auxiliary_;
     Bytes scaled_;
     std::optional<Instant> first_capture_, last_output_;
+    Instant last_capture_;
     std::uint32_t frames_since_key_ = 0;
     int hurried_ = 0;               // pictures in a row that came late or blurred
     bool hardware_failed_ = false;  // software from then on

@@ -60,9 +60,9 @@ TEST_F(Encoding, FollowsNewRatesWithoutAKeyFrame) {
         }
         return bytes / 1000;
     };
-    aim(3'000'000);
+    aim(1'000'000);
     EXPECT_TRUE(encoder.encode_into(noise, size, true, true, now, output).value().key);
-    const auto before = second(3'000'000, 50), more = second(6'000'000, 33), less = second(2'000'000, 50);
+    const auto before = second(1'000'000, 50), more = second(2'000'000, 33), less = second(600'000, 50);
     EXPECT_GT(more, before * 3 / 2);
     EXPECT_LT(less, before * 4 / 5);
 }

@@ -16,20 +16,19 @@ namespace {
 
 constexpr int opening_quantiser = 40;
 constexpr std::uint32_t preview_ms = 4;      // of the bit rate, at most; beyond, the usual picture is there sooner
-constexpr std::size_t small_preview = 2000;  // bytes that are worth it on any road
-constexpr std::uint32_t much = 10'000'000;   // bit/s; from here on speed counts for more than bytes
+constexpr std::size_t small_preview = 4000;  // bytes that are worth it on any road
+constexpr std::uint32_t much = 10'000'000;   // bit/s; from here on speed counts for more than bytes,
+constexpr std::uint32_t little = 6'000'000;  // and no more from here down
 
 template <class Number>
 std::optional<Number> number_from(const char* variable) {
     return to_number<Number>(platform::variable(variable).value_or(""));
 }
 
-bool wants_speed(const EncoderConfig& config) { return config.bitrate >= much; }
-
-void set_parameters(SEncParamExt& p, const EncoderConfig& config) {
+void set_parameters(SEncParamExt& p, const EncoderConfig& config, bool fast) {
     const auto complexity = platform::variable("QZ_OH264_COMPLEXITY");
     auto threads = number_from<std::uint16_t>("QZ_OH264_THREADS").value_or(0);
-    if (threads == 0) threads = wants_speed(config) ? 8 : 4;
+    if (threads == 0) threads = fast ? 8 : 4;
     const auto slice_bytes = number_from<std::uint32_t>("QZ_OH264_SLICE");
 
     // As screen content, scrolled text takes a hundredth of the bytes.
@@ -46,7 +45,7 @@ void set_parameters(SEncParamExt& p, const EncoderConfig& config) {
                                                : MEDIUM_COMPLEXITY;
     p.uiIntraPeriod = 0;  // key frames come on request
     p.eSpsPpsIdStrategy = CONSTANT_ID;
-    p.iEntropyCodingModeFlag = !wants_speed(config);
+    p.iEntropyCodingModeFlag = !fast;  // CABAC: fewer bytes
     p.bEnableFrameSkip = false;
     p.iMaxQp = coarsest_quantiser;
     p.iMinQp = finest_quantiser();
@@ -80,14 +79,17 @@ Result<Oh264Encoder> Oh264Encoder::open(const EncoderConfig& config) {
     return opened;
 }
 
+bool Oh264Encoder::wants_speed() const { return config_.bitrate >= (fast_ ? little : much); }
+
 Result<> Oh264Encoder::start() {
+    fast_ = wants_speed();
     ISVCEncoder* encoder = nullptr;
     if (const int code = WelsCreateSVCEncoder(&encoder)) return fail(fmt::format("OpenH264 create: {}", code));
     encoder_.reset(encoder);
     int quiet = WELS_LOG_QUIET, format = videoFormatI420;
     encoder->SetOption(ENCODER_OPTION_TRACE_LEVEL, &quiet);
     if (encoder->GetDefaultParams(&parameters_)) return fail("OpenH264 default params");
-    set_parameters(parameters_, config_);
+    set_parameters(parameters_, config_, fast_);
     if (encoder->InitializeExt(&parameters_)) return fail("OpenH264 initialize_ext");
     encoder->SetOption(ENCODER_OPTION_DATAFORMAT, &format);
     diag("кодер: OpenH264 ({}×{}, {} бит/с, {} мс)", config_.size.width, config_.size.height, config_.bitrate,
@@ -110,12 +112,12 @@ bool Oh264Encoder::worth_a_preview(const Changes& changes) const {
 
 Result<> Oh264Encoder::encode_into(ByteView i420, std::int64_t time, Key wanted, Bytes& output, bool may_preview) {
     const auto changes = watcher_.compare(i420);
-    const bool slow = bool(parameters_.iEntropyCodingModeFlag) == wants_speed(config_);
-    bool key = wanted == Key::now || watcher_.empty() ||
-               ((wanted == Key::when_new || slow) && changes.fresh > changes.detail * 0.9);
+    const bool all_new = changes.fresh > changes.detail * 0.9;
+    bool key =
+        wanted == Key::now || watcher_.empty() || (all_new && (wanted == Key::when_new || fast_ != wants_speed()));
     unfinished_ = may_preview && !key && !unfinished_ && worth_a_preview(changes);
     if (unfinished_) {
-        write_preview(i420, config_.size, changes.blocks, since_key_, parameters_.iEntropyCodingModeFlag, output);
+        write_preview(i420, config_.size, changes.blocks, since_key_, !fast_, output);
         return {};
     }
     for (;;) {
@@ -126,8 +128,8 @@ Result<> Oh264Encoder::encode_into(ByteView i420, std::int64_t time, Key wanted,
                                            .fresh = changes.fresh,
                                            .again = changes.blocks.empty(),
                                            .key = key});
-        // It pays where text was scrolled far, and takes longest where all is new.
-        search_everywhere(changes.scrolled && plan.quantiser > finest_quantiser());
+        // That saves a third of the bytes where text was scrolled, and takes longest where all is new.
+        search_everywhere(!fast_ && changes.scrolled && plan.quantiser > finest_quantiser());
         const Thorough thorough(plan.refine);
         if (auto done = encode_once(i420, plan.quantiser, time, key, output); !done) return done;
         const bool fits = output.size() <= plan.most || plan.quantiser == coarsest_quantiser;
@@ -141,7 +143,7 @@ Result<> Oh264Encoder::encode_into(ByteView i420, std::int64_t time, Key wanted,
 }
 
 Result<> Oh264Encoder::encode_once(ByteView i420, int quantiser, std::int64_t time, bool key, Bytes& output) {
-    if (key && bool(parameters_.iEntropyCodingModeFlag) == wants_speed(config_))
+    if (key && fast_ != wants_speed())
         if (auto started = start(); !started) return started;
     if (auto& applied = parameters_.sSpatialLayers[0].iDLayerQp; quantiser != applied) {
         applied = quantiser;

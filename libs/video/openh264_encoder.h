@@ -51,6 +51,7 @@ private:
 
     explicit Oh264Encoder(const EncoderConfig& config) : config_(config), watcher_(config.size) {}
     Result<> start();
+    bool wants_speed() const;
     bool worth_a_preview(const Changes& changes) const;
     Result<> encode_once(ByteView i420, int quantiser, std::int64_t time, bool key, Bytes& output);
 
@@ -60,6 +61,7 @@ private:
     Quantiser quantiser_;
     Watcher watcher_;
     std::uint32_t since_key_ = 0;  // pictures
+    bool fast_ = false;            // many threads and no CABAC
     bool unfinished_ = false;
 };
 

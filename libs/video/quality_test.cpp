@@ -1,214 +1,246 @@
 #include <gmock/gmock.h>
 
-#include <deque>
+#include <functional>
+#include <map>
+#include <random>
 
 #include "video/feedback.h"
 
 namespace qz::auto_quality {
 namespace {
 
-TEST(AutoQuality, ClimbsAndLeavesTheLadder) {
-    struct Case {
-        int rung;
-        std::uint64_t target, on_rung;
-        std::optional<std::uint64_t> rtt;
-        int settled;
+using testing::AllOf;
+using testing::Ge;
+using testing::Le;
+
+TEST(Ladder, ClimbsAndLeavesItsRungs) {
+    Instant now{1h};
+    Ladder ladder(now);
+    struct Step {
+        Clock::duration wait;
+        std::uint64_t bitrate;
+        Applied applied;
     };
-    for (const auto& [rung, target, on_rung, rtt, settled] : {
-             Case{0, 500'000, 0, {}, 4},  // down at once, all the way
-             Case{3, 3'400'000, 9'999, {}, 3},
-             Case{3, 3'400'000, 10'000, {}, 2},
-             Case{3, 3'300'000, 10'000, {}, 3},
-             Case{3, 3'400'000, 1'000, 15, 2},
-             Case{5, 7'000'000, 1'000, 15, 1},  // a fast link skips rungs
-             Case{5, 8'000'000, 1'000, 15, 0},
-             Case{5, 8'000'000, 10'000, 16, 4},
+    for (const auto& [wait, bitrate, applied] : {
+             Step{100ms, 20'000'000, {33, 1920, 1080, 20'000'000}},
+             Step{2s, 20'000'000, {16, 1920, 1080, 20'000'000}},
+             Step{100ms, 19'000'000, {16, 1920, 1080, 20'000'000}},  // near enough
+             Step{100ms, 500'000, {16, 1920, 1080, 500'000}},  // a short narrow place makes the picture no smaller
+             Step{2s, 500'000, {66, 960, 540, 500'000}},
+             Step{2s, 620'000, {66, 960, 540, 620'000}},  // too near to the limit of the next rung
+             Step{100ms, 100'000'000, {66, 960, 540, 30'000'000}},
+             Step{2s, 100'000'000, {16, 1920, 1080, 30'000'000}},
          }) {
-        AutoQuality quality{.target = target, .rung = rung, .base_rtt = rtt, .on_rung = on_rung};
-        quality.settle_rung();
-        EXPECT_EQ(quality.rung, settled) << rung << " at " << target;
-    }
-    AutoQuality overloaded{.target = 20'000'000, .rung = 2, .floor = 3};
-    overloaded.settle_rung();
-    EXPECT_EQ(overloaded.rung, 3);
-}
-
-TEST(AutoQuality, LosesAFifthForEveryFourSecondsOfSilence) {
-    AutoQuality quality{.target = 1'000'000};
-    for (const auto& [silence, target] :
-         {std::pair{3s, 1'000'000u}, {2s, 800'000u}, {4s, 640'000u}, {8s, 409'600u}, {60s, 327'680u}}) {
-        quality.report_silence(silence);
-        EXPECT_EQ(quality.target, target);
+        now += wait;
+        ladder.climb(bitrate, now);
+        EXPECT_EQ(ladder.applied(), applied) << bitrate;
     }
 }
 
-TEST(AutoQuality, ServesAllViewersOfAFeed) {
-    const Applied fine{16, 1920, 1080, 6'000'000}, coarse{50, 1280, 720, 700'000}, slow{133, 1920, 1080, 900'000};
+TEST(Ladder, AsksLessOfAPcThatIsTooSlow) {
+    Instant now{1h};
+    Ladder ladder(now);
+    const auto live = [&](Clock::duration time, bool overloaded) {
+        for (const auto end = now + time; now < end; now += 100ms) {
+            ladder.note_load(overloaded, now);
+            ladder.climb(20'000'000, now);
+        }
+        return ladder.applied().frame_ms;
+    };
+    EXPECT_EQ(live(10s, false), 16u);
+    EXPECT_EQ(live(3s, true), 16u);
+    EXPECT_EQ(live(4s, true), 33u);
+    EXPECT_EQ(live(60s, true), 50u);
+    EXPECT_EQ(live(29s, false), 50u);
+    EXPECT_EQ(live(4s, false), 16u);
+}
+
+TEST(FeedQuality, ServesAllViewersOfAFeed) {
+    const Applied fine{16, 1920, 1080, 6'000'000}, coarse{50, 1280, 720, 2'000'000}, slow{133, 480, 270, 400'000};
     const Viewer first{.applied = fine}, second{.applied = coarse}, third{.applied = slow};
-    const Viewer fixed{.mode = 2, .capacity = 4'000'000, .path_up = true}, relayed{.mode = 3, .relayed = true};
+    const Viewer fixed{.mode = 2, .applied = coarse}, relayed{.mode = 3, .applied = fine, .relayed = true};
     const auto quality = [](std::vector<Viewer> viewers) { return feed_quality(viewers); };
     EXPECT_EQ(quality({}).limits, std::nullopt);
     EXPECT_EQ(quality({first, second}).limits, coarse);
-    EXPECT_EQ(quality({first, second, third}).limits, (Applied{133, 1280, 720, 700'000}));
-    EXPECT_EQ(quality({relayed, first, fixed}).mode, 2);
-    EXPECT_EQ(quality({relayed, first, fixed}).limits, fine);
-
-    EXPECT_FALSE(encoder_budget({}).rich_picture);
-    const std::vector direct{first, fixed}, all{first, fixed, relayed};
-    EXPECT_TRUE(encoder_budget(direct).rich_picture);
-    EXPECT_EQ(encoder_budget(direct).bitrate_cap, 3'000'000u);
-    EXPECT_FALSE(encoder_budget(all).rich_picture);
+    EXPECT_EQ(quality({first, third, second}).limits, coarse) << "one slow viewer spoils it for all";
+    EXPECT_EQ(quality({third}).limits, slow);
+    const auto mixed = quality({relayed, first, fixed});
+    EXPECT_EQ(mixed.mode, 2);
+    EXPECT_EQ(mixed.limits, fine);
+    EXPECT_EQ(mixed.bitrate_cap, 2'000'000u);
+    EXPECT_FALSE(mixed.rich_picture);
+    EXPECT_TRUE(quality({first, fixed}).rich_picture);
 }
 
-class Probing : public testing::Test {
-protected:
-    // Sends `offered` bytes, waits for the next probe and answers it after `rtt`.
-    std::optional<Change> window(std::uint64_t offered, std::uint64_t delivered, Clock::duration rtt = 30ms) {
-        feedback.offered += offered;
-        received += delivered;
-        for (;; now += 10ms)
-            if (const auto probe = feedback.tick(now)) {
-                now += rtt;
-                return feedback.acknowledge({*probe, received}, now);
-            }
-    }
+TEST(Feedback, AnswersAtMostTenTimesASecond) {
+    const Instant now{1h};
+    Feedback viewer(now);
+    viewer.received = 77;
+    EXPECT_EQ(viewer.response(5, now)->received, 77u);
+    EXPECT_FALSE(viewer.response(6, now + 99ms));
+    EXPECT_EQ(viewer.response(7, now + 100ms)->probe, 7u);
+}
 
-    Instant now{1h};
-    Feedback feedback{now};
-    std::uint64_t received = 0;
+// A road with a rate, a delay, a queue and random loss, and pictures that take whatever they may. A viewer who missed
+// one can't go on until a key frame has come, for which he asks once a second.
+struct Line {
+    std::uint64_t rate = 10'000'000;  // bit/s
+    Clock::duration delay = 20ms, queue = 100ms;
+    double loss = 0;       // share of the packets
+    bool relayed = false;  // nothing gets lost, and probes overtake pictures
 };
-
-TEST_F(Probing, IgnoresAnswersThatTellNothing) {
-    const auto first = feedback.tick(now);
-    ASSERT_TRUE(first);
-    EXPECT_FALSE(feedback.tick(now + 240ms));
-    EXPECT_FALSE(feedback.acknowledge({*first + 1, 0}, now));
-    EXPECT_FALSE(feedback.acknowledge({*first, 0}, now + 4s + 1ms));  // too late
-    EXPECT_FALSE(window(0, 1000));                                    // the baseline
-    EXPECT_TRUE(window(10'000, 10'000));
-    received -= 500;
-    EXPECT_FALSE(window(10'000, 0));  // a count that went back
-}
-
-TEST_F(Probing, AsksForAKeyFrameAndLessAfterALongQueue) {
-    window(0, 0);
-    feedback.queue_ms = 400;
-    const auto change = window(90'000, 90'000);
-    EXPECT_TRUE(change->key_frame_wanted);
-    EXPECT_LT(change->applied.bitrate, 500'000u);
-    EXPECT_EQ(feedback.queue_ms, 0u);
-}
-
-TEST_F(Probing, PacesTheWriterByMode) {
-    EXPECT_EQ(feedback.video_pace(), 8'000'000u);  // the first picture may not wait
-    feedback.offered = 200'000;
-    EXPECT_EQ(feedback.video_pace(), 1'050'000u);
-    for (const auto& [mode, pace] : {std::pair{1, 14'138'181u}, {2, 6'126'544u}, {3, 10'139'904u}, {7, 1'050'000u}}) {
-        feedback.set_mode(std::uint8_t(mode), now);
-        EXPECT_EQ(feedback.video_pace(), pace) << mode;
-    }
-}
-
-TEST_F(Probing, AnswersAtMostTenTimesASecond) {
-    feedback.received = 77;
-    EXPECT_EQ(feedback.response(5, now)->received, 77u);
-    EXPECT_FALSE(feedback.response(6, now + 99ms));
-    EXPECT_EQ(feedback.response(7, now + 100ms)->probe, 7u);
-}
-
-TEST_F(Probing, LowersThePictureOfAnOverloadedPc) {
-    window(0, 0);
-    feedback.overloaded = true;
-    for (int i = 0; i < 20; ++i) window(60'000, 60'000);
-    EXPECT_EQ(feedback.applied().width, 960u);
-    feedback.overloaded = false;
-    for (int i = 0; i < 200; ++i) window(feedback.applied().bitrate / 8, feedback.applied().bitrate / 8);
-    EXPECT_GE(feedback.applied().width, 1280u);
-}
-
-// A road that carries so many bytes a second, with a queue before it, and a screen that fills whatever it may.
-class Road {
+class Road : public Line {
 public:
-    std::uint64_t rate = 1'000'000;  // bytes a second
-    Clock::duration delay = 20ms;    // one way
-    double activity = 1;             // share of the bit rate that the picture needs
+    explicit Road(const Line& line) : Line(line) { feedback_.set_lossy(!relayed); }
+    double activity = 1;  // share of the bit rate that the pictures need
 
-    // The bit rate used meanwhile, in percent of what the road carries.
-    std::uint64_t run(Clock::duration time) {
-        std::uint64_t used = 0;
-        for (const auto end = now_ + time; now_ < end; now_ += 10ms) {
-            const auto frame = std::uint64_t(feedback.applied().bitrate * activity / 800);
-            if (writer_ <= 2 * frame) {  // no more is encoded while so much waits
-                writer_ += frame;
-            }
-            const auto sent = std::min<std::uint64_t>(writer_, feedback.video_pace() / 800);
-            writer_ -= sent;
-            feedback.offered += sent;
-            feedback.queue_ms = std::max(feedback.queue_ms, std::uint32_t(writer_ * 8000 / feedback.video_pace()));
-            queued_ += sent;
-            const auto carried = std::min(queued_, rate / 100);
-            queued_ -= carried;
-            arrived_ += carried;
-            // Over a relay probes don't wait behind pictures.
-            if (const auto probe = feedback.tick(now_)) answers_.push_back({now_ + 2 * delay, {*probe, arrived_}});
-            while (!answers_.empty() && answers_.front().first <= now_) {
-                feedback.acknowledge(answers_.front().second, now_);
-                answers_.pop_front();
-            }
-            used += feedback.applied().bitrate / 8;
+    struct Seen {
+        Clock::duration frozen{};  // the longest time without a new picture
+        std::uint64_t used = 0;    // percent of what the road carries
+    };
+    Seen run(Clock::duration time) {
+        Seen seen;
+        arrived_ = 0;
+        for (const auto end = now_ + time; now_ < end; now_ += 1ms) {
+            for (; !news_.empty() && news_.begin()->first <= now_; news_.erase(news_.begin())) news_.begin()->second();
+            if (now_ >= next_picture_ && left_ == 0) encode();
+            write();
+            if (now_.time_since_epoch() / 1ms % 40 == 0) probe();
+            seen.frozen = std::max(seen.frozen, elapsed(shown_at_, now_));
         }
-        return used * 100 / (rate * std::uint64_t(time / 10ms));
+        seen.used = arrived_ * 800'000 / rate / std::uint64_t(time / 1ms);
+        return seen;
     }
 
 private:
+    static constexpr std::uint64_t packet = 1000;
+    struct Picture {
+        std::uint64_t number, size;
+        bool key;
+        std::uint64_t came = 0;
+    };
+
+    void encode() {
+        probe();
+        const auto& limits = feedback_.applied();
+        const bool key = std::exchange(key_wanted_, false);
+        left_ = std::uint64_t(limits.bitrate * (key ? 0.2 : activity * limits.frame_ms / 1000) / 8) + packet;
+        written_from_ = now_ + (key ? 30ms : 10ms);  // encoding takes its time
+        picture_ = std::make_shared<Picture>(++pictures_, left_, key);
+        next_picture_ = now_ + std::chrono::milliseconds(limits.frame_ms);
+    }
+    void write() {  // as the video writer does
+        if (now_ < written_from_) return;
+        const auto time = Clock::duration(std::int64_t(packet * 8e9 / feedback_.video_pace()));
+        if (now_ == written_from_) paced_ = std::min(paced_, now_ - 5ms);
+        paced_ = std::max(paced_, now_ - std::clamp<Clock::duration>(30ms, 12 * time, 64 * time));
+        while (left_ > 0 && paced_ <= now_) {
+            const auto size = std::min(left_, packet);
+            left_ -= size;
+            paced_ += time;
+            feedback_.sent(now_, size, picture_->key);
+            send(size, [this, size, picture = picture_] { see(*picture, size); });
+            if (left_ == 0 || paced_ > now_) probe();
+        }
+    }
+    void send(std::uint64_t size, std::function<void()> arrive) {
+        const auto begin = std::max(now_, idle_from_);
+        if (!relayed && begin - now_ > queue) return;
+        idle_from_ = begin + Clock::duration(std::int64_t(double(size) * 8e9 / double(rate)));
+        if (std::uniform_real_distribution<>(0, 1)(random_) >= loss)
+            news_.emplace(idle_from_ + delay, std::move(arrive));
+    }
+    void see(Picture& picture, std::uint64_t size) {
+        viewer_.received += size;
+        arrived_ += size;
+        picture.came += size;
+        const bool follows = picture.key || picture.number <= shown_ + 1;
+        if (follows && picture.number > shown_ && picture.came * 9 >= picture.size * 8) {  // parity mends the rest
+            shown_ = picture.number;
+            shown_at_ = now_;
+        }
+        if (follows || now_ < asked_ + 1s) return;
+        asked_ = now_;
+        news_.emplace(now_ + delay, [this] { key_wanted_ |= feedback_.key_frame_requested(now_); });
+    }
+    void probe() {
+        const auto number = feedback_.tick(now_);
+        if (!number) return;
+        const auto arrive = [this, number = *number] {
+            if (const auto reply = viewer_.response(number, now_))
+                news_.emplace(now_ + delay, [this, reply] { key_wanted_ |= !feedback_.acknowledge(*reply, now_); });
+        };
+        if (relayed)
+            news_.emplace(now_ + delay, arrive);
+        else
+            send(60, arrive);
+    }
+
     Instant now_{1h};
-
-public:
-    Feedback feedback{now_};
-
-private:
-    std::uint64_t writer_ = 0, queued_ = 0, arrived_ = 0;
-    std::deque<std::pair<Instant, Reply>> answers_;
+    std::multimap<Instant, std::function<void()>> news_;  // what will happen
+    std::mt19937 random_{1};
+    Feedback feedback_{now_}, viewer_{now_};
+    Instant next_picture_ = now_, written_from_ = now_, paced_ = now_, idle_from_ = now_, shown_at_ = now_, asked_{};
+    std::shared_ptr<Picture> picture_;
+    std::uint64_t pictures_ = 0, shown_ = 0, left_ = 0, arrived_ = 0;
+    bool key_wanted_ = true;
 };
 
-TEST(Feedback, FindsWhatTheRoadCarries) {
-    for (const std::uint64_t rate : {100'000u, 400'000u, 1'500'000u}) {
-        const auto fits = testing::AllOf(testing::Ge(45u), testing::Le(110u));
-        Road road;
-        road.rate = rate;
-        road.run(30s);
-        EXPECT_THAT(road.run(60s), fits) << rate;
-        road.rate = rate / 3;
-        road.run(10s);
-        EXPECT_THAT(road.run(30s), fits) << rate;
-        road.rate = rate;
-        road.run(120s);
-        EXPECT_THAT(road.run(60s), fits) << rate;
+TEST(Feedback, FindsWhatTheRoadCarriesAndNeverFreezes) {
+    for (const auto& [line, frozen] : {
+             std::pair<Line, Clock::duration>{{1'000'000'000, 1ms, 50ms}, 500ms},
+             {{20'000'000, 30ms, 50ms}, 500ms},
+             {{10'000'000, 20ms, 100ms}, 500ms},
+             {{5'000'000, 20ms, 150ms}, 500ms},
+             {{3'000'000, 40ms, 50ms}, 500ms},
+             {{600'000, 40ms, 200ms}, 2s},
+             {{10'000'000, 20ms, 100ms, 0.01}, 1s},
+             {{10'000'000, 20ms, 100ms, 0, true}, 500ms},
+             {{1'000'000, 20ms, 100ms, 0, true}, 1s},
+         }) {
+        Road road(line);
+        EXPECT_LE(road.run(5s).frozen, frozen) << "at first, with " << line.rate;
+        const auto seen = road.run(120s);
+        EXPECT_LE(seen.frozen, frozen) << line.rate;
+        const auto enough = std::min<std::uint64_t>(60, 2'000'000'000 / line.rate);
+        EXPECT_THAT(seen.used, AllOf(Ge(enough), Le(100u))) << line.rate;
     }
 }
 
-// A whole key frame at once would get lost on a narrow direct road, and so would the next one.
-TEST(Feedback, KeepsFixedModesToWhatTheRoadCarried) {
-    Road road;
-    road.rate = 400'000;
-    road.run(60s);
-    road.feedback.direct = true;
-    road.feedback.set_mode(1, Instant(2h));
-    const Viewer viewer{.mode = 1, .capacity = road.feedback.capacity(), .path_up = true};
-    EXPECT_GT(road.feedback.video_pace(), *encoder_budget({&viewer, 1}).bitrate_cap) << "pictures would pile up";
-    EXPECT_LT(road.feedback.video_pace(), *viewer.capacity);
+// The next page after a still screen must not overrun the road.
+TEST(Feedback, DoesNotForgetTheRoadWhileThePictureIsStill) {
+    Road road({.rate = 5'000'000});
+    road.run(5s);
+    for (int page = 0; page < 10; ++page) {
+        road.activity = 0;
+        road.run(20s);
+        road.activity = 1;
+        EXPECT_LE(road.run(3s).frozen, 500ms) << page;
+    }
+}
+
+TEST(Feedback, FollowsTheRoadWithinTwoSeconds) {
+    for (const bool relayed : {false, true}) {
+        Road road({.rate = 20'000'000, .delay = 30ms, .queue = 50ms, .relayed = relayed});
+        road.run(10s);
+        road.rate = 3'000'000;
+        EXPECT_LE(road.run(2s).frozen, 1s);
+        EXPECT_GE(road.run(5s).used, 60u);
+        road.rate = 20'000'000;
+        road.run(2s);
+        EXPECT_GE(road.run(5s).used, 60u);
+    }
 }
 
 TEST(Feedback, ComesBackWithTheRoad) {
-    for (const std::uint64_t left : {200u, 2'000u, 20'000u}) {
-        Road road;
-        road.rate = 500'000;
-        road.run(60s);
+    for (const std::uint64_t left : {2'000u, 20'000u, 200'000u}) {
+        Road road({});
+        road.run(10s);
         road.rate = left;
         road.run(10s);
-        road.rate = 500'000;
-        road.run(30s);
-        EXPECT_GE(road.run(60s), 45u) << left;
+        road.rate = 10'000'000;
+        road.run(5s);
+        EXPECT_GE(road.run(10s).used, 60u) << left;
     }
 }
 

@@ -11,18 +11,19 @@
 namespace qz::picture {
 namespace {
 
+constexpr int readable = 35;
 constexpr int least_step = 6;  // of a refinement; less is lost in rounding
 
-// As ms of the bit rate:
-constexpr double burst = 150;    // what a new picture after a pause may take on top of its share,
-constexpr double longest = 350;  // or up to this, if it can't be read otherwise
-constexpr double step = 100;     // what making the last one finer may take
-constexpr double slowest = 40;   // the largest share of a picture in motion, however seldom they come
-constexpr double too_long = 500;
-constexpr double lead = 30;  // the next one is made while the road is still busy
+// What a picture may take, as ms of the bit rate:
+constexpr double burst = 150;     // a new one after a pause, on top of its share in motion,
+constexpr double longest = 500;   // or up to this, until it can be read
+constexpr double too_long = 700;  // more than this is coded again
+constexpr double step = 100;      // the same one made finer
+constexpr double slowest = 40;    // the largest share in motion, however seldom pictures come
+constexpr double swift = 10;      // one in motion that is sharp enough with less
 
-constexpr int readable = 37;
-constexpr double frame_gap = 120;  // ms from one changed picture to the next, at most
+constexpr double lead = 30;        // ms: the next picture is made while the road is still busy
+constexpr double frame_gap = 120;  // ms from when the road is free to the next picture that still is motion
 
 // At this quantiser a byte holds so much detail, and twice as much 8 above.
 constexpr double usual_quantiser = 36, detail_in_a_byte = 210, doubling = 8;
@@ -53,12 +54,13 @@ Quantiser::Plan Quantiser::plan(const Picture& picture) {
     picture_ = picture;
     if (picture.key) picture_.fresh = picture_.detail;
     // A page that comes while something moves is no part of the motion.
-    const bool goes_on = changed_ && picture.time - *changed_ <= frame_gap && picture_.fresh < 4 * motion_fresh_;
+    const bool goes_on = picture.time <= motion_until_ && picture_.fresh < 4 * motion_fresh_;
     kind_ = picture.again && !picture.key ? again : goes_on ? moving : still;
     if (kind_ != again && !least_) outgrown_ = false;
     const bool all_new = picture_.fresh > picture_.detail * 0.9;
-    plan_.refine =
-        shown_ > finest_quantiser() && !all_new && (kind_ == again || (kind_ == moving && saved_ >= rate * step));
+    plan_.refine = !all_new && (kind_ == again    ? shown_ > finest_quantiser()
+                                : kind_ == moving ? shown_ > sharp_quantiser && saved_ >= rate * step
+                                                  : false);
     plan_.most = kind_ == again ? largest_unit : std::min(largest_unit, std::size_t(rate * too_long));
 
     share_ = rate * std::clamp<double>(passed, picture.frame_ms, std::max<double>(slowest, picture.frame_ms));
@@ -76,9 +78,13 @@ Quantiser::Plan Quantiser::plan(const Picture& picture) {
         return found;
     };
     quantiser = finest_within(most);
-    if (kind_ == still && quantiser > readable) quantiser = std::max(readable, finest_within(rate * longest - owed_));
-    // How much a moving picture takes is guessed from the one before, which was no finer.
-    if (kind_ == moving) quantiser = std::clamp(quantiser, last - 2, last + 3);
+    if (kind_ != moving && quantiser > readable) quantiser = std::max(readable, finest_within(rate * longest - owed_));
+    if (kind_ == moving) {
+        // What moves need not be perfect, but soon there.
+        quantiser = std::max(quantiser, std::min(sharp_quantiser, finest_within(rate * swift)));
+        // How much it takes is only guessed from the last one.
+        quantiser = std::clamp(quantiser, last - 2, last + 3 + int(4 * std::log2(std::max(excess_, 1.0))));
+    }
     if (kind_ == again) quantiser = std::max(std::min(quantiser, shown_ - least_step), finest_quantiser());
     quantiser = std::min(std::max(quantiser, least_), coarsest_quantiser);
     return plan_;
@@ -86,19 +92,20 @@ Quantiser::Plan Quantiser::plan(const Picture& picture) {
 
 void Quantiser::coded(std::size_t bytes, bool key, bool sent) {
     if (key) picture_.fresh = picture_.detail;
-    if (kind_ == moving && picture_.fresh > picture_.detail / 20)  // small changes tell too little
-        motion_ = std::clamp(motion_ * double(bytes) / std::max(expected(plan_.quantiser), 1.0), 0.05, 2.0);
+    if (kind_ == moving && bytes > 2000)  // less tells too little
+        motion_ = std::clamp(motion_ * double(bytes) / std::max(expected(plan_.quantiser), 1.0), 0.05, 8.0);
     const double excess = double(bytes) / double(plan_.most);
     least_ = sent ? 0 : plan_.quantiser + 1 + int(std::ceil(doubling * std::log2(excess)));
     outgrown_ = outgrown_ || (!sent && kind_ == again);
     if (!sent) return;
     owed_ += double(bytes);
-    const bool all = plan_.refine || picture_.fresh > picture_.detail * 0.9;
+    const bool all = key || plan_.refine || picture_.fresh > picture_.detail * 0.9;
     shown_ = all ? plan_.quantiser : std::max(shown_, plan_.quantiser);
     saved_ = std::max(saved_ - std::max(double(bytes) - share_, 0.0), 0.0);
     if (kind_ == again) return;
-    changed_ = picture_.time;
+    motion_until_ = picture_.time + owed_ * 8000 / picture_.bitrate + frame_gap;
     motion_fresh_ = picture_.fresh;
+    excess_ = kind_ == moving ? double(bytes) / (2 * share_) : 0;
 }
 
 std::optional<double> Quantiser::refine_in() const {

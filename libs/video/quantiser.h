@@ -11,7 +11,7 @@
 
 namespace qz::picture {
 
-inline constexpr int coarsest_quantiser = 51;
+inline constexpr int coarsest_quantiser = 51, sharp_quantiser = 24;
 int finest_quantiser();  // QZ_OH264_QP_FLOOR, read once
 
 class Quantiser {
@@ -32,7 +32,7 @@ public:
     // What came of it. `sent` is false when nobody gets it.
     void coded(std::size_t bytes, bool key, bool sent);
 
-    bool sharp() const { return shown_ <= 26; }
+    bool sharp() const { return shown_ <= sharp_quantiser; }
     bool in_motion() const { return kind_ == moving; }
     // Whether the same picture again would be finer, and in how many ms the road is free for that.
     std::optional<double> refine_in() const;
@@ -49,8 +49,9 @@ private:
     double owed_ = 0;                 // bytes that the road has not carried yet
     double saved_ = 1e9;              // bytes that it could have carried while there were none, up to a burst
     double share_ = 0;                // of a picture that saves nothing and needs no more
-    std::optional<double> changed_;   // when the last changed picture came; ms
-    double motion_fresh_ = 0;         // and what it brought
+    double motion_until_ = -1;        // ms; a changed picture up to then goes on with the motion
+    double motion_fresh_ = 0;         // what the last one of it brought
+    double excess_ = 0;               // of its bytes over twice its share
     enum Kind { still, moving, again } kind_ = still;
     double motion_ = 1;  // what a moving picture takes, as a part of what it would take alone
 };

@@ -11,7 +11,7 @@ namespace qz::picture {
 
 // The automatic mode's wish. A new feed begins with these values.
 struct Limits {
-    std::uint32_t frame_ms = 50, width = 1280, height = 720, bitrate = 700'000;  // the size is for what moves
+    std::uint32_t frame_ms = 33, width = 1920, height = 1080, bitrate = 2'400'000;  // the size is for what moves
 
     bool operator==(const Limits&) const = default;
 };

@@ -1,10 +1,13 @@
 // What a specialist sees over the lines that people have: how late, how sharp, and whether it ever stands still.
 //
-//   qz-bench lines [line=NAME] [load=NAME] [seconds=20] [runs=1] [mode=0] [keep=FOLDER]
+//   qz-bench lines [line=NAME] [load=NAME] [seconds=20] [runs=1] [mode=0] [road=relay] [file=to|from] [other=MBIT]
+//   [keep=FOLDER]
 //
 // A line is one of those below or "MBIT,DELAY_MS,QUEUE_MS,LOSS_PERCENT". Each run is a session of its own, with all
 // loads one after the other; what is printed is the median of the runs, or the worst of them where it says "longest".
-// In `keep` lie the PC's log and the last picture of each load.
+// With `file` the specialist sends a file to the PC meanwhile, or gets one; with `other` another one watches, over a
+// line of that rate. In `keep` lie the PC's log and the last
+// picture of each load.
 #include <fmt/format.h>
 
 #include "bench.h"
@@ -19,10 +22,11 @@ using bench::Specialist;
 struct Case {
     const char* name;
     test::LineSpeed speed;
+    double meanwhile = 0;  // Mbit/s in the middle third of each load
 };
 const Case cases[] = {
     {"lan", {1000, 0ms, 50ms, 0}}, {"20", {20, 30ms, 50ms, 0}},       {"10", {10, 20ms, 100ms, 0}},
-    {"5", {5, 20ms, 150ms, 0}},    {"loss", {10, 20ms, 100ms, 0.01}},
+    {"5", {5, 20ms, 150ms, 0}},    {"loss", {10, 20ms, 100ms, 0.01}}, {"change", {20, 30ms, 50ms, 0}, 3},
 };
 
 enum class Input { none, key, click };
@@ -43,11 +47,11 @@ constexpr Load loads[] = {
 double seconds(Clock::duration time) { return std::chrono::duration<double>(time).count(); }
 
 struct Figures {
-    double frozen, delay, late, likeness, readable, sharp, pictures, kilobytes, dropped, after;
+    double frozen, delay, late, answer, likeness, readable, sharp, pictures, back, kilobytes, dropped, after;
 };
 
-Figures play(const Load& load, Desktop& desktop, Specialist& specialist, const test::Line& line, int& number,
-             Clock::duration time) {
+Figures play(const Load& load, Desktop& desktop, Specialist& specialist, test::Line& line, const Case& line_case,
+             int& number, Clock::duration time) {
     struct Change {
         int number;
         Instant asked, at;
@@ -55,10 +59,14 @@ Figures play(const Load& load, Desktop& desktop, Specialist& specialist, const t
     std::vector<Change> changes;
     std::minstd_rand random(1);
     specialist.take();
-    const auto before = line.carried()[0];
+    const auto before = line.carried();
     const Instant start = Clock::now();
     auto next = start;
+    const auto slow = line_case.meanwhile ? line_case.meanwhile : line_case.speed.mbit;
     while (elapsed(start) < time) {
+        auto speed = line_case.speed;
+        if (elapsed(start) > time / 3 && elapsed(start) < time * 2 / 3) speed.mbit = slow;
+        line.change(speed);
         ++number;
         (desktop.*load.paint)(number);
         specialist.expect(number, desktop.part());
@@ -78,10 +86,10 @@ Figures play(const Load& load, Desktop& desktop, Specialist& specialist, const t
     const auto end = Clock::now();
     const auto whole = desktop.whole();
     std::this_thread::sleep_for(load.least_ms > 1000 ? 3s : 1s);
-    const auto after = line.carried()[0];
+    const auto after = line.carried();
     const auto seen = specialist.take();
 
-    std::vector<double> delays, likeness, readable, sharp;
+    std::vector<double> delays, answers, likeness, readable, sharp;
     int pictures = 0;
     double frozen = 0;
     auto shown = seen.begin();
@@ -92,6 +100,7 @@ Figures play(const Load& load, Desktop& desktop, Specialist& specialist, const t
         const bool fresh = first != shown || i == 0;
         const Instant came = first == seen.end() ? Clock::now() : first->at;
         delays.push_back(seconds(came - change.at) * 1000);
+        answers.push_back(seconds(came - change.asked) * 1000);
         // Since the picture before, or since there was something new to see.
         if (fresh) frozen = std::max(frozen, seconds(came - std::max(last, change.at)));
         if (first == seen.end()) continue;
@@ -112,12 +121,14 @@ Figures play(const Load& load, Desktop& desktop, Specialist& specialist, const t
     return {.frozen = frozen,
             .delay = bench::quantile(delays, 0.5),
             .late = bench::quantile(delays, 0.95),
+            .answer = bench::quantile(answers, 0.95),
             .likeness = bench::quantile(likeness, 0.5),
             .readable = bench::quantile(readable, 0.5),
             .sharp = bench::quantile(sharp, 0.5),
             .pictures = pictures / seconds(end - start),
-            .kilobytes = double(after.bytes - before.bytes) / 1000 / seconds(end - start),
-            .dropped = double(after.dropped - before.dropped),
+            .back = double(after[1].bytes - before[1].bytes) / 1000 / seconds(end - start),
+            .kilobytes = double(after[0].bytes - before[0].bytes) / 1000 / seconds(end - start),
+            .dropped = double(after[0].dropped - before[0].dropped),
             .after = last_picture.pixels ? whole.likeness(last_picture) : 0};
 }
 
@@ -133,8 +144,31 @@ void print(const Load& load, const std::vector<Figures>& runs) {
                median(&Figures::frozen, 1), median(&Figures::delay), median(&Figures::late), median(&Figures::likeness),
                when(median(&Figures::readable)), when(median(&Figures::sharp)), median(&Figures::after, 0),
                median(&Figures::pictures), median(&Figures::kilobytes), median(&Figures::dropped));
+    if (load.input != Input::none)
+        fmt::print("        from the specialist's hand to his eye 95 % within {:.0f} ms; {:.0f} kB a second from him\n",
+                   median(&Figures::answer), median(&Figures::back));
     std::fflush(stdout);
 }
+
+// Another specialist, who only watches.
+class Other {
+public:
+    Other(const test::Network& pc, double mbit)
+        : line_(pc, network_, {mbit, 20ms, 150ms, 0}, 1), service_(&network_), specialist_(service_, "10.77.1.1") {}
+    void tell() {
+        double longest = 0;
+        const auto seen = specialist_.take();
+        for (std::size_t i = 1; i < seen.size(); ++i) longest = std::max(longest, seconds(seen[i].at - seen[i - 1].at));
+        fmt::print("        the other one saw {} pictures of {} pixels a row, {:.2f} s apart at most\n", seen.size(),
+                   specialist_.last().width, longest);
+    }
+
+private:
+    const test::Network network_;
+    test::Line line_;
+    test::Service service_;
+    Specialist specialist_;
+};
 
 void measure(const Case& line_case) {
     const auto chosen = bench::option("load");
@@ -146,16 +180,28 @@ void measure(const Case& line_case) {
     for (int run = std::stoi(bench::option("runs").value_or("1")); run > 0; --run) {
         const std::array<test::Network, 2> networks;
         if (!networks[0].exists() || !networks[1].exists()) throw std::runtime_error("networks need all rights");
-        const test::Line line(networks[0], networks[1], line_case.speed);
-        test::TwoServices pcs(test::Road::lan, int(bench::screen.width), int(bench::screen.height), networks.data());
+        test::Line line(networks[0], networks[1], line_case.speed);
+        const auto road = bench::option("road") ? test::Road::relay : test::Road::lan;
+        test::TwoServices pcs(road, int(bench::screen.width), int(bench::screen.height), networks.data());
         Desktop desktop(pcs.pc);
-        Specialist specialist(pcs);
+        pcs.admin->send(command::SetPicturesOff{true});
+        pcs.set_password("open sesame");
+        Specialist specialist(pcs.specialist, pcs.address());
+        std::optional<Other> other;
+        if (const auto mbit = bench::option("other")) other.emplace(networks[0], std::stod(*mbit));
         if (mode) specialist.send(command::SetQualityMode{mode});
         std::this_thread::sleep_for(2s);
+        if (const auto way = bench::option("file")) {
+            const auto& sender = *way == "to" ? pcs.specialist : pcs.pc;
+            test::write_text(sender.folder / "large", {});
+            std::filesystem::resize_file(sender.folder / "large", 1ull << 30);
+            (*way == "to" ? pcs.admin : pcs.person)->send(command::SendFile{sender.folder / "large"});
+        }
         int number = 0;
         for (const auto& load : loads) {
             if (chosen && *chosen != load.name) continue;
-            figures[load.name].push_back(play(load, desktop, specialist, line, number, time));
+            figures[load.name].push_back(play(load, desktop, specialist, line, line_case, number, time));
+            if (other) other->tell();
             if (!keep) continue;
             std::filesystem::create_directories(*keep);
             const auto name = fmt::format("{}/{}-{}-{}", *keep, line_case.name, load.name, run);
@@ -164,8 +210,8 @@ void measure(const Case& line_case) {
         }
     }
     const auto& [mbit, delay, queue, loss] = line_case.speed;
-    fmt::print("{} Mbit/s, round trip {} ms, queue {} ms, loss {} %\n", mbit, 2 * delay.count(), queue.count(),
-               loss * 100);
+    fmt::print("{}: {} Mbit/s, round trip {} ms, queue {} ms, loss {} %\n", line_case.name, mbit, 2 * delay.count(),
+               queue.count(), loss * 100);
     fmt::print(
         "         longest   change to viewer    likeness of what changed        in the  pictures       kB packets\n"
         "          frozen   median    95 %      at once    30 dB    40 dB         end  a second a second dropped\n");

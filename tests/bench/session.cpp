@@ -177,7 +177,9 @@ void run() {
     if (!enter_network()) return fmt::print("not measured: a network of its own needs all rights\n");
     test::TwoServices pcs(test::Road::lan, int(screen.width), int(screen.height));
     Desktop desktop(pcs.pc);
-    Specialist specialist(pcs);
+    pcs.admin->send(command::SetPicturesOff{true});
+    pcs.set_password("open sesame");
+    Specialist specialist(pcs.specialist, pcs.address());
     int number = 0;
     // Until the automatic quality has found what the road carries.
     const Scene warm_up{"", 30, 33, 33, &Desktop::film};

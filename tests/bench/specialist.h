@@ -10,16 +10,17 @@ namespace qz::bench {
 
 class Specialist {
 public:
-    // Comes to work on the PC.
-    explicit Specialist(test::TwoServices& pcs)
-        : root_("QZ_PLATFORM_ROOT", pcs.specialist.folder.path()),
-          state_("QZ_CLIENT_DIR", pcs.specialist.folder / "state"),
+    // Comes to work on the PC with this address or number, whose password is "open sesame".
+    Specialist(const test::Service& own, const std::string& address)
+        : root_("QZ_PLATFORM_ROOT", own.folder.path()),
+          state_("QZ_CLIENT_DIR", own.folder / "state"),
           program_({.pipe = pipe_name(), .tcp = {}, .admin = true}, [this](const ServiceEvent& event) { see(event); }) {
-        pcs.admin->send(command::SetPicturesOff{true});
-        program_.send(command::FrameRingOpen{true});
-        pcs.set_password("open sesame");
-        session = pcs.dial().session;
-        pcs.admin->send(command::Access{session, SecretText("open sesame")});
+        send(command::FrameRingOpen{true});
+        send(command::Connect{address});
+        const auto open = program_.wait<event::SeatStatus>([](const auto& status) { return status.needs_password; });
+        if (!open) throw std::runtime_error("no session");
+        session = open->session;
+        send(command::Access{session, SecretText("open sesame")});
     }
     std::string session;
 

@@ -19,6 +19,10 @@ public:
         do socket_.connect({asio::ip::address_v4::loopback(), port_}, error);
         while (error && std::chrono::steady_clock::now() < end);
     }
+    ~Client() {  // left behind, it would start a service of its own
+        (void)program_.kill();
+        program_.wait(20s);
+    }
 
     // What the window says of itself (ui/bridge.h).
     nlohmann::json state() {

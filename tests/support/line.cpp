@@ -21,15 +21,15 @@ using Time = std::chrono::steady_clock;  // tests may move the other one
 
 constexpr std::size_t header = 10;  // what the device puts before each packet
 
-// Lays the device "line" into the current network. What that network sends there can be read from the result.
-platform::Handle open_end(const char* address) {
+// Lays the device "line<number>" into the current network. What that network sends there can be read from the result.
+platform::Handle open_end(int number, int end_number) {
     const auto check = [](bool done, const char* what) {
         if (!done) throw std::runtime_error(std::string("no line: ") + what);
     };
     // With a header (IFF_VNET_HDR) a packet may leave its checksum to the other end, as with a real network card.
     platform::Handle end(open("/dev/net/tun", O_RDWR | O_NONBLOCK | O_CLOEXEC));
     ifreq device{};
-    std::strcpy(device.ifr_name, "line");
+    std::strcpy(device.ifr_name, ("line" + std::to_string(number)).c_str());
     device.ifr_flags = IFF_TUN | IFF_NO_PI | IFF_VNET_HDR;
     check(end && !ioctl(end.get(), TUNSETIFF, &device) && !ioctl(end.get(), TUNSETOFFLOAD, TUN_F_CSUM), "/dev/net/tun");
 
@@ -42,7 +42,7 @@ platform::Handle open_end(const char* address) {
     };
     device.ifr_qlen = 10'000;  // so that only the line's own queue drops anything
     set(SIOCSIFTXQLEN);
-    set_address(SIOCSIFADDR, address);
+    set_address(SIOCSIFADDR, ("10.77." + std::to_string(number) + "." + std::to_string(end_number)).c_str());
     set_address(SIOCSIFNETMASK, "255.255.255.0");
     device.ifr_flags = IFF_UP | IFF_RUNNING;
     set(SIOCSIFFLAGS);
@@ -94,8 +94,8 @@ struct Lane {
 
 }  // namespace
 
-Line::Line(const Network& first, const Network& second, const LineSpeed& speed)
-    : ends_{first.run([] { return open_end("10.77.0.1"); }), second.run([] { return open_end("10.77.0.2"); })},
+Line::Line(const Network& first, const Network& second, const LineSpeed& speed, int number)
+    : ends_{first.run([&] { return open_end(number, 1); }), second.run([&] { return open_end(number, 2); })},
       speed_(speed),
       thread_([this](const std::stop_token& stop) { run(stop); }) {}
 

@@ -17,8 +17,8 @@ struct LineSpeed {
 
 class Line {
 public:
-    // The first network gets the address 10.77.0.1, the second 10.77.0.2. Needs /dev/net/tun.
-    Line(const Network& first, const Network& second, const LineSpeed& speed);
+    // The first network gets the address 10.77.<number>.1, the second 10.77.<number>.2. Needs /dev/net/tun.
+    Line(const Network& first, const Network& second, const LineSpeed& speed, int number = 0);
     Line(const Line&) = delete;
 
     void change(const LineSpeed& speed);

@@ -2,6 +2,7 @@
 #pragma once
 #include <fmt/format.h>
 
+#include "support/door.h"
 #include "support/servers.h"
 #include "support/service.h"
 #include "support/soon.h"
@@ -36,28 +37,37 @@ inline bool sees(Window& admin, std::uint32_t colour) {
 
 class TwoServices {
 public:
-    // With `networks` each PC lives in its own, and without a server.
+    // With `networks` each PC lives in its own. The server is in the first.
     explicit TwoServices(Road road = Road::lan, int width = 800, int height = 600, const Network* networks = nullptr)
         : road_(road),
           networks_(networks),
-          servers_(road == Road::lan ? nullptr : std::make_unique<Servers>()),
+          servers_(road == Road::lan ? nullptr : start_servers(networks)),
+          doors_(networks && servers_
+                     ? std::make_unique<Doors>(networks, std::initializer_list<std::uint16_t>{servers_->control_port(),
+                                                                                              servers_->relay_port()})
+                     : nullptr),
           forced_("QZ_FORCE_RELAY", road == Road::relay ? std::optional<std::string>("1") : std::nullopt),
           pc(networks, control(), width, height),
           specialist(networks ? networks + 1 : nullptr, control()) {}
 
     // What the specialist dials.
     std::string address() const {
-        if (networks_) return "10.77.0.1";
+        if (road_ == Road::lan && networks_) return "10.77.0.1";
         return road_ == Road::lan ? fmt::format("127.0.0.1:{}", pc.lan_port) : pc.number();
     }
     const Servers& servers() const { return *servers_; }
 
 private:
+    static std::unique_ptr<Servers> start_servers(const Network* networks) {
+        const auto start = [] { return std::make_unique<Servers>(); };
+        return networks ? networks->run(start) : start();
+    }
     std::string control() const { return servers_ ? servers_->control() : "127.0.0.1:1"; }
 
     const Road road_;
     const Network* const networks_;
     std::unique_ptr<Servers> servers_;
+    std::unique_ptr<Doors> doors_;
     ScratchVariable forced_;
 
 public:

@@ -26,13 +26,15 @@ public:
                                     .dies_with_us = true})
                        .value();
         char address[64];
-        if (std::fscanf(replies_, "control %63s", address) != 1) std::abort();
+        if (std::fscanf(replies_, "control %63s relay localhost:%hu", address, &relay_port_) != 2) std::abort();
         control_ = address;
     }
     Servers(const Servers&) = delete;
     ~Servers() { std::fclose(replies_); }
 
     const std::string& control() const { return control_; }
+    std::uint16_t control_port() const { return std::uint16_t(std::atoi(&control_[control_.find(':') + 1])); }
+    std::uint16_t relay_port() const { return relay_port_; }
     // One of the commands in servers/main.cpp.
     void tell(std::string command) const {
         command += '\n';
@@ -44,6 +46,7 @@ private:
     std::FILE* replies_;
     std::optional<platform::Child> program_;
     std::string control_;
+    std::uint16_t relay_port_ = 0;
 };
 
 }  // namespace qz::test

@@ -22,6 +22,11 @@
 
 namespace qz::test {
 
+inline std::uint16_t free_lan_port() {
+    Loop loop;
+    return lan::any_port(loop.get_executor())->local_endpoint().port();
+}
+
 class Service {
 public:
     // `control`: address of the control server; by default there is none.
@@ -29,7 +34,7 @@ public:
         : Service(nullptr, std::move(control), width, height) {}
     // In a network of its own it has the usual LAN port.
     explicit Service(const Network* network, std::string control = "127.0.0.1:1", int width = 800, int height = 600)
-        : lan_port(network ? lan::default_port : free_port()),
+        : lan_port(network ? lan::default_port : free_lan_port()),
           network_(network),
           control_(std::move(control)),
           display_(width, height) {
@@ -80,8 +85,7 @@ public:
 
     // A program of the person at this PC, or of the specialist.
     std::unique_ptr<Window> window(Role role) const {
-        const auto open = [&] { return std::make_unique<Window>(endpoint(role)); };
-        auto window = network_ ? network_->run(open) : open();
+        auto window = open_window(role);
         window->wait<event::Ready>();
         return window;
     }
@@ -98,8 +102,8 @@ public:
     }
     // As its programs show it, once a server has given it.
     std::string number() const {
-        Window window(endpoint(Role::Client));
-        const auto ready = window.wait<event::Ready>([](const auto& ready) { return !ready.number.empty(); });
+        const auto window = open_window(Role::Client);
+        const auto ready = window->wait<event::Ready>([](const auto& ready) { return !ready.number.empty(); });
         return ready ? ready->number : "";
     }
     std::string log() const { return read_text(folder / "state" / "logs" / "q-service.log"); }
@@ -118,15 +122,14 @@ public:
     const std::uint16_t lan_port;
 
 private:
+    std::unique_ptr<Window> open_window(Role role) const {
+        const auto open = [&] { return std::make_unique<Window>(endpoint(role)); };
+        return network_ ? network_->run(open) : open();
+    }
     Endpoint endpoint(Role role) const {
         return {
             .pipe = {}, .tcp = programs_, .pass = *read_pass(folder / "state" / "gate"), .admin = role == Role::Admin};
     }
-    static std::uint16_t free_port() {
-        Loop loop;
-        return lan::any_port(loop.get_executor())->local_endpoint().port();
-    }
-
     const Network* const network_;
     const std::string control_;
     Display display_;

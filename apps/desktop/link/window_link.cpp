@@ -1,157 +1,226 @@
 #include "desktop/link/window_link.h"
 
 #include <algorithm>
-#include <condition_variable>
 #include <mutex>
-#include <ranges>
 
-#include "base/text.h"
+#include "base/product.h"
 #include "channel/program/service_link.h"
+#include "desktop/link/presence.h"
+#include "desktop/link/window_events.h"
+#include "diag/log.h"
 #include "diag/tasks.h"
+#include "text/text.h"
 
 namespace qz::desktop {
 namespace {
 
-constexpr auto answered_within = 60s, pause_between = 1s;
-
-Request request_of(const event::ConsentRequest& news) {
-    Request request{.id = news.session, .text = news.text, .declined_at = Clock::now() + answered_within};
-    for (const auto part : std::views::split(news.text, '\n')) {
-        const auto line = trim({part.begin(), part.end()});
-        constexpr std::string_view connects = "Подключается ", local = "Локальная сеть: ";
-        if (request.name.empty() && line.starts_with(connects)) {
-            request.name = first_chars(trim(line.substr(connects.size())), 40);
-            continue;
-        }
-        if (line.starts_with(local)) {
-            request.lan = true;
-            request.address = line.substr(local.size(), line.find(" · ") - local.size());
-        }
-        std::string digits;
-        std::ranges::copy_if(line, std::back_inserter(digits), [](char c) { return c >= '0' && c <= '9'; });
-        if (!request.name.empty() && request.number.empty() && digits.size() == 9) request.number = digits;
-    }
-    return request;
-}
-
-void apply(WindowState& state, const event::Ready& news) {
-    state.linked = true;
-    state.link_text = "Служба Q-Zandrel работает";
-    state.number = news.number;
-    state.password_set = news.password_set;
-}
-void apply(WindowState& state, const event::LinkState& news) { state.server_online = news.server_up; }
-void apply(WindowState& state, const event::ConsentRequest& news) {
-    if (!std::ranges::count(state.requests, news.session, &Request::id)) state.requests.push_back(request_of(news));
-}
-void apply(WindowState& state, const event::LiveSessions& news) {
-    std::erase_if(state.requests, [&](const auto& request) { return std::ranges::count(news.sessions, request.id); });
-    std::vector<Session> sessions;
-    for (const auto& id : news.sessions) {
-        const auto known = std::ranges::find(state.sessions, id, &Session::id);
-        sessions.push_back(known == state.sessions.end() ? Session{.id = id} : *known);
-    }
-    state.sessions = std::move(sessions);
-}
-void apply(WindowState& state, const event::SpecialistName& news) {
-    for (Session& session : state.sessions)
-        if (session.id == news.session) session.name = news.name;
-}
-void apply(WindowState&, const auto&) {}
+constexpr Clock::duration shortest_pause = 250ms, longest_pause = 1s;
+constexpr auto restoring = "Восстанавливаем связь со службой…";
 
 }  // namespace
 
+// All of it happens in turns on the link's thread. Each turn says when the next one is due; news, and what other
+// threads want, bring it forward.
 struct WindowLink::Keeper {
-    std::function<void()> changed;
+    explicit Keeper(std::function<void()> changed) : changed(std::move(changed)) {}
+
+    const std::function<void()> changed;
     mutable std::mutex gate;
-    std::condition_variable woken;
-    WindowState state;
-    bool news = true;
-    ServiceLink service{[this] { wake(); }};
-    std::jthread thread;  // last: it uses all the others
+    WindowState state;  // behind the gate, as is
+    WindowEvents events{state};
 
-    void wake() {
-        std::lock_guard lock(gate);
-        news = true;
-        woken.notify_one();
+    // Of the link's thread
+    Timer* next_turn = nullptr;
+    bool ending = false;
+    bool talking = false, accepted = false, accepted_before = false;
+    bool looked = false;  // whether the service runs, since it last accepted this window
+    std::optional<std::string> obstacle;
+    Clock::duration pause = shortest_pause;
+    Instant next_try;
+    std::string logged;
+    std::uint64_t offers = 0;  // of updates
+
+    ServiceLink service{[this] { take_turn(); }};  // last: its thread uses all the others
+
+    void take_turn() {
+        if (next_turn) next_turn->cancel();
     }
-
-    void run(const std::stop_token& stop) {
-        Instant tried;
-        while (!stop.stop_requested()) {
-            const auto status = service.status();
-            auto events = service.take_events();
-            std::unique_lock lock(gate);
-            for (const auto& event : events) std::visit([&](const auto& news) { apply(state, news); }, event);
-            if (status.phase == ServiceLink::Status::closed) {
-                state.linked = false;
-                if (!status.reason.empty()) state.link_text = status.reason;
-            }
-            lock.unlock();
-            changed();
-            lock.lock();
-            if (status.phase == ServiceLink::Status::closed) {
-                woken.wait_for(lock, tried + pause_between - Clock::now(), [&] { return stop.stop_requested(); });
-                tried = Clock::now();
-                if (const auto endpoint = resolve_endpoint()) service.connect(*endpoint);
-            }
-            woken.wait(lock, [&] { return news || stop.stop_requested(); });
-            news = false;
+    void from_outside(auto what) {
+        asio::post(service.loop(), [this, what] {
+            what();
+            take_turn();
+        });
+    }
+    void change(auto how) {
+        {
+            const std::lock_guard lock(gate);
+            how();
         }
+        changed();
     }
 
-    template <class Command>
-    bool answer(Command command) {
-        std::lock_guard lock(gate);
-        const auto asked = std::ranges::find(state.requests, command.request, &Request::id);
-        if (!state.linked || asked == state.requests.end()) return false;
-        state.requests.erase(asked);
-        service.send(std::move(command));
+    Task<> run() {
+        Timer timer(service.loop());
+        TaskGroup questions(service.loop());
+        next_turn = &timer;
+        while (!ending) {
+            const auto closed = hear(questions);
+            const auto answer_due = decline_unanswered();
+            timer.expires_at(std::min(answer_due, closed ? keep_in_touch(*closed) : Instant::max()));
+            co_await timer.async_wait(as_value);
+        }
+        next_turn = nullptr;
+        co_await questions.end();
+    }
+
+    // Why there is no conversation; nothing while there is one.
+    std::optional<std::string> hear(TaskGroup& questions) {
+        const auto status = service.status();
+        const auto news = service.take_events();
+        if (!news.empty())
+            change([&] {
+                for (const ServiceEvent& event : news) std::visit(events, event);
+            });
+        for (const ServiceEvent& event : news) {
+            if (std::holds_alternative<event::Ready>(event) && !std::exchange(accepted, true)) {
+                service.send(command::AutoUpdateGet{});
+                service.send(command::FileLimitGet{});
+            }
+            if (const auto* notice = std::get_if<event::UpdateNotice>(&event);
+                notice && notice->component == std::uint8_t(Role::Client)) {
+                ++offers;
+                if (notice->state == 5 && notice->offered)
+                    questions.spawn("повтор обновления", ask_about_retry(*notice->offered, offers));
+            }
+        }
+        if (status.phase != ServiceLink::Status::closed) return std::nullopt;
+        return status.reason;
+    }
+
+    Task<> ask_about_retry(std::string version, std::uint64_t offer) {
+        const auto endpoint = resolve_endpoint();
+        if (!endpoint) co_return;
+        const auto answer = co_await ask_update_retry(service.loop(), *endpoint, version);
+        const bool allowed = answer.allowed && answer.component == std::uint8_t(Role::Client) && answer.text == version;
+        if (offer == offers && accepted)
+            change([&] {
+                if (state.update) state.update->may_retry = allowed;
+            });
+    }
+
+    // When the next one is due.
+    Instant decline_unanswered() {
+        const auto now = Clock::now();
+        auto due = Instant::max();
+        bool declined = false;
+        std::unique_lock lock(gate);
+        std::erase_if(state.requests, [&](Request& request) {
+            const bool over = now >= request.declined_at;
+            if (over && state.linked) {
+                service.send(command::ConsentAnswer{request.id, false, 0});
+                events.note(text::format("Подключение отклонено по истечении {} секунд", answered_within.count()));
+                return declined = true;
+            }
+            if (over) request.declined_at = now + answered_within;
+            due = std::min(due, request.declined_at);
+            return false;
+        });
+        lock.unlock();
+        if (declined) changed();
+        return due;
+    }
+
+    // Begins the next conversation when it is time; says when that will be.
+    Instant keep_in_touch(const std::string& reason) {
+        if (std::exchange(talking, false)) part(reason);
+        if (Clock::now() < next_try) return next_try;
+        if (!std::exchange(looked, true) && !platform::variable("QZ_LOCAL_ADDR")) obstacle = make_sure_service_runs();
+        const auto endpoint = resolve_endpoint();
+        if (!endpoint) {
+            show(endpoint.error().text);
+            return next_try = Clock::now() + longest_pause;
+        }
+        talking = true;
+        service.connect(*endpoint);
+        return Instant::max();
+    }
+
+    void part(const std::string& reason) {
+        if (std::exchange(accepted, false)) {
+            accepted_before = true;
+            looked = false;
+            obstacle.reset();
+            pause = shortest_pause;
+        } else {
+            pause = std::min(2 * pause, longest_pause);
+        }
+        next_try = Clock::now() + pause;
+        ++offers;
+        if (auto problem = recent_service_problem()) obstacle = std::move(problem);
+        show(obstacle ? *obstacle : accepted_before ? restoring : reason);
+    }
+
+    void show(const std::string& text) {
+        if (text != restoring && std::exchange(logged, text) != text) diag("{}", text);
+        change([&] {
+            events.end_of_conversation();
+            state.link_text = text;
+        });
+    }
+
+    bool answer(auto answer) {
+        {
+            const std::lock_guard lock(gate);
+            const auto asked = std::ranges::find(state.requests, answer.request, &Request::id);
+            if (!state.linked || asked == state.requests.end()) return false;
+            state.requests.erase(asked);
+            service.send(std::move(answer));
+        }
         changed();
         return true;
     }
-    void change(auto change) {
-        std::lock_guard lock(gate);
-        change(state);
-        changed();
-    }
 };
 
-WindowLink::WindowLink(std::function<void()> changed) : keeper_(std::make_unique<Keeper>()) {
-    keeper_->changed = std::move(changed);
-    keeper_->thread =
-        start_thread("связь со службой", [keeper = keeper_.get()](std::stop_token stop) { keeper->run(stop); });
+WindowLink::WindowLink(std::function<void()> changed) : keeper_(std::make_unique<Keeper>(std::move(changed))) {
+    spawn(keeper_->service.loop(), "связь со службой", keeper_->run());
 }
 WindowLink::~WindowLink() {
-    keeper_->thread.request_stop();
-    keeper_->wake();
+    keeper_->from_outside([keeper = keeper_.get()] { keeper->ending = true; });
 }
 
 WindowState WindowLink::state() const {
-    std::lock_guard lock(keeper_->gate);
+    const std::lock_guard lock(keeper_->gate);
     return keeper_->state;
 }
+
 void WindowLink::send(ClientCommand command) { keeper_->service.send(std::move(command)); }
 bool WindowLink::send_if_linked(ClientCommand command) {
-    if (!state().linked) return false;
-    send(std::move(command));
+    const std::lock_guard lock(keeper_->gate);
+    if (!keeper_->state.linked) return false;
+    keeper_->service.send(std::move(command));
     return true;
 }
 bool WindowLink::answer(command::ConsentAnswer answer) { return keeper_->answer(std::move(answer)); }
 bool WindowLink::answer(command::ConsentMask answer) { return keeper_->answer(std::move(answer)); }
-void WindowLink::look_now() { keeper_->wake(); }
+
+void WindowLink::look_now() {
+    keeper_->from_outside([keeper = keeper_.get()] {
+        keeper->looked = false;
+        keeper->next_try = {};
+    });
+}
 
 void WindowLink::log(std::string line) {
-    keeper_->change([&](WindowState& state) { state.events.push_back(std::move(line)); });
+    keeper_->change([&] { keeper_->events.note(std::move(line)); });
 }
 void WindowLink::chat_seen() {
-    keeper_->change([](WindowState& state) { state.unread = 0; });
+    keeper_->change([&] { keeper_->state.unread = 0; });
 }
 void WindowLink::hide_session_ended() {
-    keeper_->change([](WindowState& state) { state.session_ended = false; });
+    keeper_->change([&] { keeper_->state.session_ended = false; });
 }
 void WindowLink::terminal_answered() {
-    keeper_->change([](WindowState& state) { state.terminal.reset(); });
+    keeper_->change([&] { keeper_->state.terminal.reset(); });
 }
 
 }  // namespace qz::desktop

@@ -1,4 +1,4 @@
-// What the window knows of this PC and its service. The link fills it from the service's events (window_events.cpp has
+// What the window knows of this PC and its service. The link fills it from the service's events (window_events.h has
 // the table); screens get a copy in each frame and only read it. A setting is always the service's last echo.
 #pragma once
 #include <cstdint>
@@ -34,7 +34,7 @@ struct ChatLine {
     std::string session, sender;  // no sender: written here
     bool own = false;
     std::string text;
-    WallTime at;
+    std::optional<WallTime> at;  // nothing: it was written before this window heard of it
 };
 
 struct UpdateOffer {

@@ -9,6 +9,7 @@
 // A screen is one function in a file of its own and a line in screens.cpp. It draws and notes: it neither sends nor
 // waits. The shell does what was noted once the frame is drawn (shell/client_window.cpp).
 #pragma once
+#include <array>
 #include <functional>
 #include <variant>
 #include <vector>
@@ -20,6 +21,7 @@
 namespace qz::desktop {
 
 enum class Screen { main, settings, first_steps, agreement };
+inline constexpr std::array screen_names{"main", "settings", "wizard", "license"};  // for tests
 enum class SettingsTab { general, access, files, network, about };
 
 struct Sending {

@@ -4,12 +4,14 @@
 #include <QWindow>
 #include <algorithm>
 
+#include "base/product.h"
 #include "base/text.h"
+#include "base/version.h"
 #include "desktop/profile/folder.h"
 #include "desktop/screens/layers.h"
 #include "desktop/screens/screens.h"
 #include "desktop/shell/title_bar.h"
-#include "desktop/shell/window_place.h"
+#include "lifecycle/registration.h"
 #include "ui/bridge.h"
 #include "ui/kit.h"
 
@@ -17,6 +19,13 @@ namespace qz::desktop {
 namespace {
 
 using namespace ui;
+
+// An update renews the service while this window runs on. A trial's service has no version of its own.
+std::string newer_service() {
+    if (platform::variable("QZ_CLIENT_DIR")) return {};
+    const auto service = lifecycle::service_state();
+    return is_newer(service.version, product::client.version) ? service.version : std::string();
+}
 
 constexpr QSizeF window_size(480, 724);
 constexpr double ask_for_updates_every = 1800;
@@ -37,6 +46,7 @@ Theme next(Theme theme) {
 
 ClientWindow::ClientWindow()
     : window_(window_size, ui_scale()),
+      place_(window_),
       link_([this] { window_.wake(); }),
       tray_({.open = [this] { show(); },
              .quit = [this] { quit(); },
@@ -44,10 +54,10 @@ ClientWindow::ClientWindow()
              .answer =
                  [this](const std::string& request, bool allow) {
                      answer(command::ConsentAnswer{request, allow, 0});
-                 }}) {
+                 }}),
+      newer_service_(newer_service()) {
     window_.setWindowTitle(QStringLiteral("Q-Zandrel Client"));
     open_theme(own_file("theme.txt"), [this] { window_.wake(); });
-    restore_place(window_);
     window_.may_close = [this] {
         if (!top_layer(state_, view_)) hide();
         return false;
@@ -67,20 +77,17 @@ void ClientWindow::show() {
     window_.showNormal();
     window_.raise();
     window_.activateWindow();
+    window_.repaint_after(0);
 }
 
 void ClientWindow::hide() {
-    keep_place(window_);
     if (tray_.there())
         window_.hide();
     else
         window_.showMinimized();
 }
 
-void ClientWindow::quit() {
-    keep_place(window_);
-    QApplication::exit();
-}
+void ClientWindow::quit() { QApplication::exit(); }
 
 // ---- A frame
 
@@ -107,8 +114,7 @@ void ClientWindow::draw(Ui& ui) {
             if (click == BarClick::settings) go_to(view_.screen == Screen::settings ? Screen::main : Screen::settings);
             if (click == BarClick::theme) set_theme(next(theme()));
             separator(ui);
-            const char* names[]{"main", "settings", "wizard", "license"};
-            screen(ui, names[int(view_.screen)], [&] {
+            screen(ui, screen_names[std::size_t(view_.screen)], [&] {
                 ui.frame({.margin = {20, 20, 20, 20}, .height = ui.height()},
                          [&] { drawn_by(view_.screen)(ui, state_, view_); });
             });
@@ -184,7 +190,12 @@ void ClientWindow::copy_number() {
 }
 
 void ClientWindow::go_to(Screen screen) {
-    if (drawn_by(screen)) view_.screen = screen;
+    if (!drawn_by(screen)) return;
+    if (screen == Screen::settings && view_.screen != screen) {  // the service doesn't tell these by itself
+        link_.send_if_linked(command::AutoUpdateGet{});
+        link_.send_if_linked(command::FileLimitGet{});
+    }
+    view_.screen = screen;
     window_.repaint_after(0);
 }
 
@@ -244,8 +255,13 @@ void ClientWindow::tell_of_service() {
 }
 
 void ClientWindow::follow_updates() {
-    const bool visible = window_.isVisible(), came_up = visible && !std::exchange(was_visible_, visible);
+    const bool visible = window_.isVisible(), was_visible = std::exchange(was_visible_, visible),
+               came_up = visible && !was_visible;
     if (came_up) offered_.clear();
+    if (came_up && !newer_service_.empty())
+        view_.status.set(window_, StatusKind::information,
+                         filled("Установлена версия {} — перезапустите Q-Zandrel, чтобы обновить окно",
+                                std::exchange(newer_service_, {})));
     if (!visible || !state_.linked) return;
     const double due = updates_asked_at_ + ask_for_updates_every;
     if (came_up || updates_asked_at_ == 0 || window_.now >= due) {

@@ -8,6 +8,7 @@
 #include "desktop/shell/notifications.h"
 #include "desktop/shell/tray.h"
 #include "desktop/shell/watermark.h"
+#include "desktop/shell/window_place.h"
 #include "ui/window.h"
 
 namespace qz::desktop {
@@ -41,6 +42,7 @@ private:
     std::string report() const;
 
     ui::Window window_;
+    WindowPlace place_;
     WindowLink link_;
     WindowState state_;  // in this frame
     View view_;
@@ -53,7 +55,8 @@ private:
     std::uint64_t said_ = 0;
     bool was_visible_ = false;
     double updates_asked_at_ = 0;
-    std::string offered_;  // the version that the person was asked about since the window came up
+    std::string offered_;        // the version that the person was asked about since the window came up
+    std::string newer_service_;  // its version, until the person is told
 };
 
 }  // namespace qz::desktop

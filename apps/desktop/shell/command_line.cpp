@@ -1,10 +1,9 @@
 #include "desktop/shell/command_line.h"
 
-#include <fmt/format.h>
-
 #include <algorithm>
 
 #include "base/text.h"
+#include "text/text.h"
 
 namespace qz::desktop {
 
@@ -21,8 +20,9 @@ Result<Start> read_command_line(const std::vector<std::string>& words) {
             file = words[index].substr(equals + 1);
         else if (++index < words.size())
             file = words[index];
-        if (trim(file).empty() || file.starts_with("--")) return fail(fmt::format("после {} нужен путь к файлу", key));
-        if (start.as != Start::As::window) return fail("за один запуск — либо --import-config, либо --export-config");
+        if (trim(file).empty() || file.starts_with("--")) return fail(text::format("после {} нужен путь к файлу", key));
+        if (start.as != Start::As::window)
+            return fail(std::string(text::tr("за один запуск — либо --import-config, либо --export-config")));
         start.as = import ? Start::As::import_settings : Start::As::export_settings;
         start.settings = file;
     }

@@ -35,13 +35,12 @@ std::string_view path_of(const WindowState& state) {
 }  // namespace
 
 std::string ClientWindow::report() const {
-    constexpr const char *screens[]{"main", "settings", "wizard", "license"},
-        *tabs[]{"general", "access", "files", "net", "about"};
+    constexpr const char* tabs[]{"general", "access", "files", "net", "about"};
     const bool settings = view_.screen == Screen::settings;
     return fmt::format(
         R"("app":"client","screen":"{}","tab":"{}","session":{},"live":{},"pending":{},"online":{},"path":"{}",)"
         R"("visible":{},"update":{},"status":{},"toast":{},"news":{},"chat_unread":{},"chat":{})",
-        screens[int(view_.screen)], settings ? tabs[int(view_.tab)] : "", !state_.sessions.empty(),
+        screen_names[std::size_t(view_.screen)], settings ? tabs[int(view_.tab)] : "", !state_.sessions.empty(),
         state_.sessions.size(), state_.requests.size(), state_.linked, path_of(state_), window_.isVisible(),
         ui::json_text(update_of(state_)), ui::json_text(state_.link_text),
         ui::json_text(view_.status.text().shown().toStdString()), false, state_.unread,

@@ -64,6 +64,7 @@ Tray::Tray(TrayActions actions) : actions_(std::move(actions)) {
     connect(&again_, &QTimer::timeout, this, &Tray::look_for_place);
     QDBusConnection::sessionBus().connect(watcher, QStringLiteral("/StatusNotifierWatcher"), watcher,
                                           QStringLiteral("StatusNotifierHostRegistered"), this, SLOT(look_for_place()));
+    connect(&menu_, &QMenu::aboutToHide, this, &Tray::fill_menu, Qt::QueuedConnection);
     fill_menu();
     look_for_place();
 }
@@ -98,7 +99,8 @@ void Tray::make() {
 }
 
 void Tray::show(const TrayFacts& facts) {
-    if (std::exchange(facts_, facts) != facts) fill_menu();
+    // A menu never changes under the person's hand.
+    if (std::exchange(facts_, facts) != facts && !menu_.isVisible()) fill_menu();
     if (!icon_) return;
     icon_->setIcon(picture(facts.in_session));
     icon_->setToolTip(to_qt(facts.in_session ? std::string(text::tr("Q-Zandrel Client — идёт сеанс"))

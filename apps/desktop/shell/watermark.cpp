@@ -19,9 +19,12 @@ constexpr int thickness = 26, edge = 12, from_top = 8;
 
 QFont letters() { return ui::qt_font({11.5, ui::Weight::medium}); }
 
-QString line(const QString& names) {
-    return QStringLiteral("Q-Zandrel · %1 · %2 UTC")
-        .arg(names, QDateTime::currentDateTimeUtc().toString(QStringLiteral("HH:mm:ss")));
+QString line(const QString& names, const QString& time) {
+    return QStringLiteral("Q-Zandrel · %1 · %2 UTC").arg(names, time);
+}
+// At any time of the day.
+int widest(const QString& names) {
+    return QFontMetrics(letters()).horizontalAdvance(line(names, QStringLiteral("00:00:00"))) + 2;
 }
 
 }  // namespace
@@ -50,24 +53,23 @@ void Watermark::show(const std::vector<std::string>& specialists) {
         names_.clear();
     } else if (!isVisible() || joined != names_) {
         names_ = joined;
+        take_place();
         tick();
         QWidget::show();
     }
 }
 
+void Watermark::take_place() {
+    setFixedSize(std::clamp(widest(names_) + 2 * edge, 180, 420), thickness);
+    const QRect screen = QGuiApplication::primaryScreen()->geometry();
+    move(screen.x() + std::max(screen.width() - width() - edge, 0), screen.y() + from_top);
+    // Where nothing blends windows, the corners would be black.
+    QPainterPath shape;
+    shape.addRoundedRect(rect(), 6, 6);
+    setMask(QRegion(shape.toFillPolygon().toPolygon()));
+}
+
 void Watermark::tick() {
-    // So wide for every time of the day.
-    const int words = int(QFontMetricsF(letters()).horizontalAdvance(line(names_)));
-    const QSize size(std::clamp((words + 2 * edge + 7) / 8 * 8, 180, 420), thickness);
-    if (size != this->size()) {
-        const QRect screen = QGuiApplication::primaryScreen()->geometry();
-        setFixedSize(size);
-        move(screen.x() + std::max(screen.width() - size.width() - edge, 0), screen.y() + from_top);
-        // Where nothing blends windows, the corners would be black.
-        QPainterPath shape;
-        shape.addRoundedRect(rect(), 6, 6);
-        setMask(QRegion(shape.toFillPolygon().toPolygon()));
-    }
     update();
     clock_.start(1000 - QTime::currentTime().msec());
 }
@@ -78,9 +80,10 @@ void Watermark::paintEvent(QPaintEvent*) {
     painter.setFont(letters());
     painter.setPen(QColor(0xe6, 0xed, 0xf7));
     const QRect inside = rect().adjusted(edge, 0, -edge, 0);
-    const QFontMetrics metrics(letters());
-    const int room = inside.width() - metrics.horizontalAdvance(line({}));
-    painter.drawText(inside, Qt::AlignCenter, line(metrics.elidedText(names_, Qt::ElideRight, room)));
+    const QString names =
+        QFontMetrics(letters()).elidedText(names_, Qt::ElideRight, inside.width() - widest(QString()) + 4);
+    const QString time = QDateTime::currentDateTimeUtc().toString(QStringLiteral("HH:mm:ss"));
+    painter.drawText(inside, Qt::AlignCenter, line(names, time));
 }
 
 }  // namespace qz::desktop

@@ -16,6 +16,7 @@ protected:
     void paintEvent(QPaintEvent* event) override;
 
 private:
+    void take_place();
     void tick();
 
     QString names_;

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <QEvent>
 #include <QGuiApplication>
 #include <QScreen>
 #include <algorithm>
@@ -38,7 +39,12 @@ QPoint within_reach(const QRect& window, const std::vector<QRect>& screens) {
             std::clamp(window.y(), nearest->top(), nearest->top() + nearest->height() - least_height)};
 }
 
-void restore_place(QWidget& window) {
+WindowPlace::WindowPlace(QWidget& window) : window_(window) {
+    soon_.setSingleShot(true);
+    soon_.setInterval(500);
+    connect(&soon_, &QTimer::timeout, this, [this] { save(); });
+    window.installEventFilter(this);
+
     const auto kept = platform::read_plain_file(file(), 256);
     if (!kept) return;
     std::istringstream words{std::string(as_text(*kept))};
@@ -50,11 +56,23 @@ void restore_place(QWidget& window) {
     window.move(within_reach({QPoint(x, y), window.size()}, screens));
 }
 
-void keep_place(const QWidget& window) {
-    if (!window.isVisible() || window.isMinimized()) return;
-    const QRect place = window.geometry();
+WindowPlace::~WindowPlace() {
+    if (soon_.isActive()) save();
+}
+
+bool WindowPlace::eventFilter(QObject*, QEvent* event) {
+    const bool placed = event->type() == QEvent::Move || event->type() == QEvent::Show;
+    if (placed && window_.isVisible() && !window_.isMinimized() && place_ != window_.geometry()) {
+        place_ = window_.geometry();
+        soon_.start();
+    }
+    return false;
+}
+
+void WindowPlace::save() {
     if (!platform::make_folders(own_folder())) return;
-    (void)secure_state::write(file(), fmt::format("{} {} {} {}", place.x(), place.y(), place.width(), place.height()));
+    (void)secure_state::write(file(),
+                              fmt::format("{} {} {} {}", place_.x(), place_.y(), place_.width(), place_.height()));
 }
 
 }  // namespace qz::desktop

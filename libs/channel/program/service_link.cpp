@@ -276,16 +276,12 @@ ServiceLink::Status ServiceLink::status() const {
     return state_->locked([&] { return state_->status; });
 }
 
-update_retry::Reply ask_update_retry(const Endpoint& endpoint, const std::string& version) {
-    update_retry::Reply answer{0, version, false};
-    Loop loop;
-    const auto question = [&]() -> Task<> {
-        auto reply = co_await within(question_limit, ask(loop, endpoint, version));
-        if (reply && *reply) answer = std::move(**reply);
-    };
-    spawn(loop, "вопрос об обновлении", question());
-    loop.run();
-    return answer;
+Loop& ServiceLink::loop() { return state_->loop; }
+
+Task<update_retry::Reply> ask_update_retry(Loop& loop, Endpoint endpoint, std::string version) {
+    auto reply = co_await within(question_limit, ask(loop, std::move(endpoint), version));
+    if (reply && *reply) co_return std::move(**reply);
+    co_return update_retry::Reply{0, std::move(version), false};
 }
 
 }  // namespace qz

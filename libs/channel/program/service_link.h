@@ -13,6 +13,7 @@
 #include <string>
 #include <vector>
 
+#include "base/loop.h"
 #include "channel/commands.h"
 #include "channel/endpoint.h"
 #include "channel/events.h"
@@ -44,13 +45,16 @@ public:
     // The events that came before it closed are there once this says so.
     Status status() const;
 
+    // Of the link's thread, for what else shall happen there. Who gives it something to do ends that before the link.
+    Loop& loop();
+
     struct State;
 
 private:
     std::unique_ptr<State> state_;
 };
 
-// May the update to this version be tried again, which failed? Waits for the answer, at most 4 s.
-update_retry::Reply ask_update_retry(const Endpoint& endpoint, const std::string& version);
+// May the update to this version be tried again, which failed? An answer comes within 4 s.
+Task<update_retry::Reply> ask_update_retry(Loop& loop, Endpoint endpoint, std::string version);
 
 }  // namespace qz

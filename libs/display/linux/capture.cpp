@@ -3,6 +3,7 @@
 #include <sys/mman.h>
 #include <unistd.h>
 #include <xcb/damage.h>
+#include <xcb/randr.h>
 #include <xcb/shm.h>
 #include <xcb/xfixes.h>
 
@@ -209,6 +210,17 @@ struct ScreenWatch::State {
         return {};
     }
 };
+
+bool is_guest_display() {
+    const auto link = x11::shared();
+    if (!link || !link->extension(&xcb_randr_id)) return false;
+    const auto monitors =
+        x11::answer(*link, xcb_randr_get_monitors_reply, xcb_randr_get_monitors(*link, link->root(), 1 /* active */));
+    if (!monitors || !monitors->nMonitors) return false;
+    const auto first = xcb_randr_get_monitors_monitors_iterator(monitors.get()).data->name;
+    const auto name = x11::answer(*link, xcb_get_atom_name_reply, xcb_get_atom_name(*link, first));
+    return name && std::string_view(xcb_get_atom_name_name(name.get()), name->name_len).starts_with("XWAYLAND");
+}
 
 Result<std::unique_ptr<ScreenWatch>> ScreenWatch::open(const Rect& area) {
     auto state = std::make_unique<State>();

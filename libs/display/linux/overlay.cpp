@@ -43,6 +43,16 @@ public:
         XClearWindow(display_, window);
     }
 
+    Result<Picture> picture(const Rect& size) const {
+        const std::unique_ptr<XImage, int (*)(XImage*)> image(
+            XGetImage(display_, colours_, 0, 0, size.width, size.height, AllPlanes, ZPixmap),
+            [](XImage* image) { return XDestroyImage(image); });
+        if (!image || image->bits_per_pixel != 32) return os_failure("XGetImage", EIO);
+        const auto pixels =
+            std::make_shared<Bytes>(image->data, image->data + std::size_t(size.width) * size.height * 4);
+        return Picture{{pixels, pixels->data()}, std::uint32_t(size.width), std::uint32_t(size.height)};
+    }
+
     void fill(const Rect& area, Colour colour) override {
         each(colour,
              [&](Drawable on, GC pen) { XFillRectangle(display_, on, pen, area.x, area.y, area.width, area.height); });
@@ -102,6 +112,15 @@ private:
 };
 
 }  // namespace
+
+Result<Picture> draw_picture(int width, int height, const std::function<void(Canvas&)>& draw) {
+    const auto display = x11::open_xlib();
+    if (!display) return x11::no_display();
+    const Rect size{0, 0, width, height};
+    Paper paper(display.get(), DefaultRootWindow(display.get()), size, false);
+    draw(paper);
+    return paper.picture(size);
+}
 
 struct Overlay::State {
     x11::Xlib display;

@@ -57,10 +57,10 @@ TEST_F(SessionCommandsTest, TheOtherPcDoesWhatItIsTold) {
         {[&] { answer(command::SetRecordingNotice{true}); }, "Сеанс записывается"},
         {[&] { answer(command::SetInputLock{true}); }, "Клавиатура и мышь этого ПК выключены специалистом"},
         {[&] { answer(command::KillProcess{4}); }, "Специалист: такой процесс не трогаем"},
-        {[&] { answer(command::Lock{}); }, "Команда выполнена"},
-        {[&] { answer(command::SignOut{}); }, "Команда выполнена"},
-        {[&] { answer(command::PowerOff{}); }, "Команда выполнена"},
-        {[&] { answer(command::Reboot{}); }, "Перезагрузка началась"},
+        {[&] { answer(command::Lock{}); }, "Команда не выполнена: блокировка"},
+        {[&] { answer(command::SignOut{}); }, "Команда не выполнена: выход"},
+        {[&] { answer(command::PowerOff{}); }, "Команда не выполнена: выключение"},
+        {[&] { answer(command::Reboot{}); }, "Команда не выполнена: перезагрузка"},
     };
     for (const auto& [ask, person_reads] : cases) {
         ask();

@@ -128,9 +128,13 @@ TEST_F(SettingsTest, WhatCanNotBeWrittenIsNotSaidToBeKept) {
 TEST_F(SettingsTest, TheLargestFileIsToldToWhoAsks) {
     const auto answer = [&](auto command) {
         pc.ask(pc.client, command);
-        std::vector<ServiceEvent> told;
-        EXPECT_TRUE(until([&] { return !(told = test::sent_to(*pc.client)).empty(); }));
-        return std::get<event::FileLimit>(told.at(0));
+        std::optional<event::FileLimit> told;
+        EXPECT_TRUE(until([&] {
+            for (const auto& event : test::sent_to(*pc.client))
+                if (const auto* limit = std::get_if<event::FileLimit>(&event)) told = *limit;
+            return told.has_value();
+        }));
+        return told.value_or(event::FileLimit{});
     };
     EXPECT_EQ(answer(command::FileLimitGet{}).limit, 2147483648u);
     EXPECT_EQ(answer(command::SetFileLimit{50}).limit, 50u << 20);

@@ -1,5 +1,6 @@
 #include "host/commands/window.h"
 
+#include "channel/sentences.h"
 #include "host/commands/account.h"
 #include "host/commands/commands.h"
 #include "host/commands/settings.h"
@@ -73,6 +74,8 @@ void show_incoming(const Host& host, Program& program) {
         }
         show_chat(program, *seat);
     }
+    if (host.seats.any_incoming(&Seat::recorded)) program.send(event::Problem{std::string(sentence::recorded)});
+    if (host.seats.any_incoming(&Seat::input_locked)) program.send(event::Problem{std::string(sentence::input_off)});
 }
 
 void show_settings(const Host& host, Program& program) {

@@ -61,6 +61,17 @@ TEST_F(WindowTest, ShowsThePersonWhoWaitsForHisAnswer) {
     EXPECT_EQ(all<event::ChatHistory>(told).at(0).lines.at(0).text, "Добрый день");
 }
 
+TEST_F(WindowTest, RepeatsThatAPersonIsRecordedAndCanNotType) {
+    auto& seats = pc.host.seats.incoming;
+    for (const int place : {0, 1}) seats[place] = open_seat(pc.host, place ? "s2" : "s1");
+    EXPECT_THAT(all<event::Problem>(greeting(pc, Role::Client)), IsEmpty());
+    seats[1]->recorded = seats[1]->input_locked = true;
+    const auto told = all<event::Problem>(greeting(pc, Role::Client));
+    ASSERT_EQ(told.size(), 2u);
+    EXPECT_EQ(told[0].text, "Сеанс записывается");
+    EXPECT_EQ(told[1].text, "Клавиатура и мышь этого ПК выключены специалистом");
+}
+
 TEST_F(WindowTest, ShowsTheSpecialistTheSessionThatHeLooksAtLast) {
     for (const char* session : {"s1", "s2", "s3"}) {
         auto seat = open_seat(specialist.host, session);

@@ -1,6 +1,7 @@
 #include "host/engine/pushes.h"
 
 #include "base/text.h"
+#include "channel/sentences.h"
 #include "diag/log.h"
 #include "host/commands/hand_out.h"
 #include "host/sessions/access.h"
@@ -80,7 +81,7 @@ void admit_invited(Host& host, Seat& seat, const wire::Incoming& request, const 
 }
 
 void ask_person(Host& host, Seat& seat, const wire::Incoming& request, std::string_view inviter) {
-    auto text = fmt::format("Подключается {}\n{}", request.specialist_name, request.specialist_public_id);
+    auto text = fmt::format("{}{}\n{}", sentence::connects, request.specialist_name, request.specialist_public_id);
     if (!inviter.empty()) text += fmt::format("\nпо приглашению {}", inviter);
     auto& access = seat.access;
     access.request_text = card(host, client_title, text);

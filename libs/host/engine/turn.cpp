@@ -3,6 +3,7 @@
 #include "host/engine/upkeep.h"
 #include "host/sessions/access.h"
 #include "host/sessions/clipboard.h"
+#include "host/sessions/feeds.h"
 #include "host/sessions/lan_mode.h"
 #include "host/sessions/notices.h"
 #include "host/sessions/opened.h"
@@ -58,6 +59,7 @@ Task<> turn(Host& host, lifecycle::InstallationGate& gate) {
         begin_turn(host, gate);
         host.seats.each([&](Seat& seat) { tick_terminal_and_tunnels(seat); });
         send_sound(host);
+        tick_quality(host);
         for (auto& seat : host.seats.outgoing) flush_access_early(host, *seat);
     }
 }

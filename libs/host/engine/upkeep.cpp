@@ -3,13 +3,13 @@
 #include <map>
 #include <set>
 
+#include "channel/sentences.h"
 #include "diag/log.h"
 #include "host/commands/window.h"
 #include "host/engine/resumes.h"
 #include "host/engine/server.h"
 #include "host/sessions/access.h"
 #include "host/sessions/chat.h"
-#include "host/sessions/feeds.h"
 #include "host/sessions/lan_mode.h"
 #include "host/sessions/linked_keys.h"
 #include "host/sessions/notices.h"
@@ -43,7 +43,6 @@ public:
 
     void pass() {
         ++passes_;
-        tick_quality(host_);
         tell_requested_modes();
         exchange_link_keys(host_);
         report_lost_paths(host_);
@@ -65,6 +64,7 @@ public:
         announce_codes();
         tell_live_sessions();
         watch_last_session();
+        tell_that_nobody_sees();
         try_resume(host_);
     }
 
@@ -164,7 +164,7 @@ private:
                 seat->end_reason = "закрыт за бездействие";
                 seat->access.closing = true;
             } else if (idle + idle_warning >= limit && !std::exchange(seat->idle_warned, true)) {
-                tell_client(host_, "Сеанс бездействует: через минуту он закроется");
+                tell_client(host_, sentence::idle);
             }
         }
     }
@@ -230,6 +230,8 @@ private:
     }
 
     void drop_closed() {
+        const auto& seats = host_.seats;
+        const bool recorded = seats.any_incoming(&Seat::recorded), locked = seats.any_incoming(&Seat::input_locked);
         bool closed = false;
         for (auto& seat : host_.seats.incoming) {
             if (!seat || !seat->access.closing) continue;
@@ -238,6 +240,8 @@ private:
             closed = true;
         }
         if (closed) {
+            if (recorded && !seats.any_incoming(&Seat::recorded)) tell_client(host_, sentence::not_recorded);
+            if (locked && !seats.any_incoming(&Seat::input_locked)) tell_client(host_, sentence::input_on);
             tell_live_sessions();
             notify_client(host_, "Сеанс закрыт");
         }
@@ -255,6 +259,16 @@ private:
             fanout_client(host_.programs, event::LiveSessions{now});
     }
 
+    void tell_that_nobody_sees() {
+        const bool unseen =
+            host_.feed.live() && host_.feed.hidden() &&
+            std::ranges::any_of(host_.programs, [](const auto& program) { return program->role == Role::Client; });
+        if (std::exchange(unseen_, unseen) || !unseen) return;
+        tell_client(host_,
+                    "Специалист не видит экран: рабочий стол работает на Wayland. Выйдите из системы и при входе "
+                    "выберите вариант «на Xorg»");
+    }
+
     // Opens the action logs, and locks this PC after the last session when its owner wants that.
     void watch_last_session() {
         bool live = false;
@@ -268,7 +282,8 @@ private:
                           if (locked)
                               tell_client(host, "ПК заблокирован после завершения сеанса");
                           else
-                              diag("блокировка после сеанса не выполнена: {}", locked.error().text);
+                              tell_client(host,
+                                          fmt::format("ПК не заблокирован после сеанса: {}", locked.error().text));
                       });
     }
 
@@ -278,7 +293,7 @@ private:
     std::map<std::uint64_t, Instant> stranded_;  // since when sessions have no road
     std::string video_line_, relay_line_;
     std::vector<std::string> addresses_ = lan::local_addrs(), live_;
-    bool was_live_ = false;
+    bool was_live_ = false, unseen_ = false;
 };
 
 }  // namespace

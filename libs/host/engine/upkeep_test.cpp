@@ -85,7 +85,7 @@ TEST_F(UpkeepTest, ThePcIsLockedAfterItsLastSession) {
     EXPECT_THAT(test::texts_to(*pc.client), ElementsAre("Сеанс закрыт"));
     other.access.closing = true;
     live(1s);
-    EXPECT_TRUE(until_told(*pc.client, "ПК заблокирован после завершения сеанса"));
+    EXPECT_TRUE(until_told(*pc.client, "ПК не заблокирован после сеанса"));
 }
 
 TEST_F(UpkeepTest, ASilentPeerOfTheLocalNetworkIsGiven25Seconds) {

@@ -7,6 +7,7 @@
 #include <cctype>
 
 #include "base/text.h"
+#include "channel/sentences.h"
 #include "host/seats/host.h"
 #include "platform/errors.h"
 #include "proto/files.h"

@@ -15,14 +15,6 @@ std::uint64_t next_serial() {
     return ++last;
 }
 
-std::string_view next_line(std::string_view& text) {
-    const auto end = text.find('\n');
-    auto line = text.substr(0, end);
-    text = end == text.npos ? std::string_view() : text.substr(end + 1);
-    if (line.ends_with('\r')) line.remove_suffix(1);
-    return line;
-}
-
 }  // namespace
 
 Seat::Seat(Host& host, std::string session, link::PathFollower path)
@@ -62,7 +54,7 @@ void Seat::note_activity() {
 }
 
 void Seat::release_input() {
-    for (const auto& event : held.release()) host_.feed.feed_of(video_out.pinned_screen).push_input(event);
+    for (const auto& event : held.release()) host_.feed.feed_of(video_out.feed).push_input(event);
 }
 
 std::string_view Seat::label() const {
@@ -71,13 +63,5 @@ std::string_view Seat::label() const {
 }
 
 std::string Seat::short_key() const { return std::string(first_chars(session, 8)) + "…"; }
-
-std::string specialist_number(std::string_view text) {
-    while (!text.empty() && !next_line(text).starts_with("Подключается ")) {
-    }
-    while (!text.empty())
-        if (auto number = proto::digits9(next_line(text))) return std::move(*number);
-    return {};
-}
 
 }  // namespace qz::host

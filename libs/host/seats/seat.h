@@ -13,6 +13,7 @@
 
 #include "base/clock.h"
 #include "base/secret.h"
+#include "desk/feed.h"
 #include "host/seats/action_log.h"
 #include "host/seats/chat_box.h"
 #include "host/seats/seat_files.h"
@@ -73,7 +74,8 @@ struct Admission {
 
 // Host side: how this PC's picture goes to the peer.
 struct VideoOut {
-    std::optional<std::uint8_t> pinned_screen;  // watches this screen by itself
+    DesktopFeed::Choice feed;
+    std::optional<Instant> misplaced_since;  // it should get its pictures together with others than now
     bool needs_key = false;                     // can't go on without a key frame
     bool takes_chroma444 = false, takes_window_frame = false;
     std::uint64_t window_frame_seen = 0;  // last change of the window frame that it was told
@@ -176,6 +178,7 @@ struct Seat {
     input::Held held;                                   // what the peer holds down here
     std::map<std::uint32_t, std::uint64_t> last_input;  // by key or button: the counter of its newest message
     bool input_locked = false;                          // the peer wants the person's own input blocked
+    bool recorded = false;                              // host side: the peer says that it records what it sees
     HeldMove held_move;
 
     clip::Exchange clipboard;
@@ -194,8 +197,5 @@ struct Seat {
 private:
     Host& host_;
 };
-
-// The number of the specialist in the text of his request; may be empty.
-std::string specialist_number(std::string_view request_text);
 
 }  // namespace qz::host

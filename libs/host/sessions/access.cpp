@@ -126,7 +126,7 @@ void admit(Host& host, Seat& seat, std::uint32_t rights) {
     seat.refresh_input();
     ensure_seat_log(host, seat);
     refresh_live(host);
-    host.feed.feed_of(seat.video_out.pinned_screen).request_key_frame();
+    host.feed.feed_of(seat.video_out.feed).request_key_frame();
     remember_admitted_lan(host, seat);
     publish_monitors(host, seat);
     tell_mac(seat);

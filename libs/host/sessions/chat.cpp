@@ -3,6 +3,7 @@
 #include <fmt/ranges.h>
 
 #include "base/text.h"
+#include "channel/sentences.h"
 #include "diag/log.h"
 #include "host/sessions/chat_history.h"
 #include "host/sessions/session_lists.h"

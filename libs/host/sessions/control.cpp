@@ -1,6 +1,7 @@
 #include "host/sessions/control.h"
 
 #include "base/text.h"
+#include "channel/sentences.h"
 #include "diag/log.h"
 #include "host/sessions/access.h"
 #include "host/sessions/diagnostics.h"
@@ -110,20 +111,24 @@ public:
 
     // Picture and sound
     void operator()(KeyFrameRequest&) {
+        if (seat_.video_out.sent_before) {
+            seat_.video_out.last_loss = Clock::now();
+            if (!seat_.quality.key_frame_requested(Clock::now())) return;
+            refresh_live(host_);
+        }
         feed().request_key_frame();
-        if (seat_.video_out.sent_before) seat_.video_out.last_loss = Clock::now();
     }
     void operator()(PickScreen& m) { feed().pick_screen(m.index); }
     void operator()(PinMonitor& m) {
-        auto& pinned = seat_.video_out.pinned_screen;
-        if (pinned == m.index || m.index >= host_.feed.screens().size()) return;
-        pinned = m.index;
-        host_.feed.satellite_for(m.index).request_key_frame();
+        auto& choice = seat_.video_out.feed;
+        if (choice.screen == m.index || m.index >= host_.feed.screens().size()) return;
+        choice.screen = m.index;
+        host_.feed.satellite_for(choice).request_key_frame();
         refresh_live(host_);
         diag("сеанс {}: закреплён за монитором {}", seat_.session, m.index);
     }
     void operator()(QualityMode& m) {
-        seat_.quality.set_mode(m.mode, Clock::now());
+        seat_.quality.set_mode(m.mode);
         refresh_live(host_);
         feed().request_key_frame();
     }
@@ -155,11 +160,12 @@ public:
         seat_.input_locked = m.on;
         refresh_live(host_);
         log_action(seat_, m.on ? "Ввод на этом ПК выключен специалистом" : "Ввод на этом ПК включён");
-        to_client(m.on ? "Клавиатура и мышь этого ПК выключены специалистом" : "Ввод на этом ПК снова работает");
+        to_client(host_.seats.any_incoming(&Seat::input_locked) ? sentence::input_off : sentence::input_on);
     }
     void operator()(RecordingNotice& m) {
+        seat_.recorded = m.on;
         log_action(seat_, m.on ? "Специалист: сеанс записывается" : "Специалист: запись сеанса остановлена");
-        to_client(m.on ? "Сеанс записывается" : "Запись сеанса остановлена");
+        to_client(host_.seats.any_incoming(&Seat::recorded) ? sentence::recorded : sentence::not_recorded);
     }
     void operator()(Reboot&) { run_power(host_, seat_, platform::PowerAction::restart); }
     void operator()(LockScreen&) { run_power(host_, seat_, platform::PowerAction::lock); }
@@ -185,8 +191,8 @@ public:
     void operator()(auto&) {}  // never heard
 
 private:
-    DesktopFeed& feed() { return host_.feed.feed_of(seat_.video_out.pinned_screen); }
-    void to_client(std::string text) { tell_client(host_, std::move(text)); }
+    DesktopFeed& feed() { return host_.feed.feed_of(seat_.video_out.feed); }
+    void to_client(std::string_view text) { tell_client(host_, text); }
     void to_admin(std::string text) { tell_admin(host_, std::move(text)); }
     void to_admin_scoped(const PackedEvent& event) { fanout_admin_scoped(host_.programs, seat_.session, event); }
 
@@ -205,16 +211,11 @@ void Actions::operator()(WakeAddress& m) {
 }
 
 void Actions::operator()(QualityReply& m) {
-    auto& quality = seat_.quality;
-    if (quality.mode() != 0) return;
-    const auto load = feed().load();
-    quality.overloaded = load.overloaded;
-    quality.slow_capture = load.slow_capture;
-    const auto change = quality.acknowledge({m.stamp, m.received}, Clock::now());
-    if (!change) return;
-    if (auto* writer = seat_.path.video_writer()) writer->set_pace(quality.video_pace());
-    if (change->applied_changed) refresh_live(host_);
-    if (change->key_frame_wanted) feed().request_key_frame();
+    const auto now = Clock::now();
+    seat_.quality.note_load(feed().load().overloaded, now);
+    const bool arrived = seat_.quality.acknowledge({m.stamp, m.received}, now);
+    refresh_live(host_);
+    if (!arrived) feed().request_key_frame();
 }
 
 void Actions::operator()(ScreenBlank& m) {

@@ -1,49 +1,69 @@
 #include "host/sessions/feeds.h"
 
-#include "link/video_writer.h"
+#include "host/sessions/video_out.h"
 
 namespace qz::host {
 
-using auto_quality::Viewer;
+namespace {
+
+constexpr auto road_settles = 3s;
+
+// Who can take less than a quarter of what the best viewer of the same screen gets is served apart from the others:
+// one picture would be too coarse for them or too large for him.
+void part_by_road(Host& host, std::span<Seat* const> watching) {
+    for (auto* seat : watching) {
+        auto& out = seat->video_out;
+        std::uint32_t best = 0;
+        for (const auto* other : watching)
+            if (other->video_out.feed.screen == out.feed.screen)
+                best = std::max(best, other->quality.applied().bitrate);
+        const bool slow =
+            seat->quality.road_is_full() && seat->quality.applied().bitrate < best / (out.feed.slow ? 2 : 4);
+        if (slow == out.feed.slow) out.misplaced_since.reset();
+        if (slow != out.feed.slow && !out.misplaced_since) out.misplaced_since = Clock::now();
+        if (!out.misplaced_since || elapsed(*out.misplaced_since) < road_settles) continue;
+        out.misplaced_since.reset();
+        out.feed.slow = slow;
+        out.needs_key = true;
+        auto& feed = out.feed == DesktopFeed::Choice{} ? host.feed : host.feed.satellite_for(out.feed);
+        feed.request_key_frame();
+    }
+}
+
+}  // namespace
 
 void refresh_live(Host& host) {
-    std::vector<std::uint8_t> pinned;
+    std::vector<DesktopFeed::Choice> chosen;
     std::vector<Seat*> watching;
     bool block_input = false;
     for (auto& seat : host.seats.incoming) {
         if (!seat) continue;
-        if (const auto screen = seat->video_out.pinned_screen) pinned.push_back(*screen);
         block_input |= seat->input_locked && seat->input_ok;
         if (seat->watched()) watching.push_back(seat.get());
     }
+    part_by_road(host, watching);
+    for (const auto& seat : host.seats.incoming)
+        if (seat) chosen.push_back(seat->video_out.feed);
     host.feed.block_local_input(block_input);
-    host.feed.keep_satellites(pinned);
-
-    const auto viewer_of = [](Seat* seat) {
-        return Viewer{seat->quality.mode(), seat->quality.applied(), seat->quality.capacity(), true,
-                      seat->path.relayed()};
-    };
-    std::vector<Viewer> all;
-    std::ranges::transform(watching, std::back_inserter(all), viewer_of);
-    const auto budget = auto_quality::encoder_budget(all);
+    host.feed.keep_satellites(chosen);
 
     auto feeds = host.feed.satellites();
     feeds.push_back(&host.feed);
     const bool was_live = std::ranges::any_of(feeds, &DesktopFeed::live);
     for (auto* feed : feeds) {
-        std::vector<Viewer> viewers;
+        std::vector<auto_quality::Viewer> viewers;
         bool chroma444 = true;
         for (auto* seat : watching) {
-            if (&host.feed.feed_of(seat->video_out.pinned_screen) != feed) continue;
-            viewers.push_back(viewer_of(seat));
+            if (&host.feed.feed_of(seat->video_out.feed) != feed) continue;
+            viewers.push_back({seat->quality.mode(), seat->quality.applied(), seat->path.relayed()});
             chroma444 &= seat->video_out.takes_chroma444;
         }
         const auto quality = auto_quality::feed_quality(viewers);
         auto settings = feed->settings();
         settings.mode = quality.mode;
         if (quality.limits) settings.limits = quality.limits;
-        settings.bitrate_cap = budget.bitrate_cap;
-        settings.rich_picture = budget.rich_picture;
+        settings.bitrate_cap = quality.bitrate_cap;
+        settings.rich_picture = quality.rich_picture;
         settings.chroma444 = chroma444 && !viewers.empty();
         if (settings != feed->settings()) feed->apply(settings);
         if (feed->live() == viewers.empty()) feed->set_live(!viewers.empty());
@@ -55,20 +75,8 @@ void refresh_live(Host& host) {
 void tick_quality(Host& host) {
     for (auto& seat : host.seats.incoming) {
         if (!seat) continue;
-        auto& quality = seat->quality;
-        if (auto* writer = seat->path.video_writer()) {
-            // What still waits here says nothing about the road.
-            const auto written = writer->take_written();
-            quality.offered += written.bytes;
-            quality.offered_key += written.of_key_frames;
-            quality.direct = !seat->path.relayed();
-        }
+        probe_road(*seat);
         if (seat->video_out.behind_since) host.video_news.raise();  // the others wait for it only so long
-        if (!seat->watched() || !seat->opened)
-            quality.rest(Clock::now());
-        else if (quality.mode() == 0)
-            if (const auto probe = quality.tick(Clock::now()))
-                seat->path.send_control(proto::control::QualityProbe{*probe});
     }
     refresh_live(host);
 }

@@ -8,7 +8,7 @@ namespace qz::host {
 // seats come, go or change, and now and then.
 void refresh_live(Host& host);
 
-// Probes what the roads to the watching peers carry. For a clock of 500 ms.
+// Keeps up with what the roads to the watching peers carry. To be called all the time.
 void tick_quality(Host& host);
 
 }  // namespace qz::host

@@ -83,8 +83,17 @@ TEST_F(LanSessionTest, TheSpecialistChoosesTheMonitorThatHeSees) {
     specialist.ask(specialist.admin, command::PinMonitor{2});  // there is none
     specialist.ask(specialist.admin, command::PinMonitor{0});
     EXPECT_TRUE(until([&] { return seen() == 0x2040c0; }));
-    EXPECT_EQ(host.video_out.pinned_screen, 0);
+    EXPECT_EQ(host.video_out.feed.screen, 0);
     EXPECT_EQ(pc.host.feed.satellites().size(), 1u);
+}
+
+TEST_F(LanSessionTest, UnderWaylandBothPeopleReadWhatHelps) {
+    test::Visitor person;
+    person.fill(0, 0, 640, 480, 0x2040c0);
+    ASSERT_EQ(system("xrandr --setmonitor XWAYLAND0 640/200x480/200+0+0 screen"), 0);
+    test::connect(specialist, pc);
+    EXPECT_TRUE(until([&] { return seen() == 0x101020; }));  // between two lines of text
+    EXPECT_TRUE(until_told(*pc.client, "Специалист не видит экран: рабочий стол работает на Wayland."));
 }
 
 TEST_F(LanSessionTest, TheSpecialistHearsWhereAWindowIsDraggedTo) {

@@ -1,5 +1,6 @@
 #include "host/sessions/opened.h"
 
+#include "channel/sentences.h"
 #include "diag/log.h"
 #include "host/sessions/access.h"
 #include "host/sessions/feeds.h"
@@ -44,14 +45,13 @@ Seat* ensure_in(Host& host, const std::string& session) {
 
 void seat_opened(Host& host, Seat& seat, bool relayed) {
     auto& access = seat.access;
-    const auto road = relayed ? "реле" : "прямой";
     seat.opened = true;
-    seat.quality.rest(Clock::now());
-    diag("сеанс {}: путь {}", seat.session, road);
+    seat.quality.new_road();
+    diag("сеанс {}: путь {}", seat.session, relayed ? "реле" : "прямой");
     if (relayed)
         diag("сеанс {}: реле-полосы видео/объёмная открыты: {}; счётчики приёма активны", seat.session,
              seat.path.relayed() ? "да" : "нет");
-    notify_both(host, fmt::format("Путь: {}", road));
+    notify_both(host, relayed ? sentence::road_relayed : sentence::road_direct);
 
     if (!seat.path.opened()) seat.path.send_control(control::ControlOpen{});
     seat.path.set_opened();
@@ -75,7 +75,7 @@ void seat_opened(Host& host, Seat& seat, bool relayed) {
     publish_monitors(host, seat);
     tell_mac(seat);
     refresh_live(host);
-    host.feed.feed_of(seat.video_out.pinned_screen).request_key_frame();
+    host.feed.feed_of(seat.video_out.feed).request_key_frame();
 }
 
 void on_path(Host& host, Seat& seat, const Result<link::PathOutcome>& outcome) {
@@ -99,7 +99,7 @@ void publish_monitors(Host& host, Seat& seat) {
 void publish_window_frame(Host& host) {
     for (auto& seat : host.seats.incoming) {
         if (!seat || !seat->watched() || !seat->video_out.takes_window_frame) continue;
-        const auto& frame = host.feed.feed_of(seat->video_out.pinned_screen).window_frame();
+        const auto& frame = host.feed.feed_of(seat->video_out.feed).window_frame();
         if (std::exchange(seat->video_out.window_frame_seen, frame.change) == frame.change) continue;
         seat->path.send_control(control::WindowFrame{frame.x, frame.y, frame.width, frame.height, frame.dragging});
     }

@@ -32,7 +32,7 @@ bool overtaken(Seat& seat, const proto::InputEvent& event, std::uint64_t counter
 
 void apply(Host& host, Seat& seat, const proto::InputEvent& event) {
     seat.held.note(event);
-    host.feed.feed_of(seat.video_out.pinned_screen).push_input(event);
+    host.feed.feed_of(seat.video_out.feed).push_input(event);
 }
 
 void on_input(Host& host, Seat& seat, ByteView payload, std::uint64_t counter) {

@@ -46,7 +46,11 @@ void run_power(Host& host, Seat& seat, PowerAction action) {
     }
     log_action(seat, texts.log);
     host.on_pool([action] { return platform::request_power(action); },
-                 [texts](Host& host, const Result<>& done) { tell_client(host, done ? texts.done : texts.failed); });
+                 [texts](Host& host, const Result<>& done) {
+                     tell_client(host,
+                                 done ? std::string(texts.done)
+                                      : fmt::format("Команда не выполнена: {} ({})", texts.failed, done.error().text));
+                 });
 }
 
 void refuse_safe_mode(Host& host, Seat& seat) {

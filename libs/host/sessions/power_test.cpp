@@ -1,7 +1,7 @@
 #include "host/sessions/power.h"
 
 #include "platform/processes.h"
-#include "platform/registry.h"
+#include "support/logind.h"
 #include "support/session.h"
 
 namespace qz::host {
@@ -20,27 +20,33 @@ struct PowerTest : test::TwoPcs<> {
 };
 
 TEST_F(PowerTest, ACommandOnlyReachesThePcThatItIsMeantFor) {
+    test::Logind logind;
+    logind.sign_in("9", 1000, "anna");
     pc.host.access_hash = "set";
     specialist.ask(specialist.admin, command::Lock{}, "another session");
     EXPECT_THAT(test::texts_to(*specialist.admin), ElementsAre("Нет сеанса"));
     specialist.ask(specialist.admin, command::Lock{});
     EXPECT_THAT(test::texts_to(*specialist.admin), ElementsAre("Блокировка запрошена"));
     EXPECT_TRUE(until_told(*pc.client, "Команда выполнена"));
-    EXPECT_EQ(*platform::read_registry("Power", "Last"), platform::RegistryValue("lock"));
+    EXPECT_EQ(logind.asked("LockSession"), 1);
+
+    logind.refuse("PowerOff", "b");
+    specialist.ask(specialist.admin, command::PowerOff{});
+    EXPECT_TRUE(until_told(*pc.client, "Команда не выполнена: выключение не запустилось (нет прав)"));
 }
 
 TEST_F(PowerTest, WithoutAnAccessPasswordNobodyCouldComeBack) {
+    test::Logind logind;
     for (const auto& command : std::initializer_list<proto::ControlMessage>{Reboot{}, PowerOff{}, SafeModeReboot{}}) {
         joined.viewer.path.send_control(command);
         EXPECT_TRUE(until_told(*pc.admin, "Нужен пароль доступа"));
     }
     settle(joined.viewer);
-    EXPECT_FALSE(platform::read_registry("Power", "Last"));
 
     pc.host.access_hash = "set";
     joined.viewer.path.send_control(SafeModeReboot{});
     EXPECT_TRUE(until_told(*pc.client, "Перезагрузка в безопасном режиме запрещена"));
-    EXPECT_FALSE(platform::read_registry("Power", "Last"));
+    EXPECT_EQ(logind.asked("Reboot") + logind.asked("PowerOff"), 0);
 }
 
 TEST(KillProcess, EndsAProcessByItsNumber) {

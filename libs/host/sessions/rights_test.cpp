@@ -1,6 +1,7 @@
 // What a peer may do on this PC, tried through a real session.
 #include <gmock/gmock.h>
 
+#include "channel/sentences.h"
 #include "host/engine/pushes.h"
 #include "host/sessions/access.h"
 #include "host/sessions/chat.h"
@@ -71,7 +72,7 @@ TEST_F(RightsTest, APeerDoesWhatItsRightsAllowAndNoMore) {
          keys},
         {"lock the keyboard", all & ~policy::control, control(InputLock{true}),
          told(*pc.client, "выключены специалистом")},
-        {"lock the screen", all & ~policy::control, control(LockScreen{}), told(*pc.client, "Команда выполнена")},
+        {"lock the screen", all & ~policy::control, control(LockScreen{}), told(*pc.client, "Команда не выполнена")},
         {"end a process", all & ~policy::processes, control(KillProcess{4}),
          told(*pc.client, "такой процесс не трогаем")},
         {"hear the PC", all | policy::no_sound, control(SoundWanted{true}),
@@ -151,7 +152,7 @@ TEST_F(RightsTest, ThePcThatIsWorkedOnCanDoNothingOnTheSpecialists) {
     EXPECT_TRUE(until([&] { return viewer.video_in.monitors.size() == 1 && viewer.video_in.monitors[0].width == 1; }));
     EXPECT_THAT(test::texts_to(*specialist.client), IsEmpty());
     EXPECT_EQ(specialist.host.counters.input_dropped, 1);
-    EXPECT_FALSE(viewer.video_out.pinned_screen);
+    EXPECT_FALSE(viewer.video_out.feed.screen);
 }
 
 TEST_F(RightsTest, ASessionThatOnlyHandsOverFilesStaysOne) {

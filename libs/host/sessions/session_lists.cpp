@@ -1,6 +1,7 @@
 #include "host/sessions/session_lists.h"
 
 #include "base/text.h"
+#include "channel/sentences.h"
 #include "host/sessions/access.h"
 #include "host/sessions/chat.h"
 #include "proto/pc_number.h"
@@ -11,8 +12,8 @@ namespace {
 
 constexpr std::size_t longest_name = 40;
 
-bool wants_sessions(const Program& program) { return program.role == Role::Admin && program.watch_sessions; }
-bool wants_requests(const Program& program) { return program.role == Role::Admin && program.consent; }
+bool wants_sessions(const Program& program) { return program.role == Role::Client || program.watch_sessions; }
+bool wants_requests(const Program& program) { return program.role == Role::Client || program.consent; }
 
 // Sends `list` to those that want it and have another one; programs that are gone leave.
 template <class List>
@@ -36,6 +37,7 @@ void sync_incoming_sessions(Host& host) {
         if (auto info = seat ? active_incoming_info(*seat) : std::nullopt) list.push_back(std::move(*info));
     sync(host.programs, wants_sessions, &Program::sent_sessions, list, [&](Program& program) {
         if (!program.send(event::IncomingSessions{list})) return false;
+        if (program.role == Role::Client) return true;  // it gets chats anyway
         for (const auto& seat : host.seats.incoming)
             if (seat && active_incoming_info(*seat) && !seat->chat.history.empty()) program.send(chat_history(*seat));
         return true;

@@ -1,11 +1,12 @@
-// The sessions and requests of this PC as the specialist's program lists them.
+// The sessions and requests of this PC as its programs list them.
 #pragma once
 #include "host/seats/host.h"
 #include "state/policies.h"
 
 namespace qz::host {
 
-// Send the lists to the programs that asked for them, where they changed. For every turn.
+// Send the lists to the person's programs, and to the specialist's that asked for them, where they changed. For every
+// turn.
 void sync_incoming_sessions(Host& host);
 void sync_incoming_requests(Host& host);
 

@@ -1,5 +1,6 @@
 #include "host/sessions/session_lists.h"
 
+#include "channel/sentences.h"
 #include "host/sessions/chat.h"
 #include "host/sessions/opened.h"
 #include "support/session.h"
@@ -23,7 +24,6 @@ struct ListsTest : test::TwoPcs<> {
     std::vector<ServiceEvent> sync() {
         sync_incoming_sessions(pc.host);
         sync_incoming_requests(pc.host);
-        EXPECT_THAT(test::sent_to(*pc.client), IsEmpty());
         return test::sent_to(*pc.admin);
     }
 };
@@ -48,6 +48,20 @@ TEST_F(ListsTest, GoToWhoAskedForThemWhenTheyChange) {
                 ElementsAre(event::IncomingSessionInfo{"s1", "Специалист", "123456789", false, 15, false}));
     EXPECT_THAT(std::get<event::ChatHistory>(events[1]).lines, SizeIs(1));
     EXPECT_THAT(std::get<event::WaitingRequests>(events[2]).rows, IsEmpty());
+}
+
+TEST_F(ListsTest, GoToThePersonInAnyCase) {
+    auto& seat = ask(0, "s1");
+    seat.chat.history.push_back({false, "привет"});
+    sync();
+    auto events = test::sent_to(*pc.client);
+    ASSERT_THAT(events, SizeIs(2));
+    EXPECT_THAT(std::get<event::WaitingRequests>(events[1]).rows, ElementsAre(proto::AddressRow{"s1", "?"}));
+    seat.access.closing = true;  // the specialist gives up
+    sync();
+    events = test::sent_to(*pc.client);
+    ASSERT_THAT(events, SizeIs(1));
+    EXPECT_THAT(std::get<event::WaitingRequests>(events[0]).rows, IsEmpty());
 }
 
 TEST_F(ListsTest, OtherQuestionsThatWait) {

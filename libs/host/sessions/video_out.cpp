@@ -9,7 +9,6 @@ namespace qz::host {
 
 namespace {
 
-constexpr auto longest_delay = 60s;
 constexpr auto patience = 500ms;  // with a viewer whose road is slower than the others'
 constexpr auto rough_for = 60s;   // after a loss that parity did not mend
 
@@ -33,18 +32,12 @@ bool is_key_frame(std::span<const ByteView> chunks) {
     return first && first->frame.key;
 }
 
-void note_delay(Seat& seat, Clock::duration delay) {
-    const auto waited =
-        std::chrono::duration_cast<std::chrono::milliseconds>(std::min<Clock::duration>(delay, longest_delay));
-    seat.quality.queue_ms = std::max(seat.quality.queue_ms, std::uint32_t(waited.count()));
-}
-
 // Takes in how the writer has got on since the last time. False: it still has enough to do.
 bool read_progress(Host& host, DesktopFeed& feed, Seat& seat) {
     auto* writer = seat.path.video_writer();
     if (!writer) return true;
     writer->set_wake([&host] { host.video_news.raise(); });
-    const bool paced = seat.quality.video_pace() != 0;
+    probe_road(seat);
     if (const auto done = writer->take_progress()) {
         perf::record("net.write", done->last_frame_age);
         perf::record("net.pending", done->oldest_pending_age);
@@ -52,12 +45,10 @@ bool read_progress(Host& host, DesktopFeed& feed, Seat& seat) {
         if (platform::variable("QZ_VIDIAG"))
             diag("VIDIAG-W pkt={} sock_ms={:.1f} write_ms={:.1f} pend_ms={:.1f} key={}", done->packets_since_take,
                  ms(done->write_time), ms(done->last_frame_age), ms(done->oldest_pending_age), done->last_key);
-        if (!done->last_key) note_delay(seat, paced ? done->write_time : done->last_frame_age);
         if (done->need_key) feed.request_key_frame();
         if (done->need_key || done->last_key) seat.video_out.needs_key = done->need_key;
     }
     const auto now = writer->figures();
-    if (!paced) note_delay(seat, now.oldest_pending_age);
     return now.failed || now.queued_frames == 0 || (now.queued_frames == 1 && !now.need_key);
 }
 
@@ -67,11 +58,7 @@ void send_picture(Host& host, DesktopFeed& feed, Seat& seat, ByteView blob, std:
     if (out.needs_key && !key) return feed.request_key_frame();
 
     auto* writer = seat.path.video_writer();
-    const auto pace = platform::variable("QZ_NOPACE") ? 0 : seat.quality.video_pace();
-    if (writer) {
-        writer->set_pace(pace);
-        writer->set_rough(out.last_loss && elapsed(*out.last_loss) < rough_for);
-    }
+    if (writer) writer->set_rough(out.last_loss && elapsed(*out.last_loss) < rough_for);
     const auto sent = seat.path.send_video(blob, key);
     out.needs_key = sent.need_key;
     if (!sent.taken) feed.request_key_frame();
@@ -82,17 +69,18 @@ void send_picture(Host& host, DesktopFeed& feed, Seat& seat, ByteView blob, std:
     if (sent.taken) {
         if (platform::variable("QZ_VIDIAG"))
             diag("VIDIAG key={} au={} pending_ms={} pace_kbps={}", key, blob.size(),
-                 writer ? std::int64_t(ms(writer->figures().oldest_pending_age)) : -1, pace / 1000);
+                 writer ? std::int64_t(ms(writer->figures().oldest_pending_age)) : -1,
+                 seat.quality.video_pace() / 1000);
     }
     if (!std::exchange(sent.taken ? out.sent_before : out.refused_before, true))
         diag("сеанс {}: кадр в путь: частей {}, максимум {} Б, ключевой: {}, пин: {}, в очереди: {}, записан: false",
-             seat.session, chunks.size(), largest, key, out.pinned_screen ? int(*out.pinned_screen) : -1, sent.taken);
+             seat.session, chunks.size(), largest, key, out.feed.screen ? int(*out.feed.screen) : -1, sent.taken);
 }
 
 void send_feed(Host& host, DesktopFeed& feed) {
     std::vector<Seat*> watching;
     for (auto& seat : host.seats.incoming)
-        if (seat && seat->watched() && &host.feed.feed_of(seat->video_out.pinned_screen) == &feed)
+        if (seat && seat->watched() && &host.feed.feed_of(seat->video_out.feed) == &feed)
             watching.push_back(seat.get());
 
     for (const auto& piece : feed.take_cursor())
@@ -121,6 +109,17 @@ void send_feed(Host& host, DesktopFeed& feed) {
 }
 
 }  // namespace
+
+void probe_road(Seat& seat) {
+    auto& quality = seat.quality;
+    auto* writer = seat.path.video_writer();
+    if (!writer) return;
+    quality.set_lossy(!seat.path.relayed());
+    for (const auto& [at, bytes, key] : writer->take_written()) quality.sent(at, bytes, key);
+    if (!seat.watched() || !seat.opened) return quality.rest();
+    if (const auto probe = quality.tick(Clock::now())) seat.path.send_control(proto::control::QualityProbe{*probe});
+    writer->set_pace(platform::variable("QZ_NOPACE") ? 0 : quality.video_pace());
+}
 
 void send_video(Host& host) {
     const auto start = Clock::now();

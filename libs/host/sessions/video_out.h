@@ -7,4 +7,7 @@ namespace qz::host {
 // Takes what the desktop feeds have ready. To be called when a feed or a peer's video writer wakes the host.
 void send_video(Host& host);
 
+// Keeps up with what the road to a peer carries, and lets its video go as fast. To be called often.
+void probe_road(Seat& seat);
+
 }  // namespace qz::host

@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include "base/text.h"
+#include "platform/linux/json_file.h"
 #include "platform/linux/proc.h"
 
 namespace qz::platform {
@@ -22,15 +23,20 @@ Path home() {
     return error ? home : real;
 }
 
-Path machine(const char* moved, const char* for_root, const char* for_user) {
+constexpr auto machine_records = "/var/lib/q-zandrel-records";
+
+// Everybody's programs work with the service that is installed for all.
+bool uses_the_machines() { return geteuid() == 0 || !read_json(Path(machine_records) / "services.json").empty(); }
+
+Path place(const char* name, const char* of_the_machine, bool machines) {
     if (auto root = variable("QZ_PLATFORM_ROOT"); root && !root->empty())
-        return std::filesystem::absolute(*root) / moved;
-    return !for_user || geteuid() == 0 ? Path(for_root) : home() / ".local/share/q-zandrel-machine" / for_user;
+        return std::filesystem::absolute(*root) / name;
+    return machines ? Path(of_the_machine) : home() / ".local/share/q-zandrel-machine" / name;
 }
 
-Path configured_or(const char* name, Path place) {
+Path configured_or(const char* name, Path usual) {
     const auto set = variable(name);
-    return set && set->starts_with('/') ? Path(*set) : place;
+    return set && set->starts_with('/') ? Path(*set) : usual;
 }
 
 }  // namespace
@@ -42,14 +48,14 @@ std::optional<std::string> variable(const char* name) {
     return value;
 }
 
-Path program_data() { return configured_or("PROGRAMDATA", machine("data", "/var/lib", "data")); }
+Path program_data() { return configured_or("PROGRAMDATA", place("data", "/var/lib", uses_the_machines())); }
 Path local_data() { return configured_or("LOCALAPPDATA", home() / ".local/share"); }
 Path config_folder() { return configured_or("XDG_CONFIG_HOME", home() / ".config"); }
-Path program_files() { return machine("programs", "/opt", "programs"); }
-Path public_folder() { return machine("public", "/srv/public", "public"); }
-Path run_folder() { return machine("run", "/run/q-zandrel", "run"); }
-Path shared_run_folder() { return machine("run", "/run/q-zandrel", nullptr); }
-Path records() { return machine("records", "/var/lib/q-zandrel-records", "records"); }
+Path program_files() { return place("programs", "/opt", uses_the_machines()); }
+Path public_folder() { return place("public", "/srv/public", uses_the_machines()); }
+Path run_folder() { return place("run", "/run/q-zandrel", geteuid() == 0); }
+Path shared_run_folder() { return place("run", "/run/q-zandrel", true); }
+Path records() { return place("records", machine_records, uses_the_machines()); }
 
 Path system_root() {
     const auto root = variable("QZ_PLATFORM_ROOT");

@@ -3,47 +3,42 @@
 #include <errno.h>
 
 #include "platform/errors.h"
-#include "platform/places.h"
-#include "platform/processes.h"
-#include "platform/registry.h"
-#include "platform/sessions.h"
+#include "platform/linux/system_bus.h"
 
 namespace qz::platform {
 namespace {
 
-constexpr auto answer_limit = 5s;
-
-// These programs only pass the request on, and tell by their exit code whether it was taken.
-Result<> run(Path program, std::vector<std::string> arguments) {
-    auto child =
-        start({.program = std::move(program), .arguments = std::move(arguments), .environment = own_environment()});
-    if (!child) return fail(child.error());
-    if (child->wait(answer_limit) && child->exit_code() != 0) return os_failure("power", EPERM);
-    return {};
-}
-
-Result<> sign_out() {
-    const auto console = console_session();
-    if (!console || !console->user) return os_failure("console", ESRCH);
-    return run("/usr/bin/loginctl", {"terminate-user", std::to_string(*console->user)});
+Result<> outcome(int answer) {
+    if (answer >= 0) return {};
+    switch (-answer) {
+        case EACCES:
+        case EPERM:
+            return fail("нет прав", denied);
+        case ENXIO:
+            return fail("за этим ПК никто не вошёл", missing);
+        case EHOSTUNREACH:
+            return fail("в системе нет диспетчера сеансов", missing);
+        default:
+            return os_failure({}, -answer);
+    }
 }
 
 }  // namespace
 
 Result<> request_power(PowerAction action) {
-    constexpr const char* names[] = {"lock", "sign-out", "restart", "power-off"};
-    if (variable("QZ_POWER") != "1") return write_registry("Power", "Last", names[int(action)]);
-    switch (action) {
-        case PowerAction::lock:
-            return run("/usr/bin/loginctl", {"lock-sessions"});
-        case PowerAction::sign_out:
-            return sign_out();
-        case PowerAction::restart:
-            return run("/usr/bin/systemctl", {"reboot"});
-        case PowerAction::power_off:
-            return run("/usr/bin/systemctl", {"poweroff"});
-    }
-    return os_failure("power", EINVAL);
+    const auto bus = logind::connect();
+    if (!bus) return outcome(-EHOSTUNREACH);
+    const auto order = [&](const char* method, const char* types, auto argument) {
+        return outcome(sd_bus_call_method(bus.get(), logind::name, logind::root, logind::manager, method, nullptr,
+                                          nullptr, types, argument));
+    };
+    constexpr int ask_nobody = 0;
+    if (action == PowerAction::restart) return order("Reboot", "b", ask_nobody);
+    if (action == PowerAction::power_off) return order("PowerOff", "b", ask_nobody);
+    const auto session = logind::session_at_the_screen(bus.get());
+    const bool lock = action == PowerAction::lock;
+    if (!session.of_person(bus.get())) return lock && !session.id.empty() ? Result<>() : outcome(-ENXIO);
+    return order(lock ? "LockSession" : "TerminateSession", "s", session.id.c_str());
 }
 
 }  // namespace qz::platform

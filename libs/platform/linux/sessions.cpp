@@ -106,6 +106,11 @@ Result<> set_sessions(std::span<const Session> sessions) {
     });
 }
 
+void forget_sessions() {
+    std::error_code ignored;
+    std::filesystem::remove(run_folder() / table, ignored);
+}
+
 Result<ByteArray<16>> boot_id() {
     std::ifstream file("/proc/sys/kernel/random/boot_id");
     std::string text;

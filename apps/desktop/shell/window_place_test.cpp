@@ -1,13 +1,7 @@
 #include <gtest/gtest.h>
 
-#include "desktop/shell/one_window.h"
-#include "desktop/shell/title_bar.h"
 #include "desktop/shell/window_place.h"
-#include "support/scratch.h"
-#include "support/stage.h"
-#include "ui/theme.h"
 
-using namespace qz::test;
 namespace qz::desktop {
 namespace {
 

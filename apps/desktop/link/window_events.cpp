@@ -1,0 +1,276 @@
+#include "desktop/link/window_events.h"
+
+#include <algorithm>
+#include <ranges>
+
+#include "base/product.h"
+#include "base/text.h"
+#include "base/version.h"
+#include "channel/sentences.h"
+#include "text/text.h"
+
+namespace qz::desktop {
+namespace {
+
+constexpr std::size_t longest_name = 40, most_events = 200, most_chat_lines = 400;
+
+Request read_request(const event::ConsentRequest& news) {
+    Request request{.id = news.session,
+                    .text = news.text,
+                    .number = specialist_number(news.text),
+                    .lan = news.session.starts_with("lan-"),
+                    .declined_at = Clock::now() + answered_within};
+    for (std::string_view rest = news.text; !rest.empty();) {
+        const auto line = next_line(rest);
+        if (request.name.empty() && line.starts_with(sentence::connects)) {
+            request.name = first_chars(trim(line.substr(sentence::connects.size())), longest_name);
+        } else if (line.starts_with(sentence::local_network)) {
+            const auto address = line.substr(sentence::local_network.size());
+            request.address = trim(address.substr(0, address.find(" · ")));
+            request.lan = true;
+        }
+    }
+    return request;
+}
+
+bool same_specialist(const Request& one, const Request& other) {
+    if (!one.number.empty() || !other.number.empty()) return one.number == other.number;
+    return !one.address.empty() && one.address == other.address;
+}
+
+Session known_by(const event::IncomingSessionInfo& info) {
+    return {.id = info.session,
+            .name = info.name,
+            .number = info.peer,
+            .rights = info.rights,
+            .connected = info.connected,
+            .lan = info.lan};
+}
+
+auto find(auto& list, const auto& id, auto member) {
+    const auto found = std::ranges::find(list, id, member);
+    return found == list.end() ? nullptr : &*found;
+}
+bool contains(const std::vector<std::string>& list, const std::string& text) {
+    return std::ranges::count(list, text) > 0;
+}
+
+}  // namespace
+
+void WindowEvents::note(std::string line) {
+    auto& events = state_.events;
+    if (line.empty() || (!events.empty() && events.back() == line)) return;
+    events.push_back(std::move(line));
+    if (events.size() > most_events) events.pop_front();
+}
+
+void WindowEvents::say(std::string text, bool problem) {
+    if (text.empty()) return;
+    state_.said = {state_.said.count + 1, text, problem};
+    note(std::move(text));
+}
+
+void WindowEvents::end_of_conversation() {
+    greeted_ = state_.linked = false;
+    if (state_.update) state_.update->may_retry = false;
+}
+
+// ---- The service and this PC
+
+// It comes again whenever the number or the password changes. The lists that follow the first one tell which requests
+// and sessions have outlived a break.
+void WindowEvents::operator()(const event::Ready& news) {
+    if (!std::exchange(greeted_, true)) {
+        state_.recorded = state_.input_off = false;
+        state_.files_on_their_way.clear();
+        state_.update.reset();
+        state_.auto_update.reset();
+        state_.auto_update_problem.reset();
+        state_.file_limit.reset();
+    }
+    state_.linked = true;
+    state_.link_text = "Служба Q-Zandrel работает";
+    state_.number = news.number;
+    state_.password_set = news.password_set;
+}
+
+void WindowEvents::operator()(const event::Denied&) {
+    state_.link_text = "Служба не приняла это окно — закройте и запустите программу снова";
+}
+
+void WindowEvents::operator()(const event::Notice& news) {
+    std::vector<std::string_view> lines;
+    for (std::string_view rest = news.text; !rest.empty();) lines.push_back(next_line(rest));
+    // What the notice is about stands below the product's name and this PC's number.
+    const auto number =
+        std::ranges::find_if(lines, [](std::string_view line) { return line.starts_with(sentence::number); });
+    if (number != lines.end())
+        lines.erase(lines.begin(), number + 1);
+    else if (!lines.empty() && lines.front().starts_with("Q-Zandrel"))
+        lines.erase(lines.begin());
+    std::string text;
+    for (auto line : lines) {
+        line = trim(line);
+        if (line.starts_with(sentence::password_set)) state_.password_set = true;
+        if (line == sentence::road_direct || line == sentence::road_relayed) state_.path = line;
+        if (!line.empty()) text += (text.empty() ? "" : " · ") + std::string(line);
+    }
+    const bool problem = sentence::refuses(text);
+    say(std::move(text), problem);
+}
+
+void WindowEvents::operator()(const event::Problem& news) {
+    const auto text = trim(news.text);
+    if (text == sentence::recorded) state_.recorded = true;
+    if (text == sentence::not_recorded) state_.recorded = false;
+    if (text == sentence::input_off) state_.input_off = true;
+    if (text == sentence::input_on) state_.input_off = false;
+    if (text == sentence::idle) state_.idle_since = Clock::now();
+    say(std::string(text), sentence::refuses(text));
+}
+
+void WindowEvents::operator()(const event::LinkState& news) {
+    state_.lan_addresses = news.addresses;
+    state_.listening_port = news.port;
+    state_.listening = news.listening;
+    state_.server_online = news.server_up;
+}
+
+void WindowEvents::operator()(const event::UpdateNotice& news) {
+    if (news.component != std::uint8_t(Role::Client)) return;
+    UpdateOffer offer{
+        .version = news.offered, .note = news.note, .size = news.size, .state = news.state, .progress = news.progress};
+    if (offer.state == 1 && offer.version && !is_newer(*offer.version, product::client.version)) {
+        offer.state = 0;
+        offer.version.reset();
+    }
+    state_.update = std::move(offer);
+}
+
+void WindowEvents::operator()(const event::FileLimit& news) {
+    state_.file_limit = news.limit;
+    if (news.error) say(*news.error, true);
+}
+
+// ---- People
+
+void WindowEvents::operator()(const event::ConsentRequest& news) {
+    auto request = read_request(news);
+    auto& requests = state_.requests;
+    std::erase_if(requests,
+                  [&](const Request& other) { return other.id != request.id && same_specialist(other, request); });
+    if (!find(requests, request.id, &Request::id)) requests.push_back(std::move(request));
+}
+
+void WindowEvents::operator()(const event::WaitingRequests& news) {
+    std::erase_if(state_.requests, [&](const Request& request) {
+        return !find(news.rows, request.id, &proto::AddressRow::public_id);
+    });
+    forget_old_codes();
+}
+
+void WindowEvents::operator()(const event::LiveSessions& news) {
+    const auto runs = [&](const std::string& id) { return contains(news.sessions, id); };
+    std::vector<Session> sessions;
+    for (const auto& id : news.sessions) {
+        if (const auto* info = find(details_, id, &event::IncomingSessionInfo::session))
+            sessions.push_back(known_by(*info));
+        else if (const auto* known = find(state_.sessions, id, &Session::id))
+            sessions.push_back(*known);
+        else if (const auto* asked = find(state_.requests, id, &Request::id))
+            sessions.push_back({.id = id, .name = asked->name, .number = asked->number, .lan = asked->lan});
+        else
+            sessions.push_back({.id = id});
+    }
+    if (sessions.empty()) {
+        state_.path.reset();
+        state_.idle_since.reset();
+        state_.recorded = state_.input_off = false;
+        if (!state_.sessions.empty()) state_.session_ended = true;
+    } else {
+        state_.session_ended = false;
+    }
+    state_.sessions = std::move(sessions);
+    std::erase_if(state_.requests, [&](const Request& request) { return runs(request.id); });
+    std::erase_if(state_.chat, [&](const ChatLine& line) { return !runs(line.session); });
+    if (state_.chat.empty()) state_.unread = 0;
+    if (state_.terminal && !runs(state_.terminal->session)) state_.terminal.reset();
+    forget_old_codes();
+}
+
+void WindowEvents::operator()(const event::IncomingSessions& news) {
+    details_ = news.sessions;
+    for (Session& session : state_.sessions)
+        if (const auto* info = find(details_, session.id, &event::IncomingSessionInfo::session))
+            session = known_by(*info);
+}
+
+void WindowEvents::operator()(const event::SpecialistName& news) {
+    if (news.name.empty()) return;
+    if (auto* session = find(state_.sessions, news.session, &Session::id)) session->name = news.name;
+    if (auto* request = find(state_.requests, news.session, &Request::id)) request->name = news.name;
+}
+
+void WindowEvents::operator()(const event::CheckCode& news) {
+    if (!news.label.empty()) state_.check_codes[news.label] = news.code;
+}
+
+void WindowEvents::forget_old_codes() {
+    std::erase_if(state_.check_codes, [&](const auto& code) {
+        return !find(state_.sessions, code.first, &Session::number) &&
+               !find(state_.requests, code.first, &Request::number);
+    });
+}
+
+void WindowEvents::operator()(const event::TerminalAsk& news) {
+    state_.terminal = {news.session, news.request};
+    note("Запрос фонового управления терминалом: требуется отдельное разрешение");
+}
+
+void WindowEvents::operator()(const event::Chat& news) {
+    ChatLine line{.session = news.session, .own = news.own, .text = news.text, .at = wall_now()};
+    if (!news.own) {
+        const auto* session = find(state_.sessions, news.session, &Session::id);
+        line.sender = !news.name.empty() ? news.name : session ? session->name : "";
+        if (line.sender.empty()) line.sender = "Специалист";
+        ++state_.unread;
+    }
+    state_.chat.push_back(std::move(line));
+    if (state_.chat.size() > most_chat_lines) state_.chat.pop_front();
+}
+
+// After a break it tells again what the window mostly knows.
+void WindowEvents::operator()(const event::ChatHistory& news) {
+    std::vector<ChatLine> known;
+    std::erase_if(state_.chat, [&](ChatLine& line) {
+        return line.session == news.session && (known.push_back(std::move(line)), true);
+    });
+    auto next = known.begin();
+    for (const auto& [own, text] : news.lines) {
+        const auto same =
+            std::find_if(next, known.end(), [&](const ChatLine& line) { return line.own == own && line.text == text; });
+        ChatLine line{.session = news.session, .sender = own ? "" : news.peer, .own = own, .text = text};
+        if (same != known.end()) {
+            line.at = same->at;
+            next = same + 1;
+        }
+        state_.chat.push_back(std::move(line));
+    }
+    while (state_.chat.size() > most_chat_lines) state_.chat.pop_front();
+}
+
+void WindowEvents::operator()(const event::FileProgress& news) {
+    auto& files = state_.files_on_their_way;
+    const bool is_new = !contains(files, news.name);
+    if (news.finished) {
+        std::erase(files, news.name);
+        note(text::format(
+            news.ok ? "{} получен" : "{}: передача не удалась — попросите специалиста отправить файл ещё раз",
+            news.name));
+    } else if (is_new) {
+        files.push_back(news.name);
+        note(text::format("Получаю файл {}…", news.name));
+    }
+}
+
+}  // namespace qz::desktop

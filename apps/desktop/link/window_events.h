@@ -1,0 +1,70 @@
+// What each event of the service changes in the window's state.
+#pragma once
+#include "channel/events.h"
+#include "desktop/link/window_state.h"
+
+namespace qz::desktop {
+
+inline constexpr auto answered_within = 60s;  // else a request is declined
+
+class WindowEvents {
+public:
+    explicit WindowEvents(WindowState& state) : state_(state) {}
+
+    void note(std::string line);  // into the journal
+    void end_of_conversation();
+
+    void operator()(const event::Ready& news);
+    void operator()(const event::Denied&);
+    void operator()(const event::Notice& news);
+    void operator()(const event::Problem& news);
+    void operator()(const event::LinkState& news);
+    void operator()(const event::UpdateNotice& news);
+
+    void operator()(const event::ConsentRequest& news);
+    void operator()(const event::WaitingRequests& news);
+    void operator()(const event::LiveSessions& news);
+    void operator()(const event::IncomingSessions& news);
+    void operator()(const event::SpecialistName& news);
+    void operator()(const event::CheckCode& news);
+    void operator()(const event::TerminalAsk& news);
+    void operator()(const event::Chat& news);
+    void operator()(const event::ChatHistory& news);
+    void operator()(const event::FileProgress& news);
+
+    // Echoes of the settings
+    void operator()(const event::AccessMode& news) { state_.access_mode = news.mode; }
+    void operator()(const event::PasswordRights& news) { state_.password_rights = news.mask; }
+    void operator()(const event::AllowedDevices& news) { state_.allowed_devices = news.entries; }
+    void operator()(const event::IdleLimit& news) { state_.idle_minutes = news.minutes; }
+    void operator()(const event::LockOnEnd& news) { state_.lock_on_end = news.on; }
+    void operator()(const event::FilesReceive& news) { state_.files_receive = news.on; }
+    void operator()(const event::FilePolicy& news) {
+        state_.file_direction = news.direction;
+        state_.clipboard = news.clipboard;
+    }
+    void operator()(const event::FileLimit& news);
+    void operator()(const event::TunnelPolicy& news) { state_.tunnel_policy = news.policy; }
+    void operator()(const event::SoundCapture& news) { state_.sound_device = news.device; }
+    void operator()(const event::AutoUpdate& news) {
+        state_.auto_update = news.on;
+        state_.auto_update_problem = news.error;
+    }
+    void operator()(const event::LanOnly& news) { state_.lan_only = news.on; }
+    void operator()(const event::LanDiscovery& news) { state_.lan_discovery = news.on; }
+    void operator()(const event::LanDirect& news) { state_.lan_direct = news.on; }
+    void operator()(const event::LanPort& news) { state_.lan_port = news.port; }
+    void operator()(const event::LanAllow& news) { state_.lan_allow = news.subnets; }
+
+    void operator()(const auto&) {}  // meant for the specialist's program
+
+private:
+    void say(std::string text, bool problem);
+    void forget_old_codes();
+
+    WindowState& state_;
+    bool greeted_ = false;                             // in this conversation
+    std::vector<event::IncomingSessionInfo> details_;  // of sessions, also of some that don't run yet
+};
+
+}  // namespace qz::desktop

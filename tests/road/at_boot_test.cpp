@@ -1,0 +1,80 @@
+// A service that was started with the PC, before anybody came: it works for whoever sits there.
+#include <gmock/gmock.h>
+
+#include "support/installed.h"
+
+using namespace qz;
+
+namespace {
+
+// What somebody has on his display: a program of one colour.
+struct Desktop {
+    Desktop(const test::Installed& pc, const char* session, std::uint32_t user, std::uint32_t colour)
+        : program(colour),
+          logon(pc.start({std::string("XDG_SESSION_ID=") + session, "DISPLAY=" + display.name()}, "sleep 1000", user)) {
+    }
+    test::Display display{800, 600};
+    test::Program program;
+    platform::Child logon;
+};
+
+// What a command of the specialist prints that this person allows.
+std::string printed_by_command(const test::Installed& pc, std::uint32_t person, test::Window& admin,
+                               const std::string& session, const std::string& command) {
+    namespace terminal = proto::terminal;
+    const terminal::Id id{1, 2, 3};
+    const auto answer = [&]<class Message>(const Message&, Clock::duration limit) {
+        return admin.wait<event::TerminalOutput>(
+            [](const auto& output) { return std::holds_alternative<Message>(output.message); }, limit);
+    };
+    admin.send(command::Terminal{session, terminal::Open{terminal::version, id}});
+    // Until the request has arrived there is nothing to allow.
+    const auto consent = fmt::format("TerminalConsent {} {} true\n", session, to_hex(id));
+    if (!test::soon([&] { return pc.run_window(person, consent) && answer(terminal::Consent{}, 1s); }))
+        return "no terminal";
+    admin.send(command::Terminal{session, terminal::Run{id, 1, 0, command, 30'000, 1 << 10}});
+    const auto output = answer(terminal::Output{}, 20s);
+    return output ? std::string(as_text(std::get<terminal::Output>(output->message).data)) : "nothing";
+}
+
+TEST(AtBoot, TheSpecialistFollowsWhoeverIsAtTheScreen) {
+    if (!test::Installed::possible()) GTEST_SKIP() << "needs root";
+    test::Logind logind;
+    const test::Installed pc;
+    const test::Service specialist;
+    const auto admin = specialist.window(Role::Admin);
+
+    constexpr std::uint32_t red = 0xd03020, green = 0x20c040, blue = 0x3040d0, white = 0xf0f0f0;
+    logind.sign_in("2", pc.anna, "anna");
+    Desktop annas(pc, "2", pc.anna, red);
+    ASSERT_TRUE(pc.run_window(pc.anna, "SetAccessPassword \"open sesame\"\nwait Notice\n"));
+
+    admin->send(command::Connect{fmt::format("127.0.0.1:{}", pc.lan_port)});
+    const auto open = admin->wait<event::SeatStatus>([](const auto& status) { return status.needs_password; });
+    ASSERT_TRUE(open);
+    admin->send(command::Access{open->session, SecretText("open sesame")});
+    EXPECT_TRUE(test::sees(*admin, red));
+    EXPECT_EQ(printed_by_command(pc, pc.anna, *admin, open->session, "id -un"), "anna\n");
+
+    logind.lock("2", true);
+    annas.program.fill(0, 0, 800, 600, blue, annas.program.window);
+    EXPECT_TRUE(test::sees(*admin, blue));
+
+    logind.sign_in("3", pc.boris, "boris");
+    std::optional<Desktop> boriss(std::in_place, pc, "3", pc.boris, green);
+    EXPECT_TRUE(test::sees(*admin, green));
+    admin->send(command::Input{proto::input::Key{'A', true}});
+    admin->send(command::Input{proto::input::Key{'A', false}});
+    EXPECT_TRUE(test::soon([&] { return !boriss->program.seen().empty(); }));
+    EXPECT_THAT(annas.program.seen(), testing::IsEmpty());
+
+    logind.sign_out("3");
+    boriss.reset();
+    logind.show_sign_in_screen("c4", pc.greeter);
+    const Desktop sign_in_screen(pc, "c4", pc.greeter, white);
+    EXPECT_TRUE(test::sees(*admin, white));
+    logind.bring_to_screen("2");
+    EXPECT_TRUE(test::sees(*admin, blue));
+}
+
+}  // namespace
