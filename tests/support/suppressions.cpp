@@ -1,7 +1,7 @@
 // What the sanitizers find in libraries of the system, where we can't mend it.
 extern "C" const char* __lsan_default_suppressions() {
-    // Keeps its configuration until the process ends.
-    return "leak:libfontconfig\n";
+    // They keep what they have read until the process ends.
+    return "leak:libfontconfig\nleak:libdbus-1\n";
 }
 extern "C" const char* __tsan_default_suppressions() {
     // libX11 unlocks twice when it closes a connection whose display has gone. OpenH264's last worker tells that it is
