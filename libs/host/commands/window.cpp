@@ -27,7 +27,7 @@ void show_chat(Program& program, const Seat& seat) {
 }
 
 void show_code(Program& program, const Seat& seat, std::string label) {
-    if (const auto& code = seat.path.verify_code())
+    if (const auto code = seat.check_code())
         program.send(event::CheckCode{code->digits, code->verified, std::move(label)});
 }
 
@@ -51,9 +51,10 @@ void show_specialist(const Host& host, Program& program) {
         if (account.profile) program.send(*account.profile);
     }
     // The one that he looks at comes last and stays on the screen.
-    const Seat* current = host.seats.outgoing.first();
+    const Seat* current = host.seats.outgoing.first(program.user);
     event::LiveSessions live;
     for (const auto& seat : host.seats.outgoing) {
+        if (!program.may_see(seat->user)) continue;
         if (seat.get() != current) show_outgoing(host, program, *seat, goes_on);
         live.sessions.push_back(seat->session);
     }
@@ -72,6 +73,7 @@ void show_incoming(const Host& host, Program& program) {
             program.send(event::ConsentRequest{seat->session, text});
             show_code(program, *seat, specialist_number(text));
         }
+        if (seat->lan) show_code(program, *seat, seat->peer_name);
         show_chat(program, *seat);
     }
     if (host.seats.any_incoming(&Seat::recorded)) program.send(event::Problem{std::string(sentence::recorded)});

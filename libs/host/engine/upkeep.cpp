@@ -122,7 +122,7 @@ private:
             seat.path.send_control(proto::control::KeyFrameRequest{});
         } else if (reported_.insert(seat.session).second) {
             diag("сеанс {}: картинка не пришла после {} запросов кадра ({})", seat.session, most_requests, road);
-            tell_about(host_, seat.session,
+            tell_about(host_, seat.about(),
                        fmt::format("Картинка не приходит ({}). Проверьте, что сеть пропускает "
                                    "UDP/QUIC к серверу, и повторите подключение",
                                    road));
@@ -213,7 +213,7 @@ private:
             const auto& code = seat.path.verify_code();
             if (seat.lan || !code || std::exchange(seat.code_announced, true)) return;
             if (seat.viewer())
-                fanout_admin_scoped(host_.programs, seat.session,
+                fanout_admin_scoped(host_.programs, seat.about(),
                                     event::CheckCode{code->digits, code->verified, std::string(seat.label())});
             else
                 fanout(host_.programs,
@@ -240,8 +240,8 @@ private:
         host_.seats.outgoing.drop_if([&](Seat& seat) {
             if (!seat.access.closing) return false;
             say_goodbye(host_, seat);
-            fanout_admin(host_.programs, event::SessionClosed{seat.session});
-            notify_about(host_, seat.session, "Сеанс закрыт: ПК завершил сеанс или связь потеряна");
+            fanout_admin(host_.programs, seat.about(), event::SessionClosed{seat.session});
+            notify_about(host_, seat.about(), "Сеанс закрыт: ПК завершил сеанс или связь потеряна");
             return true;
         });
     }

@@ -64,4 +64,9 @@ std::string_view Seat::label() const {
 
 std::string Seat::short_key() const { return std::string(first_chars(session, 8)) + "…"; }
 
+std::optional<link::PathFollower::CheckCode> Seat::check_code() const {
+    if (!lan) return path.verify_code();
+    return link::PathFollower::CheckCode{lan::code_text(lan->code), lan->code_confirmed};
+}
+
 }  // namespace qz::host
