@@ -100,7 +100,7 @@ TEST_F(Dialling, HearsWhyItWasRefused) {
     house.has_place = false;
     EXPECT_EQ(refusal(), "на ПК уже три сеанса");
     auto guard = door.book.peer(viewer_key.public_key());
-    for (int i = 0; i < 5; ++i) lan_attempt_result(*guard, false, true);
+    for (int i = 0; i < 5; ++i) note_attempt(*guard, false, true);
     EXPECT_EQ(refusal(), "Вход ограничен из-за неверных или слишком частых попыток пароля");
     house.has_password = false;
     EXPECT_EQ(refusal(), "на том ПК не задан пароль доступа");

@@ -16,7 +16,6 @@ constexpr std::size_t most_pending = 64, most_of_one_address = 2;
 constexpr auto reveal_limit = 10s;  // a dialling PC gives up after 5 s
 constexpr std::size_t most_opened = 1000;
 
-constexpr auto locked_out = "Вход ограничен из-за неверных или слишком частых попыток пароля";
 constexpr auto no_place = "на ПК уже три сеанса";
 constexpr auto not_started = "сеанс не начался";
 
@@ -29,9 +28,8 @@ std::unexpected<Error> ignore() { return fail("", LanDoor::ignored); }
 
 }  // namespace
 
-Result<std::shared_ptr<LanAccessGuard>> LanDoor::admit(const Endpoint& from, const std::string& session_id,
-                                                       const PublicKey& device_key, std::string_view name,
-                                                       House house) {
+Result<std::shared_ptr<PasswordGuard>> LanDoor::admit(const Endpoint& from, const std::string& session_id,
+                                                      const PublicKey& device_key, std::string_view name, House house) {
     if (std::ranges::count(opened_, session_id)) return ignore();
     if (!acl_allows(load_acl(state_dir_), device_fingerprint(device_key)))
         return fail("устройство не в списке разрешённых");
@@ -41,7 +39,7 @@ Result<std::shared_ptr<LanAccessGuard>> LanDoor::admit(const Endpoint& from, con
         return fail("на том ПК не задан пароль доступа", no_password);
     }
     auto guard = book.peer(device_key, is_known_device(state_dir_, device_key));
-    if (!lan_guard_allowed(*guard)) return fail(locked_out);
+    if (!may_try(*guard)) return fail(std::string(locked_out));
     return guard;
 }
 

@@ -98,6 +98,7 @@ TEST_F(ServerSession, SomeMayNotEvenAsk) {
         {"access_mode", "2", false, "вход без пароля выключен"},
         {"allowed.txt", "123456789", true, "этот номер не в списке разрешённых"},
         {"lan-only", "on", true, "разрешён только вход из локальной сети"},
+        {"lan-only", "on", false, "разрешён только вход из локальной сети"},
     };
     for (const auto& test : cases) {
         secure_state::write(pc.folder / test.file, test.content).value();
@@ -184,7 +185,7 @@ TEST_F(ServerSession, TheSpecialistGetsInAgainUnasked) {
     ASSERT_TRUE(until([&] { return !keys.empty(); }));
     specialist.ask(specialist.admin, command::ConnectWithMode{pc.host.number, 0});
     EXPECT_TRUE(until([&] { return host(1) && host(1)->access.admitted; }));
-    EXPECT_TRUE(host(1)->access.by_person) << "he gets no further than in the first session";
+    EXPECT_EQ(host(1)->access.rights, host(0)->access.rights) << "he gets no further than in the first session";
 
     pc.ask(pc.client, command::Hangup{host(0)->session});
     pc.ask(pc.client, command::Hangup{host(1)->session});
@@ -321,6 +322,31 @@ TEST_F(ServerSession, BothAreToldWhenItCantComeBack) {
     for (auto* program : {&*specialist.admin, &*pc.client})
         EXPECT_TRUE(
             comes([&] { return Value(test::texts_to(*program), Contains("Сеанс закрыт: связь потеряна")); }, 60s));
+}
+
+TEST_F(ServerSession, TakesNoMoreNewsThanItCanHandle) {
+    bool busy = true;
+    pc.host.control([&](host::Host&) -> Task<> {
+        while (busy) co_await pause_for(10ms);
+    });
+    for (int i = 0; i < 100; ++i) device(pc).tell(proto::wire::NodePoke{});
+    test::live(loop, 2s);
+    EXPECT_EQ(pc.host.net.pushes_waiting, 16u);
+    busy = false;
+    EXPECT_TRUE(comes([&] { return !pc.host.net.pushes_waiting && !pc.host.server.push_backlog(); }, 10s));
+}
+
+TEST_F(ServerSession, ANumberThatGuessesThePasswordIsShutOut) {
+    set_password("верный пароль");
+    call();
+    for (int i = 0; i < 5; ++i, test::live(loop, 3s)) {
+        specialist.ask(specialist.admin, command::Access{viewer()->session, SecretText("неверный")});
+        EXPECT_TRUE(until_told(*specialist.admin, "Неверный пароль доступа"));
+    }
+    EXPECT_TRUE(comes([&] { return !viewer() && !host(); }, 5s));
+    specialist.ask(specialist.admin, command::Connect{pc.host.number});
+    EXPECT_TRUE(until_told(*pc.client, "Вход ограничен"));
+    EXPECT_TRUE(until([&] { return !viewer() && !host(); }));
 }
 
 TEST_F(ServerSession, ADirectRoadThatDiesIsReplaced) {

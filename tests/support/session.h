@@ -75,12 +75,13 @@ inline LanSession connect(Workplace& viewer, Workplace& host, bool password = fa
         auto seat = std::make_unique<host::Seat>(
             pc.host, session, link::PathFollower::lan(std::move(socket), peer, session, key, is_initiator));
         seat->access.password_required = password;
-        seat->lan = {.peer = peer, .code_confirmed = true, .guard = std::make_shared<LanAccessGuard>()};
+        seat->lan = {.peer = peer, .code_confirmed = true, .guard = std::make_shared<PasswordGuard>()};
         return seat;
     };
     auto here = open(viewer, std::move(near), far_end, true), there = open(host, std::move(far), near_end, false);
     const LanSession joined{*here, *there};
     here->outgoing_to = "127.0.0.1";
+    here->user = viewer.admin->user;
     there->access.awaiting_password = password;
     viewer.host.seats.outgoing.push(std::move(here));
     *host.host.seats.place_for(session) = std::move(there);

@@ -26,7 +26,6 @@ void answer(Host& host, const std::string& request, bool allow, std::uint32_t ri
     if (auto* seat = asking(host, request)) {
         seat->access.awaiting_consent = false;
         tell_consent(host, request, allow);
-        seat->access.by_person = allow;
         if (allow)
             admit(host, *seat, rights);
         else

@@ -16,13 +16,30 @@ constexpr bool only_keeps = requires {
     proto::IndexIn<T, Keeping>::value;
 };
 
+// The session that a command names, if any.
+template <class T>
+std::string_view named_in(const T& wish) {
+    if constexpr (requires { wish.session; })
+        return wish.session;
+    else if constexpr (requires { wish.scope; })
+        return wish.scope;
+    else
+        return {};
+}
+
 }  // namespace
 
 void obey(Host& host, HostCmd cmd) {
+    const auto is_strangers = [&](std::string_view session) {
+        const auto* seat = host.seats.outgoing.by_id(session);
+        return seat && !cmd.program->may_see(seat->user);
+    };
+    if (cmd.scope && is_strangers(*cmd.scope)) return;
     if (cmd.scope) host.seats.outgoing.focus(*cmd.scope);
     const auto command = cmd.command;
     std::visit(
         [&]<class T>(T& wish) {
+            if (is_strangers(named_in(wish))) return;
             // The channel itself sees to all others.
             if constexpr (requires { run(host, cmd, wish); }) {
                 if constexpr (std::is_void_v<decltype(run(host, cmd, wish))>) {

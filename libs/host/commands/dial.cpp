@@ -4,6 +4,7 @@
 #include "host/sessions/lan_mode.h"
 #include "host/sessions/notices.h"
 #include "lan/target.h"
+#include "proto/pc_number.h"
 
 namespace qz::host {
 
@@ -11,9 +12,10 @@ namespace {
 
 Task<> dial_number(Host& host, std::string target, std::optional<std::uint8_t> screen,
                    std::shared_ptr<LocalAttempt> attempt) {
-    if (attempt && attempt->cancelled) co_return;
+    if (attempt->cancelled) co_return;
     const auto& seats = host.seats.outgoing;
-    const auto known = std::ranges::find_if(seats, [&](const auto& seat) { return seat->outgoing_to == target; });
+    const auto known = std::ranges::find_if(
+        seats, [&](const auto& seat) { return seat->outgoing_to == target && seat->user == attempt->user; });
     if (!screen && known != seats.end()) {
         const Seat& seat = **known;
         if (!seat.opened || seat.reachable()) co_return notify_admin(host, "Запрос к этому ПК уже ждёт ответа");
@@ -27,15 +29,18 @@ Task<> dial_number(Host& host, std::string target, std::optional<std::uint8_t> s
 void dial(Host& host, std::string target, std::optional<std::uint8_t> screen, std::shared_ptr<LocalAttempt> attempt) {
     host.attempt = attempt;
     if (lan::is_lan_target(target)) return connect_lan(host, std::move(target), screen, attempt);
+    if (auto number = proto::digits9(target)) target = std::move(*number);
     host.lan.cancel_dials();
     host.control([=](Host& host) { return dial_number(host, target, screen, attempt); });
 }
 
 }  // namespace
 
-void run(Host& host, const HostCmd&, command::Connect& wish) { dial(host, std::move(wish.target), {}, {}); }
-void run(Host& host, const HostCmd&, command::ConnectWithMode& wish) {
-    dial(host, std::move(wish.target), wish.mode, {});
+void run(Host& host, const HostCmd& from, command::Connect& wish) {
+    dial(host, std::move(wish.target), {}, from.new_attempt());
+}
+void run(Host& host, const HostCmd& from, command::ConnectWithMode& wish) {
+    dial(host, std::move(wish.target), wish.mode, from.new_attempt());
 }
 void run(Host& host, const HostCmd& from, command::ConnectAttempt& wish) {
     dial(host, std::move(wish.target), {}, from.attempt);

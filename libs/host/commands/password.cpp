@@ -46,6 +46,7 @@ Task<bool> forget(Host& host, std::string file) {
 Task<> use_password(Host& host, std::optional<std::string> hash) {
     host.access_hash = std::move(hash);
     host.lan.door.book.reset();
+    host.net.guards.reset();
     host.feed.show_logon_screen(host.access_hash.has_value());
     const auto epoch = co_await host.pool.run([folder = host.cfg.state_dir] {
         bump_password_epoch(folder);

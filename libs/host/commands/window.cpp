@@ -33,8 +33,10 @@ void show_outgoing(const Host& host, Program& program, const Seat& seat, std::st
     const auto text = fmt::format("{}\n{}", seat.label(), state);
     program.send(event::SeatStatus{seat.session, false, owes_password(seat), card(host, admin_title, text)});
     if (!seat.video_in.monitors.empty()) program.send(event::Monitors{seat.video_in.monitors});
-    if (const auto& code = seat.path.verify_code())
-        program.send(event::CheckCode{code->digits, code->verified, std::string(seat.label())});
+    if (auto code = check_code(seat)) {
+        code->label = seat.label();
+        program.send(std::move(*code));
+    }
     show_chat(program, seat);
 }
 
@@ -47,9 +49,10 @@ void show_specialist(const Host& host, Program& program) {
         if (account.profile) program.send(*account.profile);
     }
     // The one that he looks at comes last and stays on the screen.
-    const Seat* current = host.seats.outgoing.first();
+    const Seat* current = host.seats.outgoing.first(program.user);
     event::LiveSessions live;
     for (const auto& seat : host.seats.outgoing) {
+        if (!program.may_see(seat->user)) continue;
         if (seat.get() != current) show_outgoing(host, program, *seat, goes_on);
         live.sessions.push_back(seat->session);
     }

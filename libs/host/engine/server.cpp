@@ -27,7 +27,9 @@ constexpr auto rise_limit = 40ms;                      // of the round trips: an
 constexpr unsigned retry_every = 20, retry_first = 5;  // ticks of 500 ms without a link
 constexpr auto directory_age = 24h;
 constexpr auto directory_limit = 5s;
-constexpr auto report_again = 1s;  // a lost path that the server did not hear of
+constexpr unsigned most_pushes = 16;  // that wait here
+constexpr auto look_again = 50ms;     // whether some have been handled
+constexpr auto report_again = 1s;     // a lost path that the server did not hear of
 
 void lose_link(Host& host, std::string_view reason) {
     diag("связь с сервером потеряна: {}", reason);
@@ -42,8 +44,11 @@ void lose_link(Host& host, std::string_view reason) {
     if (!host.net.searching) connect_server(host);
 }
 
+// The server keeps what is too much for now.
 Task<> take_pushes(Host& host, unsigned link) {
     for (;;) {
+        while (host.net.pushes_waiting >= most_pushes && host.net.link == link) co_await pause_for(look_again);
+        if (host.net.link != link) co_return;
         auto push = co_await host.server.next_push();
         if (host.net.link != link) co_return;
         if (!push) co_return lose_link(host, push.error().text);
@@ -173,20 +178,20 @@ Task<> adopt(Host& host, ServerConn conn) {
 void give_up_sessions(Host& host) {
     auto& seats = host.seats;
     host.book.mark_lost(seats.outgoing);
-    std::vector<std::string> closed;
+    std::vector<std::pair<std::string, std::optional<std::uint32_t>>> closed;  // and whose they were
     for (const auto& seat : seats.outgoing)
-        if (!seat->lan && !seat->reachable()) closed.push_back(seat->session);
-    for (const auto& session : closed) {
+        if (!seat->lan && !seat->reachable()) closed.emplace_back(seat->session, seat->user);
+    for (const auto& [session, user] : closed) {
         seats.outgoing.drop(session);
-        fanout_admin(host.programs, event::SessionClosed{session});
+        fanout_admin(host.programs, {session, user}, event::SessionClosed{session});
     }
     if (!closed.empty()) host.book.plan_resumes();
     const auto& resumes = host.book.resumes;
     if (!closed.empty() && !resumes.empty())
         tell_admin(host, "Связь прервалась. Восстановление сеанса через несколько секунд");
-    for (const auto& session : closed)
+    for (const auto& [session, user] : closed)
         if (std::ranges::find(resumes, session, &Resume::session) == resumes.end())
-            notify_about(host, session, "Сеанс закрыт: связь потеряна");
+            notify_about(host, {session, user}, "Сеанс закрыт: связь потеряна");
     bool served = false;
     for (auto& seat : seats.incoming)
         if (seat && !seat->lan && !seat->reachable()) served = true, seat.reset();
@@ -265,7 +270,7 @@ void report_lost_paths(Host& host) {
                 seat.access.closing = true;
                 return;
             }
-            if (seat.viewer()) tell_about(host, seat.session, "Связь с тем ПК прервалась. Ищем новый путь");
+            if (seat.viewer()) tell_about(host, seat.about(), "Связь с тем ПК прервалась. Ищем новый путь");
             host.tasks.spawn("path", report_loss(host, seat.serial, seat.session));
         }
     });

@@ -122,7 +122,7 @@ private:
             seat.path.send_control(proto::control::KeyFrameRequest{});
         } else if (reported_.insert(seat.session).second) {
             diag("сеанс {}: картинка не пришла после {} запросов кадра ({})", seat.session, most_requests, road);
-            tell_about(host_, seat.session,
+            tell_about(host_, seat.about(),
                        fmt::format("Картинка не приходит ({}). Проверьте, что сеть пропускает "
                                    "UDP/QUIC к серверу, и повторите подключение",
                                    road));
@@ -216,7 +216,7 @@ private:
             seat.code_announced = true;
             if (!seat.viewer()) return fanout(host_.programs, *code);
             code->label = seat.label();
-            fanout_admin_scoped(host_.programs, seat.session, *code);
+            fanout_admin_scoped(host_.programs, seat.about(), *code);
         });
     }
 
@@ -239,8 +239,8 @@ private:
         host_.seats.outgoing.drop_if([&](Seat& seat) {
             if (!seat.access.closing) return false;
             say_goodbye(host_, seat);
-            fanout_admin(host_.programs, event::SessionClosed{seat.session});
-            notify_about(host_, seat.session, "Сеанс закрыт: ПК завершил сеанс или связь потеряна");
+            fanout_admin(host_.programs, seat.about(), event::SessionClosed{seat.session});
+            notify_about(host_, seat.about(), "Сеанс закрыт: ПК завершил сеанс или связь потеряна");
             return true;
         });
     }

@@ -17,6 +17,7 @@ struct Seat;
 // A session to open again.
 struct Resume {
     std::string peer, session;
+    std::optional<std::uint32_t> user;  // whose it is (Seat::user)
     SecretText access;
     std::uint64_t connects;  // of its record
     enum Kind : std::uint8_t {
@@ -47,6 +48,7 @@ public:
 
     struct Record {
         SecretText access;
+        std::optional<std::uint32_t> user;  // who gave it
         std::string peer;
         std::uint64_t connects = 0;
         std::optional<Instant> lost;

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "host/seats/node_search.h"
+#include "state/access_password.h"
 
 namespace qz::host {
 
@@ -25,6 +26,9 @@ struct ServerState {
 
     std::deque<proto::wire::Consent> consents;  // that the server has not confirmed yet
     bool passing_consents = false;
+
+    PasswordGuards guards;  // against guessing the access password over it, by the number of the PC that asks
+    SharedBrake brake;      // and for all of them together
 
     std::deque<proto::wire::InviteNote> invitations;  // of the server, for sessions to come
 

@@ -11,8 +11,6 @@ void judge_factor(Host& host, Seat& seat, SecretText code);
 
 // Lets the peer in, whatever it still owed.
 void admit(Host& host, Seat& seat, std::uint32_t rights);
-// The same as far as the peer of another session was let in.
-void admit_like(Host& host, Seat& seat, const Seat& other);
 
 // What the person here answered to a request. When this link to the server fails, the next one gets it.
 void tell_consent(Host& host, std::string session, bool allow);

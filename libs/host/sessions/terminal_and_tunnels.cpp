@@ -4,7 +4,7 @@ namespace qz::host {
 
 void on_terminal(Host& host, Seat& seat, const proto::terminal::Message& message) {
     if (!proto::terminal::is_request(message))
-        return fanout_admin(host.programs, event::TerminalOutput{seat.session, message});
+        return fanout_admin(host.programs, seat.about(), event::TerminalOutput{seat.session, message});
     const auto answers = seat.terminal.receive(message);
     // A session has one terminal; for another one the person's consent would do nothing.
     if (const auto* open = std::get_if<proto::terminal::Open>(&message); open && seat.terminal.is(open->id))
@@ -30,22 +30,25 @@ void on_tunnel(Host& host, Seat& seat, const proto::TunnelMsg& message) {
 
 tunnel::Tunnels& tunnels_of(Host& host, Seat& seat) {
     if (!seat.tunnels)
-        seat.tunnels.emplace(
-            host.loop, tunnel::Tunnels::Session{
-                           .send =
-                               [&seat](const proto::TunnelMsg& message) {
-                                   const auto payload = proto::pack_tunnel(message);
-                                   if (!payload || !seat.path.bulk_room()) return false;
-                                   // Nobody asks for it again, and the other connection would stay open for good.
-                                   if (std::holds_alternative<proto::tunnel::Close>(message))
-                                       return seat.path.send_surely(proto::Channel::tunnel, *payload);
-                                   return seat.path.send_channel(proto::Channel::tunnel, *payload);
-                               },
-                           .notice =
-                               [&host, &seat](const std::string& text) {
-            if (!seat.hosts()) fanout_admin(host.programs, event::Notice{"Q-Zandrel Admin\nТуннель: " + text});
-                               },
-                       });
+        seat.tunnels.emplace(host.loop, tunnel::Tunnels::Session{
+                                            .send =
+                                                [&seat](const proto::TunnelMsg& message) {
+                                                    const auto payload = proto::pack_tunnel(message);
+                                                    if (!payload || !seat.path.bulk_room()) return false;
+                                                    // Nobody asks for it again, and the other connection would stay
+                                                    // open for good.
+                                                    if (std::holds_alternative<proto::tunnel::Close>(message))
+                                                        return seat.path.send_surely(proto::Channel::tunnel, *payload);
+                                                    return seat.path.send_channel(proto::Channel::tunnel, *payload);
+                                                },
+                                            .notice =
+                                                [&host, &seat](const std::string& text) {
+                                                    if (!seat.hosts())
+                                                        fanout_admin(
+                                                            host.programs, seat.about(),
+                                                            event::Notice{"Q-Zandrel Admin\nТуннель: " + text});
+                                                },
+                                        });
     return *seat.tunnels;
 }
 
