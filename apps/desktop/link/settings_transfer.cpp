@@ -203,9 +203,9 @@ Result<> apply_settings(const Endpoint& service, const FileSettings& settings) {
         [&](const ServiceEvent& event) -> Result<bool> {
             if (const auto* notice = std::get_if<event::Notice>(&event))
                 if (const auto line = last_line(notice->text); sentence::refuses(line))
-                    return fail(fmt::format("служба отказала: {}", line));
+                    return fail(text::format("служба отказала: {}", text::tr_message(line)));
             if (const auto* limit = std::get_if<event::FileLimit>(&event)) {
-                if (limit->error) return fail(fmt::format("служба отказала: {}", *limit->error));
+                if (limit->error) return fail(text::format("служба отказала: {}", text::tr_message(*limit->error)));
                 limit_kept = true;
             }
             return limit_kept && has(exchange.state(), settings);
@@ -229,8 +229,7 @@ int import_settings(const platform::Path& file) {
     if (!service) return refuse(1, service.error().text);
     const auto settings = read_settings(file);
     if (!settings) {
-        for (const auto& problem : settings.error())
-            print(stderr, text::format("Файл не принят: {}", text::tr_message(problem)));
+        for (const auto& problem : settings.error()) print(stderr, text::format("Файл не принят: {}", problem));
         return 2;
     }
     if (has_master_password() && !platform::is_administrator())
