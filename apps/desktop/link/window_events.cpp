@@ -186,8 +186,10 @@ void WindowEvents::operator()(const event::LiveSessions& news) {
         state_.path.reset();
         state_.idle_since.reset();
         state_.recorded = state_.input_off = false;
+        state_.files_on_their_way.clear();
         if (!state_.sessions.empty()) state_.session_ended = true;
     } else {
+        if (state_.sessions.empty()) state_.in_session_since = Clock::now();
         state_.session_ended = false;
     }
     state_.sessions = std::move(sessions);
@@ -212,7 +214,7 @@ void WindowEvents::operator()(const event::SpecialistName& news) {
 }
 
 void WindowEvents::operator()(const event::CheckCode& news) {
-    if (!news.label.empty()) state_.check_codes[news.label] = news.code;
+    if (!news.label.empty()) state_.check_codes[news.label] = {news.code, news.verified};
 }
 
 void WindowEvents::forget_old_codes() {

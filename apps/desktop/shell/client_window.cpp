@@ -136,12 +136,7 @@ void ClientWindow::draw(Ui& ui) {
 
 void ClientWindow::take_keys(Ui& ui, bool covered) {
     if (covered) return;
-    if (ui.take_key(Qt::Key_Escape)) {
-        if (view_.screen == Screen::settings)
-            go_to(Screen::main);
-        else if (view_.screen == Screen::main && !state_.requests.empty())
-            view_.done.answers.push_back(command::ConsentAnswer{state_.requests.front().id, false, 0});
-    }
+    if (view_.screen == Screen::settings && ui.take_key(Qt::Key_Escape)) go_to(Screen::main);
     if (view_.screen == Screen::agreement) return;
     if (ui.take_key(Qt::Key_Comma, Qt::ControlModifier))
         go_to(view_.screen == Screen::settings ? Screen::main : Screen::settings);
@@ -152,7 +147,13 @@ void ClientWindow::take_keys(Ui& ui, bool covered) {
 // ---- What the person did
 
 void ClientWindow::carry_out(Done done) {
-    for (Answer& given : done.answers) answer(given);
+    if (done.answer) answer(*done.answer);
+    if (done.terminal_answer) {
+        if (link_.send_if_linked(*done.terminal_answer))
+            link_.terminal_answered();
+        else
+            view_.status.set(window_, StatusKind::error, no_link);
+    }
     for (Sending& sending : done.sendings) {
         const bool sent = link_.send_if_linked(std::move(sending.command));
         if (sent && sending.then) sending.then();
@@ -163,7 +164,7 @@ void ClientWindow::carry_out(Done done) {
     if (done.copy_number) copy_number();
     if (done.saw_chat) link_.chat_seen();
     if (done.hid_session_ended) link_.hide_session_ended();
-    if (done.answered_terminal) link_.terminal_answered();
+    for (std::string& line : done.log) link_.log(std::move(line));
 }
 
 void ClientWindow::answer(const Answer& given) {
