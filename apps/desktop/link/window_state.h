@@ -54,6 +54,8 @@ struct UpdateOffer {
 struct TerminalQuestion {
     std::string session;
     proto::terminal::Id request{};
+
+    bool operator==(const TerminalQuestion&) const = default;
 };
 
 // Something that the service said, for the status line.
@@ -72,8 +74,8 @@ struct WindowState {
     Said said;
 
     // People
-    std::vector<Request> requests;                   // the oldest first
-    std::vector<Session> sessions;                   // a session runs while there is one
+    std::vector<Request> requests;                 // the oldest first
+    std::vector<Session> sessions;                 // a session runs while there is one
     Instant in_session_since;                      // the first of them
     std::map<std::string, CheckCode> check_codes;  // by the specialist's number
     std::optional<TerminalQuestion> terminal;

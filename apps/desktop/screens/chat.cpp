@@ -118,7 +118,7 @@ void file_button(Ui& ui, View& view) {
                         .sent = filled("Файл {} отправлен", done->name),
                         .unsent = "Файл не отправлен"});
     } else {
-        view.done.log.push_back(content.error().text);
+        view.done.journal.push_back(content.error().text);
         view.status.error(ui, of_service(content.error().text));
     }
 }

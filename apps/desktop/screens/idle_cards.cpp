@@ -24,6 +24,8 @@ void service_status(Ui& ui, const WindowState& state, View& view) {
             "Подключение по номеру и вход в организацию заработают, когда появится связь с сервером. По IP в локальной "
             "сети можно подключиться с паролем доступа. Сеть и порты — в настройках.",
             [&] { status_chip(ui, "Сервер недоступен · возможен вход по IP", Tone::danger); });
+    if (state.link_text == WindowState().link_text)  // it has just begun
+        return status_chip(ui, of_service(state.link_text), Tone::neutral);
     const auto status = "Служба Q-Service не запущена — приём подключений приостановлен";
     const Text details = filled(
         "{}\n{}: {}\n{}", text::tr(status), text::tr("Технические подробности"), text::tr_message(state.link_text),
@@ -118,7 +120,8 @@ void local_network_card(Ui& ui, const WindowState& state, View& view) {
         if (pressable(ui,
                       {.name = "open-access",
                        .label = title,
-                       .hint = "Для входа по IP в локальной сети всегда нужен пароль."},
+                       .hint = state.linked ? "Для входа по IP в локальной сети всегда нужен пароль."
+                                            : "Дождитесь связи со службой: условия подключения пока не подтверждены."},
                       panel_frame(), [&] {
                           section_header(ui, Icon::globe, title);
                           label(ui, filled("{} ›", text::tr("Требуется пароль")),

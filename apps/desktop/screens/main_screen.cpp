@@ -34,10 +34,12 @@ void idle(Ui& ui, const WindowState& state, View& view) {
 
 void busy(Ui& ui, const WindowState& state, View& view) {
     if (!state.requests.empty())
-        request_card(ui, state.requests.front(), state, view);
-    else
-        own_number_line(ui, state.number, view.status);
-    if (state.sessions.empty()) return;
+        return ui.scroll({.name = "request", .shade = palette().window_bg}, [&] {
+            ui.gap = 12;
+            request_card(ui, state.requests.front(), state, view);
+            if (!state.sessions.empty()) session_panel(ui, state, view);
+        });
+    own_number_line(ui, state.number, view.status);
     session_panel(ui, state, view);
     if (ui.height() >= least_chat) chat_panel(ui, state, view);
 }

@@ -16,9 +16,22 @@ using namespace ui;
 
 constexpr auto closes_soon_for = 70s;  // after the service's warning
 
-std::string with_number(const Session& session) {
-    const std::string name = specialist_name(session.name), number = group_number(session.number);
-    return number.empty() ? name : fmt::format("{} · {}", name, number);
+// His number, or his address in the local network.
+std::string from(const Session& session) {
+    if (session.lan) return session.number;
+    const std::string number = group_number(session.number);
+    return number.size() == 11 ? number : std::string();
+}
+
+// Who is connected, as far as the title doesn't say it.
+std::string connected(const std::vector<Session>& sessions) {
+    if (sessions.size() == 1) return from(sessions.front());
+    std::vector<std::string> people;
+    for (const Session& session : sessions) {
+        const std::string name = specialist_name(session.name), where = from(session);
+        people.push_back(where.empty() ? name : fmt::format("{} · {}", name, where));
+    }
+    return fmt::format("{}", fmt::join(people, ", "));
 }
 
 Text what_happens(const std::vector<Session>& sessions) {
@@ -30,9 +43,9 @@ Text what_happens(const std::vector<Session>& sessions) {
 }
 
 Text protection(const WindowState& state) {
-    const Session& session = state.sessions.front();
-    const auto road = text::tr(session.lan ? "Защищено (локальная сеть)" : "Защищено (через сервер)");
-    const auto code = state.check_codes.find(session.number);
+    const bool lan = std::ranges::all_of(state.sessions, &Session::lan);
+    const auto road = text::tr(lan ? "Защищено (локальная сеть)" : "Защищено (через сервер)");
+    const auto code = state.check_codes.find(state.sessions.front().number);
     if (state.sessions.size() > 1 || code == state.check_codes.end()) return as_is(road);
     return filled("{} · {}: {}", road, text::tr("Код сверки"), spaced_code(code->second.digits));
 }
@@ -70,11 +83,8 @@ void session_panel(Ui& ui, const WindowState& state, View& view) {
         const Style title{.font = {16, Weight::medium}, .colour = colours.text_strong};
         if (!state.linked) return label(ui, "Восстанавливаем связь со службой…", title);
         label(ui, what_happens(sessions), title);
-        if (sessions.size() > 1) {
-            std::vector<std::string> people;
-            std::ranges::transform(sessions, std::back_inserter(people), with_number);
-            label(ui, filled("{} {}", text::tr("Подключён:"), fmt::format("{}", fmt::join(people, ", "))));
-        }
+        if (const auto who = connected(sessions); !who.empty())
+            label(ui, filled("{} {}", text::tr("Подключён:"), who), note());
         label(ui, protection(state), {.font = {13}, .colour = colours.success});
         ui.row([&] {
             if (state.recorded)

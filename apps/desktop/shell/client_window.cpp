@@ -55,6 +55,9 @@ ClientWindow::ClientWindow()
                  [this](const std::string& request, bool allow) {
                      answer(command::ConsentAnswer{request, allow, 0});
                  }}),
+      banner_([this] {
+          for (const Session& session : link_.state().sessions) link_.send(command::Hangup{session.id});
+      }),
       newer_service_(newer_service()) {
     window_.setWindowTitle(QStringLiteral("Q-Zandrel Client"));
     open_theme(own_file("theme.txt"), [this] { window_.wake(); });
@@ -95,6 +98,7 @@ void ClientWindow::before_frame() {
     carry_out(std::exchange(view_.done, {}));
     state_ = link_.state();
     announce_requests();
+    announce_terminal();
     tell_of_chat();
     tell_of_service();
     follow_updates();
@@ -164,7 +168,7 @@ void ClientWindow::carry_out(Done done) {
     if (done.copy_number) copy_number();
     if (done.saw_chat) link_.chat_seen();
     if (done.hid_session_ended) link_.hide_session_ended();
-    for (std::string& line : done.log) link_.log(std::move(line));
+    for (std::string& line : done.journal) link_.log(std::move(line));
 }
 
 void ClientWindow::answer(const Answer& given) {
@@ -226,12 +230,22 @@ void ClientWindow::announce_requests() {
                                              },
                                          .not_shown = [this, text] { tray_.say({}, text); }});
     }
-    if (any) {
-        window_.focus(0);  // what the person types now is meant for something else
-        show();
-        QApplication::alert(&window_);
-    }
+    if (any) come_forward();
     if (QWindow* window = window_.windowHandle()) window->setFlag(Qt::WindowStaysOnTopHint, !state_.requests.empty());
+}
+
+void ClientWindow::announce_terminal() {
+    const bool asks = state_.terminal && state_.terminal != terminal_;
+    terminal_ = state_.terminal;
+    if (!asks) return;
+    view_.screen = Screen::main;
+    come_forward();
+}
+
+void ClientWindow::come_forward() {
+    window_.focus(0);  // what the person types now is meant for something else
+    show();
+    QApplication::alert(&window_);
 }
 
 void ClientWindow::tell_of_chat() {
@@ -283,6 +297,8 @@ void ClientWindow::show_outside() {
     std::vector<std::string> names;
     if (state_.linked) std::ranges::transform(state_.sessions, std::back_inserter(names), &Session::name);
     watermark_.show(names);
+    const bool in_sight = window_.isVisible() && !window_.isMinimized();
+    banner_.show(in_sight ? std::nullopt : session_banner(state_));
 }
 
 }  // namespace qz::desktop
