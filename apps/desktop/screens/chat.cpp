@@ -111,6 +111,7 @@ void file_button(Ui& ui, View& view) {
         }
     if (!file) return;
     if (file->content.wait_for(0s) != std::future_status::ready) return ui.window.repaint_after(0.05);
+    ui.window.repaint_after(0);  // then the shell sends it
     const auto done = std::exchange(file, nullptr);
     auto content = done->content.get();
     if (content) {
