@@ -1,8 +1,8 @@
 // What the person and the specialists write to each other, and small files for them.
 #include <QDateTime>
 #include <filesystem>
-#include <future>
 
+#include "desktop/screens/background.h"
 #include "desktop/screens/main_screen.h"
 #include "desktop/screens/specialist.h"
 #include "platform/files.h"
@@ -81,11 +81,7 @@ void message_line(Ui& ui, View& view) {
     });
 }
 
-struct FileToSend {
-    std::string name;
-    std::future<Result<Bytes>> content;  // read on a thread of its own: the disk may be slow
-};
-
+// The disk may be slow, so this runs on a thread of its own.
 Result<Bytes> read_for_specialist(const std::filesystem::path& path) {
     std::error_code error;
     const bool is_file = std::filesystem::is_regular_file(path, error);
@@ -97,30 +93,28 @@ Result<Bytes> read_for_specialist(const std::filesystem::path& path) {
 }
 
 void file_button(Ui& ui, View& view) {
-    auto& file = ui.keep<std::shared_ptr<FileToSend>>("file");
+    auto& reading = ui.keep<std::shared_future<Result<Bytes>>>("file");
+    auto& name = ui.keep<std::string>("file name");
     if (button(ui, {.text = "Отправить файл специалисту (до 700 КБ)",
-                    .enabled = !file,
+                    .enabled = !reading.valid(),
                     .icon = Icon::paperclip,
                     .width = ui.width(),
                     .height = 36,
                     .name = "file"}))
         if (const auto path = pick_file(ui)) {
-            const std::filesystem::path place(*path);
-            file = std::make_shared<FileToSend>(place.filename(),
-                                                std::async(std::launch::async, read_for_specialist, place));
+            name = std::filesystem::path(*path).filename();
+            reading = std::async(std::launch::async, read_for_specialist, *path);
         }
-    if (!file) return;
-    if (file->content.wait_for(0s) != std::future_status::ready) return ui.window.repaint_after(0.05);
-    ui.window.repaint_after(0);  // then the shell sends it
-    const auto done = std::exchange(file, nullptr);
-    auto content = done->content.get();
-    if (content) {
-        view.done.send({.command = command::FileToSpecialist{done->name, std::move(*content)},
-                        .sent = filled("Файл {} отправлен", done->name),
+    const auto content = finished(ui, reading);
+    if (!content) return;
+    ui.window.repaint_after(0);  // the shell sends it then
+    if (*content) {
+        view.done.send({.command = command::FileToSpecialist{name, **content},
+                        .sent = filled("Файл {} отправлен", name),
                         .unsent = "Файл не отправлен"});
     } else {
-        view.done.journal.push_back(content.error().text);
-        view.status.error(ui, of_service(content.error().text));
+        view.done.journal.push_back(content->error().text);
+        view.status.error(ui, of_service(content->error().text));
     }
 }
 

@@ -15,7 +15,7 @@ using namespace ui;
 namespace policy = proto::policy;
 
 // The second click of a double click must not let in the one who asks next.
-constexpr double double_click = 0.5;
+constexpr auto double_click = 500ms;
 
 void code_card(Ui& ui, const Request& request, const WindowState& state) {
     const Palette& colours = palette();
@@ -79,7 +79,7 @@ void request_card(Ui& ui, const Request& request, const WindowState& state, View
     ui.take_key(Qt::Key_Return);
     const bool escape = ui.take_key(Qt::Key_Escape);
 
-    double& answered_at = ui.keep<double>("answered at", -double_click);
+    Instant& answered_at = ui.keep<Instant>("answered at");
     std::optional<Answer> answer;
     ui.part(request.id, [&] {
         Frame frame = panel_frame();
@@ -120,10 +120,10 @@ void request_card(Ui& ui, const Request& request, const WindowState& state, View
         if (const auto rights = rights_choice(ui, state.linked))
             answer = command::ConsentMask{request.id, true, *rights};
     });
-    if (answer && ui.window.now - answered_at < double_click) answer.reset();
+    if (answer && elapsed(answered_at) < double_click) answer.reset();
     if (escape) answer = command::ConsentAnswer{request.id, false, 0};
     if (!answer || !state.linked) return;
-    answered_at = ui.window.now;
+    answered_at = Clock::now();
     view.done.answer = std::move(answer);
 }
 
