@@ -16,6 +16,13 @@ using namespace ui;
 constexpr int longest_message = 400;  // characters
 constexpr std::uint64_t largest_file = 700'000;
 
+std::string heading_of(const ChatLine& line) {
+    const std::string sender = line.own ? std::string(text::tr("Вы")) : specialist_name(line.sender);
+    if (!line.at) return sender;
+    const auto time = QDateTime::fromSecsSinceEpoch(unix_seconds(*line.at)).toString(QStringLiteral("HH:mm"));
+    return fmt::format("{} · {}", sender, time.toStdString());
+}
+
 void bubble(Ui& ui, const ChatLine& line) {
     const Palette& colours = palette();
     ui.row([&] {
@@ -28,15 +35,7 @@ void bubble(Ui& ui, const ChatLine& line) {
                   .narrow = true},
                  [&] {
                      ui.gap = 4;
-                     ui.row([&] {
-                         ui.gap = 8;
-                         label(ui, line.own ? Text("Вы") : as_is(specialist_name(line.sender)),
-                               {.font = {12}, .colour = colours.accent_text});
-                         if (!line.at) return;
-                         const auto time = QDateTime::fromSecsSinceEpoch(unix_seconds(*line.at));
-                         label(ui, as_is(time.toString(QStringLiteral("HH:mm")).toStdString()),
-                               {.font = {12}, .colour = colours.text_muted});
-                     });
+                     label(ui, as_is(heading_of(line)), {.font = {12}, .colour = colours.accent_text});
                      label(ui, as_is(line.text));
                  });
     });

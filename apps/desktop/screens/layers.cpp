@@ -7,9 +7,8 @@ namespace qz::desktop {
 using namespace ui;
 
 std::optional<Layer> top_layer(const WindowState& state, const View& view) {
-    if (!state.requests.empty()) return std::nullopt;
-    if (state.terminal) return Layer::terminal;
-    if (view.update) return Layer::update;
+    if (state.terminal && state.requests.empty()) return Layer::terminal;
+    if (view.update && state.requests.empty()) return Layer::update;
     return std::nullopt;
 }
 

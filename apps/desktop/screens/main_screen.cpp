@@ -10,7 +10,7 @@ using namespace ui;
 
 namespace {
 
-constexpr double least_chat = 170, least_tiles = 82;  // what is lower can't be used
+constexpr double least_chat = 170, least_tiles = 64;  // what is lower can't be used
 
 void ended_note(Ui& ui, View& view) {
     ui.frame({.fill = palette().surface, .border = palette().border, .radius = 6, .margin = {12, 6, 12, 6}}, [&] {

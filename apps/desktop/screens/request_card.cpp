@@ -96,6 +96,7 @@ void request_card(Ui& ui, const Request& request, const WindowState& state, View
             ui.space(2);
             code_card(ui, request, state);
             ui.space(4);
+            if (!state.linked) label(ui, "Восстанавливаем связь со службой…", {.colour = palette().warning});
             if (button(ui, {.text = "Разрешить управление",
                             .kind = ButtonKind::primary,
                             .enabled = state.linked,

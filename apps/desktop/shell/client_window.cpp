@@ -119,8 +119,12 @@ void ClientWindow::draw(Ui& ui) {
             if (click == BarClick::theme) set_theme(next(theme()));
             separator(ui);
             screen(ui, screen_names[std::size_t(view_.screen)], [&] {
-                ui.frame({.margin = {20, 20, 20, 20}, .height = ui.height()},
-                         [&] { drawn_by(view_.screen)(ui, state_, view_); });
+                ui.frame({.margin = {20, 20, 20, 20}, .height = ui.height()}, [&] {
+                    if (layer && !state_.requests.empty())
+                        label(ui, "Сначала завершите решение в открытом диалоге. Входящий запрос ожидает ответа.");
+                    else
+                        drawn_by(view_.screen)(ui, state_, view_);
+                });
             });
         });
     if (layer) draw_layer(ui, *layer, state_, view_);
