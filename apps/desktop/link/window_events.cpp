@@ -159,13 +159,14 @@ void WindowEvents::operator()(const event::ConsentRequest& news) {
     auto& requests = state_.requests;
     std::erase_if(requests,
                   [&](const Request& other) { return other.id != request.id && same_specialist(other, request); });
-    if (!find(requests, request.id, &Request::id)) requests.push_back(std::move(request));
+    if (find(requests, request.id, &Request::id)) return;
+    state_.check_codes.erase(request.number);  // of an earlier session; the new one follows
+    requests.push_back(std::move(request));
 }
 
 void WindowEvents::operator()(const event::WaitingRequests& news) {
     std::erase_if(state_.requests,
                   [&](const Request& request) { return !find(news.rows, request.id, &proto::AddressRow::public_id); });
-    forget_old_codes();
 }
 
 void WindowEvents::operator()(const event::LiveSessions& news) {
@@ -191,12 +192,13 @@ void WindowEvents::operator()(const event::LiveSessions& news) {
         if (state_.sessions.empty()) state_.in_session_since = Clock::now();
         state_.session_ended = false;
     }
+    for (const Session& session : state_.sessions)
+        if (!runs(session.id)) state_.check_codes.erase(session.number);
     state_.sessions = std::move(sessions);
     std::erase_if(state_.requests, [&](const Request& request) { return runs(request.id); });
     std::erase_if(state_.chat, [&](const ChatLine& line) { return !runs(line.session); });
     if (state_.chat.empty()) state_.unread = 0;
     if (state_.terminal && !runs(state_.terminal->session)) state_.terminal.reset();
-    forget_old_codes();
 }
 
 void WindowEvents::operator()(const event::IncomingSessions& news) {
@@ -214,13 +216,6 @@ void WindowEvents::operator()(const event::SpecialistName& news) {
 
 void WindowEvents::operator()(const event::CheckCode& news) {
     if (!news.label.empty()) state_.check_codes[news.label] = {news.code, news.verified};
-}
-
-void WindowEvents::forget_old_codes() {
-    std::erase_if(state_.check_codes, [&](const auto& code) {
-        return !find(state_.sessions, code.first, &Session::number) &&
-               !find(state_.requests, code.first, &Request::number);
-    });
 }
 
 void WindowEvents::operator()(const event::TerminalAsk& news) {
