@@ -83,6 +83,10 @@ struct FakeServices final : Services {
         return {};
     }
     Result<> run_manager() override { return {}; }
+    Result<> end_manager() override {
+        note("end ", "manager");
+        return {};
+    }
 
     Result<> hold(std::uint32_t process) override {
         return processes.contains(process) ? Result<>() : fail("", platform::gone);

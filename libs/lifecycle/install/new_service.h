@@ -4,8 +4,8 @@
 
 namespace qz::install {
 
-// Under today's name. An old registration of that name is changed, one of another name stays as it is.
-Result<> register_service(Services& pc, const platform::Path& image);
+// Under today's name, and under no other.
+Result<> register_service(Services& pc, const platform::Path& image, const std::optional<OldService>& old);
 
 // Until this very program runs and can be asked for room. More can't be waited for: its host starts when the installer
 // lets go of the install lock.

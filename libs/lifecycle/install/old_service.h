@@ -25,6 +25,9 @@ Result<std::optional<OldService>> find_old_service(Services& pc);
 // install folder runs any more.
 Result<> stop_old_service(Services& pc, const OldService& old);
 
+// After such a failure.
+bool still_runs(Services& pc, const OldService& old);
+
 // Waits until no service program of the install folder runs, apart from `allowed` and what that started.
 Result<> await_no_host(Services& pc, Clock::duration limit, std::uint32_t allowed = 0);
 

@@ -25,6 +25,7 @@ public:
 
     // Makes sure that the service manager runs, and that it is the installed one. It starts its services by itself.
     virtual Result<> run_manager() = 0;
+    virtual Result<> end_manager() = 0;  // for good
 
     // From now on the number means this very process, however long ago it ended.
     virtual Result<> hold(std::uint32_t process) = 0;

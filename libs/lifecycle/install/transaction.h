@@ -1,7 +1,6 @@
 // An installation that is under way: what it needs to go on, and to take everything back.
 #pragma once
 #include <optional>
-#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -13,16 +12,14 @@
 
 namespace qz::install {
 
-// A program that the installer brings along, with the release key's signature at its end.
+// What the installer brings along.
 struct CarriedProgram {
     std::string_view name;
-    ByteView content;
+    ByteView content;  // with the release key's signature at its end
 };
-
-struct Request {
-    std::span<const CarriedProgram> carried;  // all but the window, which is the installer itself
-    std::optional<records::WindowTarget> initiator;
-    bool may_rotate_trust = false;
+struct Carried {
+    std::vector<CarriedProgram> programs;  // in the order in which they are exchanged; the service comes last
+    std::string_view icon;                 // SVG
 };
 
 // A program of the install folder. The new one waits beside it under a name of its own, as does a copy of the old one.
@@ -32,15 +29,19 @@ struct StagedProgram {
     bool in_place = false;
 };
 
+// A file of the state folder, as it was.
+struct StateFile {
+    std::string name;
+    SecretBytes content;
+};
+
 struct Transaction {
     platform::Path install_dir, state_dir;
     platform::Handle install_folder;
-    std::vector<StagedProgram> service_programs;  // in the order in which they are exchanged; the service comes last
-    StagedProgram window;
+    std::vector<StagedProgram> programs;  // as carried, and then the window
     records::InstallJournal journal;
     records::RelaunchPlan windows;
-    std::vector<std::string> rotated_trust;  // copies of the trust files that were replaced
-    SecretBytes device_key;                  // as it was; empty when there was none
+    std::vector<StateFile> old_state;  // what may be changed before the new service has proven itself
 };
 
 }  // namespace qz::install
