@@ -8,7 +8,7 @@ if [[ -z ${QZ_SIGN_WITH:-} && ! -e $key ]]; then
     echo "No release key in $3, and QZ_SIGN_WITH names no command that signs" >&2
     exit 1
 fi
-strip -o "$signed.new" "$program"
+llvm-strip-19 -o "$signed.new" "$program"
 if [[ -n ${QZ_SIGN_WITH:-} ]]; then
     "$QZ_SIGN_WITH" "$signed.new"
 else

@@ -9,17 +9,19 @@
 
 namespace qz::install {
 
+struct FakeProcess {
+    platform::Path program;
+    std::uint32_t parent = 1;
+    bool ready = true, busy = false;  // answers an installer; and how
+    bool stubborn = false;            // ends only when it is killed
+};
+
 struct FakeServices final : Services {
     struct Service {
         platform::ServiceConfig config;
         platform::ServiceStatus status;
     };
-    struct Process {
-        platform::Path program;
-        std::uint32_t parent = 1;
-        bool ready = true, busy = false;  // answers an installer; and how
-        bool stubborn = false;            // ends only when it is killed
-    };
+    using Process = FakeProcess;
     std::map<std::string, Service, std::less<>> services;
     std::map<std::uint32_t, Process> processes;
     // What the program of a service does when it is started.

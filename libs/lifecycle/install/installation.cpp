@@ -42,7 +42,7 @@ Result<platform::Handle> open_install_folder(const platform::Path& folder) {
     auto held = setup::hold_install_directory(folder);
     if (!held) return held;
     // People start their window from here, whatever the administrator's own habits are.
-    if (auto open = platform::write_access(*held, setup::acl::folder_access(setup::acl::FolderUse::readable)); !open)
+    if (auto open = setup::acl::secure(folder, setup::acl::folder_access(setup::acl::FolderUse::readable)); !open)
         return fail(open.error());
     return held;
 }
@@ -107,6 +107,7 @@ Result<> stage_programs(Transaction& installation, const Carried& carried, const
 Result<> prepare(Transaction& installation, const Request& request, const std::optional<InstallJournal>& last,
                  const Backups& backups) {
     const auto &install_dir = installation.install_dir, &state_dir = installation.state_dir;
+    if (auto parent = setup::acl::ensure_dir(state_dir.parent_path()); !parent) return fail(parent.error());
     if (auto ready = host_steps::prepare_state_dir(state_dir, true); !ready) return ready;
     if (auto fit = check_trust_files(state_dir, request.may_replace_trust); !fit) return fit;
     auto key = setup::read_trusted_service_file(state_dir / "device.key", 65536);
