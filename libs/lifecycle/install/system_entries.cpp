@@ -2,6 +2,8 @@
 
 #include <fmt/ranges.h>
 
+#include <vector>
+
 #include "base/product.h"
 #include "lifecycle/system_files.h"
 #include "platform/autostart.h"
