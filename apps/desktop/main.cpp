@@ -6,6 +6,7 @@
 #include <cstdio>
 
 #include "desktop/carried.h"
+#include "desktop/link/settings_transfer.h"
 #include "desktop/profile/autorun.h"
 #include "desktop/shell/client_window.h"
 #include "desktop/shell/command_line.h"
@@ -62,8 +63,9 @@ int main(int count, char** words) {
         case Start::As::installer:
             return install::run_installer({words + 1, words + count}, carried());
         case Start::As::import_settings:
+            return import_settings(start->settings);
         case Start::As::export_settings:
-            return refuse(1, "настройки пока не переносятся");
+            return export_settings(start->settings);
         case Start::As::window:
             return run_window(*start, count, words);
     }

@@ -82,12 +82,15 @@ TEST_F(LanState, RemembersWhichDeviceCameFromWhere) {
 }
 
 TEST_F(LanState, KeepsWakeAddressesByNumberOnly) {
-    wake::remember(state, "123456789", {1, 2, 3, 4, 5, 6});
+    EXPECT_TRUE(wake::remember(state, "123456789", {1, 2, 3, 4, 5, 6}));
     EXPECT_EQ(as_bytes(read_text(state / "wake" / "123456789")).size(), 6u);
-    wake::remember(state, "../123456789", {1, 2, 3, 4, 5, 6});
-    wake::remember(state, "12345678", {1, 2, 3, 4, 5, 6});
+    EXPECT_FALSE(wake::remember(state, "../123456789", {1, 2, 3, 4, 5, 6}));
+    EXPECT_FALSE(wake::remember(state, "12345678", {1, 2, 3, 4, 5, 6}));
     EXPECT_FALSE(std::filesystem::exists(state / "123456789"));
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(state / "wake"), {}), 1);
+    std::filesystem::remove_all(state / "wake");
+    test::write_text(state / "wake", "no folder");
+    EXPECT_FALSE(wake::remember(state, "123456789", {1, 2, 3, 4, 5, 6}));
 
     const auto packet = wake::magic_packet({0, 0x11, 0x22, 0x33, 0x44, 0x55});
     EXPECT_EQ(packet.size(), 102u);

@@ -60,7 +60,6 @@ public:
 
 private:
     void say(std::string text, bool problem);
-    void forget_old_codes();
 
     WindowState& state_;
     bool greeted_ = false;                             // in this conversation

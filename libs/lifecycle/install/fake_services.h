@@ -9,19 +9,18 @@
 
 namespace qz::install {
 
-struct FakeProcess {
-    platform::Path program;
-    std::uint32_t parent = 1;
-    bool ready = true, busy = false;  // answers an installer; and how
-    bool stubborn = false;            // ends only when it is killed
-};
-
 struct FakeServices final : Services {
     struct Service {
         platform::ServiceConfig config;
         platform::ServiceStatus status;
+        bool doomed = false;  // goes with its process
     };
-    using Process = FakeProcess;
+    struct Process {
+        platform::Path program;
+        std::uint32_t parent = 1;
+        bool ready = true, busy = false;        // answers an installer; and how
+        bool silent = false, stubborn = false;  // takes no orders; ends only when it is killed
+    };
     std::map<std::string, Service, std::less<>> services;
     std::map<std::uint32_t, Process> processes;
     // What the program of a service does when it is started.
@@ -30,7 +29,8 @@ struct FakeServices final : Services {
     std::vector<std::string> done;  // every change, in order
     std::uint32_t next_process = 100;
 
-    void run(Service& service, Process process = {}) {
+    void run(Service& service) { run(service, {}); }
+    void run(Service& service, Process process) {
         if (process.program.empty())
             process.program = service.config.command.substr(1, service.config.command.size() - 2);
         service.status.state = platform::service_running;
@@ -41,6 +41,7 @@ struct FakeServices final : Services {
         processes.erase(process);
         for (auto& [name, service] : services)
             if (service.status.process == process) service.status = {};
+        std::erase_if(services, [](const auto& each) { return each.second.doomed && !each.second.status.process; });
     }
 
     Result<platform::ServiceConfig> config(std::string_view name) override {
@@ -64,13 +65,19 @@ struct FakeServices final : Services {
         return {};
     }
     Result<> remove(std::string_view name) override {
-        if (const auto found = find(name); !found) return fail(found.error());
-        services.erase(note("remove ", name));
+        const auto found = find(name);
+        if (!found) return fail(found.error());
+        note("remove ", name);
+        if ((*found)->status.process)
+            (*found)->doomed = true;
+        else
+            services.erase(std::string(name));
         return {};
     }
     Result<> start(std::string_view name) override {
         const auto found = find(name);
         if (!found) return fail(found.error());
+        if ((*found)->status.process) return fail("", platform::service_runs);
         note("start ", name);
         on_start(*this, **found);
         return {};
@@ -80,6 +87,7 @@ struct FakeServices final : Services {
         if (!found) return fail(found.error());
         const auto process = (*found)->status.process;
         if (!process) return fail("", platform::service_not_running);
+        if (processes.at(process).silent) return fail("", platform::service_silent);
         note("stop ", name);
         if (!processes.at(process).stubborn) end(process);
         return {};
@@ -132,6 +140,7 @@ private:
     Result<Service*> find(std::string_view name) {
         const auto found = services.find(name);
         if (found == services.end()) return fail("", platform::service_missing);
+        if (found->second.doomed) return fail("", platform::service_doomed);
         return &found->second;
     }
     std::string note(std::string_view what, std::string_view name) {

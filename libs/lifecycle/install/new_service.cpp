@@ -13,8 +13,14 @@ namespace {
 
 using setup::fault;
 
-constexpr auto start_limit = 30s, ready_limit = 20s, stop_limit = 45s, kill_limit = 5s;
+constexpr auto start_limit = 30s, ready_limit = 20s, stop_limit = 45s;
 constexpr auto own_name = product::service_names.front();
+
+platform::ServiceConfig registration_of(const platform::Path& image) {
+    return {.command = fmt::format("\"{}\"", image.native()),
+            .display_name = "Q-Service",
+            .restart_after = {5000, 10000, 30000}};
+}
 
 Result<> write_registration(Services& pc, std::string_view name, const platform::ServiceConfig& config) {
     auto written = pc.configure(name, config);
@@ -55,10 +61,7 @@ Result<std::uint32_t> start(Services& pc, std::string_view name) {
 }  // namespace
 
 Result<> register_service(Services& pc, const platform::Path& image, const std::optional<OldService>& old) {
-    const platform::ServiceConfig config{.command = fmt::format("\"{}\"", image.native()),
-                                         .display_name = "Q-Service",
-                                         .restart_after = {5000, 10000, 30000}};
-    if (auto written = write_registration(pc, own_name, config); !written) return written;
+    if (auto written = write_registration(pc, own_name, registration_of(image)); !written) return written;
     if (!old || old->name == own_name) return {};
     const auto removed = pc.remove(old->name);
     return removed || lifecycle::is_gone(removed.error()) ? Result<>() : fault("DeleteService", removed.error());
@@ -76,6 +79,7 @@ Result<> start_service(Services& pc, const platform::Path& image) {
     if (!*ready) return fault("Ready", {"готовность не подтверждена"});
     const auto now = pc.status(own_name);
     if (!now || now->process != *process) return fault("ReadyGeneration", {"поколение сменилось при подтверждении"});
+    if (pc.config(own_name) != registration_of(image)) return fault("ConfigDrift", {"регистрация изменилась"});
     return await_no_host(pc, {}, *process);
 }
 
@@ -92,10 +96,7 @@ Result<> stop_new_service(Services& pc) {
     const auto has_ended = [&] { return pc.has_ended(status->process); };
     if (pc.stop(own_name) && *poll_until(pc, stop_limit, has_ended)) return {};
     diag("новая служба не остановилась сама и завершается принудительно");
-    if (auto killed = pc.kill(status->process); !killed && !has_ended())
-        return fault("TerminateProcess", killed.error());
-    return *poll_until(pc, kill_limit, has_ended) ? Result<>()
-                                                  : fault("UnprovenExit", {"запечатанный host не завершился"});
+    return kill_service(pc, status->process);
 }
 
 Result<> restore_old_service(Services& pc, const std::optional<OldService>& old) {

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <ranges>
 
 #include "base/product.h"
 #include "diag/log.h"
@@ -21,15 +22,11 @@ constexpr auto order_limit = 30s;    // for a service without a barrier to take 
 constexpr auto exit_limit = 45s;     // for the process to end then
 constexpr auto host_limit = 15s;     // for whatever else runs of the old service
 constexpr auto strays_limit = 2s;    // after it was asked to end
-
-struct Registration {
-    OldService service;
-    bool runs;
-};
+constexpr auto kill_limit = 5s;
 
 // All of ours, today's name first. One that waits for its removal is waited for.
-Result<std::vector<Registration>> registrations(Services& pc) {
-    std::vector<Registration> found;
+Result<std::vector<OldService>> registrations(Services& pc) {
+    std::vector<OldService> found;
     for (const auto name : product::service_names) {
         Result<platform::ServiceConfig> config;
         const auto is_settled = poll_until(pc, absence_limit, [&] {
@@ -43,23 +40,22 @@ Result<std::vector<Registration>> registrations(Services& pc) {
         if (!config) return fail(fmt::format("регистрация {} не проверена: {}", name, config.error().text));
         const auto status = pc.status(name);
         if (!status) return fail(fmt::format("статус регистрации {} не проверен: {}", name, status.error().text));
-        const auto image = lifecycle::classify_registration(*config, setup::install_dir());
-        if (!image) return fail(fmt::format("регистрация {}: {}", name, image.error().text));
+        if (const auto ours = lifecycle::classify_registration(*config, setup::install_dir()); !ours)
+            return fail(fmt::format("регистрация {}: {}", name, ours.error().text));
         const bool runs = status->state == platform::service_running && status->process;
         if (!runs && !lifecycle::is_stopped(*status))
             return fail(fmt::format("регистрация {} в переходном состоянии SCM; миграция запрещена", name));
-        found.push_back({{std::string(name), *config, *image, status->process}, runs});
+        found.push_back({std::string(name), std::move(*config), status->process});
     }
-    if (std::ranges::count_if(found, &Registration::runs) > 1)
-        return fail("две регистрации Running одновременно; миграция запрещена");
+    const auto runs = [](const OldService& each) { return each.process != 0; };
+    if (std::ranges::count_if(found, runs) > 1) return fail("две регистрации Running одновременно; миграция запрещена");
     // The one that stays comes first.
-    if (const auto running = std::ranges::find_if(found, &Registration::runs); running != found.end())
+    if (const auto running = std::ranges::find_if(found, runs); running != found.end())
         std::swap(found.front(), *running);
     return found;
 }
 
-Result<> remove_surplus(Services& pc, const Registration& surplus, const std::string& kept) {
-    const auto& name = surplus.service.name;
+Result<> remove_surplus(Services& pc, const std::string& name, const std::string& kept) {
     if (const auto status = pc.status(name); status && !lifecycle::is_stopped(*status))
         return fault("SweepDrift",
                      {fmt::format("регистрация {} изменила состояние до снятия; миграция запрещена", name)});
@@ -92,9 +88,9 @@ Result<std::optional<OldService>> find_old_service(Services& pc) {
     auto found = registrations(pc);
     if (!found) return fail(found.error());
     if (found->empty()) return std::nullopt;
-    auto& old = found->front().service;
-    for (std::size_t i = 1; i < found->size(); ++i)
-        if (auto removed = remove_surplus(pc, (*found)[i], old.name); !removed) return fail(removed.error());
+    auto& old = found->front();
+    for (const auto& surplus : *found | std::views::drop(1))
+        if (auto removed = remove_surplus(pc, surplus.name, old.name); !removed) return fail(removed.error());
     if (old.process)
         if (auto held = pc.hold(old.process); !held) return fault("AcquireImage", held.error());
     return std::move(old);
@@ -119,12 +115,23 @@ Result<> stop_old_service(Services& pc, const OldService& old) {
             return lifecycle::is_stopped(*now) && pc.has_ended(old.process);
         });
         if (!stopped) return fail(stopped.error());
-        if (!*stopped) return fault("StopExit", {"выход закреплённого P1 не подтверждён"});
+        if (!*stopped) {
+            // It has agreed to go, and only a new start makes this PC reachable again.
+            if (auto killed = kill_service(pc, old.process); !killed) return killed;
+            return fault("StopExit", {"выход закреплённого P1 не подтверждён"});
+        }
     }
     return await_no_host(pc, host_limit);
 }
 
 bool still_runs(Services& pc, const OldService& old) { return old.process && !pc.has_ended(old.process); }
+
+Result<> kill_service(Services& pc, std::uint32_t process) {
+    const auto has_ended = [&] { return pc.has_ended(process); };
+    if (auto killed = pc.kill(process); !killed && !has_ended()) return fault("TerminateProcess", killed.error());
+    return *poll_until(pc, kill_limit, has_ended) ? Result<>()
+                                                  : fault("UnprovenExit", {"запечатанный host не завершился"});
+}
 
 Result<> await_no_host(Services& pc, Clock::duration limit, std::uint32_t allowed) {
     const auto none = [&] {

@@ -10,7 +10,6 @@ namespace qz::install {
 struct OldService {
     std::string name;
     platform::ServiceConfig config;
-    platform::Path image;
     std::uint32_t process = 0;  // held; 0 when it wasn't running
 };
 
@@ -25,8 +24,11 @@ Result<std::optional<OldService>> find_old_service(Services& pc);
 // install folder runs any more.
 Result<> stop_old_service(Services& pc, const OldService& old);
 
-// After such a failure.
+// After such a failure: nobody noticed anything. Otherwise it has ended and must be started again.
 bool still_runs(Services& pc, const OldService& old);
+
+// For one that nobody works over and that doesn't end by itself.
+Result<> kill_service(Services& pc, std::uint32_t process);
 
 // Waits until no service program of the install folder runs, apart from `allowed` and what that started.
 Result<> await_no_host(Services& pc, Clock::duration limit, std::uint32_t allowed = 0);
