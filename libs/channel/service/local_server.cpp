@@ -135,6 +135,7 @@ Result<tcp::endpoint> LocalServer::serve_tcp(const tcp::endpoint& address) {
     acceptor.open(address.protocol(), error);
     boost::system::error_code ignored;
     acceptor.set_option(asio::socket_base::send_buffer_size(send_buffer), ignored);
+    acceptor.set_option(tcp::acceptor::reuse_address(true), ignored);  // for a service that comes back to its port
     if (!error) acceptor.bind(address, error);
     if (!error) acceptor.listen(1024, error);
     if (error) return fail(error.message());
