@@ -18,14 +18,26 @@ void show_forwards(Host& host) {
 }  // namespace
 
 void carry(Host& host, tunnel::Connection connection, const tunnel::Forward& forward) {
-    auto* seat = host.seats.outgoing.first();
+    auto* seat = host.seats.outgoing.by_id(forward.session);
     if (!seat || !seat->access.admitted || !seat->views() || seat->access.peer_restricted) return;
     const auto opened = tunnels_of(host, *seat).open_local(std::move(connection), forward.host, forward.remote_port);
     if (!opened) fanout_admin(host.programs, event::Notice{"Q-Zandrel Admin\nТуннель: " + opened.error().text});
 }
 
-void run(Host& host, const HostCmd&, command::TunnelOpen& wish) {
-    const auto opened = host.forwards.open({std::move(wish.host), wish.local_port, wish.remote_port});
+void end_forwards(Host& host) {
+    bool ended = false;
+    for (const auto& forward : host.forwards.list()) {
+        if (host.seats.outgoing.by_id(forward.session)) continue;
+        host.forwards.close(forward.local_port);
+        ended = true;
+    }
+    if (ended) show_forwards(host);
+}
+
+void run(Host& host, const HostCmd& from, command::TunnelOpen& wish) {
+    const auto* seat = seat_of(host, from);
+    if (!seat) return tell_admin(host, "Нет сеанса");
+    const auto opened = host.forwards.open({std::move(wish.host), wish.local_port, wish.remote_port, seat->session});
     if (opened)
         show_forwards(host);
     else

@@ -65,10 +65,11 @@ struct Admission {
     std::optional<Key32> resume_key;  // host side: shown by the peer, and not looked at yet
     bool link_key_shown = false;      // viewer side
     bool link_key_missed = false;     // ... there was none to show
+    bool let_in_there = false;        // viewer side: the peer says so
 
     // Viewer side: the specialist still has to type what lets him in.
     bool specialist_owes() const {
-        return factor_asked || (password_required && !link_key_shown && (!access_sent || access_refused));
+        return factor_asked || (password_required && !let_in_there && (!access_sent || access_refused));
     }
 };
 
@@ -76,7 +77,7 @@ struct Admission {
 struct VideoOut {
     DesktopFeed::Choice feed;
     std::optional<Instant> misplaced_since;  // it should get its pictures together with others than now
-    bool needs_key = false;                     // can't go on without a key frame
+    bool needs_key = false;                  // can't go on without a key frame
     bool takes_chroma444 = false, takes_window_frame = false;
     std::uint64_t window_frame_seen = 0;  // last change of the window frame that it was told
     bool sent_before = false, refused_before = false;
@@ -99,7 +100,7 @@ struct VideoIn {
     std::optional<Instant> live_since;
     std::uint8_t first_requests = 0;             // key frames asked for since then
     std::optional<Instant> last_key_request;     // for one a second at most
-    std::optional<std::uint8_t> requested_mode;  // screen to ask for once it is live
+    std::optional<std::uint8_t> requested_mode;  // screen to ask for once the peer names it
 
     // The peer's pointer shape, piece by piece.
     struct {
