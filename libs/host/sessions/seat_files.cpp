@@ -23,8 +23,8 @@ constexpr std::string_view other_file = "Уже идёт передача фай
 }  // namespace
 
 bool any_streaming(const Host& host) {
-    bool found = host.clipboard.sends_files();
-    host.seats.each([&](const Seat& seat) { found = found || seat.files.streaming(); });
+    bool found = false;
+    host.seats.each([&](const Seat& seat) { found = found || seat.clipboard.files_out || seat.files.streaming(); });
     return found;
 }
 
@@ -127,7 +127,7 @@ void SeatFiles::on_confirmed(const auto& message) {
     if (put_) put_->confirmed(message);
     if (content_) content_->confirmed(message);
     if (pull_) pull_->confirmed(message);
-    host_.clipboard.confirmed(seat_.serial, message);
+    if (auto& copied = seat_.clipboard.files_out) copied->confirmed(message);
 }
 
 void SeatFiles::on(proto::disk::Page& message) {
@@ -156,8 +156,8 @@ void SeatFiles::on(const proto::disk::Fail& message) {
 
 void SeatFiles::on(const proto::file::Deny&) {
     constexpr auto text = "Файлы запрещены";
-    if (host_.clipboard.sends_files())
-        host_.clipboard.refused(seat_.serial, text);
+    if (auto& copied = seat_.clipboard.files_out)
+        copied->refused(text);
     else if (content_)
         content_->refused(text);
     if (pull_) pull_->refused(text);
@@ -263,7 +263,7 @@ bool SeatFiles::step(Instant now) {
         if (state != OlderSend::State::sending) job.reset();
     };
     // The peer takes one file at a time over the old channel.
-    if (!pull_ && !host_.clipboard.sends_files()) stream(content_, "Файл ушёл: ");
+    if (!pull_ && !seat_.clipboard.files_out) stream(content_, "Файл ушёл: ");
     stream(put_, "Положен: ");
     return question_ || send_ || content_ || pull_ || put_ || checked_.busy() || older_.busy() || offers_.busy() ||
            disk_.busy() || uploads_.busy();
