@@ -69,6 +69,139 @@ TEST_F(ClientTest, AnnouncesEachRequestAndLetsNobodyInByANotification) {
     ASSERT_TRUE(soon([&] { return desktop.menu().contains(allow); }));
     desktop.choose(desktop.menu()[allow]);
     EXPECT_TRUE(soon([&] { return client.state()["live"] == 1; }));
+    const auto asked = std::chrono::steady_clock::now();
+    (void)client.program().ask_to_end();
+    EXPECT_TRUE(client.program().wait(20s));
+    EXPECT_LT(std::chrono::steady_clock::now() - asked, 1s);
+}
+
+TEST_F(ClientTest, StartsAnotherServiceWhenItsOwnIsGone) {
+    test::Service service;
+    Client client(
+        service, {"--tray"},
+        {desktop.environment(), "QZ_CONTROL_ADDR=127.0.0.1:1", fmt::format("QZ_LAN_PORT={}", service.lan_port)});
+    ASSERT_TRUE(soon([&] { return desktop.has_icon() && client.state()["online"] == true; }));
+    service.kill();
+    EXPECT_TRUE(soon([&] { return client.state()["online"] == false; }));
+    EXPECT_TRUE(soon([&] { return client.state()["online"] == true; }));
+    EXPECT_EQ(client.state()["status"], "Служба Q-Zandrel работает");
+    for (const auto& process : platform::processes())
+        if (process.parent == client.program().id() && process.name == "q-service")
+            EXPECT_TRUE(platform::Process::hold(process.id)->kill());
+}
+
+TEST_F(ClientTest, WritesAndTakesSettingsWithoutAWindow) {
+    test::Service service;
+    Client client(service, {"--tray"}, {desktop.environment()});
+    ASSERT_TRUE(soon([&] { return desktop.has_icon(); }));
+    const auto file = service.folder / "settings.json";
+    ASSERT_EQ(client.start_again({"--export-config=" + file.native()}), 0);
+    const std::string usual = fmt::format(R"({{
+  "format": "q-zandrel-client-config",
+  "version": 2,
+  "access_mode": "ask_always",
+  "password_rights": {{
+    "view": true,
+    "input": true
+  }},
+  "file_direction": "both",
+  "clipboard": "text_and_files",
+  "files_receive": true,
+  "file_limit_mb": 2048,
+  "idle_minutes": 15,
+  "lan_only": false,
+  "lan_discovery": true,
+  "lan_direct": true,
+  "lan_port": {},
+  "tunnel": "off",
+  "allowed": [],
+  "lan_allow": [],
+  "lock_on_end": false,
+  "autorun": true
+}}
+)",
+                                          service.lan_port);
+    EXPECT_EQ(test::read_text(file), usual);
+
+    auto changed = usual;
+    for (const auto& [from, to] : std::initializer_list<std::pair<std::string_view, std::string_view>>{
+             {"ask_always", "password_only"},
+             {"\"input\": true", "\"input\": false"},
+             {"both", "to_pc"},
+             {"text_and_files", "text"},
+             {"\"files_receive\": true", "\"files_receive\": false"},
+             {"2048", "50"},
+             {"15", "0"},
+             {"\"lan_only\": false", "\"lan_only\": true"},
+             {"\"off\"", "\"this_pc_and_network\""},
+             {"\"allowed\": []", "\"allowed\": [\n    \"123456789\"\n  ]"},
+             {"\"lan_allow\": []", "\"lan_allow\": [\n    \"192.168.0.0/16\"\n  ]"},
+             {"\"autorun\": true", "\"autorun\": false"}})
+        changed.replace(changed.find(from), from.size(), to);
+    test::write_text(file, changed);
+    EXPECT_EQ(client.start_again({"--import-config=" + file.native()}), 0);
+    EXPECT_EQ(client.start_again({"--export-config=" + file.native()}), 0);
+    EXPECT_EQ(test::read_text(file), changed);
+
+    test::write_text(file, "{}");
+    EXPECT_EQ(client.start_again({"--import-config=" + file.native()}), 2);
+    EXPECT_EQ(client.start_again({"--export-config=" + (service.folder / "none" / "x").native()}), 2);
+}
+
+TEST_F(ClientTest, LeadsThePersonFromTheQuestionToTheEndOfTheSession) {
+    test::TwoServices pcs(test::Road::relay);
+    const auto file = pcs.pc.folder / "снимок.txt";
+    test::write_text(file, "что на экране");
+    Client client(pcs.pc, {}, {desktop.environment(), "QZ_UI_FILE=" + file.native()});
+    const auto specialist_gets = [&](const auto& accepts) {
+        return soon([&] {  // the desktop must answer meanwhile
+            return pcs.admin->wait(
+                [&](const ServiceEvent& event) {
+                    const auto* scoped = std::get_if<event::Scoped>(&event);
+                    return accepts(scoped ? *scoped->event : event);
+                },
+                0s);
+        });
+    };
+    ASSERT_TRUE(soon([&] { return desktop.has_icon() && client.state()["online"] == true; }));
+
+    pcs.admin->send(command::Connect{pcs.address()});
+    ASSERT_TRUE(soon([&] { return client.offers("allow"); }));
+    EXPECT_FALSE(pcs.admin->wait_picture(300ms));
+    client.press("allow");
+    EXPECT_TRUE(soon([&] { return pcs.admin->wait_picture(0s); }));
+    ASSERT_TRUE(soon([&] { return client.state()["live"] == 1; }));
+
+    pcs.admin->send(command::ChatSend{"Здравствуйте"});
+    EXPECT_TRUE(soon([&] { return client.state()["chat"] == "Здравствуйте"; }));
+    EXPECT_TRUE(soon([&] { return client.state()["chat_unread"] == 0; }));
+    for (const char* line : {"focus chat", "text Добрый день", "key Enter"}) client.command(line);
+    EXPECT_TRUE(specialist_gets([](const ServiceEvent& event) {
+        const auto* chat = std::get_if<event::Chat>(&event);
+        return chat && !chat->own && chat->text == "Добрый день";
+    })) << client.state();
+    EXPECT_TRUE(soon([&] { return client.state()["fields"][0] == "chat="; }));
+    client.press("file");
+    EXPECT_TRUE(
+        soon([&] { return test::read_text(pcs.specialist.folder / "state/incoming/снимок.txt") == "что на экране"; }));
+
+    client.press("win-close");
+    ASSERT_TRUE(soon([&] { return client.state()["visible"] == false; }));
+    namespace terminal = proto::terminal;
+    const auto live = pcs.person->wait<event::LiveSessions>([](const auto& live) { return !live.sessions.empty(); });
+    pcs.admin->send(command::Terminal{live->sessions[0], terminal::Open{terminal::version, terminal::Id{7}}});
+    ASSERT_TRUE(soon([&] { return client.offers("terminal-allow"); }));
+    EXPECT_EQ(client.state()["visible"], true);
+    client.press("terminal-allow");
+    EXPECT_TRUE(specialist_gets([](const ServiceEvent& event) {
+        const auto* output = std::get_if<event::TerminalOutput>(&event);
+        return output && std::holds_alternative<terminal::Consent>(output->message);
+    }));
+
+    client.press("end");
+    EXPECT_TRUE(
+        specialist_gets([](const ServiceEvent& event) { return std::holds_alternative<event::SessionClosed>(event); }));
+    EXPECT_TRUE(soon([&] { return client.state()["live"] == 0; }));
 }
 
 }  // namespace

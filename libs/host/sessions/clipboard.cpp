@@ -6,12 +6,20 @@ namespace qz::host {
 
 namespace {
 
+// The specialist looks at the session, and shares the clipboard: it belongs to whoever is at the screen.
+bool is_viewed(const Host& host, const Seat& seat) {
+    if (!seat.viewer() || &seat != host.seats.outgoing.first(seat.user)) return false;
+    if (!seat.user || platform::is_our_equal(*seat.user)) return true;
+    const auto session = platform::console_session();
+    return session && session->user == seat.user;
+}
+
 clip::Peer peer_of(Host& host, Seat& seat) {
     return {
         .session = seat.serial,
         .exchange = seat.clipboard,
         .incoming = !seat.viewer(),
-        .viewed = &seat == host.seats.outgoing.first(),
+        .viewed = is_viewed(host, seat),
         .connected = seat.ready() && !seat.access.peer_restricted,
         .rights = seat.access.rights,
         .room = seat.path.bulk_room(),
@@ -24,7 +32,8 @@ clip::Peer peer_of(Host& host, Seat& seat) {
         .tell =
             [&host, &seat](const std::string& text) {
                 const event::Problem notice{text};
-                seat.serves_peer() ? fanout_client(host.programs, notice) : fanout_admin(host.programs, notice);
+                seat.serves_peer() ? fanout_client(host.programs, notice)
+                                   : fanout_admin(host.programs, seat.about(), notice);
             },
         .send_surely = [&seat](proto::Channel channel,
                                ByteView payload) { return seat.path.send_surely(channel, payload); },
