@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "display/clipboard.h"
 #include "transfer/clipboard/dib.h"
 
 namespace qz::clip {
@@ -130,7 +131,7 @@ bool Sync::take_output() {
     const auto* written = std::get_if<Value>(&*output);
     if (!written) return true;
     // Also when it took too long: what lies on the clipboard now is the peer's.
-    if (const auto* text = std::get_if<Text>(written)) known_.text = trim(text->text);
+    if (const auto* text = std::get_if<Text>(written)) known_.text = platform::with_plain_lines(trim(text->text));
     if (const auto* files = std::get_if<Files>(written)) known_.files = file_sig(files->paths);
     if (const auto* image = std::get_if<Image>(written)) known_.image = fnv1a(image->dib);
     return false;
@@ -243,7 +244,7 @@ void Sync::publish(Peers peers, Bytes image) {
 }
 
 void Sync::publish(Peers peers, const std::string& text) {
-    if (std::exchange(known_.text, text) == text) return;
+    if (auto plain = platform::with_plain_lines(text); std::exchange(known_.text, plain) == plain) return;
     std::shared_ptr<const std::string> whole;
     if (text.size() > longest_in_parts) {
         ++text_id_;

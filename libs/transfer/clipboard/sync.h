@@ -98,7 +98,7 @@ private:
         Snapshot content;
         std::uint64_t session;
     };
-    struct Known {  // what the peers have, or gave
+    struct Known {  // what the peers have, or gave; the text with plain lines
         std::string text, files;
         std::uint64_t image = 0;
     };

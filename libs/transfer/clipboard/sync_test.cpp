@@ -47,7 +47,7 @@ public:
     std::optional<Applied> apply(const Value& value, std::uint32_t change, const Grant& grant) override {
         if (this->change(grant) != change) return Applied::stale;
         Snapshot content;
-        if (const auto* text = std::get_if<Text>(&value)) content.text = text->text;
+        if (const auto* text = std::get_if<Text>(&value)) content.text = platform::with_plain_lines(text->text);
         if (const auto* files = std::get_if<Files>(&value)) content.files = files->paths;
         if (const auto* image = std::get_if<Image>(&value)) content.image = image->dib;
         board_.copy(std::move(content));
@@ -173,8 +173,8 @@ struct SyncTest : testing::Test {
 };
 
 TEST_F(SyncTest, CopiesGoBothWaysAndNothingComesBack) {
-    supported.board.copy({.text = "один"});
-    ASSERT_TRUE(until([&] { return specialist.board.paste().text == "один"; }));
+    supported.board.copy({.text = "один\r\nдва"});
+    ASSERT_TRUE(until([&] { return specialist.board.paste().text == "один\nдва"; }));
     pass(2s);
     EXPECT_EQ(specialist.sent, 0u);
     EXPECT_THAT(supported.log, ElementsAre("Буфер обмена: текст отправлено специалисту"));
