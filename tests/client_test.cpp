@@ -71,4 +71,77 @@ TEST_F(ClientTest, AnnouncesEachRequestAndLetsNobodyInByANotification) {
     EXPECT_TRUE(soon([&] { return client.state()["live"] == 1; }));
 }
 
+TEST_F(ClientTest, StartsAnotherServiceWhenItsOwnIsGone) {
+    test::Service service;
+    Client client(
+        service, {"--tray"},
+        {desktop.environment(), "QZ_CONTROL_ADDR=127.0.0.1:1", fmt::format("QZ_LAN_PORT={}", service.lan_port)});
+    ASSERT_TRUE(soon([&] { return desktop.has_icon() && client.state()["online"] == true; }));
+    service.kill();
+    EXPECT_TRUE(soon([&] { return client.state()["online"] == false; }));
+    EXPECT_TRUE(soon([&] { return client.state()["online"] == true; }));
+    EXPECT_EQ(client.state()["status"], "Служба Q-Zandrel работает");
+    for (const auto& process : platform::processes())
+        if (process.parent == client.program().id() && process.name == "q-service")
+            EXPECT_TRUE(platform::Process::hold(process.id)->kill());
+}
+
+TEST_F(ClientTest, WritesAndTakesSettingsWithoutAWindow) {
+    test::Service service;
+    Client client(service, {"--tray"}, {desktop.environment()});
+    ASSERT_TRUE(soon([&] { return desktop.has_icon(); }));
+    const auto file = service.folder / "settings.json";
+    ASSERT_EQ(client.start_again({"--export-config=" + file.native()}), 0);
+    const std::string usual = fmt::format(R"({{
+  "format": "q-zandrel-client-config",
+  "version": 2,
+  "access_mode": "ask_always",
+  "password_rights": {{
+    "view": true,
+    "input": true
+  }},
+  "file_direction": "both",
+  "clipboard": "text_and_files",
+  "files_receive": true,
+  "file_limit_mb": 2048,
+  "idle_minutes": 15,
+  "lan_only": false,
+  "lan_discovery": true,
+  "lan_direct": true,
+  "lan_port": {},
+  "tunnel": "off",
+  "allowed": [],
+  "lan_allow": [],
+  "lock_on_end": false,
+  "autorun": true
+}}
+)",
+                                          service.lan_port);
+    EXPECT_EQ(test::read_text(file), usual);
+
+    auto changed = usual;
+    for (const auto& [from, to] : std::initializer_list<std::pair<std::string_view, std::string_view>>{
+             {"ask_always", "password_only"},
+             {"\"input\": true", "\"input\": false"},
+             {"both", "to_pc"},
+             {"text_and_files", "text"},
+             {"\"files_receive\": true", "\"files_receive\": false"},
+             {"2048", "50"},
+             {"15", "0"},
+             {"\"lan_only\": false", "\"lan_only\": true"},
+             {"\"off\"", "\"this_pc_and_network\""},
+             {"\"allowed\": []", "\"allowed\": [\n    \"123456789\"\n  ]"},
+             {"\"lan_allow\": []", "\"lan_allow\": [\n    \"192.168.0.0/16\"\n  ]"},
+             {"\"autorun\": true", "\"autorun\": false"}})
+        changed.replace(changed.find(from), from.size(), to);
+    test::write_text(file, changed);
+    EXPECT_EQ(client.start_again({"--import-config=" + file.native()}), 0);
+    EXPECT_EQ(client.start_again({"--export-config=" + file.native()}), 0);
+    EXPECT_EQ(test::read_text(file), changed);
+
+    test::write_text(file, "{}");
+    EXPECT_EQ(client.start_again({"--import-config=" + file.native()}), 2);
+    EXPECT_EQ(client.start_again({"--export-config=" + (service.folder / "none" / "x").native()}), 2);
+}
+
 }  // namespace

@@ -5,6 +5,7 @@
 #include <csignal>
 #include <cstdio>
 
+#include "desktop/link/settings_transfer.h"
 #include "desktop/profile/autorun.h"
 #include "desktop/shell/client_window.h"
 #include "desktop/shell/command_line.h"
@@ -58,8 +59,9 @@ int main(int count, char** words) {
         case Start::As::installer:
             return refuse(1, "эта версия не может установить службу");
         case Start::As::import_settings:
+            return import_settings(start->settings);
         case Start::As::export_settings:
-            return refuse(1, "настройки пока не переносятся");
+            return export_settings(start->settings);
         case Start::As::window:
             return run_window(*start, count, words);
     }

@@ -35,6 +35,36 @@ bool allows(std::uint32_t rights, Action action) {
     return false;
 }
 
+namespace choice {
+
+FileDirection files_in(std::uint32_t rights) {
+    const bool in = allows(rights, Action::files_in), out = allows(rights, Action::files_out);
+    return in && out ? both_ways : in ? only_in : out ? only_out : no_files;
+}
+ClipboardPolicy clipboard_in(std::uint32_t rights) {
+    if (!(rights & clipboard)) return no_clipboard;
+    return rights & no_clipboard_files ? only_text : text_and_files;
+}
+TunnelPolicy tunnels_in(std::uint32_t rights) {
+    if (!(rights & tunnels)) return no_tunnels;
+    return rights & network_tunnels ? to_its_network : to_this_pc;
+}
+
+std::uint32_t rights_of(FileDirection direction) {
+    constexpr std::uint32_t rights[]{files, files | no_files_out, files | no_files_in};
+    return direction < no_files ? rights[direction] : 0;
+}
+std::uint32_t rights_of(ClipboardPolicy policy) {
+    return policy == only_text        ? clipboard | no_clipboard_files
+           : policy == text_and_files ? std::uint32_t(clipboard)
+                                      : 0;
+}
+std::uint32_t rights_of(TunnelPolicy policy) {
+    return policy == to_this_pc ? std::uint32_t(tunnels) : policy == to_its_network ? tunnels | network_tunnels : 0;
+}
+
+}  // namespace choice
+
 std::uint32_t sound_choice(std::uint32_t rights) {
     constexpr std::uint32_t usual = view | control | files | clipboard, all = 0x3fff;
     return rights & usual ? rights & all : usual;

@@ -19,7 +19,6 @@ namespace {
 
 using platform::Path;
 
-constexpr auto start_limit = 8s;  // until a service that was started answers
 constexpr auto fresh = 90s;
 constexpr std::uint64_t log_end = 65536;
 constexpr std::size_t longest_problem = 140;
@@ -53,15 +52,16 @@ Path file_of_service(const Path& folder, std::string (*file_name)(std::string_vi
 }
 
 bool start_beside_us() {
-    static std::optional<Instant> started;
-    if (started && elapsed(*started) < start_limit) return true;
+    static std::optional<platform::Child> started;
+    if (started && !started->exit_code()) return true;  // it will answer soon
     const auto program = file_of_service(platform::own_image().parent_path(), platform::program_file_name);
     std::error_code ignored;
     if (!is_regular_file(symlink_status(program, ignored))) return false;
-    if (!platform::start({.program = program, .arguments = {"--console"}, .environment = platform::own_environment()}))
-        return false;
+    auto service =
+        platform::start({.program = program, .arguments = {"--console"}, .environment = platform::own_environment()});
+    if (!service) return false;
     diag("окно подняло console-host {}: канал службы недоступен и регистрация absent", program.string());
-    started = Clock::now();
+    started.emplace(std::move(*service));
     return true;
 }
 

@@ -163,9 +163,8 @@ void WindowEvents::operator()(const event::ConsentRequest& news) {
 }
 
 void WindowEvents::operator()(const event::WaitingRequests& news) {
-    std::erase_if(state_.requests, [&](const Request& request) {
-        return !find(news.rows, request.id, &proto::AddressRow::public_id);
-    });
+    std::erase_if(state_.requests,
+                  [&](const Request& request) { return !find(news.rows, request.id, &proto::AddressRow::public_id); });
     forget_old_codes();
 }
 

@@ -15,6 +15,7 @@ namespace qz::desktop {
 namespace {
 
 constexpr Clock::duration shortest_pause = 250ms, longest_pause = 1s;
+constexpr auto look_every = 8s;  // whether the service runs, while there is no link
 constexpr auto restoring = "Восстанавливаем связь со службой…";
 
 }  // namespace
@@ -33,7 +34,7 @@ struct WindowLink::Keeper {
     Timer* next_turn = nullptr;
     bool ending = false;
     bool talking = false, accepted = false, accepted_before = false;
-    bool looked = false;  // whether the service runs, since it last accepted this window
+    Instant next_look;
     std::optional<std::string> obstacle;
     Clock::duration pause = shortest_pause;
     Instant next_try;
@@ -133,12 +134,16 @@ struct WindowLink::Keeper {
     // Begins the next conversation when it is time; says when that will be.
     Instant keep_in_touch(const std::string& reason) {
         if (std::exchange(talking, false)) part(reason);
-        if (Clock::now() < next_try) return next_try;
-        if (!std::exchange(looked, true) && !platform::variable("QZ_LOCAL_ADDR")) obstacle = make_sure_service_runs();
+        const auto now = Clock::now();
+        if (now < next_try) return next_try;
+        if (now >= next_look && !platform::variable("QZ_LOCAL_ADDR")) {
+            next_look = now + look_every;
+            obstacle = make_sure_service_runs();
+        }
         const auto endpoint = resolve_endpoint();
         if (!endpoint) {
             show(endpoint.error().text);
-            return next_try = Clock::now() + longest_pause;
+            return next_try = now + longest_pause;
         }
         talking = true;
         service.connect(*endpoint);
@@ -148,7 +153,7 @@ struct WindowLink::Keeper {
     void part(const std::string& reason) {
         if (std::exchange(accepted, false)) {
             accepted_before = true;
-            looked = false;
+            next_look = {};
             obstacle.reset();
             pause = shortest_pause;
         } else {
@@ -204,10 +209,7 @@ bool WindowLink::answer(command::ConsentAnswer answer) { return keeper_->answer(
 bool WindowLink::answer(command::ConsentMask answer) { return keeper_->answer(std::move(answer)); }
 
 void WindowLink::look_now() {
-    keeper_->from_outside([keeper = keeper_.get()] {
-        keeper->looked = false;
-        keeper->next_try = {};
-    });
+    keeper_->from_outside([keeper = keeper_.get()] { keeper->next_look = keeper->next_try = {}; });
 }
 
 void WindowLink::log(std::string line) {

@@ -38,7 +38,10 @@ Task<bool> keep(Host& host, const Setting& setting, std::string text,
 
 Task<bool> keep_rights(Host& host, std::uint32_t rights) {
     const bool kept = co_await keep(host, settings::access_profile, std::to_string(rights));
-    if (kept) fanout(host.programs, event::PasswordRights{rights});
+    if (kept) {
+        fanout(host.programs, event::PasswordRights{rights});
+        fanout(host.programs, file_policy(rights));
+    }
     co_return kept;
 }
 
@@ -61,22 +64,8 @@ Task<> settle_file_limit(Host& host, std::shared_ptr<Program> program, std::opti
 
 }  // namespace
 
-event::FilePolicy file_policy(std::uint32_t rights) {
-    event::FilePolicy policy{choice::no_files, choice::no_clipboard};
-    const bool in = !(rights & no_files_in), out = !(rights & no_files_out);
-    if (rights & files)
-        policy.direction = in && out ? choice::both_ways
-                           : in      ? choice::only_in
-                           : out     ? choice::only_out
-                                     : choice::no_files;
-    if (rights & clipboard) policy.clipboard = rights & no_clipboard_files ? choice::only_text : choice::text_and_files;
-    return policy;
-}
-
-event::TunnelPolicy tunnel_policy(std::uint32_t rights) {
-    if (!(rights & tunnels)) return {choice::no_tunnels};
-    return {rights & network_tunnels ? choice::to_its_network : choice::to_this_pc};
-}
+event::FilePolicy file_policy(std::uint32_t rights) { return {choice::files_in(rights), choice::clipboard_in(rights)}; }
+event::TunnelPolicy tunnel_policy(std::uint32_t rights) { return {choice::tunnels_in(rights)}; }
 
 event::LanAllow lan_allow_list(const std::vector<lan_allow::Cidr>& subnets) {
     event::LanAllow list;
@@ -102,21 +91,16 @@ Task<> run(Host& host, const HostCmd&, command::SetPasswordRights& wish) {
 }
 
 Task<> run(Host& host, const HostCmd&, command::SetFilePolicy& wish) {
-    auto rights = access_profile(host.cfg.state_dir) & ~data_rights;
-    if (wish.direction < choice::no_files) rights |= files;
-    if (wish.direction == choice::only_in) rights |= no_files_out;
-    if (wish.direction == choice::only_out) rights |= no_files_in;
-    if (wish.clipboard == choice::only_text) rights |= clipboard | no_clipboard_files;
-    if (wish.clipboard == choice::text_and_files) rights |= clipboard;
+    const auto rights = (access_profile(host.cfg.state_dir) & ~data_rights) |
+                        choice::rights_of(choice::FileDirection(wish.direction)) |
+                        choice::rights_of(choice::ClipboardPolicy(wish.clipboard));
     if (!co_await keep_rights(host, rights)) co_return;
-    fanout(host.programs, file_policy(rights));
     tell(host, fmt::format("Политика данных: {}", actions::describe_flags(rights)));
 }
 
 Task<> run(Host& host, const HostCmd&, command::SetTunnelPolicy& wish) {
-    auto rights = access_profile(host.cfg.state_dir) & ~tunnel_rights;
-    if (wish.policy == choice::to_this_pc) rights |= tunnels;
-    if (wish.policy == choice::to_its_network) rights |= tunnel_rights;
+    const auto rights =
+        (access_profile(host.cfg.state_dir) & ~tunnel_rights) | choice::rights_of(choice::TunnelPolicy(wish.policy));
     if (!co_await keep_rights(host, rights)) co_return;
     const auto policy = tunnel_policy(rights);
     fanout(host.programs, policy);

@@ -1,0 +1,137 @@
+#include "desktop/link/window_events.h"
+
+#include <gmock/gmock.h>
+
+using testing::ElementsAre;
+using testing::Field;
+using testing::IsEmpty;
+using testing::Pair;
+
+namespace qz::desktop {
+namespace {
+
+struct WindowEventsTest : testing::Test {
+    WindowState state;
+    WindowEvents tell{state};
+
+    void ask(const std::string& session, const std::string& number) {
+        tell(event::ConsentRequest{session, "Q-Zandrel Client\nНомер: 222222222\nПодключается Анна 2\n" + number});
+    }
+};
+MATCHER_P(HasId, id, "") { return arg.id == id; }
+
+TEST_F(WindowEventsTest, ASpecialistHasOneRequest) {
+    ask("s1", "123456789");
+    const auto declined_at = state.requests.at(0).declined_at;
+    ask("s2", "987 654 321");
+    advance_clock(5s);
+    ask("s1", "123456789");  // repeated by the service
+    EXPECT_THAT(state.requests, ElementsAre(HasId("s1"), HasId("s2")));
+    EXPECT_EQ(state.requests[0].declined_at, declined_at);
+    EXPECT_EQ(state.requests[1].name, "Анна 2");
+    EXPECT_EQ(state.requests[1].number, "987654321");
+    ask("s3", "123456789");
+    EXPECT_THAT(state.requests, ElementsAre(HasId("s2"), HasId("s3")));
+    tell(event::WaitingRequests{{{"s3", ""}}});
+    EXPECT_THAT(state.requests, ElementsAre(HasId("s3")));
+}
+
+TEST_F(WindowEventsTest, FollowsASessionFromTheQuestionToItsEnd) {
+    ask("s1", "123456789");
+    tell(event::CheckCode{"654321", true, "123456789"});
+    tell(event::LiveSessions{{"s1"}});
+    EXPECT_THAT(state.requests, IsEmpty());
+    ASSERT_THAT(state.sessions, ElementsAre(HasId("s1")));
+    EXPECT_EQ(state.sessions[0].name, "Анна 2");
+    tell(event::IncomingSessions{{{"s1", "Анна", "123456789", true, 3, false}}});
+    EXPECT_EQ(state.sessions[0].rights, 3u);
+    EXPECT_THAT(state.check_codes, ElementsAre(Pair("123456789", "654321")));
+
+    tell(event::Problem{"Сеанс записывается"});
+    tell(event::Chat{"s1", "Анна", false, "Добрый день"});
+    tell(event::TerminalAsk{"s1", {}});
+    EXPECT_TRUE(state.recorded);
+    EXPECT_EQ(state.unread, 1u);
+
+    tell(event::LiveSessions{});
+    EXPECT_TRUE(state.session_ended);
+    EXPECT_FALSE(state.recorded || state.terminal || state.unread);
+    EXPECT_THAT(state.check_codes, IsEmpty());
+    EXPECT_THAT(state.chat, IsEmpty());
+    state.session_ended = false;  // hidden
+    tell(event::LiveSessions{});
+    EXPECT_FALSE(state.session_ended);
+}
+
+// The service greets again when its server returns.
+TEST_F(WindowEventsTest, OnlyANewConversationBeginsAfresh) {
+    tell(event::Ready{"123456789", false, ""});
+    tell(event::AutoUpdate{true, {}});
+    tell(event::LiveSessions{{"s1"}});
+    tell(event::Problem{"Клавиатура и мышь этого ПК выключены специалистом"});
+    tell(event::Ready{"987654321", true, ""});
+    EXPECT_EQ(state.number, "987654321");
+    EXPECT_TRUE(state.password_set && state.input_off && state.auto_update);
+    tell.end_of_conversation();
+    EXPECT_FALSE(state.linked);
+    tell(event::Ready{"987654321", true, ""});
+    EXPECT_FALSE(state.input_off || state.auto_update);
+}
+
+TEST_F(WindowEventsTest, AChatKeepsItsTimesThroughABreak) {
+    tell(event::LiveSessions{{"s1"}});
+    tell(event::Chat{"s1", "Анна", false, "ok"});
+    const auto at = state.chat.at(0).at;
+    tell(event::ChatHistory{"s1", "Анна", {{true, "ok"}, {false, "ok"}, {false, "ok"}}});
+    EXPECT_THAT(state.chat, ElementsAre(Field(&ChatLine::at, std::nullopt), Field(&ChatLine::at, at),
+                                        Field(&ChatLine::at, std::nullopt)));
+}
+
+TEST_F(WindowEventsTest, NoticesAreReadBelowTheirTitle) {
+    const std::string title = "Q-Zandrel Client\nНомер: 123456789\n";
+    const struct {
+        std::string notice, said;
+        bool password_set, problem;
+    } cases[]{
+        {title + "Файл «Пароль доступа задан» получен", "Файл «Пароль доступа задан» получен", false, false},
+        {title + "Список не сохранился", "Список не сохранился", false, true},
+        {title + "Пароль доступа задан. Новые сеансы идут по нему.", "Пароль доступа задан. Новые сеансы идут по нему.",
+         true, false},
+        {title + "раз\r\n\n  два ", "раз · два", true, false},
+        {"Q-Zandrel Admin\nТуннель: закрыт", "Туннель: закрыт", true, false},
+    };
+    for (const auto& test : cases) {
+        tell(event::Notice{test.notice});
+        EXPECT_EQ(state.said.text, test.said);
+        EXPECT_EQ(state.events.back(), test.said);
+        EXPECT_EQ(state.said.problem, test.problem) << test.said;
+        EXPECT_EQ(state.password_set, test.password_set) << test.said;
+    }
+    tell(event::Notice{title + "Путь: реле"});
+    tell(event::Notice{title + "Канал управления открыт"});
+    EXPECT_EQ(state.path, "Путь: реле");
+}
+
+TEST_F(WindowEventsTest, OffersOnlyNewerVersionsOfThisProgram) {
+    const struct {
+        std::string offered;
+        std::uint8_t component, state;
+    } cases[]{{"0.72a24", 1, 0}, {"0.71", 1, 0}, {"0.72", 1, 1}, {"0.72b1", 1, 1}, {"soon", 1, 0}, {"9.0", 2, 0}};
+    for (const auto& test : cases) {
+        tell(event::UpdateNotice{test.component, "0.72a24", test.offered, 1, 1, 0, {}});
+        EXPECT_EQ(state.update->state, test.state) << test.offered;
+        EXPECT_EQ(state.update->version.has_value(), test.state == 1) << test.offered;
+    }
+}
+
+TEST_F(WindowEventsTest, NotesEachFileOnce) {
+    for (const std::uint64_t done : {0, 65536, 131072})
+        tell(event::FileProgress{"a.txt", done, 200000, false, false, 0, 0});
+    EXPECT_THAT(state.files_on_their_way, ElementsAre("a.txt"));
+    tell(event::FileProgress{"a.txt", 200000, 200000, true, true, 0, 0});
+    EXPECT_THAT(state.files_on_their_way, IsEmpty());
+    EXPECT_THAT(state.events, ElementsAre("Получаю файл a.txt…", "a.txt получен"));
+}
+
+}  // namespace
+}  // namespace qz::desktop
