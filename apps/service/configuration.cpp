@@ -1,8 +1,11 @@
 #include "configuration.h"
 
+#include <fmt/format.h>
+
 #include <boost/asio/ip/address.hpp>
 #include <ranges>
 
+#include "base/product.h"
 #include "base/text.h"
 #include "platform/identity.h"
 #include "platform/machine.h"
@@ -13,7 +16,7 @@ namespace {
 using qz::platform::variable;
 
 // The server of this build.
-constexpr std::string_view built_in = "control = localhost:47220\nname = localhost\n";
+const std::string built_in = fmt::format("control = {}\nname = localhost\n", qz::product::control_server);
 
 }  // namespace
 

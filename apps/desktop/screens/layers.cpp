@@ -1,16 +1,31 @@
 #include "desktop/screens/layers.h"
 
+#include "desktop/screens/settings.h"
+
 namespace qz::desktop {
 
 using namespace ui;
 
 std::optional<Layer> top_layer(const WindowState& state, const View& view) {
+    if (view.master_gate) return Layer::master_gate;
+    if (view.access_reset) return Layer::access_reset;
+    if (view.settings_import) return Layer::settings_import;
     if (view.update && state.requests.empty()) return Layer::update;
     return std::nullopt;
 }
 
 void draw_layer(Ui& ui, Layer layer, const WindowState& state, View& view) {
     switch (layer) {
+        case Layer::master_gate:
+            return master_gate(ui, view);
+        case Layer::access_reset:
+            if (confirmed(ui, "client-reset", view.access_reset))
+                view.done.send({.command = command::AccessReset{},
+                                .sent = "Запрос отправлен службе; применение ещё не подтверждено"});
+            break;
+        case Layer::settings_import:
+            if (confirmed(ui, "client-import", view.settings_import)) apply_import(ui, state, view);
+            break;
         case Layer::update:
             if (!confirmed(ui, "client-update", view.update)) break;
             if (state.sessions.empty())

@@ -1,5 +1,7 @@
 #include "desktop/screens/settings.h"
 
+#include "proto/policy.h"
+
 namespace qz::desktop {
 
 using namespace ui;
@@ -9,11 +11,41 @@ void card(Ui& ui, Icon icon, const Text& title, const Text& subtitle, const Cont
     frame.margin = {16, 16, 16, 16};
     ui.part(title.source(), [&] {
         ui.frame(frame, [&] {
+            ui.gap = 8;
             section_header(ui, icon, title, subtitle);
             ui.space(4);
             content();
         });
     });
+}
+
+TextFieldResponse secret_field(Ui& ui, std::string& text, TextField field, const Text& show, const Text& hide) {
+    bool& shown = ui.keep<bool>(std::string(field.name) + " shown");
+    field.limit = 256;
+    field.secret = !shown;
+    field.button = shown ? Icon::eye_off : Icon::eye;
+    field.button_hint = shown ? hide : show;
+    const auto response = text_field(ui, text, field);
+    if (response.button_clicked) shown = !shown;
+    return response;
+}
+
+std::uint32_t latest_rights(const Ui& ui, const WindowState& state, View& view) {
+    AskedRights& asked = view.asked_rights;
+    if (asked.rights == state.password_rights) asked.until = 0;
+    return ui.window.now < asked.until ? asked.rights : state.password_rights;
+}
+
+bool leaves_none(std::uint32_t rights) {
+    using namespace proto::policy;
+    return !(rights & (proto::policy::view | control | files | clipboard));
+}
+
+void ask_for_rights(const Ui& ui, View& view, std::uint32_t rights, ClientCommand command) {
+    const double until = ui.window.now + 3;
+    view.done.send({.command = std::move(command), .then = [&view, rights, until] {
+                        view.asked_rights = {rights, until};
+                    }});
 }
 
 void settings_screen(Ui& ui, const WindowState& state, View& view) {
@@ -43,6 +75,8 @@ void settings_screen(Ui& ui, const WindowState& state, View& view) {
     screen(ui, page.name, [&] {
         ui.scroll({.name = "cards", .shade = palette().window_bg}, [&] {
             ui.gap = 12;
+            if (!state.linked && (view.tab == SettingsTab::access || view.tab == SettingsTab::files))
+                status_chip(ui, of_service(state.link_text), Tone::warning);
             page.draw(ui, state, view);
             ui.space(14);
         });

@@ -15,6 +15,7 @@
 #include <vector>
 
 #include "channel/commands.h"
+#include "desktop/link/settings_file.h"
 #include "desktop/screens/confirmation.h"
 #include "ui/status.h"
 
@@ -38,20 +39,32 @@ struct Done {
     std::vector<Sending> sendings;
     std::vector<Answer> answers;
     std::optional<Screen> go_to;
-    bool copy_number = false;        // of this PC
-    bool saw_chat = false;           // nothing in it is new any more
-    bool hid_session_ended = false;  // the note that the last session is over
-    bool answered_terminal = false;  // the question goes
+    bool copy_number = false;          // of this PC
+    bool saw_chat = false;             // nothing in it is new any more
+    bool hid_session_ended = false;    // the note that the last session is over
+    bool answered_terminal = false;    // the question goes
+    std::vector<std::string> journal;  // lines for it, translated
 
     void send(Sending sending) { sendings.push_back(std::move(sending)); }
+};
+
+// Several rights travel together. The next change builds on the last one sent until the service's answer is here.
+struct AskedRights {
+    std::uint32_t rights = 0;
+    double until = 0;  // on the window's clock; then the service won't answer any more
 };
 
 struct View {
     Screen screen = Screen::main;
     SettingsTab tab = SettingsTab::general;
+    bool knows_master_password = false;  // the person; opens the settings once
+    AskedRights asked_rights;
     ui::Status status;  // the line at the lower right
 
     // What lies above the screens (layers.cpp).
+    bool master_gate = false;
+    std::optional<Confirmation> access_reset, settings_import;
+    FileSettings imported;
     std::optional<Confirmation> update;
 
     Done done;  // in this frame
