@@ -1,8 +1,7 @@
 // The settings. A tab is a function that draws its cards, each of them a group of settings. A control shows what the
 // service said last: it changes when the answer has come, and stays as it was when the service refuses.
 #pragma once
-#include <future>
-
+#include "desktop/screens/background.h"
 #include "desktop/screens/screens.h"
 #include "ui/kit.h"
 
@@ -28,14 +27,5 @@ ui::TextFieldResponse secret_field(ui::Ui& ui, std::string& text, ui::TextField 
 std::uint32_t latest_rights(const ui::Ui& ui, const WindowState& state, View& view);
 bool leaves_none(std::uint32_t rights);  // the service would take that for the usual ones
 void ask_for_rights(const ui::Ui& ui, View& view, std::uint32_t rights, ClientCommand command);
-
-// For work on another thread (std::async): what it found, in the first frame after it has ended.
-template <class T>
-std::optional<T> finished(ui::Ui& ui, std::shared_future<T>& work) {
-    if (!work.valid()) return std::nullopt;
-    if (work.wait_for(0s) == std::future_status::ready) return std::exchange(work, {}).get();
-    ui.window.repaint_after(0.03);
-    return std::nullopt;
-}
 
 }  // namespace qz::desktop
