@@ -20,12 +20,12 @@ void password_row(Ui& ui, const WindowState& state, View& view) {
     std::string& typed = ui.keep<std::string>("typed password");
     bool go = false;
     ui.row([&] {
-        const TextField field{.name = "pass", .hint = "Минимум 8 символов", .width = ui.width() - 156};
+        const TextField field{.name = "pass", .hint = "Минимум 8 символов", .width = ui.width() - 156 - ui.gap};
         go = secret_field(ui, typed, field, "Показать пароль", "Скрыть пароль").submitted;
         go |= button(ui, {.text = state.password_set ? "Изменить пароль" : "Задать пароль",
                           .kind = state.password_set ? ButtonKind::secondary : ButtonKind::primary,
                           .enabled = !typed.empty(),
-                          .width = 148,
+                          .width = 156,
                           .name = "pass-set"});
     });
     if (!go || typed.empty()) return;

@@ -42,6 +42,19 @@ void ask_to_apply(Ui& ui, const std::expected<FileSettings, Problems>& read, Vie
         .with_enter = false};
 }
 
+// The service tells of each setting by itself. This sums up, when all that has been said.
+void tell_outcome(Ui& ui, const WindowState& state, View& view) {
+    if (view.imported_at == 0) return;
+    const double waited = ui.window.now - view.imported_at;
+    const bool done = has(state, view.imported);
+    if (waited < (done ? 0.5 : 10)) return ui.window.repaint_after(0.1);
+    view.imported_at = 0;
+    if (done)
+        view.status.success(ui, filled("Применено настроек: {}", describe(view.imported).size()));
+    else
+        view.status.error(ui, filled("Импорт настроек: {}", text::tr("служба не подтвердила все настройки вовремя")));
+}
+
 }  // namespace
 
 void transfer_card(Ui& ui, const WindowState& state, View& view) {
@@ -49,6 +62,8 @@ void transfer_card(Ui& ui, const WindowState& state, View& view) {
         Transfer& transfer = ui.keep<Transfer>("transfer");
         if (const auto written = finished(ui, transfer.written)) tell_written(ui, transfer, *written, view);
         if (const auto read = finished(ui, transfer.read)) ask_to_apply(ui, *read, view);
+
+        tell_outcome(ui, state, view);
 
         bool take_out = false, bring_in = false;
         const Text hint = state.linked ? Text() : no_link;
@@ -91,6 +106,7 @@ void apply_import(Ui& ui, const WindowState& state, View& view) {
                                 commands->size(), text::tr(autorun && switched ? "применён" : "не изменён"));
     if (!switched) summary += ". " + text::tr_message(switched.error().text);
     view.status.info(ui, as_is(summary));
+    if (!commands->empty()) view.imported_at = ui.window.now;
     for (ClientCommand& command : *commands)
         view.done.send({.command = std::move(command),
                         .sent = as_is(summary),

@@ -65,6 +65,7 @@ struct View {
     bool master_gate = false;
     std::optional<Confirmation> access_reset, settings_import;
     FileSettings imported;
+    double imported_at = 0;  // on the window's clock, until the service has confirmed them
     std::optional<Confirmation> update;
 
     Done done;  // in this frame
