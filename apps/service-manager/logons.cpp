@@ -48,6 +48,7 @@ Environment environment_of_logon(const std::string& logon, std::uint32_t user) {
         if (!value("DISPLAY").starts_with(':') && value("WAYLAND_DISPLAY").empty()) continue;
         const auto of = value("XDG_SESSION_ID");
         if (!of.empty() && of != logon) continue;  // this user is logged on twice
+        if (all.contains("QZ_SESSION")) continue;  // ours, perhaps left from his last logon
 
         Environment found;
         for (const char* name : {"DISPLAY", "XAUTHORITY", "WAYLAND_DISPLAY", "XDG_RUNTIME_DIR",

@@ -60,9 +60,7 @@ TEST_F(Configuration, Comes_from_the_build_unless_the_environment_says_otherwise
     EXPECT_FALSE(cfg({}, {}, {}).harden_state);
 }
 
-TEST(Bootstrap, Names_the_server_by_its_last_sound_lines) {
-    EXPECT_EQ(bootstrap("# c\r\n control = a:1 \r\n\r\ncontrol =\r\ncontrol\nname=b\nname = c\nControl = x"),
-              (Server{"a:1", "c"}));
+TEST(ServerName, Follows_from_the_address) {
     const std::pair<const char*, const char*> names[] = {
         {"desk.example:47220", "desk.example"},
         {"desk.example", "desk.example"},

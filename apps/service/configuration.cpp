@@ -1,38 +1,13 @@
 #include "configuration.h"
 
-#include <fmt/format.h>
-
 #include <boost/asio/ip/address.hpp>
-#include <ranges>
 
-#include "base/product.h"
-#include "base/text.h"
+#include "base/control_server.h"
 #include "platform/identity.h"
 #include "platform/machine.h"
 
 namespace q_service {
-namespace {
-
 using qz::platform::variable;
-
-// The server of this build.
-const std::string built_in = fmt::format("control = {}\nname = localhost\n", qz::product::control_server);
-
-}  // namespace
-
-Server bootstrap(std::string_view text) {
-    Server server;
-    for (const auto part : std::views::split(text, '\n')) {
-        const auto line = qz::trim({part.begin(), part.end()});
-        const auto equals = line.find('=');
-        if (line.starts_with('#') || equals == line.npos) continue;
-        const auto key = qz::trim(line.substr(0, equals)), value = qz::trim(line.substr(equals + 1));
-        if (value.empty()) continue;
-        if (key == "control") server.control = value;
-        if (key == "name") server.name = value;
-    }
-    return server;
-}
 
 std::string server_name_for(std::string_view control) {
     const std::string host(control.substr(0, control.rfind(':')));
@@ -43,9 +18,9 @@ std::string server_name_for(std::string_view control) {
 
 qz::host::HostCfg cfg(std::optional<qz::asio::ip::tcp::endpoint> local_tcp, std::optional<std::string> pipe,
                       std::function<void(qz::asio::ip::tcp::endpoint)> tcp_ready) {
-    const auto server = bootstrap(built_in);
+    const auto server = qz::built_in_control_server();
     const auto state = qz::platform::default_state_dir();
-    auto control = variable("QZ_CONTROL_ADDR").value_or(server.control);
+    auto control = variable("QZ_CONTROL_ADDR").value_or(server.address);
     auto name = variable("QZ_SERVER_NAME").value_or(server.name.empty() ? server_name_for(control) : server.name);
     return {.control = std::move(control),
             .server_name = std::move(name),

@@ -10,13 +10,6 @@ namespace q_service {
 qz::host::HostCfg cfg(std::optional<qz::asio::ip::tcp::endpoint> local_tcp, std::optional<std::string> pipe,
                       std::function<void(qz::asio::ip::tcp::endpoint)> tcp_ready);
 
-// Where the control server is, as "key = value" lines name it. Empty: not named.
-struct Server {
-    std::string control, name;
-    bool operator==(const Server&) const = default;
-};
-Server bootstrap(std::string_view text);
-
 // The name that a server at this address has when nobody says otherwise.
 std::string server_name_for(std::string_view control);
 

@@ -3,13 +3,14 @@
 #include <boost/asio/as_tuple.hpp>
 #include <boost/asio/awaitable.hpp>
 #include <boost/asio/basic_waitable_timer.hpp>
-#include <boost/asio/experimental/concurrent_channel.hpp>
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/post.hpp>
 #include <boost/asio/this_coro.hpp>
 #include <boost/asio/thread_pool.hpp>
 #include <boost/asio/use_awaitable.hpp>
+#include <deque>
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <type_traits>
 #include <variant>
@@ -56,37 +57,72 @@ Task<std::optional<T>> within(Clock::duration limit, Task<T> op) {
     co_return std::move(result);
 }
 
-// A queue into a loop from any thread. `push` never waits; `pop` waits for the next item.
-// Items still queued when the queue goes are dropped.
+// A queue into a loop from any thread. `push` never waits; `pop` waits for the next item, and takes none once it is
+// cancelled. Items still queued when the queue goes are dropped.
 template <class T>
 class Inbox {
 public:
     explicit Inbox(Loop& loop, std::size_t bound = std::size_t(1) << 30)
-        : channel_(std::make_shared<Channel>(loop.get_executor(), bound)) {}
+        : queue_(std::make_shared<Queue>(loop, bound)) {}
 
     // False when the queue is full or closed.
     bool push(T item) const {
-        return channel_->try_send(boost::system::error_code(), std::make_shared<T>(std::move(item)));
+        std::lock_guard lock(queue_->mutex);
+        if (queue_->closed || queue_->items.size() >= queue_->bound) return false;
+        queue_->items.push_back(std::move(item));
+        queue_->wake();
+        return true;
     }
     // Nothing once the queue is closed.
     Task<std::optional<T>> pop() {
-        auto channel = channel_;
-        auto [error, item] = co_await channel->async_receive(as_value);
-        if (error) co_return std::nullopt;
-        co_return std::optional<T>(std::move(*item));
+        const auto queue = queue_;
+        for (std::shared_ptr<Signal> news;;) {
+            {
+                std::lock_guard lock(queue->mutex);
+                if (auto item = queue->take(); item || queue->closed) co_return item;
+                if (!news) news = queue->news.lock();
+                if (!news) queue->news = news = std::make_shared<Signal>(queue->loop);
+            }
+            co_await news->wait();
+            const auto state = co_await asio::this_coro::cancellation_state;
+            if (state.cancelled() != asio::cancellation_type::none) co_return std::nullopt;
+        }
     }
     std::optional<T> try_pop() {
-        std::optional<T> item;
-        channel_->try_receive([&](boost::system::error_code error, std::shared_ptr<T> next) {
-            if (!error) item = std::move(*next);
-        });
-        return item;
+        std::lock_guard lock(queue_->mutex);
+        return queue_->take();
     }
-    void close() { channel_->close(); }
+    void close() {
+        std::lock_guard lock(queue_->mutex);
+        queue_->closed = true;
+        queue_->wake();
+    }
 
 private:
-    using Channel = asio::experimental::concurrent_channel<void(boost::system::error_code, std::shared_ptr<T>)>;
-    std::shared_ptr<Channel> channel_;
+    struct Queue {
+        Queue(Loop& loop, std::size_t bound) : loop(loop), bound(bound) {}
+
+        std::optional<T> take() {
+            if (items.empty()) return std::nullopt;
+            std::optional<T> item(std::move(items.front()));
+            items.pop_front();
+            return item;
+        }
+        void wake() {
+            if (news.expired()) return;
+            asio::post(loop, [news = news] {
+                if (const auto waited_for = news.lock()) waited_for->raise();
+            });
+        }
+
+        Loop& loop;
+        const std::size_t bound;
+        std::mutex mutex;
+        std::deque<T> items;
+        std::weak_ptr<Signal> news;  // belongs to those who wait, all on the loop's thread
+        bool closed = false;
+    };
+    std::shared_ptr<Queue> queue_;
 };
 
 // Threads for what blocks: files, Argon2, name look-up. Nothing that runs there may touch what a loop owns. A pool must

@@ -1,8 +1,8 @@
 #include "base/loop.h"
 
+#include <gtest/gtest.h>
 #include <boost/asio/co_spawn.hpp>
 #include <boost/asio/detached.hpp>
-#include <gtest/gtest.h>
 
 using namespace qz;
 
@@ -19,7 +19,8 @@ TEST(Loop, LimitEndsASilentWaitOnAMovedClock) {
     Loop loop;
     Inbox<int> silent(loop);
     std::optional<std::optional<int>> answer = std::optional<int>(1);
-    asio::co_spawn(loop, [&]() -> Task<> { answer = co_await within(1h, silent.pop()); }, asio::detached);
+    asio::co_spawn(
+        loop, [&]() -> Task<> { answer = co_await within(1h, silent.pop()); }, asio::detached);
     loop.poll();
     advance_clock(1h);
     wake_timers(loop);
@@ -55,6 +56,24 @@ TEST(Loop, InboxKeepsOrderAcrossThreadsAndRefusesWhenFull) {
         for (int i = 0; i < 3; ++i) EXPECT_EQ(**co_await inbox.pop(), i);
         inbox.close();
         EXPECT_FALSE(co_await inbox.pop());
+    });
+}
+
+TEST(Loop, InboxKeepsWhatComesAfterACancelledWait) {
+    Loop loop;
+    Inbox<int> inbox(loop);
+    drive(loop, [&]() -> Task<> {
+        EXPECT_FALSE(co_await within(1ms, inbox.pop()));
+        for (int i = 0; i < 3; ++i) EXPECT_TRUE(inbox.push(i));
+        for (int i = 0; i < 3; ++i) EXPECT_EQ(inbox.try_pop(), i);
+
+        // The limit passes and an item comes in the same moment: the item stays.
+        EXPECT_FALSE(co_await first_of([](Inbox<int>& inbox) -> Task<> { co_await inbox.pop(); }(inbox),
+                                       [](Inbox<int>& inbox) -> Task<> {
+                                           inbox.push(3);
+                                           co_return;
+                                       }(inbox)));
+        EXPECT_EQ(inbox.try_pop(), 3);
     });
 }
 

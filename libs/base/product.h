@@ -32,9 +32,6 @@ inline constexpr Program admin{{"q-zandrel-admin", "qzandrel-admin"}, "0.74a16",
 inline constexpr std::array programs{service, service_manager, clipboard_keeper, client, admin};
 constexpr const Program& program_of(Role role) { return role == Role::Admin ? admin : client; }
 
-// The control server of this build, "host:port".
-inline constexpr std::string_view control_server = "localhost:47220";
-
 // How the service is registered with the system; today's name first.
 inline constexpr std::array<std::string_view, 3> service_names{"QService", "QZandrelService", "QZandrelClient"};
 

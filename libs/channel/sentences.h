@@ -21,8 +21,12 @@ inline constexpr Text input_off = "Клавиатура и мышь этого �
                       input_on = "Ввод на этом ПК снова работает";
 inline constexpr Text idle = "Сеанс бездействует: через минуту он закроется";
 
+inline constexpr Text not_at_the_screen = "Это решает только тот, кто сейчас за экраном этого ПК";
+
 // Whether a text says that a setting was not taken.
-inline bool refuses(Text text) { return text.contains("не сохранил") || text.contains("не разобран"); }
+inline bool refuses(Text text) {
+    return text.contains("не сохранил") || text.contains("не разобран") || text.contains(not_at_the_screen);
+}
 
 }  // namespace qz::sentence
 

@@ -63,6 +63,8 @@ TEST(LanTarget, IsAnAddressOrAName) {
     EXPECT_TRUE(is_lan_target(" office-pc "));
     EXPECT_TRUE(is_lan_target("10.0.0.1"));
     EXPECT_FALSE(is_lan_target(" 123 456 789 "));
+    EXPECT_FALSE(is_lan_target("123-456-789"));
+    EXPECT_TRUE(is_lan_target("123-456"));
     EXPECT_FALSE(is_lan_target(" "));
 
     Loop loop;

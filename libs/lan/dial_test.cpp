@@ -1,6 +1,7 @@
 // Two PCs on loopback: one dials, the other one has a listener and a door.
 #include "lan/dial.h"
 
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 
 #include "diag/tasks.h"
@@ -99,7 +100,7 @@ TEST_F(Dialling, HearsWhyItWasRefused) {
     house.has_place = false;
     EXPECT_EQ(refusal(), "на ПК уже три сеанса");
     auto guard = door.book.peer(viewer_key.public_key());
-    for (int i = 0; i < 5; ++i) lan_attempt_result(*guard, false, true);
+    for (int i = 0; i < 5; ++i) note_attempt(*guard, false, true);
     EXPECT_EQ(refusal(), "Вход ограничен из-за неверных или слишком частых попыток пароля");
     house.has_password = false;
     EXPECT_EQ(refusal(), "на том ПК не задан пароль доступа");
@@ -153,9 +154,13 @@ TEST_F(Dialling, TheDoorTakesEachPeerOnceAndByItsCommitment) {
 
     auto next = commit;
     next.session_id = "lan-0002";
-    EXPECT_TRUE(door.on_commit({other, next}, house));
-    next.session_id = "lan-0003";
-    EXPECT_FALSE(door.on_commit({other, next}, house)) << "two wait already";
+    const auto second = door.on_commit({from, next}, house);
+    EXPECT_TRUE(second);
+    for (int i = 0; i < 9; ++i) {
+        next.session_id = "lan-1" + std::to_string(i);
+        EXPECT_TRUE(door.on_commit({other, next}, house));
+    }
+    EXPECT_EQ(door.on_commit({from, commit}, house), first) << "what others begin takes no place of his";
 
     EXPECT_EQ(door.on_reveal({from, {"lan-0001", late.signed_share()}}, house).error().text,
               "половинка не сошлась с обязательством");
@@ -172,6 +177,17 @@ TEST_F(Dialling, TheDoorTakesEachPeerOnceAndByItsCommitment) {
     EXPECT_FALSE(is_repeat(seat, other));
     EXPECT_EQ(check_code(seat, {other, {"lan-0001", seat.code}}), CodeCheck::ignored);
     EXPECT_EQ(check_code(seat, {from, {"lan-0001", seat.code + 1}}), CodeCheck::wrong);
+}
+
+TEST_F(Dialling, ExchangesThatNobodyEndsKeepNobodyOut) {
+    const auto half = *LanHalf::make(viewer_key, "lan-0001");
+    const auto commit = [&](std::uint32_t address, int session) {
+        return door.on_commit({{asio::ip::address_v4(0x0a000000 + address), 4000},
+                               {fmt::format("lan-{}", session), half.device_key, half.commitment(), ""}},
+                              house);
+    };
+    for (int i = 0; i < 200; ++i) EXPECT_TRUE(commit(i / 4, i)) << i;
+    EXPECT_TRUE(std::holds_alternative<DialAnswered>(call(target)));
 }
 
 TEST_F(Dialling, OlderPcsOpenASessionInOneStep) {

@@ -12,11 +12,10 @@
 namespace qz::lan {
 namespace {
 
-constexpr std::size_t max_pending = 2;
+constexpr std::size_t most_pending = 64, most_of_one_address = 2;
 constexpr auto reveal_limit = 10s;  // a dialling PC gives up after 5 s
 constexpr std::size_t most_opened = 1000;
 
-constexpr auto locked_out = "Вход ограничен из-за неверных или слишком частых попыток пароля";
 constexpr auto no_place = "на ПК уже три сеанса";
 constexpr auto not_started = "сеанс не начался";
 
@@ -29,9 +28,8 @@ std::unexpected<Error> ignore() { return fail("", LanDoor::ignored); }
 
 }  // namespace
 
-Result<std::shared_ptr<LanAccessGuard>> LanDoor::admit(const Endpoint& from, const std::string& session_id,
-                                                       const PublicKey& device_key, std::string_view name,
-                                                       House house) {
+Result<std::shared_ptr<PasswordGuard>> LanDoor::admit(const Endpoint& from, const std::string& session_id,
+                                                      const PublicKey& device_key, std::string_view name, House house) {
     if (std::ranges::count(opened_, session_id)) return ignore();
     if (!acl_allows(load_acl(state_dir_), device_fingerprint(device_key)))
         return fail("устройство не в списке разрешённых");
@@ -40,14 +38,23 @@ Result<std::shared_ptr<LanAccessGuard>> LanDoor::admit(const Endpoint& from, con
              trim(name));
         return fail("на том ПК не задан пароль доступа", no_password);
     }
-    auto guard = book.peer(device_key);
-    if (!guard || !lan_guard_allowed(*guard)) return fail(locked_out);
+    auto guard = book.peer(device_key, is_known_device(state_dir_, device_key));
+    if (!may_try(*guard)) return fail(std::string(locked_out));
     return guard;
 }
 
 void LanDoor::note_opened(const std::string& session_id) {
     opened_.push_back(session_id);
     if (opened_.size() > most_opened) opened_.pop_front();
+}
+
+// Anybody can begin exchanges and leave them: the oldest gives way.
+void LanDoor::make_room(const Address& address) {
+    const auto same = [&](const Pending& peer) { return peer.request.from.address() == address; };
+    if (std::size_t(std::ranges::count_if(pending_, same)) >= most_of_one_address)
+        pending_.erase(std::ranges::find_if(pending_, same));
+    else if (pending_.size() >= most_pending)
+        pending_.erase(pending_.begin());
 }
 
 Result<Bytes> LanDoor::on_commit(const From<CommitRequest>& request, House house) {
@@ -60,10 +67,10 @@ Result<Bytes> LanDoor::on_commit(const From<CommitRequest>& request, House house
         }
     auto guard = admit(from, commit.session_id, commit.device_key, commit.name, house);
     if (!guard) return fail(guard.error());
-    if (pending_.size() >= max_pending) return fail(locked_out);
     if (!house.has_place) return fail(no_place);
     auto half = LanHalf::make(key_, commit.session_id);
     if (!half) return fail(not_started);
+    make_room(from.address());
     const auto answer = encode(CommitAnswer{commit.session_id, half->device_key, half->commitment()});
     pending_.push_back({request, std::move(*half), std::move(*guard), answer, Clock::now()});
     return answer;

@@ -32,25 +32,26 @@ public:
     enum Refusal : int { ignored = 21001, no_password };
 
     // Wrong passwords of each device. To be reset when the access password changes.
-    LanAccessBook book;
+    PasswordGuards book;
 
 private:
     // A peer that has not shown its share yet.
     struct Pending {
         From<CommitRequest> request;
         LanHalf half;
-        std::shared_ptr<LanAccessGuard> guard;
+        std::shared_ptr<PasswordGuard> guard;
         Bytes answer;
         Instant since;
     };
-    Result<std::shared_ptr<LanAccessGuard>> admit(const Endpoint& from, const std::string& session_id,
-                                                  const PublicKey& device_key, std::string_view name, House house);
+    Result<std::shared_ptr<PasswordGuard>> admit(const Endpoint& from, const std::string& session_id,
+                                                 const PublicKey& device_key, std::string_view name, House house);
+    void make_room(const Address& address);
     void note_opened(const std::string& session_id);
 
     Loop& loop_;
     const DeviceKey& key_;
     platform::Path state_dir_;
-    std::vector<Pending> pending_;
+    std::vector<Pending> pending_;    // the oldest first
     std::deque<std::string> opened_;  // the last ones. Whoever asks for one again repeats what he has recorded.
 };
 

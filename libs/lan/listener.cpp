@@ -74,7 +74,7 @@ struct LanListener::State : std::enable_shared_from_this<State> {
             send(from, encode(DiscoverReplyV2{name, mac, rules.number ? discovery_id(*rules.number) : std::nullopt}));
     }
     void handle(const Endpoint& from, const DiagnosticsRequest&) {
-        if (!may_ask(from) || std::exchange(collecting, true)) return;
+        if (!rules.visible || !may_ask(from) || std::exchange(collecting, true)) return;
         spawn(loop, "LAN diagnostics", answer(from));
     }
     void handle(const Endpoint& from, OneStepRequest& request) { take_request(from, request); }
@@ -98,8 +98,10 @@ struct LanListener::State : std::enable_shared_from_this<State> {
 
     Task<> answer(Endpoint to) {
         const auto self = shared_from_this();
-        if (auto card = co_await within(collect_limit, pool.run(collect)))
+        if (auto card = co_await within(collect_limit, pool.run(collect))) {
+            card->processes.clear();  // nobody has proved anything yet
             send(to, encode(Diagnostics{std::move(*card)}));
+        }
         collecting = false;
     }
 

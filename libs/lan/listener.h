@@ -17,7 +17,7 @@ namespace qz::lan {
 struct ListenerRules {
     std::vector<lan_allow::Cidr> allowed;  // empty: every private address
     std::optional<std::string> number;     // this PC's, as it is shown
-    bool visible = false;                  // answers discovery
+    bool visible = false;                  // answers discovery and questions about the PC
     bool direct = false;                   // takes session requests
 };
 

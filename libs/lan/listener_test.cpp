@@ -25,8 +25,9 @@ struct Listening : testing::Test {
     Pool pool{1};
     ListenerRules rules{.allowed = {}, .number = " 123456789 ", .visible = true, .direct = true};
     LanEvents events{loop};
-    LanListener listener = *LanListener::start(loop, 0, "Office\tPC", rules, events, pool,
-                                               [] { return proto::DiagnosticsCard{.cpu_percent = 7}; });
+    LanListener listener = *LanListener::start(loop, 0, "Office\tPC", rules, events, pool, [] {
+        return proto::DiagnosticsCard{.cpu_percent = 7, .processes = {"secret"}};
+    });
     const Endpoint address{asio::ip::address_v4::loopback(), listener.address().port()};
     UdpSocket socket = *any_port(loop.get_executor());
 
@@ -89,6 +90,9 @@ TEST_F(Listening, TellsHowThePcIsDoing) {
     const auto card = drive(loop, info(link::to_text(address)));
     ASSERT_TRUE(card);
     EXPECT_EQ(card->cpu_percent, 7);
+    EXPECT_TRUE(card->processes.empty());
+    rules.visible = false;
+    EXPECT_FALSE(drive(loop, info(link::to_text(address))));
 }
 
 TEST(LanDiscovery, FindsThePcsOfItsNetwork) {

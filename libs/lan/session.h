@@ -16,8 +16,8 @@ struct LanSeat {
     PublicKey peer_key;  // its device key
     std::uint32_t code;  // six digits; both people see them
     bool code_confirmed = false;
-    std::shared_ptr<LanAccessGuard> guard;  // incoming sessions: against guessing the password
-    Bytes answer;                           // incoming sessions: sent again when the request is repeated
+    std::shared_ptr<PasswordGuard> guard;  // incoming sessions: against guessing the password
+    Bytes answer;                          // incoming sessions: sent again when the request is repeated
     Instant last_keep_alive = Clock::now();
 };
 

@@ -36,10 +36,10 @@ TEST_F(LanState, SwitchesHaveTheirDefaultsAndFiles) {
     EXPECT_TRUE(std::filesystem::is_empty(state));
     EXPECT_FALSE(set_lan_direct(state / "missing" / "folder", false));
 
-    // Whatever can't be trusted counts as the stricter setting.
+    // A file of ours that others may have changed counts as the stricter setting.
     for (const auto name : {"lan-only", "lan-direct", "lan-discovery"}) {
-        write_text(folder / name, "");
-        std::filesystem::create_symlink(folder / name, state / name);
+        write_text(state / name, "");
+        std::filesystem::permissions(state / name, std::filesystem::perms(0666));
     }
     EXPECT_TRUE(lan_only_enabled(state));
     EXPECT_FALSE(lan_direct_enabled(state));
@@ -82,12 +82,15 @@ TEST_F(LanState, RemembersWhichDeviceCameFromWhere) {
 }
 
 TEST_F(LanState, KeepsWakeAddressesByNumberOnly) {
-    wake::remember(state, "123456789", {1, 2, 3, 4, 5, 6});
+    EXPECT_TRUE(wake::remember(state, "123456789", {1, 2, 3, 4, 5, 6}));
     EXPECT_EQ(as_bytes(read_text(state / "wake" / "123456789")).size(), 6u);
-    wake::remember(state, "../123456789", {1, 2, 3, 4, 5, 6});
-    wake::remember(state, "12345678", {1, 2, 3, 4, 5, 6});
+    EXPECT_FALSE(wake::remember(state, "../123456789", {1, 2, 3, 4, 5, 6}));
+    EXPECT_FALSE(wake::remember(state, "12345678", {1, 2, 3, 4, 5, 6}));
     EXPECT_FALSE(std::filesystem::exists(state / "123456789"));
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(state / "wake"), {}), 1);
+    std::filesystem::remove_all(state / "wake");
+    test::write_text(state / "wake", "no folder");
+    EXPECT_FALSE(wake::remember(state, "123456789", {1, 2, 3, 4, 5, 6}));
 
     const auto packet = wake::magic_packet({0, 0x11, 0x22, 0x33, 0x44, 0x55});
     EXPECT_EQ(packet.size(), 102u);

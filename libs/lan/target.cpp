@@ -8,6 +8,7 @@
 #include "base/text.h"
 #include "lan/settings.h"
 #include "platform/errors.h"
+#include "proto/pc_number.h"
 
 namespace qz::lan {
 namespace {
@@ -47,6 +48,7 @@ bool is_host_name(std::string_view name) {
 }  // namespace
 
 bool is_lan_target(std::string_view text) {
+    if (proto::digits9(text) && text.find_first_not_of("0123456789- ") == text.npos) return false;
     std::string_view rest = trim(text);
     while (!rest.empty()) {
         if (rest.front() < '0' || rest.front() > '9') return true;

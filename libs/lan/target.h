@@ -7,7 +7,7 @@
 
 namespace qz::lan {
 
-// Digits and blanks alone are a PC's number.
+// Digits and blanks alone are a PC's number; nine digits may have dashes between them, too.
 bool is_lan_target(std::string_view text);
 
 // Takes up to 4 s to look up a name.

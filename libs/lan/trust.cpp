@@ -60,6 +60,10 @@ void remember_device(const Path& state_dir, const std::string& address, const Pu
     (void)secure_state::write(state_dir / file_name, text);
 }
 
+bool is_known_device(const Path& state_dir, const PublicKey& device_key) {
+    return std::ranges::count(load_trusted(state_dir), device_fingerprint(device_key), &Trusted::fingerprint) > 0;
+}
+
 std::string lan_trust_note(const Path& state_dir, std::string_view address, const PublicKey& device_key) {
     const auto devices = load_trusted(state_dir);
     const auto newest =

@@ -18,6 +18,9 @@ std::string device_fingerprint(const PublicKey& device_key);
 // `address` is an IP address without a port. What can't be stored is not remembered.
 void remember_device(const Path& state_dir, const std::string& address, const PublicKey& device_key);
 
+// Whether it was let in before, from whatever address.
+bool is_known_device(const Path& state_dir, const PublicKey& device_key);
+
 // "Знакомое устройство", a warning that the key has changed, or nothing for an unknown address.
 std::string lan_trust_note(const Path& state_dir, std::string_view address, const PublicKey& device_key);
 

@@ -33,11 +33,11 @@ std::optional<Mac> local_mac() {
     return std::nullopt;
 }
 
-void remember(const platform::Path& state_dir, const std::string& number, const Mac& mac) {
-    if (proto::digits9(number) != number) return;  // it names a file
+Result<> remember(const platform::Path& state_dir, const std::string& number, const Mac& mac) {
+    if (proto::digits9(number) != number) return fail("номер из девяти цифр");  // it names a file
     std::error_code ignored;
     std::filesystem::create_directories(state_dir / "wake", ignored);
-    (void)secure_state::write(state_dir / "wake" / number, mac);
+    return secure_state::write(state_dir / "wake" / number, mac);
 }
 
 }  // namespace qz::wake

@@ -18,6 +18,6 @@ Result<> send_magic(Loop& loop, const Mac& mac);  // to all PCs of the network
 std::optional<Mac> local_mac();
 
 // Keeps the address of the PC with that number, in the state folder's "wake".
-void remember(const platform::Path& state_dir, const std::string& number, const Mac& mac);
+Result<> remember(const platform::Path& state_dir, const std::string& number, const Mac& mac);
 
 }  // namespace qz::wake

@@ -77,6 +77,26 @@ ServiceState service_state() {
     return {ServiceState::not_registered};
 }
 
+bool service_installed() {
+    if (platform::variable("QZ_CLIENT_DIR")) return true;
+    const auto config = platform::service_config(product::service_names.front());
+    if (!config) return config.error().code != platform::service_missing;
+    const auto program = service_binary_path(config->command).filename();
+    return program == platform::program_file_name(product::service.name()) || !service_image_name(program.native());
+}
+
+Result<std::optional<Path>> registered_program() {
+    for (const auto name : product::service_names) {
+        const auto config = platform::service_config(name);
+        if (config) return service_binary_path(config->command);
+        if (config.error().code == platform::service_doomed)
+            return fail(fmt::format("регистрация службы {} недоступна: регистрация помечена на удаление", name));
+        if (config.error().code != platform::service_missing)
+            return fail(fmt::format("регистрация службы недоступна: {}", config.error().text));
+    }
+    return std::nullopt;
+}
+
 bool is_gone(const Error& error) {
     return error.code == platform::service_missing || error.code == platform::service_doomed;
 }

@@ -34,6 +34,12 @@ struct ServiceState {
 };
 ServiceState service_state();
 
+// Today's registration, with a program of today. True also when that can't be found out, and in a trial's state folder,
+// which needs none: nobody shall install over a service that may be there.
+bool service_installed();
+// The registered program, under whichever of our names; nothing when there is none. Fails with the text for the user.
+Result<std::optional<Path>> registered_program();
+
 // Whether a failure says that there is no such registration, or soon won't be.
 bool is_gone(const Error& error);
 bool is_stopped(const platform::ServiceStatus& status);

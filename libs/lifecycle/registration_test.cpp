@@ -56,6 +56,21 @@ TEST(Registration, IsOursOnlyWhenAllOfItIs) {
               "путь регистрации не является точным quoted путём; восстановление запрещено");
 }
 
+TEST(Registration, TellsWhetherTheServiceIsInstalled) {
+    const test::ScratchDir dir;
+    const test::ScratchVariable root("QZ_PLATFORM_ROOT", dir.path()), state("QZ_CLIENT_DIR", std::nullopt);
+    EXPECT_FALSE(service_installed());
+    EXPECT_EQ(registered_program().value(), std::nullopt);
+    // Of an earlier version
+    ASSERT_TRUE(platform::create_service("QZandrelClient", {.command = "\"/opt/a b/q-service\""}));
+    EXPECT_FALSE(service_installed());
+    EXPECT_EQ(registered_program().value(), "/opt/a b/q-service");
+    ASSERT_TRUE(platform::create_service("QService", {.command = "\"/opt/a b/qzandrel-client-service\""}));
+    EXPECT_FALSE(service_installed());
+    ASSERT_TRUE(platform::configure_service("QService", {.command = "\"/opt/a b/q-service\""}));
+    EXPECT_TRUE(service_installed());
+}
+
 TEST(Registration, TellsTheVersionOfTheServiceThatThisPcHas) {
     test::ScratchDir dir;
     const test::ScratchVariable root("QZ_PLATFORM_ROOT", dir.path());

@@ -13,6 +13,7 @@
 #include "lifecycle/running_programs.h"
 #include "lifecycle/service_manager.h"
 #include "lifecycle/system_files.h"
+#include "platform/errors.h"
 #include "platform/firewall.h"
 #include "records/removal_receipt.h"
 #include "records/trusted_files.h"
@@ -54,10 +55,9 @@ void record(records::RemovalReceipt& receipt, const std::string& name) {
 }
 
 Result<> remove_program(const Installation& installation, records::RemovalReceipt& receipt, const std::string& name) {
-    const auto program = setup::acl::retain_policy(installation.folder / name, {});
-    if (!program) return fail(program.error());
-    if (!*program) return {};
-    if (auto removed = platform::remove_in(installation.held_folder, name); !removed)
+    const auto removed = platform::remove_in(installation.held_folder, name);
+    if (!removed && removed.error().code == platform::missing) return {};
+    if (!removed)
         return fail(fmt::format("не удалён {}: {}", (installation.folder / name).native(), removed.error().text));
     record(receipt, name);
     return {};
@@ -109,9 +109,10 @@ Result<Installation> hold_installation(const Path& program) {
     if (*running != *installed)
         return fail("удаление разрешено только штатной службой из машинного каталога Q-Zandrel");
 
-    for (const auto& name : other_programs)
-        if (auto trusted = setup::acl::retain_policy(installation.folder / name, {}); !trusted)
-            return fail(trusted.error());
+    for (const auto& each : product::programs)
+        for (const auto name : each.names)
+            if (auto trusted = setup::acl::retain_policy(installation.folder / name, {}); !trusted)
+                return fail(fmt::format("{}: {}", (installation.folder / name).native(), trusted.error().text));
     return installation;
 }
 

@@ -50,7 +50,7 @@ std::unexpected<Error> unexpected(const proto::Wire& reply) {
 Result<> acknowledged(const Result<proto::Wire>& reply) {
     if (!reply) return fail(reply.error());
     if (std::holds_alternative<proto::wire::HeartbeatAck>(*reply)) return {};
-    if (const auto* failure = std::get_if<proto::wire::Failure>(&*reply)) return fail(failure->reason);
+    if (const auto* failure = std::get_if<proto::wire::Failure>(&*reply)) return fail(failure->reason, refused);
     return unexpected(*reply);
 }
 

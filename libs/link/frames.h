@@ -16,7 +16,8 @@ Task<Result<proto::Wire>> read_msg_into(quic::Stream& stream, Bytes& body);
 // "не то сообщение: …", for a reply that the caller did not expect.
 std::unexpected<Error> unexpected(const proto::Wire& reply);
 
-// What the reply to a request that only wants consent comes to.
+// What the reply to a request that only wants consent comes to. With the code `refused` the node did answer.
+inline constexpr int refused = 22001;
 Result<> acknowledged(const Result<proto::Wire>& reply);
 
 }  // namespace qz::link

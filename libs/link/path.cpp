@@ -154,13 +154,13 @@ void PathFollower::State::on_probe(const Probe& probe, const Endpoint& from) {
             return answer(Probe::probe_reply);
         case Probe::probe_reply:
             note_heard();
-            blind_asked.reset();
             peer.answered(from, heard);
             if (!std::exchange(live, true)) spawn(loop, "PathLive", confirm_live());
             return;
         case Probe::challenge:
             return answer(Probe::challenge_reply);
         case Probe::challenge_reply:
+            if (blind.answered(probe.token, Clock::now())) return note_heard();
             return peer.challenge_answered(from, probe.token, Clock::now());
     }
 }
@@ -232,6 +232,7 @@ bool PathFollower::has_road() const { return state_->socket || state_->relay; }
 bool PathFollower::relayed() const { return state_->relay && state_->relay->video_writer(); }
 bool PathFollower::live() const { return state_->live; }
 bool PathFollower::lost() const { return state_->lost; }
+Instant PathFollower::heard() const { return state_->heard; }
 bool PathFollower::opened() const { return state_->opened; }
 void PathFollower::set_opened() { state_->opened = true; }
 const std::optional<PathFollower::CheckCode>& PathFollower::verify_code() const { return state_->check_code; }

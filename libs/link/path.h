@@ -93,6 +93,10 @@ public:
     // does not lose them. Without that a direct road would take them all at once.
     std::size_t blind_room() const;
     bool send_blindly(proto::Channel channel, ByteView payload);
+    // For answers in several pieces that nobody acknowledges: each goes out once more a little later. No more than
+    // twice_room() at a time, which is 0 until that is done.
+    std::size_t twice_room() const;
+    bool send_twice(proto::Channel channel, ByteView payload);
     // How many messages of the bulk channels (clipboard, files, disk, tunnel) would be taken now. Pumps send no more
     // than that.
     std::size_t bulk_room() const;
@@ -113,6 +117,7 @@ public:
     bool live() const;          // the road is confirmed
     bool loses() const;         // a direct road, on which messages get lost now and then
     bool lost() const;          // the road failed, and the next search has not begun
+    Instant heard() const;      // the last sign of life from the peer over a direct road
 
     // The host's note that it has opened the seat on this road. The next search clears it.
     bool opened() const;

@@ -11,16 +11,16 @@ using proto::Channel;
 
 // Copies follow the message so soon that nobody notices that it was lost, but not in one burst with it.
 constexpr Clock::duration pauses[] = {20ms, 40ms, 100ms, 240ms};
-constexpr auto next_try = 500ms;  // while nothing comes from the peer
+constexpr Clock::duration next_try = 500ms;  // while nothing comes from the peer
 constexpr auto gives_up = 20s;
 constexpr std::size_t most_said = 64;
+
+constexpr Clock::duration second_time = 60ms;  // after what took the first copy has passed
+constexpr std::size_t most_twice = 12;         // messages: a short queue of a slow line takes them
 
 constexpr auto quiet = 1s;  // a road that works is hardly ever silent for so long
 constexpr auto question_pause = 500ms;
 constexpr int most_questions = 12;
-
-constexpr std::size_t most_blind = 48;  // messages: a slow line carries them within a tenth of a second
-constexpr auto answer_limit = 600ms;
 
 // Whether a message makes an earlier one pointless or, if that came after it, wrong.
 bool replaces(Channel channel, std::uint8_t kind, Channel earlier, std::uint8_t earlier_kind) {
@@ -44,10 +44,21 @@ bool PathFollower::send_surely(Channel channel, ByteView payload) {
     return true;
 }
 
-void PathFollower::State::repeat_later(Channel channel, ByteView payload) {
+std::size_t PathFollower::twice_room() const {
+    if (std::ranges::any_of(state_->said, &State::Said::once)) return 0;
+    return std::min(blind_room(), most_twice);
+}
+
+bool PathFollower::send_twice(Channel channel, ByteView payload) {
+    if (!send_blindly(channel, payload)) return false;
+    if (loses()) state_->repeat_later(channel, payload, true);
+    return true;
+}
+
+void PathFollower::State::repeat_later(Channel channel, ByteView payload, bool once) {
     if (said.size() == most_said) said.erase(said.begin());
     const auto now = Clock::now();
-    said.push_back({channel, payload[0], sealed, now, now});
+    said.push_back({channel, payload[0], sealed, now, now, once});
     if (!std::exchange(repeating, true)) spawn(loop, "repeats", repeat_said(shared_from_this()));
 }
 
@@ -55,11 +66,13 @@ void PathFollower::State::repeat_later(Channel channel, ByteView payload) {
 Task<> PathFollower::State::repeat_said(std::shared_ptr<State> state) {
     auto& said = state->said;
     const auto due = [](const Said& message) {
+        if (message.once) return message.last + (message.copies ? next_try : second_time);
         return message.last + (message.copies < std::ssize(pauses) ? pauses[message.copies] : next_try);
     };
     while (!said.empty()) {
         const auto next = due(*std::ranges::min_element(said, {}, due));
-        co_await pause_for(elapsed(Clock::now(), next));
+        // Others that come meanwhile may be due earlier.
+        co_await pause_for(std::min(elapsed(Clock::now(), next), pauses[0]));
         const auto now = Clock::now();
         std::erase_if(said, [&](Said& message) {
             if (due(message) > now) return false;
@@ -74,6 +87,7 @@ Task<> PathFollower::State::repeat_said(std::shared_ptr<State> state) {
             ++message.copies;
             const bool sent = state->dispatch(message.channel, message.datagram);
             message.road_was_open = sent && elapsed(state->heard, now) < quiet + question_pause;
+            if (message.once && message.road_was_open) return true;
             return sent && state->relay;  // which loses nothing
         });
     }
@@ -81,19 +95,15 @@ Task<> PathFollower::State::repeat_said(std::shared_ptr<State> state) {
     if (state->closed) state->socket.reset();
 }
 
-std::size_t PathFollower::blind_room() const {
-    if (!loses()) return bulk_room();
-    if (state_->blind_asked && elapsed(*state_->blind_asked) < answer_limit) return 0;
-    return most_blind;
-}
+std::size_t PathFollower::blind_room() const { return loses() ? state_->blind.room(Clock::now()) : bulk_room(); }
 
 bool PathFollower::send_blindly(Channel channel, ByteView payload) {
     auto& state = *state_;
     if (!send_channel(channel, payload)) return false;
-    if (!loses() || ++state.blind < most_blind) return true;
-    state.blind = 0;
-    state.blind_asked = Clock::now();
-    state.ask_for_sign();
+    if (!loses()) return true;
+    if (const auto token = state.blind.sent(Clock::now()))
+        for (const auto& target : state.peer.targets(Clock::now()))
+            state.socket->send(target, encode_probe({Probe::challenge, *token, state.session_id}));
     return true;
 }
 
@@ -122,6 +132,9 @@ void PathFollower::State::watch_road() {
         return wake();
     }
     ask_for_sign();
+    // Only what is sealed leads the peer to a new port of ours.
+    if (sealer && sealer->seal(Channel::control, proto::pack(proto::ControlMessage(proto::control::Closing{})), sealed))
+        dispatch(Channel::control, sealed);
 }
 
 }  // namespace qz::link

@@ -12,7 +12,7 @@ namespace {
 using namespace proto::wire;
 
 constexpr std::size_t max_own_addresses = 7;
-constexpr auto join_again = 5s;
+constexpr auto without_relay = 5s;
 constexpr auto no_address = "192.0.2.1:9";  // tells the server that there is no direct road
 
 bool is_private(const asio::ip::address_v4& address) {
@@ -78,7 +78,10 @@ Task<Result<>> PathFollower::State::begin_seek() {
     ticket.reset();
     socket.reset();
     if (!setup.direct_allowed) {
-        if (auto got = co_await request_relay(); !got) co_return got;
+        if (auto got = co_await request_relay(); !got) {
+            if (!closed) spawn(loop, "relay", lose_soon());
+            co_return got;
+        }
         co_return co_await tell(Punch{session_id, {no_address}});
     }
     boost::system::error_code error;
@@ -148,11 +151,22 @@ PathFollower::State::Reaction PathFollower::State::on(UseRelay push) {
     if (!ticket)
         if (const auto got = co_await request_relay(); !got) {
             live = false;
+            if (!closed) spawn(loop, "relay", lose_soon());
             co_return fail(got.error());
         }
     if (setup.relay_certificate.empty()) co_return PathOutcome::relayed;
     spawn(loop, "relay", join_relay());
     co_return PathOutcome::unchanged;
+}
+
+// The server believes that all is well. Once it hears of the loss it looks for another road.
+Task<> PathFollower::State::lose_soon() {
+    const auto self = shared_from_this();
+    const auto search = searches;
+    co_await pause_for(without_relay);
+    if (closed || search != searches || live) co_return;
+    lost = true;
+    wake();
 }
 
 Task<> PathFollower::State::join_relay() {
@@ -166,11 +180,7 @@ Task<> PathFollower::State::join_relay() {
         live = false;
         ticket.reset();
         setup.report(fail(joined.error()));
-        // The server believes that all is well. Once it hears of the loss it looks for another road.
-        co_await pause_for(join_again);
-        if (closed || search != searches || live) co_return;
-        lost = true;
-        co_return wake();
+        co_return co_await lose_soon();
     }
     relay = std::move(*joined);
     lost = loss_told = silent = false;

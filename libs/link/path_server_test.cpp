@@ -127,7 +127,10 @@ struct Broker {
             if (!addresses[other].empty())
                 for (int to : {0, 1}) push(to, Peer{session, addresses[1 - to]});
         }
-        if (std::holds_alternative<WantRelay>(request)) return RelayTicket{session, "relay", 1, {}};
+        if (std::holds_alternative<WantRelay>(request)) {
+            if (refuses_relay) return Failure{"реле занято"};
+            return RelayTicket{session, "relay", 1, {}};
+        }
         return HeartbeatAck{};
     }
     // One after the other for each end, like its control plane.
@@ -155,6 +158,7 @@ struct Broker {
     std::vector<Result<PathOutcome>> outcomes[2];
     std::vector<std::string> addresses[2];
     bool relay_only = false;  // the answer to a direct path that came too late
+    bool refuses_relay = false;
     FakeRelay::Wires wires;
 };
 
@@ -256,6 +260,27 @@ TEST(PathServer, AFailedJoinIsTriedAgain) {
     EXPECT_TRUE(test::drive(loop, end.path.on_wire(UseRelay{session})));
     ASSERT_TRUE(test::run_until(loop, [&] { return end.path.has_road(); }));
     EXPECT_FALSE(end.path.lost());
+}
+
+TEST(PathServer, ARefusedTicketIsALostRoad) {
+    for (const bool direct : {true, false}) {
+        Loop loop;
+        Broker broker(loop, direct);
+        auto& path = broker.path(0);
+        broker.refuses_relay = true;
+        broker.push_both(AgreeKey{session, broker.ends[0]->device.public_key(), broker.ends[1]->device.public_key()});
+        ASSERT_TRUE(test::run_until(loop, [&] { return path.keyed() && !broker.busy[0]; }));
+        broker.push(0, direct ? Wire(UseRelay{session}) : Wire(SeekPath{session}));
+        ASSERT_TRUE(test::run_until(loop, [&] { return !broker.busy[0]; }));
+        EXPECT_EQ(broker.outcomes[0].back().error().text, "реле занято");
+        EXPECT_FALSE(path.lost());
+        EXPECT_TRUE(test::live_until(
+            loop, [&] { return path.lost(); }, 10s, 1s));
+        broker.refuses_relay = false;
+        broker.push(0, UseRelay{session});
+        ASSERT_TRUE(test::run_until(loop, [&] { return path.has_road(); }));
+        EXPECT_FALSE(path.lost());
+    }
 }
 
 // The peer's half of the agreement, made by hand.

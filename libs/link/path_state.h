@@ -2,6 +2,7 @@
 #pragma once
 #include <map>
 
+#include "link/blind_pace.h"
 #include "link/datagram_socket.h"
 #include "link/path.h"
 #include "link/peer_address.h"
@@ -39,6 +40,7 @@ struct PathFollower::State : std::enable_shared_from_this<State> {
     Task<Result<>> begin_seek();
     Task<Result<>> request_relay();
     Task<> join_relay();
+    Task<> lose_soon();
     Task<> confirm_live();
     // A request and its answer. Both fail once the path is gone, so that the caller stops there.
     Task<Result<Wire>> ask(Wire request);
@@ -51,7 +53,7 @@ struct PathFollower::State : std::enable_shared_from_this<State> {
     void note_heard();
     void watch_road();
     void ask_for_sign();
-    void repeat_later(proto::Channel channel, ByteView payload);
+    void repeat_later(proto::Channel channel, ByteView payload, bool once = false);
     static Task<> repeat_said(std::shared_ptr<State> state);
     void on_probe(const Probe& probe, const Endpoint& from);
     std::optional<Opened> open(ByteView datagram, Bytes& plain);
@@ -96,15 +98,14 @@ struct PathFollower::State : std::enable_shared_from_this<State> {
         std::uint8_t kind;  // its first byte
         Bytes datagram;
         Instant first, last;
+        bool once = false;  // is enough
         int copies = 0;
         bool road_was_open = true;  // when it was last sent
     };
     std::vector<Said> said;
     bool repeating = false;
 
-    // Blind messages since the last question behind them, and when that was asked, if no answer has come.
-    std::size_t blind = 0;
-    std::optional<Instant> blind_asked;
+    BlindPace blind;
 
     // The sealed channels.
     std::optional<proto::Sealer> sealer;

@@ -203,6 +203,20 @@ TEST_F(PathTest, FollowsThePeerToANewPort) {
     }));
 }
 
+TEST_F(PathTest, FollowsAViewerWhoOnlyWatchesToANewPort) {
+    viewer.path.send_channel(Channel::chat, as_bytes("hello"));
+    ASSERT_TRUE(until([&] { return !host.heard.empty(); }));
+    road.change_port(1);
+    EXPECT_TRUE(test::live_until(
+        loop,
+        [&] {
+            viewer.path.send_probes();
+            host.path.send_channel(Channel::chat, as_bytes("picture"));
+            return !viewer.heard.empty();
+        },
+        3s, 100ms));
+}
+
 TEST_F(PathTest, AStrangerMovesNothingAndOpensNothing) {
     viewer.path.send_channel(Channel::chat, as_bytes("hello"));
     ASSERT_TRUE(until([&] { return host.heard.size() == 1; }));

@@ -1,6 +1,7 @@
 #include "link/quic.h"
 
 #include "link/quic_socket.h"
+#include "proto/sha256.h"
 
 namespace qz::quic {
 
@@ -58,6 +59,11 @@ Task<Result<std::size_t>> read_some(std::shared_ptr<Core> core, std::shared_ptr<
     }
 }
 
+Task<bool> wait_delivered(std::shared_ptr<Core> core, std::shared_ptr<Pipe> pipe) {
+    while (!write_error(*core, *pipe) && !pipe->out.empty()) co_await pipe->writable.wait();
+    co_return pipe->out.empty();
+}
+
 }  // namespace
 
 Stream& Stream::operator=(Stream&& other) noexcept {
@@ -70,6 +76,7 @@ Stream::~Stream() {
 }
 
 Task<Result<>> Stream::write(ByteView bytes) { return write_all(connection_->core, pipe_, bytes); }
+Task<bool> Stream::delivered() { return wait_delivered(connection_->core, pipe_); }
 void Stream::finish() { connection_->core->finish(*pipe_); }
 Task<Result<std::size_t>> Stream::read(std::span<std::uint8_t> to) { return read_some(connection_->core, pipe_, to); }
 void Stream::set_priority(int priority) { pipe_->priority = priority; }
@@ -119,7 +126,7 @@ Task<Result<Connection>> connect(Address server, std::string server_name, Bytes 
 Result<Server> Server::listen(Loop& loop, Address at, ByteView certificate, std::string_view private_key_pem) {
     auto own = identity(certificate, private_key_pem);
     if (!own) return fail(own.error());
-    auto socket = Socket::open(loop, at, std::move(*own));
+    auto socket = Socket::open(loop, at, std::move(*own), Key32(proto::sha256(as_bytes(private_key_pem))));
     if (!socket) return fail(socket.error());
     return Server(std::move(*socket));
 }

@@ -40,6 +40,8 @@ public:
     // Returns once everything is on its way; waits while peer or network take no more. `bytes` must stay until then.
     // Writes of several tasks go out whole, one after the other.
     Task<Result<>> write(ByteView bytes);
+    // Waits until the peer has all that was written; false when it never will.
+    Task<bool> delivered();
     // Ends the sending side after what was written.
     void finish();
 

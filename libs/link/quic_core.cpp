@@ -119,7 +119,7 @@ struct Core::Callbacks {
     static int new_id(ngtcp2_conn*, ngtcp2_cid* id, std::uint8_t* token, std::size_t size, void* user) {
         id->datalen = size;
         gnutls_rnd(GNUTLS_RND_RANDOM, id->data, size);
-        gnutls_rnd(GNUTLS_RND_RANDOM, token, NGTCP2_STATELESS_RESET_TOKENLEN);
+        core(user).socket_.make_reset_token(*id, token);
         core(user).socket_.route(*id, core(user).shared_from_this());
         return 0;
     }
@@ -227,6 +227,8 @@ Result<std::shared_ptr<Core>> Core::from_client(Socket& socket, const ngtcp2_pkt
     auto parameters = Callbacks::parameters();
     parameters.original_dcid = initial.dcid;
     const ngtcp2_cid ours = new_id();
+    parameters.stateless_reset_token_present = 1;
+    socket.make_reset_token(ours, parameters.stateless_reset_token);
     const auto path = core->path_to(client);
     const int made = ngtcp2_conn_server_new(&core->conn_, &initial.scid, &ours, &path, initial.version, &callbacks,
                                             &settings, &parameters, nullptr, core.get());

@@ -1,15 +1,19 @@
 #include "link/quic_socket.h"
 
+#include <gnutls/crypto.h>
+
 namespace qz::quic {
 namespace {
 
 constexpr int socket_buffer = 4 << 20;
 constexpr int datagrams_at_once = 64;  // before others get their turn
+constexpr std::size_t reset_size = 41;
 
 }  // namespace
 
-Result<std::shared_ptr<Socket>> Socket::open(Loop& loop, const Address& at, Credentials identity) {
-    std::shared_ptr<Socket> socket(new Socket(loop, std::move(identity)));
+Result<std::shared_ptr<Socket>> Socket::open(Loop& loop, const Address& at, Credentials identity,
+                                             const Key32& reset_key) {
+    std::shared_ptr<Socket> socket(new Socket(loop, std::move(identity), reset_key));
     auto& udp = socket->udp_;
     boost::system::error_code error, ignored;
     udp.open(at.protocol(), error);
@@ -51,9 +55,36 @@ void Socket::receive(ByteView packet, const Address& from) {
         const auto core = known->second;
         return core->receive(packet, from);
     }
+    if (!identity_) {
+        // A server that has forgotten the connection says so under an id of its own making.
+        if (routes_.empty()) return;
+        const auto core = routes_.begin()->second;
+        return core->receive(packet, from);
+    }
     ngtcp2_pkt_hd initial;
-    if (!identity_ || ngtcp2_accept(&initial, packet.data(), packet.size()) != 0) return;
+    const int accepted = ngtcp2_accept(&initial, packet.data(), packet.size());
+    if (accepted != 0 && header.version == 0) return reset_unknown(header, packet.size(), from);
+    if (accepted != 0) return;
     if (auto core = Core::from_client(*this, initial, from, identity_)) (*core)->receive(packet, from);
+}
+
+void Socket::make_reset_token(const ngtcp2_cid& id, std::uint8_t* token) const {
+    const auto& key = reset_key_.reveal();
+    if (!identity_ || ngtcp2_crypto_generate_stateless_reset_token(token, key.data(), key.size(), &id) != 0)
+        gnutls_rnd(GNUTLS_RND_RANDOM, token, NGTCP2_STATELESS_RESET_TOKENLEN);
+}
+
+void Socket::reset_unknown(const ngtcp2_version_cid& header, std::size_t packet_size, const Address& from) {
+    if (packet_size <= reset_size) return;  // or two servers would go on answering each other
+    ngtcp2_cid id;
+    ngtcp2_cid_init(&id, header.dcid, header.dcidlen);
+    std::array<std::uint8_t, NGTCP2_STATELESS_RESET_TOKENLEN> token;
+    make_reset_token(id, token.data());
+    std::array<std::uint8_t, reset_size> noise, reset;
+    gnutls_rnd(GNUTLS_RND_NONCE, noise.data(), noise.size());
+    const auto size = ngtcp2_pkt_write_stateless_reset(reset.data(), reset.size(), token.data(), noise.data(),
+                                                       noise.size() - token.size());
+    if (size > 0) send(ByteView(reset).first(std::size_t(size)), from);
 }
 
 bool Socket::send(ByteView packet, const Address& to) {

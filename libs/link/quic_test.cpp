@@ -188,6 +188,23 @@ TEST_F(Quic, ASilentPeerIsGivenUpAfterItsTime) {
     EXPECT_TRUE(over);
 }
 
+TEST_F(Quic, AServerThatStartedAnewIsNoticedAtOnce) {
+    test::RoughRoad road(loop);
+    road.set_target(1, server.address());
+    drive(loop, [&]() -> Task<> {
+        client = *co_await connect(road.address(0), "localhost", control);
+        served = *co_await server.accept();
+        auto greeting = *co_await served.open(Kind::one_way);
+        EXPECT_TRUE(co_await greeting.write(as_bytes("x")));
+        EXPECT_TRUE(co_await client.accept(Kind::one_way));
+        const auto started_anew = test::serve(loop, "control");
+        road.set_target(1, started_anew.address());
+        auto stream = *co_await client.open();
+        EXPECT_TRUE(co_await stream.write(pattern(100)));
+        EXPECT_TRUE(co_await within(5s, client.ended()));
+    }());
+}
+
 TEST_F(Quic, AfterALongSleepADeadConnectionEndsBeforeItSends) {
     drive(loop, [&]() -> Task<> {
         auto stream = *co_await client.open();

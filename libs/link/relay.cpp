@@ -17,6 +17,8 @@ constexpr auto connect_limit = 12s;
 constexpr auto join_limit = 8s;    // for the stream, and again for the answer to the ticket
 constexpr auto lane_limit = 2s;    // a lane that takes longer is done without
 constexpr auto stall_limit = 10s;  // a lane that takes nothing for so long counts as lost
+constexpr auto last_words = 2s;    // for what was said before the relay is left
+constexpr auto passed_on = 100ms;  // what it drops when its connection closes sooner
 constexpr std::size_t lane_count = 3;
 constexpr std::size_t bodies_kept = 64;  // received on a lane and not taken; more holds the peer back
 constexpr std::size_t out_limits[lane_count] = {1024, 1024, 64};  // datagrams that wait on a lane
@@ -40,6 +42,7 @@ struct RelayState {
     std::string session_id;
     std::array<LaneState, lane_count> lanes;
     std::function<void()> wake;
+    bool leaving = false;  // once the urgent lane is empty
     bool lost = false;
 
     LaneState& carrier(Lane lane) {
@@ -79,6 +82,7 @@ Task<> send_lane(Shared relay, std::size_t index) {
     auto& lane = relay->lanes[index];
     while (!relay->lost) {
         if (lane.out.empty()) {
+            if (relay->leaving) break;
             co_await lane.out_news.wait();
             continue;
         }
@@ -89,6 +93,9 @@ Task<> send_lane(Shared relay, std::size_t index) {
         }
         if (!co_await write_frames(relay, index, std::move(frames))) co_return;
     }
+    if (index != 0 || relay->lost) co_return;
+    if (co_await within(last_words, lane.stream->delivered())) co_await pause_for(passed_on);
+    relay->lose();
 }
 
 Task<> receive_lane(Shared relay, std::size_t index) {
@@ -129,7 +136,11 @@ public:
     }
     ~Relay() override {
         relay_->wake = nullptr;
-        relay_->lose();
+        relay_->leaving = true;
+        for (auto& lane : relay_->lanes) {
+            if (&lane != &relay_->lanes[0]) lane.out.clear();
+            lane.out_news.raise();
+        }
     }
 
     bool send(Lane lane, ByteView datagram) override {

@@ -20,9 +20,12 @@ void pretend_local_system(bool answer);
 // Has all rights on this PC, as the system account or as a person.
 bool is_administrator();
 
+std::uint32_t own_user();  // by the system's own number
 Sid own_sid();
 // A user by the system's own number. Root is the administrators.
 Sid sid_of_user(std::uint32_t user);
+// Can do all that this process does without asking it: its own user, and root.
+bool is_our_equal(std::uint32_t user);
 
 // The rights of this process, as one line for the log.
 std::string token_facts();

@@ -29,6 +29,18 @@ TEST(Sealing, OpensOnlyWhereItWasSealed) {
     }
 }
 
+TEST(Sealing, TheKeyOfAUserIsNotInACopyOfTheState) {
+    test::ScratchDir here;
+    const test::ScratchVariable data("LOCALAPPDATA", here.path());
+    const auto sealed = seal(as_bytes("x"), SealedFor::user).value();
+    EXPECT_FALSE(exists(here / "Q-Zandrel"));
+
+    // It has been there.
+    std::filesystem::rename(here / "q-zandrel-keys", here / "Q-Zandrel");
+    EXPECT_TRUE(unseal(sealed));
+    EXPECT_FALSE(exists(here / "Q-Zandrel/sealing.key"));
+}
+
 TEST(Sealing, ProgramsThatStartTogetherShareOneKey) {
     test::ScratchDir scratch;
     const test::ScratchVariable root("QZ_PLATFORM_ROOT", scratch.path());

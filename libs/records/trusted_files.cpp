@@ -15,8 +15,13 @@ namespace {
 namespace fs = std::filesystem;
 using platform::FileKind;
 
-// Marks the refusals after which a service file is moved aside.
-constexpr int untrusted = 21001;
+// Why a service file is moved aside: a stranger laid it there, or it is ours and a stranger may have changed it.
+constexpr int strangers = 21001, open_to_strangers = 21002;
+
+Result<std::optional<Bytes>> move_aside(const Path& file) {
+    if (auto moved = acl::quarantine_untrusted(file); !moved) return fail(moved.error());
+    return std::nullopt;
+}
 
 Result<> check_path(const Path& path) {
     if (path.native().find('\0') != std::string::npos) return fault("ArtifactOpen", {"нуль в пути"});
@@ -45,7 +50,8 @@ Result<std::optional<Bytes>> read_trusted_service_file(const Path& file, std::ui
 }
 
 Result<std::optional<std::string>> read_trusted_text(const Path& file) {
-    const auto content = read_trusted_service_file(file, 65536);
+    auto content = read_trusted_service_file(file, 65536);
+    if (!content && content.error().code == strangers) content = move_aside(file);
     if (!content) return fail(content.error());
     if (!*content) return std::nullopt;
     if (!is_utf8(as_text(**content))) return fail(file.filename().string() + ": политика не UTF-8");
@@ -54,9 +60,8 @@ Result<std::optional<std::string>> read_trusted_text(const Path& file) {
 
 Result<std::optional<Bytes>> read_service_file_or_quarantine(const Path& file, std::uint64_t limit) {
     auto content = read_trusted_service_file(file, limit);
-    if (content || content.error().code != untrusted) return content;
-    if (auto moved = acl::quarantine_untrusted(file); !moved) return fail(moved.error());
-    return std::nullopt;
+    const int reason = content ? 0 : content.error().code;
+    return reason == strangers || reason == open_to_strangers ? move_aside(file) : content;
 }
 
 Result<std::optional<Bytes>> read_install_artifact(const Path& file) {
@@ -95,7 +100,7 @@ Result<std::optional<RetainedFile>> retain_policy(const Path& path, std::optiona
     const auto found = platform::info_of(*folder, path.filename());
     if (!found && found.error().code == platform::missing) return std::nullopt;
     if (!found) return fault("ArtifactMetadata", found.error());
-    if (found->kind != FileKind::file) return fault("ArtifactMetadata", {"ожидался служебный файл", untrusted});
+    if (found->kind != FileKind::file) return fault("ArtifactMetadata", {"ожидался служебный файл", strangers});
 
     auto file = platform::open_file(*folder, path.filename());
     if (!file) return fault("ArtifactOpen", {path.native() + ": " + file.error().text, file.error().code});
@@ -103,7 +108,7 @@ Result<std::optional<RetainedFile>> retain_policy(const Path& path, std::optiona
     const auto access = platform::read_access(*file);
     if (!access) return fault("ArtifactDescriptor", access.error());
     if (auto trusted = validate_trusted(*access, true, any_write); !trusted)
-        return fault("ArtifactProvenance", {trusted.error().text, untrusted});
+        return fault("ArtifactProvenance", trusted.error());
     const auto opened = platform::info_of(*file);
     if (!opened) return fault("ArtifactInfo", opened.error());
     if (opened->kind != FileKind::file || opened->names != 1)
@@ -137,12 +142,12 @@ Result<> validate_trusted(const platform::Access& access, bool trust_own_user, s
         return who == platform::local_system || who == platform::administrators ||
                (trust_own_user && who == platform::own_sid());
     };
-    if (!is_trusted(access.owner)) return fail("владелец не SYSTEM/Administrators/текущий console SID");
+    if (!is_trusted(access.owner)) return fail("владелец не SYSTEM/Administrators/текущий console SID", strangers);
     for (const auto& grant : access.grants) {
         const auto rights =
             grant.rights & platform::everything_generic ? std::uint32_t(platform::everything) : grant.rights;
         if (!(grant.flags & platform::Grant::below_only) && rights & reserved_rights && !is_trusted(grant.who))
-            return fail("посторонний SID имеет запись/удаление/смену ACL");
+            return fail("посторонний SID имеет запись/удаление/смену ACL", open_to_strangers);
     }
     return {};
 }

@@ -16,9 +16,10 @@ using platform::Path;
 
 // Each reader gives nothing when there is no such file, and fails above `limit` bytes.
 Result<std::optional<Bytes>> read_trusted_service_file(const Path& file, std::uint64_t limit);
-// A short text; also fails when it is not UTF-8.
+// A short text; also fails when it is not UTF-8. Where others may create files, one that a stranger laid there is moved
+// aside and counts as missing; one of ours that strangers could write to is refused.
 Result<std::optional<std::string>> read_trusted_text(const Path& file);
-// A file that is not to be trusted is moved aside and counts as missing.
+// Whatever is not to be trusted is moved aside and counts as missing.
 Result<std::optional<Bytes>> read_service_file_or_quarantine(const Path& file, std::uint64_t limit);
 // A program, or the install lock, in the install folder.
 Result<std::optional<Bytes>> read_install_artifact(const Path& file);

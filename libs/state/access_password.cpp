@@ -14,7 +14,10 @@ constexpr std::size_t hash_size = 32, longest_password = 256;
 
 constexpr std::size_t most_guards = 256;
 constexpr std::uint32_t tolerated_failures = 4;
-constexpr Clock::duration lock_time = 600s;
+constexpr Clock::duration lock_time = 600s, forgotten_after = 600s;
+constexpr auto shared_delay = 5s;
+constexpr std::size_t failures_let_pass = 20;
+constexpr auto braked_pause = 3s;
 
 }  // namespace
 
@@ -46,16 +49,21 @@ void bump_password_epoch(const platform::Path& state_dir) {
     secure_state::write(state_dir / "access.epoch", std::to_string(epoch + (epoch != UINT64_MAX)));
 }
 
-bool lan_guard_allowed(LanAccessGuard& guard) {
+bool may_try(PasswordGuard& guard) {
     if (Clock::now() < guard.next_attempt) return false;
-    if (guard.failures > tolerated_failures) guard = {};
+    if (guard.failures && elapsed(guard.last_failure) >= forgotten_after) guard = {};
     return true;
 }
 
-bool lan_attempt_result(LanAccessGuard& guard, bool correct, bool final) {
+bool note_attempt(PasswordGuard& guard, bool correct, bool final) {
+    if (guard.shared) {
+        if (!correct) guard.next_attempt = Clock::now() + shared_delay;
+        return false;
+    }
     if (correct && final) guard = {};
     if (!correct) {
         ++guard.failures;
+        guard.last_failure = Clock::now();
         const auto delay = guard.failures > tolerated_failures ? lock_time
                            : guard.failures == 4               ? 2s
                            : guard.failures == 3               ? 1s
@@ -65,13 +73,27 @@ bool lan_attempt_result(LanAccessGuard& guard, bool correct, bool final) {
     return guard.failures > tolerated_failures;
 }
 
-std::shared_ptr<LanAccessGuard> LanAccessBook::peer(const ByteArray<32>& device_key) {
-    if (const auto known = guards_.find(device_key); known != guards_.end()) return known->second;
-    if (guards_.size() >= most_guards)
-        std::erase_if(guards_,
-                      [](const auto& entry) { return lan_guard_allowed(*entry.second) && !entry.second->failures; });
-    if (guards_.size() >= most_guards) return nullptr;
-    return guards_[device_key] = std::make_shared<LanAccessGuard>();
+std::shared_ptr<PasswordGuard> PasswordGuards::peer(ByteView device, bool known) {
+    const Bytes key(device.begin(), device.end());
+    if (const auto found = guards_.find(key); found != guards_.end()) return found->second;
+    if (!known && guards_.size() >= most_guards) {
+        std::erase_if(guards_, [](const auto& entry) { return may_try(*entry.second) && !entry.second->failures; });
+        if (guards_.size() >= most_guards) return shared_;
+    }
+    return guards_[key] = std::make_shared<PasswordGuard>();
+}
+
+Clock::duration SharedBrake::take_turn() {
+    const auto now = Clock::now();
+    while (!failures_.empty() && elapsed(failures_.front(), now) >= forgotten_after) failures_.pop_front();
+    if (failures_.size() < failures_let_pass) return {};
+    next_ = std::max(next_, now) + braked_pause;
+    return next_ - now;
+}
+
+void SharedBrake::note_failure() {
+    failures_.push_back(Clock::now());
+    if (failures_.size() > failures_let_pass) failures_.pop_front();
 }
 
 }  // namespace qz

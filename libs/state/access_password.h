@@ -1,7 +1,8 @@
 // The access password and second-factor code with which this PC lets a specialist in by itself, and the brake on
-// guessing them from the local network.
+// guessing them.
 #pragma once
 #include <cstdint>
+#include <deque>
 #include <map>
 #include <memory>
 #include <optional>
@@ -24,25 +25,41 @@ bool access_password_matches(std::string_view password, const std::optional<std:
 std::uint64_t password_epoch(const platform::Path& state_dir);
 void bump_password_epoch(const platform::Path& state_dir);
 
-// Wrong attempts of one device of the local network. From the third on it has to wait, after the fifth for ten minutes.
-struct LanAccessGuard {
+// Wrong attempts of one device. From the third on it has to wait, after the fifth for ten minutes.
+// Then, or ten minutes after the last one, they are forgotten.
+struct PasswordGuard {
     std::uint32_t failures = 0;
-    Instant next_attempt{};
+    Instant next_attempt{}, last_failure{};
+    bool shared = false;  // by all devices for which there was no other left: it delays, and never locks
 };
-// Whether an attempt may be judged now. Ask it first: a lock that has run out is forgotten here.
-bool lan_guard_allowed(LanAccessGuard& guard);
+// Whether an attempt may be judged now. Ask it first: old failures are forgotten here.
+bool may_try(PasswordGuard& guard);
 // Records a judged attempt; `final` when no second factor is owed. True: refuse this seat for good.
-bool lan_attempt_result(LanAccessGuard& guard, bool correct, bool final);
+bool note_attempt(PasswordGuard& guard, bool correct, bool final);
 
-// The guards of all devices by their keys, until the service ends.
-class LanAccessBook {
+inline constexpr std::string_view locked_out = "Вход ограничен из-за неверных или слишком частых попыток пароля";
+
+// The guards of all devices, by their keys or numbers, until the service ends.
+class PasswordGuards {
 public:
-    // Nothing when too many devices are under guard.
-    std::shared_ptr<LanAccessGuard> peer(const ByteArray<32>& device_key);
-    void reset() { guards_.clear(); }
+    // A known device always has one of its own. Strangers come to share one when too many have failed lately.
+    std::shared_ptr<PasswordGuard> peer(ByteView device, bool known = false);
+    void reset() { *this = {}; }
 
 private:
-    std::map<ByteArray<32>, std::shared_ptr<LanAccessGuard>> guards_;
+    std::map<Bytes, std::shared_ptr<PasswordGuard>> guards_;
+    std::shared_ptr<PasswordGuard> shared_ = std::make_shared<PasswordGuard>(PasswordGuard{.shared = true});
+};
+
+// Holds up everybody's attempts once many have failed lately: new numbers are easily had.
+class SharedBrake {
+public:
+    Clock::duration take_turn();  // how long the next attempt has to wait
+    void note_failure();
+
+private:
+    std::deque<Instant> failures_;
+    Instant next_;
 };
 
 }  // namespace qz

@@ -41,43 +41,63 @@ TEST(AccessPassword, ChangesAreCounted) {
 }
 
 TEST(LanGuard, SlowsDownThenLocksForTenMinutes) {
-    LanAccessGuard guard;
+    PasswordGuard guard;
     const Clock::duration waits[] = {0s, 0s, 1s, 2s, 600s};
     for (const auto wait : waits) {
-        ASSERT_TRUE(lan_guard_allowed(guard));
-        EXPECT_EQ(lan_attempt_result(guard, false, true), wait == 600s);
+        ASSERT_TRUE(may_try(guard));
+        EXPECT_EQ(note_attempt(guard, false, true), wait == 600s);
         if (wait == 0s) continue;
         advance_clock(wait - 100ms);
-        EXPECT_FALSE(lan_guard_allowed(guard));
+        EXPECT_FALSE(may_try(guard));
         advance_clock(100ms);
     }
     // After the lock the right password with a second factor to come must not close the seat.
-    EXPECT_TRUE(lan_guard_allowed(guard));
-    EXPECT_FALSE(lan_attempt_result(guard, true, false));
-    EXPECT_FALSE(lan_attempt_result(guard, false, true));
+    EXPECT_TRUE(may_try(guard));
+    EXPECT_FALSE(note_attempt(guard, true, false));
+    EXPECT_FALSE(note_attempt(guard, false, true));
     EXPECT_EQ(guard.failures, 1u);
 }
 
 TEST(LanGuard, OnlyFullAdmissionClearsTheCount) {
-    LanAccessGuard guard;
-    lan_attempt_result(guard, false, true);
-    lan_attempt_result(guard, true, false);
+    PasswordGuard guard;
+    note_attempt(guard, false, true);
+    note_attempt(guard, true, false);
     EXPECT_EQ(guard.failures, 1u);
-    lan_attempt_result(guard, true, true);
+    note_attempt(guard, true, true);
     EXPECT_EQ(guard.failures, 0u);
 }
 
-TEST(LanGuard, BookForgetsOnlyWhoHasNothingAgainstThem) {
-    LanAccessBook book;
+TEST(LanGuard, ManyFailuresOfStrangersKeepNobodyOut) {
+    PasswordGuards book;
     const auto key = [](std::uint8_t low, std::uint8_t high) { return ByteArray<32>{low, high}; };
-    for (int i = 0; i < 256; ++i) lan_attempt_result(*book.peer(key(i, 0)), i == 0, true);
-    const auto last = book.peer(key(0, 1));
-    ASSERT_TRUE(last);
-    lan_attempt_result(*last, false, true);
-    EXPECT_FALSE(book.peer(key(1, 1)));
+    for (int i = 0; i < 256; ++i) note_attempt(*book.peer(key(i, 0)), i == 0, true);
+    const auto last = book.peer(key(0, 1));  // in the place of the one that got in
+    note_attempt(*last, false, true);
     EXPECT_EQ(book.peer(key(0, 1)), last);
-    book.reset();
-    EXPECT_TRUE(book.peer(key(1, 1)));
+
+    const auto stranger = book.peer(key(1, 1));
+    EXPECT_EQ(stranger, book.peer(key(2, 1)));
+    EXPECT_NE(stranger, book.peer(key(3, 1), true));
+    for (int i = 0; i < 9; ++i) {
+        ASSERT_TRUE(may_try(*stranger));
+        EXPECT_FALSE(note_attempt(*stranger, false, true));
+        EXPECT_FALSE(may_try(*stranger));
+        advance_clock(5s);
+    }
+    advance_clock(10min);
+    EXPECT_NE(book.peer(key(1, 1)), book.peer(key(2, 1)));
+}
+
+TEST(SharedBrake, HoldsEverybodyUpOnceManyHaveFailed) {
+    SharedBrake brake;
+    for (int i = 0; i < 20; ++i) {
+        EXPECT_EQ(brake.take_turn(), 0s);
+        brake.note_failure();
+    }
+    EXPECT_GT(brake.take_turn(), 2s);
+    EXPECT_GT(brake.take_turn(), 5s) << "one after the other";
+    advance_clock(10min);
+    EXPECT_EQ(brake.take_turn(), 0s);
 }
 
 }  // namespace

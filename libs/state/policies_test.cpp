@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include "diag/log.h"
 #include "support/scratch.h"
@@ -54,6 +55,18 @@ TEST_F(Policies, NumbersHaveDefaultsAndAStrictestValue) {
     EXPECT_TRUE(lock_on_end(with("lock_on_end", "1\r\n")));
     EXPECT_FALSE(lock_on_end(with("lock_on_end", "true")));
     EXPECT_TRUE(lock_on_end(refused("lock_on_end")));
+}
+
+// Everybody may create files in the state folder.
+TEST_F(Policies, OfAStrangerSettleNothing) {
+    if (geteuid()) GTEST_SKIP() << "needs root to make a file of somebody else's";
+    with("allowed.txt", "");
+    ASSERT_EQ(chown((state / "allowed.txt").c_str(), 1234, 1234), 0);
+    std::filesystem::create_directory(state / "access_profile");
+    EXPECT_THAT(load_acl(state.path()), IsEmpty());
+    EXPECT_EQ(access_profile(state.path()), 15u);
+    for (const auto* name : {"allowed.txt", "access_profile"})
+        EXPECT_FALSE(exists(state / name)) << "in the owner's way";
 }
 
 TEST_F(Policies, RefusalsLeaveRoomInTheLog) {

@@ -7,11 +7,10 @@ namespace msg = proto::terminal;
 namespace {
 constexpr auto ask_limit = 30s;      // for the person at the PC to answer
 constexpr auto consent_life = 300s;  // then it ends, and with it what still runs
-constexpr int pieces_a_tick = 16;    // of output: 256 KiB take less than a second
 }  // namespace
 
 Messages Session::receive(const Message& message, Instant now) {
-    Messages answers = tick(now);
+    Messages answers = tick(0, now);
     if (const auto* open = std::get_if<msg::Open>(&message)) {
         if (open->version != msg::version || open->id == Id{} || (id_ && id_ != open->id)) return answers;
         if (!id_) {
@@ -57,26 +56,28 @@ Messages Session::revoke() {
     return answers;
 }
 
-Messages Session::tick(Instant now) {
+Messages Session::tick(std::size_t room, Instant now) {
     if ((consent_ && now >= consent_->until) || (open_until_ && now >= *open_until_)) return revoke();
     Messages answers;
     if (active_ && now >= active_->deadline) finish(answers, timed_out);
-    for (int i = 0; active_ && i < pieces_a_tick; ++i) pass_output(answers);
+    if (active_) pass_output(answers, room);
     return answers;
 }
 
-void Session::pass_output(Messages& answers) {
-    // Asked before the read: after an end, a read that finds nothing has seen all.
-    const auto exit_code = active_->command->exit_code();
-    const auto data = active_->command->read(std::min<std::uint64_t>(active_->budget + 1, msg::output_piece));
-    if (!exit_code || !data) return finish(answers, failed);
-    if (data->size() > active_->budget) return finish(answers, output_limit);
-    if (data->empty()) {
-        if (*exit_code) finish(answers, ended, **exit_code);
-        return;
+void Session::pass_output(Messages& answers, std::size_t room) {
+    for (std::size_t sent = 0; sent < room; ++sent) {
+        // Asked before the read: after an end, a read that finds nothing has seen all.
+        const auto exit_code = active_->command->exit_code();
+        const auto data = active_->command->read(std::min<std::uint64_t>(active_->budget + 1, msg::output_piece));
+        if (!exit_code || !data) return finish(answers, failed);
+        if (data->size() > active_->budget) return finish(answers, output_limit);
+        if (data->empty()) {
+            if (*exit_code && !sent) finish(answers, ended, **exit_code);
+            return;
+        }
+        active_->budget -= data->size();
+        answers.push_back(msg::Output{active_->run, active_->piece++, *data});
     }
-    active_->budget -= data->size();
-    answers.push_back(msg::Output{active_->run, active_->piece++, *data});
 }
 
 void Session::finish(Messages& answers, Status status, std::optional<int> exit_code) {

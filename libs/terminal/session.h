@@ -44,8 +44,9 @@ public:
     // ... or refuses them, or takes the permission back. It can't be given again.
     Messages revoke();
 
-    // Ends what took too long and passes output on. For a clock of some 40 ms.
-    Messages tick(Instant now = Clock::now());
+    // Ends what took too long and passes output on, as many pieces as the road takes now; the rest waits with the
+    // command. The end of a command is told only once there is room again after its output. For a clock of some 40 ms.
+    Messages tick(std::size_t room, Instant now = Clock::now());
 
 private:
     enum Status : std::uint8_t {
@@ -72,7 +73,7 @@ private:
     };
 
     Status run(const proto::terminal::Run& message, Instant now);
-    void pass_output(Messages& answers);
+    void pass_output(Messages& answers, std::size_t room);
     void finish(Messages& answers, Status status, std::optional<int> exit_code = {});
 
     Start start_;

@@ -69,7 +69,7 @@ struct TerminalTest : testing::Test {
     auto run(std::uint64_t number, std::uint32_t cap = 1000) {
         return send(msg::Run{{7}, number, 0, "ls", 30'000, cap});
     }
-    auto tick() { return texts(session.tick(now)); }
+    auto tick(std::size_t room = 10) { return texts(session.tick(room, now)); }
     void allow() {
         send(msg::Open{1, {7}});
         session.consent({7}, {}, now);
@@ -102,15 +102,18 @@ TEST_F(TerminalTest, AllOutputArrivesBeforeTheExitCode) {
     script.output = "first";
     EXPECT_THAT(tick(), ElementsAre("Output 5/0 first"));
     script.after_exit_check = "last";
-    EXPECT_THAT(tick(), ElementsAre("Output 5/1 last", "Status 5 0 exit 0"));
+    EXPECT_THAT(tick(), ElementsAre("Output 5/1 last"));
+    EXPECT_THAT(tick(0), IsEmpty());
+    EXPECT_THAT(tick(), ElementsAre("Status 5 0 exit 0"));
     EXPECT_FALSE(script.alive);
     EXPECT_THAT(run(6), ElementsAre("Status 6 6"));
 
     // A piece fits into one datagram; the output may be exactly as long as allowed.
     script = {.output = std::string(2000, 'x'), .exit_code = 3};
     run(7, 2000);
-    EXPECT_THAT(tick(), ElementsAre("Output 7/0 " + std::string(1200, 'x'), "Output 7/1 " + std::string(800, 'x'),
-                                    "Status 7 0 exit 3"));
+    EXPECT_THAT(tick(1), ElementsAre("Output 7/0 " + std::string(1200, 'x')));
+    EXPECT_THAT(tick(1), ElementsAre("Output 7/1 " + std::string(800, 'x')));
+    EXPECT_THAT(tick(1), ElementsAre("Status 7 0 exit 3"));
     script = {.output = std::string(2001, 'x'), .exit_code = 3};
     run(8, 2000);
     EXPECT_THAT(tick(), ElementsAre("Output 8/0 " + std::string(1200, 'x'), "Status 8 3"));

@@ -20,6 +20,14 @@ struct IncomingFile::State {
     FileRights rights;
     std::optional<Staged> file;
 
+    ~State() {
+        if (!file) return;
+        (void)rights.run([&]() -> Result<> {
+            file.reset();
+            return {};
+        });
+    }
+
     Result<> create() {
         auto made = rights.run([&]() -> Result<Staged> {
             const auto folder = place();

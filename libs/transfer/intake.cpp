@@ -6,8 +6,8 @@ void Intake::tell_limit() {
     if (!std::exchange(limit_told, true)) report.notice("Предел приёма файлов за сеанс (8 ГБ) исчерпан");
 }
 
-IncomingFile Intake::new_file(const Terms& terms) const {
-    return {worker, [folder = folder]() -> Result<Path> { return folder; }, terms.rights};
+IncomingFile Intake::new_file() const {
+    return {worker, [folder = folder]() -> Result<Path> { return folder; }, FileRights()};
 }
 
 std::shared_ptr<const void> Intake::take_place() {

@@ -14,7 +14,6 @@ struct Terms {
     bool files = false;      // any file at all, as the owner settled it
     bool checked = false;    // by version 2 of file transfer, which also asks for the state of the session
     std::uint64_t size = 0;  // of each file at most; 0: none
-    FileRights rights = {};  // with which files are laid down
 };
 
 struct Intake {
@@ -31,7 +30,7 @@ struct Intake {
     bool has_room(std::uint64_t size) const { return received + size <= most_in_session; }
     void tell_limit();  // once in a session
 
-    IncomingFile new_file(const Terms& terms) const;
+    IncomingFile new_file() const;
 
     // Only one file at a time comes over the disk channel: whoever holds the place. Null while another one does.
     std::shared_ptr<const void> take_place();

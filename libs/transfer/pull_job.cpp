@@ -6,17 +6,16 @@ namespace qz::transfer {
 
 constexpr auto answer_limit = 2s;  // to the probe: then the peer is taken for an older one
 
-PullJob::PullJob(const Worker& worker, Peer peer, Report report, std::string path, FileRights rights,
-                 std::uint32_t number, Instant now)
+PullJob::PullJob(const Worker& worker, Peer peer, Report report, std::string path, std::uint32_t number, Instant now)
     : worker_(worker),
       peer_(std::move(peer)),
       report_(std::move(report)),
       number_(number),
       opening_(worker,
-               [path = std::move(path), rights = std::move(rights)](const std::stop_token&) -> Result<Source> {
+               [path = std::move(path)](const std::stop_token&) -> Result<Source> {
                    const auto local = from_peer_path(path);
                    if (!local && !path.empty()) return fail("путь не принят");
-                   return rights.run([&] { return open_plain_source(local.value_or(Path())); });
+                   return as_person_here.run([&] { return open_plain_source(local.value_or(Path())); });
                }),
       asked_(now) {}
 

@@ -14,7 +14,7 @@ public:
         std::function<void(std::string reason)> refuse;  // the file can't be had
     };
     // `path` as the peer writes it; `number` tells old transfers apart.
-    PullJob(const Worker& worker, Peer peer, Report report, std::string path, FileRights rights, std::uint32_t number,
+    PullJob(const Worker& worker, Peer peer, Report report, std::string path, std::uint32_t number,
             Instant now = Clock::now());
 
     void on_reply(const File2Msg& message, Instant now = Clock::now());

@@ -12,7 +12,7 @@ namespace {
 
 using namespace test_peers;
 
-struct Pull : testing::Test {
+struct Pull : test::PersonHere, testing::Test {
     test::ScratchDir scratch;
     Instant now = Clock::now();
     Seen owner_sees, specialist_sees;
@@ -42,7 +42,7 @@ struct Pull : testing::Test {
             return true;
         };
         PullJob job(at_once, {{to_verified, room}, {to_plain, room}, [&](std::string text) { refusal = text; }},
-                    owner_sees.report(), path, {}, 1, now);
+                    owner_sees.report(), path, 1, now);
         const auto start = now;
         for (; job.step(now); now += 3ms) {
             checked.step(now);

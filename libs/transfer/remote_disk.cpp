@@ -168,12 +168,10 @@ void DiskServer::add(std::function<Result<Answer>()> request) {
 
 void DiskServer::start_next() {
     if (waiting_.empty()) return;
-    at_work_ = {
-        intake_.worker,
-        [request = std::move(waiting_.front()), rights = intake_.terms().rights](const std::stop_token&) -> Answer {
-            const auto answer = rights.run(request);
-            return answer ? *answer : Answer{{proto::disk_fail(answer.error().text)}};
-        }};
+    at_work_ = {intake_.worker, [request = std::move(waiting_.front())](const std::stop_token&) -> Answer {
+                    const auto answer = as_person_here.run(request);
+                    return answer ? *answer : Answer{{proto::disk_fail(answer.error().text)}};
+                }};
     waiting_.pop_front();
 }
 

@@ -12,7 +12,7 @@ using namespace proto::disk;
 using namespace std::string_literals;
 namespace fs = std::filesystem;
 
-struct RemoteDisk : testing::Test {
+struct RemoteDisk : test::PersonHere, testing::Test {
     test::ScratchDir scratch;
     Seen seen;
     Terms terms{.files = true, .size = 1 << 20};

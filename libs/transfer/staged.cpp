@@ -12,12 +12,13 @@
 namespace qz::transfer {
 
 Result<std::optional<platform::User>> FileRights::user() const {
+    if (of_user == platform::own_user()) return std::nullopt;
     if (of_user) {
         auto user = platform::find_user(*of_user);
         if (!user) return fail(user.error());
         return std::move(*user);
     }
-    if (!of_person_here || !platform::is_local_system()) return std::nullopt;
+    if (!of_person_here || !platform::is_administrator()) return std::nullopt;
     const auto session = platform::console_session();
     if (!session) return fail(proto::disk::nobody_logged_on);
     if (!session->user) return fail(proto::disk::person_unknown);

@@ -15,7 +15,7 @@ using platform::Path;
 
 // With whose rights files are opened and created.
 struct FileRights {
-    bool of_person_here = false;           // a service does it as the person who let the peer in
+    bool of_person_here = false;           // for a peer: those of whoever is at the screen, never all rights
     std::optional<std::uint32_t> of_user;  // whose program or clipboard named the file; else this process's own
 
     // Runs `work`, which returns a Result, with these rights; fails without running it when they can't be had.
@@ -29,6 +29,7 @@ struct FileRights {
 private:
     Result<std::optional<platform::User>> user() const;
 };
+inline constexpr FileRights as_person_here{.of_person_here = true, .of_user = {}};
 
 // A new file or folder that is not complete yet. It lies in its folder under a name that nobody takes for a real one,
 // until it appears, whole and flushed, under the first free name of its own. What is never published is deleted.

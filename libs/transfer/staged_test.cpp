@@ -4,8 +4,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include "platform/identity.h"
-#include "support/scratch.h"
+#include "support/person.h"
 
 namespace qz::transfer {
 namespace {
@@ -61,26 +60,34 @@ TEST(Staged, IsOpenToWhoeverUsesTheFolder) {
     EXPECT_EQ(mode_in(0700), 0600u);
 }
 
-TEST(FileRights, AreThoseOfTheUserWhoNamedTheFile) {
-    if (geteuid()) GTEST_SKIP() << "only root can act as others";
-    const test::ScratchDir scratch;
-    chmod(scratch.path().c_str(), 0755);
-    test::write_text(scratch / "secret", "content");
-    chmod((scratch / "secret").c_str(), 0600);
-    const auto open = [&] { return platform::open_plain_file(scratch / "secret"); };
-    EXPECT_TRUE(FileRights().run(open));
-    EXPECT_FALSE((FileRights{.of_user = 1}).run(open));
-    EXPECT_TRUE((FileRights{.of_person_here = true}).run(open)) << "outside a service the person's rights are our own";
+struct FileRightsTest : test::PersonHere, testing::Test {
+    static constexpr std::uint32_t stranger = 1;
+    test::ScratchDir folder;
+    void SetUp() override {
+        if (geteuid()) GTEST_SKIP() << "only root can act as others";
+        chmod(folder.path().c_str(), 0755);
+        test::write_text(folder / "secret", "content");
+        chmod((folder / "secret").c_str(), 0600);
+    }
+    // Why the file does not open.
+    std::string refusal(const FileRights& rights) const {
+        const auto opened = rights.run([&] { return platform::open_plain_file(folder / "secret"); });
+        return opened ? "" : opened.error().text;
+    }
+};
+
+TEST_F(FileRightsTest, AreThoseOfTheUserWhoNamedTheFile) {
+    EXPECT_EQ(refusal({}), "");
+    EXPECT_EQ(refusal({.of_user = stranger}), "Permission denied");
 }
 
-TEST(FileRights, OfThePersonHereNeedSomebodyThere) {
-    const test::ScratchDir scratch;
-    const test::ScratchVariable root("QZ_PLATFORM_ROOT", scratch.path()), display("DISPLAY", std::nullopt);
-    platform::pretend_local_system(true);
-    const auto nobody = FileRights{.of_person_here = true}.run([]() -> Result<> { return {}; });
-    platform::pretend_local_system(false);
-    ASSERT_FALSE(nobody);
-    EXPECT_EQ(nobody.error().text, "нет интерактивного сеанса");
+TEST_F(FileRightsTest, OfAPeerAreThoseOfWhoeverIsAtTheScreen) {
+    EXPECT_EQ(refusal(as_person_here), "");
+    test::sit_down(stranger);
+    EXPECT_EQ(refusal(as_person_here), "Permission denied");
+    test::leave_the_screen();
+    const test::ScratchVariable display("DISPLAY", std::nullopt);
+    EXPECT_EQ(refusal(as_person_here), "нет интерактивного сеанса");
 }
 
 }  // namespace

@@ -6,7 +6,7 @@
 #include <random>
 #include <vector>
 
-#include "support/scratch.h"
+#include "support/person.h"
 #include "transfer/intake.h"
 
 namespace qz::transfer::test_peers {

@@ -22,8 +22,8 @@ constexpr Clock::duration patience = 200ms;          // likewise
 constexpr Clock::duration silent_step = 100ms;
 constexpr int most_silent_steps = 8;
 
-constexpr auto same_trouble = 3s;       // from one lost key frame to the next
-constexpr std::uint64_t pictures = 80;  // percent of what the road carries; the rest is for parity, sound and input
+constexpr auto same_trouble = 3s;           // from one lost key frame to the next
+constexpr std::uint64_t for_pictures = 80;  // percent of what the road carries; the rest is for parity, sound and input
 constexpr std::uint64_t least_pace = 200'000;
 constexpr Clock::duration long_queue = 40ms;  // then it shall get shorter
 constexpr std::uint64_t while_queued = 75;    // percent
@@ -93,7 +93,7 @@ void Feedback::rest() {
 
 void Feedback::apply(Instant now) {
     const auto before = applied();
-    ladder_.climb((road_.rate() >> silent_steps_) * pictures / 100, now);
+    ladder_.climb((road_.rate() >> silent_steps_) * for_pictures / 100, now);
     if (const auto& [frame_ms, width, height, bitrate] = applied(); applied() != before)
         diag("Auto: road_bps={} queue_ms={} silent={} applied={}x{} {} ms {} bps", road_.rate(), road_.queue() / 1ms,
              silent_steps_, width, height, frame_ms, bitrate);

@@ -26,19 +26,18 @@ struct NodeSearchTest : Test {
     test::Signer key{{1}};
     host::HostCfg cfg{.control = fmt::format("127.0.0.1:{}", first.address().port()),
                       .server_name = "localhost",
+                      .server_cert = folder / "control.cert.der",
+                      .server_sign = test::trust_path("server.ed25519.pub"),
                       .state_dir = folder.path()};
-    host::NodeSearch search{pool, cfg, device(), trust()};
+    host::NodeSearch search{pool, cfg, device()};
+
+    NodeSearchTest() { std::filesystem::copy(test::trust_path("control.cert.der"), cfg.server_cert); }
 
     link::DeviceSigner device() const {
         return {key.public_key(), [this](ByteView message) -> Result<Bytes> {
                     const auto signature = key.sign(message);
                     return Bytes(signature.begin(), signature.end());
                 }};
-    }
-    static ServerMaterial trust() {
-        ServerMaterial trust{.certificate = test::trust_file("control.cert.der"), .signing_key = {}};
-        std::ranges::copy(test::trust_file("server.ed25519.pub"), trust.signing_key.begin());
-        return trust;
     }
     Result<host::ServerConn> attempt(Task<Result<host::ServerConn>> task) {
         std::optional<Result<host::ServerConn>> result;
@@ -68,6 +67,13 @@ TEST_F(NodeSearchTest, AnotherNodeStepsInForTheConfiguredOne) {
     EXPECT_THAT(conn->number, MatchesRegex("[0-9]{3} [0-9]{3} [0-9]{3}"));
     advance_clock(72h);
     EXPECT_FALSE(attempt(search.connect_server())) << "what is known of the others is too old";
+}
+
+TEST_F(NodeSearchTest, ACertificateThatWasPutBackCounts) {
+    std::filesystem::remove(cfg.server_cert);
+    EXPECT_THAT(attempt(search.connect_server()).error().text, StartsWith("нет сертификата сервера"));
+    std::filesystem::copy(test::trust_path("control.cert.der"), cfg.server_cert);
+    EXPECT_TRUE(attempt(search.connect_server()));
 }
 
 TEST_F(NodeSearchTest, ANodeThatAnswersIsNotLeftUnlessAsked) {

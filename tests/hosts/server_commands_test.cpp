@@ -247,7 +247,7 @@ TEST_F(ServerCommands, InviteAColleagueIntoTheSession) {
     colleague.sign_in(node.address().port());
     colleague.ask(colleague.admin, command::JoinByInvite{SecretText(invitation.code)});
     EXPECT_TRUE(until_told(*pc.client, "по приглашению Анна"));
-    pc.host.seats.each([](const auto& seat) { EXPECT_TRUE(seat.access.by_person); });
+    pc.host.seats.each([](const auto& seat) { EXPECT_TRUE(seat.access.admitted); });
     ASSERT_TRUE(until([&] { return !colleague.host.seats.outgoing.empty(); }));
     EXPECT_EQ(colleague.host.seats.outgoing.first()->label(), "по приглашению");
 }

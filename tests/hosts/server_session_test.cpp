@@ -45,7 +45,7 @@ struct ServerSession : test::TwoPcs<ScreenAndServers> {
         ASSERT_TRUE(until([&] { return viewer(); }));
     }
     void open_by_password() {
-        set_password("верный пароль");
+        if (!device(pc).password_set) set_password("верный пароль");
         call();
         specialist.ask(specialist.admin, command::Access{viewer()->session, SecretText("верный пароль")});
         ASSERT_TRUE(until([&] { return sees(); }));
@@ -98,6 +98,7 @@ TEST_F(ServerSession, SomeMayNotEvenAsk) {
         {"access_mode", "2", false, "вход без пароля выключен"},
         {"allowed.txt", "123456789", true, "этот номер не в списке разрешённых"},
         {"lan-only", "on", true, "разрешён только вход из локальной сети"},
+        {"lan-only", "on", false, "разрешён только вход из локальной сети"},
     };
     for (const auto& test : cases) {
         secure_state::write(pc.folder / test.file, test.content).value();
@@ -184,7 +185,7 @@ TEST_F(ServerSession, TheSpecialistGetsInAgainUnasked) {
     ASSERT_TRUE(until([&] { return !keys.empty(); }));
     specialist.ask(specialist.admin, command::ConnectWithMode{pc.host.number, 0});
     EXPECT_TRUE(until([&] { return host(1) && host(1)->access.admitted; }));
-    EXPECT_TRUE(host(1)->access.by_person) << "he gets no further than in the first session";
+    EXPECT_EQ(host(1)->access.rights, host(0)->access.rights) << "he gets no further than in the first session";
 
     pc.ask(pc.client, command::Hangup{host(0)->session});
     pc.ask(pc.client, command::Hangup{host(1)->session});
@@ -216,7 +217,64 @@ TEST_F(ServerSession, ComesBackAfterThePcHasRestarted) {
     EXPECT_TRUE(comes(given_up, 30s));
 }
 
+TEST_F(ServerSession, NobodyWaitsForWhatIsOnlyMentioned) {
+    node.ignores = [](const auto& request) { return std::holds_alternative<proto::wire::HostInfoPublish>(request); };
+    test::live(loop, 60s);
+    call();
+    pc.ask(pc.client, command::ConsentReply{question(), true});
+    EXPECT_TRUE(comes([&] { return sees(); }, 5s));
+}
+
+TEST_F(ServerSession, ASilentServerHoldsUpNothingElse) {
+    node.set_silent(true);
+    specialist.ask(specialist.admin, command::Connect{pc.host.number});
+    specialist.ask(specialist.client, command::SetIdleLimit{5});
+    specialist.ask(specialist.admin, command::Connect{"127.0.0.1:1"});
+    EXPECT_TRUE(until_told(*specialist.client, "Сеанс закроется через 5 мин бездействия"));
+    EXPECT_TRUE(until_told(*specialist.admin, "ошибка UDP"));  // of the local network
+    EXPECT_TRUE(specialist.host.items_in_hand);
+}
+
+TEST_F(ServerSession, TheAnswerOfThePersonReachesTheServerOnTheNextLink) {
+    for (const bool allow : {false, true}) {
+        call();
+        const auto session = question();
+        ASSERT_TRUE(until([&] { return viewer()->open() && host()->open(); }));
+        node.stop();
+        pc.ask(pc.client, command::ConsentReply{session, allow});
+        test::live(loop, 2s);
+        node.start();
+        EXPECT_TRUE(comes([&] { return allow ? sees() : !viewer(); }, 30s)) << allow;
+    }
+}
+
+TEST_F(ServerSession, ThePeerHearsOfTheEndWithoutTheServer) {
+    for (const bool relay : {false, true}) {
+        const test::ScratchVariable road{"QZ_FORCE_RELAY", relay ? "1" : "0"};
+        ASSERT_NO_FATAL_FAILURE(open_by_password());
+        node.stop();
+        test::live(loop, 60s);
+        ASSERT_TRUE(viewer() && host()) << "their road needs no server";
+        EXPECT_EQ(host()->path.relayed(), relay);
+        forget();
+        specialist.ask(specialist.admin, command::Hangup{viewer()->session});
+        EXPECT_THAT(test::texts_to(*specialist.admin), Contains("Сеанс завершён"));
+        EXPECT_TRUE(comes([&] { return !host(); }, 2s));
+        node.start();
+        ASSERT_TRUE(comes([&] { return specialist.host.server.connected() && pc.host.server.connected(); }, 60s));
+    }
+}
+
+TEST_F(ServerSession, WhoSleptThroughTheEndNoticesItWhenTheRoadIsDead) {
+    ASSERT_NO_FATAL_FAILURE(open_by_password());
+    device(pc).pushes.reset();
+    exchange.sessions.on(device(specialist), proto::wire::Hangup{viewer()->session});
+    specialist.host.seats.outgoing.drop_if([](const Seat&) { return true; });
+    EXPECT_TRUE(comes([&] { return !host(); }, 15s));
+}
+
 TEST_F(ServerSession, GoesOnWithoutTheServerForAWhile) {
+    exchange.sessions.roads.emplace();
     ASSERT_NO_FATAL_FAILURE(open_by_password());
     const auto session = viewer()->session;
 
@@ -237,9 +295,13 @@ TEST_F(ServerSession, GoesOnWithoutTheServerForAWhile) {
     ASSERT_TRUE(viewer() && host());
     EXPECT_EQ(viewer()->session, session);
 
-    // It stays away: the session ends, and comes back by itself.
+    // It stays away: the session lasts as long as its road, and comes back by itself.
     node.stop();
+    test::live(loop, 60s);
+    ASSERT_TRUE(viewer() && host());
+    exchange.sessions.set_faults({.lost = 1});
     EXPECT_TRUE(comes([&] { return !viewer() && !host(); }, 60s));
+    exchange.sessions.set_faults({});
     forget();
     node.start();
     ASSERT_TRUE(comes([&] { return viewer(); }, 60s));
@@ -251,13 +313,40 @@ TEST_F(ServerSession, GoesOnWithoutTheServerForAWhile) {
 }
 
 TEST_F(ServerSession, BothAreToldWhenItCantComeBack) {
+    exchange.sessions.roads.emplace();
     call();
     pc.ask(pc.client, command::ConsentReply{question(), true});
     ASSERT_TRUE(until([&] { return sees(); }));
     node.stop();
+    exchange.sessions.set_faults({.lost = 1});
     for (auto* program : {&*specialist.admin, &*pc.client})
         EXPECT_TRUE(
             comes([&] { return Value(test::texts_to(*program), Contains("Сеанс закрыт: связь потеряна")); }, 60s));
+}
+
+TEST_F(ServerSession, TakesNoMoreNewsThanItCanHandle) {
+    bool busy = true;
+    pc.host.control([&](host::Host&) -> Task<> {
+        while (busy) co_await pause_for(10ms);
+    });
+    for (int i = 0; i < 100; ++i) device(pc).tell(proto::wire::NodePoke{});
+    test::live(loop, 2s);
+    EXPECT_EQ(pc.host.net.pushes_waiting, 16u);
+    busy = false;
+    EXPECT_TRUE(comes([&] { return !pc.host.net.pushes_waiting && !pc.host.server.push_backlog(); }, 10s));
+}
+
+TEST_F(ServerSession, ANumberThatGuessesThePasswordIsShutOut) {
+    set_password("верный пароль");
+    call();
+    for (int i = 0; i < 5; ++i, test::live(loop, 3s)) {
+        specialist.ask(specialist.admin, command::Access{viewer()->session, SecretText("неверный")});
+        EXPECT_TRUE(until_told(*specialist.admin, "Неверный пароль доступа"));
+    }
+    EXPECT_TRUE(comes([&] { return !viewer() && !host(); }, 5s));
+    specialist.ask(specialist.admin, command::Connect{pc.host.number});
+    EXPECT_TRUE(until_told(*pc.client, "Вход ограничен"));
+    EXPECT_TRUE(until([&] { return !viewer() && !host(); }));
 }
 
 TEST_F(ServerSession, ADirectRoadThatDiesIsReplaced) {

@@ -77,4 +77,55 @@ TEST(AtBoot, TheSpecialistFollowsWhoeverIsAtTheScreen) {
     EXPECT_TRUE(test::sees(*admin, blue));
 }
 
+TEST(AtBoot, NobodyGetsMoreRightsThanThePersonAtTheScreen) {
+    if (!test::Installed::possible()) GTEST_SKIP() << "needs root";
+    test::Logind logind;
+    const test::Installed pc;
+    const test::Service specialist;
+    const auto admin = specialist.window(Role::Admin);
+    const auto succeeds = [&](const std::string& line, std::uint32_t user) {
+        auto program = pc.start({}, line, user);
+        return program.wait(20s) && program.exit_code() == 0;
+    };
+    logind.sign_in("3", pc.boris, "boris");
+    const Desktop boriss(pc, "3", pc.boris, 0);
+    logind.sign_in("2", pc.anna, "anna");
+    const Desktop annas(pc, "2", pc.anna, 0);
+
+    // Other accounts of the PC
+    ASSERT_TRUE(pc.run_window(pc.anna, "SetAccessPassword \"open sesame\"\nwait Notice\n"));
+    EXPECT_TRUE(pc.run_window(pc.boris, "SetAccessPassword \"another one\"\nwait Notice\n"));
+    constexpr std::uint32_t nobody = 65534;
+    EXPECT_FALSE(pc.run_window(nobody, "")) << "who is not logged on has no business here";
+
+    // Who comes in by password
+    admin->send(command::Connect{fmt::format("127.0.0.1:{}", pc.lan_port)});
+    const auto open = admin->wait<event::SeatStatus>([](const auto& status) { return status.needs_password; });
+    ASSERT_TRUE(open);
+    admin->send(command::Access{open->session, SecretText("open sesame")});
+    ASSERT_TRUE(admin->wait_picture());
+    admin->send(command::Pull{"C:\\etc\\shadow"});
+    EXPECT_TRUE(test::told(*admin, "файл не открылся"));
+    admin->send(command::DiskList{"C:\\home\\anna"});
+    ASSERT_TRUE(admin->wait([](const ServiceEvent& event) {
+        const auto* scoped = std::get_if<event::Scoped>(&event);
+        return scoped && std::holds_alternative<event::DiskList>(*scoped->event);
+    }));
+    test::write_text(specialist.folder / "letter", "for Anna");
+    admin->send(command::Put{specialist.folder / "letter", "C:\\home\\anna"});
+    EXPECT_TRUE(test::told(*admin, "Положен: letter"));
+    EXPECT_TRUE(succeeds("test -O /home/anna/letter", pc.anna));
+    EXPECT_TRUE(succeeds("grep -q Anna /home/anna/letter", pc.anna));
+
+    logind.sign_out("2");
+    EXPECT_TRUE(test::soon([&] {
+        admin->send(command::DiskList{"C:\\home\\anna"});
+        return admin->wait([](const ServiceEvent& event) { return test::text_of(event).contains("нет активного"); }, 1s)
+            .has_value();
+    }));
+    admin->send(command::SendFile{specialist.folder / "letter"});
+    EXPECT_TRUE(test::told(*admin, "Файл ушёл: letter"));
+    EXPECT_TRUE(succeeds("grep -q Anna /var/lib/Q-Zandrel/incoming/letter", pc.anna)) << "everybody there may read it";
+}
+
 }  // namespace

@@ -97,6 +97,20 @@ TEST(Lan, AStrangerDisturbsNoSession) {
     EXPECT_TRUE(told(*pcs.person, "Сеанс закрыт"));
 }
 
+TEST(Lan, APcThatStartedAnewCanBeDialledAtOnce) {
+    test::TwoServices pcs;
+    pcs.connect();
+    pcs.pc.kill();
+    pcs.pc.start();
+    EXPECT_TRUE(test::soon(
+        [&] {
+            pcs.admin->send(command::Connect{pcs.address()});
+            return pcs.admin->wait<event::SeatStatus>([](const auto& status) { return status.needs_password; }, 1s)
+                .has_value();
+        },
+        8s));
+}
+
 TEST(Lan, PcsOfOneNetworkFindEachOther) {
     const auto network = test::cabled_networks();
     if (!network) GTEST_SKIP() << "this system allows no networks of one's own";

@@ -78,6 +78,7 @@ Task<> ControlNode::answer(std::shared_ptr<Client> client, quic::Stream stream) 
     const auto request = co_await link::read_msg_into(stream, body);
     co_await while_silent();
     if (!request) co_return;
+    while (ignores && ignores(*request)) co_await pause_for(1s);
     Wire answer = reply(*client, *request);
     if (forge) forge(answer);
     if (answers_later > 0s) co_await pause_for(answers_later);

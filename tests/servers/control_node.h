@@ -35,6 +35,8 @@ public:
     void set_silent(bool silent);
     // Answers every request with this reason; empty: as usual.
     std::string refusal;
+    // Requests of this kind get no answer.
+    std::function<bool(const Wire&)> ignores;
     // Changes its answers on their way out.
     std::function<void(Wire&)> forge;
     // What it tells on its own overtakes its answers by this time.

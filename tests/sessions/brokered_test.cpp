@@ -95,22 +95,16 @@ TEST_F(Brokered, ARoughRoadAndANewPortDoNotEndTheSession) {
         viewer.send(Channel::input, std::to_string(i));
         if (i % 20 == 0) loop.run_for(1ms);
     }
-    loop.run_for(50ms);
-    EXPECT_GT(host.heard.size(), 340u);
+    EXPECT_TRUE(until([&] { return host.heard.size() > 340; }));
     const auto heard = std::set(host.heard.begin(), host.heard.end()).size();
     EXPECT_EQ(heard, host.heard.size());  // nothing came twice
 
     road.change_port(1);  // the host now hears the viewer from elsewhere
-    for (int i = 0; i < 20; ++i) {
+    EXPECT_TRUE(until([&] {
         viewer.send(Channel::input, "с нового места");
-        loop.run_for(5ms);
-    }
-    viewer.heard.clear();
-    for (int i = 0; i < 20; ++i) {
         host.send(Channel::input, "ответ");
-        loop.run_for(2ms);
-    }
-    EXPECT_GT(viewer.heard.size(), 10u);
+        return viewer.heard.size() > 10;
+    }));
 }
 
 TEST_F(Brokered, TheRelayStepsInWhenNothingGetsThroughDirectly) {

@@ -38,8 +38,14 @@ public:
             for (const char* folder : {"/var/lib", "/run", "/opt", "/home"})
                 must(mount("none", folder, "tmpfs", 0, "mode=755"));
             must(mount((scratch_ / "passwd").c_str(), "/etc/passwd", nullptr, MS_BIND, nullptr));
-            std::filesystem::create_directory("/opt/Q-Zandrel");
-            must(mount(programs.c_str(), "/opt/Q-Zandrel", nullptr, MS_BIND, nullptr));
+            // Without the real window, which would open over what these people have on their displays.
+            std::filesystem::create_directories("/opt/Q-Zandrel/window");
+            for (const std::string name :
+                 {"q-service", "q-service-manager", "q-clipboard-keeper", "window/q-zandrel-client"}) {
+                const auto place = "/opt/Q-Zandrel/" + name;
+                write_text(place, "");
+                must(mount((programs / name).c_str(), place.c_str(), nullptr, MS_BIND, nullptr));
+            }
             for (const auto& [name, id] : {std::pair("/home/anna", anna), {"/home/boris", boris}}) {
                 std::filesystem::create_directory(name);
                 must(chown(name, id, id));

@@ -83,6 +83,11 @@ public:
         process_->wait(20s);
     }
 
+    // Where its programs reach it.
+    Endpoint endpoint(Role role) const {
+        return {
+            .pipe = {}, .tcp = programs_, .pass = *read_pass(folder / "state" / "gate"), .admin = role == Role::Admin};
+    }
     // A program of the person at this PC, or of the specialist.
     std::unique_ptr<Window> window(Role role) const {
         auto window = open_window(role);
@@ -125,10 +130,6 @@ private:
     std::unique_ptr<Window> open_window(Role role) const {
         const auto open = [&] { return std::make_unique<Window>(endpoint(role)); };
         return network_ ? network_->run(open) : open();
-    }
-    Endpoint endpoint(Role role) const {
-        return {
-            .pipe = {}, .tcp = programs_, .pass = *read_pass(folder / "state" / "gate"), .admin = role == Role::Admin};
     }
     const Network* const network_;
     const std::string control_;

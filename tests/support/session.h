@@ -17,8 +17,7 @@ namespace qz::test {
 
 class Workplace {
 public:
-    Workplace(Loop& loop, Pool& pool, std::string number)
-        : host(loop, pool, cfg_, book, *DeviceKey::generate(), server_trust()) {
+    Workplace(Loop& loop, Pool& pool, std::string number) : host(loop, pool, cfg_, book, *DeviceKey::generate()) {
         host.number = std::move(number);
         host.lan.port = lan::configured_lan_port(folder.path());  // which nobody opens
         client = connect_program(Role::Client, &host.programs);
@@ -50,13 +49,10 @@ public:
     ScratchDir folder;
 
 private:
-    static ServerMaterial server_trust() {
-        ServerMaterial trust{.certificate = trust_file("control.cert.der"), .signing_key = {}};
-        std::ranges::copy(trust_file("server.ed25519.pub"), trust.signing_key.begin());
-        return trust;
-    }
-
-    host::HostCfg cfg_{.server_name = "localhost", .state_dir = folder.path()};
+    host::HostCfg cfg_{.server_name = "localhost",
+                       .server_cert = trust_path("control.cert.der"),
+                       .server_sign = trust_path("server.ed25519.pub"),
+                       .state_dir = folder.path()};
 
 public:
     lifecycle::InstallationGate gate;
@@ -79,12 +75,13 @@ inline LanSession connect(Workplace& viewer, Workplace& host, bool password = fa
         auto seat = std::make_unique<host::Seat>(
             pc.host, session, link::PathFollower::lan(std::move(socket), peer, session, key, is_initiator));
         seat->access.password_required = password;
-        seat->lan = {.peer = peer, .code_confirmed = true, .guard = std::make_shared<LanAccessGuard>()};
+        seat->lan = {.peer = peer, .code_confirmed = true, .guard = std::make_shared<PasswordGuard>()};
         return seat;
     };
     auto here = open(viewer, std::move(near), far_end, true), there = open(host, std::move(far), near_end, false);
     const LanSession joined{*here, *there};
     here->outgoing_to = "127.0.0.1";
+    here->user = viewer.admin->user;
     there->access.awaiting_password = password;
     viewer.host.seats.outgoing.push(std::move(here));
     *host.host.seats.place_for(session) = std::move(there);

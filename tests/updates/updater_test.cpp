@@ -130,10 +130,13 @@ TEST_F(UpdaterTest, APersonsWishGoesAtOnce) {
     EXPECT_EQ(starts(), 0);
 
     busy = false;
+    client->identity = {1, "S-1-22-1-1000", 7, {3}};
     ask_to_install(client);
     const auto failed = wait_for(*client, Notice::failed);
     ASSERT_TRUE(failed);
     EXPECT_TRUE(starts_once());
+    EXPECT_THAT(test::read_text(started), HasSubstr(" --quiet --initial-target=qz-launch-v2:{"))
+        << "its window opens again";
     // Nobody knows what the installer has done to this PC.
     EXPECT_FALSE(updater->may_retry(Role::Client, "0.72a25"));
     ask_to_install(client, "Безопасность повторного запуска");

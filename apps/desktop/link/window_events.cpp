@@ -94,10 +94,6 @@ void WindowEvents::operator()(const event::Ready& news) {
     state_.password_set = news.password_set;
 }
 
-void WindowEvents::operator()(const event::Denied&) {
-    state_.link_text = "Служба не приняла это окно — закройте и запустите программу снова";
-}
-
 void WindowEvents::operator()(const event::Notice& news) {
     std::vector<std::string_view> lines;
     for (std::string_view rest = news.text; !rest.empty();) lines.push_back(next_line(rest));
@@ -159,13 +155,14 @@ void WindowEvents::operator()(const event::ConsentRequest& news) {
     auto& requests = state_.requests;
     std::erase_if(requests,
                   [&](const Request& other) { return other.id != request.id && same_specialist(other, request); });
-    if (!find(requests, request.id, &Request::id)) requests.push_back(std::move(request));
+    if (find(requests, request.id, &Request::id)) return;
+    state_.check_codes.erase(request.number);  // of an earlier session; the new one follows
+    requests.push_back(std::move(request));
 }
 
 void WindowEvents::operator()(const event::WaitingRequests& news) {
     std::erase_if(state_.requests,
                   [&](const Request& request) { return !find(news.rows, request.id, &proto::AddressRow::public_id); });
-    forget_old_codes();
 }
 
 void WindowEvents::operator()(const event::LiveSessions& news) {
@@ -185,16 +182,19 @@ void WindowEvents::operator()(const event::LiveSessions& news) {
         state_.path.reset();
         state_.idle_since.reset();
         state_.recorded = state_.input_off = false;
+        state_.files_on_their_way.clear();
         if (!state_.sessions.empty()) state_.session_ended = true;
     } else {
+        if (state_.sessions.empty()) state_.in_session_since = Clock::now();
         state_.session_ended = false;
     }
+    for (const Session& session : state_.sessions)
+        if (!runs(session.id)) state_.check_codes.erase(session.number);
     state_.sessions = std::move(sessions);
     std::erase_if(state_.requests, [&](const Request& request) { return runs(request.id); });
     std::erase_if(state_.chat, [&](const ChatLine& line) { return !runs(line.session); });
     if (state_.chat.empty()) state_.unread = 0;
     if (state_.terminal && !runs(state_.terminal->session)) state_.terminal.reset();
-    forget_old_codes();
 }
 
 void WindowEvents::operator()(const event::IncomingSessions& news) {
@@ -211,14 +211,7 @@ void WindowEvents::operator()(const event::SpecialistName& news) {
 }
 
 void WindowEvents::operator()(const event::CheckCode& news) {
-    if (!news.label.empty()) state_.check_codes[news.label] = news.code;
-}
-
-void WindowEvents::forget_old_codes() {
-    std::erase_if(state_.check_codes, [&](const auto& code) {
-        return !find(state_.sessions, code.first, &Session::number) &&
-               !find(state_.requests, code.first, &Request::number);
-    });
+    if (!news.label.empty()) state_.check_codes[news.label] = {news.code, news.verified};
 }
 
 void WindowEvents::operator()(const event::TerminalAsk& news) {

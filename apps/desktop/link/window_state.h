@@ -23,6 +23,12 @@ struct Request {
     Instant declined_at;  // when it is declined by itself
 };
 
+// The digits by which both people see that nobody sits between them.
+struct CheckCode {
+    std::string digits;
+    bool committed = true;  // the other end can't have chosen its key to fit
+};
+
 // One who is let in.
 struct Session {
     std::string id, name, number;
@@ -48,6 +54,8 @@ struct UpdateOffer {
 struct TerminalQuestion {
     std::string session;
     proto::terminal::Id request{};
+
+    bool operator==(const TerminalQuestion&) const = default;
 };
 
 // Something that the service said, for the status line.
@@ -66,9 +74,10 @@ struct WindowState {
     Said said;
 
     // People
-    std::vector<Request> requests;                   // the oldest first
-    std::vector<Session> sessions;                   // a session runs while there is one
-    std::map<std::string, std::string> check_codes;  // by the specialist's number, or his address
+    std::vector<Request> requests;                 // the oldest first
+    std::vector<Session> sessions;                 // a session runs while there is one
+    Instant in_session_since;                      // the first of them
+    std::map<std::string, CheckCode> check_codes;  // by the specialist's number
     std::optional<TerminalQuestion> terminal;
     std::optional<std::string> path;  // how the last session is connected
     std::optional<Instant> idle_since;

@@ -22,7 +22,7 @@ bool confirmed(Ui& ui, std::string_view name, std::optional<Confirmation>& asked
                               .name = "confirm"});
             no = button(ui, {.text = "Отмена", .name = "cancel"});
         });
-        if (question.with_enter && !no && ui.take_key(Qt::Key_Return)) yes = true;
+        if (!question.danger && !question.needs_click && !no && ui.take_key(Qt::Key_Return)) yes = true;
     });
     if (yes || no) asked.reset();
     return yes && !no;

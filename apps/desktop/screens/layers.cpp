@@ -1,6 +1,7 @@
 #include "desktop/screens/layers.h"
 
 #include "desktop/screens/settings.h"
+#include "desktop/screens/terminal_question.h"
 
 namespace qz::desktop {
 
@@ -10,6 +11,7 @@ std::optional<Layer> top_layer(const WindowState& state, const View& view) {
     if (view.master_gate) return Layer::master_gate;
     if (view.access_reset) return Layer::access_reset;
     if (view.settings_import) return Layer::settings_import;
+    if (state.terminal && state.requests.empty()) return Layer::terminal;
     if (view.update && state.requests.empty()) return Layer::update;
     return std::nullopt;
 }
@@ -26,6 +28,8 @@ void draw_layer(Ui& ui, Layer layer, const WindowState& state, View& view) {
         case Layer::settings_import:
             if (confirmed(ui, "client-import", view.settings_import)) apply_import(ui, state, view);
             break;
+        case Layer::terminal:
+            return terminal_question(ui, state, view);
         case Layer::update:
             if (!confirmed(ui, "client-update", view.update)) break;
             if (state.sessions.empty())

@@ -30,10 +30,8 @@ TextFieldResponse secret_field(Ui& ui, std::string& text, TextField field, const
     return response;
 }
 
-std::uint32_t latest_rights(const Ui& ui, const WindowState& state, View& view) {
-    AskedRights& asked = view.asked_rights;
-    if (asked.rights == state.password_rights) asked.until = 0;
-    return ui.window.now < asked.until ? asked.rights : state.password_rights;
+std::uint32_t latest_rights(const Ui& ui, const WindowState& state, const View& view) {
+    return ui.window.now < view.asked_rights.until ? view.asked_rights.rights : state.password_rights;
 }
 
 bool leaves_none(std::uint32_t rights) {
@@ -49,6 +47,7 @@ void ask_for_rights(const Ui& ui, View& view, std::uint32_t rights, ClientComman
 }
 
 void settings_screen(Ui& ui, const WindowState& state, View& view) {
+    if (state.password_rights == view.asked_rights.rights) view.asked_rights.until = 0;
     struct Page {
         const char* name;
         Tab tab;

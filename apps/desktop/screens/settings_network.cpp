@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "base/product.h"
+#include "base/control_server.h"
 #include "base/text.h"
 #include "desktop/screens/settings.h"
 #include "lan/allow.h"
@@ -30,7 +30,7 @@ void network_state_card(Ui& ui, const WindowState& state) {
         }
         ui.column(0, [&] {
             ui.gap = 0;
-            value_row(ui, {.name = "Сервер", .value = as_is(product::control_server), .separator = false});
+            value_row(ui, {.name = "Сервер", .value = as_is(built_in_control_server().address), .separator = false});
             value_row(ui, {.name = "Протокол", .value = as_is("Ed25519 · ChaCha20-Poly1305")});
             value_row(ui, {.name = "Локальный UDP", .value = local_address(state)});
         });

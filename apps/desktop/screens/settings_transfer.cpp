@@ -39,7 +39,7 @@ void ask_to_apply(Ui& ui, const std::expected<FileSettings, Problems>& read, Vie
         .title = "Импорт настроек",
         .text = filled("Будут применены настройки:\n• {}", fmt::to_string(fmt::join(lines, "\n• "))),
         .confirm = "Применить",
-        .with_enter = false};
+        .needs_click = true};
 }
 
 // The service tells of each setting by itself. This sums up, when all that has been said.

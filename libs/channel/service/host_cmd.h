@@ -11,12 +11,14 @@
 
 namespace qz {
 
-// One numbered attempt of an Admin program to reach a PC. Its connect step and its cancel share it.
+// One attempt of an Admin program to reach a PC. Its connect step and its cancel share it; only one with a number can
+// be cancelled.
 struct LocalAttempt {
     std::uint64_t number;
-    std::string session;  // once there is one
+    std::uint32_t user = platform::own_user();  // whose program it is
+    std::string session = {};                   // once there is one
     bool cancelled = false;
-    std::function<void()> on_cancel;  // set while somebody waits for a server
+    std::function<void()> on_cancel = {};  // set while somebody waits for a server
 
     void cancel() {
         cancelled = true;
@@ -36,6 +38,9 @@ struct HostCmd {
     std::optional<std::string> scope;
 
     std::shared_ptr<LocalAttempt> attempt;  // of ConnectAttempt and CancelAttempt
+    std::shared_ptr<LocalAttempt> new_attempt() const {
+        return attempt ? attempt : std::make_shared<LocalAttempt>(0, program->user);
+    }
 
     // Questions that come without a program (replies.h) are answered here, within 5 s.
     std::optional<Inbox<Result<Bytes>>> question;

@@ -58,7 +58,7 @@ Task<> serve(StateRef state, Stream stream, Caller caller) {
     co_await serve_program(stream, std::move(caller), state->gate, state->host);
 }
 
-// Nothing for a program that has no business here.
+// Nothing for a program that has no business here, nor for one of somebody who isn't logged on.
 std::optional<Caller> caller_of(platform::Pipe& pipe) {
     const auto peer = platform::peer_of(pipe);
     if (!peer) return {};
@@ -66,8 +66,10 @@ std::optional<Caller> caller_of(platform::Pipe& pipe) {
     const auto image = process ? process->image() : fail(process.error());
     const auto role = image ? role_of_program(image->filename().string()) : std::nullopt;
     if (!role) return {};
-    Caller caller{.role = role, .user = peer->user};
-    if (auto identity = platform::window_identity(peer->user)) caller.identity = std::move(*identity);
+    auto identity = platform::window_identity(peer->user);
+    if (!identity && !platform::is_our_equal(peer->user)) return {};
+    Caller caller{.role = role, .identity = {}, .user = peer->user};
+    if (identity) caller.identity = std::move(*identity);
     return caller;
 }
 
@@ -131,6 +133,7 @@ Result<tcp::endpoint> LocalServer::serve_tcp(const tcp::endpoint& address) {
     acceptor.open(address.protocol(), error);
     boost::system::error_code ignored;
     acceptor.set_option(asio::socket_base::send_buffer_size(send_buffer), ignored);
+    acceptor.set_option(tcp::acceptor::reuse_address(true), ignored);  // for a service that comes back to its port
     if (!error) acceptor.bind(address, error);
     if (!error) acceptor.listen(1024, error);
     if (error) return fail(error.message());

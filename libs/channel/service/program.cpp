@@ -19,6 +19,11 @@ bool Program::send(const PackedEvent& event) {
     return meant && event.frame() ? outbox->push(event.frame()) : !outbox->closed();
 }
 
+bool Program::speaks_for_this_pc() const {
+    const auto session = platform::is_our_equal(user) ? std::nullopt : platform::console_session();
+    return platform::is_our_equal(user) || (session && session->user == user);
+}
+
 void fanout(Programs& programs, const PackedEvent& event) {
     fanout_to(programs, event, [](const Program&) { return true; });
 }
@@ -29,12 +34,17 @@ void fanout_client(Programs& programs, const PackedEvent& event) {
 
 void fanout_admin(Programs& programs, const PackedEvent& event) { fanout_to(programs, event, is_admin); }
 
-void fanout_admin_seat(Programs& programs, std::string_view session, const PackedEvent& event) {
-    fanout_to(programs, event, [&](const Program& program) { return is_admin(program) && program.follows(session); });
+void fanout_admin(Programs& programs, const About& about, const PackedEvent& event) {
+    fanout_to(programs, event,
+              [&](const Program& program) { return is_admin(program) && program.may_see(about.user); });
 }
 
-void fanout_admin_scoped(Programs& programs, std::string_view session, const PackedEvent& event) {
-    fanout_admin(programs, event.about(session));
+void fanout_admin_scoped(Programs& programs, const About& about, const PackedEvent& event) {
+    fanout_admin(programs, about, event.about(about.session));
+}
+
+void fanout_admin_seat(Programs& programs, const About& about, const PackedEvent& event) {
+    fanout_to(programs, event, [&](const Program& program) { return is_admin(program) && program.follows(about); });
 }
 
 PictureWants wanted_pictures(const Programs& programs) {
@@ -45,11 +55,11 @@ PictureWants wanted_pictures(const Programs& programs) {
     return wants;
 }
 
-void fanout_picture(Programs& programs, std::string_view session, const PictureForms& picture) {
+void fanout_picture(Programs& programs, const About& about, const PictureForms& picture) {
     std::erase_if(programs, [&](const auto& program) {
         if (!is_admin(*program)) return false;
         if (program->outbox->closed()) return true;
-        if (program->pictures_off || !program->follows(session)) return false;
+        if (program->pictures_off || !program->follows(about)) return false;
         const bool has_base = program->last_picture == picture.before && !program->outbox->picture_waits();
         if (program->pictures_alt && picture.alt)
             program->outbox->show(*picture.alt);

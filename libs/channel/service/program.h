@@ -12,15 +12,21 @@
 
 namespace qz {
 
+// A session that events are about. One with another PC belongs to the user here who opened it: only the specialist's
+// programs of that user see and steer it. Others are nobody's, and everybody's.
+struct About {
+    std::string_view session;
+    std::optional<std::uint32_t> user;
+};
+
 struct Program {
     Role role;
     std::shared_ptr<Outbox> outbox;
 
     // Whose program it is. Nothing over TCP, or when that is no ordinary logged-on user.
     std::optional<platform::WindowIdentity> identity;
-    // Files that the program names are opened with this user's rights. Nothing over TCP, where the service itself
-    // runs as that user.
-    std::optional<std::uint32_t> user;
+    // Files that the program names are opened with this user's rights. Over TCP it is the service's own.
+    std::uint32_t user = platform::own_user();
 
     // What the program asked for.
     bool consent = false;           // an Admin program that answers requests and wants to see them
@@ -39,7 +45,10 @@ struct Program {
     // False when the program is gone. An event that it didn't ask for, or that is meant for the other program, counts
     // as sent.
     bool send(const PackedEvent& event);
-    bool follows(std::string_view session) const { return scope.empty() || scope == session; }
+    bool may_see(std::optional<std::uint32_t> owner) const { return !owner || owner == user; }
+    bool follows(const About& about) const { return may_see(about.user) && (scope.empty() || scope == about.session); }
+    // Who is at the screen answers for this PC; so do root and the service's own user.
+    bool speaks_for_this_pc() const;
 };
 
 using Programs = std::vector<std::shared_ptr<Program>>;  // in the order of their registration
@@ -48,10 +57,10 @@ using Programs = std::vector<std::shared_ptr<Program>>;  // in the order of thei
 void fanout(Programs& programs, const PackedEvent& event);
 void fanout_client(Programs& programs, const PackedEvent& event);
 void fanout_admin(Programs& programs, const PackedEvent& event);
-// Only to those that follow the session.
-void fanout_admin_seat(Programs& programs, std::string_view session, const PackedEvent& event);
-// To all Admin programs, marked with the session that it is about.
-void fanout_admin_scoped(Programs& programs, std::string_view session, const PackedEvent& event);
+// To the Admin programs that may see the session; the same, marked with its name; only to those that follow it.
+void fanout_admin(Programs& programs, const About& about, const PackedEvent& event);
+void fanout_admin_scoped(Programs& programs, const About& about, const PackedEvent& event);
+void fanout_admin_seat(Programs& programs, const About& about, const PackedEvent& event);
 
 // Which forms of the next picture somebody wants to see.
 struct PictureWants {
@@ -66,7 +75,7 @@ struct PictureForms {
     std::optional<event::FrameDelta> regions;
     std::uint64_t number = 0, before = 0;  // of the two pictures, among all sessions
 };
-void fanout_picture(Programs& programs, std::string_view session, const PictureForms& picture);
+void fanout_picture(Programs& programs, const About& about, const PictureForms& picture);
 
 // The first event of every program.
 event::Ready ready_event(std::string number, bool password_set, Role role);

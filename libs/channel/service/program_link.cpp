@@ -5,6 +5,7 @@
 
 #include "channel/frame_stream.h"
 #include "channel/replies.h"
+#include "channel/sentences.h"
 #include "channel/service/event_writer.h"
 #include "diag/log.h"
 
@@ -34,11 +35,12 @@ constexpr bool one_of = (std::same_as<T, A> || ...);
 // Who may send a command, and what everybody else is told.
 enum class Gate {
     anybody,
+    person_here,         // "whoever is at the screen"
     admin_only_window,   // "this window only receives connections"
     admin_only_command,  // "for the specialist's window"
     admin_only,          // nothing
-    client_only,         // nothing
-    consent,             // the Client program, and Admin programs that watch requests
+    client_only,         // the same, from the Client program; that of the specialist is told nothing
+    consent,             // the same, or from an Admin program that watches requests
 };
 
 template <class T>
@@ -60,12 +62,13 @@ constexpr Gate gate_of = [] {
         return Gate::client_only;
     else if constexpr (one_of<T, ConsentReply, ConsentAnswer, ConsentMask>)
         return Gate::consent;
-    else if constexpr (one_of<T, SetAccessPassword, SetAccessFactor, Hangup, ChatSend, FileToSpecialist,
-                              SetFilesReceive, SetLanOnly, AccessReset, SendFile, CancelSend, SetPasswordRights,
-                              SetAccessMode, SetAllowedDevices, SetIdleLimit, SetFilePolicy, SetLockOnEnd, SetLanAllow,
-                              SetTunnelPolicy, UpdateCheck, UpdateApply, AutoUpdateGet, SetAutoUpdate, FileLimitGet,
-                              SetFileLimit, SetPicturesOff, FrameRingOpen, FrameRingAttached, SetLanDiscovery,
-                              SetLanDirect, SetLanPort, SetSoundCapture>)
+    else if constexpr (one_of<T, SetAccessPassword, SetAccessFactor, AccessReset, SetPasswordRights, SetAccessMode,
+                              SetAllowedDevices, SetIdleLimit, SetLockOnEnd, SetFilePolicy, SetFilesReceive,
+                              SetFileLimit, SetTunnelPolicy, SetLanOnly, SetLanAllow, SetLanDiscovery, SetLanDirect,
+                              SetLanPort, SetSoundCapture, SetAutoUpdate>)
+        return Gate::person_here;
+    else if constexpr (one_of<T, Hangup, ChatSend, FileToSpecialist, SendFile, CancelSend, UpdateCheck, UpdateApply,
+                              AutoUpdateGet, FileLimitGet, SetPicturesOff, FrameRingOpen, FrameRingAttached>)
         return Gate::anybody;
     else
         static_assert(false, "who may send this command?");
@@ -101,12 +104,14 @@ private:
         switch (gate) {
             case Gate::anybody:
                 return true;
+            case Gate::person_here:
+                return is_person_here();
             case Gate::admin_only:
                 return admin;
             case Gate::client_only:
-                return !admin;
+                return !admin && is_person_here();
             case Gate::consent:
-                return !admin || program_->consent;
+                return (!admin || program_->consent) && is_person_here();
             case Gate::admin_only_window:
                 if (!admin) program_->send(event::Notice{"Это окно только принимает подключения"});
                 return admin;
@@ -115,6 +120,12 @@ private:
                 return admin;
         }
         return false;
+    }
+
+    bool is_person_here() {
+        const bool here = program_->speaks_for_this_pc();
+        if (!here) program_->send(event::Notice{std::string(sentence::not_at_the_screen)});
+        return here;
     }
 
     bool pass_on(ClientCommand& command, std::shared_ptr<LocalAttempt> attempt = {}) {
@@ -148,7 +159,7 @@ private:
     bool obey(command::ConnectAttempt& wish, ClientCommand& command) {
         if (attempt_ && attempt_->number >= wish.attempt) return true;
         if (attempt_) attempt_->cancel();
-        attempt_ = std::make_shared<LocalAttempt>(wish.attempt);
+        attempt_ = std::make_shared<LocalAttempt>(wish.attempt, program_->user);
         return pass_on(command, attempt_);
     }
     bool obey(command::CancelAttempt& wish, ClientCommand& command) {
@@ -164,7 +175,7 @@ private:
         if (!wish.on) {
             program_->outbox->use_ring(nullptr);
         } else if (!program_->outbox->has_ring() && program_->role == Role::Admin && program_->identity) {
-            auto ring = ring::Writer::create(*program_->user);
+            auto ring = ring::Writer::create(program_->user);
             if (!ring) return true;  // pictures go on coming through the connection
             program_->send(event::FrameRing{ring->name(), ring::slot_size, ring::slot_count});
             program_->outbox->use_ring(std::make_shared<ring::Writer>(std::move(*ring)));

@@ -14,7 +14,7 @@ using HostCommands = std::function<bool(HostCmd)>;
 struct Caller {
     std::optional<Role> role;  // nothing over TCP: the first frame tells
     std::optional<platform::WindowIdentity> identity;
-    std::optional<std::uint32_t> user;
+    std::uint32_t user = platform::own_user();
 };
 
 // Ends when the program leaves, breaks the rules or lets events pile up, or when the host has ended. To end it from

@@ -11,8 +11,8 @@
 #include "channel/replies.h"
 #include "diag/tasks.h"
 #include "support/hex.h"
+#include "support/person.h"
 #include "support/run.h"
-#include "support/scratch.h"
 
 using namespace qz;
 using testing::ElementsAre;
@@ -28,6 +28,7 @@ struct LinkTest : testing::Test {
     Loop loop;
     std::vector<HostCmd> commands;
     bool host_runs = true;
+    std::uint32_t user = platform::own_user();  // of the programs that connect
     HostCommands host = [this](HostCmd command) {
         if (host_runs) commands.push_back(std::move(command));
         return host_runs;
@@ -66,8 +67,8 @@ struct LinkTest : testing::Test {
         asio::local::stream_protocol::socket near(loop), far(loop);
         asio::local::connect_pair(near, far);
         FarEnd far_end{loop, std::move(near)};
-        Caller caller{role, {}, {}};
-        if (role) caller.identity.emplace(), caller.user = getuid();
+        Caller caller{.role = role, .identity = {}, .user = user};
+        if (role) caller.identity.emplace();
         spawn(loop, "serve", [](Stream stream, Caller caller, LinkTest& test, std::shared_ptr<bool> served) -> Task<> {
             co_await serve_program(stream, std::move(caller), gate, test.host);
             *served = true;
@@ -202,6 +203,23 @@ TEST_F(LinkTest, EachRoleMayAskForItsOwnThings) {
             far_end.send(command::WatchConsents());
             far_end.send(command::ConsentReply{"r", true});
             EXPECT_EQ(handled(far_end).size(), 2);
+        }
+    }
+}
+
+TEST_F(LinkTest, OnlyWhoeverIsAtTheScreenDecidesForThisPc) {
+    const std::uint32_t anna = 47111, boris = 47112;
+    const ClientCommand decisions[] = {command::SetAccessPassword{SecretText("open sesame")}, command::AccessReset{},
+                                       command::ConsentReply{"r", true}, command::TerminalConsent{"s", {}, true}};
+    test::sit_down(anna);
+    for (const auto who : {anna, boris, platform::own_user()}) {
+        user = who;
+        FarEnd far_end = open_window(Role::Client);
+        for (const auto& decision : decisions) {
+            far_end.send(decision);
+            const bool decides = !handled(far_end).empty();
+            EXPECT_EQ(decides, who != boris) << decision.index();
+            if (!decides) EXPECT_THAT(far_end.event<event::Notice>().text, testing::HasSubstr("за экраном"));
         }
     }
 }

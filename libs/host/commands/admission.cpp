@@ -25,8 +25,7 @@ Seat* asking(Host& host, std::string_view request) {
 void answer(Host& host, const std::string& request, bool allow, std::uint32_t rights) {
     if (auto* seat = asking(host, request)) {
         seat->access.awaiting_consent = false;
-        host.tell_server(proto::wire::Consent{request, allow});
-        seat->access.by_person = allow;
+        tell_consent(host, request, allow);
         if (allow)
             admit(host, *seat, rights);
         else

@@ -11,11 +11,11 @@ namespace qz::host {
 // Runs the command, or queues it.
 void obey(Host& host, HostCmd cmd);
 
-// The session that a command is about: the one that its program follows, which may have ended, else the one that the
-// specialist looks at.
+// The session that a command is about: the one that its program follows, which may have ended, else the one that its
+// user looks at.
 inline Seat* seat_of(Host& host, const HostCmd& from) {
     const auto& outgoing = host.seats.outgoing;
-    return from.scope ? outgoing.by_id(*from.scope) : outgoing.first();
+    return from.scope ? outgoing.by_id(*from.scope) : outgoing.first(from.program->user);
 }
 
 // With whose rights the files are opened that its program names.
@@ -82,9 +82,9 @@ void run(Host&, const HostCmd& from, command::WakeLan& wish);
 void run(Host&, const HostCmd& from, command::LanInfo& wish);
 
 // Starting and ending sessions
-Task<> run(Host&, const HostCmd& from, command::Connect& wish);
-Task<> run(Host&, const HostCmd& from, command::ConnectWithMode& wish);
-Task<> run(Host&, const HostCmd& from, command::ConnectAttempt& wish);
+void run(Host&, const HostCmd& from, command::Connect& wish);
+void run(Host&, const HostCmd& from, command::ConnectWithMode& wish);
+void run(Host&, const HostCmd& from, command::ConnectAttempt& wish);
 void run(Host&, const HostCmd& from, command::CancelAttempt& wish);
 Task<> run(Host&, const HostCmd& from, command::JoinByInvite& wish);
 Task<> run(Host&, const HostCmd& from, command::InviteCreate& wish);

@@ -29,7 +29,7 @@ Task<> ask(Host& host, Called called, std::string name, std::shared_ptr<LocalAtt
     if (!invited)
         diag("дозвон {}: ответ сервера за {} мс", called.number,
              std::chrono::duration_cast<std::chrono::milliseconds>(elapsed(start)).count());
-    if (attempt && attempt->cancelled)
+    if (attempt->cancelled)
         give_back(host, answer);
     else
         answers.push(std::move(answer));
@@ -55,6 +55,7 @@ void opened(Host& host, const wire::SessionOpened& session, const Called& called
     host.book.begin(session.session_id, called.number);
     auto seat = open_seat(host, session.session_id);
     seat->outgoing_to = label;
+    seat->user = attempt->user;
     seat->access.password_required = session.needs_password;
     seat->specialist_name = std::move(name);
     seat->video_in.requested_mode = called.screen;
@@ -72,56 +73,37 @@ void opened(Host& host, const wire::SessionOpened& session, const Called& called
                   card(host, admin_title, fmt::format("{}\n{}", label, state))});
 }
 
-// What the session showed last must not appear after its end.
-void drop_pictures(Host& host, std::string_view session) {
-    for (const auto& program : host.programs) {
-        if (program->role != Role::Admin || !program->follows(session)) continue;
-        program->outbox->drop_picture();
-        program->last_picture = 0;
-    }
-}
-
-// Forgets the session of this PC's specialist. The server is not told.
-void drop_outgoing(Host& host, const std::string& session) {
-    auto& outgoing = host.seats.outgoing;
-    if (outgoing.focus() == session) outgoing.focus({});
-    outgoing.drop(session);
-    drop_pictures(host, session);
-    fanout_admin(host.programs, event::SessionClosed{session});
-}
-
 Task<> withdraw(Host& host, std::string session, std::uint64_t attempt, std::shared_ptr<Program> program) {
     const auto told = co_await host.server.hangup(std::move(session));
     program->send(event::AttemptState{attempt, told ? std::nullopt : std::optional(told.error().text)});
 }
 
-void tell_ended(Host& host, std::string_view session, std::string_view outcome) {
+void tell_ended(Host& host, const About& about, std::string_view outcome) {
     const event::Notice notice{card(host, "Q-Zandrel", outcome)};
     fanout_client(host.programs, notice);
-    fanout_admin_scoped(host.programs, session, notice);
+    fanout_admin_scoped(host.programs, about, notice);
 }
 
 constexpr auto ended = "Сеанс завершён";
 
-Task<> hang_up(Host& host, std::string session) {
+Task<> hang_up(Host& host, std::string session, std::optional<std::uint32_t> user) {
     const auto told = co_await host.server.hangup(session);
-    tell_ended(host, session, told ? ended : told.error().text);
+    tell_ended(host, {session, user}, told ? ended : told.error().text);
 }
 
 }  // namespace
 
 Task<> connect_over_server(Host& host, Called called, std::shared_ptr<LocalAttempt> attempt) {
     if (!called.number.empty()) host.book.clear_target(called.number);
-    host.lan.cancel_dials();
     const std::string name = host.account.specialist_name();
 
     Inbox<Answer> answers(host.loop, 1);
-    if (attempt) attempt->on_cancel = [answers]() mutable { answers.close(); };
+    attempt->on_cancel = [answers]() mutable { answers.close(); };
     host.tasks.spawn("connect", ask(host, {called.number, std::move(called.invitation), {}}, name, attempt, answers));
     const auto answer = co_await answers.pop();
-    if (attempt) attempt->on_cancel = {};
+    attempt->on_cancel = {};
 
-    if (!answer || (attempt && attempt->cancelled)) {
+    if (!answer || attempt->cancelled) {
         if (answer) give_back(host, *answer);
         if (host.attempt == attempt) host.attempt.reset();
     } else if (const auto* session = *answer ? std::get_if<wire::SessionOpened>(&**answer) : nullptr) {
@@ -131,9 +113,10 @@ Task<> connect_over_server(Host& host, Called called, std::shared_ptr<LocalAttem
     }
 }
 
-Task<> run(Host& host, const HostCmd&, command::JoinByInvite& wish) {
+Task<> run(Host& host, const HostCmd& from, command::JoinByInvite& wish) {
     host.attempt.reset();
-    return connect_over_server(host, {{}, std::move(wish.code), {}});
+    host.lan.cancel_dials();
+    return connect_over_server(host, {{}, std::move(wish.code), {}}, from.new_attempt());
 }
 
 void run(Host& host, const HostCmd& from, command::CancelAttempt&) {
@@ -146,11 +129,12 @@ void run(Host& host, const HostCmd& from, command::CancelAttempt&) {
         const bool dialled = retire_dial(host, session);
         host.book.clear_session(session);
         known_to_server = seat ? !seat->lan : current && !dialled;
-        if (seat && seat->lan) seat->path.send_control(proto::control::HangUp{});
-        if (seat)
+        if (seat) {
+            seat->path.send_control(proto::control::HangUp{});
             drop_outgoing(host, session);
-        else if (current)
-            drop_pictures(host, session);
+        } else if (current) {
+            drop_pictures(host, {session, attempt.user});
+        }
         if (current) host.attempt.reset();
     }
     if (known_to_server)
@@ -162,21 +146,22 @@ void run(Host& host, const HostCmd& from, command::CancelAttempt&) {
 void run(Host& host, const HostCmd&, command::Hangup& wish) {
     const auto& session = wish.session;
     host.book.clear_session(session);
-    bool lan = retire_dial(host, session);
-    if (auto* seat = host.seats.by_session(session)) {
-        lan |= seat->lan.has_value();
-        // Otherwise the server tells the peer.
-        if (seat->lan || !host.server.connected()) seat->path.send_control(proto::control::HangUp{});
+    bool over = retire_dial(host, session);
+    auto* seat = host.seats.by_session(session);
+    const auto user = seat ? seat->user : std::nullopt;
+    if (seat && (seat->lan || seat->reachable())) {
+        say_goodbye(host, *seat);
+        over = true;
     }
     if (host.seats.outgoing.by_id(session)) drop_outgoing(host, session);
     for (auto& seat : host.seats.incoming)
         if (seat && seat->session == session) seat.reset();
     refresh_live(host);
     fanout_client(host.programs, event::LiveSessions{host.seats.live_ids()});
-    if (lan)
-        tell_ended(host, session, ended);
+    if (over)
+        tell_ended(host, {session, user}, ended);
     else
-        host.tasks.spawn("hang up", hang_up(host, session));
+        host.tasks.spawn("hang up", hang_up(host, session, user));
 }
 
 }  // namespace qz::host

@@ -13,6 +13,6 @@ struct Called {
 
 // Asks the control server for the session and tells the specialist what came of it. Stops waiting for the answer when
 // the attempt is cancelled; a session that the server then opens is ended again.
-Task<> connect_over_server(Host& host, Called called, std::shared_ptr<LocalAttempt> attempt = {});
+Task<> connect_over_server(Host& host, Called called, std::shared_ptr<LocalAttempt> attempt);
 
 }  // namespace qz::host

@@ -4,21 +4,21 @@
 #include "host/sessions/lan_mode.h"
 #include "host/sessions/notices.h"
 #include "lan/target.h"
+#include "proto/pc_number.h"
 
 namespace qz::host {
 
 namespace {
 
-Task<> dial(Host& host, std::string target, std::optional<std::uint8_t> screen, std::shared_ptr<LocalAttempt> attempt) {
-    host.attempt = attempt;
-    if (attempt && attempt->cancelled) co_return;
-    if (lan::is_lan_target(target)) co_return connect_lan(host, std::move(target), screen, attempt);
+Task<> dial_number(Host& host, std::string target, std::optional<std::uint8_t> screen,
+                   std::shared_ptr<LocalAttempt> attempt) {
+    if (attempt->cancelled) co_return;
     const auto& seats = host.seats.outgoing;
-    const auto known = std::ranges::find_if(seats, [&](const auto& seat) { return seat->outgoing_to == target; });
+    const auto known = std::ranges::find_if(
+        seats, [&](const auto& seat) { return seat->outgoing_to == target && seat->user == attempt->user; });
     if (!screen && known != seats.end()) {
         const Seat& seat = **known;
-        if (!seat.opened || (seat.usable() && !seat.path.lost()))
-            co_return notify_admin(host, "Запрос к этому ПК уже ждёт ответа");
+        if (!seat.opened || seat.reachable()) co_return notify_admin(host, "Запрос к этому ПК уже ждёт ответа");
         // He does not wait until the session that has lost its road is given up.
         command::Hangup old{seat.session};
         run(host, {}, old);
@@ -26,14 +26,24 @@ Task<> dial(Host& host, std::string target, std::optional<std::uint8_t> screen, 
     co_await connect_over_server(host, {std::move(target), {}, screen}, std::move(attempt));
 }
 
+void dial(Host& host, std::string target, std::optional<std::uint8_t> screen, std::shared_ptr<LocalAttempt> attempt) {
+    host.attempt = attempt;
+    if (lan::is_lan_target(target)) return connect_lan(host, std::move(target), screen, attempt);
+    if (auto number = proto::digits9(target)) target = std::move(*number);
+    host.lan.cancel_dials();
+    host.control([=](Host& host) { return dial_number(host, target, screen, attempt); });
+}
+
 }  // namespace
 
-Task<> run(Host& host, const HostCmd&, command::Connect& wish) { return dial(host, std::move(wish.target), {}, {}); }
-Task<> run(Host& host, const HostCmd&, command::ConnectWithMode& wish) {
-    return dial(host, std::move(wish.target), wish.mode, {});
+void run(Host& host, const HostCmd& from, command::Connect& wish) {
+    dial(host, std::move(wish.target), {}, from.new_attempt());
 }
-Task<> run(Host& host, const HostCmd& from, command::ConnectAttempt& wish) {
-    return dial(host, std::move(wish.target), {}, from.attempt);
+void run(Host& host, const HostCmd& from, command::ConnectWithMode& wish) {
+    dial(host, std::move(wish.target), wish.mode, from.new_attempt());
+}
+void run(Host& host, const HostCmd& from, command::ConnectAttempt& wish) {
+    dial(host, std::move(wish.target), {}, from.attempt);
 }
 
 }  // namespace qz::host

@@ -5,6 +5,7 @@
 #include "host/commands/window.h"
 #include "host/sessions/feeds.h"
 #include "host/sessions/notices.h"
+#include "host/sessions/opened.h"
 #include "platform/files.h"
 #include "records/state_files.h"
 #include "state/access_password.h"
@@ -45,6 +46,7 @@ Task<bool> forget(Host& host, std::string file) {
 Task<> use_password(Host& host, std::optional<std::string> hash) {
     host.access_hash = std::move(hash);
     host.lan.door.book.reset();
+    host.net.guards.reset();
     host.feed.show_logon_screen(host.access_hash.has_value());
     const auto epoch = co_await host.pool.run([folder = host.cfg.state_dir] {
         bump_password_epoch(folder);
@@ -80,7 +82,7 @@ Task<> run(Host& host, const HostCmd&, command::AccessReset&) {
         if (!seat || seat->access.admitted) continue;
         const auto& access = seat->access;
         if (!access.password_required && !access.awaiting_password && !access.factor_asked) continue;
-        if (!seat->lan) host.tell_server(proto::wire::Hangup{seat->session});
+        say_goodbye(host, *seat);
         seat.reset();
     }
     refresh_live(host);

@@ -1,4 +1,6 @@
 // Commands of a program that go into a session, or need none.
+#include <latch>
+
 #include "host/commands/commands.h"
 #include "support/session.h"
 
@@ -84,14 +86,55 @@ TEST_F(SessionCommandsTest, TheOtherPcDoesWhatItIsTold) {
     EXPECT_TRUE(answered((event::Diagnostics*)nullptr));
 }
 
+TEST_F(SessionCommandsTest, OneDiagnosticsCardIsMadeAtATime) {
+    std::latch free(1);
+    for (int i = 0; i < 4; ++i) pool.post([&] { free.wait(); });
+    for (int i = 0; i < 50; ++i) specialist.ask(specialist.admin, command::AskDiagnostics{});
+    settle(joined.viewer);
+    free.count_down();
+    int cards = 0;
+    const auto count = [&] {
+        for (const auto& event : test::sent_to(*specialist.admin))
+            if (const auto* scoped = std::get_if<event::Scoped>(&event))
+                cards += std::holds_alternative<event::Diagnostics>(*scoped->event);
+        return cards;
+    };
+    EXPECT_TRUE(until(count));
+    settle(joined.viewer);
+    EXPECT_EQ(count(), 1);
+}
+
 TEST_F(SessionCommandsTest, TheSpecialistReadsWhatHisCommandCameTo) {
-    EXPECT_THAT(answer(command::SetInputLock{true}), ElementsAre("Ввод на том ПК выключен"));
+    EXPECT_THAT(answer(command::SetInputLock{true}), ElementsAre("Выключение ввода на том ПК запрошено"));
+    EXPECT_TRUE(until_told(*specialist.admin, "Ввод на том ПК выключен"));
     EXPECT_THAT(answer(command::Reboot{}), ElementsAre("Перезагрузка запрошена"));
     EXPECT_THAT(answer(command::DiskList{std::string(241, 'x')}), ElementsAre("Путь слишком длинный"));
     EXPECT_THAT(answer(command::InviteCreate{}), IsEmpty());
     EXPECT_TRUE(until_told(*specialist.admin, "Приглашение: пригласить можно только в открытый сеанс через сервер"));
     settle(joined.viewer);
     EXPECT_TRUE(joined.host.input_locked);
+}
+
+TEST_F(SessionCommandsTest, ASpecialistNeitherSeesNorSteersTheSessionsOfOtherUsers) {
+    const auto stranger = test::connect_program(Role::Admin);
+    stranger->user = specialist.admin->user + 1;
+    const auto& session = joined.viewer.session;
+    specialist.ask(stranger, command::Hello{});
+    for (const auto& told : test::sent_to(*stranger)) {
+        EXPECT_FALSE(std::holds_alternative<event::SeatStatus>(told));
+        if (const auto* live = std::get_if<event::LiveSessions>(&told)) EXPECT_THAT(live->sessions, IsEmpty());
+    }
+
+    specialist.ask(stranger, command::SetInputLock{true});
+    specialist.ask(stranger, command::SetInputLock{true}, session);
+    specialist.ask(stranger, command::Terminal{session, proto::terminal::Open{proto::terminal::version, {}}});
+    specialist.ask(stranger, command::SelectScope{session});
+    specialist.ask(stranger, command::Hangup{session});
+    pc.ask(pc.client, command::ChatSend{"Добрый день"});
+    settle(joined.viewer);
+    EXPECT_FALSE(joined.host.input_locked || joined.host.terminal.is({}));
+    EXPECT_TRUE(until([&] { return !joined.viewer.chat.history.empty(); }));
+    EXPECT_THAT(test::sent_to(*stranger), IsEmpty());
 }
 
 TEST_F(SessionCommandsTest, ACommandForASessionThatHasEndedReachesNoOther) {

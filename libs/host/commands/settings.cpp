@@ -145,7 +145,7 @@ Task<> run(Host& host, const HostCmd&, command::SetLanAllow& wish) {
 // Peers feel the change of both at once, whatever the host waits for.
 void run(Host& host, const HostCmd&, command::SetFilesReceive& wish) {
     host.files_allowed = wish.on;
-    host.control([on = wish.on](Host& host) -> Task<> {
+    host.keep([on = wish.on](Host& host) -> Task<> {
         const bool kept = co_await keep(host, settings::files_allowed, on ? "1" : "0");
         fanout(host.programs, event::FilesReceive{on});
         if (kept) tell(host, on ? "Файлы разрешены" : "Файлы запрещены");

@@ -115,11 +115,10 @@ TEST_F(SettingsTest, ASubnetThatIsNoneChangesNothing) {
 }
 
 TEST_F(SettingsTest, WhatCanNotBeWrittenIsNotSaidToBeKept) {
-    std::filesystem::create_directories(pc.folder / "idle_min/in the way");
+    std::filesystem::remove_all(pc.folder.path());
     pc.ask(pc.client, command::SetIdleLimit{5});
     EXPECT_TRUE(until_told(*pc.client, "Настройка не сохранилась"));
 
-    std::filesystem::create_directories(pc.folder / "files_ok/in the way");
     pc.ask(pc.client, command::SetFilesReceive{false});
     EXPECT_FALSE(pc.host.files_allowed);  // at once
     EXPECT_TRUE(until_told(*pc.client, "Настройка не сохранилась"));

@@ -56,7 +56,7 @@ void run(Host& host, const HostCmd& from, command::AskDiagnostics&) {
 void run(Host& host, const HostCmd& from, command::SetInputLock& wish) {
     auto* seat = steered(host, from);
     if (!seat || !seat->path.send_control(control::InputLock{wish.on})) return;
-    tell_admin(host, wish.on ? "Ввод на том ПК выключен" : "Ввод на том ПК включён");
+    tell_admin(host, wish.on ? "Выключение ввода на том ПК запрошено" : "Включение ввода на том ПК запрошено");
 }
 
 void run(Host& host, const HostCmd& from, command::Lock&) {
@@ -94,7 +94,8 @@ void run(Host& host, const HostCmd&, command::Terminal& wish) {
     if (seat->path.send_control(control::Terminal{wish.message})) return;
     // A long command does not fit into a datagram.
     if (const auto* run = std::get_if<terminal::Run>(&wish.message))
-        fanout_admin(host.programs, event::TerminalOutput{wish.session, terminal::Status{run->run, rejected, {}}});
+        fanout_admin(host.programs, seat->about(),
+                     event::TerminalOutput{wish.session, terminal::Status{run->run, rejected, {}}});
 }
 
 }  // namespace qz::host

@@ -26,11 +26,6 @@ void show_chat(Program& program, const Seat& seat) {
     if (!seat.chat.history.empty()) program.send(chat_history(seat));
 }
 
-void show_code(Program& program, const Seat& seat, std::string label) {
-    if (const auto& code = seat.path.verify_code())
-        program.send(event::CheckCode{code->digits, code->verified, std::move(label)});
-}
-
 bool owes_password(const Seat& seat) { return seat.access.password_required && !seat.video_in.frames; }
 
 // A session to another PC, for the specialist's program.
@@ -38,7 +33,10 @@ void show_outgoing(const Host& host, Program& program, const Seat& seat, std::st
     const auto text = fmt::format("{}\n{}", seat.label(), state);
     program.send(event::SeatStatus{seat.session, false, owes_password(seat), card(host, admin_title, text)});
     if (!seat.video_in.monitors.empty()) program.send(event::Monitors{seat.video_in.monitors});
-    show_code(program, seat, std::string(seat.label()));
+    if (auto code = check_code(seat)) {
+        code->label = seat.label();
+        program.send(std::move(*code));
+    }
     show_chat(program, seat);
 }
 
@@ -51,9 +49,10 @@ void show_specialist(const Host& host, Program& program) {
         if (account.profile) program.send(*account.profile);
     }
     // The one that he looks at comes last and stays on the screen.
-    const Seat* current = host.seats.outgoing.first();
+    const Seat* current = host.seats.outgoing.first(program.user);
     event::LiveSessions live;
     for (const auto& seat : host.seats.outgoing) {
+        if (!program.may_see(seat->user)) continue;
         if (seat.get() != current) show_outgoing(host, program, *seat, goes_on);
         live.sessions.push_back(seat->session);
     }
@@ -67,11 +66,9 @@ void show_incoming(const Host& host, Program& program) {
     for (const auto& seat : host.seats.incoming) {
         if (!seat) continue;
         if (!seat->peer_name.empty()) program.send(event::SpecialistName{seat->session, seat->peer_name});
-        if (seat->access.awaiting_consent) {
-            const auto& text = seat->access.request_text;
-            program.send(event::ConsentRequest{seat->session, text});
-            show_code(program, *seat, specialist_number(text));
-        }
+        if (seat->access.awaiting_consent)
+            program.send(event::ConsentRequest{seat->session, seat->access.request_text});
+        if (const auto code = check_code(*seat)) program.send(*code);
         show_chat(program, *seat);
     }
     if (host.seats.any_incoming(&Seat::recorded)) program.send(event::Problem{std::string(sentence::recorded)});
@@ -122,7 +119,7 @@ void run(Host& host, const HostCmd& from, command::Hello&) {
     program.send(no_offer(program.role));
     program.send(link_state(host));
     if (program.role == Role::Admin) {
-        host.tell_server(proto::wire::Product{std::uint8_t(program.role), std::string(product::admin.version)});
+        host.mention(proto::wire::Product{std::uint8_t(program.role), std::string(product::admin.version)});
         show_specialist(host, program);
     }
     show_settings(host, program);

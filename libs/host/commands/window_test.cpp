@@ -61,6 +61,16 @@ TEST_F(WindowTest, ShowsThePersonWhoWaitsForHisAnswer) {
     EXPECT_EQ(all<event::ChatHistory>(told).at(0).lines.at(0).text, "Добрый день");
 }
 
+TEST_F(WindowTest, ShowsBothTheCheckCodeOfASessionOfTheLocalNetwork) {
+    const auto joined = test::connect(specialist, pc, true);
+    joined.viewer.lan->code = joined.host.lan->code = 1234;
+    for (auto* place : {&specialist, &pc}) {
+        const auto codes = all<event::CheckCode>(greeting(*place, place == &pc ? Role::Client : Role::Admin));
+        ASSERT_EQ(codes.size(), 1u);
+        EXPECT_EQ(codes[0].code, "001234");
+    }
+}
+
 TEST_F(WindowTest, RepeatsThatAPersonIsRecordedAndCanNotType) {
     auto& seats = pc.host.seats.incoming;
     for (const int place : {0, 1}) seats[place] = open_seat(pc.host, place ? "s2" : "s1");

@@ -18,17 +18,17 @@ link::DeviceSigner signer(const DeviceKey& key) {
 
 }  // namespace
 
-Host::Host(Loop& loop, Pool& pool, const HostCfg& cfg, RecoveryBook& book, DeviceKey device_key,
-           Result<ServerMaterial> trust)
+Host::Host(Loop& loop, Pool& pool, const HostCfg& cfg, RecoveryBook& book, DeviceKey device_key)
     : loop(loop),
       pool(pool),
       cfg(cfg),
       book(book),
       key(std::move(device_key)),
       server(signer(key)),
-      net(NodeSearch(pool, cfg, signer(key), trust)),
+      net(NodeSearch(pool, cfg, signer(key))),
       lan(loop, key, cfg.state_dir),
-      updater({pool, cfg.state_dir, cfg.control, cfg.server_name, std::move(trust)}, programs),
+      updater({pool, cfg.state_dir, cfg.control, cfg.server_name, server_material(cfg.server_cert, cfg.server_sign)},
+              programs),
       feed(loop, [this] { video_news.raise(); }),
       clipboard({.worker = worker(),
                  .next_file = [this] { return ++last_file; },
@@ -36,8 +36,16 @@ Host::Host(Loop& loop, Pool& pool, const HostCfg& cfg, RecoveryBook& book, Devic
                  .files_allowed = [this] { return files_allowed; }}),
       forwards(loop, [this](auto connection, const auto& forward) { carry(*this, std::move(connection), forward); }),
       items(loop),
+      disk_items(loop),
       unanswered(loop),
+      mentioned(loop),
       video_news(loop),
       tasks(loop) {}
+
+void Host::mention(proto::Wire request) {
+    std::erase_if(mentions, [&](const proto::Wire& earlier) { return earlier.index() == request.index(); });
+    mentions.push_back(std::move(request));
+    mentioned.raise();
+}
 
 }  // namespace qz::host

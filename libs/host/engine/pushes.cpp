@@ -41,13 +41,13 @@ bool somebody_answers(const Host& host) {
 }
 
 // Why the specialist may not even ask; nothing when he may.
-std::optional<std::string_view> refusal_of(const Host& host, const wire::Incoming& request) {
+std::optional<std::string_view> refusal_of(const Host& host, const wire::Incoming& request, PasswordGuard& guard) {
     const auto& folder = host.cfg.state_dir;
     const bool has_password = host.access_hash.has_value();
-    if (has_password && lan::lan_only_enabled(folder)) return "разрешён только вход из локальной сети";
+    if (lan::lan_only_enabled(folder)) return "разрешён только вход из локальной сети";
     if (!acl_allows(load_acl(folder), acl_key(request.specialist_public_id)))
         return "этот номер не в списке разрешённых";
-    if (has_password) return {};
+    if (has_password) return may_try(guard) ? std::nullopt : std::optional(locked_out);
     const auto mode = access_mode(folder);
     if (mode == choice::ask_at_window && !somebody_answers(host))
         return "на том ПК не открыто окно Q-Zandrel Client, некому подтвердить запрос";
@@ -71,8 +71,8 @@ bool make_room_to_ask(Host& host, const wire::Incoming& request, std::string_vie
 }
 
 void admit_invited(Host& host, Seat& seat, const wire::Incoming& request, const Seat& inviter, std::string_view name) {
-    admit_like(host, seat, inviter);
-    host.tell_server(wire::Consent{seat.session, true});
+    admit(host, seat, inviter.access.rights);
+    tell_consent(host, seat.session, true);
     ensure_seat_log(host, seat);
     alog(seat, "Допущен без запроса, по приглашению {}", name);
     fanout(host.programs,
@@ -94,7 +94,7 @@ void ask_person(Host& host, Seat& seat, const wire::Incoming& request, std::stri
 // Whoever asks anew has lost his earlier session when its road is gone.
 bool drop_dead_session(Host& host, std::string_view requester) {
     for (auto& seat : host.seats.incoming) {
-        if (seat->access.requester != requester || !seat->opened || (seat->usable() && !seat->path.lost())) continue;
+        if (seat->access.requester != requester || !seat->opened || seat->reachable()) continue;
         turn_away(host, std::string(seat->session));
         return true;
     }
@@ -115,7 +115,7 @@ void take_request(Host& host, wire::Incoming& request) {
     const bool has_password = host.access_hash.has_value();
     if (!has_password && !make_room_to_ask(host, request, requester)) return;
     auto* seat = ensure_in(host, session);
-    if (!seat && drop_dead_session(host, requester)) seat = ensure_in(host, session);
+    if (!seat && (drop_dead_session(host, requester) || make_place(host))) seat = ensure_in(host, session);
     if (!seat) {
         notify_client(host,
                       fmt::format("Подключение {} отклонено: на ПК уже три сеанса", request.specialist_public_id));
@@ -127,10 +127,11 @@ void take_request(Host& host, wire::Incoming& request) {
     access.admitted = false;
     access.awaiting_password = access.password_required = has_password;
     access.requester = requester;
+    access.guard = host.net.guards.peer(as_bytes(requester));
     seat->refresh_input();
 
     const auto number = proto::masked_number(request.specialist_public_id);
-    if (const auto reason = refusal_of(host, request)) {
+    if (const auto reason = refusal_of(host, request, *access.guard)) {
         diag("подключение {} отклонено без запроса: {}", number, *reason);
         notify_client(host, fmt::format("Подключение {} отклонено: {}", request.specialist_public_id, *reason));
         return turn_away(host, session);
@@ -158,11 +159,12 @@ void end_session(Host& host, const wire::Revoke& end) {
                     reason);
     diag("сессия {} закрыта: {}", seat->short_key(), reason);
     const auto text = fmt::format("Сеанс закрыт: {}", reason);
+    const auto user = seat->user;
     if (outgoing.by_id(session)) {
         if (outgoing.focus() == session) outgoing.focus({});
         outgoing.drop(session);
-        notify_about(host, session, text);
-        fanout_admin(host.programs, event::SessionClosed{session});
+        notify_about(host, {session, user}, text);
+        fanout_admin(host.programs, {session, user}, event::SessionClosed{session});
         if (!host.book.resumes.empty()) tell_admin(host, "Ждём подъём ПК");
     }
     if (host.seats.by_session(session)) {
@@ -230,7 +232,7 @@ Task<> route_push(Host& host, proto::Wire push) {
     } else if (auto* data = std::get_if<wire::RelayData>(&push)) {
         take_relayed(host, *data);
     } else if (std::holds_alternative<wire::NodePoke>(push)) {
-        host.tell_server(wire::NodePing{});
+        host.mention(wire::NodePing{});
     } else if (!session.empty()) {
         co_await lead_path(host, std::move(session), std::move(push));
     }

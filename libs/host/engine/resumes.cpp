@@ -32,12 +32,13 @@ void reopen(Host& host, Resume& resume, const wire::SessionOpened& opened, std::
     auto made = open_seat(host, opened.session_id);
     auto& seat = *made;
     seat.outgoing_to = resume.peer;
+    seat.user = resume.user;
     seat.specialist_name = std::move(name);
     seat.access.password_required = opened.needs_password;
     if (!host.seats.outgoing.push(std::move(made))) return host.tell_server(wire::Hangup{opened.session_id});
     queue_bound_access(seat, resume.access.clone());
     start_receiving(host, seat);
-    fanout_admin(host.programs,
+    fanout_admin(host.programs, seat.about(),
                  event::SeatStatus{seat.session, false, false,
                                    card(host, admin_title, fmt::format("{}\nПодключение восстановлено", resume.peer))});
     host.book.moved(resume, seat.session);

@@ -30,7 +30,7 @@ Task<std::string> run_once(Loop& loop, Pool& pool, const HostCfg& cfg, RecoveryB
     auto prepared = co_await pool.run([cfg, pass] { return prepare(cfg, pass); });
     if (!prepared) co_return prepared.error().text;
     pass = prepared->gate;
-    Host host(loop, pool, cfg, book, std::move(prepared->key), std::move(prepared->server));
+    Host host(loop, pool, cfg, book, std::move(prepared->key));
     host.net.search.book = std::move(prepared->nodes);
     host.account.credentials = std::move(prepared->account);
     host.number = std::move(prepared->number);

@@ -5,9 +5,11 @@
 #include "host/commands/account.h"
 #include "host/commands/window.h"
 #include "host/engine/pushes.h"
+#include "host/sessions/access.h"
 #include "host/sessions/diagnostics.h"
 #include "host/sessions/feeds.h"
 #include "host/sessions/notices.h"
+#include "link/frames.h"
 #include "platform/machine.h"
 #include "platform/sessions.h"
 #include "proto/pc_number.h"
@@ -25,7 +27,9 @@ constexpr auto rise_limit = 40ms;                      // of the round trips: an
 constexpr unsigned retry_every = 20, retry_first = 5;  // ticks of 500 ms without a link
 constexpr auto directory_age = 24h;
 constexpr auto directory_limit = 5s;
-constexpr auto report_again = 1s;  // a lost path that the server did not hear of
+constexpr unsigned most_pushes = 16;  // that wait here
+constexpr auto look_again = 50ms;     // whether some have been handled
+constexpr auto report_again = 1s;     // a lost path that the server did not hear of
 
 void lose_link(Host& host, std::string_view reason) {
     diag("связь с сервером потеряна: {}", reason);
@@ -40,8 +44,11 @@ void lose_link(Host& host, std::string_view reason) {
     if (!host.net.searching) connect_server(host);
 }
 
+// The server keeps what is too much for now.
 Task<> take_pushes(Host& host, unsigned link) {
     for (;;) {
+        while (host.net.pushes_waiting >= most_pushes && host.net.link == link) co_await pause_for(look_again);
+        if (host.net.link != link) co_return;
         auto push = co_await host.server.next_push();
         if (host.net.link != link) co_return;
         if (!push) co_return lose_link(host, push.error().text);
@@ -91,7 +98,7 @@ Task<> beat(Host& host, unsigned link) {
         if (net.round_trips.size() > round_trips_kept) net.round_trips.erase(net.round_trips.begin());
         if (rising(net.round_trips)) search_node(host);
         host.on_pool(collect_facts, [](Host& host, proto::HostInfo facts) {
-            host.tell_server(proto::wire::HostInfoPublish{std::move(facts)});
+            host.mention(proto::wire::HostInfoPublish{std::move(facts)});
         });
         const auto& known = net.search.book.refreshed;
         if (!known || elapsed(*known) >= directory_age)
@@ -127,6 +134,11 @@ Task<bool> follow(Host& host, const proto::wire::ConnectElsewhere& there) {
     co_return true;
 }
 
+// A session of which the server knows nothing goes on as long as its road does.
+void server_forgot(Host& host, std::string_view session) {
+    if (auto* seat = host.seats.by_session(session); seat && !seat->reachable()) seat->access.closing = true;
+}
+
 // Tells the server on a new link which sessions there are.
 Task<> announce_sessions(Host& host) {
     std::vector<std::string> sessions;
@@ -137,6 +149,7 @@ Task<> announce_sessions(Host& host) {
     for (const auto& session : sessions) {
         const auto redirect = co_await host.server.path_down(session);
         if (redirect && *redirect && !moved) moved = co_await follow(host, **redirect);
+        if (!redirect && redirect.error().code == link::refused) server_forgot(host, session);
     }
 }
 
@@ -154,35 +167,41 @@ Task<> adopt(Host& host, ServerConn conn) {
     }
     co_await sign_in_again(host);
     co_await announce_sessions(host);
+    host.tasks.spawn("consents", pass_consents(host));
     if (!was_offline || !host.server.connected()) co_return;  // lost again meanwhile
     tell(host, "Связь с сервером восстановлена");
     greet_again(host);
     fanout(host.programs, link_state(host));
 }
 
-// The server stays away: the sessions that it had brokered end here. Some come back by themselves later.
+// The server stays away: sessions that have no road without it end here. Some come back by themselves later.
 void give_up_sessions(Host& host) {
     auto& seats = host.seats;
     host.book.mark_lost(seats.outgoing);
-    std::vector<std::string> closed;
+    std::vector<std::pair<std::string, std::optional<std::uint32_t>>> closed;  // and whose they were
     for (const auto& seat : seats.outgoing)
-        if (!seat->lan) closed.push_back(seat->session);
-    for (const auto& session : closed) {
+        if (!seat->lan && !seat->reachable()) closed.emplace_back(seat->session, seat->user);
+    for (const auto& [session, user] : closed) {
         seats.outgoing.drop(session);
-        fanout_admin(host.programs, event::SessionClosed{session});
+        fanout_admin(host.programs, {session, user}, event::SessionClosed{session});
     }
     if (!closed.empty()) host.book.plan_resumes();
     const auto& resumes = host.book.resumes;
     if (!closed.empty() && !resumes.empty())
         tell_admin(host, "Связь прервалась. Восстановление сеанса через несколько секунд");
-    for (const auto& session : closed)
+    for (const auto& [session, user] : closed)
         if (std::ranges::find(resumes, session, &Resume::session) == resumes.end())
-            notify_about(host, session, "Сеанс закрыт: связь потеряна");
+            notify_about(host, {session, user}, "Сеанс закрыт: связь потеряна");
     bool served = false;
     for (auto& seat : seats.incoming)
-        if (seat && !seat->lan) served = true, seat.reset();
+        if (seat && !seat->lan && !seat->reachable()) served = true, seat.reset();
     if (served) notify_client(host, "Сеанс закрыт: связь потеряна");
-    if (std::exchange(host.hand_out, nullptr)) tell_admin(host, "Раздача прервана");
+    if (host.hand_out && std::ranges::none_of(host.hand_out->targets, [](const auto& target) {
+            return target->path.live() && target->path.has_road() && !target->path.lost();
+        })) {
+        host.hand_out.reset();
+        tell_admin(host, "Раздача прервана");
+    }
     refresh_live(host);
     fanout_client(host.programs, event::LiveSessions{seats.live_ids()});
 }
@@ -200,10 +219,12 @@ Task<> attempt(Host& host, Task<Result<ServerConn>> search, bool ServerState::*r
 
 // A node that did not hear of it is told again.
 Task<> report_loss(Host& host, std::uint64_t serial, std::string session) {
-    const auto told = co_await host.server.path_down(std::move(session));
-    if (told) co_return;
-    co_await pause_for(report_again);
-    if (auto* seat = host.seats.by_serial(serial)) seat->loss_reported = false;
+    for (const Seat* seat; (seat = host.seats.by_serial(serial)) && seat->path.lost();
+         co_await pause_for(report_again)) {
+        const auto told = co_await host.server.path_down(session);
+        if (told) co_return;
+        if (told.error().code == link::refused) co_return server_forgot(host, session);
+    }
 }
 
 }  // namespace
@@ -249,7 +270,7 @@ void report_lost_paths(Host& host) {
                 seat.access.closing = true;
                 return;
             }
-            if (seat.viewer()) tell_about(host, seat.session, "Связь с тем ПК прервалась. Ищем новый путь");
+            if (seat.viewer()) tell_about(host, seat.about(), "Связь с тем ПК прервалась. Ищем новый путь");
             host.tasks.spawn("path", report_loss(host, seat.serial, seat.session));
         }
     });

@@ -99,7 +99,6 @@ Result<Prepared> prepare(const HostCfg& cfg, const std::optional<GatePass>& gate
     if (!allowed) return fail(allowed.error());
     return Prepared{.pins = pin_trust_files(cfg.state_dir),
                     .key = std::move(*key),
-                    .server = server_material(cfg.server_cert, cfg.server_sign),
                     .nodes = known_nodes(cfg.state_dir),
                     .account = org_creds::load(cfg.state_dir),
                     .gate = *pass,

@@ -16,7 +16,6 @@ struct Prepared {
     // operating system sees to that.
     std::vector<platform::Handle> pins;
     DeviceKey key;
-    Result<ServerMaterial> server;
     NodeBook nodes;
     std::optional<org_creds::Credentials> account;
     GatePass gate;

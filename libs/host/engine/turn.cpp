@@ -31,7 +31,7 @@ bool busy(const Host& host) {
 
 // An installer that waits hears of it between two control items: one of them may be about to open a session.
 void answer_installer(Host& host, lifecycle::InstallationGate& gate) {
-    if (!host.item_in_hand) gate.decide(busy(host));
+    if (!host.items_in_hand) gate.decide(busy(host));
 }
 
 // What has to be right before anything else is handled.
@@ -64,22 +64,31 @@ Task<> turn(Host& host, lifecycle::InstallationGate& gate) {
     }
 }
 
-Task<> handle_items(Host& host, lifecycle::InstallationGate& gate) {
-    while (auto item = co_await host.items.pop()) {
+Task<> handle_items(Host& host, lifecycle::InstallationGate& gate, Inbox<ControlItem> items) {
+    while (auto item = co_await items.pop()) {
         begin_turn(host, gate);
         if (gate.sealed()) co_return;
-        host.item_in_hand = true;
+        ++host.items_in_hand;
         try {
             co_await (*item)(host);
         } catch (...) {
             report_escaped("host", std::current_exception());  // when all ends, the next wait does
         }
-        host.item_in_hand = false;
+        --host.items_in_hand;
     }
 }
 
 Task<> send_unanswered(Host& host) {
     while (auto request = co_await host.unanswered.pop()) co_await host.server.call(std::move(*request));
+}
+
+Task<> send_mentions(Host& host) {
+    for (;; co_await host.mentioned.wait())
+        while (!host.mentions.empty()) {
+            auto request = std::move(host.mentions.front());
+            host.mentions.erase(host.mentions.begin());
+            co_await host.server.call(std::move(request));
+        }
 }
 
 Task<> send_pictures(Host& host) {
@@ -109,8 +118,10 @@ Task<> handle_lan(Host& host) {
 
 void start_turning(Host& host, lifecycle::InstallationGate& gate) {
     host.tasks.spawn("turn", turn(host, gate));
-    host.tasks.spawn("control", handle_items(host, gate));
+    host.tasks.spawn("control", handle_items(host, gate, host.items));
+    host.tasks.spawn("disk", handle_items(host, gate, host.disk_items));
     host.tasks.spawn("server", send_unanswered(host));
+    host.tasks.spawn("mentions", send_mentions(host));
     host.tasks.spawn("video", send_pictures(host));
     host.tasks.spawn("window frame", send_window_frame(host));
     host.tasks.spawn("probes", send_probes(host));
@@ -118,7 +129,7 @@ void start_turning(Host& host, lifecycle::InstallationGate& gate) {
     host.tasks.spawn("upkeep", keep_up(host));
     host.tasks.spawn("clipboard", keep_clipboard(host));
     host.tasks.spawn("updates", host.updater.run(
-                                    gate, [&host] { return host.item_in_hand || busy(host); }, host.number));
+                                    gate, [&host] { return host.items_in_hand || busy(host); }, host.number));
 }
 
 }  // namespace qz::host

@@ -122,7 +122,7 @@ private:
             seat.path.send_control(proto::control::KeyFrameRequest{});
         } else if (reported_.insert(seat.session).second) {
             diag("сеанс {}: картинка не пришла после {} запросов кадра ({})", seat.session, most_requests, road);
-            tell_about(host_, seat.session,
+            tell_about(host_, seat.about(),
                        fmt::format("Картинка не приходит ({}). Проверьте, что сеть пропускает "
                                    "UDP/QUIC к серверу, и повторите подключение",
                                    road));
@@ -184,9 +184,7 @@ private:
     void close_stranded_sessions() {
         std::map<std::uint64_t, Instant> stranded;
         host_.seats.each([&](Seat& seat) {
-            if (seat.lan || seat.access.awaiting_consent || !host_.server.connected() ||
-                (seat.usable() && !seat.path.lost()))
-                return;
+            if (seat.lan || seat.access.awaiting_consent || !host_.server.connected() || seat.reachable()) return;
             const auto known = stranded_.find(seat.serial);
             const auto since = known == stranded_.end() ? Clock::now() : known->second;
             stranded.emplace(seat.serial, since);
@@ -209,24 +207,17 @@ private:
         if (is_new) tell(host_, "Новый порт локальной сети применён");
     }
 
-    // The digits by which both people can see that nobody sits between them.
+    // Each once. Who dialled by an address has read the code with the answer.
     void announce_codes() {
         host_.seats.each([&](Seat& seat) {
-            const auto& code = seat.path.verify_code();
-            if (seat.lan || !code || std::exchange(seat.code_announced, true)) return;
-            if (seat.viewer())
-                fanout_admin_scoped(host_.programs, seat.session,
-                                    event::CheckCode{code->digits, code->verified, std::string(seat.label())});
-            else
-                fanout(host_.programs,
-                       event::CheckCode{code->digits, code->verified, specialist_number(seat.access.request_text)});
+            if (seat.code_announced || (seat.lan && seat.viewer())) return;
+            auto code = check_code(seat);
+            if (!code) return;
+            seat.code_announced = true;
+            if (!seat.viewer()) return fanout(host_.programs, *code);
+            code->label = seat.label();
+            fanout_admin_scoped(host_.programs, seat.about(), *code);
         });
-    }
-
-    // The peer hears of the end from the server, or else from here.
-    void part(Seat& seat) {
-        if (seat.lan || !host_.server.connected()) seat.path.send_control(proto::control::HangUp{});
-        if (!seat.lan) host_.tell_server(proto::wire::Hangup{seat.session});
     }
 
     void drop_closed() {
@@ -235,7 +226,7 @@ private:
         bool closed = false;
         for (auto& seat : host_.seats.incoming) {
             if (!seat || !seat->access.closing) continue;
-            part(*seat);
+            say_goodbye(host_, *seat);
             seat.reset();
             closed = true;
         }
@@ -247,9 +238,9 @@ private:
         }
         host_.seats.outgoing.drop_if([&](Seat& seat) {
             if (!seat.access.closing) return false;
-            part(seat);
-            fanout_admin(host_.programs, event::SessionClosed{seat.session});
-            notify_about(host_, seat.session, "Сеанс закрыт: ПК завершил сеанс или связь потеряна");
+            say_goodbye(host_, seat);
+            fanout_admin(host_.programs, seat.about(), event::SessionClosed{seat.session});
+            notify_about(host_, seat.about(), "Сеанс закрыт: ПК завершил сеанс или связь потеряна");
             return true;
         });
     }

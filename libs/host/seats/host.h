@@ -2,7 +2,8 @@
 //
 // Work comes in two kinds:
 //  - Control items (pushes of the server, commands that have to wait for something, new links to the server) are
-//    handled one at a time, each to its end. After each wait look a seat up again.
+//    handled one at a time, each to its end. After each wait look a seat up again. Those that only wait for this PC's
+//    disk have a queue of their own, so that no silent server holds them up.
 //  - Data (packets, pictures, input, transfers, LAN events, results from the pool, clocks) is handled at once by plain
 //    functions that never wait, also while a control item does.
 // Ending a session and taking a right from a peer happen at once too; the server is told afterwards.
@@ -33,12 +34,11 @@ namespace qz::host {
 using ControlItem = std::move_only_function<Task<>(Host&)>;
 
 struct Host {
-    // `trust`: what proves the control server to be ours; without it there is no link.
-    Host(Loop& loop, Pool& pool, const HostCfg& cfg, RecoveryBook& book, DeviceKey key,
-         Result<ServerMaterial> trust = fail("нет сертификата сервера"));
+    Host(Loop& loop, Pool& pool, const HostCfg& cfg, RecoveryBook& book, DeviceKey key);
 
     // Handles `item` after all that came before it.
     void control(ControlItem item) { items.push(std::move(item)); }
+    void keep(ControlItem item) { disk_items.push(std::move(item)); }
 
     // Runs `work` on the pool, where it may block; `then(host, result)` follows at once, and must not wait.
     template <class Work, class Then>
@@ -54,6 +54,8 @@ struct Host {
 
     // A request to the control server whose answer nobody needs. They leave one after the other.
     void tell_server(proto::Wire request) { unanswered.push(std::move(request)); }
+    // The same for what no person waits for: it holds up none of those. Only the newest of its kind leaves.
+    void mention(proto::Wire request);
 
     Loop& loop;
     Pool& pool;
@@ -89,9 +91,11 @@ struct Host {
     tunnel::Forwards forwards;          // into the session that the specialist looks at
     Counters counters;
 
-    Inbox<ControlItem> items;
-    bool item_in_hand = false;
+    Inbox<ControlItem> items, disk_items;
+    int items_in_hand = 0;
     Inbox<proto::Wire> unanswered;
+    std::vector<proto::Wire> mentions;
+    Signal mentioned;
     Signal video_news;  // a feed has a picture or pointer pieces, or a peer can take the next ones
     TaskGroup tasks;    // last: they end before anything above goes
 };

@@ -23,6 +23,7 @@ struct LanMode {
     struct Dial {
         lan::LanDial dial;
         std::optional<std::uint8_t> mode;  // screen to ask for in the session
+        std::uint32_t user;                // whose session it will be (Seat::user)
     };
     std::vector<Dial> dials;  // of this PC, not answered yet
     // Ends them, and those whose address is still being looked up.

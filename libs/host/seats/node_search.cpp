@@ -64,12 +64,17 @@ const proto::DirectoryNode* NodeBook::find(std::string_view name) const {
     return found == nodes.end() ? nullptr : &*found;
 }
 
-NodeSearch::NodeSearch(Pool& pool, const HostCfg& cfg, link::DeviceSigner device, Result<ServerMaterial> trust)
-    : pool_(pool), cfg_(cfg), device_(std::move(device)), trust_(std::move(trust)) {}
+// Anew for each attempt: files that were missing may have been put back.
+Task<Result<>> NodeSearch::read_trust() {
+    auto found = co_await pool_.run([&cfg = cfg_] { return server_material(cfg.server_cert, cfg.server_sign); });
+    if (!found) co_return fail(found.error());
+    trust_ = std::move(*found);
+    co_return Result<>();
+}
 
 Task<Result<ServerConn>> NodeSearch::dial(quic::Address address) {
     auto link =
-        co_await link::ControlLink::open(device_, address, cfg_.server_name, trust_->certificate, trust_->signing_key);
+        co_await link::ControlLink::open(device_, address, cfg_.server_name, trust_.certificate, trust_.signing_key);
     if (!link) co_return fail(fmt::format("нет связи: {}", link.error().text));
     const auto digits = number_in(co_await link->call(wire::Register{device_.public_key, cfg_.computer_name}));
     if (!digits) co_return fail(fmt::format("номер не выдан: {}", digits.error().text));
@@ -106,7 +111,7 @@ Task<std::optional<std::string>> NodeSearch::node_at(quic::Address address) {
 Task<proto::NodePing> NodeSearch::ping(proto::DirectoryNode node) {
     const auto address = co_await address_of(node);
     if (!address) co_return proto::NodePing{node.name, {}};
-    co_return proto::NodePing{node.name, co_await link::ping_node(*address, cfg_.server_name, trust_->certificate)};
+    co_return proto::NodePing{node.name, co_await link::ping_node(*address, cfg_.server_name, trust_.certificate)};
 }
 
 Task<std::vector<proto::NodePing>> NodeSearch::ping_all(std::vector<proto::DirectoryNode> nodes) {
@@ -171,7 +176,7 @@ Task<std::optional<ServerConn>> NodeSearch::nearer(ServerConn& present, quic::Ad
 }
 
 Task<Result<ServerConn>> NodeSearch::connect_server() {
-    if (!trust_) co_return fail(trust_.error());
+    if (const auto trust = co_await read_trust(); !trust) co_return fail(trust.error());
     const auto limit = Clock::now() + attempt_limit;
     const auto late = fail("сервер не ответил за 10 секунд");
     const auto address = co_await within(attempt_limit, link::resolve_control(cfg_.control));
@@ -189,7 +194,7 @@ Task<Result<ServerConn>> NodeSearch::connect_server() {
 }
 
 Task<Result<ServerConn>> NodeSearch::connect_node(std::optional<std::string> name) {
-    if (!trust_) co_return fail(trust_.error());
+    if (const auto trust = co_await read_trust(); !trust) co_return fail(trust.error());
     if (auto conn = co_await within(attempt_limit, pick(std::move(name)))) co_return std::move(*conn);
     co_return fail("узел не ответил за 10 секунд");
 }

@@ -36,8 +36,8 @@ struct NodeBook {
 
 class NodeSearch {
 public:
-    // `trust`: the server's certificate and signing key; without them every attempt fails.
-    NodeSearch(Pool& pool, const HostCfg& cfg, link::DeviceSigner device, Result<ServerMaterial> trust);
+    NodeSearch(Pool& pool, const HostCfg& cfg, link::DeviceSigner device)
+        : pool_(pool), cfg_(cfg), device_(std::move(device)) {}
 
     // Starts from the configured address and goes on to a nearer node, or to any that answers.
     Task<Result<ServerConn>> connect_server();
@@ -54,6 +54,7 @@ public:
 
 private:
     struct Race;
+    Task<Result<>> read_trust();
     Task<> home(Race& race, quic::Address address);
     Task<> elsewhere(Race& race);
     Task<std::optional<ServerConn>> nearer(ServerConn& present, quic::Address address);
@@ -65,7 +66,7 @@ private:
     Pool& pool_;
     const HostCfg& cfg_;
     const link::DeviceSigner device_;
-    const Result<ServerMaterial> trust_;
+    ServerMaterial trust_;  // as the last attempt found it
 };
 
 }  // namespace qz::host

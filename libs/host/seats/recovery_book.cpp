@@ -20,7 +20,7 @@ bool stands_for(const Seat& seat, const std::string& session, const std::string&
 
 void RecoveryBook::begin(const std::string& session, std::string peer) {
     auto& record = records_[session];
-    record = {.access = {}, .peer = std::move(peer), .connects = record.connects + 1, .lost = {}};
+    record = {.access = {}, .user = {}, .peer = std::move(peer), .connects = record.connects + 1, .lost = {}};
 }
 
 void RecoveryBook::cache_access(const Seat& seat, const SecretText& password) {
@@ -29,6 +29,7 @@ void RecoveryBook::cache_access(const Seat& seat, const SecretText& password) {
     const auto& text = password.reveal();
     const bool usable = longer_than(text, 3) && !longer_than(text, 256);
     found->second.access = usable ? password.clone() : SecretText();
+    found->second.user = seat.user;
 }
 
 void RecoveryBook::clear_session(const std::string& session) {
@@ -43,7 +44,7 @@ void RecoveryBook::clear_target(std::string_view peer) {
 void RecoveryBook::mark_lost(const OutSeats& seats) {
     for (const auto& seat : seats)
         if (const auto found = records_.find(seat->session);
-            found != records_.end() && stands_for(*seat, found->first, found->second.peer))
+            !seat->reachable() && found != records_.end() && stands_for(*seat, found->first, found->second.peer))
             found->second.lost = Clock::now();
 }
 
@@ -65,6 +66,7 @@ void RecoveryBook::plan(const std::string& session, const Record& record, Resume
     const auto now = Clock::now();
     resumes.push_back({.peer = record.peer,
                        .session = session,
+                       .user = record.user,
                        .access = record.access.clone(),
                        .connects = record.connects,
                        .kind = kind,

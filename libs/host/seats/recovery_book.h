@@ -17,6 +17,7 @@ struct Seat;
 // A session to open again.
 struct Resume {
     std::string peer, session;
+    std::optional<std::uint32_t> user;  // whose it is (Seat::user)
     SecretText access;
     std::uint64_t connects;  // of its record
     enum Kind : std::uint8_t {
@@ -36,7 +37,7 @@ public:
     void clear_session(const std::string& session);  // also its planned resumes
     void clear_target(std::string_view peer);
 
-    // The control server is lost, and the sessions that it had brokered with it.
+    // The control server is lost, and with it the sessions that have no road.
     void mark_lost(const OutSeats& seats);
     // Plans to open all marked sessions again, unless too much time has passed.
     void plan_resumes();
@@ -47,6 +48,7 @@ public:
 
     struct Record {
         SecretText access;
+        std::optional<std::uint32_t> user;  // who gave it
         std::string peer;
         std::uint64_t connects = 0;
         std::optional<Instant> lost;

@@ -13,6 +13,7 @@
 
 #include "base/clock.h"
 #include "base/secret.h"
+#include "channel/service/program.h"
 #include "desk/feed.h"
 #include "host/seats/action_log.h"
 #include "host/seats/chat_box.h"
@@ -47,11 +48,11 @@ struct Admission {
     bool judging = false;            // host side: a password or code is being compared
     bool closing = false;            // refused or ended: the seat goes at the next upkeep
     bool peer_restricted = false;    // this session only hands over files
-    bool by_person = false;          // host side: the person here let the peer in, so files are that person's
     std::optional<Instant> consent_asked_at;
 
-    std::string requester;     // "id:" and a number, or "lan:" and an address
-    std::string request_text;  // shown to the person who is asked
+    std::string requester;                 // "id:" and a number, or "lan:" and an address
+    std::string request_text;              // shown to the person who is asked
+    std::shared_ptr<PasswordGuard> guard;  // host side: against guessing, when he comes over the server
 
     // Viewer side: the access password that waits to be sent.
     std::optional<SecretText> pending_access;
@@ -76,7 +77,7 @@ struct Admission {
 struct VideoOut {
     DesktopFeed::Choice feed;
     std::optional<Instant> misplaced_since;  // it should get its pictures together with others than now
-    bool needs_key = false;                     // can't go on without a key frame
+    bool needs_key = false;                  // can't go on without a key frame
     bool takes_chroma444 = false, takes_window_frame = false;
     std::uint64_t window_frame_seen = 0;  // last change of the window frame that it was told
     bool sent_before = false, refused_before = false;
@@ -130,6 +131,7 @@ struct Seat {
     bool open() const { return path.keyed(); }
     bool viewer() const { return path.is_initiator(); }
     bool usable() const { return open() && path.live() && path.has_road(); }
+    bool reachable() const { return usable() && !path.lost(); }
     bool hosts() const { return open() && !viewer(); }   // an open session on the host side
     bool views() const { return usable() && viewer(); }  // one on the viewer side, with a road
     // Nothing more is owed, and the session goes on.
@@ -146,6 +148,7 @@ struct Seat {
     void note_activity();  // the person at the other end did something
     void release_input();  // lets go of what the peer holds down here
 
+    About about() const { return {session, user}; }
     // What the programs call it: whom it was opened to, else the peer's name, else the session.
     std::string_view label() const;
     std::string short_key() const;  // of the session, for the log
@@ -155,6 +158,7 @@ struct Seat {
     link::PathFollower path;
     std::optional<lan::LanSeat> lan;         // a session of the local network, which no server knows of
     std::optional<std::string> outgoing_to;  // the number or address that this PC dialled
+    std::optional<std::uint32_t> user;       // viewer side: whose session it is, of the users of this PC
     std::string specialist_name;             // announced to the peer; may be empty
     std::string peer_name;                   // the specialist's, as the peer gave it
 
@@ -178,6 +182,7 @@ struct Seat {
     input::Held held;                                   // what the peer holds down here
     std::map<std::uint32_t, std::uint64_t> last_input;  // by key or button: the counter of its newest message
     bool input_locked = false;                          // the peer wants the person's own input blocked
+    bool collects_diagnostics = false;                  // for the peer; one card at a time
     bool recorded = false;                              // host side: the peer says that it records what it sees
     HeldMove held_move;
 

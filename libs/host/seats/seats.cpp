@@ -4,6 +4,8 @@
 
 namespace qz::host {
 
+constexpr auto guest_time = 60s;
+
 bool OutSeats::push(SeatPtr seat) {
     drop(seat->session);
     if (seats_.size() == most) return false;
@@ -21,9 +23,11 @@ Seat* OutSeats::by_id(std::string_view session) const {
     return nullptr;
 }
 
-Seat* OutSeats::first() const {
-    if (auto* seat = by_id(focus_)) return seat;
-    return seats_.empty() ? nullptr : seats_.front().get();
+Seat* OutSeats::first(std::optional<std::uint32_t> user) const {
+    const auto is_theirs = [&](const Seat& seat) { return !user || !seat.user || seat.user == user; };
+    if (auto* seat = by_id(focus_); seat && is_theirs(*seat)) return seat;
+    const auto found = std::ranges::find_if(seats_, [&](const SeatPtr& seat) { return is_theirs(*seat); });
+    return found == seats_.end() ? nullptr : found->get();
 }
 
 Seat* Seats::by_session(std::string_view session) const {
@@ -46,6 +50,23 @@ SeatPtr* Seats::place_for(std::string_view session) {
     for (auto& seat : incoming)
         if (!seat) return &seat;
     return nullptr;
+}
+
+Seat* Seats::guest_to_go() const {
+    const auto is_guest = [](const SeatPtr& seat) {
+        const auto& access = seat->access;
+        return access.awaiting_password && !access.factor_asked && !access.judging;
+    };
+    Seat* oldest = nullptr;
+    for (const auto& seat : incoming) {
+        if (!seat || !is_guest(seat)) continue;
+        const auto from_there = std::ranges::count_if(incoming, [&](const SeatPtr& other) {
+            return other && is_guest(other) && other->access.requester == seat->access.requester;
+        });
+        if (from_there == 1 && elapsed(seat->opened_at) < guest_time) continue;
+        if (!oldest || seat->opened_at < oldest->opened_at) oldest = seat.get();
+    }
+    return oldest;
 }
 
 std::vector<std::string> Seats::live_ids() const {

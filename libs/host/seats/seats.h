@@ -21,7 +21,8 @@ public:
     void drop(std::string_view session);
 
     Seat* by_id(std::string_view session) const;
-    Seat* first() const;  // the session that the specialist looks at, else the oldest
+    // The session that the specialist looks at, else the oldest; of this user, if one is given.
+    Seat* first(std::optional<std::uint32_t> user = {}) const;
     void focus(std::string session) { focus_ = std::move(session); }
     const std::string& focus() const { return focus_; }
 
@@ -46,6 +47,9 @@ struct Seats {
     Seat* by_serial(std::uint64_t serial) const;
     // The place that holds the session or a free one; null when all hold other sessions.
     SeatPtr* place_for(std::string_view session);
+    // When they are all taken: who makes room for somebody new. Whoever still owes the password is a guest; he goes
+    // after a minute, or at once when others from the same address owe it too. Null when nobody has to.
+    Seat* guest_to_go() const;
 
     // Incoming sessions that need no more answers.
     std::vector<std::string> live_ids() const;

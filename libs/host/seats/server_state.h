@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "host/seats/node_search.h"
+#include "state/access_password.h"
 
 namespace qz::host {
 
@@ -22,6 +23,12 @@ struct ServerState {
     Instant heard = Clock::now();  // last sign of life
     int missed_beats = 0;
     std::vector<std::chrono::milliseconds> round_trips;  // the last 4
+
+    std::deque<proto::wire::Consent> consents;  // that the server has not confirmed yet
+    bool passing_consents = false;
+
+    PasswordGuards guards;  // against guessing the access password over it, by the number of the PC that asks
+    SharedBrake brake;      // and for all of them together
 
     std::deque<proto::wire::InviteNote> invitations;  // of the server, for sessions to come
 

@@ -6,6 +6,7 @@
 #include "host/sessions/notices.h"
 #include "host/sessions/opened.h"
 #include "lan/trust.h"
+#include "link/frames.h"
 #include "state/policies.h"
 
 namespace qz::host {
@@ -19,8 +20,7 @@ constexpr auto question_stands = 75s;
 constexpr std::size_t longest_password = 256;
 constexpr auto relay_pause = 1s;  // after the server has refused to pass a password on
 
-// A device of the local network may not try again yet.
-bool locked_out(const Seat& seat) { return seat.lan && (!seat.lan->guard || !lan_guard_allowed(*seat.lan->guard)); }
+PasswordGuard* guard_of(const Seat& seat) { return (seat.lan ? seat.lan->guard : seat.access.guard).get(); }
 
 void refuse(Host& host, Seat& seat, bool code) {
     send_control_early(host, seat, control::AccessRefused{code});
@@ -33,31 +33,43 @@ void let_in_by_password(Host& host, Seat& seat) {
 }
 
 // Whether the peer may go on after this attempt.
-bool count_attempt(Seat& seat, bool right, bool final) {
-    if (seat.lan && lan_attempt_result(*seat.lan->guard, right, final)) seat.access.closing = true;
+bool count_attempt(Host& host, Seat& seat, bool right, bool final) {
+    if (auto* guard = guard_of(seat); guard && note_attempt(*guard, right, final)) seat.access.closing = true;
+    if (!seat.lan && !right) host.net.brake.note_failure();
     return right && !seat.access.closing;
 }
 
 using Judged = void (*)(Host&, Seat&, bool right);
 
 // Compares off the loop. Whatever else the peer sends meanwhile does not count.
-void compare(Host& host, Seat& seat, SecretText attempt, std::optional<std::string> Host::*hash, Judged judged) {
+Task<> compare(Host& host, std::uint64_t serial, SecretText attempt, std::optional<std::string> Host::*hash,
+               Judged judged, Clock::duration pause) {
+    if (pause > 0s) co_await pause_for(pause);
+    const auto stored = host.*hash;
+    const bool right = co_await host.pool.run(
+        [attempt = std::move(attempt), stored] { return access_password_matches(attempt.reveal(), stored); });
+    auto* seat = host.seats.by_serial(serial);
+    if (!seat) co_return;
+    seat->access.judging = false;
+    // By now it may have been let in another way.
+    if (seat->access.closing || !seat->access.awaiting_password) co_return;
+    judged(host, *seat, right && stored == host.*hash);  // it may have been changed since
+}
+
+// Unless the peer's device may not try again yet.
+void judge(Host& host, Seat& seat, SecretText attempt, std::optional<std::string> Host::*hash, Judged judged) {
+    if (auto* guard = guard_of(seat); guard && !may_try(*guard)) {
+        seat.access.closing = true;
+        send_control_early(host, seat, control::AccessRefused{hash == &Host::factor_hash});
+        return;
+    }
     seat.access.judging = true;
-    host.on_pool([attempt = std::move(attempt),
-                  stored = host.*hash] { return std::pair(access_password_matches(attempt.reveal(), stored), stored); },
-                 [serial = seat.serial, hash, judged](Host& host, const auto& result) {
-                     auto* seat = host.seats.by_serial(serial);
-                     if (!seat) return;
-                     seat->access.judging = false;
-                     // By now it may have been let in another way.
-                     if (seat->access.closing || !seat->access.awaiting_password) return;
-                     const auto& [right, stored] = result;
-                     judged(host, *seat, right && stored == host.*hash);  // it may have been changed since
-                 });
+    host.tasks.spawn("password", compare(host, seat.serial, std::move(attempt), hash, judged,
+                                         seat.lan ? 0s : host.net.brake.take_turn()));
 }
 
 void password_judged(Host& host, Seat& seat, bool right) {
-    if (!count_attempt(seat, right, !host.factor_hash)) return refuse(host, seat, false);
+    if (!count_attempt(host, seat, right, !host.factor_hash)) return refuse(host, seat, false);
     if (!host.factor_hash) return let_in_by_password(host, seat);
     seat.access.factor_asked = true;
     send_control_early(host, seat, control::CodeNeeded{});
@@ -65,7 +77,7 @@ void password_judged(Host& host, Seat& seat, bool right) {
 
 void factor_judged(Host& host, Seat& seat, bool right) {
     seat.access.factor_asked = false;
-    if (!count_attempt(seat, right, true)) return refuse(host, seat, true);
+    if (!count_attempt(host, seat, right, true)) return refuse(host, seat, true);
     let_in_by_password(host, seat);
 }
 
@@ -97,23 +109,13 @@ void judge_password(Host& host, Seat& seat, SecretText password) {
         send_control_early(host, seat, control::CodeNeeded{});
         return;
     }
-    if (locked_out(seat)) {
-        access.closing = true;
-        send_control_early(host, seat, control::AccessRefused{false});
-        return;
-    }
-    compare(host, seat, std::move(password), &Host::access_hash, password_judged);
+    judge(host, seat, std::move(password), &Host::access_hash, password_judged);
 }
 
 void judge_factor(Host& host, Seat& seat, SecretText code) {
     auto& access = seat.access;
     if (access.closing || !access.factor_asked || access.judging) return;
-    if (locked_out(seat)) {
-        access.closing = true;
-        send_control_early(host, seat, control::AccessRefused{true});
-        return;
-    }
-    compare(host, seat, std::move(code), &Host::factor_hash, factor_judged);
+    judge(host, seat, std::move(code), &Host::factor_hash, factor_judged);
 }
 
 void admit(Host& host, Seat& seat, std::uint32_t rights) {
@@ -132,9 +134,23 @@ void admit(Host& host, Seat& seat, std::uint32_t rights) {
     tell_mac(seat);
 }
 
-void admit_like(Host& host, Seat& seat, const Seat& other) {
-    seat.access.by_person = other.access.by_person;
-    admit(host, seat, other.access.rights);
+void tell_consent(Host& host, std::string session, bool allow) {
+    host.net.consents.push_back({std::move(session), allow});
+    host.tasks.spawn("consents", pass_consents(host));
+}
+
+Task<> pass_consents(Host& host) {
+    if (std::exchange(host.net.passing_consents, true)) co_return;
+    for (auto& waiting = host.net.consents; !waiting.empty();) {
+        const auto tried = host.net.link;
+        const auto [session, allow] = waiting.front();
+        const auto told = co_await host.server.consent(session, allow);
+        if (told || told.error().code == link::refused)
+            waiting.pop_front();
+        else if (host.net.link == tried)
+            break;
+    }
+    host.net.passing_consents = false;
 }
 
 bool pending_consent(const Seat& seat) {
@@ -188,7 +204,7 @@ void remember_admitted_lan(Host& host, const Seat& seat) {
     auto remember = [folder = host.cfg.state_dir, address = seat.lan->peer.address().to_string(),
                      key = seat.lan->peer_key] { lan::remember_device(folder, address, key); };
     // One after the other: each reads the list and writes it anew.
-    host.control([remember](Host& host) -> Task<> { co_await host.pool.run(remember); });
+    host.keep([remember](Host& host) -> Task<> { co_await host.pool.run(remember); });
 }
 
 bool send_control_early(Host& host, Seat& seat, const proto::ControlMessage& message) {

@@ -11,8 +11,10 @@ void judge_factor(Host& host, Seat& seat, SecretText code);
 
 // Lets the peer in, whatever it still owed.
 void admit(Host& host, Seat& seat, std::uint32_t rights);
-// The same as far as the peer of another session was let in.
-void admit_like(Host& host, Seat& seat, const Seat& other);
+
+// What the person here answered to a request. When this link to the server fails, the next one gets it.
+void tell_consent(Host& host, std::string session, bool allow);
+Task<> pass_consents(Host& host);  // for a new link
 
 // Is the person here still to answer? Such a question stands for 75 s.
 bool pending_consent(const Seat& seat);

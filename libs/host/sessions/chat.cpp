@@ -25,7 +25,7 @@ constexpr int most_sends = 90;
 
 void tell_writer(Host& host, bool client, const Seat& seat, std::string_view text) {
     const event::Notice notice{fmt::format("Переписка, сеанс {}: {}", seat.session, text)};
-    client ? fanout_client(host.programs, notice) : fanout_admin(host.programs, notice);
+    client ? fanout_client(host.programs, notice) : fanout_admin(host.programs, seat.about(), notice);
 }
 
 std::string numbers(const std::vector<ChatBox::Out>& lines) {
@@ -41,7 +41,7 @@ void show(Host& host, Seat& seat, bool mine, std::string_view text) {
     if (history.size() > longest_history) history.pop_front();
 
     const event::Chat line{seat.session, mine ? "" : seat.peer_name, mine, std::string(text)};
-    if (!seat.serves_peer()) return fanout_admin(host.programs, line);
+    if (!seat.serves_peer()) return fanout_admin(host.programs, seat.about(), line);
     // A specialist's program that watches the sessions of this PC takes the place of the person's.
     bool watched = false;
     std::erase_if(host.programs, [&](const auto& program) {

@@ -6,12 +6,20 @@ namespace qz::host {
 
 namespace {
 
+// The specialist looks at the session, and shares the clipboard: it belongs to whoever is at the screen.
+bool is_viewed(const Host& host, const Seat& seat) {
+    if (!seat.viewer() || &seat != host.seats.outgoing.first(seat.user)) return false;
+    if (!seat.user || platform::is_our_equal(*seat.user)) return true;
+    const auto session = platform::console_session();
+    return session && session->user == seat.user;
+}
+
 clip::Peer peer_of(Host& host, Seat& seat) {
     return {
         .session = seat.serial,
         .exchange = seat.clipboard,
         .incoming = !seat.viewer(),
-        .viewed = &seat == host.seats.outgoing.first(),
+        .viewed = is_viewed(host, seat),
         .connected = seat.ready() && !seat.access.peer_restricted,
         .rights = seat.access.rights,
         .room = seat.path.bulk_room(),
@@ -45,7 +53,7 @@ void on_clipboard_payload(Host& host, Seat& seat, ByteView payload) {
     const auto problem = host.clipboard.take(peer_of(host, seat), payload);
     if (problem.empty()) return;
     const event::Problem notice{std::string(problem)};
-    seat.serves_peer() ? fanout_client(host.programs, notice) : fanout_admin(host.programs, notice);
+    seat.serves_peer() ? fanout_client(host.programs, notice) : fanout_admin(host.programs, seat.about(), notice);
 }
 
 bool accept_shelf(Host& host, Seat& seat, std::vector<platform::Path> files) {

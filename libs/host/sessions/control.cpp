@@ -45,8 +45,10 @@ Heard hear(const Seat& seat, const M& message) {
     // Said once, when the path opens: often before the password.
     else if constexpr (one_of<M, TakesMoveHints, TakesFullChroma, TakesWindowFrame>)
         return when(seat.hosts());
-    // The specialist works on this PC
-    else if constexpr (one_of<M, ScreenBlank, Reboot, LockScreen, SignOut, PowerOff, SafeModeReboot, InputLock>)
+    // The specialist works on this PC, and learns whether it did what he asked
+    else if constexpr (one_of<M, InputLock>)
+        return seat.input_ok || (seat.views() && admitted) ? Heard::yes : Heard::silence;
+    else if constexpr (one_of<M, ScreenBlank, Reboot, LockScreen, SignOut, PowerOff, SafeModeReboot>)
         return seat.input_ok ? Heard::yes : Heard::silence;
     else if constexpr (one_of<M, KillProcess>)
         return seat.input_ok && policy::allows(seat.access.rights, policy::Action::processes) ? Heard::yes
@@ -157,10 +159,12 @@ public:
     // The PC itself
     void operator()(ScreenBlank& m);
     void operator()(InputLock& m) {
+        if (seat_.viewer()) return to_admin(m.on ? "Ввод на том ПК выключен" : "Ввод на том ПК включён");
         seat_.input_locked = m.on;
         refresh_live(host_);
         log_action(seat_, m.on ? "Ввод на этом ПК выключен специалистом" : "Ввод на этом ПК включён");
         to_client(host_.seats.any_incoming(&Seat::input_locked) ? sentence::input_off : sentence::input_on);
+        seat_.path.send_control(m);
     }
     void operator()(RecordingNotice& m) {
         seat_.recorded = m.on;
@@ -185,7 +189,7 @@ public:
         if (seat_.hosts())
             seat_.path.send_control(m);
         else
-            fanout_admin(host_.programs, event::PeerPong{m.stamp});
+            fanout_admin(host_.programs, seat_.about(), event::PeerPong{m.stamp});
     }
 
     void operator()(auto&) {}  // never heard
@@ -193,8 +197,8 @@ public:
 private:
     DesktopFeed& feed() { return host_.feed.feed_of(seat_.video_out.feed); }
     void to_client(std::string_view text) { tell_client(host_, text); }
-    void to_admin(std::string text) { tell_admin(host_, std::move(text)); }
-    void to_admin_scoped(const PackedEvent& event) { fanout_admin_scoped(host_.programs, seat_.session, event); }
+    void to_admin(std::string text) { fanout_admin(host_.programs, seat_.about(), event::Problem{std::move(text)}); }
+    void to_admin_scoped(const PackedEvent& event) { fanout_admin_scoped(host_.programs, seat_.about(), event); }
 
     Host& host_;
     Seat& seat_;
@@ -205,9 +209,11 @@ void Actions::operator()(WakeAddress& m) {
     // A PC that was dialled by its address has no number to keep this under.
     const auto number = seat_.lan || !seat_.outgoing_to ? std::nullopt : proto::digits9(*seat_.outgoing_to);
     if (!number) return;
-    host_.on_pool(
-        [folder = host_.cfg.state_dir, number, mac = m.mac] { return wake::remember(folder, *number, mac), true; },
-        [](Host& host, bool) { tell_admin(host, "Адрес для пробуждения запомнен"); });
+    host_.on_pool([folder = host_.cfg.state_dir, number, mac = m.mac] { return wake::remember(folder, *number, mac); },
+                  [](Host& host, const Result<>& kept) {
+                      tell_admin(host, kept ? "Адрес для пробуждения запомнен"
+                                            : fmt::format("Адрес для пробуждения не сохранён: {}", kept.error().text));
+                  });
 }
 
 void Actions::operator()(QualityReply& m) {
@@ -230,12 +236,16 @@ void Actions::operator()(ScreenBlank& m) {
 }
 
 void Actions::operator()(DiagnosticsAsk&) {
+    if (std::exchange(seat_.collects_diagnostics, true)) return;
     host_.on_pool(collect_diagnostics, [serial = seat_.serial](Host& host, proto::DiagnosticsCard card) {
         // The list of processes is what can be too long for one message.
         while (!card.processes.empty() &&
                proto::pack<proto::ControlMessage>(Diagnostics{card}).size() > largest_payload)
             card.processes.pop_back();
-        if (auto* seat = host.seats.by_serial(serial)) seat->path.send_control(Diagnostics{std::move(card)});
+        auto* seat = host.seats.by_serial(serial);
+        if (!seat) return;
+        seat->collects_diagnostics = false;
+        seat->path.send_control(Diagnostics{std::move(card)});
     });
 }
 

@@ -6,6 +6,7 @@
 #include "host/commands/commands.h"
 #include "host/sessions/access.h"
 #include "host/sessions/files.h"
+#include "support/person.h"
 #include "support/session.h"
 
 namespace qz::host {
@@ -18,6 +19,7 @@ namespace policy = proto::policy;
 struct FilesTest : test::TwoPcs<> {
     test::LanSession session = test::connect(specialist, pc);
     const std::string content = std::string(700'000, 'x');
+    FilesTest() { test::sit_down(); }
 
     // A command of the program of the specialist, or of the person at the PC.
     void ask(auto wish) { ask(specialist, Role::Admin, specialist.admin, std::move(wish)); }
@@ -105,7 +107,7 @@ TEST_F(FilesTest, AQuestionAboutTheDiskIsAskedAgain) {
 TEST_F(FilesTest, AreOpenedWithTheRightsOfWhoNamedThem) {
     if (geteuid()) GTEST_SKIP() << "only root can act as others";
     constexpr std::uint32_t nobody = 65534;
-    specialist.admin->user = pc.client->user = nobody;
+    session.viewer.user = specialist.admin->user = pc.client->user = nobody;
     chmod(machine.path().c_str(), 0755);
     const auto secret = file("secret");
     chmod(secret.c_str(), 0600);
@@ -117,6 +119,36 @@ TEST_F(FilesTest, AreOpenedWithTheRightsOfWhoNamedThem) {
     EXPECT_TRUE(until_told(*specialist.admin, "файл не открылся"));
     specialist.ask(specialist.admin, command::DropOpen{{"123456789"}, secret, {}});
     EXPECT_TRUE(until_told(*specialist.admin, "файл не открылся"));
+}
+
+// However the specialist came in.
+TEST_F(FilesTest, OfThisPcAreThoseOfWhoeverIsAtTheScreen) {
+    if (geteuid()) GTEST_SKIP() << "only root can act as others";
+    constexpr std::uint32_t nobody = 65534;
+    test::sit_down(nobody);
+    chmod(machine.path().c_str(), 0755);
+    const auto secret = file("secret"), home = machine / "home";
+    chmod(secret.c_str(), 0600);
+    std::filesystem::create_directory(home);
+    ASSERT_EQ(chown(home.c_str(), nobody, nobody), 0);
+
+    ask(command::Pull{to_peer_path(secret)});
+    EXPECT_TRUE(until_told(*specialist.admin, "Диск: файл не открылся"));
+    ask(command::DiskList{to_peer_path(machine.path())});
+    EXPECT_TRUE(until([&] { return listed(); }));
+    ask(command::DiskRemove{to_peer_path(secret)});
+    EXPECT_TRUE(until_told(*specialist.admin, "Диск: файл не удалился"));
+    ask(command::Put{secret, to_peer_path(home)});
+    EXPECT_TRUE(until([&] { return exists(home / "secret"); }));
+    struct stat laid_down;
+    ASSERT_EQ(stat((home / "secret").c_str(), &laid_down), 0);
+    EXPECT_EQ(laid_down.st_uid, nobody);
+
+    test::leave_the_screen();
+    ask(command::DiskList{to_peer_path(home)});
+    EXPECT_TRUE(until_told(*specialist.admin, "нет активного сеанса"));
+    ask(command::SendFile{secret});
+    EXPECT_TRUE(until([&] { return received(pc, "secret") == content; })) << "what is only handed over needs nobody";
 }
 
 TEST_F(FilesTest, StopWhenTheRightIsTakenBack) {

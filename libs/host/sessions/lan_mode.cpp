@@ -20,9 +20,11 @@ namespace {
 
 constexpr auto keep_alive_every = 5s;
 constexpr auto silence_limit = 25s;
+constexpr auto answers_within = 3s;  // else the session is dead, and no reason to refuse a new one
 
 lan::LanDoor::House house(Host& host, const std::string& session) {
-    return {.has_password = host.access_hash.has_value(), .has_place = host.seats.place_for(session) != nullptr};
+    return {.has_password = host.access_hash.has_value(),
+            .has_place = host.seats.place_for(session) || host.seats.guest_to_go()};
 }
 
 void refuse(Host& host, const lan::Endpoint& to, const std::string& session, const Error& reason) {
@@ -35,11 +37,13 @@ void refuse(Host& host, const lan::Endpoint& to, const std::string& session, con
 
 // The peer is in, as far as the access password lets it.
 void take_in(Host& host, lan::LanSession session) {
+    if (!host.seats.place_for(session.session_id)) make_place(host);
     auto* place = host.seats.place_for(session.session_id);
     *place = std::make_unique<Seat>(host, session.session_id, std::move(session.path));
     auto& seat = **place;
     seat.peer_name = std::move(session.label);
     seat.lan = std::move(session.seat);
+    seat.access.requester = "lan:" + seat.lan->peer.address().to_string();
     seat.access.awaiting_password = seat.access.password_required = true;
     host.lan.listener->send(seat.lan->peer, seat.lan->answer);
     start_receiving(host, seat);
@@ -104,23 +108,26 @@ auto dial_of(Host& host, std::string_view session) {
 }
 
 void handle(Host& host, const lan::DialPending& pending) {
-    if (dial_of(host, pending.session_id) != host.lan.dials.end())
-        notify_about(host, pending.session_id, "Ждём разрешения на том ПК");
+    if (const auto dial = dial_of(host, pending.session_id); dial != host.lan.dials.end())
+        notify_about(host, {pending.session_id, dial->user}, "Ждём разрешения на том ПК");
 }
 
 void handle(Host& host, const lan::DialFailed& failed) {
-    if (retire_dial(host, failed.session_id))
-        notify_about(host, failed.session_id, fmt::format("Сеанс закрыт: {}", failed.reason));
+    const auto dial = dial_of(host, failed.session_id);
+    if (dial == host.lan.dials.end()) return;
+    notify_about(host, {failed.session_id, dial->user}, fmt::format("Сеанс закрыт: {}", failed.reason));
+    host.lan.dials.erase(dial);
 }
 
 void handle(Host& host, lan::DialAnswered& answered) {
     const auto found = dial_of(host, answered.answer.session_id);
     if (found == host.lan.dials.end()) return;
-    auto [dial, mode] = std::move(*found);
+    auto [dial, mode, user] = std::move(*found);
     host.lan.dials.erase(found);
     const bool password_needed = answered.answer.password_required;
     auto session = dial.finish(std::move(answered));
-    if (!session) return notify_about(host, dial.session_id(), fmt::format("Сеанс закрыт: {}", session.error().text));
+    if (!session)
+        return notify_about(host, {dial.session_id(), user}, fmt::format("Сеанс закрыт: {}", session.error().text));
 
     if (std::ranges::distance(host.seats.outgoing) >= std::ptrdiff_t(OutSeats::most)) {
         session->path.send_control(proto::control::HangUp{});
@@ -130,6 +137,7 @@ void handle(Host& host, lan::DialAnswered& answered) {
     auto made = std::make_unique<Seat>(host, session->session_id, std::move(session->path));
     auto& seat = *made;
     seat.outgoing_to = address;
+    seat.user = user;
     seat.lan = std::move(session->seat);
     seat.access.password_required = password_needed;
     seat.video_in.requested_mode = mode;
@@ -137,7 +145,7 @@ void handle(Host& host, lan::DialAnswered& answered) {
 
     const auto note =
         lan::lan_outgoing_note(password_needed, lan::lan_trust_note(host.cfg.state_dir, address, seat.lan->peer_key));
-    fanout_admin(host.programs,
+    fanout_admin(host.programs, seat.about(),
                  event::SeatStatus{seat.session, false, password_needed,
                                    card(host, admin_title,
                                         fmt::format("{}\n{}. Код сверки {}", link::to_text(dial.target()), note,
@@ -150,9 +158,13 @@ void dial(Host& host, const lan::Endpoint& target, std::optional<std::uint8_t> m
           const std::shared_ptr<LocalAttempt>& attempt) {
     if (!mode) {
         const auto same_pc = [&](const lan::Endpoint& other) { return other.address() == target.address(); };
-        const auto* seat = host.seats.outgoing.first();
-        if ((seat && seat->lan && same_pc(seat->lan->peer)) ||
-            std::ranges::any_of(host.lan.dials, [&](const auto& each) { return same_pc(each.dial.target()); }))
+        auto* seat = host.seats.outgoing.first(attempt->user);
+        if (seat && !(seat->lan && same_pc(seat->lan->peer))) seat = nullptr;
+        if (seat && elapsed(seat->path.heard()) >= answers_within) {
+            say_goodbye(host, *seat);
+            drop_outgoing(host, std::string(std::exchange(seat, nullptr)->session));
+        }
+        if (seat || std::ranges::any_of(host.lan.dials, [&](const auto& each) { return same_pc(each.dial.target()); }))
             return notify_admin(host, "Запрос к этому ПК уже ждёт ответа");
         host.lan.cancel_dials();
     }
@@ -161,7 +173,7 @@ void dial(Host& host, const lan::Endpoint& target, std::optional<std::uint8_t> m
     auto dial = lan::LanDial::start(host.loop, host.key, name, target, host.lan.events);
     if (!dial) return notify_admin(host, dial.error().text);
     const auto session = dial->session_id();
-    host.lan.dials.push_back({std::move(*dial), mode});
+    host.lan.dials.push_back({std::move(*dial), mode, attempt->user});
     tell_attempt(
         host, attempt,
         {session, true, false, card(host, admin_title, link::to_text(target) + "\nСоединяюсь по локальной сети")});
@@ -173,10 +185,8 @@ Task<> look_up(Host& host, std::string target, std::optional<std::uint8_t> mode,
     const auto cancelled = host.lan.cancelled;
     const auto found = co_await lan::resolve_target(target);
     if (found) diag("адрес {} найден за {} мс", target, elapsed(start) / 1ms);
-    host.control([=](Host& host) -> Task<> {
-        if (cancelled != host.lan.cancelled || (attempt && attempt->cancelled)) co_return;
-        found ? dial(host, *found, mode, attempt) : notify_admin(host, found.error().text);
-    });
+    if (cancelled != host.lan.cancelled || attempt->cancelled) co_return;
+    found ? dial(host, *found, mode, attempt) : notify_admin(host, found.error().text);
 }
 
 }  // namespace

@@ -62,6 +62,13 @@ TEST_F(LanModeTest, WhoGuessesThePasswordIsShutOutAndNobodyElse) {
     EXPECT_TRUE(enter(specialist, "верный"));
 }
 
+TEST_F(LanModeTest, DialsWithoutAPasswordKeepNobodyOut) {
+    std::deque<test::Workplace> others;
+    for (int i = 0; i < 3; ++i) EXPECT_TRUE(dial(others.emplace_back(loop, pool, "444444444")));
+    ASSERT_TRUE(dial(specialist));
+    EXPECT_TRUE(enter(specialist, "верный"));
+}
+
 TEST_F(LanModeTest, ADialThatWasGivenUpOpensNothing) {
     const auto attempt = std::make_shared<LocalAttempt>(LocalAttempt{.number = 1, .session = {}, .on_cancel = {}});
     std::atomic<bool> found = false;

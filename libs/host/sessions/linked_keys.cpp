@@ -51,7 +51,7 @@ void admit_linked(Host& host, Seat& seat) {
             continue;
         diag("сеанс {}: допущен по ключу связанного сеанса", seat.session);
         if (!seat.lan) host.tell_server(proto::wire::Access{seat.session, true});
-        return admit_like(host, seat, *other);
+        return admit(host, seat, other->access.rights);
     }
 }
 

@@ -11,8 +11,8 @@ std::string card(const Host& host, std::string_view title, std::string_view text
 void tell(Host& host, std::string_view text) { fanout(host.programs, event::Problem{std::string(text)}); }
 void tell_client(Host& host, std::string_view text) { fanout_client(host.programs, event::Problem{std::string(text)}); }
 void tell_admin(Host& host, std::string_view text) { fanout_admin(host.programs, event::Problem{std::string(text)}); }
-void tell_about(Host& host, std::string_view session, std::string_view text) {
-    fanout_admin_scoped(host.programs, session, event::Problem{std::string(text)});
+void tell_about(Host& host, const About& about, std::string_view text) {
+    fanout_admin_scoped(host.programs, about, event::Problem{std::string(text)});
 }
 
 void notify(Host& host, std::string_view text) { fanout(host.programs, event::Notice{card(host, client_title, text)}); }
@@ -22,8 +22,8 @@ void notify_client(Host& host, std::string_view text) {
 void notify_admin(Host& host, std::string_view text) {
     fanout_admin(host.programs, event::Notice{card(host, admin_title, text)});
 }
-void notify_about(Host& host, std::string_view session, std::string_view text) {
-    fanout_admin_scoped(host.programs, session, event::Notice{card(host, admin_title, text)});
+void notify_about(Host& host, const About& about, std::string_view text) {
+    fanout_admin_scoped(host.programs, about, event::Notice{card(host, admin_title, text)});
 }
 void notify_both(Host& host, std::string_view text) {
     fanout(host.programs, event::Notice{card(host, "Q-Zandrel", text)});
@@ -37,8 +37,8 @@ std::string refusal(const Result<proto::Wire>& answer) {
 }
 
 void tell_attempt(Host& host, const std::shared_ptr<LocalAttempt>& attempt, const event::SeatStatus& status) {
-    if (attempt) attempt->session = status.session;
-    if (!attempt || !attempt->cancelled) fanout_admin(host.programs, status);
+    attempt->session = status.session;
+    if (!attempt->cancelled) fanout_admin(host.programs, {status.session, attempt->user}, status);
 }
 
 }  // namespace qz::host

@@ -9,13 +9,13 @@ namespace qz::host {
 void tell(Host& host, std::string_view text);
 void tell_client(Host& host, std::string_view text);
 void tell_admin(Host& host, std::string_view text);
-void tell_about(Host& host, std::string_view session, std::string_view text);
+void tell_about(Host& host, const About& about, std::string_view text);
 
 // The same as a card that stays: whose it is, this PC's number, then the text.
 void notify(Host& host, std::string_view text);
 void notify_client(Host& host, std::string_view text);
 void notify_admin(Host& host, std::string_view text);
-void notify_about(Host& host, std::string_view session, std::string_view text);
+void notify_about(Host& host, const About& about, std::string_view text);
 void notify_both(Host& host, std::string_view text);  // about a session, at whichever end
 
 inline constexpr std::string_view client_title = "Q-Zandrel Client", admin_title = "Q-Zandrel Admin";

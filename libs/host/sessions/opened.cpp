@@ -61,7 +61,7 @@ void seat_opened(Host& host, Seat& seat, bool relayed) {
 
     if (seat.viewer()) {
         if (access.password_required && !access.pending_access && !access.access_sent)
-            notify_about(host, seat.session, "Введите пароль доступа и нажмите «Отправить пароль»");
+            notify_about(host, seat.about(), "Введите пароль доступа и нажмите «Отправить пароль»");
         flush_access_early(host, seat);
         seat.video_in.live_since = Clock::now();
         seat.video_in.first_requests = 1;
@@ -86,9 +86,42 @@ void on_path(Host& host, Seat& seat, const Result<link::PathOutcome>& outcome) {
     const std::string_view reason = outcome.error().text;
     diag("сеанс {}: путь не открылся: {}", seat.session, reason);
     const bool forged = outcome.error().code == proto::forged_key;
-    if (seat.access.closing && !forged) return;  // nobody needs it any more
+    // What was refused needs no path any more, and for one that never opened another is looked for.
+    if ((seat.access.closing || !seat.opened) && !forged) return;
     const auto text = forged ? "Сеанс прерван: проверка безопасности не пройдена (возможна подмена ключей)" : reason;
     notify_both(host, text);
+}
+
+void say_goodbye(Host& host, Seat& seat) {
+    seat.path.send_control(control::HangUp{});
+    if (!seat.lan) host.tell_server(proto::wire::Hangup{seat.session});
+}
+
+bool make_place(Host& host) {
+    auto* guest = host.seats.guest_to_go();
+    if (!guest) return false;
+    diag("сеанс {}: место занял другой, пароль так и не пришёл", guest->short_key());
+    say_goodbye(host, *guest);
+    std::ranges::find(host.seats.incoming, guest, &SeatPtr::get)->reset();
+    return true;
+}
+
+void drop_pictures(Host& host, const About& about) {
+    for (const auto& program : host.programs) {
+        if (program->role != Role::Admin || !program->follows(about)) continue;
+        program->outbox->drop_picture();
+        program->last_picture = 0;
+    }
+}
+
+void drop_outgoing(Host& host, const std::string& session) {
+    auto& outgoing = host.seats.outgoing;
+    const auto* seat = outgoing.by_id(session);
+    const About about{session, seat ? seat->user : std::nullopt};
+    if (outgoing.focus() == session) outgoing.focus({});
+    outgoing.drop(session);
+    drop_pictures(host, about);
+    fanout_admin(host.programs, about, event::SessionClosed{session});
 }
 
 void publish_monitors(Host& host, Seat& seat) {

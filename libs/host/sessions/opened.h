@@ -1,4 +1,4 @@
-// The start of a session, once its path is up, and what this PC tells the peer about itself.
+// The start of a session, once its path is up, its end, and what this PC tells the peer about itself.
 #pragma once
 #include "host/seats/host.h"
 
@@ -18,9 +18,18 @@ void seat_opened(Host& host, Seat& seat, bool relayed = false);
 // has just come up, and tells of an error.
 void on_path(Host& host, Seat& seat, const Result<link::PathOutcome>& outcome);
 
+// For a session that this PC ends: tells the peer, over whatever road there is, and the server.
+void say_goodbye(Host& host, Seat& seat);
+// With all places taken: sends a guest away (Seats::guest_to_go). False when there is none.
+bool make_place(Host& host);
+// Forgets the session of this PC's specialist.
+void drop_outgoing(Host& host, const std::string& session);
+// What the session showed last must not appear after its end.
+void drop_pictures(Host& host, const About& about);
+
 // Host side; each does nothing while the peer can't be reached or may not know.
 void publish_monitors(Host& host, Seat& seat);
 void publish_window_frame(Host& host);  // to all peers that want them, when they changed
-void tell_mac(Seat& seat);            // by which the peer can switch this PC on later
+void tell_mac(Seat& seat);              // by which the peer can switch this PC on later
 
 }  // namespace qz::host

@@ -116,7 +116,7 @@ void on_packet(Host& host, Seat& seat, const link::PathPacket& packet) {
             return on_files(host, seat, channel, payload);
         case sound:
             if (auto sound = seat.viewer() ? proto::unpack_audio(payload) : std::nullopt)
-                fanout_admin_seat(host.programs, seat.session, event::Sound{std::move(*sound)});
+                fanout_admin_seat(host.programs, seat.about(), event::Sound{std::move(*sound)});
             return;
         case tunnel:
             seat.note_activity();  // somebody works through it

@@ -49,7 +49,7 @@ SeatFiles::SeatFiles(Host& host, Seat& seat)
 Report SeatFiles::report(bool receiving) {
     const auto tell = [this](const PackedEvent& event) {
         if (seat_.viewer())
-            fanout_admin_scoped(host_.programs, seat_.session, event);
+            fanout_admin_scoped(host_.programs, seat_.about(), event);
         else
             fanout_client(host_.programs, event);
     };
@@ -67,8 +67,7 @@ Terms SeatFiles::terms() const {
     return {.files = allowed,
             .checked = allowed && seat_.let_in() && !access.factor_asked && !access.peer_restricted &&
                        (!served || proto::policy::allows(access.rights, Action::files_in)),
-            .size = host_.file_limit,
-            .rights = {.of_person_here = access.by_person}};
+            .size = host_.file_limit};
 }
 
 bool SeatFiles::may_send() const {
@@ -135,7 +134,7 @@ void SeatFiles::on(proto::disk::Page& message) {
     auto list = listing_.add(std::move(message));
     if (!list) return;
     question_.reset();
-    fanout_admin_scoped(host_.programs, seat_.session, std::move(*list));
+    fanout_admin_scoped(host_.programs, seat_.about(), std::move(*list));
 }
 
 void SeatFiles::on(const proto::disk::Deny&) {
@@ -173,7 +172,7 @@ void SeatFiles::on(const proto::disk::Pull& message) {
         refuse(other_file);
     } else {
         pull_.emplace(intake_.worker, PullJob::Peer{checked_peer(), older_peer(Channel::legacy_files), refuse},
-                      report(false), message.path, terms.rights, ++host_.last_file);
+                      report(false), message.path, ++host_.last_file);
     }
 }
 

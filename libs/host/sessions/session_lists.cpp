@@ -4,6 +4,7 @@
 #include "channel/sentences.h"
 #include "host/sessions/access.h"
 #include "host/sessions/chat.h"
+#include "lan/agreement.h"
 #include "proto/pc_number.h"
 
 namespace qz::host {
@@ -53,23 +54,35 @@ void sync_incoming_requests(Host& host) {
          [&](Program& program) { return program.send(event::WaitingRequests{rows}); });
 }
 
+namespace {
+
+// His number, or the address that he calls from.
+std::string specialist_of(const Seat& seat) {
+    if (seat.lan) return seat.lan->peer.address().to_string();
+    if (auto number = specialist_number(seat.access.request_text); !number.empty()) return number;
+    std::string_view requester = seat.access.requester;
+    for (const std::string_view prefix : {"id:", "lan:"})
+        if (requester.starts_with(prefix)) return std::string(requester.substr(prefix.size()));
+    return std::string(requester);
+}
+
+}  // namespace
+
+std::optional<event::CheckCode> check_code(const Seat& seat) {
+    if (seat.lan)
+        return event::CheckCode{lan::code_text(seat.lan->code), seat.lan->code_confirmed, specialist_of(seat)};
+    const auto& code = seat.path.verify_code();
+    if (!code) return std::nullopt;
+    return event::CheckCode{code->digits, code->verified, specialist_of(seat)};
+}
+
 std::optional<event::IncomingSessionInfo> active_incoming_info(const Seat& seat) {
     const auto& access = seat.access;
     if (!access.admitted || access.closing) return std::nullopt;
-    auto peer = seat.lan ? seat.lan->peer.address().to_string() : specialist_number(access.request_text);
-    if (peer.empty()) {
-        std::string_view requester = access.requester;
-        for (const std::string_view prefix : {"id:", "lan:"})
-            if (requester.starts_with(prefix)) {
-                requester.remove_prefix(prefix.size());
-                break;
-            }
-        peer = requester;
-    }
     return event::IncomingSessionInfo{
         .session = seat.session,
         .name = trim(seat.peer_name).empty() ? "Специалист" : seat.peer_name,
-        .peer = std::move(peer),
+        .peer = specialist_of(seat),
         .connected = seat.serves_peer(),
         .rights = access.rights,
         .lan = seat.lan.has_value(),

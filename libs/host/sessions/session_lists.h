@@ -13,6 +13,10 @@ void sync_incoming_requests(Host& host);
 // Nothing unless the seat is let in.
 std::optional<event::IncomingSessionInfo> active_incoming_info(const Seat& seat);
 
+// The digits by which the person here and the specialist can see that nobody sits between them; nothing before their
+// keys are agreed.
+std::optional<event::CheckCode> check_code(const Seat& seat);
+
 // The name that a specialist claims for himself, fit to be shown; may be empty. His own program gives it as a text
 // whose first line counts.
 std::string specialist_name(std::string_view claimed);

@@ -2,15 +2,9 @@
 
 namespace qz::host {
 
-namespace {
-
-constexpr int most_answers = 8;  // a command that prints a lot does not hold up the others
-
-}  // namespace
-
 void on_terminal(Host& host, Seat& seat, const proto::terminal::Message& message) {
     if (!proto::terminal::is_request(message))
-        return fanout_admin(host.programs, event::TerminalOutput{seat.session, message});
+        return fanout_admin(host.programs, seat.about(), event::TerminalOutput{seat.session, message});
     const auto answers = seat.terminal.receive(message);
     // A session has one terminal; for another one the person's consent would do nothing.
     if (const auto* open = std::get_if<proto::terminal::Open>(&message); open && seat.terminal.is(open->id))
@@ -19,7 +13,13 @@ void on_terminal(Host& host, Seat& seat, const proto::terminal::Message& message
 }
 
 void send_terminal(Seat& seat, const terminal::Messages& answers) {
-    for (const auto& answer : answers) seat.path.send_control(proto::control::Terminal{answer});
+    for (const auto& answer : answers) {
+        const proto::ControlMessage message = proto::control::Terminal{answer};
+        if (std::holds_alternative<proto::terminal::Output>(answer))
+            seat.path.send_twice(proto::Channel::control, proto::pack(message));
+        else
+            seat.path.send_control(message);
+    }
 }
 
 void on_tunnel(Host& host, Seat& seat, const proto::TunnelMsg& message) {
@@ -30,31 +30,30 @@ void on_tunnel(Host& host, Seat& seat, const proto::TunnelMsg& message) {
 
 tunnel::Tunnels& tunnels_of(Host& host, Seat& seat) {
     if (!seat.tunnels)
-        seat.tunnels.emplace(
-            host.loop, tunnel::Tunnels::Session{
-                           .send =
-                               [&seat](const proto::TunnelMsg& message) {
-                                   const auto payload = proto::pack_tunnel(message);
-                                   if (!payload || !seat.path.bulk_room()) return false;
-                                   // Nobody asks for it again, and the other connection would stay open for good.
-                                   if (std::holds_alternative<proto::tunnel::Close>(message))
-                                       return seat.path.send_surely(proto::Channel::tunnel, *payload);
-                                   return seat.path.send_channel(proto::Channel::tunnel, *payload);
-                               },
-                           .notice =
-                               [&host, &seat](const std::string& text) {
-            if (!seat.hosts()) fanout_admin(host.programs, event::Notice{"Q-Zandrel Admin\nТуннель: " + text});
-                               },
-                       });
+        seat.tunnels.emplace(host.loop, tunnel::Tunnels::Session{
+                                            .send =
+                                                [&seat](const proto::TunnelMsg& message) {
+                                                    const auto payload = proto::pack_tunnel(message);
+                                                    if (!payload || !seat.path.bulk_room()) return false;
+                                                    // Nobody asks for it again, and the other connection would stay
+                                                    // open for good.
+                                                    if (std::holds_alternative<proto::tunnel::Close>(message))
+                                                        return seat.path.send_surely(proto::Channel::tunnel, *payload);
+                                                    return seat.path.send_channel(proto::Channel::tunnel, *payload);
+                                                },
+                                            .notice =
+                                                [&host, &seat](const std::string& text) {
+                                                    if (!seat.hosts())
+                                                        fanout_admin(
+                                                            host.programs, seat.about(),
+                                                            event::Notice{"Q-Zandrel Admin\nТуннель: " + text});
+                                                },
+                                        });
     return *seat.tunnels;
 }
 
 void tick_terminal_and_tunnels(Seat& seat) {
-    for (int i = 0; i < most_answers; ++i) {
-        const auto answers = seat.terminal.tick();
-        send_terminal(seat, answers);
-        if (answers.empty()) break;
-    }
+    send_terminal(seat, seat.terminal.tick(seat.path.twice_room()));
     if (seat.tunnels) seat.tunnels->tick();
 }
 

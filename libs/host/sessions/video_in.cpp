@@ -29,14 +29,14 @@ PictureForms forms_of(const picture::ShownPicture& shown) {
 picture::FramePipe make_pipe(Host& host, const Seat& seat) {
     const auto wanted = seat.video_in.wanted;
     // Runs on the decode thread. Once the seat has gone, what is on its way to the loop is not shown any more.
-    const auto publish = [&host, session = seat.session, seat_there = std::weak_ptr(wanted),
+    const auto publish = [&host, session = seat.session, user = seat.user, seat_there = std::weak_ptr(wanted),
                           last = std::make_shared<std::uint64_t>()](const picture::ShownPicture& shown) {
         static std::atomic<std::uint64_t> pictures = 0;
         auto forms = forms_of(shown);
         forms.before = std::exchange(*last, ++pictures);
         forms.number = *last;
-        asio::post(host.loop, [&host, session, seat_there, forms = std::move(forms)] {
-            if (seat_there.lock()) fanout_picture(host.programs, session, forms);
+        asio::post(host.loop, [&host, session, user, seat_there, forms = std::move(forms)] {
+            if (seat_there.lock()) fanout_picture(host.programs, {session, user}, forms);
         });
     };
     return picture::FramePipe({
@@ -133,7 +133,7 @@ void on_cursor(Host& host, Seat& seat, ByteView payload) {
     for (const auto& part : cursor.pieces) append(pixels, *part);
     cursor = {};
     if (pixels.size() < std::size_t(piece->width) * piece->height * 4) return;
-    fanout_admin_seat(host.programs, seat.session,
+    fanout_admin_seat(host.programs, seat.about(),
                       event::CursorShape{piece->x, piece->y, piece->hot_x, piece->hot_y, piece->width, piece->height,
                                          std::move(pixels)});
 }

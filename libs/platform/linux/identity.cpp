@@ -22,8 +22,11 @@ void pretend_local_system(bool answer) { system_account() = answer; }
 
 bool is_administrator() { return is_local_system() || geteuid() == 0; }
 
+std::uint32_t own_user() { return geteuid(); }
 Sid own_sid() { return is_local_system() ? Sid(local_system) : sid_of_user(geteuid()); }
 Sid sid_of_user(std::uint32_t user) { return user ? fmt::format("S-1-22-1-{}", user) : Sid(administrators); }
+
+bool is_our_equal(std::uint32_t user) { return user == 0 || user == own_user(); }
 
 std::string token_facts() {
     const bool all = is_administrator();

@@ -16,7 +16,8 @@ namespace {
 // Sealed bytes: whom they are for (1), nonce (12), the encrypted secret, tag (16).
 constexpr std::size_t header_size = 13, tag_size = 16;
 
-Path key_folder(SealedFor whom) { return whom == SealedFor::machine ? records() : local_data() / "Q-Zandrel"; }
+// Never among what it seals: a copy of the service's state must not open elsewhere.
+Path key_folder(SealedFor whom) { return whom == SealedFor::machine ? records() : local_data() / "q-zandrel-keys"; }
 
 Result<Key32> load_key(const Handle& folder) {
     const auto file = open_file(folder, "sealing.key");
@@ -31,11 +32,17 @@ Result<Key32> load_key(const Handle& folder) {
     return key;
 }
 
-// The key of this PC or user; made on first use, also when several programs do that at once.
+// The key of this PC or user; made on first use, also when several programs do that at once. That of a user lay with
+// the service's state once.
 Result<Key32> sealing_key(SealedFor whom) {
     const auto folder = make_folders(key_folder(whom));
     if (!folder) return fail(folder.error());
     auto key = load_key(*folder);
+    if (!key && key.error().code == missing && whom == SealedFor::user) {
+        std::error_code none;
+        std::filesystem::rename(local_data() / "Q-Zandrel/sealing.key", key_folder(whom) / "sealing.key", none);
+        key = load_key(*folder);
+    }
     if (key || key.error().code != missing) return key;
 
     const auto draft_id = random_bytes<8>();

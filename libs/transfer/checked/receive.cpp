@@ -80,7 +80,7 @@ void CheckedReceiver::on_offer(const Id& id, Announced file, Instant now) {
     if (const auto* reason = refusal(accepted)) return fail_transfer(id, reason);
     auto place = intake_.take_place();
     if (!place) return fail_transfer(id, "другой файл ещё принимается");
-    receive_.emplace(Receive{id, std::move(place), intake_.new_file(intake_.terms()), {}, now});
+    receive_.emplace(Receive{id, std::move(place), intake_.new_file(), {}, now});
 }
 
 const char* CheckedReceiver::refusal(const Announced& file) const {

@@ -15,7 +15,7 @@ using testing::IsEmpty;
 namespace fs = std::filesystem;
 
 // The sender on the left, the receiver on the right.
-struct OlderWays : testing::Test {
+struct OlderWays : test::PersonHere, testing::Test {
     test::ScratchDir scratch;
     Instant now = Clock::now();
     Seen sender_sees, receiver_sees;

@@ -74,7 +74,7 @@ void OlderUploadReceiver::on(const proto::disk::Aim& message, Instant now) {
         intake_.tell_limit();
         return reply_(proto::disk_fail(session_full));
     }
-    arrival_.emplace(intake_, IncomingFile(intake_.worker, find_place_(message.folder), terms.rights),
+    arrival_.emplace(intake_, IncomingFile(intake_.worker, find_place_(message.folder), as_person_here),
                      proto::file_name(message.name), message.size, now);
     answer(proto::disk::Have{arrival_->progress.name(), 0});
 }
@@ -135,7 +135,7 @@ void OlderFileReceiver::start(std::uint32_t id, const std::string& name, std::ui
     const bool room = intake_.has_room(size);
     if (!room) intake_.tell_limit();
     if (!terms.files || !fits(terms, size) || !room) return reply_(proto::file::Deny{});
-    arrival_.emplace(intake_, intake_.new_file(terms), proto::file_name(name), size, now);
+    arrival_.emplace(intake_, intake_.new_file(), proto::file_name(name), size, now);
     confirm_(proto::disk::Have{arrival_->progress.name(), 0});
 }
 
@@ -234,7 +234,7 @@ void OlderOfferReceiver::on(const proto::disk::FileStart& message, Instant now) 
     place_ = std::move(place);
     unconfirmed_ = 0;
     intake_.report.notice("Старый протокол: приём с нуля без проверки SHA и commit-подтверждения");
-    arrival_.emplace(intake_, intake_.new_file(terms), name, message.size, now);
+    arrival_.emplace(intake_, intake_.new_file(), name, message.size, now);
     answer(proto::disk_have(name, 0));
 }
 

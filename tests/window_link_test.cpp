@@ -1,0 +1,84 @@
+// What the window of the person at a PC knows of the specialists who call, through real services.
+#include "desktop/link/window_link.h"
+
+#include <gtest/gtest.h>
+
+#include "proto/pc_number.h"
+#include "proto/policy.h"
+#include "support/road.h"
+
+using namespace qz;
+using desktop::WindowLink;
+using desktop::WindowState;
+
+namespace {
+
+struct WindowLinkTest : testing::Test {
+    test::TwoServices pcs{test::Road::relay};
+    const Endpoint service = pcs.pc.endpoint(Role::Client);
+    const test::ScratchVariable address{"QZ_LOCAL_ADDR", service.tcp},
+        pass{"QZ_LOCAL_TOKEN", pcs.pc.folder / "state" / "gate"};
+    std::atomic<int> changes = 0;
+    WindowLink link{[this] { ++changes; }};
+
+    bool becomes(const std::function<bool(const WindowState&)>& wanted) {
+        return test::soon([&] { return wanted(link.state()); });
+    }
+    const std::string specialist = proto::digits_of(pcs.specialist.number());
+    // The specialist calls; the id of his request.
+    std::string request() {
+        pcs.admin->send(command::Connect{pcs.address()});
+        EXPECT_TRUE(becomes([](const auto& state) { return state.linked && state.requests.size() == 1; }));
+        return link.state().requests.at(0).id;
+    }
+};
+
+TEST_F(WindowLinkTest, FollowsASpecialistFromHisRequestToTheEnd) {
+    const auto id = request();
+    EXPECT_EQ(link.state().requests[0].number, specialist);
+    EXPECT_TRUE(link.answer(command::ConsentMask{id, true, proto::policy::view}));
+    EXPECT_FALSE(link.answer(command::ConsentMask{id, true, 15}));  // it has gone
+    ASSERT_TRUE(becomes([&](const auto& state) {
+        return state.sessions.size() == 1 && state.sessions[0].connected && state.check_codes.contains(specialist);
+    }));
+    const auto session = link.state().sessions[0];
+    EXPECT_EQ(session.id, id);
+    EXPECT_EQ(session.rights, proto::policy::view);
+    EXPECT_EQ(session.number, specialist);
+    pcs.admin->send(command::SetRecordingNotice{true});
+    EXPECT_TRUE(becomes([](const auto& state) { return state.recorded; }));
+    const auto before = changes.load();
+    pcs.admin->send(command::Hangup{id});
+    EXPECT_TRUE(becomes([](const auto& state) { return state.session_ended && !state.recorded; }));
+    EXPECT_GT(changes, before);
+}
+
+TEST_F(WindowLinkTest, ARequestGoesWithWhoMadeIt) {
+    pcs.admin->send(command::Hangup{request()});
+    EXPECT_TRUE(becomes([](const auto& state) { return state.requests.empty(); }));
+}
+
+TEST_F(WindowLinkTest, DeclinesWhatNobodyAnswers) {
+    request();
+    advance_clock(59s);
+    link.look_now();  // its timers know nothing of the moved clock
+    std::this_thread::sleep_for(50ms);
+    EXPECT_EQ(link.state().requests.size(), 1u);
+    advance_clock(1s);
+    link.look_now();
+    EXPECT_TRUE(becomes([](const auto& state) { return state.requests.empty(); }));
+    EXPECT_EQ(std::ranges::count(link.state().events, "Подключение отклонено по истечении 60 секунд"), 1);
+    EXPECT_TRUE(test::told(*pcs.person, "Отказано"));
+}
+
+TEST_F(WindowLinkTest, SaysWhatCouldNotBeSent) {
+    const auto id = request();
+    pcs.pc.kill();
+    ASSERT_TRUE(becomes([](const auto& state) { return !state.linked; }));
+    EXPECT_FALSE(link.answer(command::ConsentAnswer{id, true, 0}));
+    EXPECT_FALSE(link.send_if_linked(command::SetLockOnEnd{true}));
+    EXPECT_EQ(link.state().requests.size(), 1u);
+    EXPECT_EQ(link.state().link_text, "Восстанавливаем связь со службой…");
+}
+
+}  // namespace
