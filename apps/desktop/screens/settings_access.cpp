@@ -45,7 +45,11 @@ void allowed_devices_card(Ui& ui, const WindowState& state, View& view) {
                                    .height = 92,
                                    .lines = true})
                            .changed;
-        if (!button(ui, {.text = "Сохранить", .enabled = list.edited, .width = ui.width(), .name = "devices-save"}))
+        if (!button(ui, {.text = "Сохранить",
+                         .kind = ButtonKind::primary,
+                         .enabled = list.edited,
+                         .width = ui.width(),
+                         .name = "devices-save"}))
             return;
         std::vector<std::string> entries;
         for (std::string_view rest = list.text; !rest.empty();)
@@ -96,7 +100,7 @@ void port_row(Ui& ui, const WindowState& state, View& view) {
 void access_boundary_card(Ui& ui, const WindowState& state, View& view) {
     card(ui, Icon::shield, "Граница доступа", "Кому разрешён вход по паролю", [&] {
         if (toggle_row(ui, {.title = "Вход по паролю только из локальной сети",
-                            .hint = "Запросы пароля через сервер не принимаются",
+                            .hint = "Тогда запросы пароля через сервер не принимаются",
                             .on = state.lan_only,
                             .name = "lan-only"}))
             view.done.send({command::SetLanOnly{!state.lan_only}});

@@ -39,6 +39,7 @@ void master_password_card(Ui& ui, const WindowState&, View& view) {
                       .submitted;
         if (is_set) label(ui, "Без мастер-пароля любой пользователь этого ПК сможет менять настройки", caption());
         go |= button(ui, {.text = is_set ? "Убрать мастер-пароль" : "Защитить",
+                          .kind = ButtonKind::primary,
                           .enabled = !change.typed.empty(),
                           .width = ui.width(),
                           .name = "master-change"});

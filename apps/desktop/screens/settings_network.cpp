@@ -75,8 +75,11 @@ void lan_subnets_card(Ui& ui, const WindowState& state, View& view) {
         bool add = false;
         ui.row([&] {
             add = text_field(ui, typed, {.name = "cidr", .hint = "10.0.0.0/24", .width = ui.width() - 118}).submitted;
-            add |=
-                button(ui, {.text = "Добавить", .enabled = state.linked && subnet, .width = 110, .name = "subnet-add"});
+            add |= button(ui, {.text = "Добавить",
+                               .kind = ButtonKind::primary,
+                               .enabled = state.linked && subnet,
+                               .width = 110,
+                               .name = "subnet-add"});
         });
         if (!add || !state.linked || !subnet) return;
         auto longer = now;

@@ -20,12 +20,12 @@ void password_row(Ui& ui, const WindowState& state, View& view) {
     std::string& typed = ui.keep<std::string>("typed password");
     bool go = false;
     ui.row([&] {
-        const TextField field{.name = "pass", .hint = "Минимум 8 символов", .width = ui.width() - 156 - ui.gap};
+        const TextField field{.name = "pass", .hint = "Минимум 8 символов", .width = ui.width() - 164 - ui.gap};
         go = secret_field(ui, typed, field, "Показать пароль", "Скрыть пароль").submitted;
         go |= button(ui, {.text = state.password_set ? "Изменить пароль" : "Задать пароль",
-                          .kind = state.password_set ? ButtonKind::secondary : ButtonKind::primary,
+                          .kind = ButtonKind::primary,
                           .enabled = !typed.empty(),
-                          .width = 156,
+                          .width = 164,
                           .name = "pass-set"});
     });
     if (!go || typed.empty()) return;
@@ -128,7 +128,11 @@ void access_code_card(Ui& ui, const WindowState&, View& view) {
         const bool is_set = !none && size > 0;
         ui.row([&] {
             const double half = (ui.width() - ui.gap) / 2;
-            set |= button(ui, {.text = "Задать код", .enabled = enough, .width = half, .name = "code-set"});
+            set |= button(ui, {.text = "Задать код",
+                               .kind = ButtonKind::primary,
+                               .enabled = enough,
+                               .width = half,
+                               .name = "code-set"});
             if (button(ui, {.text = "Снять код", .enabled = is_set, .width = half, .name = "code-remove"}))
                 view.done.send({.command = command::SetAccessFactor{}, .sent = sent_to_service});
         });
