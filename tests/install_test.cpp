@@ -1,0 +1,170 @@
+// Installing with the real programs, on a machine folder of its own.
+#include <fcntl.h>
+#include <gmock/gmock.h>
+#include <unistd.h>
+
+#include "lifecycle/install_seal.h"
+#include "lifecycle/installation_gate.h"
+#include "lifecycle/running_programs.h"
+#include "lifecycle/system_files.h"
+#include "platform/pipes.h"
+#include "platform/processes.h"
+#include "platform/service_manager.h"
+#include "records/install_journal.h"
+#include "records/trusted_files.h"
+#include "support/scratch.h"
+#include "support/soon.h"
+
+using namespace testing;
+using namespace qz;
+using namespace qz::platform;
+
+namespace {
+
+using Phase = records::InstallJournal::Phase;
+using Outcome = std::pair<int, std::string>;
+
+struct Installer : Test {
+    test::ScratchDir dir;
+    test::ScratchVariable root{"QZ_PLATFORM_ROOT", dir.path()}, state{"QZ_CLIENT_DIR", std::nullopt},
+        display{"DISPLAY", std::nullopt}, control{"QZ_CONTROL_ADDR", "127.0.0.1:1"},
+        lan_port{"QZ_LAN_PORT", std::to_string(20000 + getpid() % 10000)};
+    const Path programs = own_image().parent_path(), folder = setup::install_dir(), output = dir / "output";
+
+    void TearDown() override { EXPECT_TRUE(lifecycle::end_programs(lifecycle::running_programs(), 20s)); }
+
+    // As root, or as what counts as root in a namespace of its own.
+    Child start_program(const Path& program, std::vector<std::string> arguments) {
+        const Handle file(open(output.c_str(), O_RDWR | O_CREAT | O_TRUNC | O_CLOEXEC, 0600));
+        Launch launch{.program = program,
+                      .arguments = std::move(arguments),
+                      .environment = own_environment(),
+                      .output = file.get()};
+        if (geteuid() != 0) {
+            launch.arguments.insert(launch.arguments.begin(), {"--user", "--map-root-user", program});
+            launch.program = "/usr/bin/unshare";
+        }
+        return start(launch).value();
+    }
+    Outcome run(const Path& program, std::vector<std::string> arguments) {
+        auto child = start_program(program, std::move(arguments));
+        EXPECT_TRUE(child.wait(120s));
+        return {child.exit_code().value_or(-1), test::read_text(output)};
+    }
+    Outcome install() { return run(programs / "q-zandrel-client", {"--install-service"}); }
+
+    // The programs of this build, to be changed and installed by qz-installer.
+    Path release() {
+        const auto release = dir / "release";
+        create_directories(release);
+        for (const auto* name : {"q-service", "q-service-manager", "q-clipboard-keeper"})
+            copy_file(programs / name, release / name, std::filesystem::copy_options::overwrite_existing);
+        return release;
+    }
+    Outcome install(const Path& release) { return run(programs / "qz-installer", {release}); }
+
+    std::optional<records::InstallJournal> journal() {
+        return records::read_install_journal(default_state_dir()).value_or(std::nullopt);
+    }
+    // One service, and it is ready.
+    bool works() {
+        return test::soon([&] {
+            const auto status = service_status("QService");
+            const auto service = status && status->process ? Process::hold(status->process) : fail("");
+            Loop loop;
+            return service && service->runs(folder / "q-service") &&
+                   connect_pipe(loop, lifecycle::barrier_pipe(service->id()), *service);
+        });
+    }
+    std::set<std::string> installed() { return test::names_in(folder); }
+};
+
+const std::set<std::string> all_programs{".qz-install.lock", "q-clipboard-keeper", "q-service", "q-service-manager",
+                                         "q-zandrel-client"};
+
+TEST_F(Installer, InstallsRepairsAndIsRemovedWhole) {
+    ASSERT_EQ(install(), Outcome(0, ""));
+    EXPECT_TRUE(works());
+    EXPECT_EQ(installed(), all_programs);
+    EXPECT_EQ(journal()->phase, Phase::Committed);
+    EXPECT_TRUE(exists(lifecycle::place_of(lifecycle::SystemFile::client_menu)));
+    const auto key = default_state_dir() / "device.key";
+    ASSERT_TRUE(test::soon([&] { return exists(key); }));
+    const auto identity = test::read_text(key);
+
+    test::write_text(folder / "q-service-manager", "damaged");
+    test::write_text(folder / "q-zandrel-client", "damaged");
+    ASSERT_EQ(install(), Outcome(0, ""));
+    EXPECT_TRUE(works());
+    EXPECT_EQ(installed(), all_programs);
+    EXPECT_EQ(test::read_text(key), identity);
+
+    EXPECT_EQ(run(folder / "q-service", {"remove", "--quiet"}), Outcome(0, ""));
+    EXPECT_THAT(installed(), ElementsAre(".qz-install.lock"));
+    EXPECT_THAT(lifecycle::running_programs(), IsEmpty());
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(dir / "system"))
+        EXPECT_TRUE(entry.is_directory()) << entry.path();
+}
+
+TEST_F(Installer, ANewServiceThatFailsGivesWayToTheOldOne) {
+    const auto broken = release();
+    test::write_text(broken / "q-service", "#!/bin/sh\n[ \"$1\" = --version ] || exit 1\n");
+    const auto refused = install(broken);
+    EXPECT_EQ(refused.first, 1);
+    EXPECT_THAT(refused.second, StartsWith("установка не завершена: "));
+    EXPECT_THAT(installed(), ElementsAre(".qz-install.lock")) << "there was none before";
+    EXPECT_FALSE(service_config("QService"));
+
+    ASSERT_EQ(install(release()), Outcome(0, ""));
+    ASSERT_TRUE(works());
+    const auto before = test::read_text(folder / "q-service");
+    test::write_text(broken / "q-service", "#!/bin/sh\n[ \"$1\" = --version ] || exit 1\n");
+    EXPECT_EQ(install(broken).first, 1);
+    EXPECT_TRUE(works());
+    EXPECT_EQ(test::read_text(folder / "q-service"), before);
+    EXPECT_EQ(installed(), all_programs);
+    EXPECT_EQ(journal()->phase, Phase::RolledBack);
+}
+
+TEST_F(Installer, KilledAtAnyStepItFinishesTheNextTime) {
+    ASSERT_EQ(install(release()), Outcome(0, ""));
+    for (auto phase = Phase::Prepared; phase < Phase::Committed; phase = Phase(int(phase) + 1)) {
+        SCOPED_TRACE(int(phase));
+        const auto last = journal()->nonce;
+        auto installer = start_program(programs / "qz-installer", {release()});
+        while (!installer.ended()) {
+            const auto now = journal();
+            if (now && now->nonce != last && now->phase >= phase) break;
+        }
+        (void)installer.kill();
+        ASSERT_TRUE(installer.wait(20s));
+        ASSERT_EQ(install(release()), Outcome(0, ""));
+        EXPECT_TRUE(works());
+        EXPECT_EQ(installed(), all_programs);
+        EXPECT_EQ(journal()->phase, Phase::Committed);
+    }
+}
+
+TEST_F(Installer, RefusesBeforeAnythingIsChanged) {
+    const auto refusal = [&](const Outcome& outcome) { return outcome.first == 1 ? outcome.second : "installed"; };
+    const auto lacking = release();
+    test::write_text(lacking / "q-service", "#!/bin/sh\necho libgone.so.7: cannot open shared object file\nexit 127\n");
+    EXPECT_THAT(refusal(install(lacking)), HasSubstr("libgone.so.7"));
+
+    // One byte of the service that the client carries.
+    auto client = test::read_text(programs / "q-zandrel-client");
+    client[client.find("Отдельная команда q-service install")] ^= 1;
+    test::write_text(dir / "changed", client);
+    permissions(dir / "changed", std::filesystem::perms(0755));
+    EXPECT_THAT(refusal(run(dir / "changed", {"--install-service"})), HasSubstr("не подписан ключом выпуска"));
+
+    const auto other = lifecycle::take_install_lock(folder);
+    ASSERT_TRUE(other);
+    EXPECT_THAT(refusal(install(release())), HasSubstr("установка уже выполняется"));
+    permissions(folder, std::filesystem::perms(0777));
+    EXPECT_THAT(refusal(install(release())), HasSubstr("небезопасный каталог установки"));
+    EXPECT_THAT(installed(), ElementsAre(".qz-install.lock"));
+    EXPECT_FALSE(service_config("QService"));
+}
+
+}  // namespace
