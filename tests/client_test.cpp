@@ -148,4 +148,62 @@ TEST_F(ClientTest, WritesAndTakesSettingsWithoutAWindow) {
     EXPECT_EQ(client.start_again({"--export-config=" + (service.folder / "none" / "x").native()}), 2);
 }
 
+TEST_F(ClientTest, LeadsThePersonFromTheQuestionToTheEndOfTheSession) {
+    test::TwoServices pcs(test::Road::relay);
+    const auto file = pcs.pc.folder / "снимок.txt";
+    test::write_text(file, "что на экране");
+    Client client(pcs.pc, {}, {desktop.environment(), "QZ_UI_FILE=" + file.native()});
+    const auto specialist_gets = [&](const auto& accepts) {
+        return soon([&] {  // the desktop must answer meanwhile
+            return pcs.admin->wait(
+                [&](const ServiceEvent& event) {
+                    const auto* scoped = std::get_if<event::Scoped>(&event);
+                    return accepts(scoped ? *scoped->event : event);
+                },
+                0s);
+        });
+    };
+    ASSERT_TRUE(soon([&] { return desktop.has_icon() && client.state()["online"] == true; }));
+
+    pcs.admin->send(command::Connect{pcs.address()});
+    ASSERT_TRUE(soon([&] { return client.offers("allow"); }));
+    EXPECT_FALSE(pcs.admin->wait_picture(300ms));
+    client.press("allow");
+    EXPECT_TRUE(soon([&] { return pcs.admin->wait_picture(0s); }));
+    ASSERT_TRUE(soon([&] { return client.state()["live"] == 1; }));
+
+    pcs.admin->send(command::ChatSend{"Здравствуйте"});
+    EXPECT_TRUE(soon([&] { return client.state()["chat"] == "Здравствуйте"; }));
+    EXPECT_TRUE(soon([&] { return client.state()["chat_unread"] == 0; }));
+    client.command("focus chat");
+    ASSERT_TRUE(soon([&] { return client.state()["last"] == "focus chat: ok"; }));
+    for (const char* line : {"text Добрый день", "key Enter"}) client.command(line);
+    EXPECT_TRUE(specialist_gets([](const ServiceEvent& event) {
+        const auto* chat = std::get_if<event::Chat>(&event);
+        return chat && !chat->own && chat->text == "Добрый день";
+    })) << client.state();
+    EXPECT_TRUE(soon([&] { return client.state()["fields"][0] == "chat="; }));
+    client.press("file");
+    EXPECT_TRUE(
+        soon([&] { return test::read_text(pcs.specialist.folder / "state/incoming/снимок.txt") == "что на экране"; }));
+
+    client.press("win-close");
+    ASSERT_TRUE(soon([&] { return client.state()["visible"] == false; }));
+    namespace terminal = proto::terminal;
+    const auto live = pcs.person->wait<event::LiveSessions>([](const auto& live) { return !live.sessions.empty(); });
+    pcs.admin->send(command::Terminal{live->sessions[0], terminal::Open{terminal::version, terminal::Id{7}}});
+    ASSERT_TRUE(soon([&] { return client.offers("terminal-allow"); }));
+    EXPECT_EQ(client.state()["visible"], true);
+    client.press("terminal-allow");
+    EXPECT_TRUE(specialist_gets([](const ServiceEvent& event) {
+        const auto* output = std::get_if<event::TerminalOutput>(&event);
+        return output && std::holds_alternative<terminal::Consent>(output->message);
+    }));
+
+    client.press("end");
+    EXPECT_TRUE(
+        specialist_gets([](const ServiceEvent& event) { return std::holds_alternative<event::SessionClosed>(event); }));
+    EXPECT_TRUE(soon([&] { return client.state()["live"] == 0; }));
+}
+
 }  // namespace

@@ -14,6 +14,7 @@
 
 #include "channel/replies.h"
 #include "channel/service/local_server.h"
+#include "desktop/link/window_link.h"
 #include "diag/tasks.h"
 #include "platform/processes.h"
 #include "support/hex.h"
@@ -38,6 +39,9 @@ struct WindowTest : testing::Test {
 
     void SetUp() override {
         test::write_text(folder / "gate", as_text(pass));
+        start_server();
+    }
+    void start_server() {
         server.emplace(loop, pass, [this](HostCmd command) {
             if (std::holds_alternative<command::Hello>(*command.command)) {
                 command.program->send(ready_event("123456789", false, command.role));
@@ -181,6 +185,37 @@ TEST_F(WindowTest, AnUpdateIsTriedAgainOnlyIfTheServiceAllowsIt) {
     here.pass = {};
     EXPECT_FALSE(ask_here(here).allowed);
     EXPECT_FALSE(ask_here({.pipe = "nobody", .tcp = {}}).allowed);
+}
+
+// The window of the person here, whose service comes and goes.
+TEST_F(WindowTest, SaysLaterWhatWasClickedWithoutAService) {
+    auto address = server->serve_tcp({asio::ip::address_v4::loopback(), 0});
+    run();
+    const test::ScratchVariable here("QZ_LOCAL_ADDR", text_of(*address)), token("QZ_LOCAL_TOKEN", folder / "gate");
+    desktop::WindowLink link([] {});
+    const auto becomes = [&](auto wanted) { return test::soon([&] { return wanted(link.state()); }); };
+    ASSERT_TRUE(becomes([](const auto& state) { return state.linked; }));
+
+    const auto failed = [&](const char* version) {
+        ask([&] { fanout(programs, event::UpdateNotice{1, "0.72a24", version, 1, 5, 0, {}}); });
+        return becomes([&](const auto& state) { return state.update && state.update->version == version; });
+    };
+    EXPECT_TRUE(failed("0.73"));
+    EXPECT_TRUE(becomes([](const auto& state) { return state.update->may_retry; }));
+
+    ask([&] {
+        programs.clear();
+        server.reset();
+    });
+    ASSERT_TRUE(becomes([](const auto& state) { return !state.linked && !state.update->may_retry; }));
+    EXPECT_FALSE(link.send_if_linked(command::ChatSend{"not sent"}));
+    link.send(command::ChatSend{"sent once"});
+    start_server();
+    ASSERT_TRUE(test::soon([&] { return ask([&] { return server->serve_tcp(*address).has_value(); }); }));
+    const auto back = std::chrono::steady_clock::now();
+    ASSERT_TRUE(becomes([](const auto& state) { return state.linked && state.said.count; }));
+    EXPECT_LT(std::chrono::steady_clock::now() - back, 2s);
+    EXPECT_EQ(link.state().events, std::deque<std::string>{"sent once"});
 }
 
 TEST_F(WindowTest, OnThePipeAProgramsNameDecidesWhatItIs) {

@@ -36,10 +36,10 @@ TEST_F(LanState, SwitchesHaveTheirDefaultsAndFiles) {
     EXPECT_TRUE(std::filesystem::is_empty(state));
     EXPECT_FALSE(set_lan_direct(state / "missing" / "folder", false));
 
-    // Whatever can't be trusted counts as the stricter setting.
+    // A file of ours that others may have changed counts as the stricter setting.
     for (const auto name : {"lan-only", "lan-direct", "lan-discovery"}) {
-        write_text(folder / name, "");
-        std::filesystem::create_symlink(folder / name, state / name);
+        write_text(state / name, "");
+        std::filesystem::permissions(state / name, std::filesystem::perms(0666));
     }
     EXPECT_TRUE(lan_only_enabled(state));
     EXPECT_FALSE(lan_direct_enabled(state));

@@ -87,6 +87,7 @@ TextFieldResponse text_field(Ui& ui, std::string& text, const TextField& field) 
                                           .edit = edit.widget()});
     TextFieldResponse response{.changed = agree(edit, text, field.limit), .focused = edit.widget()->hasFocus()};
     response.submitted = std::exchange(edit.submitted, false);
+    if (response.submitted) ui.window.repaint_after(0);  // shows what came of it
     response.left = std::exchange(ui.window.memory<bool>(id_of(id, "focused")), response.focused) && !response.focused;
 
     bool& marked = ui.window.memory<bool>(id_of(id, "marked"));  // a wrong text is typed over at once

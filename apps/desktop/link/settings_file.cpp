@@ -17,7 +17,6 @@ namespace {
 constexpr std::string_view format = "q-zandrel-client-config";
 constexpr std::uint64_t version = 2;
 constexpr std::size_t largest_file = 65536, longest_list = 256;
-constexpr auto too_large = "файл больше 64 КБ — это не файл настроек Q-Zandrel";
 
 constexpr auto& keys = records::json::keys<FileSettings>;
 
@@ -32,17 +31,19 @@ std::vector<std::string_view> names_of() {
 }
 
 struct Number {
-    std::string_view key, expected;
+    std::string_view key, problem;
     bool (*fits)(std::uint64_t);
 };
 constexpr Number numbers[]{
-    {"file_limit_mb", "0 (запрет), 1, 10, 50, 100 или 2048 (прежний предел)",
+    {"file_limit_mb", "поле «file_limit_mb»: 0 (запрет), 1, 10, 50, 100 или 2048 (прежний предел)",
      [](std::uint64_t number) {
          constexpr std::uint64_t offered[]{0, 1, 10, 50, 100, 2048};
          return std::ranges::count(offered, number) > 0;
      }},
-    {"idle_minutes", "целое число минут от 0 до 240", [](std::uint64_t number) { return number <= 240; }},
-    {"lan_port", "целое число от 1 до 65535", [](std::uint64_t number) { return number >= 1 && number <= 65535; }},
+    {"idle_minutes", "поле «idle_minutes»: целое число минут от 0 до 240",
+     [](std::uint64_t number) { return number <= 240; }},
+    {"lan_port", "поле «lan_port»: целое число от 1 до 65535",
+     [](std::uint64_t number) { return number >= 1 && number <= 65535; }},
 };
 
 bool looks_secret(std::string_view key) {
@@ -68,7 +69,7 @@ public:
         : key_(key), value_(value), problems_(problems) {}
 
     void operator()(std::optional<bool>& setting) {
-        if (!value_.is_boolean()) return wrong("true или false");
+        if (!value_.is_boolean()) return complain("поле «{}»: true или false", key_);
         setting = value_.get<bool>();
     }
 
@@ -78,39 +79,42 @@ public:
         const auto names = names_of<E>();
         const auto found =
             value_.is_string() ? std::ranges::find(names, value_.get_ref<const std::string&>()) : names.end();
-        if (found == names.end()) return wrong(fmt::format("одно из {}", fmt::join(names, ", ")));
+        if (found == names.end())
+            return complain("поле «{}»: одно из {}", key_, fmt::format("{}", fmt::join(names, ", ")));
         setting = E(found - names.begin());
     }
 
     template <std::unsigned_integral T>
     void operator()(std::optional<T>& setting) {
         const auto& number = *std::ranges::find(numbers, key_, &Number::key);
-        if (!value_.is_number_unsigned() || !number.fits(value_.get<std::uint64_t>())) return wrong(number.expected);
+        if (!value_.is_number_unsigned() || !number.fits(value_.get<std::uint64_t>())) return complain(number.problem);
         setting = value_.get<T>();
     }
 
     void operator()(std::optional<FileSettings::Rights>& setting) {
-        if (!value_.is_object()) return wrong(R"(объект {"view": true, "input": true})");
+        if (!value_.is_object()) return complain(R"(поле «{}»: объект {"view": true, "input": true})", key_);
         const auto before = problems_.size();
         for (const auto& [name, right] : value_.items())
             if ((name != "view" && name != "input") || !right.is_boolean())
-                problems_.push_back(
-                    fmt::format("поле «{}.{}»: известны только view и input со значением true или false", key_, name));
-        if (!value_.contains("view") || !value_.contains("input")) wrong("нужны оба значения — view и input");
+                complain("поле «{}.{}»: известны только view и input со значением true или false", key_, name);
+        if (!value_.contains("view") || !value_.contains("input"))
+            complain("поле «{}»: нужны оба значения — view и input", key_);
         if (problems_.size() == before) setting = {value_["view"].get<bool>(), value_["input"].get<bool>()};
     }
 
     void operator()(std::optional<std::vector<std::string>>& setting) {
-        if (!value_.is_array()) return wrong("список строк");
-        if (value_.size() > longest_list) return wrong(fmt::format("не больше {} строк", longest_list));
+        if (!value_.is_array()) return complain("поле «{}»: список строк", key_);
+        if (value_.size() > longest_list) return complain("поле «{}»: не больше 256 строк", key_);
         if (!std::ranges::all_of(value_, [](const auto& entry) { return entry.is_string(); }))
-            return wrong("каждая запись — строка");
+            return complain("поле «{}»: каждая запись — строка", key_);
         const auto entries = value_.get<std::vector<std::string>>();
         key_ == "allowed" ? read_devices(entries, setting) : read_subnets(entries, setting);
     }
 
 private:
-    void wrong(std::string_view expected) { problems_.push_back(fmt::format("поле «{}»: {}", key_, expected)); }
+    void complain(std::string_view russian, const auto&... values) {
+        problems_.push_back(text::format(russian, values...));
+    }
 
     void read_devices(const std::vector<std::string>& entries, std::optional<std::vector<std::string>>& setting) {
         std::vector<std::string> devices;
@@ -120,7 +124,7 @@ private:
             if (entry.empty() || entry.starts_with('#')) continue;
             const auto key = device(entry);
             if (!key)
-                wrong(fmt::format("«{}» — не номер из 9 цифр и не отпечаток локальной сети из 16 знаков", entry));
+                complain("поле «allowed»: «{}» — не номер из 9 цифр и не отпечаток локальной сети из 16 знаков", entry);
             else if (!std::ranges::count(devices, *key))
                 devices.push_back(*key);
         }
@@ -129,7 +133,7 @@ private:
 
     void read_subnets(const std::vector<std::string>& entries, std::optional<std::vector<std::string>>& setting) {
         const auto subnets = lan_allow::parse_lines(entries);
-        if (!subnets) return wrong("подсеть не разобрана: " + subnets.error().text);
+        if (!subnets) return complain("поле «lan_allow»: подсеть не разобрана: {}", subnets.error().text);
         setting.emplace();
         for (const auto& subnet : *subnets)
             setting->push_back(fmt::format("{}/{}", subnet.address.to_string(), subnet.prefix));
@@ -140,38 +144,41 @@ private:
     Problems& problems_;
 };
 
-std::unexpected<Problems> refuse(std::string problem) { return std::unexpected(Problems{std::move(problem)}); }
+std::unexpected<Problems> refuse(std::string_view problem) {
+    return std::unexpected(Problems{std::string(text::tr(problem))});
+}
 
 std::expected<nlohmann::json, Problems> parse(std::string_view text) try {
     return nlohmann::json::parse(text);
 } catch (const nlohmann::json::parse_error& error) {
     const auto before = text.substr(0, error.byte ? error.byte - 1 : 0);
-    return refuse(fmt::format("файл не разобран как JSON: строка {}, столбец {}", std::ranges::count(before, '\n') + 1,
-                              before.size() - (before.rfind('\n') + 1) + 1));
+    return refuse(text::format("файл не разобран как JSON: строка {}, столбец {}", std::ranges::count(before, '\n') + 1,
+                               before.size() - (before.rfind('\n') + 1) + 1));
 }
 
 void read_format(const nlohmann::json& json, Problems& problems) {
     if (json.value("format", nlohmann::json()) != format)
-        problems.push_back(fmt::format("поле «format» должно быть «{}»", format));
+        problems.emplace_back(text::tr("поле «format» должно быть «q-zandrel-client-config»"));
     const auto written = json.value("version", nlohmann::json());
     const auto number = written.is_number_unsigned() ? written.get<std::uint64_t>() : 0;
     if (number == 0)
-        problems.push_back("поле «version» должно быть числом");
+        problems.emplace_back(text::tr("поле «version» должно быть числом"));
     else if (number > version)
-        problems.push_back(fmt::format(
-            "версия файла {} новее этой программы (понимает до {}) — обновите Q-Zandrel Client", number, version));
+        problems.push_back(
+            text::format("версия файла {} новее этой программы (понимает до 2) — обновите Q-Zandrel Client", number));
 }
 
 }  // namespace
 
 std::expected<FileSettings, Problems> read_settings(const platform::Path& file) {
     const auto content = platform::read_plain_file(file, largest_file + 1);
-    if (!content) return refuse("файл не открылся: " + content.error().text);
-    if (content->size() > largest_file) return refuse(too_large);
-    auto text = as_text(*content);
-    if (!is_utf8(text)) return refuse("файл не прочитан как текст UTF-8: в нём есть другие байты");
-    for (constexpr std::string_view mark = "\ufeff"; text.starts_with(mark);) text.remove_prefix(mark.size());
-    const auto json = parse(text);
+    if (!content) return refuse(text::format("файл не открылся: {}", content.error().text));
+    if (content->size() > largest_file) return refuse("файл больше 64 КБ — это не файл настроек Q-Zandrel");
+    auto written = as_text(*content);
+    if (!is_utf8(written))
+        return refuse(text::format("файл не прочитан как текст UTF-8: {}", text::tr("в нём есть другие байты")));
+    for (constexpr std::string_view mark = "\ufeff"; written.starts_with(mark);) written.remove_prefix(mark.size());
+    const auto json = parse(written);
     if (!json) return std::unexpected(json.error());
     if (!json->is_object()) return refuse("в файле не объект JSON с настройками");
 
@@ -182,7 +189,7 @@ std::expected<FileSettings, Problems> read_settings(const platform::Path& file) 
         if (key == "format" || key == "version") continue;
         if (looks_secret(key)) {
             problems.push_back(
-                fmt::format("поле «{}»: пароли, коды доступа, ключи и их хеши файлом настроек не переносятся", key));
+                text::format("поле «{}»: пароли, коды доступа, ключи и их хеши файлом настроек не переносятся", key));
             continue;
         }
         bool known = false;
@@ -191,12 +198,12 @@ std::expected<FileSettings, Problems> read_settings(const platform::Path& file) 
             known = true;
             Reader(key, value, problems)(setting);
         });
-        if (!known) problems.push_back(fmt::format("неизвестное поле «{}»", key));
+        if (!known) problems.push_back(text::format("неизвестное поле «{}»", key));
     }
     if (settings.password_rights == FileSettings::Rights{false, false} &&
         settings.file_direction == FileSettings::Files::none &&
         settings.clipboard.value_or(FileSettings::Clipboard::off) == FileSettings::Clipboard::off)
-        problems.push_back(no_right_left);
+        problems.emplace_back(text::tr(no_right_left));
     if (!problems.empty()) return std::unexpected(std::move(problems));
     return settings;
 }

@@ -56,17 +56,17 @@ public:
     const WindowState& state() const { return state_; }
 
     // Waits until `done` says so, which sees each event once it is in the state. Fails when the conversation ends, when
-    // the time is up, or with what `done` fails.
+    // the time is up, and when `done` does.
     Result<> until(const std::function<Result<bool>(const ServiceEvent&)>& done, const char* ended, const char* late) {
         const auto end = std::chrono::steady_clock::now() + answer_limit;
         for (;;) {
             const auto status = link_.status();
+            Result<bool> over = false;
             for (const ServiceEvent& event : link_.take_events()) {
                 std::visit(events_, event);
-                const auto over = done(event);
-                if (!over) return fail(over.error());
-                if (*over) return {};
+                if (over = done(event); !over) return fail(over.error());
             }
+            if (*over) return {};
             if (status.phase == ServiceLink::Status::closed) return fail(ended);
             std::unique_lock lock(gate_);
             if (!news_came_.wait_until(lock, end, [&] { return news_; })) return fail(late);
@@ -115,8 +115,8 @@ void print(std::FILE* output, std::string_view line) {
     std::fputs(fmt::format("{}\n", line).c_str(), output);
     diag("настройки из командной строки: {}", line);
 }
-int refuse(int code, std::string_view line) {
-    print(stderr, line);
+int refuse(int code, std::string_view reason) {
+    print(stderr, text::tr_message(reason));
     return code;
 }
 
@@ -203,9 +203,9 @@ Result<> apply_settings(const Endpoint& service, const FileSettings& settings) {
         [&](const ServiceEvent& event) -> Result<bool> {
             if (const auto* notice = std::get_if<event::Notice>(&event))
                 if (const auto line = last_line(notice->text); sentence::refuses(line))
-                    return fail(fmt::format("служба отказала: {}", line));
+                    return fail(text::format("служба отказала: {}", text::tr_message(line)));
             if (const auto* limit = std::get_if<event::FileLimit>(&event)) {
-                if (limit->error) return fail(fmt::format("служба отказала: {}", *limit->error));
+                if (limit->error) return fail(text::format("служба отказала: {}", text::tr_message(*limit->error)));
                 limit_kept = true;
             }
             return limit_kept && has(exchange.state(), settings);

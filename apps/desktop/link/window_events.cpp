@@ -94,10 +94,6 @@ void WindowEvents::operator()(const event::Ready& news) {
     state_.password_set = news.password_set;
 }
 
-void WindowEvents::operator()(const event::Denied&) {
-    state_.link_text = "Служба не приняла это окно — закройте и запустите программу снова";
-}
-
 void WindowEvents::operator()(const event::Notice& news) {
     std::vector<std::string_view> lines;
     for (std::string_view rest = news.text; !rest.empty();) lines.push_back(next_line(rest));

@@ -15,7 +15,6 @@ public:
     void end_of_conversation();
 
     void operator()(const event::Ready& news);
-    void operator()(const event::Denied&);
     void operator()(const event::Notice& news);
     void operator()(const event::Problem& news);
     void operator()(const event::LinkState& news);

@@ -16,7 +16,8 @@ namespace {
 
 constexpr Clock::duration shortest_pause = 250ms, longest_pause = 1s;
 constexpr auto look_every = 8s;  // whether the service runs, while there is no link
-constexpr auto restoring = "Восстанавливаем связь со службой…";
+constexpr auto restoring = "Восстанавливаем связь со службой…",
+               denied = "Служба не приняла это окно — закройте и запустите программу снова";
 
 }  // namespace
 
@@ -87,6 +88,7 @@ struct WindowLink::Keeper {
                 service.send(command::AutoUpdateGet{});
                 service.send(command::FileLimitGet{});
             }
+            if (std::holds_alternative<event::Denied>(event)) obstacle = denied;
             if (const auto* notice = std::get_if<event::UpdateNotice>(&event);
                 notice && notice->component == std::uint8_t(Role::Client)) {
                 ++offers;
@@ -103,7 +105,7 @@ struct WindowLink::Keeper {
         if (!endpoint) co_return;
         const auto answer = co_await ask_update_retry(service.loop(), *endpoint, version);
         const bool allowed = answer.allowed && answer.component == std::uint8_t(Role::Client) && answer.text == version;
-        if (offer == offers && accepted)
+        if (offer == offers)
             change([&] {
                 if (state.update) state.update->may_retry = allowed;
             });
@@ -167,6 +169,7 @@ struct WindowLink::Keeper {
 
     void show(const std::string& text) {
         if (text != restoring && std::exchange(logged, text) != text) diag("{}", text);
+        if (!state.linked && state.link_text == text) return;  // nobody else writes these
         change([&] {
             events.end_of_conversation();
             state.link_text = text;

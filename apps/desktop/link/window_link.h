@@ -13,7 +13,7 @@ namespace qz::desktop {
 
 class WindowLink {
 public:
-    explicit WindowLink(std::function<void()> changed);  // called on the link's thread after each change
+    explicit WindowLink(std::function<void()> changed);  // called after each change, on the thread that made it
     ~WindowLink();
 
     WindowState state() const;  // a copy

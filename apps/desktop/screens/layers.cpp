@@ -1,16 +1,21 @@
 #include "desktop/screens/layers.h"
 
+#include "desktop/screens/terminal_question.h"
+
 namespace qz::desktop {
 
 using namespace ui;
 
 std::optional<Layer> top_layer(const WindowState& state, const View& view) {
+    if (state.terminal && state.requests.empty()) return Layer::terminal;
     if (view.update && state.requests.empty()) return Layer::update;
     return std::nullopt;
 }
 
 void draw_layer(Ui& ui, Layer layer, const WindowState& state, View& view) {
     switch (layer) {
+        case Layer::terminal:
+            return terminal_question(ui, state, view);
         case Layer::update:
             if (!confirmed(ui, "client-update", view.update)) break;
             if (state.sessions.empty())

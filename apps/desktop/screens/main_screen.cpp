@@ -1,76 +1,57 @@
-// This PC's number, whether others can reach it, and who asks to be let in.
-#include <algorithm>
-#include <cmath>
+// This PC's number and who can reach it; or who asks to be let in, and who works here.
+#include "desktop/screens/main_screen.h"
 
 #include "desktop/screens/screens.h"
 #include "ui/kit.h"
 
 namespace qz::desktop {
-namespace {
 
 using namespace ui;
 
-void number_card(Ui& ui, const WindowState& state, View& view) {
-    ui.frame(panel_frame(), [&] {
-        section_header(ui, Icon::monitor, "Номер этого ПК");
-        ui.space(4);
+namespace {
+
+constexpr double least_chat = 170, least_tiles = 64;  // what is lower can't be used
+
+void ended_note(Ui& ui, View& view) {
+    ui.frame({.fill = palette().surface, .border = palette().border, .radius = 6, .margin = {12, 6, 12, 6}}, [&] {
         ui.row([&] {
-            number_display(ui, state.number);
+            icon(ui, Icon::lock);
+            label(ui, "Сеанс завершён · доступ закрыт", {.font = {13}});
             ui.spring();
-            const std::string number = group_number(state.number);
-            copy_button(ui, {.copied = number, .name = "Копировать номер", .enabled = !number.empty()}, view.status);
+            if (button(ui, {.text = "Скрыть", .kind = ButtonKind::link, .height = 28, .name = "hide-ended"}))
+                view.done.hid_session_ended = true;
         });
-        if (state.linked)
-            label(ui, state.number.empty() ? "Ожидание номера от сервера" : "Назовите этот номер специалисту", note());
-        ui.space(4);
-        if (!state.linked)
-            status_chip(ui, of_service(state.link_text), Tone::warning);
-        else if (state.server_online)
-            status_chip(ui, "На связи с сервером", Tone::success);
-        else
-            status_chip(ui, "Сервер недоступен · возможен вход по IP", Tone::danger);
     });
 }
 
-void request_card(Ui& ui, const Request& request, const WindowState& state, View& view) {
-    const double left = std::chrono::duration<double>(request.declined_at - Clock::now()).count();
-    const int seconds = int(std::ceil(std::clamp(left, 0.0, 60.0)));
-    ui.window.repaint_after(0.2);
-    ui.take_key(Qt::Key_Return);  // lets nobody in
-    Frame frame = panel_frame();
-    frame.border = palette().accent;
-    ui.frame(frame, [&] {
-        label(ui, "Входящий запрос", {.font = {13}, .colour = palette().accent_text});
-        const std::string name = request.name.empty() ? std::string(text::tr("Специалист")) : request.name;
-        label(ui, filled("{} {}", text::tr("Подключается"), name),
-              {.font = {18, Weight::medium}, .colour = palette().text_strong});
-        const std::string from = request.lan ? request.address : group_number(request.number);
-        if (!from.empty()) label(ui, as_is(from), note());
-        ui.space(4);
-        const double half = (ui.width() - ui.gap) / 2;
-        ui.row([&] {
-            if (button(ui, {.text = "Разрешить",
-                            .kind = ButtonKind::primary,
-                            .enabled = state.linked,
-                            .width = half,
-                            .name = "allow"}))
-                view.done.answers.push_back(command::ConsentAnswer{request.id, true, 0});
-            if (button(ui, {.text = filled("{} ({} с)", text::tr("Отклонить"), seconds),
-                            .kind = ButtonKind::danger_outline,
-                            .enabled = state.linked,
-                            .width = half,
-                            .name = "deny"}))
-                view.done.answers.push_back(command::ConsentAnswer{request.id, false, 0});
+void idle(Ui& ui, const WindowState& state, View& view) {
+    number_card(ui, state, view);
+    if (state.session_ended) ended_note(ui, view);
+    local_network_card(ui, state, view);
+    access_card(ui, state, view);
+    if (ui.height() >= least_tiles) support_tiles(ui, view);
+}
+
+void busy(Ui& ui, const WindowState& state, View& view) {
+    if (!state.requests.empty())
+        return ui.scroll({.name = "request", .shade = palette().window_bg}, [&] {
+            ui.gap = 12;
+            request_card(ui, state.requests.front(), state, view);
+            if (!state.sessions.empty()) session_panel(ui, state, view);
         });
-    });
+    own_number_line(ui, state.number, view.status);
+    session_panel(ui, state, view);
+    if (ui.height() >= least_chat) chat_panel(ui, state, view);
 }
 
 }  // namespace
 
 void main_screen(Ui& ui, const WindowState& state, View& view) {
     ui.gap = 12;
-    if (!state.requests.empty()) request_card(ui, state.requests.front(), state, view);
-    number_card(ui, state, view);
+    if (state.requests.empty() && state.sessions.empty())
+        idle(ui, state, view);
+    else
+        busy(ui, state, view);
 }
 
 }  // namespace qz::desktop

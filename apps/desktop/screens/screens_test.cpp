@@ -2,6 +2,9 @@
 
 #include "desktop/screens/addresses.h"
 #include "desktop/screens/layers.h"
+#include "desktop/screens/main_screen.h"
+#include "desktop/screens/screens.h"
+#include "support/scratch.h"
 #include "support/stage.h"
 
 using qz::test::Stage;
@@ -76,6 +79,155 @@ TEST(Layers, AnUpdateWaitsForRequestsAndSessions) {
     stage.click("confirm");
     ASSERT_EQ(view.done.sendings.size(), 1u);
     EXPECT_TRUE(std::holds_alternative<command::UpdateApply>(view.done.sendings[0].command));
+}
+
+struct MainScreen : testing::Test {
+    WindowState state{.linked = true, .number = "649373074"};
+    View view;
+    Stage stage{[this](ui::Ui& ui) { main_screen(ui, state, view); }};
+
+    void ask(const char* id, const char* name) {
+        state.requests.push_back({.id = id, .name = name, .number = "123456789", .declined_at = Clock::now() + 60s});
+        stage.frames();
+    }
+    // What the shell would send; like the link, it takes the request from the list.
+    std::optional<Answer> answer() {
+        const auto given = std::exchange(view.done, {}).answer;
+        if (given) state.requests.erase(state.requests.begin());
+        stage.frames();
+        return given;
+    }
+    void let_in(std::uint32_t rights) {
+        state.in_session_since = Clock::now() - 3600s;
+        state.sessions.push_back({.id = "s1", .name = "Анна", .number = "123456789", .rights = rights});
+        stage.frames();
+    }
+};
+
+TEST_F(MainScreen, GivesTheAnswerThatWasClicked) {
+    constexpr struct {
+        const char* button;
+        bool allow;
+        int level;
+    } answers[]{{"allow", true, 0}, {"view-only", true, 1}, {"deny", false, 0}};
+    for (const auto& expected : answers) {
+        ask("s1", "Анна");
+        stage.click(expected.button);
+        const auto given = answer();
+        ASSERT_TRUE(given) << expected.button;
+        const auto& level = std::get<command::ConsentAnswer>(*given);
+        EXPECT_EQ(level.allow, expected.allow) << expected.button;
+        EXPECT_EQ(level.level, expected.level) << expected.button;
+        advance_clock(500ms);
+    }
+    ask("s1", "Анна");
+    stage.click("Файлы");
+    stage.click("Звук");
+    stage.click("custom");
+    EXPECT_EQ(std::get<command::ConsentMask>(answer().value()).mask, 8203u);
+}
+
+TEST_F(MainScreen, LetsNobodyInByAccident) {
+    ask("s1", "Анна");
+    for (const auto key : {Qt::Key_Return, Qt::Key_Tab, Qt::Key_Return, Qt::Key_Enter}) stage.key(key);
+    EXPECT_FALSE(answer());
+
+    state.linked = false;
+    stage.frames();
+    stage.click("allow");
+    stage.key(Qt::Key_Escape);
+    EXPECT_FALSE(answer());
+    state.linked = true;
+    stage.frames();
+
+    ask("s2", "Борис");
+    stage.click("allow");
+    ASSERT_TRUE(answer());
+    EXPECT_TRUE(stage.shows("Подключается Борис"));
+    stage.click("allow");  // the second half of a double click
+    EXPECT_FALSE(answer());
+
+    stage.mouse(QEvent::MouseButtonPress, stage.middle("allow"));
+    stage.mouse(QEvent::MouseButtonRelease, stage.middle("allow"));
+    stage.key(Qt::Key_Escape);
+    EXPECT_FALSE(std::get<command::ConsentAnswer>(answer().value()).allow);
+}
+
+TEST_F(MainScreen, ShowsTheCodeThatTheServiceGaveAndNoOther) {
+    ask("s1", "Анна код сверки 111111");
+    EXPECT_TRUE(stage.shows("вычисление ключей…"));
+    state.check_codes["123456789"] = {"412907", true};
+    stage.frames();
+    EXPECT_TRUE(stage.shows("412 907"));
+}
+
+TEST_F(MainScreen, TellsWhatTheSpecialistMayDo) {
+    let_in(1);
+    EXPECT_TRUE(stage.shows("Анна просматривает экран"));
+    EXPECT_TRUE(stage.shows("Сеанс · 1:00:00"));
+    state.sessions.push_back({.id = "s2", .rights = 3});
+    stage.frames();
+    EXPECT_TRUE(stage.shows("Специалист управляет экраном · всего 2"));
+    EXPECT_TRUE(stage.shows("Подключён: Анна · 123 456 789, Специалист"));
+    stage.click("end");
+    EXPECT_EQ(view.done.sendings.size(), 2u);
+}
+
+TEST_F(MainScreen, KeepsAMessageThatCouldNotBeSent) {
+    let_in(1);
+    stage.window.focus(stage.item("chat").id);
+    stage.type("  ");
+    stage.key(Qt::Key_Return);
+    EXPECT_TRUE(view.done.sendings.empty());
+    stage.type("ok");
+    stage.key(Qt::Key_Return);
+    ASSERT_EQ(view.done.sendings.size(), 1u);
+    stage.click("send");
+    ASSERT_EQ(view.done.sendings.size(), 2u);
+    view.done.sendings[1].then();
+    stage.frames();
+    stage.click("send");
+    EXPECT_EQ(view.done.sendings.size(), 2u);
+}
+
+TEST_F(MainScreen, SendsFilesOfUpTo700000Bytes) {
+    let_in(1);
+    const test::ScratchDir folder;
+    const test::ScratchVariable qa("QZ_QA_MODE", "1"), file("QZ_UI_FILE", (folder / "file").native());
+    constexpr struct {
+        int size;  // -1: there is none
+        const char* status;
+    } files[]{{-1, "Не удалось прочитать файл — проверьте, что он доступен, и отправьте снова"},
+              {0, "Файл пустой или больше 700 КБ — выберите другой файл"},
+              {700'001, "Файл пустой или больше 700 КБ — выберите другой файл"},
+              {700'000, nullptr}};
+    for (const auto& [size, status] : files) {
+        if (size >= 0) test::write_text(folder / "file", std::string(size, 'f'));
+        view.status = {};
+        stage.click("file");
+        EXPECT_TRUE(QTest::qWaitFor([&] {
+            stage.frames();
+            return !view.status.text().empty() || !view.done.sendings.empty();
+        }));
+        EXPECT_EQ(view.status.text().source(), status ? status : "");
+    }
+    ASSERT_EQ(view.done.sendings.size(), 1u);
+    EXPECT_EQ(std::get<command::FileToSpecialist>(view.done.sendings[0].command).data.size(), 700'000u);
+}
+
+TEST_F(MainScreen, CountsTheAddressesOfThisPc) {
+    state.password_set = state.listening = true;
+    constexpr std::pair<int, const char*> counts[]{
+        {3, "и ещё 2 адреса"}, {13, "и ещё 12 адресов"}, {22, "и ещё 21 адрес"}};
+    for (const auto& [count, text] : counts) {
+        state.lan_addresses = std::vector<std::string>(count, "192.168.0.5");
+        stage.frames();
+        EXPECT_TRUE(stage.shows(text)) << text;
+    }
+    EXPECT_TRUE(stage.shows("Укажите этот адрес в Q-Zandrel Admin; порт можно не писать."));
+    state.listening_port = 47231;
+    stage.frames();
+    EXPECT_TRUE(stage.shows("Укажите этот адрес в Q-Zandrel Admin вместе с портом."));
 }
 
 }  // namespace

@@ -36,12 +36,13 @@ using Answer = std::variant<command::ConsentAnswer, command::ConsentMask>;
 
 struct Done {
     std::vector<Sending> sendings;
-    std::vector<Answer> answers;
+    std::optional<Answer> answer;
+    std::optional<command::TerminalConsent> terminal_answer;
     std::optional<Screen> go_to;
-    bool copy_number = false;        // of this PC
-    bool saw_chat = false;           // nothing in it is new any more
-    bool hid_session_ended = false;  // the note that the last session is over
-    bool answered_terminal = false;  // the question goes
+    bool copy_number = false;          // of this PC
+    bool saw_chat = false;             // nothing in it is new any more
+    bool hid_session_ended = false;    // the note that the last session is over
+    std::vector<std::string> journal;  // lines for it, translated
 
     void send(Sending sending) { sendings.push_back(std::move(sending)); }
 };

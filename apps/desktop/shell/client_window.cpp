@@ -55,6 +55,9 @@ ClientWindow::ClientWindow()
                  [this](const std::string& request, bool allow) {
                      answer(command::ConsentAnswer{request, allow, 0});
                  }}),
+      banner_([this] {
+          for (const Session& session : link_.state().sessions) link_.send(command::Hangup{session.id});
+      }),
       newer_service_(newer_service()) {
     window_.setWindowTitle(QStringLiteral("Q-Zandrel Client"));
     open_theme(own_file("theme.txt"), [this] { window_.wake(); });
@@ -95,6 +98,7 @@ void ClientWindow::before_frame() {
     carry_out(std::exchange(view_.done, {}));
     state_ = link_.state();
     announce_requests();
+    announce_terminal();
     tell_of_chat();
     tell_of_service();
     follow_updates();
@@ -115,8 +119,12 @@ void ClientWindow::draw(Ui& ui) {
             if (click == BarClick::theme) set_theme(next(theme()));
             separator(ui);
             screen(ui, screen_names[std::size_t(view_.screen)], [&] {
-                ui.frame({.margin = {20, 20, 20, 20}, .height = ui.height()},
-                         [&] { drawn_by(view_.screen)(ui, state_, view_); });
+                ui.frame({.margin = {20, 20, 20, 20}, .height = ui.height()}, [&] {
+                    if (layer && !state_.requests.empty())
+                        label(ui, "Сначала завершите решение в открытом диалоге. Входящий запрос ожидает ответа.");
+                    else
+                        drawn_by(view_.screen)(ui, state_, view_);
+                });
             });
         });
     if (layer) draw_layer(ui, *layer, state_, view_);
@@ -136,12 +144,7 @@ void ClientWindow::draw(Ui& ui) {
 
 void ClientWindow::take_keys(Ui& ui, bool covered) {
     if (covered) return;
-    if (ui.take_key(Qt::Key_Escape)) {
-        if (view_.screen == Screen::settings)
-            go_to(Screen::main);
-        else if (view_.screen == Screen::main && !state_.requests.empty())
-            view_.done.answers.push_back(command::ConsentAnswer{state_.requests.front().id, false, 0});
-    }
+    if (view_.screen == Screen::settings && ui.take_key(Qt::Key_Escape)) go_to(Screen::main);
     if (view_.screen == Screen::agreement) return;
     if (ui.take_key(Qt::Key_Comma, Qt::ControlModifier))
         go_to(view_.screen == Screen::settings ? Screen::main : Screen::settings);
@@ -152,7 +155,13 @@ void ClientWindow::take_keys(Ui& ui, bool covered) {
 // ---- What the person did
 
 void ClientWindow::carry_out(Done done) {
-    for (Answer& given : done.answers) answer(given);
+    if (done.answer) answer(*done.answer);
+    if (done.terminal_answer) {
+        if (link_.send_if_linked(*done.terminal_answer))
+            link_.terminal_answered();
+        else
+            view_.status.set(window_, StatusKind::error, no_link);
+    }
     for (Sending& sending : done.sendings) {
         const bool sent = link_.send_if_linked(std::move(sending.command));
         if (sent && sending.then) sending.then();
@@ -163,7 +172,7 @@ void ClientWindow::carry_out(Done done) {
     if (done.copy_number) copy_number();
     if (done.saw_chat) link_.chat_seen();
     if (done.hid_session_ended) link_.hide_session_ended();
-    if (done.answered_terminal) link_.terminal_answered();
+    for (std::string& line : done.journal) link_.log(std::move(line));
 }
 
 void ClientWindow::answer(const Answer& given) {
@@ -225,12 +234,22 @@ void ClientWindow::announce_requests() {
                                              },
                                          .not_shown = [this, text] { tray_.say({}, text); }});
     }
-    if (any) {
-        window_.focus(0);  // what the person types now is meant for something else
-        show();
-        QApplication::alert(&window_);
-    }
+    if (any) come_forward();
     if (QWindow* window = window_.windowHandle()) window->setFlag(Qt::WindowStaysOnTopHint, !state_.requests.empty());
+}
+
+void ClientWindow::announce_terminal() {
+    const bool asks = state_.terminal && state_.terminal != terminal_;
+    terminal_ = state_.terminal;
+    if (!asks) return;
+    view_.screen = Screen::main;
+    come_forward();
+}
+
+void ClientWindow::come_forward() {
+    window_.focus(0);  // what the person types now is meant for something else
+    show();
+    QApplication::alert(&window_);
 }
 
 void ClientWindow::tell_of_chat() {
@@ -282,6 +301,8 @@ void ClientWindow::show_outside() {
     std::vector<std::string> names;
     if (state_.linked) std::ranges::transform(state_.sessions, std::back_inserter(names), &Session::name);
     watermark_.show(names);
+    const bool in_sight = window_.isVisible() && !window_.isMinimized();
+    banner_.show(in_sight ? std::nullopt : session_banner(state_));
 }
 
 }  // namespace qz::desktop

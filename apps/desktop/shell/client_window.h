@@ -6,6 +6,7 @@
 #include "desktop/link/window_link.h"
 #include "desktop/screens/view.h"
 #include "desktop/shell/notifications.h"
+#include "desktop/shell/session_banner.h"
 #include "desktop/shell/tray.h"
 #include "desktop/shell/watermark.h"
 #include "desktop/shell/window_place.h"
@@ -34,6 +35,8 @@ private:
 
     // What came from the service since then
     void announce_requests();
+    void announce_terminal();
+    void come_forward();
     void tell_of_chat();
     void tell_of_service();
     void follow_updates();
@@ -49,8 +52,10 @@ private:
     Notifications notifications_;
     Tray tray_;
     Watermark watermark_;
+    SessionBanner banner_;
 
     std::set<std::string> announced_;  // requests, by their ids
+    std::optional<TerminalQuestion> terminal_;
     std::uint32_t unread_ = 0;
     std::uint64_t said_ = 0;
     bool was_visible_ = false;

@@ -8,6 +8,7 @@
 #include "diag/tasks.h"
 #include "platform/pipes.h"
 #include "platform/processes.h"
+#include "platform/sockets.h"
 
 namespace qz {
 
@@ -106,9 +107,10 @@ Task<> accept_tcp(StateRef state, tcp::acceptor acceptor) {
             co_await pause_for(retry_accept);
             continue;
         }
-        // The listener itself may be bound to an address that others reach.
-        const auto from = connection.remote_endpoint(error).address();
-        if (error || !from.is_loopback()) continue;
+        // The listener itself may be bound to an address that others reach, and every user here may read the pass.
+        const auto from = connection.remote_endpoint(error);
+        const auto to = error ? from : connection.local_endpoint(error);
+        if (error || !from.address().is_loopback() || !platform::same_user_at(from.port(), to.port())) continue;
         connection.set_option(tcp::no_delay(true), error);
         connection.set_option(asio::socket_base::send_buffer_size(send_buffer), error);
         spawn(state->loop, "окно", serve(state, std::move(connection), {}));
@@ -133,6 +135,7 @@ Result<tcp::endpoint> LocalServer::serve_tcp(const tcp::endpoint& address) {
     acceptor.open(address.protocol(), error);
     boost::system::error_code ignored;
     acceptor.set_option(asio::socket_base::send_buffer_size(send_buffer), ignored);
+    acceptor.set_option(tcp::acceptor::reuse_address(true), ignored);  // for a service that comes back to its port
     if (!error) acceptor.bind(address, error);
     if (!error) acceptor.listen(1024, error);
     if (error) return fail(error.message());

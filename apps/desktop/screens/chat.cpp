@@ -1,0 +1,137 @@
+// What the person and the specialists write to each other, and small files for them.
+#include <QDateTime>
+#include <filesystem>
+
+#include "desktop/screens/background.h"
+#include "desktop/screens/main_screen.h"
+#include "desktop/screens/specialist.h"
+#include "platform/files.h"
+#include "ui/kit.h"
+
+namespace qz::desktop {
+namespace {
+
+using namespace ui;
+
+constexpr int longest_message = 400;  // characters
+constexpr std::uint64_t largest_file = 700'000;
+
+std::string heading_of(const ChatLine& line) {
+    const std::string sender = line.own ? std::string(text::tr("Вы")) : specialist_name(line.sender);
+    if (!line.at) return sender;
+    const auto time = QDateTime::fromSecsSinceEpoch(unix_seconds(*line.at)).toString(QStringLiteral("HH:mm"));
+    return fmt::format("{} · {}", sender, time.toStdString());
+}
+
+void bubble(Ui& ui, const ChatLine& line) {
+    const Palette& colours = palette();
+    ui.row([&] {
+        if (line.own) ui.spring();
+        ui.frame({.fill = line.own ? colours.accent_soft : colours.surface,
+                  .border = colours.border,
+                  .radius = 6,
+                  .margin = {12, 8, 12, 8},
+                  .width = 304,
+                  .narrow = true},
+                 [&] {
+                     ui.gap = 4;
+                     label(ui, as_is(heading_of(line)), {.font = {12}, .colour = colours.accent_text});
+                     label(ui, as_is(line.text));
+                 });
+    });
+}
+
+void messages(Ui& ui, const WindowState& state, double height) {
+    ui.frame({.fill = palette().surface_sunken, .radius = 6, .margin = {8, 8, 8, 8}, .height = height}, [&] {
+        if (state.chat.empty())
+            return label(ui,
+                         state.files_receive ? "Сообщений пока нет.\nНапишите специалисту или отправьте файл."
+                                             : "Сообщений пока нет.\nНапишите специалисту.",
+                         note());
+        ui.scroll({.name = "messages", .newest_last = true, .shade = palette().surface_sunken}, [&] {
+            for (const ChatLine& line : state.chat) bubble(ui, line);
+        });
+    });
+}
+
+void message_line(Ui& ui, View& view) {
+    std::string& text = ui.keep<std::string>("message");
+    ui.row([&] {
+        const double side = 40;
+        const auto field = text_field(ui, text,
+                                      {.name = "chat",
+                                       .hint = "Сообщение специалисту…",
+                                       .width = ui.width() - ui.gap - side,
+                                       .limit = longest_message});
+        const bool blank = trim(text).empty();
+        const bool pressed = button(ui, {.kind = ButtonKind::primary,
+                                         .enabled = !blank,
+                                         .icon = Icon::send,
+                                         .width = side,
+                                         .name = "send",
+                                         .hint = "Отправить"});
+        if (!pressed && (!field.submitted || blank)) return;
+        view.done.send({.command = command::ChatSend{text},
+                        .unsent = "Сообщение не отправлено: нет связи со службой — текст остался в поле, повторите "
+                                  "позже",
+                        .then = [&text] { text.clear(); }});
+    });
+}
+
+// The disk may be slow, so this runs on a thread of its own.
+Result<Bytes> read_for_specialist(const std::filesystem::path& path) {
+    std::error_code error;
+    const bool is_file = std::filesystem::is_regular_file(path, error);
+    auto content = is_file ? platform::read_plain_file(path, largest_file + 1) : fail("not a file");
+    if (!content) return fail("Не удалось прочитать файл — проверьте, что он доступен, и отправьте снова");
+    if (content->empty() || content->size() > largest_file)
+        return fail("Файл пустой или больше 700 КБ — выберите другой файл");
+    return content;
+}
+
+void file_button(Ui& ui, View& view) {
+    auto& reading = ui.keep<std::shared_future<Result<Bytes>>>("file");
+    auto& name = ui.keep<std::string>("file name");
+    if (button(ui, {.text = "Отправить файл специалисту (до 700 КБ)",
+                    .enabled = !reading.valid(),
+                    .icon = Icon::paperclip,
+                    .width = ui.width(),
+                    .height = 36,
+                    .name = "file"}))
+        if (const auto path = pick_file(ui)) {
+            name = std::filesystem::path(*path).filename();
+            reading = std::async(std::launch::async, read_for_specialist, *path);
+        }
+    const auto content = finished(ui, reading);
+    if (!content) return;
+    ui.window.repaint_after(0);  // the shell sends it then
+    if (*content) {
+        view.done.send({.command = command::FileToSpecialist{name, **content},
+                        .sent = filled("Файл {} отправлен", name),
+                        .unsent = "Файл не отправлен"});
+    } else {
+        view.done.journal.push_back(content->error().text);
+        view.status.error(ui, of_service(content->error().text));
+    }
+}
+
+}  // namespace
+
+void chat_panel(Ui& ui, const WindowState& state, View& view) {
+    Frame frame = panel_frame();
+    frame.margin = {12, 12, 12, 12};
+    frame.height = ui.height();
+    ui.frame(frame, [&] {
+        ui.gap = 8;
+        label(ui, "Чат со специалистом", {.font = {14, Weight::medium}, .colour = palette().text_strong});
+        const double below = ui.gap + 40 + (state.files_receive ? ui.gap + 36 : 0);
+        messages(ui, state, std::max(ui.height() - below, 0.0));
+        message_line(ui, view);
+        if (state.files_receive) file_button(ui, view);
+    });
+    if (state.unread == 0 || !ui.window.isVisible() || ui.window.isMinimized()) return;
+    view.done.saw_chat = true;
+    ui.window.repaint_after(0);
+}
+
+}  // namespace qz::desktop

@@ -1,0 +1,21 @@
+// What the main screen is put together from.
+#pragma once
+#include "desktop/link/window_state.h"
+#include "desktop/screens/view.h"
+
+namespace qz::desktop {
+
+// While a specialist asks to be let in, or works here
+void request_card(ui::Ui& ui, const Request& request, const WindowState& state, View& view);
+void session_panel(ui::Ui& ui, const WindowState& state, View& view);
+void chat_panel(ui::Ui& ui, const WindowState& state, View& view);  // takes all the room that is left
+std::string duration_text(Clock::duration time);                    // "1:02:03"
+std::string spaced_code(std::string_view check_code);               // "123 456"
+
+// Else
+void number_card(ui::Ui& ui, const WindowState& state, View& view);
+void local_network_card(ui::Ui& ui, const WindowState& state, View& view);
+void access_card(ui::Ui& ui, const WindowState& state, View& view);
+void support_tiles(ui::Ui& ui, View& view);
+
+}  // namespace qz::desktop

@@ -1,0 +1,104 @@
+// Who works on this PC, since when and how, and the button that ends it.
+#include <fmt/format.h>
+#include <fmt/ranges.h>
+
+#include <algorithm>
+
+#include "desktop/screens/main_screen.h"
+#include "desktop/screens/specialist.h"
+#include "proto/policy.h"
+#include "ui/kit.h"
+
+namespace qz::desktop {
+namespace {
+
+using namespace ui;
+
+constexpr auto closes_soon_for = 70s;  // after the service's warning
+
+// His number, or his address in the local network.
+std::string from(const Session& session) {
+    if (session.lan) return session.number;
+    const std::string number = group_number(session.number);
+    return number.size() == 11 ? number : std::string();
+}
+
+// Who is connected, as far as the title doesn't say it.
+std::string connected(const std::vector<Session>& sessions) {
+    if (sessions.size() == 1) return from(sessions.front());
+    std::vector<std::string> people;
+    for (const Session& session : sessions) {
+        const std::string name = specialist_name(session.name), where = from(session);
+        people.push_back(where.empty() ? name : fmt::format("{} · {}", name, where));
+    }
+    return fmt::format("{}", fmt::join(people, ", "));
+}
+
+Text what_happens(const std::vector<Session>& sessions) {
+    const bool controls = std::ranges::any_of(
+        sessions, [](const Session& session) { return allows(session.rights, proto::policy::Action::control); });
+    const auto does = text::tr(controls ? "управляет экраном" : "просматривает экран");
+    if (sessions.size() == 1) return filled("{} {}", specialist_name(sessions.front().name), does);
+    return filled("{} {} · {} {}", text::tr("Специалист"), does, text::tr("всего"), sessions.size());
+}
+
+Text protection(const WindowState& state) {
+    const bool lan = std::ranges::all_of(state.sessions, &Session::lan);
+    const auto road = text::tr(lan ? "Защищено (локальная сеть)" : "Защищено (через сервер)");
+    const auto code = state.check_codes.find(state.sessions.front().number);
+    if (state.sessions.size() > 1 || code == state.check_codes.end()) return as_is(road);
+    return filled("{} · {}: {}", road, text::tr("Код сверки"), spaced_code(code->second.digits));
+}
+
+}  // namespace
+
+std::string duration_text(Clock::duration time) {
+    const auto seconds = std::chrono::duration_cast<std::chrono::seconds>(time).count();
+    const auto minutes = fmt::format("{:02}:{:02}", seconds / 60 % 60, seconds % 60);
+    return seconds < 3600 ? minutes : fmt::format("{}:{}", seconds / 3600, minutes);
+}
+
+void session_panel(Ui& ui, const WindowState& state, View& view) {
+    const Palette& colours = palette();
+    const auto& sessions = state.sessions;
+    ui.window.repaint_after(1);
+    ui.frame({.fill = colours.success_soft, .border = faded(colours.success, 0.25), .margin = {16, 12, 16, 14}}, [&] {
+        ui.row([&] {
+            if (state.linked)
+                status_chip(ui, filled("{} · {}", text::tr("Сеанс"), duration_text(elapsed(state.in_session_since))),
+                            Tone::success);
+            else
+                label(ui, "Состояние сеанса неизвестно", {.font = {13}, .colour = colours.text_strong});
+            ui.spring();
+            if (!button(ui, {.text = sessions.size() == 1 ? "Завершить" : "Завершить все",
+                             .kind = ButtonKind::danger,
+                             .enabled = state.linked,
+                             .name = "end"}))
+                return;
+            for (const Session& session : sessions)
+                view.done.send({.command = command::Hangup{session.id},
+                                .unsent = "Не удалось отправить завершение: нет связи со службой — повторите, когда "
+                                          "она восстановится"});
+        });
+        const Style title{.font = {16, Weight::medium}, .colour = colours.text_strong};
+        if (!state.linked) return label(ui, "Восстанавливаем связь со службой…", title);
+        label(ui, what_happens(sessions), title);
+        if (const auto who = connected(sessions); !who.empty())
+            label(ui, filled("{} {}", text::tr("Подключён:"), who), note());
+        label(ui, protection(state), {.font = {13}, .colour = colours.success});
+        ui.row([&] {
+            if (state.recorded)
+                pill(ui, "Идёт запись", colours.danger, colours.danger_soft);
+            else
+                pill(ui, "Без записи", colours.text_muted, colours.surface_sunken);
+            if (state.input_off)
+                pill(ui, "Ввод выключен", colours.warning, colours.warning_soft);
+            else
+                pill(ui, "Ввод включён", colours.text_muted, colours.surface_sunken);
+        });
+        if (state.idle_since && elapsed(*state.idle_since) < closes_soon_for)
+            label(ui, "Скоро завершится по бездействию", {.font = {13}, .colour = colours.warning});
+    });
+}
+
+}  // namespace qz::desktop
