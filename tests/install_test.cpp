@@ -16,8 +16,8 @@
 #include "platform/service_manager.h"
 #include "records/install_journal.h"
 #include "records/trusted_files.h"
-#include "support/scratch.h"
-#include "support/soon.h"
+#include "support/logind.h"
+#include "support/service.h"
 
 using namespace testing;
 using namespace qz;
@@ -157,6 +157,50 @@ TEST_F(Installer, KilledAtAnyStepItFinishesTheNextTime) {
         EXPECT_EQ(installed(), all_programs);
         EXPECT_EQ(journal()->phase, Phase::Committed);
     }
+}
+
+TEST_F(Installer, LeavesASessionAlone) {
+    ASSERT_EQ(install(release()), Outcome(0, ""));
+    ASSERT_TRUE(works());
+    const auto service = service_status("QService")->process;
+    const test::Service other;
+    ASSERT_TRUE(other.run_window(Role::Client, "SetAccessPassword \"open sesame\"\nwait Notice\n"));
+    const auto seen = dir / "seen";
+    const auto window = start_program(
+        "/bin/sh", {"-c", fmt::format("(echo wait Ready; echo Connect 127.0.0.1:{}; exec sleep 600) | '{}' > '{}'",
+                                      other.lan_port, (programs / "window/q-zandrel-admin").native(), seen.native())});
+    ASSERT_TRUE(test::soon([&] { return test::read_text(seen).contains("needs_password: true"); }))
+        << test::read_text(seen);
+
+    const auto [code, text] = install(release());
+    EXPECT_EQ(code, 1);
+    EXPECT_THAT(text, HasSubstr("служба занята активным сеансом"));
+    EXPECT_EQ(service_status("QService")->process, service);
+    EXPECT_FALSE(window.ended());
+    (void)window.kill();
+    EXPECT_EQ(installed(), all_programs);
+}
+
+TEST_F(Installer, OpensTheWindowsAgainThatItClosed) {
+    test::Logind logind;
+    logind.sign_in("9", geteuid(), "anna");
+    const auto desktop = start({.program = "/bin/sleep",
+                                .arguments = {"600"},
+                                .environment = {"XDG_SESSION_ID=9", "DISPLAY=:79"},
+                                .dies_with_us = true});
+    ASSERT_EQ(install(release()), Outcome(0, ""));
+    ASSERT_TRUE(test::soon([] { return console_session() && console_session()->display() == ":79"; }));
+    const auto window = start_program(folder / "q-zandrel-client", {});
+    const auto opened_again = [&] {
+        return test::soon([&] {
+            return std::ranges::any_of(lifecycle::running_programs(), [&](const auto& program) {
+                return program.name == "q-zandrel-client" && program.process.id() != window.id();
+            });
+        });
+    };
+    ASSERT_EQ(install(release()), Outcome(0, ""));
+    EXPECT_TRUE(window.ended());
+    EXPECT_TRUE(opened_again());
 }
 
 TEST_F(Installer, RefusesBeforeAnythingIsChanged) {
