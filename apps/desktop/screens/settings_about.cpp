@@ -27,9 +27,13 @@ void rights_card(Ui& ui, View& view) {
 
 }  // namespace
 
-void about_tab(Ui& ui, const WindowState&, View& view) {
+void about_tab(Ui& ui, const WindowState& state, View& view) {
     program_card(ui);
+    components_card(ui, state, view);
+    window_facts_card(ui, state, view);
     rights_card(ui, view);
+    journals_card(ui, state, view);
+    diagnostics_card(ui, state, view);
 }
 
 }  // namespace qz::desktop
