@@ -5,6 +5,8 @@
 #include <boost/asio/write.hpp>
 #include <nlohmann/json.hpp>
 
+#include "desktop/profile/folder.h"
+#include "desktop/screens/long_texts.h"
 #include "support/service.h"
 
 namespace qz::test {
@@ -18,10 +20,6 @@ public:
         boost::system::error_code error;
         do socket_.connect({asio::ip::address_v4::loopback(), port_}, error);
         while (error && std::chrono::steady_clock::now() < end);
-        if (!error && state()["screen"] == "license")
-            for (const char* button :
-                 {"Я ознакомился с лицензионным соглашением и принимаю его условия", "accept", "wizard-back"})
-                press(button);
     }
     ~Client() {  // left behind, it would start a service of its own
         (void)program_.kill();
@@ -51,7 +49,15 @@ public:
     platform::Child& program() { return program_; }
 
 private:
+    // The person has been through the first run.
+    void agree() const {
+        const ScratchVariable root("QZ_PLATFORM_ROOT", service_.folder.path()),
+            state("QZ_CLIENT_DIR", service_.folder / "state");
+        (void)platform::replace_plain_file(desktop::own_file("license.accepted"), desktop::agreement_digest());
+        (void)platform::replace_plain_file(desktop::own_file("wizard.done"), "done");
+    }
     platform::Child start(std::vector<std::string> arguments) {
+        agree();
         platform::Launch launch{
             .program = platform::own_image().parent_path() / platform::program_file_name("q-zandrel-client"),
             .arguments = std::move(arguments),
