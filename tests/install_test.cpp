@@ -61,12 +61,13 @@ struct Installer : Test {
     }
     Outcome install() { return run(programs / "q-zandrel-client", {"--install-service"}); }
 
-    // The programs of this build, to be changed and installed by qz-installer.
+    // What the client carries, to be changed and installed by qz-installer.
     Path release() {
         const auto release = dir / "release";
         create_directories(release);
         for (const auto* name : {"q-service", "q-service-manager", "q-clipboard-keeper"})
-            copy_file(programs / name, release / name, std::filesystem::copy_options::overwrite_existing);
+            copy_file(programs.parent_path() / "carried" / name, release / name,
+                      std::filesystem::copy_options::overwrite_existing);
         return release;
     }
     Outcome install(const Path& release) { return run(programs / "qz-installer", {release}); }
