@@ -183,6 +183,7 @@ TEST_F(Installer, LeavesASessionAlone) {
 }
 
 TEST_F(Installer, OpensTheWindowsAgainThatItClosed) {
+    if (test::read_text("/proc/self/setgroups") == "deny\n") GTEST_SKIP() << "only the real root acts for others";
     test::Logind logind;
     logind.sign_in("9", geteuid(), "anna");
     const auto desktop = start({.program = "/bin/sleep",
