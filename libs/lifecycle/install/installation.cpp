@@ -208,7 +208,11 @@ std::unexpected<Error> refuse(Transaction& installation, const Error& why, const
     return fail(fmt::format("установка не завершена: {}; не отменено: {}", why.text, fmt::join(failures, "; ")));
 }
 
-void remove_old_names(const Transaction& installation) {
+// Of earlier versions: programs under other names, and the server's address, which is part of the build now.
+void remove_old_files(const Transaction& installation) {
+    std::error_code error;
+    std::filesystem::remove(installation.state_dir / "server.conf", error);
+    if (error) diag("прежний server.conf не выметен: {}", error.message());
     for (const auto& program : {product::service, product::client})
         for (const auto name : program.names | std::views::drop(1)) {
             const auto removed = platform::remove_in(installation.install_folder, std::string(name));
@@ -227,10 +231,9 @@ InstallJournal::Component component(const platform::Path& program) {
 Result<> finish(Transaction& installation, const Carried& carried) {
     constexpr auto incomplete =
         "комплект уже зафиксирован, служба подтвердила Running и готовность; дополнительные шаги не завершены, "
-        "rollback "
-        "не выполнялся; окна остаются Prepared, откройте их вручную: {}";
+        "rollback не выполнялся; окна остаются Prepared, откройте их вручную: {}";
     const auto &install_dir = installation.install_dir, &state_dir = installation.state_dir;
-    remove_old_names(installation);
+    remove_old_files(installation);
     if (auto added = add_system_entries(install_dir, carried.icon, !exists(state_dir / "autorun.off")); !added)
         return fail(fmt::format(incomplete, added.error().text));
     if (auto settled = settle_window_plan(state_dir, installation.journal.nonce, Stage::Forward); !settled)
