@@ -33,6 +33,7 @@ using Stage = records::RelaunchPlan::Stage;
 
 constexpr std::uint64_t largest_program = 128 << 20;
 constexpr std::size_t longest_fault = 512;  // characters in the journal
+constexpr auto people_limit = 5s;           // for a new service manager to find out who is logged on
 
 std::string digest_of(ByteView program) { return to_hex(proto::sha256(program)); }
 
@@ -288,8 +289,12 @@ Result<> install(Services& pc, const Request& request) {
         enter(installation, Phase::ServiceRetired);
         done = publish(pc, installation, *old);
     }
-    if (!done) return refuse(installation, done.error(), backups, undo(pc, installation, *old));
-    return finish(installation, request.carried);
+    const auto failures = done ? std::vector<std::string>() : undo(pc, installation, *old);
+    const auto finished =
+        done ? finish(installation, request.carried) : refuse(installation, done.error(), backups, failures);
+    // The service opens the windows as soon as the lock is free.
+    (void)poll_until(pc, people_limit, [&] { return knows_people(installation.windows); });
+    return finished;
 }
 
 }  // namespace qz::install
