@@ -1,4 +1,7 @@
 // qz-installer: installs the programs of a folder, whatever they are, where the client installs those that it carries.
+// What it installs as the window is itself: without a folder it just stays open.
+#include <unistd.h>
+
 #include <cstdio>
 #include <deque>
 
@@ -10,6 +13,7 @@ using namespace qz;
 
 int main(int count, char** words) {
     if (platform::tells_version(count, words)) return 0;
+    if (count == 1) return pause();
     std::deque<Bytes> contents;
     install::Carried carried;
     for (const auto& program : {product::clipboard_keeper, product::service_manager, product::service})

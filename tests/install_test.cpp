@@ -1,19 +1,23 @@
 // Installing with the real programs, on a machine folder of its own.
 #include <fcntl.h>
+#include <fmt/format.h>
 #include <gmock/gmock.h>
+#include <sched.h>
 #include <unistd.h>
 
+#include "base/product.h"
 #include "lifecycle/install_seal.h"
 #include "lifecycle/installation_gate.h"
 #include "lifecycle/running_programs.h"
 #include "lifecycle/system_files.h"
 #include "platform/pipes.h"
 #include "platform/processes.h"
+#include "platform/program_version.h"
 #include "platform/service_manager.h"
 #include "records/install_journal.h"
 #include "records/trusted_files.h"
-#include "support/scratch.h"
-#include "support/soon.h"
+#include "support/logind.h"
+#include "support/service.h"
 
 using namespace testing;
 using namespace qz;
@@ -31,20 +35,24 @@ struct Installer : Test {
         lan_port{"QZ_LAN_PORT", std::to_string(20000 + getpid() % 10000)};
     const Path programs = own_image().parent_path(), folder = setup::install_dir(), output = dir / "output";
 
+    // Whoever runs this is root in a namespace of his own, and so is all that is installed here.
+    static void SetUpTestSuite() {
+        const auto user = geteuid(), group = getegid();
+        if (user == 0) return;
+        ASSERT_EQ(unshare(CLONE_NEWUSER), 0);
+        test::write_text("/proc/self/setgroups", "deny");
+        test::write_text("/proc/self/uid_map", fmt::format("0 {} 1", user));
+        test::write_text("/proc/self/gid_map", fmt::format("0 {} 1", group));
+    }
     void TearDown() override { EXPECT_TRUE(lifecycle::end_programs(lifecycle::running_programs(), 20s)); }
 
-    // As root, or as what counts as root in a namespace of its own.
     Child start_program(const Path& program, std::vector<std::string> arguments) {
         const Handle file(open(output.c_str(), O_RDWR | O_CREAT | O_TRUNC | O_CLOEXEC, 0600));
-        Launch launch{.program = program,
+        return start({.program = program,
                       .arguments = std::move(arguments),
                       .environment = own_environment(),
-                      .output = file.get()};
-        if (geteuid() != 0) {
-            launch.arguments.insert(launch.arguments.begin(), {"--user", "--map-root-user", program});
-            launch.program = "/usr/bin/unshare";
-        }
-        return start(launch).value();
+                      .output = file.get()})
+            .value();
     }
     Outcome run(const Path& program, std::vector<std::string> arguments) {
         auto child = start_program(program, std::move(arguments));
@@ -62,6 +70,12 @@ struct Installer : Test {
         return release;
     }
     Outcome install(const Path& release) { return run(programs / "qz-installer", {release}); }
+    // With something that hinders it: shell commands.
+    Outcome install_after(const std::string& commands) {
+        return run("/usr/bin/unshare", {"--mount", "/bin/sh", "-c",
+                                        fmt::format("set -e; cd '{}'; {}; exec '{}' '{}'", folder.native(), commands,
+                                                    (programs / "qz-installer").native(), release().native())});
+    }
 
     std::optional<records::InstallJournal> journal() {
         return records::read_install_journal(default_state_dir()).value_or(std::nullopt);
@@ -145,6 +159,50 @@ TEST_F(Installer, KilledAtAnyStepItFinishesTheNextTime) {
     }
 }
 
+TEST_F(Installer, LeavesASessionAlone) {
+    ASSERT_EQ(install(release()), Outcome(0, ""));
+    ASSERT_TRUE(works());
+    const auto service = service_status("QService")->process;
+    const test::Service other;
+    ASSERT_TRUE(other.run_window(Role::Client, "SetAccessPassword \"open sesame\"\nwait Notice\n"));
+    const auto seen = dir / "seen";
+    const auto window = start_program(
+        "/bin/sh", {"-c", fmt::format("(echo wait Ready; echo Connect 127.0.0.1:{}; exec sleep 600) | '{}' > '{}'",
+                                      other.lan_port, (programs / "window/q-zandrel-admin").native(), seen.native())});
+    ASSERT_TRUE(test::soon([&] { return test::read_text(seen).contains("needs_password: true"); }))
+        << test::read_text(seen);
+
+    const auto [code, text] = install(release());
+    EXPECT_EQ(code, 1);
+    EXPECT_THAT(text, HasSubstr("служба занята активным сеансом"));
+    EXPECT_EQ(service_status("QService")->process, service);
+    EXPECT_FALSE(window.ended());
+    (void)window.kill();
+    EXPECT_EQ(installed(), all_programs);
+}
+
+TEST_F(Installer, OpensTheWindowsAgainThatItClosed) {
+    test::Logind logind;
+    logind.sign_in("9", geteuid(), "anna");
+    const auto desktop = start({.program = "/bin/sleep",
+                                .arguments = {"600"},
+                                .environment = {"XDG_SESSION_ID=9", "DISPLAY=:79"},
+                                .dies_with_us = true});
+    ASSERT_EQ(install(release()), Outcome(0, ""));
+    ASSERT_TRUE(test::soon([] { return console_session() && console_session()->display() == ":79"; }));
+    const auto window = start_program(folder / "q-zandrel-client", {});
+    const auto opened_again = [&] {
+        return test::soon([&] {
+            return std::ranges::any_of(lifecycle::running_programs(), [&](const auto& program) {
+                return program.name == "q-zandrel-client" && program.process.id() != window.id();
+            });
+        });
+    };
+    ASSERT_EQ(install(release()), Outcome(0, ""));
+    EXPECT_TRUE(window.ended());
+    EXPECT_TRUE(opened_again());
+}
+
 TEST_F(Installer, RefusesBeforeAnythingIsChanged) {
     const auto refusal = [&](const Outcome& outcome) { return outcome.first == 1 ? outcome.second : "installed"; };
     const auto lacking = release();
@@ -165,6 +223,56 @@ TEST_F(Installer, RefusesBeforeAnythingIsChanged) {
     EXPECT_THAT(refusal(install(release())), HasSubstr("небезопасный каталог установки"));
     EXPECT_THAT(installed(), ElementsAre(".qz-install.lock"));
     EXPECT_FALSE(service_config("QService"));
+}
+
+TEST_F(Installer, AFullDiskOrAFileThatCantBeReplacedLeavesTheOldService) {
+    ASSERT_EQ(install(release()), Outcome(0, ""));
+    ASSERT_TRUE(works());
+    const auto service = service_status("QService")->process;
+    const auto no_room = install_after("trap '' XFSZ; ulimit -f 1000");
+    EXPECT_EQ(no_room.first, 1);
+    EXPECT_THAT(no_room.second, HasSubstr("образ не подготовлен"));
+    EXPECT_EQ(installed(), all_programs);
+    EXPECT_EQ(service_status("QService")->process, service) << "nobody noticed anything";
+
+    for (const std::string program : {"q-clipboard-keeper", "q-service", "q-zandrel-client"}) {
+        SCOPED_TRACE(program);
+        const auto stuck = install_after(fmt::format("mount --bind {0} {0}", program));
+        EXPECT_EQ(stuck.first, 1);
+        EXPECT_THAT(stuck.second, HasSubstr("атомарная замена " + program));
+        EXPECT_TRUE(works());
+        EXPECT_EQ(installed(), all_programs);
+        EXPECT_EQ(journal()->phase, Phase::RolledBack);
+    }
+}
+
+TEST_F(Installer, RenewsAnOlderVersionAndNeverANewerOne) {
+    const auto install_version = [&](char last) {
+        const auto changed = release();
+        auto program = test::read_text(changed / "q-service");
+        const std::string note("Q-Zandrel\0\0\0", 12);
+        const auto version = program.find(note + std::string(product::version));
+        program[version + note.size() + product::version.size() - 1] = last;
+        test::write_text(changed / "q-service", program);
+        return install(changed);
+    };
+    ASSERT_EQ(install_version('3'), Outcome(0, ""));
+    EXPECT_EQ(program_version(folder / "q-service"), "0.72a23");
+    ASSERT_EQ(install(release()), Outcome(0, ""));
+    EXPECT_EQ(program_version(folder / "q-service"), product::version);
+    ASSERT_EQ(install_version('5'), Outcome(0, ""));
+    const auto refused = install(release());
+    EXPECT_EQ(refused.first, 1);
+    EXPECT_THAT(refused.second, StartsWith("установлена более новая служба 0.72a25"));
+    EXPECT_TRUE(works());
+}
+
+TEST_F(Installer, TheServiceIsThereAgainAfterARestartOfThePc) {
+    ASSERT_EQ(install(release()), Outcome(0, ""));
+    ASSERT_TRUE(lifecycle::end_programs(lifecycle::running_programs(), 20s));
+    EXPECT_FALSE(service_status("QService")->process);
+    const auto manager = start_program(folder / "q-service-manager", {});
+    EXPECT_TRUE(works());
 }
 
 }  // namespace

@@ -19,8 +19,9 @@ namespace {
 
 using Environment = std::map<std::string, std::string>;
 
-constexpr auto look_again = 1s;      // at a desktop that is starting: no signal tells when it is up
-constexpr auto connect_again = 10s;  // where there is no logind
+constexpr auto look_again = 1s;       // at a desktop that is starting: no signal tells when it is up,
+constexpr auto settles_within = 30s;  // and until then only programs left from the last one may be found
+constexpr auto connect_again = 10s;   // where there is no logind
 
 Environment environment_of_process(const std::filesystem::path& process) {
     std::ifstream file(process / "environ");
@@ -31,7 +32,8 @@ Environment environment_of_process(const std::filesystem::path& process) {
 }
 
 // What programs find display and sound by. logind doesn't know it, so it is taken from the programs that run there.
-Environment environment_of_logon(const std::string& logon, std::uint32_t user) {
+// On a text console only a display started there counts, not that of the same user's desktop.
+Environment environment_of_logon(const std::string& logon, std::uint32_t user, bool text_console) {
     Environment best;
     std::size_t best_rank = 0;
     std::error_code error;
@@ -47,8 +49,8 @@ Environment environment_of_logon(const std::string& logon, std::uint32_t user) {
         };
         if (!value("DISPLAY").starts_with(':') && value("WAYLAND_DISPLAY").empty()) continue;
         const auto of = value("XDG_SESSION_ID");
-        if (!of.empty() && of != logon) continue;  // this user is logged on twice
-        if (all.contains("QZ_SESSION")) continue;  // ours, perhaps left from his last logon
+        if (of != logon && (text_console || !of.empty())) continue;  // this user is logged on twice
+        if (all.contains("QZ_SESSION")) continue;                    // ours, perhaps left from his last logon
 
         Environment found;
         for (const char* name : {"DISPLAY", "XAUTHORITY", "WAYLAND_DISPLAY", "XDG_RUNTIME_DIR",
@@ -86,7 +88,7 @@ std::optional<std::vector<Session>> read_logons(sd_bus* bus) {
                         .logon = logon.value<std::uint64_t>(bus, "Timestamp", 't'),
                         .console = logon.id == active.id,
                         .locked = logon.value<int>(bus, "LockedHint", 'b') != 0,
-                        .environment = environment_of_logon(id, user)};
+                        .environment = environment_of_logon(id, user, logon.text(bus, "Type") == "tty")};
         if (logon.of_person(bus)) session.user = user;
         all.push_back(std::move(session));
     }
@@ -102,19 +104,22 @@ void follow(sd_bus* bus, const std::stop_token& stop) {
             bus, nullptr, signals, [](auto...) { return 0; }, nullptr) < 0)
         return;
     std::optional<std::vector<Session>> known;
+    Instant changed;
     bool look = true;
     for (int done = 0; done >= 0 && !stop.stop_requested();) {
         if (std::exchange(look, false)) {
             auto now = read_logons(bus);
             if (!now) return;
-            if (now != known)
+            if (now != known) {
                 if (const auto kept = platform::set_sessions(*now); !kept) return diag("сеансы: {}", kept.error().text);
+                changed = Clock::now();
+            }
             known = std::move(now);
         }
         while ((done = sd_bus_process(bus, nullptr)) > 0) look = true;
         if (done < 0 || look) continue;
         sd_bus_wait(bus, std::chrono::microseconds(look_again).count());
-        look = std::ranges::any_of(*known, is_starting);
+        look = elapsed(changed) < settles_within || std::ranges::any_of(*known, is_starting);
     }
 }
 

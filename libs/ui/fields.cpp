@@ -72,7 +72,7 @@ TextFieldResponse text_field(Ui& ui, std::string& text, const TextField& field) 
     Edit& edit =
         place_edit(ui, id, inner, field.lines, enabled, font, enabled ? palette().text_strong : palette().text_hint);
     if (edit.line) {
-        edit.line->setMaxLength(field.limit);
+        if (edit.line->maxLength() != field.limit) edit.line->setMaxLength(field.limit);  // forgets what is marked
         edit.line->setEchoMode(field.secret ? QLineEdit::Password : QLineEdit::Normal);
         describe(*edit.line, field);
     } else {

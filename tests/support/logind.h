@@ -35,6 +35,10 @@ public:
         sign_in(session, user, "greeter");
         set(path(session).c_str(), platform::logind::of_session, "Class", "s", "greeter");
     }
+    void sign_in_to_text_console(const char* session, std::uint32_t user, const char* name) {
+        sign_in(session, user, name);
+        set(path(session).c_str(), platform::logind::of_session, "Type", "s", "tty");
+    }
     // Nobody is at the screen then.
     void sign_out(const char* session) {
         mock("RemoveObject", "s", path(session).c_str());

@@ -8,6 +8,7 @@
 #include "base/text.h"
 #include "base/version.h"
 #include "desktop/profile/folder.h"
+#include "desktop/profile/master_password.h"
 #include "desktop/screens/layers.h"
 #include "desktop/screens/screens.h"
 #include "desktop/shell/title_bar.h"
@@ -200,7 +201,12 @@ void ClientWindow::copy_number() {
 
 void ClientWindow::go_to(Screen screen) {
     if (!drawn_by(screen)) return;
-    if (screen == Screen::settings && view_.screen != screen) {  // the service doesn't tell these by itself
+    if (screen == Screen::settings && view_.screen != screen) {
+        if (!std::exchange(view_.knows_master_password, false) && has_master_password()) {
+            view_.master_gate = true;
+            return;
+        }
+        // The service doesn't tell these by itself.
         link_.send_if_linked(command::AutoUpdateGet{});
         link_.send_if_linked(command::FileLimitGet{});
     }

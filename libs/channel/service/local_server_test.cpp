@@ -1,12 +1,7 @@
 #include "channel/service/local_server.h"
 
 #include <gtest/gtest.h>
-#include <unistd.h>
 
-#include <boost/asio/write.hpp>
-
-#include "channel/frame_stream.h"
-#include "platform/as_user.h"
 #include "platform/pipes.h"
 #include "support/run.h"
 #include "support/scratch.h"
@@ -56,31 +51,6 @@ TEST(LocalServer, WaitsForAPipeThatAnotherServiceStillHolds) {
     // The name is free once the server has gone.
     server.reset();
     ASSERT_TRUE(test::run_until(loop, [&] { return !platform::connect_pipe(loop, "p"); }));
-}
-
-TEST(LocalServer, OverTcpServesTheProgramsOfItsOwnUser) {
-    if (geteuid()) GTEST_SKIP() << "only root can act as others";
-    Loop loop;
-    LocalServer server(loop, GatePass{}, [](HostCmd) { return true; });
-    const auto address = server.serve_tcp({asio::ip::make_address("127.0.0.1"), 0}).value();
-    const auto is_answered = [&](std::uint32_t user) {
-        asio::ip::tcp::socket program(loop);
-        EXPECT_TRUE(platform::as_user(platform::find_user(user).value(), [&]() -> Result<> {
-            program.connect(address);
-            return {};
-        }));
-        asio::write(program, asio::buffer(pack_frame(ClientCommand(command::GateProbe{})).value()));
-        program.non_blocking(true);
-        std::uint8_t byte;
-        boost::system::error_code error;
-        EXPECT_TRUE(test::run_until(loop, [&] {
-            program.read_some(asio::buffer(&byte, 1), error);
-            return error != asio::error::would_block;
-        }));
-        return !error;
-    };
-    EXPECT_TRUE(is_answered(0));
-    EXPECT_FALSE(is_answered(65534));
 }
 
 }  // namespace

@@ -26,6 +26,7 @@ struct FakeServices final : Services {
     // What the program of a service does when it is started.
     std::function<void(FakeServices&, Service&)> on_start = [](auto& pc, Service& service) { pc.run(service); };
     std::function<void(FakeServices&)> on_pause = [](auto&) {};
+    bool disk_is_full = false;
     std::vector<std::string> done;  // every change, in order
     std::uint32_t next_process = 100;
 
@@ -54,12 +55,14 @@ struct FakeServices final : Services {
     }
     Result<> create(std::string_view name, const platform::ServiceConfig& config) override {
         if (find(name)) return fail("", platform::service_exists);
+        if (disk_is_full) return no_room();
         services[note("create ", name)].config = config;
         return {};
     }
     Result<> configure(std::string_view name, const platform::ServiceConfig& config) override {
         const auto found = find(name);
         if (!found) return fail(found.error());
+        if (disk_is_full) return no_room();
         note("configure ", name);
         (*found)->config = config;
         return {};
@@ -67,6 +70,7 @@ struct FakeServices final : Services {
     Result<> remove(std::string_view name) override {
         const auto found = find(name);
         if (!found) return fail(found.error());
+        if (disk_is_full) return no_room();
         note("remove ", name);
         if ((*found)->status.process)
             (*found)->doomed = true;
@@ -137,6 +141,7 @@ struct FakeServices final : Services {
     }
 
 private:
+    static std::unexpected<Error> no_room() { return platform::os_failure("", ENOSPC); }
     Result<Service*> find(std::string_view name) {
         const auto found = services.find(name);
         if (found == services.end()) return fail("", platform::service_missing);

@@ -193,7 +193,8 @@ std::vector<std::string> undo(Services& pc, Transaction& installation, const std
     return failures;
 }
 
-std::unexpected<Error> refuse(Transaction& installation, const Error& why, const std::vector<std::string>& failures) {
+std::unexpected<Error> refuse(Transaction& installation, const Error& why, const Backups& backups,
+                              const std::vector<std::string>& failures = {}) {
     if (!installation.journal.is_final()) {
         installation.journal.fault = first_chars(why.text, longest_fault);
         if (const auto written = records::write_install_journal(installation.state_dir, installation.journal); !written)
@@ -201,7 +202,7 @@ std::unexpected<Error> refuse(Transaction& installation, const Error& why, const
     }
     // Copies of the old programs are needed as long as they aren't back.
     if (failures.empty()) {
-        sweep_staged(installation.install_folder);
+        sweep_staged(installation.install_folder, backups.names());
         return fail("установка не завершена: " + why.text);
     }
     return fail(fmt::format("установка не завершена: {}; не отменено: {}", why.text, fmt::join(failures, "; ")));
@@ -277,14 +278,14 @@ Result<> install(Services& pc, const Request& request) {
         return prepared;
     }
     const auto old = find_old_service(pc);
-    if (!old) return refuse(installation, old.error(), {});
+    if (!old) return refuse(installation, old.error(), backups);
     auto done = *old ? stop_old_service(pc, **old) : await_no_host(pc, 15s);
-    if (!done && *old && still_runs(pc, **old)) return refuse(installation, done.error(), {});
+    if (!done && *old && still_runs(pc, **old)) return refuse(installation, done.error(), backups);
     if (done) {
         enter(installation, Phase::ServiceRetired);
         done = publish(pc, installation, *old);
     }
-    if (!done) return refuse(installation, done.error(), undo(pc, installation, *old));
+    if (!done) return refuse(installation, done.error(), backups, undo(pc, installation, *old));
     return finish(installation, request.carried);
 }
 

@@ -5,6 +5,7 @@
 
 #include <trust/built_in.h>
 #include <algorithm>
+#include <csignal>
 #include <cstdio>
 
 #include "diag/log.h"
@@ -89,6 +90,8 @@ int run_installer(const std::vector<std::string>& arguments, const Carried& carr
         say("адрес сервера задан в этой сборке, --server больше не принимается");
         return 2;
     }
+    // Closing the terminal, or the PC itself, must not leave it without a service: what has begun comes to its end.
+    for (const int signal : {SIGHUP, SIGINT, SIGTERM}) std::signal(signal, SIG_IGN);
     const auto installed = install_service(arguments, carried);
     if (installed) return 0;
     say(installed.error().text);

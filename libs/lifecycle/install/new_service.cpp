@@ -84,15 +84,16 @@ Result<> start_service(Services& pc, const platform::Path& image) {
 }
 
 Result<> stop_new_service(Services& pc) {
-    auto config = pc.config(own_name);
-    if (!config) return lifecycle::is_gone(config.error()) ? Result<>() : fault("QueryConfig", config.error());
-    config->restart_after.clear();
-    if (auto quiet = pc.configure(own_name, *config); !quiet) return fault("ChangeServiceConfig", quiet.error());
-
     const auto status = pc.status(own_name);
-    if (!status) return fault("QueryStatus", status.error());
+    if (!status) return lifecycle::is_gone(status.error()) ? Result<>() : fault("QueryStatus", status.error());
     if (!status->process) return {};
     if (auto held = pc.hold(status->process); !held) return fault("Unproven", held.error());
+    // Or the manager takes a violent end for a crash.
+    auto config = pc.config(own_name);
+    if (config) config->restart_after.clear();
+    if (const auto quiet = config ? pc.configure(own_name, *config) : fail(config.error()); !quiet)
+        diag("новая служба может запуститься ещё раз: {}", quiet.error().text);
+
     const auto has_ended = [&] { return pc.has_ended(status->process); };
     if (pc.stop(own_name) && *poll_until(pc, stop_limit, has_ended)) return {};
     diag("новая служба не остановилась сама и завершается принудительно");
@@ -104,7 +105,9 @@ Result<> restore_old_service(Services& pc, const std::optional<OldService>& old)
         if (auto removed = pc.remove(own_name); !removed && !lifecycle::is_gone(removed.error()))
             return fault("DeleteService", removed.error());
     if (!old) return pc.end_manager();
-    if (auto written = write_registration(pc, old->name, old->config); !written) return written;
+    // Where the disk is full an unchanged registration is all that there can be.
+    if (pc.config(old->name) != old->config)
+        if (auto written = write_registration(pc, old->name, old->config); !written) return written;
     if (!old->process) return {};
     const auto process = start(pc, old->name);
     return process ? Result<>() : fail(process.error());

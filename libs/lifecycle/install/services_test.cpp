@@ -179,6 +179,21 @@ TEST_F(Installing, HasTheNewServiceProveItselfOrTheOldOneRunAgain) {
         }
 }
 
+TEST_F(Installing, NeedsNoRoomOnTheDiskToStartTheOldServiceAgain) {
+    for (const auto* old_name : {"QService", "QZandrelService"}) {
+        SCOPED_TRACE(old_name);
+        pc = {};
+        pc.run(add(old_name));
+        const auto old = find_old_service(pc).value();
+        ASSERT_TRUE(stop_old_service(pc, *old));
+        pc.disk_is_full = true;
+        EXPECT_FALSE(register_service(pc, image, old));
+        EXPECT_TRUE(stop_new_service(pc));
+        EXPECT_TRUE(restore_old_service(pc, old));
+        EXPECT_TRUE(runs(old_name));
+    }
+}
+
 TEST_F(Installing, IsContentWithAServiceThatTheManagerHasStarted) {
     ASSERT_TRUE(register_service(pc, image, {}));
     pc.run(pc.services["QService"]);
