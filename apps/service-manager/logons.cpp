@@ -13,8 +13,9 @@ namespace logind = platform::logind;
 
 namespace {
 
-constexpr auto look_again = 1s;      // at a desktop that is starting: no signal tells when it is up
-constexpr auto connect_again = 10s;  // where there is no logind
+constexpr auto look_again = 1s;       // at a desktop that is starting: no signal tells when it is up,
+constexpr auto settles_within = 30s;  // and until then only programs left from the last one may be found
+constexpr auto connect_again = 10s;   // where there is no logind
 
 bool is_starting(const Session& session) { return session.console && session.environment.empty(); }
 
@@ -25,19 +26,22 @@ void follow(sd_bus* bus, const std::stop_token& stop) {
             bus, nullptr, signals, [](auto...) { return 0; }, nullptr) < 0)
         return;
     std::optional<std::vector<Session>> known;
+    Instant changed;
     bool look = true;
     for (int done = 0; done >= 0 && !stop.stop_requested();) {
         if (std::exchange(look, false)) {
             auto now = platform::read_logons();
             if (!now) return;
-            if (now != known)
+            if (now != known) {
                 if (const auto kept = platform::set_sessions(*now); !kept) return diag("сеансы: {}", kept.error().text);
+                changed = Clock::now();
+            }
             known = std::move(now);
         }
         while ((done = sd_bus_process(bus, nullptr)) > 0) look = true;
         if (done < 0 || look) continue;
         sd_bus_wait(bus, std::chrono::microseconds(look_again).count());
-        look = std::ranges::any_of(*known, is_starting);
+        look = elapsed(changed) < settles_within || std::ranges::any_of(*known, is_starting);
     }
 }
 

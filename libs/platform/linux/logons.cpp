@@ -21,7 +21,8 @@ Environment environment_of_process(const std::filesystem::path& process) {
 }
 
 // What programs find display and sound by. logind doesn't know it, so it is taken from the programs that run there.
-Environment environment_of_logon(const std::string& logon, std::uint32_t user) {
+// On a text console only a display started there counts, not that of the same user's desktop.
+Environment environment_of_logon(const std::string& logon, std::uint32_t user, bool text_console) {
     Environment best;
     std::size_t best_rank = 0;
     std::error_code error;
@@ -37,8 +38,8 @@ Environment environment_of_logon(const std::string& logon, std::uint32_t user) {
         };
         if (!value("DISPLAY").starts_with(':') && value("WAYLAND_DISPLAY").empty()) continue;
         const auto of = value("XDG_SESSION_ID");
-        if (!of.empty() && of != logon) continue;  // this user is logged on twice
-        if (all.contains("QZ_SESSION")) continue;  // ours, perhaps left from his last logon
+        if (of != logon && (text_console || !of.empty())) continue;  // this user is logged on twice
+        if (all.contains("QZ_SESSION")) continue;                    // ours, perhaps left from his last logon
 
         Environment found;
         for (const char* name : {"DISPLAY", "XAUTHORITY", "WAYLAND_DISPLAY", "XDG_RUNTIME_DIR",
@@ -81,7 +82,7 @@ std::optional<std::vector<Session>> read_logons() {
                         .logon = logon.value<std::uint64_t>(bus, "Timestamp", 't'),
                         .console = logon.id == active.id,
                         .locked = logon.value<int>(bus, "LockedHint", 'b') != 0,
-                        .environment = environment_of_logon(id, user)};
+                        .environment = environment_of_logon(id, user, logon.text(bus, "Type") == "tty")};
         if (logon.of_person(bus)) session.user = user;
         all.push_back(std::move(session));
     }
