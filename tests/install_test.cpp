@@ -44,7 +44,10 @@ struct Installer : Test {
         test::write_text("/proc/self/uid_map", fmt::format("0 {} 1", user));
         test::write_text("/proc/self/gid_map", fmt::format("0 {} 1", group));
     }
-    void TearDown() override { EXPECT_TRUE(lifecycle::end_programs(lifecycle::running_programs(), 20s)); }
+    void TearDown() override {
+        EXPECT_TRUE(lifecycle::end_programs(lifecycle::running_programs(), 20s));
+        if (HasFailure()) std::cerr << test::read_text(default_state_dir() / "logs/q-service.log");
+    }
 
     Child start_program(const Path& program, std::vector<std::string> arguments) {
         const Handle file(open(output.c_str(), O_RDWR | O_CREAT | O_TRUNC | O_CLOEXEC, 0600));
@@ -66,7 +69,8 @@ struct Installer : Test {
         const auto release = dir / "release";
         create_directories(release);
         for (const auto* name : {"q-service", "q-service-manager", "q-clipboard-keeper"})
-            copy_file(programs / name, release / name, std::filesystem::copy_options::overwrite_existing);
+            copy_file(programs.parent_path() / "carried" / name, release / name,
+                      std::filesystem::copy_options::overwrite_existing);
         return release;
     }
     Outcome install(const Path& release) { return run(programs / "qz-installer", {release}); }

@@ -33,6 +33,7 @@ using Stage = records::RelaunchPlan::Stage;
 
 constexpr std::uint64_t largest_program = 128 << 20;
 constexpr std::size_t longest_fault = 512;  // characters in the journal
+constexpr auto people_limit = 5s;           // for a new service manager to find out who is logged on
 
 std::string digest_of(ByteView program) { return to_hex(proto::sha256(program)); }
 
@@ -208,7 +209,11 @@ std::unexpected<Error> refuse(Transaction& installation, const Error& why, const
     return fail(fmt::format("установка не завершена: {}; не отменено: {}", why.text, fmt::join(failures, "; ")));
 }
 
-void remove_old_names(const Transaction& installation) {
+// Of earlier versions: programs under other names, and the server's address, which is part of the build now.
+void remove_old_files(const Transaction& installation) {
+    std::error_code error;
+    std::filesystem::remove(installation.state_dir / "server.conf", error);
+    if (error) diag("прежний server.conf не выметен: {}", error.message());
     for (const auto& program : {product::service, product::client})
         for (const auto name : program.names | std::views::drop(1)) {
             const auto removed = platform::remove_in(installation.install_folder, std::string(name));
@@ -227,10 +232,9 @@ InstallJournal::Component component(const platform::Path& program) {
 Result<> finish(Transaction& installation, const Carried& carried) {
     constexpr auto incomplete =
         "комплект уже зафиксирован, служба подтвердила Running и готовность; дополнительные шаги не завершены, "
-        "rollback "
-        "не выполнялся; окна остаются Prepared, откройте их вручную: {}";
+        "rollback не выполнялся; окна остаются Prepared, откройте их вручную: {}";
     const auto &install_dir = installation.install_dir, &state_dir = installation.state_dir;
-    remove_old_names(installation);
+    remove_old_files(installation);
     if (auto added = add_system_entries(install_dir, carried.icon, !exists(state_dir / "autorun.off")); !added)
         return fail(fmt::format(incomplete, added.error().text));
     if (auto settled = settle_window_plan(state_dir, installation.journal.nonce, Stage::Forward); !settled)
@@ -285,8 +289,12 @@ Result<> install(Services& pc, const Request& request) {
         enter(installation, Phase::ServiceRetired);
         done = publish(pc, installation, *old);
     }
-    if (!done) return refuse(installation, done.error(), backups, undo(pc, installation, *old));
-    return finish(installation, request.carried);
+    const auto failures = done ? std::vector<std::string>() : undo(pc, installation, *old);
+    const auto finished =
+        done ? finish(installation, request.carried) : refuse(installation, done.error(), backups, failures);
+    // The service opens the windows as soon as the lock is free.
+    (void)poll_until(pc, people_limit, [&] { return knows_people(installation.windows); });
+    return finished;
 }
 
 }  // namespace qz::install

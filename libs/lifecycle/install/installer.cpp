@@ -54,12 +54,11 @@ Result<std::optional<InitialWindow>> initial_window(Loop& loop, const std::vecto
 }
 
 Result<std::optional<records::WindowTarget>> initiator(const std::vector<std::string>& arguments) {
-    std::optional<records::WindowTarget> window;
-    for (const std::string_view argument : arguments) {
-        if (!argument.starts_with(target_option)) continue;
-        window = records::decode_window_target(argument.substr(target_option.size()));
-        if (!window) return fail("окно-инициатор без проверенного происхождения v2");
-    }
+    const auto is_target = [](const std::string& argument) { return argument.starts_with(target_option); };
+    const auto last = std::find_if(arguments.rbegin(), arguments.rend(), is_target);
+    if (last == arguments.rend()) return std::nullopt;
+    auto window = records::decode_window_target(std::string_view(*last).substr(target_option.size()));
+    if (!window) return fail("окно-инициатор без проверенного происхождения v2");
     return window;
 }
 

@@ -96,6 +96,13 @@ Result<> write_window_plan(const platform::Path& state_dir, const RelaunchPlan& 
     return records::write_relaunch_plan(state_dir, plan);
 }
 
+bool knows_people(const RelaunchPlan& plan) {
+    return std::ranges::all_of(plan.planned, [](const WindowTarget& window) {
+        const auto session = platform::find_session(window.identity.session);
+        return session && platform::window_identity(*session) == records::owner_of(window);
+    });
+}
+
 Result<> settle_window_plan(const platform::Path& state_dir, const ByteArray<16>& transaction, Stage stage) {
     const auto lock = records::lock_relaunch_plan(state_dir);
     if (!lock) return fail(lock.error());

@@ -15,6 +15,10 @@ Result<records::RelaunchPlan> plan_windows(const platform::Path& state_dir, cons
 // Before they are closed. An older plan goes.
 Result<> write_window_plan(const platform::Path& state_dir, const records::RelaunchPlan& plan);
 
+// Whether everybody whose windows are to be opened is known to be logged on. A new service manager has to find that
+// out.
+bool knows_people(const records::RelaunchPlan& plan);
+
 // How the installation ended: from now on the service works by the plan.
 Result<> settle_window_plan(const platform::Path& state_dir, const ByteArray<16>& transaction,
                             records::RelaunchPlan::Stage stage);
