@@ -64,7 +64,7 @@ struct Installer : Test {
     }
     Outcome install() { return run(programs / "q-zandrel-client", {"--install-service"}); }
 
-    // The programs of this build, to be changed and installed by qz-installer.
+    // What the client carries, to be changed and installed by qz-installer.
     Path release() {
         const auto release = dir / "release";
         create_directories(release);
@@ -186,6 +186,7 @@ TEST_F(Installer, LeavesASessionAlone) {
 }
 
 TEST_F(Installer, OpensTheWindowsAgainThatItClosed) {
+    if (test::read_text("/proc/self/setgroups") == "deny\n") GTEST_SKIP() << "only the real root acts for others";
     test::Logind logind;
     logind.sign_in("9", geteuid(), "anna");
     const auto desktop = start({.program = "/bin/sleep",

@@ -109,10 +109,9 @@ Result<> stop_old_service(Services& pc, const OldService& old) {
             if (auto ordered = order_stop(pc, old); !ordered) return ordered;
         const auto stopped = poll_until(pc, exit_limit, [&]() -> Result<bool> {
             const auto now = pc.status(old.name);
-            if (!now) return fault("QueryStatus", now.error());
-            if (now->process && now->process != old.process)
+            if (now && now->process && now->process != old.process)
                 return fault("StopExit", {"новое поколение SCM после accepted stop"});
-            return lifecycle::is_stopped(*now) && pc.has_ended(old.process);
+            return now && lifecycle::is_stopped(*now) && pc.has_ended(old.process);
         });
         if (!stopped) return fail(stopped.error());
         if (!*stopped) {
