@@ -30,18 +30,13 @@ std::string name_of(const DesktopFeed::Choice& choice) {
            (choice.slow ? " для медленных каналов" : "");
 }
 
-bool is_place(ByteView cursor_message) {
-    auto piece = proto::unpack<proto::CursorPiece>(cursor_message);
-    return piece && piece->count == 0;
-}
-
 }  // namespace
 
 void FeedParts::put_cursor(std::vector<Bytes> pieces) {
     {
         std::lock_guard guard(lock_);
-        if (pieces.size() != 1 || !is_place(pieces.front())) cursor_.clear();
-        if (!cursor_.empty() && is_place(cursor_.back())) cursor_.pop_back();
+        if (pieces.size() != 1 || !proto::is_place(pieces.front())) cursor_.clear();
+        if (!cursor_.empty() && proto::is_place(cursor_.back())) cursor_.pop_back();
         std::ranges::move(pieces, std::back_inserter(cursor_));
     }
     wake();

@@ -23,8 +23,11 @@ struct ClipboardContent {
     Bytes bmp, png;  // whole picture files
 };
 
-// The display that the environment named when this was made, and after that has gone the one that it names then. Used by
-// one thread at a time; every call is limited in time.
+// How a text lies on the clipboards of this system: for a terminal CR LF would be two line ends.
+std::string with_plain_lines(std::string_view text);
+
+// The display that the environment named when this was made, and after that has gone the one that it names then. Used
+// by one thread at a time; every call is limited in time.
 class Clipboard {
 public:
     Clipboard();

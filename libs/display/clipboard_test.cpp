@@ -46,6 +46,8 @@ TEST_F(ClipboardTest, OtherProgramsPasteWhatWasWritten) {
     ASSERT_EQ(write({.text = "Привет, мир"}), Write::done);
     EXPECT_EQ(paste("UTF8_STRING"), "Привет, мир");
     EXPECT_EQ(paste("image/png"), "");
+    ASSERT_EQ(write({.text = "one\r\ntwo\r\n"}), Write::done);
+    EXPECT_EQ(paste("UTF8_STRING"), "one\ntwo\n");
 
     ASSERT_EQ(write({.files = {"/tmp/мой файл%.txt", "/b"}}), Write::done);
     const std::string first = "file:///tmp/%D0%BC%D0%BE%D0%B9%20%D1%84%D0%B0%D0%B9%D0%BB%25.txt";

@@ -3,6 +3,7 @@
 
 #include "diag/tasks.h"
 #include "link/path_state.h"
+#include "proto/cursor.h"
 
 namespace qz::link {
 namespace {
@@ -13,7 +14,7 @@ using proto::Channel;
 constexpr Clock::duration pauses[] = {20ms, 40ms, 100ms, 240ms};
 constexpr Clock::duration next_try = 500ms;  // while nothing comes from the peer
 constexpr auto gives_up = 20s;
-constexpr std::size_t most_said = 64;
+constexpr std::size_t most_said = 192;  // of which a large pointer takes 64
 
 constexpr Clock::duration second_time = 60ms;  // after what took the first copy has passed
 constexpr std::size_t most_twice = 12;         // messages: a short queue of a slow line takes them
@@ -22,9 +23,18 @@ constexpr auto quiet = 1s;  // a road that works is hardly ever silent for so lo
 constexpr auto question_pause = 500ms;
 constexpr int most_questions = 12;
 
+// What a message is about: its first byte, or the shape of which it is a piece.
+std::uint16_t kind_of(Channel channel, ByteView payload) {
+    if (channel != Channel::cursor) return payload[0];
+    const auto piece = proto::unpack<proto::CursorPiece>(payload);
+    return piece ? piece->shape : 0;
+}
+
 // Whether a message makes an earlier one pointless or, if that came after it, wrong.
-bool replaces(Channel channel, std::uint8_t kind, Channel earlier, std::uint8_t earlier_kind) {
-    return channel == earlier && (channel == Channel::input || (channel == Channel::control && kind == earlier_kind));
+bool replaces(Channel channel, std::uint16_t kind, Channel earlier, std::uint16_t earlier_kind) {
+    if (channel != earlier) return false;
+    return channel == Channel::input || (channel == Channel::control && kind == earlier_kind) ||
+           (channel == Channel::cursor && kind != earlier_kind);
 }
 
 }  // namespace
@@ -35,8 +45,8 @@ bool PathFollower::send_surely(Channel channel, ByteView payload) {
     auto& state = *state_;
     if (loses() && !payload.empty())
         std::erase_if(state.said, [&](const State::Said& earlier) {
-            if (!replaces(channel, payload[0], earlier.channel, earlier.kind)) return false;
-            state.dispatch(channel, earlier.datagram);
+            if (!replaces(channel, kind_of(channel, payload), earlier.channel, earlier.kind)) return false;
+            if (channel != Channel::cursor) state.dispatch(channel, earlier.datagram);
             return true;
         });
     if (!send_channel(channel, payload)) return false;
@@ -58,7 +68,7 @@ bool PathFollower::send_twice(Channel channel, ByteView payload) {
 void PathFollower::State::repeat_later(Channel channel, ByteView payload, bool once) {
     if (said.size() == most_said) said.erase(said.begin());
     const auto now = Clock::now();
-    said.push_back({channel, payload[0], sealed, now, now, once});
+    said.push_back({channel, kind_of(channel, payload), sealed, now, now, once});
     if (!std::exchange(repeating, true)) spawn(loop, "repeats", repeat_said(shared_from_this()));
 }
 

@@ -95,7 +95,7 @@ struct PathFollower::State : std::enable_shared_from_this<State> {
     // What was said once over a direct road, and is to be said again.
     struct Said {
         proto::Channel channel;
-        std::uint8_t kind;  // its first byte
+        std::uint16_t kind;
         Bytes datagram;
         Instant first, last;
         bool once = false;  // is enough

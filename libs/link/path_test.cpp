@@ -6,6 +6,7 @@
 #include "diag/tasks.h"
 #include "link/probe.h"
 #include "proto/compact.h"
+#include "proto/cursor.h"
 #include "proto/video.h"
 #include "support/rough_road.h"
 #include "support/run.h"
@@ -175,6 +176,28 @@ TEST_F(PathTest, WhatIsSaidSurelyArrivesThoughMuchElseWentAfterIt) {
             return testing::Value(host.heard, testing::Contains(Message{Channel::control, "surely"}));
         },
         1s, 10ms));
+}
+
+TEST_F(PathTest, APointersShapeArrivesWholeOrNotAtAll) {
+    const auto send = [&](std::uint16_t shape, double lost) {
+        road.set_faults({.lost = lost});
+        const auto pieces = proto::cursor_shape_chunks({.shape = shape, .width = 24, .height = 24}, Bytes(24 * 24 * 4));
+        EXPECT_EQ(pieces.size(), 3u);
+        for (const auto& piece : pieces) EXPECT_TRUE(viewer.path.send_surely(Channel::cursor, piece));
+    };
+    std::map<int, int> pieces, expected;
+    for (std::uint16_t shape = 1; shape <= 20; ++shape) {
+        send(shape, 0.2);
+        test::live(loop, 500ms, 10ms);
+        expected[shape] = 3;
+    }
+    send(100, 1);
+    loop.poll();
+    send(101, 0);  // after this the one before would be wrong
+    test::live(loop, 1s, 10ms);
+    expected[101] = 3;
+    for (const auto& message : host.heard) ++pieces[proto::unpack<proto::CursorPiece>(as_bytes(message.text))->shape];
+    EXPECT_EQ(pieces, expected);
 }
 
 TEST_F(PathTest, LastWordsArriveThoughThePathIsGone) {

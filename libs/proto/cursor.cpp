@@ -23,4 +23,9 @@ std::vector<Bytes> cursor_shape_chunks(const CursorPiece& head, ByteView pixels)
     return chunks;
 }
 
+bool is_place(ByteView piece) {
+    const auto place = unpack<CursorPiece>(piece);
+    return place && place->count == 0;
+}
+
 }  // namespace qz::proto

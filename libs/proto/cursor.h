@@ -21,6 +21,7 @@ struct CursorPiece {
 };
 extern template void pack_to(Bytes&, const CursorPiece&);
 extern template std::optional<CursorPiece> unpack(ByteView, const char**);
+bool is_place(ByteView piece);  // which the next one makes up for
 
 // The payloads that carry a shape: `head` tells all but index, count and data. None for a shape that needs more
 // than 64 pieces. `pixels` are width x height x 4 bytes.

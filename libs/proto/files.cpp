@@ -9,18 +9,26 @@ namespace {
 
 constexpr std::string_view magic{"QZF2\x01\0", 6};
 constexpr std::size_t max_packet = 1000;
+constexpr std::size_t longest_name = 60, longest_sent = 80;  // characters, bytes
+constexpr std::size_t longest_extension = 16;                // bytes; what is longer is none
 
-bool valid_name(const std::string& name) { return !name.empty() && name.size() <= 80 && file_name(name) == name; }
+bool valid_name(const std::string& name) {
+    return !name.empty() && name.size() <= longest_sent && file_name(name) == name;
+}
 
-}  // namespace
-
-std::string file_name(std::string_view name) {
+std::string last_component(std::string_view name) {
     if (const auto separator = name.find_last_of("/\\"); separator != name.npos) name.remove_prefix(separator + 1);
     std::string kept;
     for (const char c : name)
         if (!std::string_view("\0\"*:<>?|", 8).contains(c)) kept += c;
+    return kept;
+}
 
-    std::string_view cleaned = first_chars(kept, 60);
+}  // namespace
+
+std::string file_name(std::string_view name) {
+    const auto kept = last_component(name);
+    std::string_view cleaned = first_chars(kept, longest_name);
     for (std::size_t before = std::string::npos; before != cleaned.size();) {
         before = cleaned.size();
         cleaned = trim(cleaned);
@@ -28,6 +36,17 @@ std::string file_name(std::string_view name) {
         while (cleaned.ends_with('.')) cleaned.remove_suffix(1);
     }
     return std::string(cleaned.empty() ? "файл" : cleaned);
+}
+
+std::string sent_name(std::string_view name) {
+    while (name.ends_with('/')) name.remove_suffix(1);
+    const auto component = last_component(name);
+    const auto kept = trim(component);
+    if (!is_utf8(kept)) return file_name("");
+    const auto dot = std::min(kept.rfind('.'), kept.size());
+    const auto extension = kept.size() - dot <= longest_extension ? kept.substr(dot) : "";
+    const auto stem = first_chars(kept.substr(0, kept.size() - extension.size()), longest_name - extension.size());
+    return file_name(std::string(first_bytes(stem, longest_sent - extension.size())).append(extension));
 }
 
 bool valid_file2(const File2Msg& message) {

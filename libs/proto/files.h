@@ -11,6 +11,8 @@ namespace qz::proto {
 // Every file name from a peer or to one passes through this: the last component of `name` without characters that a
 // file system may refuse or misread, at most 60 characters; "файл" when nothing is left.
 std::string file_name(std::string_view name);
+// The same for a file that is sent. It fits every message: of a long name the end of its stem goes, not its extension.
+std::string sent_name(std::string_view name);
 
 // File transfer version 2: one file or one packed folder under an id, resumed where it stopped and checked by its
 // digest. The packets travel as disk::File2.

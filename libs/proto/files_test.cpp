@@ -35,6 +35,24 @@ TEST(Files, NamesAreCleaned) {
     for (const auto& [name, cleaned] : cases) EXPECT_EQ(file_name(name), cleaned) << name;
 }
 
+TEST(Files, SentNamesKeepTheirExtension) {
+    const std::string latin(70, 'a'), report = letters(50);
+    const std::pair<std::string, std::string> cases[] = {
+        {"/home/user/report.txt", "report.txt"},
+        {latin + ".txt", latin.substr(0, 56) + ".txt"},
+        {report + ".docx", letters(37) + ".docx"},
+        {report, letters(40)},
+        {"a." + latin, ("a." + latin).substr(0, 60)},
+        {".profile", "profile"},
+        {"/home/user/", "user"},
+        {"\xff.txt", "файл"},
+    };
+    for (const auto& [name, sent] : cases) {
+        EXPECT_EQ(sent_name(name), sent);
+        EXPECT_EQ(sent_name(sent), sent);
+    }
+}
+
 TEST(Files, Version2KeepsItsLimits) {
     const file2::Id id{};
     const std::pair<File2Msg, bool> cases[] = {

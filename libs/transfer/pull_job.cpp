@@ -37,7 +37,6 @@ Result<> PullJob::start(Instant now) {
     if (!source) return fail(source.error());
     source_ = std::move(*source);
     asked_ = now;
-    if (!check_outgoing_file(source_->name)) return {};  // only the older way takes names that long
     auto job = CheckedSend::create(
         worker_, peer_.checked, report_, source_->name,
         [source = *source_](const std::stop_token& stop) -> Result<CheckedSend::Content> {

@@ -17,6 +17,7 @@ Progress::Progress(const Report& report, std::string name, std::uint64_t size, I
 }
 
 void Progress::reached(std::uint64_t done, Instant now) {
+    if (done < done_) told_ = measured_ = done;  // it begins again
     done_ = done;
     if (done - told_ < told_every) return;
     told_ = done;

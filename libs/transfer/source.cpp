@@ -22,7 +22,7 @@ Result<Source> open_source(const Path& path) {
     const auto info = platform::info_of(*file);
     if (!info) return fail(info.error());
     if (info->kind != platform::FileKind::file) return fail("это не файл");
-    return Source{proto::file_name(path.native()), info->size,
+    return Source{proto::sent_name(path.native()), info->size,
                   reader_of(std::make_shared<const platform::Handle>(std::move(*file)))};
 }
 

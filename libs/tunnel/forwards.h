@@ -9,6 +9,7 @@ namespace qz::tunnel {
 struct Forward {
     std::string host;  // what the peer connects to
     std::uint16_t local_port, remote_port;
+    std::string session = {};  // through which it leads
 };
 
 class Forwards {

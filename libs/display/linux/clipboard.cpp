@@ -70,7 +70,8 @@ std::vector<Form> forms_of(const ClipboardContent& content) {
     const auto offer = [&](std::vector<const char*> names, ByteView bytes) {
         if (!bytes.empty()) forms.push_back({std::move(names), Bytes(bytes.begin(), bytes.end())});
     };
-    offer({utf8_text, "text/plain;charset=utf-8", "text/plain"}, as_bytes(content.text));
+    const auto text = with_plain_lines(content.text);
+    offer({utf8_text, "text/plain;charset=utf-8", "text/plain"}, as_bytes(text));
     std::string lines, marked = "copy";
     for (const auto& file : content.files) {
         const auto uri = uri_of(file);
@@ -225,6 +226,13 @@ std::uint32_t Clipboard::change() {
     }
     const auto copies = link->watch.count();
     return link->watch.alive() ? std::max(link->start + copies, 1u) : 0;
+}
+
+std::string with_plain_lines(std::string_view text) {
+    std::string plain;
+    for (std::size_t i = 0; i < text.size(); ++i)
+        if (text.substr(i, 2) != "\r\n") plain += text[i];
+    return plain;
 }
 
 std::optional<std::string> Clipboard::text(std::size_t most) {

@@ -29,8 +29,7 @@ std::vector<Seat*> peers_of(Host& host, const HostCmd& from) {
 }  // namespace
 
 void run(Host& host, const HostCmd& from, command::SendFile& wish) {
-    const auto name = transfer::check_outgoing_file(wish.path);
-    if (!name) return say(host, from, name.error().text);
+    const auto name = proto::sent_name(wish.path);
     auto peers = peers_of(host, from);
     std::erase_if(peers, [](const Seat* seat) { return !seat->files.may_send(); });
     if (peers.empty()) return say(host, from, "Нет сеанса, принимающего файл");
@@ -40,11 +39,11 @@ void run(Host& host, const HostCmd& from, command::SendFile& wish) {
     if (sends > most_sends) return say(host, from, "Уже идут передачи файлов");
     if (std::ranges::any_of(peers, [](const Seat* seat) { return seat->files.sending(); }))
         return say(host, from, "Этой стороне уже передаётся файл — дождитесь окончания");
-    for (auto* seat : peers) seat->files.send(*name, wish.path, rights_of(from));
+    for (auto* seat : peers) seat->files.send(name, wish.path, rights_of(from));
 }
 
 void run(Host& host, const HostCmd& from, command::CancelSend& wish) {
-    const auto name = proto::file_name(wish.name);
+    const auto name = proto::sent_name(wish.name);
     for (auto* seat : peers_of(host, from)) seat->files.cancel(name);
 }
 

@@ -171,6 +171,33 @@ TEST_F(SessionCommandsTest, ForwardedPortsAreListed) {
     EXPECT_THAT(std::get<event::Tunnels>(told.at(0)).forwards, IsEmpty());
 }
 
+TEST_F(SessionCommandsTest, AForwardedPortStaysWithItsSession) {
+    asio::ip::tcp::acceptor service(loop, {asio::ip::address_v4::loopback(), 0});
+    service.non_blocking(true);
+    const auto local_port =
+        asio::ip::tcp::acceptor(loop, {asio::ip::address_v4::loopback(), 0}).local_endpoint().port();
+    test::Workplace other(loop, pool, "333333333");
+    const auto elsewhere = test::connect(specialist, other, false, "elsewhere");
+    joined.host.access.rights = elsewhere.host.access.rights = 0xffff;
+    const auto opened_by = [](const Seat& seat) { return seat.tunnels.has_value(); };
+
+    specialist.ask(specialist.admin, command::TunnelOpen{local_port, "127.0.0.1", service.local_endpoint().port()},
+                   joined.viewer.session);
+    specialist.ask(specialist.admin, command::SelectScope{"elsewhere"}, "elsewhere");
+    asio::ip::tcp::socket program(loop);
+    program.connect({asio::ip::address_v4::loopback(), local_port});
+    EXPECT_TRUE(until([&] { return opened_by(joined.viewer) || opened_by(elsewhere.viewer); }));
+    EXPECT_FALSE(opened_by(elsewhere.viewer));
+
+    forget();
+    specialist.ask(specialist.admin, command::Hangup{joined.viewer.session});
+    test::live(loop, 1s);
+    EXPECT_THAT(specialist.host.forwards.list(), IsEmpty());
+    EXPECT_TRUE(std::ranges::any_of(test::sent_to(*specialist.admin), [](const ServiceEvent& event) {
+        return std::holds_alternative<event::Tunnels>(event);
+    }));
+}
+
 TEST_F(SessionCommandsTest, OnlyAKnownPcCanBeSwitchedOn) {
     EXPECT_THAT(answer(command::Wake{"12 345 678"}), ElementsAre("нет номера"));
     EXPECT_THAT(answer(command::Wake{"123-456-789"}),

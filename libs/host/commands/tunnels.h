@@ -1,4 +1,4 @@
-// Ports of this PC that lead to the network of the specialist's session.
+// Ports of this PC that lead to the network of the PC in a specialist's session.
 #pragma once
 #include "tunnel/forwards.h"
 
@@ -6,7 +6,9 @@ namespace qz::host {
 
 struct Host;
 
-// Takes a connection to such a port into the session that the specialist looks at; without one it is closed.
+// Takes a connection to such a port into its session, or closes it.
 void carry(Host& host, tunnel::Connection connection, const tunnel::Forward& forward);
+// A forwarded port goes with its session.
+void end_forwards(Host& host);
 
 }  // namespace qz::host

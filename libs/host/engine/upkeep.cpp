@@ -5,6 +5,7 @@
 
 #include "channel/sentences.h"
 #include "diag/log.h"
+#include "host/commands/tunnels.h"
 #include "host/commands/window.h"
 #include "host/engine/resumes.h"
 #include "host/engine/server.h"
@@ -14,11 +15,11 @@
 #include "host/sessions/linked_keys.h"
 #include "host/sessions/notices.h"
 #include "host/sessions/opened.h"
+#include "host/sessions/power.h"
 #include "host/sessions/session_lists.h"
 #include "lan/addresses.h"
 #include "lan/settings.h"
 #include "lifecycle/windows.h"
-#include "platform/power.h"
 #include "state/policies.h"
 
 namespace qz::host {
@@ -43,7 +44,6 @@ public:
 
     void pass() {
         ++passes_;
-        tell_requested_modes();
         exchange_link_keys(host_);
         report_lost_paths(host_);
         host_.seats.each([&](Seat& seat) { chat_retry(host_, seat); });
@@ -60,6 +60,7 @@ public:
         if (passes_ % look_at_addresses == 0) watch_addresses();
         keep_lan_sessions(host_);
         drop_closed();
+        end_forwards(host_);
         if (passes_ % look_at_port == 0) follow_port_setting();
         announce_codes();
         tell_live_sessions();
@@ -69,13 +70,6 @@ public:
     }
 
 private:
-    // The screen that the specialist asked for when he dialled.
-    void tell_requested_modes() {
-        for (auto& seat : host_.seats.outgoing)
-            if (auto& mode = seat->video_in.requested_mode; mode && seat->video_in.first_requests)
-                seat->path.send_control(proto::control::PinMonitor{*std::exchange(mode, std::nullopt)});
-    }
-
     // Nobody works on this PC unseen: without a window that shows it, one is opened.
     void show_sessions() {
         if (std::ranges::any_of(host_.programs, [](const auto& program) {
@@ -269,8 +263,10 @@ private:
             ensure_seat_log(host_, *seat);
         if (!std::exchange(was_live_, live) || live || !lock_on_end(host_.cfg.state_dir)) return;
         host_.on_pool([] { return platform::request_power(platform::PowerAction::lock); },
-                      [](Host& host, const Result<>& locked) {
-                          if (locked)
+                      [](Host& host, const Result<platform::PowerOutcome>& locked) {
+                          if (locked == platform::PowerOutcome::unconfirmed)
+                              tell_client(host, lock_unconfirmed);
+                          else if (locked)
                               tell_client(host, "ПК заблокирован после завершения сеанса");
                           else
                               tell_client(host,

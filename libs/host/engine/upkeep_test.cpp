@@ -112,6 +112,12 @@ TEST_F(UpkeepTest, APictureThatDoesNotComeIsAskedForTenTimes) {
 }
 
 TEST_F(UpkeepTest, NoPictureIsMissedBeforeThePassword) {
+    // He was let in before; what he knows from that session opens nothing after it.
+    test::connect(specialist, pc, false, "before");
+    live(2s);
+    specialist.ask(specialist.admin, command::Hangup{"before"});
+    ASSERT_TRUE(until([&] { return !pc.host.seats.by_session("before"); }));
+
     const auto joined = test::connect(specialist, pc, true);
     live(1s);
     forget();

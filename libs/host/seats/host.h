@@ -88,7 +88,7 @@ struct Host {
     clip::Sync clipboard;
     Seats seats;
     std::unique_ptr<HandOut> hand_out;  // while a file goes to many PCs
-    tunnel::Forwards forwards;          // into the session that the specialist looks at
+    tunnel::Forwards forwards;          // into sessions of the specialist
     Counters counters;
 
     Inbox<ControlItem> items, disk_items;

@@ -66,10 +66,11 @@ struct Admission {
     std::optional<Key32> resume_key;  // host side: shown by the peer, and not looked at yet
     bool link_key_shown = false;      // viewer side
     bool link_key_missed = false;     // ... there was none to show
+    bool let_in_there = false;        // viewer side: the peer says so
 
     // Viewer side: the specialist still has to type what lets him in.
     bool specialist_owes() const {
-        return factor_asked || (password_required && !link_key_shown && (!access_sent || access_refused));
+        return factor_asked || (password_required && !let_in_there && (!access_sent || access_refused));
     }
 };
 
@@ -100,7 +101,7 @@ struct VideoIn {
     std::optional<Instant> live_since;
     std::uint8_t first_requests = 0;             // key frames asked for since then
     std::optional<Instant> last_key_request;     // for one a second at most
-    std::optional<std::uint8_t> requested_mode;  // screen to ask for once it is live
+    std::optional<std::uint8_t> requested_mode;  // screen to ask for once the peer names it
 
     // The peer's pointer shape, piece by piece.
     struct {

@@ -59,6 +59,7 @@ private:
     transfer::OlderSend::Peer older_peer(proto::Channel channel);
     void take_shelf(std::vector<transfer::Path> files);
     void ask_again(Instant now);
+    std::optional<event::DiskList> list_for_upload(const std::string& folder);
 
     Host& host_;
     Seat& seat_;
@@ -81,8 +82,10 @@ private:
         Bytes again;
         Instant asked;  // or since when nothing more of the answer came
         int times = 1;
+        bool for_upload = false;  // the specialist has not asked it
     };
-    std::optional<Question> question_;  // about the peer's disk, not answered yet
+    std::optional<Question> question_;              // about the peer's disk, not answered yet
+    std::optional<event::DiskList> upload_folder_;  // the answer for an upload
 };
 
 }  // namespace qz::host

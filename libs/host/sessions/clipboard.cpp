@@ -29,6 +29,12 @@ clip::Peer peer_of(Host& host, Seat& seat) {
                 ensure_seat_log(host, seat);
                 alog(seat, "{}", line);
             },
+        .tell =
+            [&host, &seat](const std::string& text) {
+                const event::Problem notice{text};
+                seat.serves_peer() ? fanout_client(host.programs, notice)
+                                   : fanout_admin(host.programs, seat.about(), notice);
+            },
         .send_surely = [&seat](proto::Channel channel,
                                ByteView payload) { return seat.path.send_surely(channel, payload); },
         .send_blindly = [&seat](proto::Channel channel,
@@ -50,10 +56,7 @@ Task<> keep_clipboard(Host& host) {
 }
 
 void on_clipboard_payload(Host& host, Seat& seat, ByteView payload) {
-    const auto problem = host.clipboard.take(peer_of(host, seat), payload);
-    if (problem.empty()) return;
-    const event::Problem notice{std::string(problem)};
-    seat.serves_peer() ? fanout_client(host.programs, notice) : fanout_admin(host.programs, seat.about(), notice);
+    host.clipboard.take(peer_of(host, seat), payload);
 }
 
 bool accept_shelf(Host& host, Seat& seat, std::vector<platform::Path> files) {

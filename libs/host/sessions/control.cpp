@@ -95,7 +95,9 @@ public:
         refresh_live(host_);
     }
     void operator()(LinkedKey& m) {
-        if (seat_.viewer()) keep_link_key(host_, seat_, m.key);
+        if (!seat_.viewer()) return;
+        seat_.access.let_in_there = true;
+        keep_link_key(host_, seat_, m.key);
     }
     void operator()(ResumeKey& m) { seat_.access.resume_key = m.key; }
     void operator()(SpecialistName& m) {
@@ -148,6 +150,9 @@ public:
     void operator()(WindowFrame& m) { to_admin_scoped(event::WindowFrame{m.x, m.y, m.width, m.height, m.dragging}); }
     void operator()(Monitors& m) {
         seat_.video_in.monitors = m.cards;
+        // The first list may come before all screens are known.
+        if (auto& wanted = seat_.video_in.requested_mode; wanted && *wanted < m.cards.size())
+            seat_.path.send_control(PinMonitor{*std::exchange(wanted, std::nullopt)});
         to_admin_scoped(event::Monitors{m.cards});
     }
     void operator()(SoundWanted& m) {

@@ -87,6 +87,21 @@ TEST_F(LanSessionTest, TheSpecialistChoosesTheMonitorThatHeSees) {
     EXPECT_EQ(pc.host.feed.satellites().size(), 1u);
 }
 
+TEST_F(LanSessionTest, TheMonitorThatHeAskedForWhenDiallingComesAfterThePassword) {
+    test::Visitor person;
+    person.fill(0, 0, 320, 480, 0x2040c0);
+    person.fill(320, 0, 320, 480, 0xc08020);
+    ASSERT_EQ(system("xrandr --setmonitor left 320/100x480/100+0+0 screen && "
+                     "xrandr --setmonitor right 320/100x480/100+320+0 none"),
+              0);
+    auto [viewer, host] = test::connect(specialist, pc, true);
+    viewer.video_in.requested_mode = 1;
+    test::live(loop, 1s);
+    admit(pc.host, host, 15);
+    EXPECT_TRUE(until([&] { return seen() == 0xc08020; }));
+    EXPECT_EQ(host.video_out.feed.screen, 1);
+}
+
 TEST_F(LanSessionTest, UnderWaylandBothPeopleReadWhatHelps) {
     test::Visitor person;
     person.fill(0, 0, 640, 480, 0x2040c0);

@@ -23,8 +23,8 @@ constexpr std::string_view other_file = "Уже идёт передача фай
 }  // namespace
 
 bool any_streaming(const Host& host) {
-    bool found = host.clipboard.sends_files();
-    host.seats.each([&](const Seat& seat) { found = found || seat.files.streaming(); });
+    bool found = false;
+    host.seats.each([&](const Seat& seat) { found = found || seat.clipboard.files_out || seat.files.streaming(); });
     return found;
 }
 
@@ -126,14 +126,17 @@ void SeatFiles::on_confirmed(const auto& message) {
     if (put_) put_->confirmed(message);
     if (content_) content_->confirmed(message);
     if (pull_) pull_->confirmed(message);
-    host_.clipboard.confirmed(seat_.serial, message);
+    if (auto& copied = seat_.clipboard.files_out) copied->confirmed(message);
 }
 
 void SeatFiles::on(proto::disk::Page& message) {
     if (question_) question_->asked = Clock::now();
     auto list = listing_.add(std::move(message));
     if (!list) return;
-    question_.reset();
+    if (const auto question = std::exchange(question_, {}); question && question->for_upload) {
+        upload_folder_ = std::move(*list);
+        return;
+    }
     fanout_admin_scoped(host_.programs, seat_.about(), std::move(*list));
 }
 
@@ -146,17 +149,15 @@ void SeatFiles::on(const proto::disk::Deny&) {
 
 void SeatFiles::on(const proto::disk::Fail& message) {
     // It does not say what failed. A question gets one answer; a failed upload is told of again at its end.
-    if (question_)
-        question_.reset();
-    else if (put_)
-        put_->refused(message.text);
+    const auto question = std::exchange(question_, {});
+    if (put_ && (!question || question->for_upload)) put_->refused(message.text);
     tell_admin(host_, disk_status_line(message.text));
 }
 
 void SeatFiles::on(const proto::file::Deny&) {
     constexpr auto text = "Файлы запрещены";
-    if (host_.clipboard.sends_files())
-        host_.clipboard.refused(seat_.serial, text);
+    if (auto& copied = seat_.clipboard.files_out)
+        copied->refused(text);
     else if (content_)
         content_->refused(text);
     if (pull_) pull_->refused(text);
@@ -193,7 +194,7 @@ void SeatFiles::send(const std::string& name, const Path& path, const FileRights
 }
 
 void SeatFiles::send(const std::string& name, Bytes content) {
-    const auto source = memory_source(proto::file_name(name), std::move(content));
+    const auto source = memory_source(proto::sent_name(name), std::move(content));
     content_.emplace(
         intake_.worker, older_peer(Channel::legacy_files), report(false),
         [source]() -> Result<Source> { return source; },
@@ -203,8 +204,10 @@ void SeatFiles::send(const std::string& name, Bytes content) {
 
 void SeatFiles::put(const PutFile& file) {
     if (any_streaming(host_)) return report(false).notice(std::string(other_file));
-    put_name_ = proto::file_name(file.local_file.native());
-    put_.emplace(put_job(intake_.worker, older_peer(Channel::disk), report(false), file));
+    put_name_ = proto::sent_name(file.local_file.native());
+    upload_folder_.reset();
+    put_.emplace(put_job(intake_.worker, older_peer(Channel::disk), report(false), file,
+                         [this, folder = file.remote_folder] { return list_for_upload(folder); }));
     move_files(host_);
 }
 
@@ -225,11 +228,21 @@ void SeatFiles::ask_disk(const Bytes& question, Bytes again) {
     move_files(host_);
 }
 
+std::optional<event::DiskList> SeatFiles::list_for_upload(const std::string& folder) {
+    if (!upload_folder_ && !question_) {
+        const auto question = *proto::disk_ask(folder);
+        ask_disk(question, question);
+        question_->for_upload = true;
+    }
+    return std::exchange(upload_folder_, {});
+}
+
 void SeatFiles::ask_again(Instant now) {
     if (!question_ || now - question_->asked < answer_limit) return;
     if (question_->times++ == most_questions) {
-        question_.reset();
-        return tell_admin(host_, disk_status_line("нет ответа"));
+        constexpr auto silent = "нет ответа";
+        if (std::exchange(question_, {})->for_upload && put_) put_->refused(silent);
+        return tell_admin(host_, disk_status_line(silent));
     }
     seat_.path.send_channel(Channel::disk, question_->again);
     question_->asked = now;
@@ -262,7 +275,7 @@ bool SeatFiles::step(Instant now) {
         if (state != OlderSend::State::sending) job.reset();
     };
     // The peer takes one file at a time over the old channel.
-    if (!pull_ && !host_.clipboard.sends_files()) stream(content_, "Файл ушёл: ");
+    if (!pull_ && !seat_.clipboard.files_out) stream(content_, "Файл ушёл: ");
     stream(put_, "Положен: ");
     return question_ || send_ || content_ || pull_ || put_ || checked_.busy() || older_.busy() || offers_.busy() ||
            disk_.busy() || uploads_.busy();

@@ -4,6 +4,7 @@
 #include "diag/perf.h"
 #include "link/video_writer.h"
 #include "platform/places.h"
+#include "proto/cursor.h"
 
 namespace qz::host {
 
@@ -83,8 +84,10 @@ void send_feed(Host& host, DesktopFeed& feed) {
         if (seat && seat->watched() && &host.feed.feed_of(seat->video_out.feed) == &feed)
             watching.push_back(seat.get());
 
-    for (const auto& piece : feed.take_cursor())
-        for (auto* seat : watching) seat->path.send_channel(proto::Channel::cursor, piece);
+    for (const auto& piece : feed.take_cursor()) {
+        const auto send = proto::is_place(piece) ? &link::PathFollower::send_channel : &link::PathFollower::send_surely;
+        for (auto* seat : watching) (seat->path.*send)(proto::Channel::cursor, piece);
+    }
 
     // The encoder makes no further picture while one waits: better a late one than one that piles up. But who stays
     // behind does not hold up the others for long.

@@ -47,7 +47,7 @@ struct File2 : testing::Test {
                                          return packet && there.send(message);
                                      },
                                      [] { return 100; }};
-        job.emplace(CheckedSend::create(at_once, peer, sender_sees.report(), check_outgoing_file(path).value(),
+        job.emplace(CheckedSend::create(at_once, peer, sender_sees.report(), proto::sent_name(path.native()),
                                         prepare_path(path, {}, scratch / "state"), now)
                         .value());
     }

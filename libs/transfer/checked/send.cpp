@@ -21,13 +21,6 @@ constexpr auto publication_limit = 70s;  // the peer may check for 60 s
 
 }  // namespace
 
-Result<std::string> check_outgoing_file(const Path& path) {
-    const std::string last = path.has_filename() ? path.filename() : path.parent_path().filename();
-    auto name = proto::file_name(is_utf8(last) ? last : "");
-    if (name.size() > 80) return fail("слишком длинное имя файла");
-    return name;
-}
-
 Result<CheckedSend> CheckedSend::create(const Worker& worker, Peer peer, Report report, std::string name,
                                         Prepare prepare, Instant now) {
     const auto id = platform::random_bytes<16>();

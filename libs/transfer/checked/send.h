@@ -16,9 +16,6 @@ namespace qz::transfer {
 
 using proto::File2Msg;
 
-// The name under which a file is offered; fails when it is too long.
-Result<std::string> check_outgoing_file(const Path& path);
-
 class CheckedSend {
 public:
     struct Peer {

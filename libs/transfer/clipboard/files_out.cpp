@@ -24,9 +24,10 @@ FilesOut::FilesOut(transfer::Worker worker, std::vector<std::string> paths, std:
 
 bool FilesOut::step(const Road& road, Instant now) {
     way_->road = road;
-    if (road.sessions.empty()) return false;
     if (file_) {
-        if (file_->step(now) == transfer::OlderSend::State::sending) return true;
+        const auto state = file_->step(now);
+        if (state == transfer::OlderSend::State::sending) return true;
+        if (state == transfer::OlderSend::State::failed && !road.room) return false;  // the others would fail, too
         silent_ = file_->all_sent() && !file_->is_confirmed();
         file_.reset();
     }
@@ -47,17 +48,17 @@ void FilesOut::start_next() {
     const transfer::OlderSend::Peer peer{[way = way_](ByteView payload) { return way->road.send(payload); },
                                          [way = way_] { return way->road.room; },
                                          [way = way_](ByteView payload) { way->road.cancel(payload); }};
-    const transfer::Report nobody{[](const event::FileProgress&) {}, [](const std::string&) {},
-                                  [](const std::string&, std::uint64_t, bool) {}};
+    const transfer::Report report{
+        [](const event::FileProgress&) {}, [](const std::string&) {},
+        [way = way_](const std::string& name, std::uint64_t size, bool ok) { way->road.ended(name, size, ok); }};
     const auto form = [way = way_, number = next_number_()](const transfer::Source& file) {
         way->any_offered = true;
-        way->road.offered(file.name, file.size);
         auto form = transfer::file_form(number, file);
         form.start = proto::pack<proto::FileMsg>(ShelfOffer{number, file.name, std::uint32_t(file.size)});
         return form;
     };
     file_.emplace(
-        worker_, peer, nobody, [path = paths_[next_++]] { return open(path); }, form);
+        worker_, peer, report, [path = paths_[next_++]] { return open(path); }, form);
     if (silent_) file_->expect_silence();
 }
 

@@ -3,9 +3,9 @@
 #include <fmt/ranges.h>
 
 #include <algorithm>
-#include <limits>
 
 #include "base/text.h"
+#include "display/clipboard.h"
 #include "transfer/clipboard/dib.h"
 
 namespace qz::clip {
@@ -79,9 +79,11 @@ Clock::duration Sync::step(Peers peers) {
         next_publication_ = now + publish_every;
         publish(peers);
     }
-    if (files_) send_files(peers);
-    bool sending = files_.has_value();
-    for (const auto& peer : peers) sending = send_on(peer) || sending;
+    bool sending = false;
+    for (const auto& peer : peers) {
+        sending = send_on(peer) || sending;
+        sending = send_files(peer) || sending;
+    }
     return sending ? soon : std::ranges::any_of(peers, &Peer::ready) ? later : idle;
 }
 
@@ -129,7 +131,7 @@ bool Sync::take_output() {
     const auto* written = std::get_if<Value>(&*output);
     if (!written) return true;
     // Also when it took too long: what lies on the clipboard now is the peer's.
-    if (const auto* text = std::get_if<Text>(written)) known_.text = trim(text->text);
+    if (const auto* text = std::get_if<Text>(written)) known_.text = platform::with_plain_lines(trim(text->text));
     if (const auto* files = std::get_if<Files>(written)) known_.files = file_sig(files->paths);
     if (const auto* image = std::get_if<Image>(written)) known_.image = fnv1a(image->dib);
     return false;
@@ -160,12 +162,14 @@ void Sync::start(Command command, std::uint64_t session, May may, Clock::duratio
 
 // What a peer copied
 
-std::string_view Sync::take(const Peer& peer, ByteView payload) {
-    if (auto image = peer.exchange.image_parts.push(payload))
-        return accept(peer, Image{std::move(*image)}) ? "" : "Буфер: изображение не принято";
+void Sync::take(const Peer& peer, ByteView payload) {
+    if (auto image = peer.exchange.image_parts.push(payload)) {
+        if (!accept(peer, Image{std::move(*image)})) peer.tell("Буфер: изображение не принято");
+        return;
+    }
     const auto frame = proto::parse_clip_text2(payload);
     auto text = frame ? take(peer, *frame) : peer.exchange.text_parts.push(payload);
-    return !text || accept(peer, Text{std::move(*text)}) ? "" : "Буфер: текст не принят";
+    if (text && !accept(peer, Text{std::move(*text)})) peer.tell("Буфер: текст не принят");
 }
 
 // Answers what has come of a long text, and returns it once, when it is whole.
@@ -212,10 +216,8 @@ void Sync::publish(Peers peers) {
     auto& content = found_->content;
     if (auto image = std::exchange(content.image, {})) publish(peers, std::move(*image));
     if (auto text = std::exchange(content.text, {})) publish(peers, *text);
-    if (!content.files || files_ || setup_.files_wait()) return;
-    auto files = std::move(*std::exchange(content.files, {}));
-    if (auto sig = file_sig(files); std::exchange(known_.files, sig) != sig)
-        files_.emplace(setup_.worker, std::move(files), setup_.next_file);
+    if (!content.files || setup_.files_wait()) return;
+    publish(peers, std::move(*std::exchange(content.files, {})));
 }
 
 // Who gets what was copied now. The others' logs tell once why they don't.
@@ -242,7 +244,7 @@ void Sync::publish(Peers peers, Bytes image) {
 }
 
 void Sync::publish(Peers peers, const std::string& text) {
-    if (std::exchange(known_.text, text) == text) return;
+    if (auto plain = platform::with_plain_lines(text); std::exchange(known_.text, plain) == plain) return;
     std::shared_ptr<const std::string> whole;
     if (text.size() > longest_in_parts) {
         ++text_id_;
@@ -254,6 +256,17 @@ void Sync::publish(Peers peers, const std::string& text) {
         const bool long_way = whole && !peer->exchange.only_text_parts;
         if (long_way) peer->exchange.text_out.emplace(text_id_, whole);
         note_sent(*peer, "текст", long_way || send_text_parts(*peer, id, text));
+    }
+}
+
+// Each gets them at the pace of his own road. Who comes later does not.
+void Sync::publish(Peers peers, std::vector<std::string> files) {
+    if (auto sig = file_sig(files); std::exchange(known_.files, sig) == sig) return;
+    for (const auto& peer : peers) {
+        if (reads_files(peer))
+            peer.exchange.files_out.emplace(setup_.worker, files, setup_.next_file);
+        else if (peer.connected && sees_this_pc(peer))
+            note_refusal(peer, Action::clipboard_files_out);
     }
 }
 
@@ -294,33 +307,26 @@ bool Sync::send_on(const Peer& peer) {
     return text || image;
 }
 
-void Sync::send_files(Peers peers) {
-    FilesOut::Road road{.room = std::numeric_limits<std::size_t>::max()};
-    std::vector<const Peer*> takers;
-    for (const auto& peer : peers) {
-        if (!reads_files(peer)) continue;
-        takers.push_back(&peer);
-        road.sessions.push_back(peer.session);
-        road.room = std::min(road.room, peer.room);
-    }
-    road.send = [&](ByteView payload) {
-        bool taken = false;
-        for (const auto* peer : takers) taken = peer->send(proto::Channel::legacy_files, payload) || taken;
-        return taken;
-    };
-    road.cancel = [&](ByteView payload) {
-        for (const auto* peer : takers) peer->send(proto::Channel::disk, payload);
-    };
-    road.offered = [&](const std::string& name, std::uint64_t size) {
-        for (const auto& peer : peers) {
-            if (!peer.connected || !sees_this_pc(peer)) continue;
-            if (reads_files(peer))
-                peer.note(fmt::format("Буфер обмена: файл {}, {} байт отправлен специалисту", name, size));
-            else
-                note_refusal(peer, Action::clipboard_files_out);
-        }
-    };
-    if (!files_->step(road)) files_.reset();
+// The same for files.
+bool Sync::send_files(const Peer& peer) {
+    auto& files = peer.exchange.files_out;
+    if (!files) return false;
+    // Over a road that is gone for a moment they wait a while.
+    const bool may = peer.incoming ? allows(peer.rights, Action::clipboard_files_out)
+                                   : to_viewed && allows(peer.rights, Action::clipboard_files_in);
+    const FilesOut::Road road{
+        .send = [&](ByteView payload) { return peer.send(proto::Channel::legacy_files, payload); },
+        .room = may && peer.ready() ? peer.room : 0,
+        .cancel = [&](ByteView payload) { peer.send(proto::Channel::disk, payload); },
+        .ended =
+            [&](const std::string& name, std::uint64_t size, bool ok) {
+                if (peer.incoming)
+                    peer.note(fmt::format("Буфер обмена: файл {}, {} байт {} специалисту", name, size,
+                                          ok ? "отправлен" : "не отправлен"));
+                if (!ok) peer.tell(fmt::format("Буфер: файл {} не отправлен", name));
+            }};
+    if (!files->step(road)) files.reset();
+    return files.has_value();
 }
 
 }  // namespace qz::clip

@@ -31,6 +31,7 @@ struct Exchange {
         std::size_t next = 0;
     };
     std::optional<ImageOut> image_out;
+    std::optional<FilesOut> files_out;
     bool only_text_parts = false;  // an older peer
     bool refusal_noted = false;
 };
@@ -46,6 +47,7 @@ struct Peer {
     std::size_t room;      // messages that the road takes now
     std::function<bool(proto::Channel, ByteView)> send;
     std::function<void(const std::string&)> note;  // in the session's action log
+    std::function<void(const std::string&)> tell;  // to the person here
     // For what no peer acknowledges: single messages, and long rows of them.
     std::function<bool(proto::Channel, ByteView)> send_surely = send, send_blindly = send;
     std::size_t blind_room = room;
@@ -71,19 +73,11 @@ public:
     // Does what is due, and says how soon to call again.
     Clock::duration step(Peers peers);
 
-    // A payload of the clipboard channel from a ready peer. Returns what the user is to be told, if anything.
-    std::string_view take(const Peer& peer, ByteView payload);
+    // A payload of the clipboard channel from a ready peer.
+    void take(const Peer& peer, ByteView payload);
     // Puts what a peer copied into this clipboard, within seconds; false when it is nothing that a clipboard takes.
     bool accept(const Peer& peer, Value value);
     bool takes_files(const Peer& peer) const;  // whether files from this peer may be put there
-    bool sends_files() const { return files_.has_value(); }
-    // What the peer of a session answers to the files that it gets.
-    void confirmed(std::uint64_t session, const auto& answer) {
-        if (files_) files_->confirmed(session, answer);
-    }
-    void refused(std::uint64_t session, std::string reason) {
-        if (files_) files_->refused(session, std::move(reason));
-    }
 
     bool to_viewed = true;  // whether this clipboard is also in step with that of a viewed PC
 
@@ -104,7 +98,7 @@ private:
         Snapshot content;
         std::uint64_t session;
     };
-    struct Known {  // what the peers have, or gave
+    struct Known {  // what the peers have, or gave; the text with plain lines
         std::string text, files;
         std::uint64_t image = 0;
     };
@@ -123,8 +117,9 @@ private:
     void publish(Peers peers);
     void publish(Peers peers, const std::string& text);
     void publish(Peers peers, Bytes image);
+    void publish(Peers peers, std::vector<std::string> files);
     bool send_on(const Peer& peer);
-    void send_files(Peers peers);
+    bool send_files(const Peer& peer);
     std::optional<std::string> take(const Peer& peer, const proto::ClipText2& message);
 
     Setup setup_;
@@ -132,7 +127,6 @@ private:
     std::optional<InFlight> in_flight_;
     std::optional<Found> found_;  // here
     Known known_;
-    std::optional<FilesOut> files_;
     Instant next_read_, next_publication_;
     std::uint32_t parts_id_ = 1, text_id_ = 1;
     Worker worker_;

@@ -47,7 +47,7 @@ public:
     std::optional<Applied> apply(const Value& value, std::uint32_t change, const Grant& grant) override {
         if (this->change(grant) != change) return Applied::stale;
         Snapshot content;
-        if (const auto* text = std::get_if<Text>(&value)) content.text = text->text;
+        if (const auto* text = std::get_if<Text>(&value)) content.text = platform::with_plain_lines(text->text);
         if (const auto* files = std::get_if<Files>(&value)) content.files = files->paths;
         if (const auto* image = std::get_if<Image>(&value)) content.image = image->dib;
         board_.copy(std::move(content));
@@ -66,7 +66,8 @@ struct Pc {
     bool incoming, connected = true, files_allowed = true, loses = false;
     std::uint32_t rights = 15;
     std::size_t room = 1000;
-    Exchange exchange, bystander;  // who may only look
+    Exchange exchange, bystander;
+    std::uint32_t bystander_rights = proto::policy::view;  // who may only look
     std::vector<std::string> log, bystander_log, told;
     std::deque<std::pair<Channel, Bytes>> out;
     std::size_t sent = 0, largest_turn = 0;
@@ -103,6 +104,7 @@ struct Pc {
                         return true;
                     },
                 .note = [this](const std::string& line) { log.push_back(line); },
+                .tell = [this](const std::string& text) { told.push_back(text); },
                 .loses = loses};
     }
     void step() {
@@ -111,10 +113,11 @@ struct Pc {
                                .exchange = bystander,
                                .incoming = true,
                                .connected = incoming,
-                               .rights = proto::policy::view,
+                               .rights = bystander_rights,
                                .room = 0,
                                .send = [](Channel, ByteView) -> bool { std::abort(); },
-                               .note = [this](const std::string& line) { bystander_log.push_back(line); }}};
+                               .note = [this](const std::string& line) { bystander_log.push_back(line); },
+                               .tell = [this](const std::string& text) { told.push_back(text); }}};
         const auto before = sent;
         sync.step(peers);
         largest_turn = std::max(largest_turn, sent - before);
@@ -128,14 +131,14 @@ struct Pc {
                 },
                 *proto::unpack<proto::FileMsg>(payload));
         if (channel == Channel::disk) {
-            sync.refused(8, "the bystander refuses what does not come to him");
             return std::visit(
                 [this](const auto& message) {
-                    if constexpr (requires { message.bytes + 1; }) sync.confirmed(7, message);
+                    if constexpr (requires { message.bytes + 1; })
+                        if (auto& files = exchange.files_out) files->confirmed(message);
                 },
                 *proto::unpack<proto::DiskMsg>(payload));
         }
-        if (const auto text = sync.take(peer(), payload); !text.empty()) told.emplace_back(text);
+        sync.take(peer(), payload);
     }
 };
 
@@ -170,8 +173,8 @@ struct SyncTest : testing::Test {
 };
 
 TEST_F(SyncTest, CopiesGoBothWaysAndNothingComesBack) {
-    supported.board.copy({.text = "один"});
-    ASSERT_TRUE(until([&] { return specialist.board.paste().text == "один"; }));
+    supported.board.copy({.text = "один\r\nдва"});
+    ASSERT_TRUE(until([&] { return specialist.board.paste().text == "один\nдва"; }));
     pass(2s);
     EXPECT_EQ(specialist.sent, 0u);
     EXPECT_THAT(supported.log, ElementsAre("Буфер обмена: текст отправлено специалисту"));
@@ -297,6 +300,27 @@ TEST_F(SyncTest, CopiedFilesArePastedAtTheOtherEndByThoseWhoMayHaveThem) {
     EXPECT_TRUE(specialist.sync.takes_files(specialist.peer()));
     specialist.files_allowed = false;
     EXPECT_FALSE(specialist.sync.takes_files(specialist.peer()));
+}
+
+TEST_F(SyncTest, CopiedFilesDoNotDependOnWhoElseGetsThem) {
+    const std::string content(200'000, 'x');
+    lose_every = 9;
+    for (const bool from_the_start : {true, false}) {
+        const auto name = from_the_start ? "a" : "b";
+        test::write_text(supported.folder / name, content);
+        supported.bystander_rights = from_the_start ? 15 : proto::policy::view;
+        supported.board.copy({.files = {{supported.folder / name}}});
+        if (!from_the_start) {
+            ASSERT_TRUE(until([&] { return supported.exchange.files_out.has_value(); }));
+            pass(200ms);
+            supported.bystander_rights = 15;
+        }
+        const auto arrived = specialist.folder / "incoming" / name;
+        EXPECT_TRUE(until([&] { return specialist.board.paste().files == std::vector{arrived.native()}; })) << name;
+        EXPECT_EQ(test::read_text(arrived), content);
+        pass(12s);  // nothing reaches the other one
+    }
+    EXPECT_THAT(supported.told, ElementsAre("Буфер: файл a не отправлен"));
 }
 
 TEST_F(SyncTest, KeepsToWhatTheOwnerAllows) {

@@ -40,13 +40,23 @@ struct OlderWays : test::PersonHere, testing::Test {
     std::uint32_t last_file = 0;
     std::optional<OlderSend> job;
     bool loses_start = false;
+    bool says_nothing = false;  // the receiver, whatever happens to the file
+    int lossy_tries = 0;
+
+    std::optional<event::DiskList> list() {
+        if (says_nothing) there.lost = lossy_tries-- > 0 ? 0.3 : 0;
+        event::DiskList found;
+        for (const auto& file : fs::directory_iterator(scratch / "incoming"))
+            if (file.is_regular_file()) found.rows.push_back({file.path().filename(), false, file.file_size()});
+        return found;
+    }
 
     void answer(ByteView payload) { back.send(Bytes(payload.begin(), payload.end())); }
 
     void put(std::string_view content, const Path& remote, FileRights rights = {}) {
         test::write_text(scratch / "local.txt", content);
         job.emplace(put_job(at_once, peer, sender_sees.report(),
-                            {to_peer_path(remote), scratch / "local.txt", std::move(rights)}));
+                            {to_peer_path(remote), scratch / "local.txt", std::move(rights)}, [&] { return list(); }));
     }
     void send(std::string content) {
         auto source = memory_source("data.txt", Bytes(content.begin(), content.end()));
@@ -79,7 +89,7 @@ struct OlderWays : test::PersonHere, testing::Test {
                     if (confirms) job->confirmed(*have, now);
                 } else if (const auto* ack = std::get_if<proto::disk::Ack>(&message)) {
                     if (confirms) job->confirmed(*ack, now);
-                } else {
+                } else if (!says_nothing) {
                     job->refused("отказ");
                 }
             });
@@ -166,6 +176,20 @@ TEST_F(OlderWays, BringAFileToOlderPeers) {
     EXPECT_EQ(receiver_sees.last(), "Файл: " + (scratch / "incoming/data.txt").string());
 }
 
+TEST_F(OlderWays, SendAgainWhatASilentPeerHasDropped) {
+    confirms = false;
+    says_nothing = true;
+    test::write_text(scratch / "incoming/of the same size", std::string(content.size(), 'y'));
+    for (const int dropped : {0, 2, 3}) {
+        lossy_tries = dropped;
+        put(content, scratch / "incoming");
+        EXPECT_EQ(run_put(), dropped < 3 ? sent : failed) << dropped;
+        EXPECT_EQ(test::read_text(scratch / "incoming/local.txt"), dropped < 3 ? content : "") << dropped;
+        fs::remove(scratch / "incoming/local.txt");
+    }
+    EXPECT_EQ(sender_sees.last(), "Файл local.txt: не дошёл");
+}
+
 // Silence means success, so whatever goes wrong has to be answered.
 TEST_F(OlderWays, TellTheSenderWhenItDidNotArrive) {
     fs::create_directories(scratch / "incoming/sub");
@@ -194,7 +218,7 @@ TEST_F(OlderWays, TellTheSenderWhenItDidNotArrive) {
     EXPECT_THAT(test::names_in(scratch / "incoming"), ElementsAre("sub"));
 }
 
-TEST_F(OlderWays, TakeNoUploadWhileTheLastOneIsBeingPublished) {
+TEST_F(OlderWays, TakeTheNextUploadWhileTheLastOneIsBeingPublished) {
     using namespace proto::disk;
     fs::create_directory(scratch / "incoming");
     const auto folder = to_peer_path(scratch / "incoming");
@@ -203,17 +227,20 @@ TEST_F(OlderWays, TakeNoUploadWhileTheLastOneIsBeingPublished) {
     uploads.on(Aim{folder, "a", 1}, now);
     uploads.on(Data{0, {'a'}}, now);
     uploads.on(Done{});
-    uploads.on(Aim{folder, "b", 1}, now);
-    std::string refusal;
+    uploads.on(Aim{folder, "b", 2}, now);
+    uploads.on(Data{0, {'b', 'b'}}, now);
+    uploads.on(Done{});
+    while (!waiting.empty()) {
+        for (auto& work : std::exchange(waiting, {})) work();
+        uploads.step();
+    }
+    EXPECT_THAT(receiver_sees.log, ElementsAre("a 1 ok", "b 2 ok"));
+    std::vector<std::string> laid_down;
     back.deliver([&](const Bytes& payload) {
         const auto message = *proto::unpack<proto::DiskMsg>(payload);
-        if (const auto* failure = std::get_if<Fail>(&message)) refusal = failure->text;
+        if (const auto* have = std::get_if<Have>(&message); have && have->bytes) laid_down.push_back(have->name);
     });
-    EXPECT_EQ(refusal, "другой файл ещё принимается");
-    for (auto& work : std::exchange(waiting, {})) work();
-    uploads.step();
-    EXPECT_THAT(receiver_sees.log, ElementsAre("a 1 ok"));
-    for (auto& work : std::exchange(waiting, {})) work();
+    EXPECT_THAT(laid_down, ElementsAre("b")) << "the sender has gone on from the other one";
 }
 
 TEST_F(OlderWays, GatherTheFilesOfAClipboard) {

@@ -68,7 +68,6 @@ void OlderUploadReceiver::on(const proto::disk::Aim& message, Instant now) {
     folder_ = message.folder;
     const auto terms = intake_.terms();
     if (!terms.files) return reply_(proto::pack<proto::DiskMsg>(proto::disk::Deny{}));
-    if (publishing_) return reply_(proto::disk_fail("другой файл ещё принимается"));
     if (!fits(terms, message.size)) return reply_(proto::disk_fail("папка не открыта для записи"));
     if (!intake_.has_room(message.size)) {
         intake_.tell_limit();
@@ -88,7 +87,7 @@ void OlderUploadReceiver::on(const proto::disk::Data& message, Instant now) {
 
 void OlderUploadReceiver::on(const proto::disk::Done&) {
     if (arrival_ && arrival_->whole()) {
-        publishing_.emplace(std::move(*arrival_));
+        publishing_.emplace_back(std::move(*arrival_));
         arrival_.reset();
         settled_ = true;
     } else if (arrival_) {
@@ -103,14 +102,18 @@ void OlderUploadReceiver::on(const proto::disk::Done&) {
 void OlderUploadReceiver::step() {
     if (arrival_)
         if (auto state = arrival_->file.state(); !state) drop(state.error().text);
-    if (!publishing_ || !publishing_->ready()) return;
-    const auto path = publishing_->take(intake_);
-    if (path) answer(laid_down_.emplace(publishing_->name(), publishing_->size()));
-    publishing_.reset();
-    intake_.report.notice(path ? "Файл: " + path->string() : std::string(not_written));
-    if (path) return;
-    settled_ = false;
-    reply_(proto::disk_fail(path.error().text));
+    for (; !publishing_.empty() && publishing_.front().ready(); publishing_.pop_front()) {
+        auto& file = publishing_.front();
+        const auto path = file.take(intake_);
+        intake_.report.notice(path ? "Файл: " + path->string() : std::string(not_written));
+        // An answer would be taken for one about the upload that has begun since.
+        if (!settled_ || publishing_.size() > 1) continue;
+        settled_ = path.has_value();
+        if (path)
+            answer(laid_down_.emplace(file.name(), file.size()));
+        else
+            reply_(proto::disk_fail(path.error().text));
+    }
 }
 
 // The old file channel

@@ -61,7 +61,7 @@ public:
     void on(const proto::disk::Done& message);
     void on(const proto::disk::Cancel&) { arrival_.reset(); }
     void step();
-    bool busy() const { return arrival_ || publishing_; }
+    bool busy() const { return arrival_ || !publishing_.empty(); }
     void revoke() { arrival_.reset(); }
 
 private:
@@ -73,7 +73,7 @@ private:
     FindPlace find_place_;
     std::optional<Arrival> arrival_;
     std::string folder_;  // of the last upload
-    std::optional<Publishing> publishing_;
+    std::deque<Publishing> publishing_;
     bool settled_ = false;                        // it arrived whole; its end may be repeated
     std::optional<proto::disk::Have> laid_down_;  // ... and was published
 };

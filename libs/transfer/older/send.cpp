@@ -1,5 +1,7 @@
 #include "transfer/older/send.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 
 #include "proto/disk.h"
@@ -18,6 +20,7 @@ constexpr Clock::duration refusal_limit = 2s;   // how long after the end a refu
 constexpr Clock::duration brief_limit = 500ms;  // ... of one who never said a word: the end goes twice
 constexpr auto repeat_end = 400ms;              // the receiver needs the end to publish the file, and one may get lost
 constexpr std::size_t upload_piece = 600;
+constexpr int most_tries = 3;
 
 }  // namespace
 
@@ -62,7 +65,7 @@ OlderSend::State OlderSend::step(Instant now) {
         progress_->succeeded();
     } else {
         failure_ = state.error().text;
-        if (!source_) report_.notice(failure_);
+        if (!refusal_) report_.notice(source_ ? fmt::format("Файл {}: {}", source_->name, failure_) : failure_);
         if (!refusal_) cancel();
         progress_.reset();
     }
@@ -98,6 +101,11 @@ Result<OlderSend::State> OlderSend::advance(Instant now) {
     if (!silent_ && !sent_ && now - started_ < confirm_limit) {
         if (now - start_sent_ >= repeat_start && peer_.send(*form_.start)) start_sent_ = now;
         return State::sending;
+    }
+    if (form_.count && !before_) {
+        before_ = form_.count();
+        if (!before_) return State::sending;
+        moved_ = now;
     }
     if (reading_.ready()) {
         auto block = reading_.take();
@@ -173,7 +181,7 @@ void OlderSend::read_on() {
 }
 
 Result<OlderSend::State> OlderSend::finish(Instant now) {
-    if (ended_ && !flow_ && now - *ended_ >= (silent_ ? brief_limit : refusal_limit)) return State::sent;
+    if (ended_ && !flow_ && now - *ended_ >= (silent_ ? brief_limit : refusal_limit)) return look_for_it(now);
     if (ended_ && now - *ended_ >= laying_limit) return fail("публикация не подтверждена: результат неизвестен");
     if ((!ended_ || now - end_sent_ >= repeat_end) && peer_.room() && peer_.send(form_.end)) {
         end_sent_ = now;
@@ -182,14 +190,39 @@ Result<OlderSend::State> OlderSend::finish(Instant now) {
     return State::sending;
 }
 
-OlderSend put_job(const Worker& worker, OlderSend::Peer peer, const Report& report, const PutFile& file) {
+// Who has lost a piece may have dropped it without a word.
+Result<OlderSend::State> OlderSend::look_for_it(Instant now) {
+    if (!form_.count) return State::sent;
+    const auto count = form_.count();
+    if (!count) return State::sending;
+    if (*count > *before_) return State::sent;
+    if (tries_++ == most_tries) return fail("не дошёл");
+    if (!peer_.send(*form_.start)) return fail("файл не ушёл");
+    started_ = start_sent_ = moved_ = now;
+    sent_ = block_done_ = 0;
+    block_.clear();
+    ended_.reset();
+    progress_->reached(0, now);
+    return State::sending;
+}
+
+OlderSend put_job(const Worker& worker, OlderSend::Peer peer, const Report& report, const PutFile& file,
+                  ListFolder list) {
     const auto open = [file]() -> Result<Source> {
         if (!is_peer_path(file.remote_folder)) return fail("Сначала откройте папку");
         auto source = file.rights.run([&] { return open_plain_source(file.local_file); });
         if (source && !upload_form(file.remote_folder, *source).start) return fail("имя не принято");
         return source;
     };
-    const auto form = [folder = file.remote_folder](const Source& source) { return upload_form(folder, source); };
+    const auto form = [folder = file.remote_folder, list = std::move(list)](const Source& source) {
+        auto form = upload_form(folder, source);
+        form.count = [list, size = source.size]() -> std::optional<std::size_t> {
+            const auto found = list();
+            if (!found) return {};
+            return std::ranges::count_if(found->rows, [&](const auto& row) { return !row.dir && row.size == size; });
+        };
+        return form;
+    };
     return {worker, std::move(peer), report, open, form};
 }
 

@@ -1,8 +1,8 @@
 // Sends a file in the ways that know no digest: a start, pieces, an end.
 //
-// Most receivers confirm what has come, and in the end that the file lies in its place. Older ones only say so when
-// they refuse or drop it: they get the pieces once and in order, and the file counts as sent when no such answer came
-// for a while after the end.
+// Most receivers confirm what has come, and in the end that the file lies in its place. Older ones say something at
+// most when they refuse or drop it: they get the pieces once and in order, and the file counts as sent when no such
+// answer came for a while after the end, and it lies there if that can be asked. If not, all is sent again.
 #pragma once
 #include <functional>
 #include <optional>
@@ -23,6 +23,8 @@ struct OlderForm {
     std::function<Bytes(std::uint32_t offset, ByteView piece)> piece;
     Bytes end;
     std::optional<Bytes> cancel;  // goes over the disk channel
+    // How many files of this size the peer has where it goes. Asks the peer; nothing until it has answered.
+    std::function<std::optional<std::size_t>()> count = {};
 };
 OlderForm file_form(std::uint32_t number, const Source& source);                // for the old file channel
 OlderForm upload_form(const std::string& remote_folder, const Source& source);  // for the remote disk
@@ -60,6 +62,7 @@ private:
     Result<> send_pieces(Instant now);
     void read_on();
     Result<State> finish(Instant now);
+    Result<State> look_for_it(Instant now);
 
     Worker worker_;
     Peer peer_;
@@ -85,8 +88,10 @@ private:
     Pending<Result<Bytes>> reading_;
     Bytes block_;  // read and not sent yet, from block_done_ on
     std::size_t block_done_ = 0;
-    std::optional<Instant> ended_;  // when the end was first sent
-    Instant end_sent_;              // ... and last
+    std::optional<Instant> ended_;       // when the end was first sent
+    Instant end_sent_;                   // ... and last
+    std::optional<std::size_t> before_;  // files of this size that were there
+    int tries_ = 1;
     std::optional<std::string> refusal_;
     std::string failure_;
 };
@@ -97,6 +102,9 @@ struct PutFile {
     Path local_file;
     FileRights rights;  // with which it is opened
 };
-OlderSend put_job(const Worker& worker, OlderSend::Peer peer, const Report& report, const PutFile& file);
+// Asks the peer for the listing of that folder; nothing until it has answered.
+using ListFolder = std::function<std::optional<event::DiskList>()>;
+OlderSend put_job(const Worker& worker, OlderSend::Peer peer, const Report& report, const PutFile& file,
+                  ListFolder list);
 
 }  // namespace qz::transfer
