@@ -19,6 +19,7 @@ endfunction()
 qz_trust_bytes(control_certificate control.cert.der)
 qz_trust_bytes(relay_certificate relay.cert.der)
 qz_trust_bytes(server_signing_key server.ed25519.pub)
+qz_trust_bytes(release_signing_key release.ed25519.pub)
 qz_trust_bytes(update_directory update-directory.bin OPTIONAL)
 file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/generated/trust/built_in.h CONTENT
 "#pragma once
@@ -30,6 +31,7 @@ namespace qz::trust {
 inline constexpr auto control_certificate = std::to_array<std::uint8_t>({@control_certificate@});  // DER
 inline constexpr auto relay_certificate = std::to_array<std::uint8_t>({@relay_certificate@});      // DER
 inline constexpr std::array<std::uint8_t, 32> server_signing_key{@server_signing_key@};
+inline constexpr std::array<std::uint8_t, 32> release_signing_key{@release_signing_key@};
 // Signed list of update servers for a first start without the control server; may be empty.
 inline constexpr std::initializer_list<std::uint8_t> update_directory{@update_directory@};
 }  // namespace qz::trust

@@ -38,9 +38,7 @@ varint() {
     varint "$(date +%s)"
 } >"$work/body"
 { printf qzandrel-update-v1; cat "$work/body"; } >"$work/message"
-# The seed as a private key in the form that OpenSSL reads.
-{ bytes 48 46 2 1 0 48 5 6 3 43 101 112 4 34 4 32; cat "$trust/server.ed25519.key"; } >"$work/key"
-openssl pkeyutl -sign -rawin -keyform DER -inkey "$work/key" -in "$work/message" -out "$work/signature"
+"$(dirname "$0")/sign.sh" "$trust/server.ed25519.key" "$work/message" >"$work/signature"
 
 mkdir -p "$folder"
 length=$(stat -c %s "$work/body")

@@ -175,7 +175,9 @@ TEST_F(ClientTest, LeadsThePersonFromTheQuestionToTheEndOfTheSession) {
     pcs.admin->send(command::ChatSend{"Здравствуйте"});
     EXPECT_TRUE(soon([&] { return client.state()["chat"] == "Здравствуйте"; }));
     EXPECT_TRUE(soon([&] { return client.state()["chat_unread"] == 0; }));
-    for (const char* line : {"focus chat", "text Добрый день", "key Enter"}) client.command(line);
+    client.command("focus chat");
+    ASSERT_TRUE(soon([&] { return client.state()["last"] == "focus chat: ok"; }));
+    for (const char* line : {"text Добрый день", "key Enter"}) client.command(line);
     EXPECT_TRUE(specialist_gets([](const ServiceEvent& event) {
         const auto* chat = std::get_if<event::Chat>(&event);
         return chat && !chat->own && chat->text == "Добрый день";
@@ -202,6 +204,8 @@ TEST_F(ClientTest, LeadsThePersonFromTheQuestionToTheEndOfTheSession) {
     EXPECT_TRUE(
         specialist_gets([](const ServiceEvent& event) { return std::holds_alternative<event::SessionClosed>(event); }));
     EXPECT_TRUE(soon([&] { return client.state()["live"] == 0; }));
+    client.press("Настроить приём файлов");
+    EXPECT_TRUE(soon([&] { return client.state()["tab"] == "files"; }));
 }
 
 }  // namespace

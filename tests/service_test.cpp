@@ -242,13 +242,20 @@ TEST_F(Services, The_manager_says_when_it_is_ready_and_follows_who_is_at_the_scr
     EXPECT_TRUE(connect_pipe(loop, "Q-Zandrel-Services"));
 
     logind.sign_in("9", geteuid(), "anna");
-    const auto desktop = [&](const char* session, const char* display) {
+    const auto program_with = [&](std::vector<std::string> environment) {
         return start({.program = "/bin/sleep",
                       .arguments = {"60"},
-                      .environment = {std::string("XDG_SESSION_ID=") + session, std::string("DISPLAY=") + display},
+                      .environment = std::move(environment),
                       .dies_with_us = true})
             .value();
     };
+    const auto desktop = [&](const char* session, const char* display) {
+        return program_with({std::string("XDG_SESSION_ID=") + session, std::string("DISPLAY=") + display});
+    };
+    // By this user's last desktop. With all that can be known, it stands out among whatever else runs here.
+    const auto left_over = program_with({"DISPLAY=:78", "XAUTHORITY=/x", "WAYLAND_DISPLAY=x", "XDG_RUNTIME_DIR=/x",
+                                         "DBUS_SESSION_BUS_ADDRESS=x", "PULSE_SERVER=x", "PULSE_COOKIE=x"});
+    ASSERT_TRUE(soon([] { return console_session() && console_session()->display() == ":78"; }));
     const auto annas = desktop("9", ":79"), boriss = desktop("c10", ":80");
     const auto at_screen = [&](Session expected) {
         return soon([&] {
@@ -267,6 +274,9 @@ TEST_F(Services, The_manager_says_when_it_is_ready_and_follows_who_is_at_the_scr
     EXPECT_EQ(sessions().size(), 2u);
     logind.bring_to_screen("9");
     EXPECT_TRUE(at_screen(anna));
+    logind.sign_in_to_text_console("11", geteuid(), "anna");
+    EXPECT_TRUE(at_screen({.id = 11, .user = geteuid()})) << "her desktop is out of sight";
+    logind.sign_out("11");
     logind.sign_out("9");
     EXPECT_TRUE(soon([] { return !console_session() && sessions().size() == 1; }));
 

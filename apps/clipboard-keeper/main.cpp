@@ -14,6 +14,7 @@
 #include "base/text.h"
 #include "display/linux/clipboard.h"
 #include "platform/files.h"
+#include "platform/program_version.h"
 
 using namespace qz;
 using namespace qz::platform;
@@ -156,6 +157,7 @@ private:
 }  // namespace
 
 int main(int count, char** words) {
+    if (tells_version(count, words)) return 0;
     const auto content = read_file(Handle(STDIN_FILENO), 1 << 30).value_or(Bytes());
     Keeper keeper(content, count, words);
     const auto tell = [](x11::KeeperNews news) { return ::write(STDOUT_FILENO, &news, 1) == 1; };

@@ -5,6 +5,7 @@
 #include <csignal>
 #include <cstdio>
 
+#include "desktop/carried.h"
 #include "desktop/link/settings_transfer.h"
 #include "desktop/profile/autorun.h"
 #include "desktop/shell/client_window.h"
@@ -13,6 +14,8 @@
 #include "diag/log.h"
 #include "diag/tasks.h"
 #include "display/display.h"
+#include "lifecycle/install/installer.h"
+#include "platform/program_version.h"
 #include "text/text.h"
 #include "ui/application.h"
 
@@ -51,13 +54,14 @@ int run_window(const Start& start, int count, char** words) {
 }  // namespace
 
 int main(int count, char** words) {
+    if (platform::tells_version(count, words)) return 0;
     diag_panics();
     std::signal(SIGPIPE, SIG_IGN);
     const auto start = read_command_line(std::vector<std::string>(words + 1, words + count));
     if (!start) return refuse(2, start.error().text);
     switch (start->as) {
         case Start::As::installer:
-            return refuse(1, "эта версия не может установить службу");
+            return install::run_installer({words + 1, words + count}, carried());
         case Start::As::import_settings:
             return import_settings(start->settings);
         case Start::As::export_settings:

@@ -15,6 +15,7 @@
 #include "platform/errors.h"
 #include "platform/linux/service_records.h"
 #include "platform/processes.h"
+#include "platform/program_version.h"
 
 using namespace qz;
 using namespace qz::platform;
@@ -178,7 +179,8 @@ private:
 
 }  // namespace
 
-int main() {
+int main(int count, char** words) {
+    if (tells_version(count, words)) return 0;
     diag_panics();
     Loop loop;
     auto server = PipeServer::open(loop, manager_pipe, PipeUsers::everyone);

@@ -12,6 +12,7 @@
 #include "platform/errors.h"
 #include "platform/locks.h"
 #include "platform/machine.h"
+#include "platform/program_version.h"
 #include "service.h"
 #include "transfer/clipboard/helper.h"
 
@@ -57,6 +58,7 @@ int run_remove(bool quiet) {
 }  // namespace
 
 int main(int count, char** words) {
+    if (platform::tells_version(count, words)) return 0;
     diag_panics();
     std::signal(SIGPIPE, SIG_IGN);
     platform::keep_no_large_memory();  // each check of a password takes 19 MiB

@@ -26,6 +26,7 @@ constexpr auto turn = 10ms;          // the pointer is looked at this often,
 constexpr auto still_turn = 30ms;    // and a little less once both have been still
 constexpr auto still_after = 1s;     // for so long
 constexpr auto retry_after = 250ms;  // when the screen can't be captured
+constexpr auto dark_after = 1s;      // without a display; the next one is often there sooner
 constexpr auto screens_every = 1s;   // whether monitors came or went
 
 // For so long after input, whatever changes is sent at once, not when the next picture is due.
@@ -146,6 +147,8 @@ private:
         platform::release_left_over();  // by a helper that was killed
         parts_.hidden = platform::is_guest_display();
         taken_for_ = {};
+        seen_at_ = Clock::now();
+        dark_ = false;
         parts_.wake();
     }
 
@@ -225,10 +228,23 @@ private:
         if (parts_.hidden)
             return explain(pixels::fitted({std::uint32_t(screen_.width), std::uint32_t(screen_.height)}, largest));
         auto shot = source_.capture_pick(screen_, largest);
+        if (!shot && elapsed(seen_at_) >= dark_after && parts_.screens.reported() && platform::monitors().empty())
+            return darken(pixels::fitted({std::uint32_t(screen_.width), std::uint32_t(screen_.height)}, largest));
         // A still screen is taken again when the encoder wants it in another size.
         if (shot && !*shot && largest != taken_for_) shot = source_.again(screen_, largest);
-        if (shot) taken_for_ = largest;
+        if (shot) {
+            taken_for_ = largest;
+            seen_at_ = Clock::now();
+            dark_ = false;
+        }
         return shot;
+    }
+
+    // Nobody's desktop is on the screen now: the last one must not seem to be.
+    std::optional<platform::Picture> darken(Size size) {
+        if (std::exchange(dark_, true)) return std::nullopt;
+        const auto black = std::make_shared<Bytes>(size.bgra_bytes());
+        return platform::Picture{{black, black->data()}, size.width, size.height};
     }
 
     Result<std::optional<platform::Picture>> explain(Size size) {
@@ -252,8 +268,9 @@ private:
     Instant input_at_;
     Instant retry_at_, looked_at_;
     Instant moved_at_;  // anything on the screen
+    Instant seen_at_;   // the screen
     Size taken_for_;
-    bool serving_ = false, unavailable_ = false, first_picture_ = true;
+    bool serving_ = false, unavailable_ = false, first_picture_ = true, dark_ = false;
     Complaint complaint_;
     Account account_;
 };

@@ -15,6 +15,11 @@ class SoundTap {
 public:
     static constexpr unsigned rate = 16000;  // samples a second, one channel
 
+    struct Output {
+        std::string name, title;  // the title is for people
+    };
+    static std::vector<Output> outputs();  // waits for the sound server, some seconds when that hangs
+
     // A device by its name; empty: the default output. A chosen one is never replaced by the default one.
     static Result<std::unique_ptr<SoundTap>> open(const std::string& device);
     ~SoundTap();

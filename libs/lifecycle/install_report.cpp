@@ -68,9 +68,10 @@ void report_install_failure(const std::vector<std::string>& arguments, std::stri
     if (!server) return;
 
     Loop loop;
-    auto pipe = platform::connect_pipe(loop, pipe_name(ticket));
-    const auto peer = pipe ? platform::peer_of(*pipe) : fail(pipe.error());
-    if (!peer || peer->process != *server) return;
+    const auto starter = platform::Process::hold(*server);
+    if (!starter) return;
+    auto pipe = platform::connect_pipe(loop, pipe_name(ticket), *starter);
+    if (!pipe) return;
     std::string report(1, char(failed));
     report += first_bytes(text, longest_text);
     if (text.size() > longest_text) report += cut_mark;

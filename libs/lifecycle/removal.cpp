@@ -12,6 +12,7 @@
 #include "lifecycle/retirement.h"
 #include "lifecycle/running_programs.h"
 #include "lifecycle/service_manager.h"
+#include "lifecycle/staged_names.h"
 #include "lifecycle/system_files.h"
 #include "platform/errors.h"
 #include "platform/firewall.h"
@@ -37,13 +38,6 @@ Result<Path> real_path(const Path& path) {
     auto real = std::filesystem::canonical(path, error);
     if (error) return fail(fmt::format("{}: канонический путь: {}", path.native(), error.message()));
     return real;
-}
-
-// A program that an interrupted installation had not put in its place yet.
-bool is_staged(std::string_view name) {
-    constexpr std::string_view prefix = ".qz-install-";
-    return name.starts_with(prefix) && name.size() == prefix.size() + 32 &&
-           name.find_first_not_of("0123456789abcdef", prefix.size()) == name.npos;
 }
 
 // For administrators; nothing depends on it.

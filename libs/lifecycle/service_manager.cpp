@@ -3,15 +3,49 @@
 #include <fmt/ranges.h>
 #include <unistd.h>
 
+#include <algorithm>
+
 #include "base/product.h"
+#include "diag/log.h"
 #include "lifecycle/running_programs.h"
 #include "lifecycle/system_files.h"
+#include "records/trusted_files.h"
 
 namespace qz::lifecycle {
 namespace {
 
 constexpr auto systemctl_limit = 60s;  // longer than the unit may take to stop
 constexpr auto stop_limit = 45s;       // for the manager to stop its services
+
+std::string unit(const platform::Path& manager) {
+    return fmt::format(R"([Unit]
+Description=Q-Zandrel services
+After=network.target
+StartLimitIntervalSec=0
+
+[Service]
+Type=notify
+ExecStart={}
+# The manager stops its services in order; what they left running goes too.
+KillMode=mixed
+TimeoutStopSec=45
+Restart=always
+RestartSec=2
+# A greedy command in a remote terminal must not end everybody's session.
+OOMPolicy=continue
+# No hardening here: remote terminals would inherit it.
+
+[Install]
+WantedBy=multi-user.target
+)",
+                       manager.native());
+}
+
+std::vector<RunningProgram> running_managers() {
+    auto managers = running_programs();
+    std::erase_if(managers, [](const auto& each) { return each.name != product::service_manager.name(); });
+    return managers;
+}
 
 }  // namespace
 
@@ -27,6 +61,24 @@ Result<> systemctl(std::vector<std::string> arguments) {
     return fail(fmt::format("systemctl {}: код {}", fmt::join(arguments, " "), command->exit_code().value_or(-1)));
 }
 
+Result<> run_service_manager() {
+    const auto program = setup::install_dir() / product::service_manager.name();
+    const auto managers = running_managers();
+    const bool is_current = std::ranges::any_of(managers, [&](const auto& each) { return each.process.runs(program); });
+    if (has_systemd()) {
+        if (auto written = write_system_file(SystemFile::unit, unit(program)); !written) return written;
+        if (auto known = systemctl({"daemon-reload"}); !known) return known;
+        if (auto enabled = systemctl({"enable", "--quiet", manager_unit}); !enabled) return enabled;
+        return systemctl({is_current ? "start" : "restart", manager_unit});
+    }
+    if (is_current) return {};
+    if (auto ended = end_programs(managers, stop_limit); !ended) return ended;
+    diag("systemd не найден: после перезапуска компьютера служба сама не запустится");
+    const auto started = platform::start(
+        {.program = program, .environment = platform::own_environment({"QZ_SERVICE_CONTROL", "QZ_SESSION"})});
+    return started ? Result<>() : fail(started.error());
+}
+
 Result<> end_service_manager() {
     const auto unit = place_of(SystemFile::unit);
     if (has_systemd() && exists(unit))
@@ -35,9 +87,7 @@ Result<> end_service_manager() {
     if (has_systemd())
         if (auto forgotten = systemctl({"daemon-reload"}); !forgotten) return forgotten;
 
-    auto managers = running_programs();
-    std::erase_if(managers, [](const auto& each) { return each.name != product::service_manager.name(); });
-    return end_programs(managers, stop_limit);
+    return end_programs(running_managers(), stop_limit);
 }
 
 }  // namespace qz::lifecycle

@@ -13,6 +13,10 @@ inline constexpr char manager_unit[] = "q-zandrel";
 bool has_systemd();
 Result<> systemctl(std::vector<std::string> arguments);
 
+// Makes sure that it runs, and starts with the PC. One whose file has been replaced is started anew, and with it all
+// services. Blocks.
+Result<> run_service_manager();
+
 // Ends it for good, and with it all services. Blocks.
 Result<> end_service_manager();
 

@@ -4,6 +4,8 @@
 
 #include <array>
 
+#include "platform/files.h"
+
 namespace qz::lifecycle {
 namespace {
 
@@ -11,7 +13,7 @@ constexpr std::array<std::string_view, system_file_count> places{
     "etc/systemd/system/q-zandrel.service",
     "etc/xdg/autostart/q-zandrel-tray.desktop",
     "usr/local/share/applications/q-zandrel-admin.desktop",
-    "usr/local/share/icons/hicolor/128x128/apps/q-zandrel.png",
+    "usr/local/share/icons/hicolor/scalable/apps/q-zandrel.svg",
     "usr/share/polkit-1/actions/org.q-zandrel.setup.policy",
     "etc/ufw/applications.d/q-zandrel",
     "etc/firewalld/services/q-zandrel.xml",
@@ -21,6 +23,10 @@ constexpr std::array<std::string_view, system_file_count> places{
 }  // namespace
 
 platform::Path place_of(SystemFile file) { return platform::system_root() / places[std::size_t(file)]; }
+
+Result<> write_system_file(SystemFile file, std::string_view content) {
+    return platform::replace_plain_file(place_of(file), content);
+}
 
 Result<> remove_system_file(SystemFile file) {
     std::error_code error;

@@ -1,5 +1,7 @@
 // What an installation adds to Debian outside of its own folder, for programs that aren't ours.
 #pragma once
+#include <string_view>
+
 #include "base/result.h"
 #include "platform/places.h"
 
@@ -18,6 +20,7 @@ enum class SystemFile {
 inline constexpr std::size_t system_file_count = 8;
 
 platform::Path place_of(SystemFile file);
+Result<> write_system_file(SystemFile file, std::string_view content);
 Result<> remove_system_file(SystemFile file);  // also when there is none
 
 }  // namespace qz::lifecycle

@@ -1,5 +1,6 @@
 // What starts when a person signs in: desktop entries of his own, and those of the PC for everybody.
 #pragma once
+#include <string>
 #include <string_view>
 
 #include "base/result.h"
@@ -16,7 +17,11 @@ struct Autostart {
     Path program;
     std::string_view argument;
 };
-Result<> start_at_sign_in(std::string_view file, const Autostart& entry);  // for this person
+Result<> start_at_sign_in(std::string_view file, const Autostart& entry);        // for this person
+Result<> start_at_every_sign_in(std::string_view file, const Autostart& entry);  // for everybody on this PC
 Result<> dont_start_at_sign_in(std::string_view file);
+
+// A program as a desktop entry's command names it.
+std::string desktop_quoted(const Path& program);
 
 }  // namespace qz::platform

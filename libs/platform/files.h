@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -81,6 +82,8 @@ Result<Handle> create_nameless_file(const Handle& folder);
 Result<Handle> open_plain_file(const Path& file);  // for reading, by its path, links and all
 Result<Bytes> read_file(const Handle& file, std::uint64_t limit, std::uint64_t from = 0);  // at most `limit` bytes
 Result<Bytes> read_plain_file(const Path& file, std::uint64_t limit);
+// For everybody to read, in folders that are created where they are missing.
+Result<> replace_plain_file(const Path& file, std::string_view content);
 Result<> write_file(const Handle& file, ByteView bytes);                            // all of them
 Result<> reserve(const Handle& file, std::uint64_t size);                           // room on the disk for so much
 Result<> make_runnable(const Handle& file);                                         // by those who may read it

@@ -6,6 +6,7 @@
 
 #include "base/loop.h"
 #include "platform/files.h"
+#include "platform/processes.h"
 
 namespace qz::platform {
 
@@ -33,6 +34,9 @@ private:
 // `missing` when nobody serves the name, `busy` while its server keeps too many others waiting.
 // Names of this user come before those of the whole PC.
 Result<Pipe> connect_pipe(Loop& loop, std::string_view name);
+
+// The same for a pipe that `server` serves, whoever's process that is; fails when another one does.
+Result<Pipe> connect_pipe(Loop& loop, std::string_view name, const Process& server);
 
 // The process at the other end, as it was when it connected or began to serve.
 struct PipePeer {

@@ -2,6 +2,7 @@
 // the usual places, for root and, once the service is installed, for everybody. Before that, others have a folder of
 // their own. All paths are absolute.
 #pragma once
+#include <cstdint>
 #include <filesystem>
 #include <optional>
 #include <string>
@@ -13,12 +14,13 @@ using Path = std::filesystem::path;
 // An environment variable; nothing when it is unset or not UTF-8.
 std::optional<std::string> variable(const char* name);
 
-Path program_data();       // PROGRAMDATA, else the machine's folder for data of programs
-Path local_data();         // LOCALAPPDATA, else this user's
-Path config_folder();      // where this user's desktop finds its settings
-Path program_files();      // where programs are installed
-Path public_folder();      // what all users of the PC share
-Path run_folder();         // sockets, locks and shared-memory names; gone after a restart
+Path program_data();   // PROGRAMDATA, else the machine's folder for data of programs
+Path local_data();     // LOCALAPPDATA, else this user's
+Path config_folder();  // where this user's desktop finds its settings
+Path program_files();  // where programs are installed
+Path public_folder();  // what all users of the PC share
+Path run_folder();     // sockets, locks and shared-memory names; gone after a restart
+Path run_folder_of(std::uint32_t user);
 Path shared_run_folder();  // the run folder of programs with all rights, where everyone finds them
 Path records();            // stand-ins for what other systems keep in a registry and a service manager
 

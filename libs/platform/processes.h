@@ -23,6 +23,8 @@ public:
 
     std::uint32_t id() const { return id_; }
     Result<Path> image() const;               // its program file, under the old name when that was replaced
+    bool runs(const Path& program) const;     // the very file that lies there now
+    Result<std::uint32_t> user() const;       // whose it is
     Result<Clock::duration> started() const;  // after the start of the PC
     bool ended() const { return wait({}); }
     bool wait(Clock::duration limit) const;  // blocks; false when it still runs

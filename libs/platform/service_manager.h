@@ -43,6 +43,8 @@ struct ServiceConfig {
     std::string account = "LocalSystem";
     std::string display_name;
     std::vector<std::uint32_t> restart_after;  // ms to wait after the first, second, ... crash of a day; the last stays
+
+    bool operator==(const ServiceConfig&) const = default;
 };
 
 Result<> create_service(std::string_view name, const ServiceConfig& config);  // `service_exists`

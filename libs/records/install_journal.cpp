@@ -7,7 +7,7 @@ namespace {
 
 using Phase = InstallJournal::Phase;
 
-const RecordFile journal_file{"install-transaction.v1.json", "журнал транзакции", "v1", 16384};
+const RecordFile journal_file{install_journal_name, "журнал транзакции", "v1", 16384};
 
 Result<> check(const InstallJournal& journal) {
     if (journal.version != 1) return fail("неподдерживаемая версия журнала транзакции");

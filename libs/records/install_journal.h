@@ -10,6 +10,8 @@
 
 namespace qz::records {
 
+inline constexpr char install_journal_name[] = "install-transaction.v1.json";
+
 struct InstallJournal {
     enum class Phase {
         Prepared,  // nothing is changed yet

@@ -74,6 +74,13 @@ std::optional<Bytes> next_packet(Ear& ear) {
     return {};
 }
 
+TEST(SoundTap, OpensEachOutputByItsName) {
+    Server server;
+    const auto outputs = platform::SoundTap::outputs();
+    EXPECT_EQ(outputs.size(), 2u);
+    for (const auto& output : outputs) EXPECT_TRUE(platform::SoundTap::open(output.name)) << output.title;
+}
+
 TEST(Ear, HearsWhatTheChosenDevicePlays) {
     Server server;
     Ear ear;

@@ -69,7 +69,7 @@ TEST(Messages, KeepTheirValues) {
     ASSERT_TRUE(set_language(Language::english));
     const std::pair<std::string, std::string> cases[] = {
         {card,
-         "Q-Zandrel Client\nNumber: 649373074\nConnection of 123456789 declined: the PC already has three sessions"},
+         "Q-Zandrel Client\nNumber: 649373074\nConnection from 123456789 declined: the PC already has three sessions"},
         {"Сеанс закрыт: Файл ушёл: пароль", "Session closed: File sent: пароль"},
         {"Файл ушёл: отчёт.txt\nещё строка\n", "File sent: отчёт.txt\nещё строка\n"},
         {"адрес не найден", "адрес не найден"},  // the template's two ends overlap

@@ -72,7 +72,7 @@ TextFieldResponse text_field(Ui& ui, std::string& text, const TextField& field) 
     Edit& edit =
         place_edit(ui, id, inner, field.lines, enabled, font, enabled ? palette().text_strong : palette().text_hint);
     if (edit.line) {
-        edit.line->setMaxLength(field.limit);
+        if (edit.line->maxLength() != field.limit) edit.line->setMaxLength(field.limit);  // forgets what is marked
         edit.line->setEchoMode(field.secret ? QLineEdit::Password : QLineEdit::Normal);
         describe(*edit.line, field);
     } else {
@@ -87,6 +87,7 @@ TextFieldResponse text_field(Ui& ui, std::string& text, const TextField& field) 
                                           .edit = edit.widget()});
     TextFieldResponse response{.changed = agree(edit, text, field.limit), .focused = edit.widget()->hasFocus()};
     response.submitted = std::exchange(edit.submitted, false);
+    if (response.submitted) ui.window.repaint_after(0);  // shows what came of it
     response.left = std::exchange(ui.window.memory<bool>(id_of(id, "focused")), response.focused) && !response.focused;
 
     bool& marked = ui.window.memory<bool>(id_of(id, "marked"));  // a wrong text is typed over at once

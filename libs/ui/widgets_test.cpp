@@ -42,11 +42,14 @@ TEST(Widgets, AFieldShowsTheProgramsTextAndKeepsThePersons) {
     stage.key(Qt::Key_End);
     stage.key(Qt::Key_Backspace);
     EXPECT_EQ(text, "4722");
+    stage.key(Qt::Key_Home);
+    stage.type("1");  // where the person left the cursor
+    EXPECT_EQ(text, "14722");
     stage.key(Qt::Key_Return);
     EXPECT_TRUE(last.submitted);
     stage.click("code");
     EXPECT_TRUE(last.left);
-    EXPECT_EQ(text, "4722");
+    EXPECT_EQ(text, "14722");
 }
 
 TEST(Widgets, ADialogTakesTheKeysAndWhatOpenedItPressesNothing) {

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "diag/log.h"
+#include "lifecycle/staged_names.h"
 #include "platform/errors.h"
 #include "platform/random.h"
 #include "records/trusted_files.h"
@@ -12,7 +13,6 @@ namespace qz::updates {
 
 namespace {
 
-constexpr std::string_view prefix = ".qz-install-";
 constexpr auto start_limit = 1700ms, start_pause = 100ms;
 constexpr auto installer_limit = 20min;
 constexpr auto killed_limit = 3s, last_limit = 15s;  // for a killed process to go
@@ -55,7 +55,7 @@ Result<platform::Path> make_installer(const platform::Path& state_dir, const Rea
     if (!held) return not_started(no_room, held.error());
     const auto nonce = platform::random_bytes<16>();
     if (!nonce) return not_started(no_room, nonce.error());
-    const auto name = fmt::format("{}{}", prefix, to_hex(*nonce));
+    const auto name = lifecycle::staged_name(*nonce);
     const auto program = platform::create_file(*held, name, setup::acl::file_access(false));
     if (!program) return not_started(no_room, program.error());
 
@@ -75,7 +75,7 @@ void delete_installers() {
     const auto names = folder ? platform::names_in(*folder) : fail(folder.error());
     if (!names) return;
     for (const auto& name : *names)
-        if (name.starts_with(prefix) && name.size() == prefix.size() + 32) platform::remove_in(*folder, name);
+        if (lifecycle::is_staged(name)) platform::remove_in(*folder, name);
 }
 
 Task<Result<Installer>> start_installer(const platform::Path& program, const std::string& target,

@@ -13,6 +13,7 @@ struct Desktop {
         : program(colour),
           logon(pc.start({std::string("XDG_SESSION_ID=") + session, "DISPLAY=" + display.name()}, "sleep 1000", user)) {
     }
+    ~Desktop() { test::end_program(logon); }
     test::Display display{800, 600};
     test::Program program;
     platform::Child logon;
@@ -70,6 +71,7 @@ TEST(AtBoot, TheSpecialistFollowsWhoeverIsAtTheScreen) {
 
     logind.sign_out("3");
     boriss.reset();
+    EXPECT_TRUE(test::sees(*admin, 0)) << "nobody's desktop";
     logind.show_sign_in_screen("c4", pc.greeter);
     const Desktop sign_in_screen(pc, "c4", pc.greeter, white);
     EXPECT_TRUE(test::sees(*admin, white));

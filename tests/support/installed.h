@@ -13,7 +13,8 @@ namespace qz::test {
 
 class Installed {
 public:
-    static constexpr std::uint32_t anna = 47111, boris = 47112, greeter = 47113;
+    // Their numbers are no other test's: the service manager looks for a person's programs among all of the machine.
+    const std::uint32_t anna = 1'000'000 + 3 * std::uint32_t(getpid()), boris = anna + 1, greeter = anna + 2;
 
     // Only root can have one.
     static bool possible() {

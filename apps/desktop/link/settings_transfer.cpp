@@ -12,7 +12,7 @@
 #include "channel/sentences.h"
 #include "desktop/link/window_events.h"
 #include "desktop/profile/autorun.h"
-#include "desktop/profile/folder.h"
+#include "desktop/profile/master_password.h"
 #include "diag/log.h"
 #include "platform/errors.h"
 #include "platform/identity.h"
@@ -120,15 +120,15 @@ int refuse(int code, std::string_view reason) {
     return code;
 }
 
-Result<> write_text(const platform::Path& file, std::string_view text) {
+}  // namespace
+
+Result<> save_settings(const platform::Path& file, const FileSettings& settings) {
     std::ofstream output(file, std::ios::binary);
-    output << text;
+    output << write_settings(settings);
     output.close();
     if (!output) return platform::os_failure();
     return {};
 }
-
-}  // namespace
 
 FileSettings settings_of(const WindowState& state, bool autorun) {
     const auto rights = state.password_rights;
@@ -218,7 +218,7 @@ int export_settings(const platform::Path& file) {
     if (!service) return refuse(1, service.error().text);
     const auto state = ask_for_settings(*service);
     if (!state) return refuse(1, state.error().text);
-    if (const auto written = write_text(file, write_settings(settings_of(*state, autorun_on()))); !written)
+    if (const auto written = save_settings(file, settings_of(*state, autorun_on())); !written)
         return refuse(2, text::format("Файл не записан: {}", written.error().text));
     print(stdout, text::format("Настройки сохранены в {}", file.native()));
     return 0;

@@ -10,6 +10,8 @@ namespace qz::desktop {
 // All of them, as the service told them last; autorun is the person's own affair.
 FileSettings settings_of(const WindowState& state, bool autorun);
 
+Result<> save_settings(const platform::Path& file, const FileSettings& settings);
+
 // What the service must be told so that it takes over the settings of a file; fails when a specialist with the password
 // would have no right left.
 Result<std::vector<ClientCommand>> commands_for(const FileSettings& settings, const WindowState& state);

@@ -3,8 +3,6 @@
 #include <mutex>
 #include <vector>
 
-#include "base/text.h"
-#include "platform/errors.h"
 #include "platform/files.h"
 
 namespace qz::desktop {
@@ -41,11 +39,6 @@ Path own_file(std::string_view name) {
     static std::once_flag moved;
     std::call_once(moved, [] { bring_older_files(own_folder()); });
     return own_folder() / name;
-}
-
-bool has_master_password() {
-    const auto hash = platform::read_plain_file(own_file("master.hash"), 4096);
-    return hash ? !trim(as_text(*hash)).empty() : hash.error().code != platform::missing;
 }
 
 }  // namespace qz::desktop

@@ -11,7 +11,4 @@ platform::Path own_file(std::string_view name);
 // Copies what older versions kept in the service's folder, once in all. own_file sees to it.
 void bring_older_files(const platform::Path& folder);
 
-// "master.hash" guards the settings: false only when there is none, or a blank one.
-bool has_master_password();
-
 }  // namespace qz::desktop

@@ -49,8 +49,6 @@ void messages(Ui& ui, const WindowState& state, double height) {
                                              : "Сообщений пока нет.\nНапишите специалисту.",
                          note());
         ui.scroll({.name = "messages", .newest_last = true, .shade = palette().surface_sunken}, [&] {
-            if (state.unread > 0)
-                label(ui, filled("{}: {}", text::tr("Переписка · новых сообщений"), state.unread), caption());
             for (const ChatLine& line : state.chat) bubble(ui, line);
         });
     });
@@ -131,8 +129,9 @@ void chat_panel(Ui& ui, const WindowState& state, View& view) {
         message_line(ui, view);
         if (state.files_receive) file_button(ui, view);
     });
-    if (state.unread > 0 && state.requests.empty() && ui.window.isVisible() && !ui.window.isMinimized())
-        view.done.saw_chat = true;
+    if (state.unread == 0 || !ui.window.isVisible() || ui.window.isMinimized()) return;
+    view.done.saw_chat = true;
+    ui.window.repaint_after(0);
 }
 
 }  // namespace qz::desktop

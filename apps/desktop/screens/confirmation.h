@@ -10,7 +10,8 @@ namespace qz::desktop {
 
 struct Confirmation {
     ui::Text title, text, confirm;
-    bool danger = false;  // Enter alone doesn't confirm it
+    bool danger = false;       // Enter alone doesn't confirm it
+    bool needs_click = false;  // the same, without the danger
 };
 
 // Drawn in every frame; asks while there is something in `asked`, and empties it when the person has decided. True when

@@ -40,11 +40,11 @@ void service_status(Ui& ui, const WindowState& state, View& view) {
 bool wants_copy(Ui& ui, std::string_view name, const Text& hint, bool enabled, const Content& content) {
     bool wanted = false;
     ui.row([&] {
-        wanted = pressable(ui, {.name = name, .label = hint, .hint = hint, .enabled = enabled},
+        wanted = pressable(ui, {.name = hint.source(), .label = hint, .hint = hint, .enabled = enabled},
                            {.radius = 6, .margin = {0, 0, 0, 0}, .narrow = true}, content);
         ui.spring();
-        wanted |= button(
-            ui, {.text = "Копировать", .enabled = enabled, .icon = Icon::copy, .name = hint.source(), .hint = hint});
+        wanted |=
+            button(ui, {.text = "Копировать", .enabled = enabled, .icon = Icon::copy, .name = name, .hint = hint});
     });
     return wanted;
 }
@@ -58,7 +58,7 @@ std::string count_of_addresses(std::size_t count) {
 
 void address_line(Ui& ui, const std::vector<std::string>& addresses, std::uint16_t port, View& view) {
     const auto with_port = [&](const std::string& address) { return fmt::format("{}:{}", address, port); };
-    const bool copied = wants_copy(ui, "address", "Копировать адрес для подключения по IP", true, [&] {
+    const bool copied = wants_copy(ui, "client-lan-copy", "Копировать адрес для подключения по IP", true, [&] {
         ui.row([&] {
             ui.gap = 0;
             label(ui, as_is(addresses.front()), {.font = {17, Weight::medium}, .colour = palette().text_strong});
@@ -107,7 +107,8 @@ void number_card(Ui& ui, const WindowState& state, View& view) {
     const bool known = !group_number(state.number).empty();
     ui.frame(panel_frame(), [&] {
         section_header(ui, Icon::monitor, "Номер этого ПК");
-        if (wants_copy(ui, "number", "Копировать номер", known, [&] { number_display(ui, state.number); }))
+        if (wants_copy(ui, "client-own-main-copy", "Копировать номер", known,
+                       [&] { number_display(ui, state.number); }))
             view.done.copy_number = true;
         if (state.linked) label(ui, known ? "Назовите этот номер специалисту" : "Ожидание номера от сервера");
         service_status(ui, state, view);

@@ -1,5 +1,6 @@
 #include "desktop/screens/layers.h"
 
+#include "desktop/screens/settings.h"
 #include "desktop/screens/terminal_question.h"
 
 namespace qz::desktop {
@@ -7,6 +8,9 @@ namespace qz::desktop {
 using namespace ui;
 
 std::optional<Layer> top_layer(const WindowState& state, const View& view) {
+    if (view.master_gate) return Layer::master_gate;
+    if (view.access_reset) return Layer::access_reset;
+    if (view.settings_import) return Layer::settings_import;
     if (state.terminal && state.requests.empty()) return Layer::terminal;
     if (view.update && state.requests.empty()) return Layer::update;
     return std::nullopt;
@@ -14,6 +18,16 @@ std::optional<Layer> top_layer(const WindowState& state, const View& view) {
 
 void draw_layer(Ui& ui, Layer layer, const WindowState& state, View& view) {
     switch (layer) {
+        case Layer::master_gate:
+            return master_gate(ui, view);
+        case Layer::access_reset:
+            if (confirmed(ui, "client-reset", view.access_reset))
+                view.done.send({.command = command::AccessReset{},
+                                .sent = "Запрос отправлен службе; применение ещё не подтверждено"});
+            break;
+        case Layer::settings_import:
+            if (confirmed(ui, "client-import", view.settings_import)) apply_import(ui, state, view);
+            break;
         case Layer::terminal:
             return terminal_question(ui, state, view);
         case Layer::update:

@@ -7,6 +7,7 @@ DrawScreen* drawn_by(Screen screen) {
         case Screen::main:
             return main_screen;
         case Screen::settings:
+            return settings_screen;
         case Screen::first_steps:
         case Screen::agreement:
             break;

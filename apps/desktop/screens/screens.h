@@ -7,7 +7,7 @@ namespace qz::desktop {
 
 using DrawScreen = void(ui::Ui& ui, const WindowState& state, View& view);
 
-DrawScreen main_screen;
+DrawScreen main_screen, settings_screen;
 
 DrawScreen* drawn_by(Screen screen);  // null: there is no such screen yet, and nothing leads there
 

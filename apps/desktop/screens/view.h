@@ -15,6 +15,7 @@
 #include <vector>
 
 #include "channel/commands.h"
+#include "desktop/link/settings_file.h"
 #include "desktop/screens/confirmation.h"
 #include "ui/status.h"
 
@@ -47,12 +48,24 @@ struct Done {
     void send(Sending sending) { sendings.push_back(std::move(sending)); }
 };
 
+// Several rights travel together. The next change builds on the last one sent until the service's answer is here.
+struct AskedRights {
+    std::uint32_t rights = 0;
+    double until = 0;  // on the window's clock; then the service won't answer any more
+};
+
 struct View {
     Screen screen = Screen::main;
     SettingsTab tab = SettingsTab::general;
+    bool knows_master_password = false;  // the person; opens the settings once
+    AskedRights asked_rights;
     ui::Status status;  // the line at the lower right
 
     // What lies above the screens (layers.cpp).
+    bool master_gate = false;
+    std::optional<Confirmation> access_reset, settings_import;
+    FileSettings imported;
+    double imported_at = 0;  // on the window's clock, until the service has confirmed them
     std::optional<Confirmation> update;
 
     Done done;  // in this frame

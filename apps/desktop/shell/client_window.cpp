@@ -8,8 +8,10 @@
 #include "base/text.h"
 #include "base/version.h"
 #include "desktop/profile/folder.h"
+#include "desktop/profile/master_password.h"
 #include "desktop/screens/layers.h"
 #include "desktop/screens/screens.h"
+#include "desktop/screens/specialist.h"
 #include "desktop/shell/title_bar.h"
 #include "lifecycle/registration.h"
 #include "ui/bridge.h"
@@ -200,7 +202,12 @@ void ClientWindow::copy_number() {
 
 void ClientWindow::go_to(Screen screen) {
     if (!drawn_by(screen)) return;
-    if (screen == Screen::settings && view_.screen != screen) {  // the service doesn't tell these by itself
+    if (screen == Screen::settings && view_.screen != screen) {
+        if (!std::exchange(view_.knows_master_password, false) && has_master_password()) {
+            view_.master_gate = true;
+            return;
+        }
+        // The service doesn't tell these by itself.
         link_.send_if_linked(command::AutoUpdateGet{});
         link_.send_if_linked(command::FileLimitGet{});
     }
@@ -258,8 +265,8 @@ void ClientWindow::tell_of_chat() {
     const auto line =
         std::find_if(state_.chat.rbegin(), state_.chat.rend(), [](const auto& line) { return !line.own; });
     if (line == state_.chat.rend()) return;
-    const std::string sender = line->sender.empty() ? std::string(text::tr("Специалист")) : line->sender;
-    const QString title = filled("{} — сообщение", sender).shown(), words = to_qt(first_chars(line->text, 160));
+    const QString title = filled("{} — сообщение", specialist_name(line->sender)).shown(),
+                  words = to_qt(first_chars(line->text, 160));
     notifications_.show("chat", {.title = title,
                                  .text = words,
                                  .chosen = [this](const std::string&) { show(); },

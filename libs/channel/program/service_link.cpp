@@ -128,7 +128,7 @@ private:
             } else {
                 const bool ended = state_.locked([&] {
                     if (!state_.commands.empty()) frame = pack_frame(state_.commands.front());
-                    return !frame && state_.ending;
+                    return !frame && state_.ending && (heard_ || !wrote_);
                 });
                 if (ended) co_return "";
             }
@@ -140,6 +140,7 @@ private:
             const bool too_large = !*frame;
             const auto sent = co_await write_frame(stream_, std::move(*frame));
             if (!about_ring && (sent || too_large)) state_.locked([&] { state_.commands.pop_front(); });
+            wrote_ = true;
             if (!sent) co_return sent.error().text;
         }
     }
@@ -148,6 +149,8 @@ private:
         Bytes body;
         auto first = co_await within(first_event_limit, read_message<ServiceEvent>(stream_, body));
         if (!first) co_return "служба не ответила после подключения";
+        heard_ = true;
+        state_.changed.raise();
         for (auto event = std::move(*first);; event = co_await read_message<ServiceEvent>(stream_, body)) {
             if (!event) co_return event.error().text;
             if (std::holds_alternative<event::Denied>(*event)) {
@@ -190,6 +193,7 @@ private:
     Stream stream_;
     const bool last_try_;
     bool refused_ = false;
+    bool wrote_ = false, heard_ = false;  // a program that leaves before the service has looked at it is not let in
     std::optional<ring::Reader> ring_;
     std::optional<command::FrameRingAttached> ring_answer_;  // not written yet
 };

@@ -53,6 +53,7 @@ struct SoundTap::State {
     Owned<pa_context, pa_context_unref> context;
     Owned<pa_stream, pa_stream_unref> stream;
 
+    static Result<std::unique_ptr<State>> connect();
     ~State() {
         if (stream) pa_stream_disconnect(stream.get());
         if (context) pa_context_disconnect(context.get());
@@ -73,25 +74,55 @@ struct SoundTap::State {
     }
 };
 
-Result<std::unique_ptr<SoundTap>> SoundTap::open(const std::string& device) {
-    auto refused = [&] {
-        return fail(device.empty() ? "нет устройства вывода" : "выбранное устройство звука недоступно");
-    };
+Result<std::unique_ptr<SoundTap::State>> SoundTap::State::connect() {
     auto state = std::make_unique<State>();
     auto server = console_server();
     state->loop.reset(pa_mainloop_new());
     state->context.reset(pa_context_new(pa_mainloop_get_api(state->loop.get()), "Q-Zandrel"));
     auto* context = state->context.get();
     if (!server.cookie.empty()) pa_context_load_cookie_from_file(context, server.cookie.c_str());
-    const auto connect = [&]() -> Result<> {
+    const auto greet = [&]() -> Result<> {
         const auto* address = server.address.empty() ? nullptr : server.address.c_str();
         if (pa_context_connect(context, address, PA_CONTEXT_NOAUTOSPAWN, nullptr) < 0 ||
             !state->work(answer_within, [&] { return pa_context_get_state(context) == PA_CONTEXT_READY; }))
-            return refused();
+            return fail("нет связи с сервером звука");
         return {};
     };
     // The library opens the cookie meanwhile, and writes one where it finds none: the person must be allowed to.
-    if (!(server.user ? as_user(*server.user, connect) : connect())) return refused();
+    if (const auto greeted = server.user ? as_user(*server.user, greet) : greet(); !greeted)
+        return fail(greeted.error());
+    return state;
+}
+
+std::vector<SoundTap::Output> SoundTap::outputs() {
+    std::vector<Output> outputs;
+    const auto server = State::connect();
+    if (!server) return outputs;
+    struct Answer {
+        std::vector<Output>& outputs;
+        bool whole = false;
+    } answer{outputs};
+    const auto note = [](pa_context*, const pa_sink_info* sink, int end, void* data) {
+        auto& answer = *static_cast<Answer*>(data);
+        if (end)
+            answer.whole = true;
+        else
+            answer.outputs.push_back({sink->name, sink->description ? sink->description : sink->name});
+    };
+    const Owned<pa_operation, pa_operation_unref> asked(
+        pa_context_get_sink_info_list((*server)->context.get(), note, &answer));
+    if (asked) (void)(*server)->work(answer_within, [&] { return answer.whole; });
+    return outputs;
+}
+
+Result<std::unique_ptr<SoundTap>> SoundTap::open(const std::string& device) {
+    auto refused = [&] {
+        return fail(device.empty() ? "нет устройства вывода" : "выбранное устройство звука недоступно");
+    };
+    auto connected = State::connect();
+    if (!connected) return refused();
+    auto state = std::move(*connected);
+    auto* context = state->context.get();
 
     // The server mixes and converts.
     const pa_sample_spec format{PA_SAMPLE_S16LE, rate, 1};

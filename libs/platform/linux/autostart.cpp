@@ -3,7 +3,6 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <fstream>
 #include <optional>
 #include <ranges>
 
@@ -14,6 +13,7 @@ namespace qz::platform {
 namespace {
 
 Path own_entry(std::string_view file) { return config_folder() / "autostart" / fmt::format("{}.desktop", file); }
+Path pc_entry(std::string_view file) { return system_root() / "etc/xdg/autostart" / fmt::format("{}.desktop", file); }
 
 // Nothing without an entry.
 std::optional<bool> starts(const Path& entry) {
@@ -23,12 +23,20 @@ std::optional<bool> starts(const Path& entry) {
         return trim({line.begin(), line.end()}) == "Hidden=true";
     });
 }
-bool pc_starts(std::string_view file) {
-    return starts(system_root() / "etc/xdg/autostart" / fmt::format("{}.desktop", file)).value_or(false);
+bool pc_starts(std::string_view file) { return starts(pc_entry(file)).value_or(false); }
+
+Result<> write_entry(const Path& entry, std::string_view content) {
+    return replace_plain_file(entry, fmt::format("[Desktop Entry]\nType=Application\n{}", content));
 }
 
-// As the command of an entry wants it: once for the file, once for the command.
-std::string quoted(const Path& program) {
+std::string text_of(const Autostart& entry) {
+    return fmt::format("Name={}\nExec={} {}\nNoDisplay=true\n", entry.title, desktop_quoted(entry.program),
+                       entry.argument);
+}
+
+}  // namespace
+
+std::string desktop_quoted(const Path& program) {
     std::string text;
     for (const char c : program.native()) {
         if (c == '\\') text += R"(\\\)";
@@ -39,28 +47,15 @@ std::string quoted(const Path& program) {
     return '"' + text + '"';
 }
 
-Result<> write_entry(const Path& entry, std::string_view content) {
-    std::error_code error;
-    create_directories(entry.parent_path(), error);
-    const auto draft = Path(entry) += ".new";
-    std::ofstream file(draft);
-    file << "[Desktop Entry]\nType=Application\n" << content;
-    file.close();
-    if (!file) return fail(fmt::format("{}: не записывается", draft.native()));
-    rename(draft, entry, error);
-    if (error) return fail(fmt::format("{}: {}", entry.native(), error.message()));
-    return {};
-}
-
-}  // namespace
-
 bool starts_at_sign_in(std::string_view file) { return starts(own_entry(file)).value_or(pc_starts(file)); }
 
 bool has_own_autostart(std::string_view file) { return starts(own_entry(file)).has_value(); }
 
 Result<> start_at_sign_in(std::string_view file, const Autostart& entry) {
-    return write_entry(own_entry(file), fmt::format("Name={}\nExec={} {}\nNoDisplay=true\n", entry.title,
-                                                    quoted(entry.program), entry.argument));
+    return write_entry(own_entry(file), text_of(entry));
+}
+Result<> start_at_every_sign_in(std::string_view file, const Autostart& entry) {
+    return write_entry(pc_entry(file), text_of(entry));
 }
 
 Result<> dont_start_at_sign_in(std::string_view file) {

@@ -3,6 +3,7 @@
 #include <dirent.h>
 #include <errno.h>
 #include <fcntl.h>
+#include <fmt/format.h>
 #include <linux/openat2.h>
 #include <stdio.h>
 #include <sys/stat.h>
@@ -10,6 +11,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <fstream>
 #include <memory>
 
 #include "platform/access.h"
@@ -177,6 +179,20 @@ Result<Bytes> read_plain_file(const Path& path, std::uint64_t limit) {
     const auto file = open_plain_file(path);
     if (!file) return fail(file.error());
     return read_file(*file, limit);
+}
+
+Result<> replace_plain_file(const Path& file, std::string_view content) {
+    const auto draft = Path(file) += ".new";
+    std::error_code error;
+    create_directories(file.parent_path(), error);
+    std::ofstream out(draft, std::ios::binary);
+    out << content;
+    out.close();
+    if (!out) return fail(fmt::format("{}: не записывается", draft.native()));
+    permissions(draft, std::filesystem::perms(0644), error);
+    if (!error) rename(draft, file, error);
+    if (error) return fail(fmt::format("{}: {}", file.native(), error.message()));
+    return {};
 }
 
 Result<> write_file(const Handle& file, ByteView bytes) {

@@ -86,6 +86,19 @@ Result<Pipe> connect_pipe(Loop& loop, std::string_view pipe) {
     return Pipe(loop, Pipe::protocol_type(), socket->release());
 }
 
+Result<Pipe> connect_pipe(Loop& loop, std::string_view name, const Process& server) {
+    const auto user = server.user();
+    if (!user) return fail(user.error());
+    auto socket = connect_in(run_folder_of(*user), file_name_of(name));
+    if (!socket) return fail(socket.error());
+    Pipe pipe(loop, Pipe::protocol_type(), socket->release());
+    const auto peer = peer_of(pipe);
+    if (!peer) return fail(peer.error());
+    // Only now is it certain that the number still meant this process.
+    if (peer->process != server.id() || server.ended()) return fail(std::string(name) + ": served by another process");
+    return pipe;
+}
+
 Result<PipePeer> peer_of(Pipe& pipe) {
     ucred peer;
     socklen_t size = sizeof peer;

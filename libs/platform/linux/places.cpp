@@ -11,27 +11,28 @@
 namespace qz::platform {
 namespace {
 
-Path home() {
+Path home_of(std::uint32_t user) {
     Path home = "/";
-    if (auto set = variable("HOME"); set && set->starts_with('/'))
+    if (auto set = variable("HOME"); user == geteuid() && set && set->starts_with('/'))
         home = *set;
-    else if (const auto* user = getpwuid(geteuid()); user && user->pw_dir)
-        home = user->pw_dir;
+    else if (const auto* known = getpwuid(user); known && known->pw_dir)
+        home = known->pw_dir;
     // It may lie behind a link, and what is kept in it is reached without following any.
     std::error_code error;
     const auto real = std::filesystem::canonical(home, error);
     return error ? home : real;
 }
+Path home() { return home_of(geteuid()); }
 
 constexpr auto machine_records = "/var/lib/q-zandrel-records";
 
 // Everybody's programs work with the service that is installed for all.
 bool uses_the_machines() { return geteuid() == 0 || !read_json(Path(machine_records) / "services.json").empty(); }
 
-Path place(const char* name, const char* of_the_machine, bool machines) {
+Path place(const char* name, const char* of_the_machine, bool machines, std::uint32_t user = geteuid()) {
     if (auto root = variable("QZ_PLATFORM_ROOT"); root && !root->empty())
         return std::filesystem::absolute(*root) / name;
-    return machines ? Path(of_the_machine) : home() / ".local/share/q-zandrel-machine" / name;
+    return machines ? Path(of_the_machine) : home_of(user) / ".local/share/q-zandrel-machine" / name;
 }
 
 Path configured_or(const char* name, Path usual) {
@@ -53,7 +54,8 @@ Path local_data() { return configured_or("LOCALAPPDATA", home() / ".local/share"
 Path config_folder() { return configured_or("XDG_CONFIG_HOME", home() / ".config"); }
 Path program_files() { return place("programs", "/opt", uses_the_machines()); }
 Path public_folder() { return place("public", "/srv/public", uses_the_machines()); }
-Path run_folder() { return place("run", "/run/q-zandrel", geteuid() == 0); }
+Path run_folder() { return run_folder_of(geteuid()); }
+Path run_folder_of(std::uint32_t user) { return place("run", "/run/q-zandrel", user == 0, user); }
 Path shared_run_folder() { return place("run", "/run/q-zandrel", true); }
 Path records() { return place("records", machine_records, uses_the_machines()); }
 

@@ -6,6 +6,7 @@
 #include <signal.h>
 #include <sys/prctl.h>
 #include <sys/socket.h>
+#include <sys/stat.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -70,6 +71,19 @@ Result<Path> Process::image() const {
     // Only now is it certain that the number still meant this process.
     if (ended()) return os_failure("process " + std::to_string(id_), ESRCH);
     return image;
+}
+
+bool Process::runs(const Path& program) const {
+    struct stat own, there;
+    return stat(("/proc/" + std::to_string(id_) + "/exe").c_str(), &own) == 0 && stat(program.c_str(), &there) == 0 &&
+           own.st_dev == there.st_dev && own.st_ino == there.st_ino && !ended();
+}
+
+Result<std::uint32_t> Process::user() const {
+    struct stat folder;
+    if (stat(("/proc/" + std::to_string(id_)).c_str(), &folder) != 0 || ended())
+        return os_failure("process " + std::to_string(id_), ESRCH);
+    return folder.st_uid;
 }
 
 Result<Clock::duration> Process::started() const {

@@ -2,6 +2,9 @@
 
 #include <elf.h>
 
+#include <cstdio>
+
+#include "base/product.h"
 #include "platform/files.h"
 
 namespace qz::platform {
@@ -48,6 +51,12 @@ std::optional<std::string> program_version(const Path& program) {
             if (auto version = find_version(part(segment->p_offset, std::min(segment->p_filesz, largest_notes))))
                 return version;
     return std::nullopt;
+}
+
+bool tells_version(int count, char** words) {
+    if (count != 2 || std::string_view(words[1]) != "--version") return false;
+    std::puts(product::version.data());
+    return true;
 }
 
 }  // namespace qz::platform

@@ -12,7 +12,6 @@
 namespace qz::platform {
 
 inline constexpr auto manager_pipe = "Q-Zandrel-Services";
-inline constexpr std::uint32_t service_runs = 1056;
 
 struct ServiceRecord {
     ServiceConfig config;

@@ -1,0 +1,85 @@
+#include "desktop/screens/settings.h"
+
+#include "proto/policy.h"
+
+namespace qz::desktop {
+
+using namespace ui;
+
+void card(Ui& ui, Icon icon, const Text& title, const Text& subtitle, const Content& content) {
+    Frame frame = panel_frame();
+    frame.margin = {16, 16, 16, 16};
+    ui.part(title.source(), [&] {
+        ui.frame(frame, [&] {
+            ui.gap = 8;
+            section_header(ui, icon, title, subtitle);
+            ui.space(4);
+            content();
+        });
+    });
+}
+
+TextFieldResponse secret_field(Ui& ui, std::string& text, TextField field, const Text& show, const Text& hide) {
+    bool& shown = ui.keep<bool>(std::string(field.name) + " shown");
+    field.limit = 256;
+    field.secret = !shown;
+    field.button = shown ? Icon::eye_off : Icon::eye;
+    field.button_hint = shown ? hide : show;
+    const auto response = text_field(ui, text, field);
+    if (response.button_clicked) shown = !shown;
+    return response;
+}
+
+std::uint32_t latest_rights(const Ui& ui, const WindowState& state, const View& view) {
+    return ui.window.now < view.asked_rights.until ? view.asked_rights.rights : state.password_rights;
+}
+
+bool leaves_none(std::uint32_t rights) {
+    using namespace proto::policy;
+    return !(rights & (proto::policy::view | control | files | clipboard));
+}
+
+void ask_for_rights(const Ui& ui, View& view, std::uint32_t rights, ClientCommand command) {
+    const double until = ui.window.now + 3;
+    view.done.send({.command = std::move(command), .then = [&view, rights, until] {
+                        view.asked_rights = {rights, until};
+                    }});
+}
+
+void settings_screen(Ui& ui, const WindowState& state, View& view) {
+    if (state.password_rights == view.asked_rights.rights) view.asked_rights.until = 0;
+    struct Page {
+        const char* name;
+        Tab tab;
+        DrawScreen* draw;
+    };
+    const Page pages[]{{"general", {Icon::gear, "Общие"}, general_tab},
+                       {"access", {Icon::lock, "Доступ"}, access_tab},
+                       {"files", {Icon::folder, "Файлы"}, files_tab},
+                       {"network", {Icon::globe, "Сеть"}, network_tab},
+                       {"about", {Icon::info, "О программе"}, about_tab}};
+    ui.row([&] {
+        if (button(ui, {.kind = ButtonKind::quiet,
+                        .icon = Icon::back,
+                        .height = 34,
+                        .name = "back",
+                        .hint = "К главному экрану"}))
+            view.done.go_to = Screen::main;
+        std::vector<Tab> tabs;
+        for (const Page& page : pages) tabs.push_back(page.tab);
+        if (const auto chosen = tab_bar(ui, tabs, int(view.tab))) view.tab = SettingsTab(*chosen);
+    });
+    ui.space(8);
+    const Page& page = pages[std::size_t(view.tab)];
+    screen(ui, page.name, [&] {
+        ui.scroll({.name = "cards", .shade = palette().window_bg}, [&] {
+            ui.gap = 12;
+            if (!state.linked && (view.tab == SettingsTab::access || view.tab == SettingsTab::files))
+                status_chip(ui, of_service(state.link_text), Tone::warning);
+            page.draw(ui, state, view);
+            ui.space(14);
+        });
+    });
+}
+
+}  // namespace qz::desktop

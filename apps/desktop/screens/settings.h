@@ -1,0 +1,31 @@
+// The settings. A tab is a function that draws its cards, each of them a group of settings. A control shows what the
+// service said last: it changes when the answer has come, and stays as it was when the service refuses.
+#pragma once
+#include "desktop/screens/background.h"
+#include "desktop/screens/screens.h"
+#include "ui/kit.h"
+
+namespace qz::desktop {
+
+DrawScreen general_tab, access_tab, files_tab, network_tab, about_tab;
+// Cards with a file of their own
+DrawScreen transfer_card, master_password_card, access_password_card, access_code_card;
+
+void card(ui::Ui& ui, ui::Icon icon, const ui::Text& title, const ui::Text& subtitle, const ui::Content& content);
+
+inline constexpr auto no_link = "Нет связи со службой";
+
+// Dialogs above the window
+void master_gate(ui::Ui& ui, View& view);
+void apply_import(ui::Ui& ui, const WindowState& state, View& view);
+
+// A field whose eye shows what is typed.
+ui::TextFieldResponse secret_field(ui::Ui& ui, std::string& text, ui::TextField field, const ui::Text& show,
+                                   const ui::Text& hide);
+
+// What specialists with the password may do: with the change that the service hasn't answered yet, and a change of it.
+std::uint32_t latest_rights(const ui::Ui& ui, const WindowState& state, const View& view);
+bool leaves_none(std::uint32_t rights);  // the service would take that for the usual ones
+void ask_for_rights(const ui::Ui& ui, View& view, std::uint32_t rights, ClientCommand command);
+
+}  // namespace qz::desktop

@@ -1,0 +1,154 @@
+#include <fmt/ranges.h>
+
+#include <algorithm>
+
+#include "base/text.h"
+#include "desktop/screens/settings.h"
+
+namespace qz::desktop {
+namespace {
+
+using namespace ui;
+
+void access_mode_card(Ui& ui, const WindowState& state, View& view) {
+    const char* subtitle = "Когда спрашивать разрешение при подключении по номеру. По IP всегда нужен пароль.";
+    card(ui, Icon::user, "Режим доступа", subtitle, [&] {
+        ui.gap = 2;
+        std::uint8_t mode = 0;
+        for (const char* text : {"Всегда спрашивать", "Спрашивать при открытом окне", "Вход только по паролю"}) {
+            if (radio_row(ui, text, state.access_mode == mode) && state.access_mode != mode)
+                view.done.send({.command = command::SetAccessMode{mode}, .sent = "Режим доступа обновлён"});
+            ++mode;
+        }
+    });
+}
+
+void allowed_devices_card(Ui& ui, const WindowState& state, View& view) {
+    const char* subtitle =
+        "По одному на строку: номер специалиста или отпечаток устройства. Пусто — запрос может отправить любой, кто "
+        "знает номер";
+    card(ui, Icon::monitor, "Разрешённые устройства", subtitle, [&] {
+        struct List {
+            std::string text;
+            std::vector<std::string> told;  // by the service
+            bool edited = false;
+            double sent = -10;  // until the answer is here, the text stays as it was typed
+        };
+        List& list = ui.keep<List>("list");
+        const bool waits = state.allowed_devices == list.told && ui.window.now < list.sent + 3;
+        if (waits) ui.window.repaint_after(list.sent + 3 - ui.window.now);
+        if (!list.edited && !waits) list.text = fmt::to_string(fmt::join(state.allowed_devices, "\n"));
+        list.edited |= text_field(ui, list.text,
+                                  {.name = "devices",
+                                   .label = "Разрешённые устройства",
+                                   .hint = "123 456 789\nили отпечаток устройства",
+                                   .height = 92,
+                                   .lines = true})
+                           .changed;
+        if (!button(ui, {.text = "Сохранить",
+                         .kind = ButtonKind::primary,
+                         .enabled = list.edited,
+                         .width = ui.width(),
+                         .name = "devices-save"}))
+            return;
+        std::vector<std::string> entries;
+        for (std::string_view rest = list.text; !rest.empty();)
+            if (const auto line = trim(next_line(rest)); !line.empty()) entries.emplace_back(line);
+        view.done.send({.command = command::SetAllowedDevices{std::move(entries)},
+                        .sent = "Список разрешённых устройств сохранён",
+                        .then = [&list, told = state.allowed_devices, now = ui.window.now] {
+                            list.edited = false;
+                            list.told = told;
+                            list.sent = now;
+                        }});
+    });
+}
+
+void idle_limit_card(Ui& ui, const WindowState& state, View& view) {
+    card(ui, Icon::clock, "Завершать сеанс при бездействии", "Сеанс без ввода специалиста закроется сам", [&] {
+        std::vector<std::uint8_t> limits{0, 10, 15, 30, 60};
+        const auto now = std::ranges::find(limits, state.idle_minutes) - limits.begin();
+        if (now == std::ssize(limits)) limits.push_back(state.idle_minutes);
+        std::vector<Text> labels;
+        for (const auto minutes : limits) labels.push_back(minutes ? filled("{} минут", minutes) : "Не завершать");
+        const auto chosen = drop_down(ui, {.name = "qz-idle-limit", .labels = labels, .selected = int(now)});
+        if (chosen && *chosen != now) view.done.send({command::SetIdleLimit{limits[std::size_t(*chosen)]}});
+        if (state.idle_minutes == 0)
+            label(ui,
+                  "«Не завершать» оставляет забытый сеанс открытым без предела — закрыть его сможете только вы или "
+                  "специалист.",
+                  caption());
+    });
+}
+
+void port_row(Ui& ui, const WindowState& state, View& view) {
+    std::string& typed = ui.keep<std::string>("port");
+    bool& typing = ui.keep<bool>("typing");
+    if (!typing) typed = std::to_string(state.lan_port);
+    ui.row([&] {
+        label(ui, "UDP-порт прямых подключений");
+        ui.spring();
+        const auto field = text_field(
+            ui, typed, {.name = "lan-port", .label = "UDP-порт прямых подключений", .width = 72, .limit = 8});
+        typing = field.focused;
+        if (field.submitted) ui.window.focus(0);
+        const auto port = to_number<std::uint16_t>(typed).value_or(0);
+        if (field.left && port && port != state.lan_port) view.done.send({command::SetLanPort{port}});
+    });
+}
+
+void access_boundary_card(Ui& ui, const WindowState& state, View& view) {
+    card(ui, Icon::shield, "Граница доступа", "Кому разрешён вход по паролю", [&] {
+        if (toggle_row(ui, {.title = "Вход по паролю только из локальной сети",
+                            .hint = "Тогда запросы пароля через сервер не принимаются",
+                            .on = state.lan_only,
+                            .name = "lan-only"}))
+            view.done.send({command::SetLanOnly{!state.lan_only}});
+        if (toggle_row(ui,
+                       {.title = "Показывать этот ПК в поиске сети",
+                        .hint = "Другие Q-Zandrel в локальной сети увидят имя и адрес этого ПК; прямое подключение по "
+                                "известному адресу останется доступным",
+                        .on = state.lan_discovery,
+                        .name = "lan-discovery"}))
+            view.done.send({command::SetLanDiscovery{!state.lan_discovery}});
+        if (toggle_row(ui,
+                       {.title = "Принимать прямые подключения по сети",
+                        .hint = "Другие ПК могут начать подключение по IP-адресу в локальной сети; подтверждение или "
+                                "пароль всё равно обязательны",
+                        .on = state.lan_direct,
+                        .name = "lan-direct"}))
+            view.done.send({command::SetLanDirect{!state.lan_direct}});
+        ui.space(4);
+        port_row(ui, state, view);
+        label(ui, "По этому UDP-порту другие ПК могут начать прямое подключение; активные сеансы не разрываются",
+              caption());
+    });
+}
+
+void tunnel_policy_card(Ui& ui, const WindowState& state, View& view) {
+    const char* subtitle = "Может ли специалист открывать TCP-соединения с этого ПК";
+    card(ui, Icon::arrow, "Проброс портов", subtitle, [&] {
+        const int policy = std::min<int>(state.tunnel_policy, 2);
+        const auto chosen = segmented_choice(ui, {.name = "mode",
+                                                  .labels = {"Запрещён", "Этот ПК", "ПК и сеть"},
+                                                  .selected = policy,
+                                                  .enabled = state.linked,
+                                                  .hint = state.linked ? Text() : no_link});
+        if (chosen && *chosen != policy) view.done.send({command::SetTunnelPolicy{std::uint8_t(*chosen)}});
+        if (policy == 0) label(ui, "Туннели выключены: специалист не откроет ни одного порта.", note());
+        if (policy == 1) label(ui, "Доступны только службы самого этого ПК.", note());
+        if (policy == 2)
+            warning_note(ui,
+                         "Специалист сможет подключаться к адресам в сети этого ПК. Включайте, только если это нужно.");
+    });
+}
+
+}  // namespace
+
+void access_tab(Ui& ui, const WindowState& state, View& view) {
+    for (DrawScreen* draw : {access_password_card, access_code_card, access_mode_card, allowed_devices_card,
+                             idle_limit_card, access_boundary_card, tunnel_policy_card})
+        draw(ui, state, view);
+}
+
+}  // namespace qz::desktop

@@ -1,0 +1,100 @@
+#include "desktop/screens/settings.h"
+
+#include <gmock/gmock.h>
+
+#include "proto/policy.h"
+#include "support/stage.h"
+
+namespace qz::desktop {
+namespace {
+
+using namespace proto::policy;
+
+struct Settings : testing::Test {
+    WindowState state{.linked = true};
+    View shown{.screen = Screen::settings};
+    test::Stage stage{[this](ui::Ui& ui) { settings_screen(ui, state, shown); }};
+
+    void open(const char* tab) {
+        stage.click(tab);
+        stage.frames();
+    }
+    // The link takes what was noted.
+    template <class Command>
+    Command sent() {
+        EXPECT_EQ(shown.done.sendings.size(), 1u);
+        if (shown.done.sendings.empty()) return {};
+        Sending sending = std::move(shown.done.sendings.front());
+        shown.done = {};
+        if (sending.then) sending.then();
+        shown.asked_rights.until += 1000;  // however slow this PC is
+        return std::get<Command>(std::move(sending.command));
+    }
+};
+
+TEST_F(Settings, ASecondChangeOfTheRightsKeepsTheFirst) {
+    open("Доступ");
+    stage.click("Управление мышью и клавиатурой");
+    EXPECT_EQ(sent<command::SetPasswordRights>().mask, view | files | clipboard);
+    stage.click("Управление процессами");
+    EXPECT_EQ(sent<command::SetPasswordRights>().mask, view | files | clipboard | processes);
+    open("Файлы");
+    stage.click("clipboard0");
+    const auto policy = sent<command::SetFilePolicy>();
+    EXPECT_EQ(policy.direction, choice::both_ways);
+    EXPECT_EQ(policy.clipboard, choice::no_clipboard);
+
+    state.password_rights = view | files | processes;  // the answer
+    stage.frames();
+    state.password_rights = view | control;  // another program
+    open("Доступ");
+    stage.click("Управление процессами");
+    EXPECT_EQ(sent<command::SetPasswordRights>().mask, view | control | processes);
+}
+
+TEST_F(Settings, OneRightAlwaysRemains) {
+    state.password_rights = control | processes;
+    open("Доступ");
+    stage.click("Управление мышью и клавиатурой");
+    EXPECT_TRUE(shown.done.sendings.empty());
+    stage.click("Управление процессами");
+    EXPECT_EQ(sent<command::SetPasswordRights>().mask, control);
+}
+
+TEST_F(Settings, OnlyWholeIPv4SubnetsCanBeAdded) {
+    state.lan_allow = {"10.0.0.0/8"};
+    open("Сеть");
+    stage.click("cidr");
+    for (const auto& [typed, added] :
+         std::initializer_list<std::pair<const char*, const char*>>{{" 192.168.1.0/24 ", "192.168.1.0/24"},
+                                                                    {"10.1.2.3", "10.1.2.3/32"},
+                                                                    {"192.168.1.5/24", nullptr},
+                                                                    {"192.168.1.0/33", nullptr},
+                                                                    {"192.168.1.0/", nullptr},
+                                                                    {"fe80::/10", nullptr},
+                                                                    {"/24", nullptr}}) {
+        stage.type(typed);
+        stage.key(Qt::Key_Return);
+        if (added)
+            EXPECT_THAT(sent<command::SetLanAllow>().subnets, testing::ElementsAre("10.0.0.0/8", added));
+        else
+            EXPECT_TRUE(shown.done.sendings.empty()) << typed;
+        stage.key(Qt::Key_A, Qt::ControlModifier);
+        stage.key(Qt::Key_Delete);
+    }
+}
+
+TEST_F(Settings, WhatIsTypedStaysUntilItIsSent) {
+    open("Доступ");
+    stage.click("pass");
+    stage.type("8 signs!");
+    open("Сеть");
+    open("Доступ");
+    stage.click("pass-set");
+    EXPECT_EQ(sent<command::SetAccessPassword>().password.reveal(), "8 signs!");
+    stage.frames();
+    EXPECT_FALSE(stage.item("pass-set").enabled);
+}
+
+}  // namespace
+}  // namespace qz::desktop

@@ -1,0 +1,117 @@
+// Takes the settings of this PC to another one, in a file.
+#include "desktop/link/settings_transfer.h"
+
+#include <fmt/ranges.h>
+
+#include "desktop/profile/autorun.h"
+#include "desktop/screens/settings.h"
+
+namespace qz::desktop {
+namespace {
+
+using namespace ui;
+
+struct Transfer {
+    std::string file;
+    std::shared_future<Result<>> written;
+    std::shared_future<std::expected<FileSettings, Problems>> read;
+};
+
+void tell_written(Ui& ui, const Transfer& transfer, const Result<>& written, View& view) {
+    if (!written) return view.status.error(ui, filled("Файл не записан: {}", written.error().text));
+    view.done.journal.push_back(text::format("Настройки сохранены в {}", transfer.file));
+    view.status.info(ui, "Настройки экспортированы");
+}
+
+void ask_to_apply(Ui& ui, const std::expected<FileSettings, Problems>& read, View& view) {
+    if (!read) {
+        const Problems& problems = read.error();
+        for (const auto& problem : problems) view.done.journal.push_back(text::format("Импорт настроек: {}", problem));
+        const std::string others = problems.size() > 1 ? text::format(" (и ещё {})", problems.size() - 1) : "";
+        return view.status.error(ui, filled("Файл не принят: {}{}", problems.front(), others));
+    }
+    std::vector<std::string> lines = describe(*read);
+    if (lines.empty())
+        return view.status.error(ui,
+                                 "В файле нет настроек для применения — выберите файл, экспортированный из Q-Zandrel");
+    view.imported = *read;
+    view.settings_import = {
+        .title = "Импорт настроек",
+        .text = filled("Будут применены настройки:\n• {}", fmt::to_string(fmt::join(lines, "\n• "))),
+        .confirm = "Применить",
+        .needs_click = true};
+}
+
+// The service tells of each setting by itself. This sums up, when all that has been said.
+void tell_outcome(Ui& ui, const WindowState& state, View& view) {
+    if (view.imported_at == 0) return;
+    const double waited = ui.window.now - view.imported_at;
+    const bool done = has(state, view.imported);
+    if (waited < (done ? 0.5 : 10)) return ui.window.repaint_after(0.1);
+    view.imported_at = 0;
+    if (done)
+        view.status.success(ui, filled("Применено настроек: {}", describe(view.imported).size()));
+    else
+        view.status.error(ui, filled("Импорт настроек: {}", text::tr("служба не подтвердила все настройки вовремя")));
+}
+
+}  // namespace
+
+void transfer_card(Ui& ui, const WindowState& state, View& view) {
+    card(ui, Icon::file, "Перенос настроек", "Файл с режимами доступа, политикой файлов и списками допуска", [&] {
+        Transfer& transfer = ui.keep<Transfer>("transfer");
+        if (const auto written = finished(ui, transfer.written)) tell_written(ui, transfer, *written, view);
+        if (const auto read = finished(ui, transfer.read)) ask_to_apply(ui, *read, view);
+
+        tell_outcome(ui, state, view);
+
+        bool take_out = false, bring_in = false;
+        const Text hint = state.linked ? Text() : no_link;
+        ui.row([&] {
+            const double half = (ui.width() - ui.gap) / 2;
+            take_out = button(ui, {.text = "Экспортировать",
+                                   .enabled = state.linked,
+                                   .icon = Icon::upload,
+                                   .width = half,
+                                   .name = "config-export",
+                                   .hint = hint});
+            bring_in = button(ui, {.text = "Импортировать",
+                                   .enabled = state.linked,
+                                   .icon = Icon::download,
+                                   .width = half,
+                                   .name = "config-import",
+                                   .hint = hint});
+        });
+        label(ui, "Пароли, коды и ключ устройства не экспортируются.", caption());
+
+        if (take_out)
+            if (const auto file = save_file(ui, "q-zandrel-client.json", "Настройки Q-Zandrel", "json")) {
+                transfer.file = *file;
+                transfer.written = std::async(std::launch::async, [file = *file, state, on = autorun_on()] {
+                    return save_settings(file, settings_of(state, on));
+                });
+            }
+        if (bring_in)
+            if (const auto file = pick_file(ui))
+                transfer.read = std::async(std::launch::async, [file = *file] { return read_settings(file); });
+    });
+}
+
+void apply_import(Ui& ui, const WindowState& state, View& view) {
+    auto commands = commands_for(view.imported, state);
+    if (!commands) return view.status.error(ui, filled("Файл не принят: {}", text::tr_message(commands.error().text)));
+    const auto autorun = view.imported.autorun;
+    const auto switched = autorun ? set_autorun(*autorun) : Result<>();
+    auto summary = text::format("Импорт: отправлено команд {}; применение службой не подтверждено. Автозапуск: {}",
+                                commands->size(), text::tr(autorun && switched ? "применён" : "не изменён"));
+    if (!switched) summary += ". " + text::tr_message(switched.error().text);
+    view.status.info(ui, as_is(summary));
+    if (!commands->empty()) view.imported_at = ui.window.now;
+    for (ClientCommand& command : *commands)
+        view.done.send({.command = std::move(command),
+                        .sent = as_is(summary),
+                        .unsent = "Оставшиеся настройки не отправлены: нет связи со службой"});
+    view.done.journal.push_back(std::move(summary));
+}
+
+}  // namespace qz::desktop

@@ -1,0 +1,300 @@
+#include "lifecycle/install/installation.h"
+
+#include <fmt/ranges.h>
+
+#include <algorithm>
+#include <ranges>
+
+#include "base/product.h"
+#include "base/text.h"
+#include "diag/log.h"
+#include "lifecycle/install/guards.h"
+#include "lifecycle/install/new_service.h"
+#include "lifecycle/install/programs.h"
+#include "lifecycle/install/system_entries.h"
+#include "lifecycle/install/trust_files.h"
+#include "lifecycle/install/window_plan.h"
+#include "lifecycle/installation_gate.h"
+#include "lifecycle/running_programs.h"
+#include "lifecycle/staged_names.h"
+#include "platform/errors.h"
+#include "platform/program_version.h"
+#include "proto/sha256.h"
+#include "records/protection.h"
+#include "records/trusted_files.h"
+#include "state/state_folder.h"
+
+namespace qz::install {
+namespace {
+
+using records::InstallJournal;
+using Phase = InstallJournal::Phase;
+using Stage = records::RelaunchPlan::Stage;
+
+constexpr std::uint64_t largest_program = 128 << 20;
+constexpr std::size_t longest_fault = 512;  // characters in the journal
+constexpr auto people_limit = 5s;           // for a new service manager to find out who is logged on
+
+std::string digest_of(ByteView program) { return to_hex(proto::sha256(program)); }
+
+Result<platform::Handle> open_install_folder(const platform::Path& folder) {
+    if (auto made = setup::acl::ensure_dir(folder); !made)
+        return fail("папка установки не создана: " + made.error().text);
+    auto held = setup::hold_install_directory(folder);
+    if (!held) return held;
+    // People start their window from here, whatever the administrator's own habits are.
+    if (auto open = setup::acl::secure(folder, setup::acl::folder_access(setup::acl::FolderUse::readable)); !open)
+        return fail(open.error());
+    return held;
+}
+
+// One that can't be read must not forbid the repair.
+Result<std::optional<InstallJournal>> last_journal(const platform::Path& state_dir) {
+    auto journal = records::read_install_journal(state_dir);
+    if (journal) return journal;
+    const auto file = state_dir / records::install_journal_name;
+    if (auto moved = setup::acl::quarantine_untrusted(file); !moved)
+        return fail(fmt::format("{}: битый журнал не перенесён в карантин: {}", file.native(), moved.error().text));
+    diag("битый журнал транзакции {} перенесён в карантин: {}", file.native(), journal.error().text);
+    return std::nullopt;
+}
+
+// The old programs, where an installation was interrupted before the new ones had proven themselves.
+struct Backups {
+    std::optional<std::string> service, window;  // their names
+
+    std::vector<std::string> names() const {
+        std::vector<std::string> all;
+        for (const auto& backup : {service, window})
+            if (backup) all.push_back(*backup);
+        return all;
+    }
+};
+Backups unproven_backups(const std::optional<InstallJournal>& last, const platform::Path& install_dir) {
+    if (!last || last->phase >= Phase::Running) return {};
+    const auto name_of = [&](const platform::Path& backup) -> std::optional<std::string> {
+        if (backup.parent_path() != install_dir || !lifecycle::is_staged(backup.filename().native())) return {};
+        return setup::acl::retain_policy(backup, {}).value_or(std::nullopt)
+                   ? std::optional<std::string>(backup.filename())
+                   : std::nullopt;
+    };
+    return {last->paths.service_backup.and_then(name_of), last->paths.window_backup.and_then(name_of)};
+}
+
+void enter(Transaction& installation, Phase phase) {
+    installation.journal.phase = phase;
+    installation.journal.fault.reset();
+    if (const auto written = records::write_install_journal(installation.state_dir, installation.journal); !written)
+        diag("журнал транзакции не обновлён: {}", written.error().text);
+}
+
+Result<> stage_programs(Transaction& installation, const Carried& carried, const Backups& old) {
+    const auto stage = [&](std::string_view name, ByteView content, const std::optional<std::string>& backup) {
+        auto program = stage_program(installation, std::string(name), content, backup);
+        if (!program) return Result<>(fail(program.error()));
+        installation.programs.push_back(std::move(*program));
+        return try_program(installation, installation.programs.back());
+    };
+    for (const auto& [name, content] : carried.programs)
+        if (auto staged = stage(name, content, name == product::service.name() ? old.service : std::nullopt); !staged)
+            return staged;
+    const auto own = platform::read_plain_file("/proc/self/exe", largest_program + 1);
+    if (!own) return fail("окно не прочитано полностью: " + own.error().text);
+    if (own->size() > largest_program) return fail("недопустимый размер оконного EXE");
+    return stage(product::client.name(), *own, old.window);
+}
+
+// Nothing that is installed changes in here.
+Result<> prepare(Transaction& installation, const Request& request, const std::optional<InstallJournal>& last,
+                 const Backups& backups) {
+    const auto &install_dir = installation.install_dir, &state_dir = installation.state_dir;
+    if (auto parent = setup::acl::ensure_dir(state_dir.parent_path()); !parent) return fail(parent.error());
+    if (auto ready = host_steps::prepare_state_dir(state_dir, true); !ready) return ready;
+    if (auto fit = check_trust_files(state_dir, request.may_replace_trust); !fit) return fit;
+    auto key = setup::read_trusted_service_file(state_dir / "device.key", 65536);
+    if (!key) return fail(key.error());
+    if (*key) installation.old_state.push_back({"device.key", SecretBytes(std::move(**key))});
+
+    const auto nonce = lifecycle::new_launch_transaction();
+    if (!nonce) return fail(nonce.error());
+    auto windows = plan_windows(state_dir, *nonce, request.window ? request.window->target : request.initiator);
+    if (!windows) return fail(windows.error());
+    installation.windows = std::move(*windows);
+    if (request.window)
+        if (auto there = request.window->confirm(); !there) return there;
+
+    const auto path_of = [&](const std::string& name) { return (install_dir / name).native(); };
+    const auto service = install_dir / product::service.name(), window = install_dir / product::client.name();
+    auto& journal = installation.journal;
+    journal = {.nonce = *nonce,
+               .created = std::uint64_t(unix_seconds()),
+               .paths = {.service_destination = service,
+                         .service_backup = backups.service.transform(path_of),
+                         .window_destination = window,
+                         .window_backup = backups.window.transform(path_of)},
+               .committed = last ? last->committed : std::nullopt};
+    const auto old = setup::read_install_artifact(service);
+    if (!old) return fail(old.error());
+    if (*old)
+        journal.origin = {.service_image = service,
+                          .service_digest = digest_of(**old),
+                          .service_version = platform::program_version(service)};
+    if (exists(window)) journal.origin.window_image = window;
+    if (auto written = records::write_install_journal(state_dir, journal); !written) return written;
+
+    sweep_staged(installation.install_folder, backups.names());
+    if (auto staged = stage_programs(installation, request.carried, backups); !staged) return staged;
+    const auto &new_service = installation.programs.end()[-2], &new_window = installation.programs.back();
+    journal.paths.service_staged = path_of(new_service.staged);
+    journal.paths.service_backup = new_service.backup.transform(path_of);
+    journal.paths.window_staged = path_of(new_window.staged);
+    journal.paths.window_backup = new_window.backup.transform(path_of);
+    return records::write_install_journal(state_dir, journal);
+}
+
+// With the old service stopped.
+Result<> publish(Services& pc, Transaction& installation, const std::optional<OldService>& old) {
+    if (auto written = write_trust_files(installation); !written) return written;
+    auto& window = installation.programs.back();
+    for (auto& program : installation.programs)
+        if (&program != &window)
+            if (auto there = put_in_place(installation, program); !there) return there;
+    enter(installation, Phase::ServicePublished);
+
+    if (auto planned = write_window_plan(installation.state_dir, installation.windows); !planned) return planned;
+    if (const auto closed = lifecycle::close_installed_windows(); !closed) diag("{}", closed.error().text);
+    if (auto there = put_in_place(installation, window); !there) return there;
+    enter(installation, Phase::WindowPublished);
+
+    const auto image = installation.install_dir / product::service.name();
+    if (auto registered = register_service(pc, image, old); !registered) return registered;
+    enter(installation, Phase::Registered);
+    if (auto runs = start_service(pc, image); !runs) return runs;
+    enter(installation, Phase::Running);
+    return {};
+}
+
+// Goes as far as it can: above all the PC must be reachable again. What it failed at.
+std::vector<std::string> undo(Services& pc, Transaction& installation, const std::optional<OldService>& old) {
+    std::vector<std::string> failures;
+    const auto note = [&](const Result<>& done) {
+        if (!done) failures.push_back(done.error().text);
+        return done.has_value();
+    };
+    // While it may run its files stay.
+    if (!note(stop_new_service(pc))) return failures;
+    for (auto& program : std::views::reverse(installation.programs)) note(put_back(installation, program));
+    note(restore_state(installation));
+    note(restore_old_service(pc, old));
+    if (const auto plan = records::read_relaunch_plan(installation.state_dir);
+        plan && *plan && (*plan)->nonce == installation.journal.nonce)
+        note(settle_window_plan(installation.state_dir, installation.journal.nonce,
+                                old && old->process ? Stage::Rollback : Stage::Cancelled));
+    if (failures.empty()) enter(installation, Phase::RolledBack);
+    return failures;
+}
+
+std::unexpected<Error> refuse(Transaction& installation, const Error& why, const Backups& backups,
+                              const std::vector<std::string>& failures = {}) {
+    if (!installation.journal.is_final()) {
+        installation.journal.fault = first_chars(why.text, longest_fault);
+        if (const auto written = records::write_install_journal(installation.state_dir, installation.journal); !written)
+            diag("журнал транзакции: отказ не записан: {}", written.error().text);
+    }
+    // Copies of the old programs are needed as long as they aren't back.
+    if (failures.empty()) {
+        sweep_staged(installation.install_folder, backups.names());
+        return fail("установка не завершена: " + why.text);
+    }
+    return fail(fmt::format("установка не завершена: {}; не отменено: {}", why.text, fmt::join(failures, "; ")));
+}
+
+// Of earlier versions: programs under other names, and the server's address, which is part of the build now.
+void remove_old_files(const Transaction& installation) {
+    std::error_code error;
+    std::filesystem::remove(installation.state_dir / "server.conf", error);
+    if (error) diag("прежний server.conf не выметен: {}", error.message());
+    for (const auto& program : {product::service, product::client})
+        for (const auto name : program.names | std::views::drop(1)) {
+            const auto removed = platform::remove_in(installation.install_folder, std::string(name));
+            if (!removed && removed.error().code != platform::missing)
+                diag("старый образ не выметен {}: {}", name, removed.error().text);
+        }
+}
+
+InstallJournal::Component component(const platform::Path& program) {
+    const auto content = setup::read_install_artifact(program);
+    if (!content || !*content) return {.present = exists(program)};
+    return {.present = true, .version = platform::program_version(program), .digest = digest_of(**content)};
+}
+
+// The new service runs: nothing is taken back any more.
+Result<> finish(Transaction& installation, const Carried& carried) {
+    constexpr auto incomplete =
+        "комплект уже зафиксирован, служба подтвердила Running и готовность; дополнительные шаги не завершены, "
+        "rollback не выполнялся; окна остаются Prepared, откройте их вручную: {}";
+    const auto &install_dir = installation.install_dir, &state_dir = installation.state_dir;
+    remove_old_files(installation);
+    if (auto added = add_system_entries(install_dir, carried.icon, !exists(state_dir / "autorun.off")); !added)
+        return fail(fmt::format(incomplete, added.error().text));
+    if (auto settled = settle_window_plan(state_dir, installation.journal.nonce, Stage::Forward); !settled)
+        return fail(
+            fmt::format("комплект уже зафиксирован, служба подтвердила Running и готовность; rollback не выполнялся; "
+                        "итоговая запись marker не подтверждена (исход на диске неизвестен), автоматическое "
+                        "восстановление окон не гарантируется: {}",
+                        settled.error().text));
+    auto& journal = installation.journal;
+    journal.phase = Phase::Committed;
+    journal.committed = {.service_version = std::string(product::version),
+                         .service_digest = digest_of(carried.programs.back().content),
+                         .window_version = std::string(product::version),
+                         .window_role = "client",
+                         .opposite_window = component(install_dir / product::admin.name())};
+    auto written = records::write_install_journal(state_dir, journal);
+    if (!written) {
+        diag("терминальная запись журнала: повтор после отказа: {}", written.error().text);
+        written = records::write_install_journal(state_dir, journal);
+    }
+    if (!written) return fail(fmt::format(incomplete, written.error().text));
+    sweep_staged(installation.install_folder);
+    return {};
+}
+
+}  // namespace
+
+Result<> install(Services& pc, const Request& request) {
+    Transaction installation{.install_dir = setup::install_dir(), .state_dir = platform::default_state_dir()};
+    auto folder = open_install_folder(installation.install_dir);
+    if (!folder) return fail(folder.error());
+    installation.install_folder = std::move(*folder);
+    const auto lock = lifecycle::take_install_lock(installation.install_dir);
+    if (!lock) return fail(lock.error());
+    move_squatters_aside(installation.install_dir, installation.install_folder);
+    if (auto sound = check_registrations(pc); !sound) return sound;
+    const auto last = last_journal(installation.state_dir);
+    if (!last) return fail(last.error());
+    if (auto fit = refuse_downgrade(installation.install_dir, *last ? (*last)->committed : std::nullopt); !fit)
+        return fit;
+
+    const auto backups = unproven_backups(*last, installation.install_dir);
+    if (auto prepared = prepare(installation, request, *last, backups); !prepared) {
+        sweep_staged(installation.install_folder, backups.names());
+        return prepared;
+    }
+    const auto old = find_old_service(pc);
+    if (!old) return refuse(installation, old.error(), backups);
+    auto done = *old ? stop_old_service(pc, **old) : await_no_host(pc, 15s);
+    if (!done && *old && still_runs(pc, **old)) return refuse(installation, done.error(), backups);
+    if (done) {
+        enter(installation, Phase::ServiceRetired);
+        done = publish(pc, installation, *old);
+    }
+    const auto failures = done ? std::vector<std::string>() : undo(pc, installation, *old);
+    const auto finished =
+        done ? finish(installation, request.carried) : refuse(installation, done.error(), backups, failures);
+    // The service opens the windows as soon as the lock is free.
+    (void)poll_until(pc, people_limit, [&] { return knows_people(installation.windows); });
+    return finished;
+}
+
+}  // namespace qz::install

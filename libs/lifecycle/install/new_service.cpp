@@ -1,0 +1,116 @@
+#include "lifecycle/install/new_service.h"
+
+#include <fmt/format.h>
+
+#include "base/product.h"
+#include "diag/log.h"
+#include "lifecycle/registration.h"
+#include "platform/errors.h"
+#include "records/fault.h"
+
+namespace qz::install {
+namespace {
+
+using setup::fault;
+
+constexpr auto start_limit = 30s, ready_limit = 20s, stop_limit = 45s;
+constexpr auto own_name = product::service_names.front();
+
+platform::ServiceConfig registration_of(const platform::Path& image) {
+    return {.command = fmt::format("\"{}\"", image.native()),
+            .display_name = "Q-Service",
+            .restart_after = {5000, 10000, 30000}};
+}
+
+Result<> write_registration(Services& pc, std::string_view name, const platform::ServiceConfig& config) {
+    auto written = pc.configure(name, config);
+    if (!written && written.error().code == platform::service_missing) written = pc.create(name, config);
+    return written ? written : fault("ChangeServiceConfig", written.error());
+}
+
+// Its process, which is held.
+Result<std::uint32_t> start(Services& pc, std::string_view name) {
+    if (auto runs = pc.run_manager(); !runs) return fault("StartManager", runs.error());
+    Result<> started;
+    const auto taken = poll_until(pc, start_limit, [&]() -> Result<bool> {
+        started = pc.start(name);
+        // The manager starts its services by itself.
+        if (started || started.error().code == platform::service_runs) return true;
+        if (started.error().code == platform::missing) return false;  // it isn't up yet
+        return fault("StartService", started.error());
+    });
+    if (!taken) return fail(taken.error());
+    if (!*taken) return fault("StartService", started.error());
+
+    platform::ServiceStatus status;
+    const auto runs = poll_until(pc, start_limit, [&]() -> Result<bool> {
+        const auto now = pc.status(name);
+        if (!now) return fault("QueryStatus", now.error());
+        status = *now;
+        if (status.state == platform::service_start_pending) return false;
+        return status.state == platform::service_running && status.process
+                   ? Result<bool>(true)
+                   : fault("Running", {"SCM не подтвердил Running"});
+    });
+    if (!runs) return fail(runs.error());
+    if (!*runs) return fault("Running", {"SCM не подтвердил Running"});
+    if (auto held = pc.hold(status.process); !held) return fault("RunningGeneration", held.error());
+    return status.process;
+}
+
+}  // namespace
+
+Result<> register_service(Services& pc, const platform::Path& image, const std::optional<OldService>& old) {
+    if (auto written = write_registration(pc, own_name, registration_of(image)); !written) return written;
+    if (!old || old->name == own_name) return {};
+    const auto removed = pc.remove(old->name);
+    return removed || lifecycle::is_gone(removed.error()) ? Result<>() : fault("DeleteService", removed.error());
+}
+
+Result<> start_service(Services& pc, const platform::Path& image) {
+    const auto process = start(pc, own_name);
+    if (!process) return fail(process.error());
+    if (!pc.runs(*process, image)) return fault("RunningImage", {"P2/image не подтверждены"});
+    const auto ready = poll_until(pc, ready_limit, [&]() -> Result<bool> {
+        if (pc.has_ended(*process)) return fault("Ready", {"служба покинула Running до готовности"});
+        return pc.is_ready(*process);
+    });
+    if (!ready) return fail(ready.error());
+    if (!*ready) return fault("Ready", {"готовность не подтверждена"});
+    const auto now = pc.status(own_name);
+    if (!now || now->process != *process) return fault("ReadyGeneration", {"поколение сменилось при подтверждении"});
+    if (pc.config(own_name) != registration_of(image)) return fault("ConfigDrift", {"регистрация изменилась"});
+    return await_no_host(pc, {}, *process);
+}
+
+Result<> stop_new_service(Services& pc) {
+    const auto status = pc.status(own_name);
+    if (!status) return lifecycle::is_gone(status.error()) ? Result<>() : fault("QueryStatus", status.error());
+    if (!status->process) return {};
+    if (auto held = pc.hold(status->process); !held) return fault("Unproven", held.error());
+    // Or the manager takes a violent end for a crash.
+    auto config = pc.config(own_name);
+    if (config) config->restart_after.clear();
+    if (const auto quiet = config ? pc.configure(own_name, *config) : fail(config.error()); !quiet)
+        diag("новая служба может запуститься ещё раз: {}", quiet.error().text);
+
+    const auto has_ended = [&] { return pc.has_ended(status->process); };
+    if (pc.stop(own_name) && *poll_until(pc, stop_limit, has_ended)) return {};
+    diag("новая служба не остановилась сама и завершается принудительно");
+    return kill_service(pc, status->process);
+}
+
+Result<> restore_old_service(Services& pc, const std::optional<OldService>& old) {
+    if (!old || old->name != own_name)
+        if (auto removed = pc.remove(own_name); !removed && !lifecycle::is_gone(removed.error()))
+            return fault("DeleteService", removed.error());
+    if (!old) return pc.end_manager();
+    // Where the disk is full an unchanged registration is all that there can be.
+    if (pc.config(old->name) != old->config)
+        if (auto written = write_registration(pc, old->name, old->config); !written) return written;
+    if (!old->process) return {};
+    const auto process = start(pc, old->name);
+    return process ? Result<>() : fail(process.error());
+}
+
+}  // namespace qz::install

@@ -1,0 +1,36 @@
+// The service that an installation finds: what it is, and how it is stopped without anybody losing his session.
+#pragma once
+#include <optional>
+#include <string>
+
+#include "lifecycle/install/services.h"
+
+namespace qz::install {
+
+struct OldService {
+    std::string name;
+    platform::ServiceConfig config;
+    std::uint32_t process = 0;  // held; 0 when it wasn't running
+};
+
+// Changes nothing. Fails when something is registered under our names that must not be touched, and when the one that
+// stays can't be told from the others.
+Result<> check_registrations(Services& pc);
+
+// Nothing when there is none. Stopped ones beside it, which earlier versions left, are taken away.
+Result<std::optional<OldService>> find_old_service(Services& pc);
+
+// Fails at once and leaves it running while somebody works over it. When this succeeds no service program of the
+// install folder runs any more.
+Result<> stop_old_service(Services& pc, const OldService& old);
+
+// After such a failure: nobody noticed anything. Otherwise it has ended and must be started again.
+bool still_runs(Services& pc, const OldService& old);
+
+// For one that nobody works over and that doesn't end by itself.
+Result<> kill_service(Services& pc, std::uint32_t process);
+
+// Waits until no service program of the install folder runs, apart from `allowed` and what that started.
+Result<> await_no_host(Services& pc, Clock::duration limit, std::uint32_t allowed = 0);
+
+}  // namespace qz::install

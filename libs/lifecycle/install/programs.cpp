@@ -1,0 +1,125 @@
+#include "lifecycle/install/programs.h"
+
+#include <fmt/format.h>
+
+#include <trust/built_in.h>
+#include <algorithm>
+
+#include "base/text.h"
+#include "diag/log.h"
+#include "lifecycle/staged_names.h"
+#include "platform/processes.h"
+#include "platform/random.h"
+#include "proto/keys.h"
+#include "records/protection.h"
+#include "records/trusted_files.h"
+
+namespace qz::install {
+namespace {
+
+constexpr std::size_t signature_size = 64;
+constexpr auto trial_limit = 30s;
+
+Result<std::string> write_beside(const platform::Handle& folder, ByteView content) {
+    const auto nonce = platform::random_bytes<16>();
+    if (!nonce) return fail(nonce.error());
+    const auto name = lifecycle::staged_name(*nonce);
+    Result<> done;
+    {
+        const auto file = platform::create_file(folder, name, setup::acl::file_access(true));
+        if (!file) return fail(fmt::format("подготовка образа {}: {}", name, file.error().text));
+        done = platform::write_file(*file, content);
+        if (done) done = platform::flush(*file);
+        if (done) done = platform::make_runnable(*file);
+    }
+    if (done) {
+        const auto file = platform::open_file(folder, name);
+        const auto written = file ? platform::read_file(*file, content.size() + 1) : fail(file.error());
+        if (!written)
+            done = fail(fmt::format("файл не перечитан: {}", written.error().text));
+        else if (!std::ranges::equal(*written, content))
+            done = fail("образ записан с ошибкой: контрольная сумма не совпала");
+    }
+    if (done) return name;
+    if (const auto removed = platform::remove_in(folder, name); !removed)
+        diag("образ с неверной суммой не выметен {}: {}", name, removed.error().text);
+    return fail(fmt::format("образ не подготовлен: {}", done.error().text), done.error().code);
+}
+
+}  // namespace
+
+bool is_released(ByteView program) {
+    if (program.size() <= signature_size) return false;
+    const auto content = program.first(program.size() - signature_size);
+    return proto::verify_signature(trust::release_signing_key, content, program.last(signature_size));
+}
+
+Result<StagedProgram> stage_program(const Transaction& installation, std::string name, ByteView content,
+                                    std::optional<std::string> backup) {
+    StagedProgram program{.name = std::move(name), .staged = {}, .backup = std::move(backup)};
+    if (!program.backup) {
+        const auto old = setup::read_install_artifact(installation.install_dir / program.name);
+        if (!old) return fail(old.error());
+        if (*old) {
+            auto copy = write_beside(installation.install_folder, **old);
+            if (!copy) return fail(copy.error());
+            program.backup = std::move(*copy);
+        }
+    }
+    auto staged = write_beside(installation.install_folder, content);
+    if (!staged) return fail(staged.error());
+    program.staged = std::move(*staged);
+    return program;
+}
+
+Result<> try_program(const Transaction& installation, const StagedProgram& program) {
+    const auto refuse = [&](std::string_view why) {
+        return fail(fmt::format("{} не запускается на этом компьютере; установка остановлена до изменений: {}",
+                                program.name, why));
+    };
+    const auto output = platform::create_nameless_file(installation.install_folder);
+    if (!output) return fail(output.error());
+    auto trial = platform::start({.program = installation.install_dir / program.staged,
+                                  .arguments = {"--version"},
+                                  .environment = platform::own_environment(),
+                                  .output = output->get(),
+                                  .dies_with_us = true});
+    if (!trial) return refuse(trial.error().text);
+    if (!trial->wait(trial_limit)) {
+        (void)trial->kill();
+        return refuse("нет ответа");
+    }
+    if (trial->exit_code() == 0) return {};
+    const auto said = platform::read_file(*output, 4096);
+    return refuse(said ? trim(as_text(*said)) : said.error().text);
+}
+
+Result<> put_in_place(const Transaction& installation, StagedProgram& program) {
+    const auto& folder = installation.install_folder;
+    if (auto moved = platform::rename_in(folder, program.staged, program.name, true); !moved)
+        return fail(fmt::format("атомарная замена {}: {}", program.name, moved.error().text), moved.error().code);
+    program.in_place = true;
+    return platform::flush(folder);
+}
+
+Result<> put_back(const Transaction& installation, StagedProgram& program) {
+    if (!program.in_place) return {};
+    const auto& folder = installation.install_folder;
+    const auto done = program.backup ? platform::rename_in(folder, *program.backup, program.name, true)
+                                     : platform::remove_in(folder, program.name);
+    if (!done) return fail(fmt::format("{} не возвращён: {}", program.name, done.error().text), done.error().code);
+    program.in_place = false;
+    return platform::flush(folder);
+}
+
+void sweep_staged(const platform::Handle& install_folder, std::span<const std::string> kept) {
+    const auto names = platform::names_in(install_folder);
+    if (!names) return diag("каталог установки не прочитан: {}", names.error().text);
+    for (const auto& name : *names) {
+        if (!lifecycle::is_staged(name) || std::ranges::find(kept, name) != kept.end()) continue;
+        if (const auto removed = platform::remove_in(install_folder, name); !removed)
+            diag("хвост «staged до журнала» не выметен {}: {}", name, removed.error().text);
+    }
+}
+
+}  // namespace qz::install

@@ -1,0 +1,100 @@
+#include "lifecycle/install/system_entries.h"
+
+#include <fmt/ranges.h>
+
+#include <vector>
+
+#include "base/product.h"
+#include "lifecycle/system_files.h"
+#include "platform/autostart.h"
+
+namespace qz::install {
+namespace {
+
+using lifecycle::SystemFile;
+
+std::string menu_entry(const platform::Path& program, std::string_view name, std::string_view more = {}) {
+    return fmt::format(R"([Desktop Entry]
+Type=Application
+Name={}
+Comment=Remote support
+Comment[ru]=Удалённая поддержка
+Exec={}
+Icon=q-zandrel
+Categories=Network;RemoteAccess;
+{})",
+                       name, platform::desktop_quoted(program), more);
+}
+
+std::string removal(const platform::Path& service) {
+    return fmt::format(R"(Actions=remove;
+
+[Desktop Action remove]
+Name=Remove Q-Zandrel
+Name[ru]=Удалить Q-Zandrel
+Exec=pkexec {} remove --quiet
+)",
+                       platform::desktop_quoted(service));
+}
+
+std::string policy(const platform::Path& installer) {
+    return fmt::format(R"(<?xml version="1.0" encoding="UTF-8"?>
+<!DOCTYPE policyconfig PUBLIC "-//freedesktop//DTD PolicyKit Policy Configuration 1.0//EN"
+ "http://www.freedesktop.org/standards/PolicyKit/1/policyconfig.dtd">
+<policyconfig>
+  <action id="org.q-zandrel.setup">
+    <description>Install the Q-Zandrel service</description>
+    <description xml:lang="ru">Установка службы Q-Zandrel</description>
+    <message>Authentication is required to install the Q-Zandrel service</message>
+    <message xml:lang="ru">Для установки службы Q-Zandrel нужны права администратора</message>
+    <defaults>
+      <allow_any>auth_admin</allow_any>
+      <allow_inactive>auth_admin</allow_inactive>
+      <allow_active>auth_admin</allow_active>
+    </defaults>
+    <annotate key="org.freedesktop.policykit.exec.path">{}</annotate>
+    <annotate key="org.freedesktop.policykit.exec.argv1">--install-service</annotate>
+  </action>
+</policyconfig>
+)",
+                       installer.native());
+}
+
+constexpr std::string_view ufw_profile = R"([Q-Zandrel]
+title=Q-Zandrel
+description=Remote support within the local network
+ports=47230/udp
+)";
+constexpr std::string_view firewalld_profile = R"(<?xml version="1.0" encoding="utf-8"?>
+<service>
+  <short>Q-Zandrel</short>
+  <description>Remote support within the local network</description>
+  <port protocol="udp" port="47230"/>
+</service>
+)";
+
+}  // namespace
+
+Result<> add_system_entries(const platform::Path& install_dir, std::string_view icon, bool starts_at_sign_in) {
+    const auto client = install_dir / product::client.name(), admin = install_dir / product::admin.name();
+    std::vector<std::string> failures;
+    const auto add = [&](SystemFile file, std::string_view content) {
+        if (const auto written = write_system_file(file, content); !written) failures.push_back(written.error().text);
+    };
+    add(SystemFile::icon, icon);
+    add(SystemFile::client_menu,
+        menu_entry(client, "Q-Zandrel Client", removal(install_dir / product::service.name())));
+    if (is_regular_file(symlink_status(admin))) add(SystemFile::admin_menu, menu_entry(admin, "Q-Zandrel Admin"));
+    add(SystemFile::raising_rights, policy(client));
+    for (const auto& [file, content] :
+         {std::pair(SystemFile::ufw_profile, ufw_profile), std::pair(SystemFile::firewalld_profile, firewalld_profile)})
+        if (exists(lifecycle::place_of(file).parent_path())) add(file, content);
+    if (starts_at_sign_in)
+        if (const auto written = platform::start_at_every_sign_in(
+                "q-zandrel-tray", {.title = "Q-Zandrel Client", .program = client, .argument = "--tray"});
+            !written)
+            failures.push_back(written.error().text);
+    return failures.empty() ? Result<>() : fail(fmt::format("{}", fmt::join(failures, "; ")));
+}
+
+}  // namespace qz::install

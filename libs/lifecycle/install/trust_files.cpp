@@ -1,0 +1,84 @@
+#include "lifecycle/install/trust_files.h"
+
+#include <fmt/format.h>
+#include <trust/built_in.h>
+
+#include <algorithm>
+
+#include "diag/log.h"
+#include "records/state_files.h"
+#include "records/trusted_files.h"
+#include "records/update_history.h"
+
+namespace qz::install {
+namespace {
+
+struct TrustFile {
+    std::string_view name;
+    ByteView content;
+};
+constexpr std::string_view signing_key = "server.ed25519.pub";
+constexpr std::array trust_files{TrustFile{"control.cert.der", trust::control_certificate},
+                                 TrustFile{signing_key, trust::server_signing_key},
+                                 TrustFile{"relay.cert.der", trust::relay_certificate}};
+constexpr std::uint64_t largest = 65536;
+
+// What the old key signed would keep all updates away.
+Result<> forget_updates(Transaction& installation) {
+    for (const auto name : records::update_history_files)
+        if (auto old = setup::read_trusted_service_file(installation.state_dir / name, largest); old && *old)
+            installation.old_state.push_back({std::string(name), SecretBytes(std::move(**old))});
+    return records::set_update_history_aside(installation.state_dir);
+}
+
+}  // namespace
+
+Result<> check_trust_files(const platform::Path& state_dir, bool may_replace) {
+    for (const auto& [name, content] : trust_files) {
+        const auto path = state_dir / name;
+        const auto present = setup::read_trusted_service_file(path, largest);
+        if (!present) return fail(fmt::format("{}: чтение ключа доверия: {}", path.native(), present.error().text));
+        if (*present && !std::ranges::equal(**present, content) && !may_replace)
+            return fail(
+                fmt::format("{}: ключ доверия отличается от проверенного комплекта; установка остановлена. Для ротации "
+                            "требуется явный контролируемый перенос ключей; существующий файл не изменён",
+                            path.native()));
+    }
+    return {};
+}
+
+Result<> write_trust_files(Transaction& installation) {
+    for (const auto& [file, content] : trust_files) {
+        const std::string name(file);
+        const auto path = installation.state_dir / name;
+        auto old = setup::read_trusted_service_file(path, largest);
+        if (!old) return fail(old.error());
+        if (*old && std::ranges::equal(**old, content)) continue;
+        if (*old) {
+            const auto copy = path.native() + fmt::format(".rotated-{}", unix_seconds());
+            if (auto kept = secure_state::write(copy, **old); !kept)
+                return fail(fmt::format("{}: перенос старого ключа доверия: {}; существующий файл не изменён",
+                                        path.native(), kept.error().text));
+            diag("ротация ключей доверия: старый {} перенесён в {}", path.native(), copy);
+            installation.old_state.push_back({name, SecretBytes(std::move(**old))});
+            if (file == signing_key)
+                if (auto done = forget_updates(installation); !done) return done;
+        }
+        if (auto written = secure_state::write(path, content); !written)
+            return fail(fmt::format("{}: файл доверия не создан: {}", path.native(), written.error().text));
+    }
+    return {};
+}
+
+Result<> restore_state(const Transaction& installation) {
+    for (const auto& [name, content] : installation.old_state) {
+        const auto path = installation.state_dir / name;
+        const auto now = setup::read_trusted_service_file(path, largest);
+        if (now && *now && **now == content.reveal()) continue;
+        if (auto restored = secure_state::write(path, content.reveal()); !restored)
+            return fail(fmt::format("{} не возвращён: {}", path.native(), restored.error().text));
+    }
+    return {};
+}
+
+}  // namespace qz::install

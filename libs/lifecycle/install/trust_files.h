@@ -1,0 +1,17 @@
+// The servers' certificates and keys, which the service trusts: every installation puts those of its own build into the
+// state folder.
+#pragma once
+#include "lifecycle/install/transaction.h"
+
+namespace qz::install {
+
+// Changes nothing. Others than this build's are refused, unless they may be replaced.
+Result<> check_trust_files(const platform::Path& state_dir, bool may_replace);
+
+// Copies of replaced ones stay beside them, for administrators.
+Result<> write_trust_files(Transaction& installation);
+
+// Puts back what the state folder held before.
+Result<> restore_state(const Transaction& installation);
+
+}  // namespace qz::install
