@@ -88,6 +88,7 @@ struct OnABadRoad : Test, test::TwoServices {
 TEST_F(OnABadRoad, CopiedFilesReachBothSpecialists) {
     test::Service colleague(servers().control());
     const auto window = colleague.window(Role::Admin);
+    servers().tell("lose 0.05");
     connect();
     window->send(command::Connect{address()});
     const auto open = window->wait<event::SeatStatus>([](const auto& status) { return status.needs_password; });
@@ -95,7 +96,6 @@ TEST_F(OnABadRoad, CopiedFilesReachBothSpecialists) {
     window->send(command::Access{open->session, SecretText("open sesame")});
     ASSERT_TRUE(window->wait_picture());
 
-    servers().tell("lose 0.05");
     const std::string content(200'000, 'x');
     test::write_text(pc.folder / "report", content);
     ClipboardTest::copy(*pc.clipboard(), {.files = {pc.folder / "report"}});
