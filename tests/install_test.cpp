@@ -73,6 +73,12 @@ struct Installer : Test {
                       std::filesystem::copy_options::overwrite_existing);
         return release;
     }
+    // Its service ends at once.
+    Path broken_release() {
+        const auto broken = release();
+        test::write_text(broken / "q-service", "#!/bin/sh\n[ \"$1\" = --version ] || exit 1\n");
+        return broken;
+    }
     Outcome install(const Path& release) { return run(programs / "qz-installer", {release}); }
     // With something that hinders it: shell commands.
     Outcome install_after(const std::string& commands) {
@@ -125,9 +131,7 @@ TEST_F(Installer, InstallsRepairsAndIsRemovedWhole) {
 }
 
 TEST_F(Installer, ANewServiceThatFailsGivesWayToTheOldOne) {
-    const auto broken = release();
-    test::write_text(broken / "q-service", "#!/bin/sh\n[ \"$1\" = --version ] || exit 1\n");
-    const auto refused = install(broken);
+    const auto refused = install(broken_release());
     EXPECT_EQ(refused.first, 1);
     EXPECT_THAT(refused.second, StartsWith("установка не завершена: "));
     EXPECT_THAT(installed(), ElementsAre(".qz-install.lock")) << "there was none before";
@@ -136,8 +140,7 @@ TEST_F(Installer, ANewServiceThatFailsGivesWayToTheOldOne) {
     ASSERT_EQ(install(release()), Outcome(0, ""));
     ASSERT_TRUE(works());
     const auto before = test::read_text(folder / "q-service");
-    test::write_text(broken / "q-service", "#!/bin/sh\n[ \"$1\" = --version ] || exit 1\n");
-    EXPECT_EQ(install(broken).first, 1);
+    EXPECT_EQ(install(broken_release()).first, 1);
     EXPECT_TRUE(works());
     EXPECT_EQ(test::read_text(folder / "q-service"), before);
     EXPECT_EQ(installed(), all_programs);
@@ -156,6 +159,8 @@ TEST_F(Installer, KilledAtAnyStepItFinishesTheNextTime) {
         }
         (void)installer.kill();
         ASSERT_TRUE(installer.wait(20s));
+        EXPECT_EQ(install(broken_release()).first, 1);
+        EXPECT_TRUE(works()) << "as before both";
         ASSERT_EQ(install(release()), Outcome(0, ""));
         EXPECT_TRUE(works());
         EXPECT_EQ(installed(), all_programs);
@@ -170,9 +175,13 @@ TEST_F(Installer, LeavesASessionAlone) {
     const test::Service other;
     ASSERT_TRUE(other.run_window(Role::Client, "SetAccessPassword \"open sesame\"\nwait Notice\n"));
     const auto seen = dir / "seen";
+    // It holds its own input open.
     const auto window = start_program(
-        "/bin/sh", {"-c", fmt::format("(echo wait Ready; echo Connect 127.0.0.1:{}; exec sleep 600) | '{}' > '{}'",
-                                      other.lan_port, (programs / "window/q-zandrel-admin").native(), seen.native())});
+        "/bin/sh",
+        {"-c",
+         fmt::format("mkfifo '{0}'; exec 3<>'{0}'; echo 'wait Ready\nConnect 127.0.0.1:{1}' >&3; exec '{2}' <&3 >'{3}'",
+                     (dir / "lines").native(), other.lan_port, (programs / "window/q-zandrel-admin").native(),
+                     seen.native())});
     ASSERT_TRUE(test::soon([&] { return test::read_text(seen).contains("needs_password: true"); }))
         << test::read_text(seen);
 

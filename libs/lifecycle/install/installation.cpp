@@ -189,7 +189,7 @@ std::vector<std::string> undo(Services& pc, Transaction& installation, const std
     if (const auto plan = records::read_relaunch_plan(installation.state_dir);
         plan && *plan && (*plan)->nonce == installation.journal.nonce)
         note(settle_window_plan(installation.state_dir, installation.journal.nonce,
-                                old && old->process ? Stage::Rollback : Stage::Cancelled));
+                                old && old->is_wanted ? Stage::Rollback : Stage::Cancelled));
     if (failures.empty()) enter(installation, Phase::RolledBack);
     return failures;
 }
@@ -281,7 +281,7 @@ Result<> install(Services& pc, const Request& request) {
         sweep_staged(installation.install_folder, backups.names());
         return prepared;
     }
-    const auto old = find_old_service(pc);
+    const auto old = find_old_service(pc, *last && !(*last)->is_final());
     if (!old) return refuse(installation, old.error(), backups);
     auto done = *old ? stop_old_service(pc, **old) : await_no_host(pc, 15s);
     if (!done && *old && still_runs(pc, **old)) return refuse(installation, done.error(), backups);

@@ -84,7 +84,7 @@ Result<> check_registrations(Services& pc) {
     return found ? Result<>() : fail(found.error());
 }
 
-Result<std::optional<OldService>> find_old_service(Services& pc) {
+Result<std::optional<OldService>> find_old_service(Services& pc, bool was_interrupted) {
     auto found = registrations(pc);
     if (!found) return fail(found.error());
     if (found->empty()) return std::nullopt;
@@ -93,6 +93,7 @@ Result<std::optional<OldService>> find_old_service(Services& pc) {
         if (auto removed = remove_surplus(pc, surplus.name, old.name); !removed) return fail(removed.error());
     if (old.process)
         if (auto held = pc.hold(old.process); !held) return fault("AcquireImage", held.error());
+    old.is_wanted = old.process || was_interrupted;
     return std::move(old);
 }
 
