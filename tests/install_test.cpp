@@ -79,6 +79,13 @@ struct Installer : Test {
         test::write_text(broken / "q-service", "#!/bin/sh\n[ \"$1\" = --version ] || exit 1\n");
         return broken;
     }
+    // Its service finds no library.
+    Path lacking_release() {
+        const auto lacking = release();
+        test::write_text(lacking / "q-service",
+                         "#!/bin/sh\necho libgone.so.7: cannot open shared object file\nexit 127\n");
+        return lacking;
+    }
     Outcome install(const Path& release) { return run(programs / "qz-installer", {release}); }
     // With something that hinders it: shell commands.
     Outcome install_after(const std::string& commands) {
@@ -89,6 +96,17 @@ struct Installer : Test {
 
     std::optional<records::InstallJournal> journal() {
         return records::read_install_journal(default_state_dir()).value_or(std::nullopt);
+    }
+    // Killed when it has come so far.
+    void install_until(Phase phase) {
+        const auto last = journal()->nonce;
+        auto installer = start_program(programs / "qz-installer", {release()});
+        while (!installer.ended()) {
+            const auto now = journal();
+            if (now && now->nonce != last && now->phase >= phase) break;
+        }
+        (void)installer.kill();
+        ASSERT_TRUE(installer.wait(20s));
     }
     // One service, and it is ready.
     bool works() {
@@ -151,14 +169,7 @@ TEST_F(Installer, KilledAtAnyStepItFinishesTheNextTime) {
     ASSERT_EQ(install(release()), Outcome(0, ""));
     for (auto phase = Phase::Prepared; phase < Phase::Committed; phase = Phase(int(phase) + 1)) {
         SCOPED_TRACE(int(phase));
-        const auto last = journal()->nonce;
-        auto installer = start_program(programs / "qz-installer", {release()});
-        while (!installer.ended()) {
-            const auto now = journal();
-            if (now && now->nonce != last && now->phase >= phase) break;
-        }
-        (void)installer.kill();
-        ASSERT_TRUE(installer.wait(20s));
+        install_until(phase);
         EXPECT_EQ(install(broken_release()).first, 1);
         EXPECT_TRUE(works()) << "as before both";
         ASSERT_EQ(install(release()), Outcome(0, ""));
@@ -166,6 +177,18 @@ TEST_F(Installer, KilledAtAnyStepItFinishesTheNextTime) {
         EXPECT_EQ(installed(), all_programs);
         EXPECT_EQ(journal()->phase, Phase::Committed);
     }
+}
+
+TEST_F(Installer, WhatAKilledOneHasLeftIsUndoneWhenTheNextIsRefused) {
+    const auto old = release() / "q-service", service = folder / "q-service";
+    const auto program = test::read_text(old) + "old";
+    test::write_text(old, program);
+    ASSERT_EQ(install(old.parent_path()), Outcome(0, ""));
+    install_until(Phase::ServicePublished);
+    ASSERT_NE(test::read_text(service), program);
+    EXPECT_THAT(install(lacking_release()).second, HasSubstr("libgone.so.7"));
+    EXPECT_TRUE(works());
+    EXPECT_EQ(test::read_text(service), program);
 }
 
 TEST_F(Installer, LeavesASessionAlone) {
@@ -215,9 +238,7 @@ TEST_F(Installer, OpensTheWindowsAgainThatItClosed) {
 
 TEST_F(Installer, RefusesBeforeAnythingIsChanged) {
     const auto refusal = [&](const Outcome& outcome) { return outcome.first == 1 ? outcome.second : "installed"; };
-    const auto lacking = release();
-    test::write_text(lacking / "q-service", "#!/bin/sh\necho libgone.so.7: cannot open shared object file\nexit 127\n");
-    EXPECT_THAT(refusal(install(lacking)), HasSubstr("libgone.so.7"));
+    EXPECT_THAT(refusal(install(lacking_release())), HasSubstr("libgone.so.7"));
 
     // One byte of the service that the client carries.
     auto client = test::read_text(programs / "q-zandrel-client");
