@@ -234,6 +234,10 @@ TEST_F(Installer, OpensTheWindowsAgainThatItClosed) {
     ASSERT_EQ(install(release()), Outcome(0, ""));
     EXPECT_TRUE(window.ended());
     EXPECT_TRUE(opened_again());
+
+    install_until(Phase::WindowPublished);
+    EXPECT_EQ(install(lacking_release()).first, 1);
+    EXPECT_TRUE(opened_again()) << "those that a killed installer had closed";
 }
 
 TEST_F(Installer, RefusesBeforeAnythingIsChanged) {
