@@ -198,9 +198,13 @@ TEST_F(Installer, LeavesASessionAlone) {
     const test::Service other;
     ASSERT_TRUE(other.run_window(Role::Client, "SetAccessPassword \"open sesame\"\nwait Notice\n"));
     const auto seen = dir / "seen";
+    // It holds its own input open.
     const auto window = start_program(
-        "/bin/sh", {"-c", fmt::format("(echo wait Ready; echo Connect 127.0.0.1:{}; exec sleep 600) | '{}' > '{}'",
-                                      other.lan_port, (programs / "window/q-zandrel-admin").native(), seen.native())});
+        "/bin/sh",
+        {"-c",
+         fmt::format("mkfifo '{0}'; exec 3<>'{0}'; echo 'wait Ready\nConnect 127.0.0.1:{1}' >&3; exec '{2}' <&3 >'{3}'",
+                     (dir / "lines").native(), other.lan_port, (programs / "window/q-zandrel-admin").native(),
+                     seen.native())});
     ASSERT_TRUE(test::soon([&] { return test::read_text(seen).contains("needs_password: true"); }))
         << test::read_text(seen);
 
