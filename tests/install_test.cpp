@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 #include <gmock/gmock.h>
 #include <sched.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include "base/product.h"
@@ -125,11 +126,15 @@ const std::set<std::string> all_programs{".qz-install.lock", "q-clipboard-keeper
                                          "q-zandrel-client"};
 
 TEST_F(Installer, InstallsRepairsAndIsRemovedWhole) {
+    const auto mask = umask(077);  // as on many a company's PCs
     ASSERT_EQ(install(), Outcome(0, ""));
+    umask(mask);
     EXPECT_TRUE(works());
     EXPECT_EQ(installed(), all_programs);
     EXPECT_EQ(journal()->phase, Phase::Committed);
-    EXPECT_TRUE(exists(lifecycle::place_of(lifecycle::SystemFile::client_menu)));
+    const auto menu = lifecycle::place_of(lifecycle::SystemFile::client_menu);
+    EXPECT_TRUE(exists(menu));
+    EXPECT_EQ(status(menu.parent_path()).permissions(), std::filesystem::perms(0755)) << "people see it";
     const auto key = default_state_dir() / "device.key";
     ASSERT_TRUE(test::soon([&] { return exists(key); }));
     const auto identity = test::read_text(key);
