@@ -10,13 +10,14 @@ namespace {
 
 struct ClientSettings : testing::Test {
     test::Service service;
-    const std::string sound_server = "unix:" + (service.folder / "sound").native();
+    const std::string file = service.folder / "settings.json",
+                      sound_server = "unix:" + (service.folder / "sound").native();
     platform::Child sound = test::start_program(
         "env HOME=" + service.folder.path().native() + " XDG_RUNTIME_DIR=" + service.folder.path().native() +
         " pulseaudio -n --daemonize=no --use-pid-file=no --exit-idle-time=-1 --disable-shm=yes"
         " -L 'module-native-protocol-unix socket=" +
         (service.folder / "sound").native() + " auth-anonymous=1' -L 'module-null-sink sink_name=speakers'");
-    test::Client client{service, {}, {"PULSE_SERVER=" + sound_server}};
+    test::Client client{service, {}, {"PULSE_SERVER=" + sound_server, "QZ_UI_SAVE=" + file, "QZ_UI_FILE=" + file}};
 
     ~ClientSettings() override { test::end_program(sound); }
     void SetUp() override {
@@ -95,6 +96,20 @@ TEST_F(ClientSettings, ShowWhatOthersSetAndGoBackWhenRefused) {
     act({"focus devices", "text Анна", "press devices-save"});
     EXPECT_TRUE(test::soon([&] { return client.state()["toast"] == "Список не сохранился"; }));
     EXPECT_TRUE(shows("devices="));
+}
+
+TEST_F(ClientSettings, TravelInAFile) {
+    act({"press config-export"});
+    ASSERT_TRUE(test::soon([&] { return client.state()["toast"] == "Настройки экспортированы"; }));
+    service.window(Role::Client)->send(command::SetIdleLimit{60});
+    ASSERT_TRUE(keeps("idle_min", "60"));
+    act({"press config-import"});
+    ASSERT_TRUE(test::soon([&] { return client.offers("confirm"); }));
+    act({"key Enter"});
+    EXPECT_TRUE(client.offers("confirm"));
+    act({"press confirm"});
+    EXPECT_TRUE(test::soon([&] { return client.state()["toast"] == "Применено настроек: 16"; }));
+    EXPECT_TRUE(keeps("idle_min", "15"));
 }
 
 TEST_F(ClientSettings, OpenOnlyWithTheMasterPassword) {

@@ -228,7 +228,8 @@ private:
         if (parts_.hidden)
             return explain(pixels::fitted({std::uint32_t(screen_.width), std::uint32_t(screen_.height)}, largest));
         auto shot = source_.capture_pick(screen_, largest);
-        if (!shot && elapsed(seen_at_) >= dark_after && platform::monitors().empty()) return darken(largest);
+        if (!shot && elapsed(seen_at_) >= dark_after && parts_.screens.reported() && platform::monitors().empty())
+            return darken(pixels::fitted({std::uint32_t(screen_.width), std::uint32_t(screen_.height)}, largest));
         // A still screen is taken again when the encoder wants it in another size.
         if (shot && !*shot && largest != taken_for_) shot = source_.again(screen_, largest);
         if (shot) {
@@ -239,11 +240,9 @@ private:
         return shot;
     }
 
-    // Nobody's desktop is on the screen: the last one must not seem to be.
-    std::optional<platform::Picture> darken(Size largest) {
+    // Nobody's desktop is on the screen now: the last one must not seem to be.
+    std::optional<platform::Picture> darken(Size size) {
         if (std::exchange(dark_, true)) return std::nullopt;
-        const Size screen{std::uint32_t(std::max(screen_.width, 640)), std::uint32_t(std::max(screen_.height, 480))};
-        const auto size = pixels::fitted(screen, largest);
         const auto black = std::make_shared<Bytes>(size.bgra_bytes());
         return platform::Picture{{black, black->data()}, size.width, size.height};
     }

@@ -21,6 +21,9 @@ TEST(Power, Orders_reach_the_system_and_a_refusal_is_told) {
         EXPECT_TRUE(request_power(action)) << method;
         EXPECT_EQ(logind.asked(method), 1);
     }
+    logind.lock("9", false);
+    logind.can_lock(false);
+    EXPECT_EQ(request_power(PowerAction::lock), PowerOutcome::unconfirmed);
     logind.refuse("PowerOff", "b");
     EXPECT_EQ(request_power(PowerAction::power_off).error().text, "нет прав");
 }

@@ -72,6 +72,9 @@ Result<platform::Path> make_installer(const platform::Path& state_dir, const Rea
 
 void delete_installers() {
     const auto folder = setup::hold_install_directory(setup::install_dir());
+    // One that is at work has its new programs there.
+    const auto lock = lifecycle::take_install_lock(setup::install_dir());
+    if (!lock) return;
     const auto names = folder ? platform::names_in(*folder) : fail(folder.error());
     if (!names) return;
     for (const auto& name : *names)

@@ -13,6 +13,7 @@ struct Desktop {
         : program(colour),
           logon(pc.start({std::string("XDG_SESSION_ID=") + session, "DISPLAY=" + display.name()}, "sleep 1000", user)) {
     }
+    ~Desktop() { test::end_program(logon); }
     test::Display display{800, 600};
     test::Program program;
     platform::Child logon;

@@ -21,6 +21,7 @@ public:
         await([&] { return exists(folder_ / "bus"); });
         logind_ = start_program("/usr/bin/python3 -m dbusmock --system --template logind");
         await(known);
+        can_lock(true);
     }
     ~Logind() {
         end_program(*logind_);
@@ -50,6 +51,13 @@ public:
     }
     void lock(const char* session, bool on) {
         set(path(session).c_str(), platform::logind::of_session, "LockedHint", "b", int(on));
+    }
+    // Whether the desktops have a screen lock.
+    void can_lock(bool on) {
+        mock("AddMethod", "sssss", platform::logind::manager, "LockSession", "s", "",
+             on ? "objects['/org/freedesktop/login1/session/' + args[0]].UpdateProperties("
+                  "'org.freedesktop.login1.Session', {'LockedHint': dbus.Boolean(True)})"
+                : "");
     }
     void refuse(const char* method, const char* types) {
         mock("AddMethod", "sssss", platform::logind::manager, method, types, "",

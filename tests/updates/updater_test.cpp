@@ -119,7 +119,7 @@ TEST_F(UpdaterTest, AReleaseIsInstalledAtNightWhenNobodyIsDisturbed) {
     // It has had its chance; only a newer one gets another.
     live(2h, 1min);
     EXPECT_TRUE(starts_once());
-    EXPECT_THAT(test::names_in(install_dir), IsEmpty());
+    EXPECT_THAT(test::names_in(install_dir), ElementsAre(".qz-install.lock"));
 }
 
 TEST_F(UpdaterTest, APersonsWishGoesAtOnce) {
@@ -200,7 +200,7 @@ TEST_F(UpdaterTest, APackageThatChangesWhileItWaitsIsNotStarted) {
     EXPECT_THAT(failed->note, Optional(AllOf(StartsWith("Обновление остановлено при проверке пакета"),
                                              EndsWith("контрольная сумма обновления не совпала"))));
     EXPECT_EQ(starts(), 0);
-    EXPECT_THAT(test::names_in(install_dir), IsEmpty());
+    EXPECT_THAT(test::names_in(install_dir), ElementsAre(".qz-install.lock"));
 
     EXPECT_TRUE(updater->may_retry(Role::Client, "0.72a25"));
     ask_to_install(client);

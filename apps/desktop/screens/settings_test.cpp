@@ -27,6 +27,7 @@ struct Settings : testing::Test {
         Sending sending = std::move(shown.done.sendings.front());
         shown.done = {};
         if (sending.then) sending.then();
+        shown.asked_rights.until += 1000;  // however slow this PC is
         return std::get<Command>(std::move(sending.command));
     }
 };

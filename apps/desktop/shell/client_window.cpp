@@ -12,6 +12,7 @@
 #include "desktop/screens/first_run.h"
 #include "desktop/screens/layers.h"
 #include "desktop/screens/screens.h"
+#include "desktop/screens/specialist.h"
 #include "desktop/shell/title_bar.h"
 #include "lifecycle/registration.h"
 #include "ui/bridge.h"
@@ -269,8 +270,8 @@ void ClientWindow::tell_of_chat() {
     const auto line =
         std::find_if(state_.chat.rbegin(), state_.chat.rend(), [](const auto& line) { return !line.own; });
     if (line == state_.chat.rend()) return;
-    const std::string sender = line->sender.empty() ? std::string(text::tr("Специалист")) : line->sender;
-    const QString title = filled("{} — сообщение", sender).shown(), words = to_qt(first_chars(line->text, 160));
+    const QString title = filled("{} — сообщение", specialist_name(line->sender)).shown(),
+                  words = to_qt(first_chars(line->text, 160));
     notifications_.show("chat", {.title = title,
                                  .text = words,
                                  .chosen = [this](const std::string&) { show(); },

@@ -15,11 +15,11 @@
 #include "host/sessions/linked_keys.h"
 #include "host/sessions/notices.h"
 #include "host/sessions/opened.h"
+#include "host/sessions/power.h"
 #include "host/sessions/session_lists.h"
 #include "lan/addresses.h"
 #include "lan/settings.h"
 #include "lifecycle/windows.h"
-#include "platform/power.h"
 #include "state/policies.h"
 
 namespace qz::host {
@@ -263,8 +263,10 @@ private:
             ensure_seat_log(host_, *seat);
         if (!std::exchange(was_live_, live) || live || !lock_on_end(host_.cfg.state_dir)) return;
         host_.on_pool([] { return platform::request_power(platform::PowerAction::lock); },
-                      [](Host& host, const Result<>& locked) {
-                          if (locked)
+                      [](Host& host, const Result<platform::PowerOutcome>& locked) {
+                          if (locked == platform::PowerOutcome::unconfirmed)
+                              tell_client(host, lock_unconfirmed);
+                          else if (locked)
                               tell_client(host, "ПК заблокирован после завершения сеанса");
                           else
                               tell_client(host,

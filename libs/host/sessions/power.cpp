@@ -46,7 +46,8 @@ void run_power(Host& host, Seat& seat, PowerAction action) {
     }
     log_action(seat, texts.log);
     host.on_pool([action] { return platform::request_power(action); },
-                 [texts](Host& host, const Result<>& done) {
+                 [texts](Host& host, const Result<platform::PowerOutcome>& done) {
+                     if (done == platform::PowerOutcome::unconfirmed) return tell_client(host, lock_unconfirmed);
                      tell_client(host,
                                  done ? std::string(texts.done)
                                       : fmt::format("Команда не выполнена: {} ({})", texts.failed, done.error().text));

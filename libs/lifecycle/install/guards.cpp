@@ -59,7 +59,8 @@ void move_squatters_aside(const platform::Path& install_dir, const platform::Han
         for (const auto each : program.names) {
             const std::string name(each);
             const auto found = platform::info_of(folder, name);
-            if (!found || (found->kind == platform::FileKind::file && setup::read_install_artifact(install_dir / name)))
+            if (!found ||
+                (found->kind == platform::FileKind::file && setup::acl::retain_policy(install_dir / name, {})))
                 continue;
             const auto aside = fmt::format("{}.untrusted-{}-{}", name, getpid(), wall_now().time_since_epoch().count());
             if (const auto moved = platform::rename_in(folder, name, aside, false); !moved)

@@ -1,6 +1,7 @@
 #include "lifecycle/install/installer.h"
 
 #include <stdlib.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <trust/built_in.h>
@@ -54,12 +55,11 @@ Result<std::optional<InitialWindow>> initial_window(Loop& loop, const std::vecto
 }
 
 Result<std::optional<records::WindowTarget>> initiator(const std::vector<std::string>& arguments) {
-    std::optional<records::WindowTarget> window;
-    for (const std::string_view argument : arguments) {
-        if (!argument.starts_with(target_option)) continue;
-        window = records::decode_window_target(argument.substr(target_option.size()));
-        if (!window) return fail("окно-инициатор без проверенного происхождения v2");
-    }
+    const auto is_target = [](const std::string& argument) { return argument.starts_with(target_option); };
+    const auto last = std::find_if(arguments.rbegin(), arguments.rend(), is_target);
+    if (last == arguments.rend()) return std::nullopt;
+    auto window = records::decode_window_target(std::string_view(*last).substr(target_option.size()));
+    if (!window) return fail("окно-инициатор без проверенного происхождения v2");
     return window;
 }
 
@@ -90,6 +90,7 @@ int run_installer(const std::vector<std::string>& arguments, const Carried& carr
         say("адрес сервера задан в этой сборке, --server больше не принимается");
         return 2;
     }
+    umask(022);  // people's programs look into the folders that we make
     // Closing the terminal, or the PC itself, must not leave it without a service: what has begun comes to its end.
     for (const int signal : {SIGHUP, SIGINT, SIGTERM}) std::signal(signal, SIG_IGN);
     const auto installed = install_service(arguments, carried);

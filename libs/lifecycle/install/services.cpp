@@ -3,6 +3,7 @@
 #include <map>
 #include <thread>
 
+#include "diag/log.h"
 #include "lifecycle/leftovers.h"
 #include "lifecycle/registration.h"
 #include "lifecycle/running_programs.h"
@@ -59,8 +60,11 @@ public:
         return all;
     }
     void end_strays() override {
+        int ended = 0, left = 0;
         for (const auto& host : running_hosts())
-            if (host.parent <= 1) (void)lifecycle::end_service(host.process);
+            if (host.parent <= 1)
+                ++(lifecycle::end_service(host.process) ? ended : left);  // whoever started it has gone
+        if (left) diag("сиротские host-процессы не завершены: {} (завершено {})", left, ended);
     }
 
     void pause(Clock::duration time) override { std::this_thread::sleep_for(time); }

@@ -2,14 +2,19 @@
 
 #include <errno.h>
 
+#include <thread>
+
 #include "platform/errors.h"
 #include "platform/linux/system_bus.h"
 
 namespace qz::platform {
 namespace {
 
-Result<> outcome(int answer) {
-    if (answer >= 0) return {};
+constexpr int looks_at_lock = 60;
+constexpr std::chrono::milliseconds look_again{50};
+
+Result<PowerOutcome> outcome(int answer) {
+    if (answer >= 0) return PowerOutcome::done;
     switch (-answer) {
         case EACCES:
         case EPERM:
@@ -23,9 +28,17 @@ Result<> outcome(int answer) {
     }
 }
 
+// Desktops either say so or give way to the sign-in screen.
+PowerOutcome wait_for_lock(sd_bus* bus, const logind::Session& session) {
+    for (int look = 0; look < looks_at_lock; ++look, std::this_thread::sleep_for(look_again))
+        if (session.value<int>(bus, "LockedHint", 'b') || logind::session_at_the_screen(bus).id != session.id)
+            return PowerOutcome::done;
+    return PowerOutcome::unconfirmed;
+}
+
 }  // namespace
 
-Result<> request_power(PowerAction action) {
+Result<PowerOutcome> request_power(PowerAction action) {
     const auto bus = logind::connect();
     if (!bus) return outcome(-EHOSTUNREACH);
     const auto order = [&](const char* method, const char* types, auto argument) {
@@ -37,8 +50,9 @@ Result<> request_power(PowerAction action) {
     if (action == PowerAction::power_off) return order("PowerOff", "b", ask_nobody);
     const auto session = logind::session_at_the_screen(bus.get());
     const bool lock = action == PowerAction::lock;
-    if (!session.of_person(bus.get())) return lock && !session.id.empty() ? Result<>() : outcome(-ENXIO);
-    return order(lock ? "LockSession" : "TerminateSession", "s", session.id.c_str());
+    if (!session.of_person(bus.get())) return outcome(lock && !session.id.empty() ? 0 : -ENXIO);
+    const auto ordered = order(lock ? "LockSession" : "TerminateSession", "s", session.id.c_str());
+    return lock && ordered ? wait_for_lock(bus.get(), session) : ordered;
 }
 
 }  // namespace qz::platform
