@@ -150,16 +150,17 @@ Task<> Updater::work(const Job& job) {
         co_return true;
     };
     if (!co_await within(work_limit, all(*this, job)))
-        for (const auto number : job.components)
-            fail(component(number), {"Истекло время проверки или загрузки обновления. Повторите позже"}, job);
+        for (const auto number : job.components) {
+            const Failure late{"Истекло время проверки или загрузки обновления. Повторите позже"};
+            job.fetch ? fail(component(number), late, job) : fail_to_look(component(number), late.text, job);
+        }
     for (const auto number : job.components) co_await keep_budget(component(number));
 }
 
 Task<> Updater::look_for(Component& component, const Result<Cluster>& cluster, const Job& job) {
     const auto latest =
         cluster ? co_await latest_update(origin_, *cluster, component.number) : std::unexpected(cluster.error());
-    if (!latest && job.asked) co_return fail(component, {latest.error().text}, job);
-    if (!latest) co_return diag("проверка обновлений: {}", latest.error().text);
+    if (!latest) co_return fail_to_look(component, latest.error().text, job);
 
     const auto present = installed(component.number);
     auto notice = no_offer(component.number, present);
@@ -254,6 +255,16 @@ Task<> Updater::install(Component& component) {
     }
     co_await keep_budget(component);
     co_await origin_.pool.run(delete_installers);
+}
+
+// Says nothing of a release: what was known of it holds, and can still be asked for.
+void Updater::fail_to_look(const Component& component, const std::string& text, const Job& job) {
+    diag("проверка обновлений: {}", text);
+    if (!job.asked || component.failure) return;
+    auto notice = no_offer(component.number, installed(component.number));
+    notice.state = Notice::failed;
+    notice.note = text;
+    tell(notice, job.asker);
 }
 
 void Updater::fail(Component& component, Failure failure, const Job& job) {

@@ -173,6 +173,12 @@ TEST_F(UpdaterTest, AMissingServerIsNoFailureOfARelease) {
     ASSERT_TRUE(wait_for(*client, Notice::offer));
     control.stop();
     mirror.stop();
+    live(2s);
+    updater->look(client);
+    EXPECT_EQ(wait_for(*client, Notice::failed).value_or(Notice{.offered = "?"}).offered, std::nullopt);
+    updater->look(client);
+    EXPECT_EQ(wait_for(*client, Notice::offer).value_or(Notice()).offered, "0.72a25") << "it can still be asked for";
+    live(1min);
     go_to(23);
     for (int attempt = 0; attempt < 4; ++attempt) {
         const auto failed = wait_for(*client, Notice::failed);
