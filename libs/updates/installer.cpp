@@ -70,14 +70,6 @@ Result<platform::Path> make_installer(const platform::Path& state_dir, const Rea
     return written ? unproven(proven.error().text) : not_started(no_room, written.error());
 }
 
-void delete_installers() {
-    const auto folder = setup::hold_install_directory(setup::install_dir());
-    const auto names = folder ? platform::names_in(*folder) : fail(folder.error());
-    if (!names) return;
-    for (const auto& name : *names)
-        if (lifecycle::is_staged(name)) platform::remove_in(*folder, name);
-}
-
 Task<Result<Installer>> start_installer(const platform::Path& program, const std::string& target,
                                         std::uint64_t attempt) {
     auto& loop = static_cast<Loop&>((co_await asio::this_coro::executor).context());

@@ -5,6 +5,7 @@
 #include "base/version.h"
 #include "diag/log.h"
 #include "diag/tasks.h"
+#include "records/trusted_files.h"
 #include "records/window_target.h"
 #include "state/policies.h"
 #include "updates/history.h"
@@ -71,14 +72,16 @@ Task<> Updater::restore() {
         component.budget = std::move(budget);
         component.kept = component.budget.record();
         if (!update) continue;
+        if (installed(component.number).covers(update->manifest.version)) {  // it came another way
+            forget(origin_.state_dir, component.number);
+            continue;
+        }
         component.notice.offered = update->manifest.version;
         component.notice.size = update->manifest.size;
         component.notice.state = Notice::offer;
         component.notice.progress = 100;
         component.ready = Waiting{std::move(*update)};
     }
-    // The last installer has ended by now, or this service would not run.
-    co_await origin_.pool.run(delete_installers);
 }
 
 void Updater::look(const Asker& asker) {
@@ -228,12 +231,18 @@ Task<> Updater::install(Component& component) {
 
     const auto copy = co_await origin_.pool.run(
         [folder = origin_.state_dir, update, present] { return make_installer(folder, update, present); });
+    // Other programs in that folder may belong to an installation that somebody else has begun.
+    const auto delete_copy = [copy] {
+        std::error_code missing;
+        if (copy) std::filesystem::remove(*copy, missing);
+    };
     // Meanwhile somebody may have begun to work here. From this look to the start nobody can.
-    const bool may_go = component.ready->asked || is_quiet();
+    const bool may_go =
+        (component.ready->asked || is_quiet()) && lifecycle::installation_complete(setup::install_dir());
     const auto attempt = copy && may_go ? gate_->begin_auto() : std::nullopt;
     if (copy && !attempt) {
         component.ready->not_before = Clock::now() + after_refusal;
-        co_return co_await origin_.pool.run(delete_installers);
+        co_return co_await origin_.pool.run(delete_copy);
     }
     forget(origin_.state_dir, component.number);  // one that breaks the service must not break the next one too
     auto installer =
@@ -254,7 +263,7 @@ Task<> Updater::install(Component& component) {
         failed(installer.error().text, asker);
     }
     co_await keep_budget(component);
-    co_await origin_.pool.run(delete_installers);
+    co_await origin_.pool.run(delete_copy);
 }
 
 // Says nothing of a release: what was known of it holds, and can still be asked for.

@@ -5,6 +5,7 @@
 
 #include "diag/tasks.h"
 #include "platform/service_manager.h"
+#include "state/staging.h"
 #include "support/programs.h"
 #include "updates/pc.h"
 
@@ -147,7 +148,10 @@ TEST_F(UpdaterTest, APersonsWishGoesAtOnce) {
 TEST_F(UpdaterTest, WhatWasFetchedOutlastsARestart) {
     offer("0.72a25");
     ASSERT_TRUE(wait_for(*client, Notice::offer));
-    ASSERT_FALSE(gate.request_seal([](bool) { return true; }).answer);  // another installer waits
+    // Another installer waits, and has its programs there.
+    const auto others = install_dir / ".qz-install-00112233445566778899aabbccddeeff";
+    test::write_text(others, "");
+    ASSERT_FALSE(gate.request_seal([](bool) { return true; }).answer);
     ask_to_install(client);
     ASSERT_TRUE(wait_for(*client, Notice::offer, 100));
     live(10s);
@@ -166,6 +170,22 @@ TEST_F(UpdaterTest, WhatWasFetchedOutlastsARestart) {
     ask_to_install(client);
     EXPECT_TRUE(wait_for(*client, Notice::failed));
     EXPECT_TRUE(starts_once());
+    live(1s);
+    EXPECT_TRUE(exists(others));
+}
+
+TEST_F(UpdaterTest, AnUpdateThatCameAnotherWayHoldsUpNoNewerOne) {
+    stop();
+    const auto manifest = release("0.72a24", "old");
+    const auto staging = setup::update_staging::prepare(state);
+    ASSERT_TRUE(staging);
+    const auto package = staging->folder / package_name(1, manifest.version);
+    test::write_text(package, "old");
+    updates::keep(state, ReadyUpdate{manifest, package});
+    ASSERT_TRUE(updates::restore(state, 1));
+    start();
+    offer("0.72a25");
+    EXPECT_TRUE(wait_for(*client, Notice::offer, 0));
 }
 
 TEST_F(UpdaterTest, AMissingServerIsNoFailureOfARelease) {
