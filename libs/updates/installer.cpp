@@ -21,7 +21,8 @@ std::unexpected<Error> not_started(std::string_view what, const Error& why) {
     return fail(
         fmt::format("Не удалось запустить обновление Q-Zandrel. Установка не началась. Передайте диагностические "
                     "сведения поддержке. Диагностика: {}: {}",
-                    what, why.text));
+                    what, why.text),
+        why.code);
 }
 
 Task<bool> ends(const platform::Process& process, Clock::duration limit, Clock::duration period) {

@@ -1,10 +1,12 @@
 #include "updates/updater.h"
 
+#include <cerrno>
 #include <ctime>
 
 #include "base/version.h"
 #include "diag/log.h"
 #include "diag/tasks.h"
+#include "platform/errors.h"
 #include "records/trusted_files.h"
 #include "records/window_target.h"
 #include "state/policies.h"
@@ -21,6 +23,7 @@ constexpr auto first_look = 1min;
 constexpr auto between_looks = 6h;
 constexpr auto work_limit = 20min;
 constexpr auto after_refusal = 1min;  // before an update that had to wait after all is prepared anew
+constexpr auto after_full_disk = 30min;
 
 bool is_night() {
     const auto now = std::time_t(unix_seconds());
@@ -231,6 +234,10 @@ Task<> Updater::install(Component& component) {
 
     const auto copy = co_await origin_.pool.run(
         [folder = origin_.state_dir, update, present] { return make_installer(folder, update, present); });
+    if (!copy && copy.error().code == platform::code_of(ENOSPC) && !component.ready->asked) {
+        component.ready->not_before = Clock::now() + after_full_disk;
+        co_return diag("{}", copy.error().text);
+    }
     // Other programs in that folder may belong to an installation that somebody else has begun.
     const auto delete_copy = [copy] {
         std::error_code missing;
