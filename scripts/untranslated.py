@@ -1,19 +1,16 @@
 #!/usr/bin/env python3
-"""Lists the Russian texts that people see and that libs/text/phrases has no English for.
-
-Fails when a place marked as finished has one.
-"""
+"""Lists the Russian texts that people see and that libs/text/phrases has no English for, and fails when there are any."""
 import pathlib
 import re
 import sys
 
-FINISHED = ["libs/screen/banner.cpp", "libs/screen/hidden.cpp"]
-GROWING = ["apps/desktop", "libs/ui", "libs/host", "libs/channel", "libs/transfer", "libs/tunnel"]
+SHOWN = ["apps/desktop", "libs/ui", "libs/screen/banner.cpp", "libs/screen/hidden.cpp"]
 
 # In the service, only what is given to one of these reaches people.
-SERVICE = {"libs/host", "libs/channel", "libs/transfer", "libs/tunnel"}
-LOGS = {"diag", "spawn", "start_thread"}  # names of tasks and threads too
+SERVICE = ["libs/host", "libs/channel", "libs/transfer", "libs/tunnel"]
 TELLS = re.compile("notify|notice|fanout|say$|warn$|tell|to_client|to_admin|card$")
+# Elsewhere, all but what is given to one of these: names of tasks and threads are for the log too.
+UNSEEN = {"diag", "spawn", "start_thread", "any_of", "find", "starts_with", "ends_with", "contains"}
 
 TOKEN = re.compile(r"""//.*|'(?:\\.|[^'\\])'|"((?:\\.|[^"\\\n])*)"|[()]|\w+|[^\w\s]""")
 
@@ -43,7 +40,7 @@ def untranslated(place):
         if file.stem.endswith("_test"):
             continue
         for line, text, calls in texts(file):
-            shown = any(map(TELLS.match, calls)) if str(place) in SERVICE else not LOGS & set(calls)
+            shown = any(map(TELLS.match, calls)) if str(place) in SERVICE else not UNSEEN & set(calls)
             for part in [text] if text in english else text.split(r"\n"):
                 # A value may also be put behind its text.
                 if shown and re.search("[а-яё]", part, re.I) and not english & {part, part + "{}"}:
@@ -52,8 +49,7 @@ def untranslated(place):
 
 if __name__ == "__main__":
     english = {text for table in pathlib.Path("libs/text/phrases").iterdir() for _, text, _ in texts(table)}
-    missing = [line for place in FINISHED for line in untranslated(pathlib.Path(place))]
-    to_do = [line for place in GROWING for line in untranslated(pathlib.Path(place))]
-    for line in missing + to_do:
+    missing = [line for place in SHOWN + SERVICE for line in untranslated(pathlib.Path(place))]
+    for line in missing:
         print("No English for", line)
     sys.exit(bool(missing))

@@ -204,6 +204,8 @@ TEST_F(ClientTest, LeadsThePersonFromTheQuestionToTheEndOfTheSession) {
     EXPECT_TRUE(
         specialist_gets([](const ServiceEvent& event) { return std::holds_alternative<event::SessionClosed>(event); }));
     EXPECT_TRUE(soon([&] { return client.state()["live"] == 0; }));
+    client.press("Настроить приём файлов");
+    EXPECT_TRUE(soon([&] { return client.state()["tab"] == "files"; }));
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 #include <gmock/gmock.h>
 #include <sched.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include "base/product.h"
@@ -64,7 +65,7 @@ struct Installer : Test {
     }
     Outcome install() { return run(programs / "q-zandrel-client", {"--install-service"}); }
 
-    // The programs of this build, to be changed and installed by qz-installer.
+    // What the client carries, to be changed and installed by qz-installer.
     Path release() {
         const auto release = dir / "release";
         create_directories(release);
@@ -72,6 +73,19 @@ struct Installer : Test {
             copy_file(programs.parent_path() / "carried" / name, release / name,
                       std::filesystem::copy_options::overwrite_existing);
         return release;
+    }
+    // Its service ends at once.
+    Path broken_release() {
+        const auto broken = release();
+        test::write_text(broken / "q-service", "#!/bin/sh\n[ \"$1\" = --version ] || exit 1\n");
+        return broken;
+    }
+    // Its service finds no library.
+    Path lacking_release() {
+        const auto lacking = release();
+        test::write_text(lacking / "q-service",
+                         "#!/bin/sh\necho libgone.so.7: cannot open shared object file\nexit 127\n");
+        return lacking;
     }
     Outcome install(const Path& release) { return run(programs / "qz-installer", {release}); }
     // With something that hinders it: shell commands.
@@ -83,6 +97,17 @@ struct Installer : Test {
 
     std::optional<records::InstallJournal> journal() {
         return records::read_install_journal(default_state_dir()).value_or(std::nullopt);
+    }
+    // Killed when it has come so far.
+    void install_until(Phase phase) {
+        const auto last = journal()->nonce;
+        auto installer = start_program(programs / "qz-installer", {release()});
+        while (!installer.ended()) {
+            const auto now = journal();
+            if (now && now->nonce != last && now->phase >= phase) break;
+        }
+        (void)installer.kill();
+        ASSERT_TRUE(installer.wait(20s));
     }
     // One service, and it is ready.
     bool works() {
@@ -101,11 +126,15 @@ const std::set<std::string> all_programs{".qz-install.lock", "q-clipboard-keeper
                                          "q-zandrel-client"};
 
 TEST_F(Installer, InstallsRepairsAndIsRemovedWhole) {
+    const auto mask = umask(077);  // as on many a company's PCs
     ASSERT_EQ(install(), Outcome(0, ""));
+    umask(mask);
     EXPECT_TRUE(works());
     EXPECT_EQ(installed(), all_programs);
     EXPECT_EQ(journal()->phase, Phase::Committed);
-    EXPECT_TRUE(exists(lifecycle::place_of(lifecycle::SystemFile::client_menu)));
+    const auto menu = lifecycle::place_of(lifecycle::SystemFile::client_menu);
+    EXPECT_TRUE(exists(menu));
+    EXPECT_EQ(status(menu.parent_path()).permissions(), std::filesystem::perms(0755)) << "people see it";
     const auto key = default_state_dir() / "device.key";
     ASSERT_TRUE(test::soon([&] { return exists(key); }));
     const auto identity = test::read_text(key);
@@ -125,9 +154,7 @@ TEST_F(Installer, InstallsRepairsAndIsRemovedWhole) {
 }
 
 TEST_F(Installer, ANewServiceThatFailsGivesWayToTheOldOne) {
-    const auto broken = release();
-    test::write_text(broken / "q-service", "#!/bin/sh\n[ \"$1\" = --version ] || exit 1\n");
-    const auto refused = install(broken);
+    const auto refused = install(broken_release());
     EXPECT_EQ(refused.first, 1);
     EXPECT_THAT(refused.second, StartsWith("установка не завершена: "));
     EXPECT_THAT(installed(), ElementsAre(".qz-install.lock")) << "there was none before";
@@ -136,8 +163,7 @@ TEST_F(Installer, ANewServiceThatFailsGivesWayToTheOldOne) {
     ASSERT_EQ(install(release()), Outcome(0, ""));
     ASSERT_TRUE(works());
     const auto before = test::read_text(folder / "q-service");
-    test::write_text(broken / "q-service", "#!/bin/sh\n[ \"$1\" = --version ] || exit 1\n");
-    EXPECT_EQ(install(broken).first, 1);
+    EXPECT_EQ(install(broken_release()).first, 1);
     EXPECT_TRUE(works());
     EXPECT_EQ(test::read_text(folder / "q-service"), before);
     EXPECT_EQ(installed(), all_programs);
@@ -148,19 +174,26 @@ TEST_F(Installer, KilledAtAnyStepItFinishesTheNextTime) {
     ASSERT_EQ(install(release()), Outcome(0, ""));
     for (auto phase = Phase::Prepared; phase < Phase::Committed; phase = Phase(int(phase) + 1)) {
         SCOPED_TRACE(int(phase));
-        const auto last = journal()->nonce;
-        auto installer = start_program(programs / "qz-installer", {release()});
-        while (!installer.ended()) {
-            const auto now = journal();
-            if (now && now->nonce != last && now->phase >= phase) break;
-        }
-        (void)installer.kill();
-        ASSERT_TRUE(installer.wait(20s));
+        install_until(phase);
+        EXPECT_EQ(install(broken_release()).first, 1);
+        EXPECT_TRUE(works()) << "as before both";
         ASSERT_EQ(install(release()), Outcome(0, ""));
         EXPECT_TRUE(works());
         EXPECT_EQ(installed(), all_programs);
         EXPECT_EQ(journal()->phase, Phase::Committed);
     }
+}
+
+TEST_F(Installer, WhatAKilledOneHasLeftIsUndoneWhenTheNextIsRefused) {
+    const auto old = release() / "q-service", service = folder / "q-service";
+    const auto program = test::read_text(old) + "old";
+    test::write_text(old, program);
+    ASSERT_EQ(install(old.parent_path()), Outcome(0, ""));
+    install_until(Phase::ServicePublished);
+    ASSERT_NE(test::read_text(service), program);
+    EXPECT_THAT(install(lacking_release()).second, HasSubstr("libgone.so.7"));
+    EXPECT_TRUE(works());
+    EXPECT_EQ(test::read_text(service), program);
 }
 
 TEST_F(Installer, LeavesASessionAlone) {
@@ -170,9 +203,13 @@ TEST_F(Installer, LeavesASessionAlone) {
     const test::Service other;
     ASSERT_TRUE(other.run_window(Role::Client, "SetAccessPassword \"open sesame\"\nwait Notice\n"));
     const auto seen = dir / "seen";
+    // It holds its own input open.
     const auto window = start_program(
-        "/bin/sh", {"-c", fmt::format("(echo wait Ready; echo Connect 127.0.0.1:{}; exec sleep 600) | '{}' > '{}'",
-                                      other.lan_port, (programs / "window/q-zandrel-admin").native(), seen.native())});
+        "/bin/sh",
+        {"-c",
+         fmt::format("mkfifo '{0}'; exec 3<>'{0}'; echo 'wait Ready\nConnect 127.0.0.1:{1}' >&3; exec '{2}' <&3 >'{3}'",
+                     (dir / "lines").native(), other.lan_port, (programs / "window/q-zandrel-admin").native(),
+                     seen.native())});
     ASSERT_TRUE(test::soon([&] { return test::read_text(seen).contains("needs_password: true"); }))
         << test::read_text(seen);
 
@@ -186,6 +223,7 @@ TEST_F(Installer, LeavesASessionAlone) {
 }
 
 TEST_F(Installer, OpensTheWindowsAgainThatItClosed) {
+    if (test::read_text("/proc/self/setgroups") == "deny\n") GTEST_SKIP() << "only the real root acts for others";
     test::Logind logind;
     logind.sign_in("9", geteuid(), "anna");
     const auto desktop = start({.program = "/bin/sleep",
@@ -205,13 +243,15 @@ TEST_F(Installer, OpensTheWindowsAgainThatItClosed) {
     ASSERT_EQ(install(release()), Outcome(0, ""));
     EXPECT_TRUE(window.ended());
     EXPECT_TRUE(opened_again());
+
+    install_until(Phase::WindowPublished);
+    EXPECT_EQ(install(lacking_release()).first, 1);
+    EXPECT_TRUE(opened_again()) << "those that a killed installer had closed";
 }
 
 TEST_F(Installer, RefusesBeforeAnythingIsChanged) {
     const auto refusal = [&](const Outcome& outcome) { return outcome.first == 1 ? outcome.second : "installed"; };
-    const auto lacking = release();
-    test::write_text(lacking / "q-service", "#!/bin/sh\necho libgone.so.7: cannot open shared object file\nexit 127\n");
-    EXPECT_THAT(refusal(install(lacking)), HasSubstr("libgone.so.7"));
+    EXPECT_THAT(refusal(install(lacking_release())), HasSubstr("libgone.so.7"));
 
     // One byte of the service that the client carries.
     auto client = test::read_text(programs / "q-zandrel-client");

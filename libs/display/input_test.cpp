@@ -179,5 +179,14 @@ TEST(Input, IsRefusedWithoutADisplay) {
     EXPECT_EQ(inject({KeyStep{'A', false}}).accepted, 1u);
 }
 
+TEST(Xlib, AnyThreadClosesADisplayThatEndedUnderAnother) {
+    test::Display display(320, 240);
+    auto link = x11::open_xlib();
+    display.stop();
+    std::thread([&] { XSync(link.get(), False); }).join();
+    EXPECT_FALSE(x11::alive(link.get()));
+    link = nullptr;  // must not wait for ever
+}
+
 }  // namespace
 }  // namespace qz::platform

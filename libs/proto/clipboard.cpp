@@ -96,7 +96,10 @@ std::optional<Bytes> ImageAssembly::push(ByteView payload) {
     const auto part = unpack_after<ImagePart>(image_magic, payload);
     if (!part || part->count > max_image_parts || part->index >= part->count || part->data.size() > image_part_size)
         return {};
-    return parts_.push(part->id, part->index, part->count, part->data);
+    if (part->id == whole_) return {};
+    auto image = parts_.push(part->id, part->index, part->count, part->data);
+    if (image) whole_ = part->id;
+    return image;
 }
 
 Bytes clip_text2_frame(const ClipText2& message) { return pack_after(text_magic, message); }

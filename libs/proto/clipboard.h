@@ -45,6 +45,7 @@ public:
 
 private:
     PartAssembly parts_;
+    std::optional<std::uint32_t> whole_;  // the last image that was; its parts may come again
 };
 
 // Clipboard text frames.

@@ -18,6 +18,10 @@ public:
         boost::system::error_code error;
         do socket_.connect({asio::ip::address_v4::loopback(), port_}, error);
         while (error && std::chrono::steady_clock::now() < end);
+        if (!error && state()["screen"] == "license")
+            for (const char* button :
+                 {"Я ознакомился с лицензионным соглашением и принимаю его условия", "accept", "wizard-back"})
+                press(button);
     }
     ~Client() {  // left behind, it would start a service of its own
         (void)program_.kill();

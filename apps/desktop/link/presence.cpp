@@ -100,10 +100,9 @@ std::optional<std::string> recent_service_problem() {
         line = blank == line.npos ? "" : line.substr(blank + 1);
     }
     auto text = trim(line);
-    constexpr std::string_view server = "сервер ";
-    if (const auto from = text.find(server); from != text.npos) {
+    if (const auto from = text.find("сервер "); from != text.npos) {
         text = text.substr(from);
-        text = trim(text.substr(0, text.find(server, server.size())));
+        text = trim(text.substr(0, text.find("сервер ", 1)));
     } else {
         text = first_chars(text, longest_problem);
     }

@@ -92,7 +92,7 @@ public:
     }
 
     void operator()(std::optional<FileSettings::Rights>& setting) {
-        if (!value_.is_object()) return complain(R"(поле «{}»: объект {"view": true, "input": true})", key_);
+        if (!value_.is_object()) return complain("поле «{}»: объект {\"view\": true, \"input\": true}", key_);
         const auto before = problems_.size();
         for (const auto& [name, right] : value_.items())
             if ((name != "view" && name != "input") || !right.is_boolean())

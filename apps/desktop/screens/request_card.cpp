@@ -39,22 +39,23 @@ void code_card(Ui& ui, const Request& request, const WindowState& state) {
 std::optional<std::uint32_t> rights_choice(Ui& ui, bool enabled) {
     using enum policy::Right;
     std::uint32_t& rights = ui.keep<std::uint32_t>("rights", view | control | files | clipboard);
-    const auto box = [&](const Text& text, std::uint32_t right) {
+    const auto box = [&](const Text& text, std::uint32_t right, double width) {
         const bool on = right == no_sound ? !(rights & right) : rights & right;
-        ui.column((ui.width() - ui.gap) / (right == clipboard || right == no_sound ? 1 : 2), [&] {
+        ui.column(width, [&] {
             if (check_row(ui, text, on, enabled)) rights ^= right;
         });
     };
     bool chosen = false;
     ui.frame(panel_frame(), [&] {
         ui.gap = 4;
+        const double half = (ui.width() - ui.gap) / 2;
         ui.row([&] {
-            box("Мышь и клавиатура", control);
-            box("Буфер обмена", clipboard);
+            box("Мышь и клавиатура", control, half);
+            box("Буфер обмена", clipboard, half);
         });
         ui.row([&] {
-            box("Файлы", files);
-            box("Звук", no_sound);
+            box("Файлы", files, half);
+            box("Звук", no_sound, half);
         });
         ui.space(4);
         ui.row([&] {

@@ -7,7 +7,7 @@
 #include <QScreen>
 #include <algorithm>
 
-#include "base/text.h"
+#include "desktop/screens/specialist.h"
 #include "ui/paint.h"
 #include "ui/text.h"
 
@@ -41,11 +41,8 @@ Watermark::Watermark()
 
 void Watermark::show(const std::vector<std::string>& specialists) {
     QStringList names;
-    for (const auto& specialist : specialists) {
-        const auto name = without_controls(specialist);
-        if (names.size() < qsizetype(most_names))
-            names << (trim(name).empty() ? ui::to_qt(text::tr("Специалист")) : ui::to_qt(trim(name)));
-    }
+    for (const auto& specialist : specialists)
+        if (names.size() < qsizetype(most_names)) names << ui::to_qt(specialist_name(specialist));
     const QString joined = names.join(QStringLiteral(", "));
     if (specialists.empty()) {
         hide();

@@ -15,7 +15,11 @@ Xlib open_xlib() {
     }();
     std::lock_guard guard(connecting());
     Xlib display(XOpenDisplay(nullptr));
-    if (display) XSetIOErrorExitHandler(display.get(), [](::Display*, void*) {}, nullptr);
+    // The library keeps the lock of a display that has ended for the thread that met its end, which expects to exit
+    // now: any other thread would wait for ever, even to close it.
+    if (display)
+        XSetIOErrorExitHandler(
+            display.get(), [](::Display* ended, void*) { XUnlockDisplay(ended); }, nullptr);
     return display;
 }
 

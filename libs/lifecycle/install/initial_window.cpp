@@ -4,7 +4,7 @@
 
 #include "base/product.h"
 #include "base/text.h"
-#include "platform/window_identity.h"
+#include "lifecycle/install/window_plan.h"
 
 namespace qz::install {
 namespace {
@@ -30,7 +30,7 @@ std::optional<Ticket> read_ticket(std::string_view text) {
 Result<records::WindowTarget> target_of(const platform::Process& window) {
     const auto user = window.user();
     if (!user) return fail(fmt::format("токен процесса initial: {}", user.error().text));
-    const auto who = platform::window_identity(*user);
+    const auto who = identity_of(*user);
     if (!who) return fail(who.error());
     return records::window_target(product::client.name(), *who);
 }

@@ -108,7 +108,7 @@ Result<> restore_old_service(Services& pc, const std::optional<OldService>& old)
     // Where the disk is full an unchanged registration is all that there can be.
     if (pc.config(old->name) != old->config)
         if (auto written = write_registration(pc, old->name, old->config); !written) return written;
-    if (!old->process) return {};
+    if (!old->is_wanted) return {};
     const auto process = start(pc, old->name);
     return process ? Result<>() : fail(process.error());
 }

@@ -15,7 +15,7 @@ Result<> start_service(Services& pc, const platform::Path& image);
 // failure nothing is known about it.
 Result<> stop_new_service(Services& pc);
 
-// Everything as `old` had it, and running if it was. Without an old one no registration stays.
+// Everything as `old` had it, and running if it is wanted. Without an old one no registration stays.
 Result<> restore_old_service(Services& pc, const std::optional<OldService>& old);
 
 }  // namespace qz::install

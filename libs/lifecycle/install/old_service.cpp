@@ -84,7 +84,7 @@ Result<> check_registrations(Services& pc) {
     return found ? Result<>() : fail(found.error());
 }
 
-Result<std::optional<OldService>> find_old_service(Services& pc) {
+Result<std::optional<OldService>> find_old_service(Services& pc, bool was_interrupted) {
     auto found = registrations(pc);
     if (!found) return fail(found.error());
     if (found->empty()) return std::nullopt;
@@ -93,6 +93,7 @@ Result<std::optional<OldService>> find_old_service(Services& pc) {
         if (auto removed = remove_surplus(pc, surplus.name, old.name); !removed) return fail(removed.error());
     if (old.process)
         if (auto held = pc.hold(old.process); !held) return fault("AcquireImage", held.error());
+    old.is_wanted = old.process || was_interrupted;
     return std::move(old);
 }
 
@@ -109,10 +110,9 @@ Result<> stop_old_service(Services& pc, const OldService& old) {
             if (auto ordered = order_stop(pc, old); !ordered) return ordered;
         const auto stopped = poll_until(pc, exit_limit, [&]() -> Result<bool> {
             const auto now = pc.status(old.name);
-            if (!now) return fault("QueryStatus", now.error());
-            if (now->process && now->process != old.process)
+            if (now && now->process && now->process != old.process)
                 return fault("StopExit", {"новое поколение SCM после accepted stop"});
-            return lifecycle::is_stopped(*now) && pc.has_ended(old.process);
+            return now && lifecycle::is_stopped(*now) && pc.has_ended(old.process);
         });
         if (!stopped) return fail(stopped.error());
         if (!*stopped) {

@@ -10,7 +10,8 @@ namespace qz::install {
 struct OldService {
     std::string name;
     platform::ServiceConfig config;
-    std::uint32_t process = 0;  // held; 0 when it wasn't running
+    std::uint32_t process = 0;  // held; 0 when it is stopped
+    bool is_wanted = false;     // it ran, and has to again if the installation is undone
 };
 
 // Changes nothing. Fails when something is registered under our names that must not be touched, and when the one that
@@ -18,7 +19,8 @@ struct OldService {
 Result<> check_registrations(Services& pc);
 
 // Nothing when there is none. Stopped ones beside it, which earlier versions left, are taken away.
-Result<std::optional<OldService>> find_old_service(Services& pc);
+// `was_interrupted`: the last installation, which may have stopped it.
+Result<std::optional<OldService>> find_old_service(Services& pc, bool was_interrupted);
 
 // Fails at once and leaves it running while somebody works over it. When this succeeds no service program of the
 // install folder runs any more.

@@ -33,30 +33,30 @@ struct Installing : Test {
 };
 
 TEST_F(Installing, KeepsOneOldServiceAndRemovesTheOthers) {
-    EXPECT_EQ(find_old_service(pc).value(), std::nullopt);
+    EXPECT_EQ(find_old_service(pc, false).value(), std::nullopt);
 
     add("QService");
     add("QZandrelClient", "qzandrel-client-service");
     pc.run(add("QZandrelService", "qzandrel-service"));
     EXPECT_TRUE(check_registrations(pc));
     EXPECT_THAT(pc.done, IsEmpty());
-    EXPECT_EQ(find_old_service(pc).value().value().name, "QZandrelService") << "the one that runs";
+    EXPECT_EQ(find_old_service(pc, false).value().value().name, "QZandrelService") << "the one that runs";
     EXPECT_THAT(pc.done, UnorderedElementsAre("remove QService", "remove QZandrelClient"));
 
     pc = {};
     add("QZandrelService");
     add("QZandrelClient");
-    EXPECT_EQ(find_old_service(pc).value().value().name, "QZandrelService") << "the later name";
+    EXPECT_EQ(find_old_service(pc, false).value().value().name, "QZandrelService") << "the later name";
 }
 
 TEST_F(Installing, TouchesNothingThatItCantTellApart) {
     pc.run(add("QService"));
     pc.run(add("QZandrelService"));
-    EXPECT_EQ(why(find_old_service(pc)), "две регистрации Running одновременно; миграция запрещена");
+    EXPECT_EQ(why(find_old_service(pc, false)), "две регистрации Running одновременно; миграция запрещена");
     pc.services["QZandrelService"] = {.config = {.command = "\"/usr/bin/other\""}};
-    EXPECT_THAT(why(find_old_service(pc)), HasSubstr("служба работает не из целевого установленного образа"));
+    EXPECT_THAT(why(find_old_service(pc, false)), HasSubstr("служба работает не из целевого установленного образа"));
     add("QZandrelService").status.state = platform::service_stop_pending;
-    EXPECT_THAT(why(find_old_service(pc)), HasSubstr("в переходном состоянии"));
+    EXPECT_THAT(why(find_old_service(pc, false)), HasSubstr("в переходном состоянии"));
     EXPECT_THAT(pc.done, IsEmpty());
 }
 
@@ -65,7 +65,7 @@ TEST_F(Installing, WaitsForARegistrationThatIsBeingRemoved) {
     ASSERT_TRUE(pc.remove("QZandrelService"));
     EXPECT_EQ(why(check_registrations(pc)), "регистрация QZandrelService помечена на удаление; миграция запрещена");
     after(50s, [&] { pc.end(100); });
-    EXPECT_EQ(find_old_service(pc).value(), std::nullopt);
+    EXPECT_EQ(find_old_service(pc, false).value(), std::nullopt);
 }
 
 TEST_F(Installing, StopsTheOldServiceUnlessSomebodyWorksOverIt) {
@@ -96,7 +96,7 @@ TEST_F(Installing, StopsTheOldServiceUnlessSomebodyWorksOverIt) {
         SCOPED_TRACE(what);
         pc = {};
         pc.run(add("QService"), process);
-        const auto old = find_old_service(pc).value().value();
+        const auto old = find_old_service(pc, false).value().value();
         after(time, event);
         const auto stopped = stop_old_service(pc, old);
         EXPECT_THAT(why(stopped), HasSubstr(failure));
@@ -107,7 +107,7 @@ TEST_F(Installing, StopsTheOldServiceUnlessSomebodyWorksOverIt) {
 
 TEST_F(Installing, LeavesAServiceThatIsNoLongerTheOneItFound) {
     pc.run(add("QService"));
-    const auto old = find_old_service(pc).value().value();
+    const auto old = find_old_service(pc, false).value().value();
     pc.services["QService"].config.automatic = false;
     EXPECT_THAT(why(stop_old_service(pc, old)), HasSubstr("исходная config изменилась"));
     EXPECT_TRUE(still_runs(pc, old));
@@ -116,7 +116,7 @@ TEST_F(Installing, LeavesAServiceThatIsNoLongerTheOneItFound) {
 TEST_F(Installing, ReplacesNoProgramThatStillRuns) {
     pc.run(add("QService"));
     pc.processes[7] = {.program = image, .busy = true};  // started by hand
-    const auto old = find_old_service(pc).value().value();
+    const auto old = find_old_service(pc, false).value().value();
     EXPECT_THAT(why(stop_old_service(pc, old)), HasSubstr("живой host"));
     pc.processes[7].busy = false;
     EXPECT_TRUE(await_no_host(pc, 1s)) << "it makes room when it is asked";
@@ -160,7 +160,7 @@ TEST_F(Installing, HasTheNewServiceProveItselfOrTheOldOneRunAgain) {
             SCOPED_TRACE(std::string(what) + " after " + old_name);
             pc = {};
             pc.run(add(old_name));
-            const auto old = find_old_service(pc).value();
+            const auto old = find_old_service(pc, false).value();
             ASSERT_TRUE(stop_old_service(pc, *old));
             pc.on_start = start;
             ASSERT_TRUE(register_service(pc, image, old));
@@ -184,7 +184,7 @@ TEST_F(Installing, NeedsNoRoomOnTheDiskToStartTheOldServiceAgain) {
         SCOPED_TRACE(old_name);
         pc = {};
         pc.run(add(old_name));
-        const auto old = find_old_service(pc).value();
+        const auto old = find_old_service(pc, false).value();
         ASSERT_TRUE(stop_old_service(pc, *old));
         pc.disk_is_full = true;
         EXPECT_FALSE(register_service(pc, image, old));
@@ -208,13 +208,15 @@ TEST_F(Installing, LeavesWhatItFoundWhenNoServiceRanBefore) {
     EXPECT_EQ(pc.done.back(), "end manager");
 
     add("QService");
-    const auto old = find_old_service(pc).value();
+    const auto old = find_old_service(pc, false).value();
     ASSERT_TRUE(register_service(pc, image, old));
     ASSERT_TRUE(start_service(pc, image));
     EXPECT_TRUE(stop_new_service(pc));
     EXPECT_TRUE(restore_old_service(pc, old));
     EXPECT_EQ(pc.config("QService"), old->config);
     EXPECT_FALSE(runs("QService"));
+    EXPECT_TRUE(restore_old_service(pc, find_old_service(pc, true).value()));
+    EXPECT_TRUE(runs("QService")) << "an installation that was killed had stopped it";
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 #include "lifecycle/install/guards.h"
 #include "lifecycle/install/initial_window.h"
 #include "lifecycle/install/trust_files.h"
+#include "support/logind.h"
 #include "support/scratch.h"
 
 using namespace testing;
@@ -86,6 +87,12 @@ TEST(InitialWindow, ProvesItselfByItsTicket) {
     EXPECT_TRUE(window->confirm());
     ASSERT_TRUE(platform::set_sessions({}));
     EXPECT_FALSE(window->confirm()) << "its person has gone";
+
+    // Before the first installation no service manager tells who is there.
+    platform::forget_sessions();
+    test::Logind logind;
+    logind.sign_in("9", geteuid(), "anna");
+    EXPECT_EQ(find_initial_window(loop, ticket).value().target.identity.session, 9u);
 }
 
 }  // namespace

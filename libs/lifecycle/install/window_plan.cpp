@@ -8,6 +8,7 @@
 #include "base/text.h"
 #include "diag/log.h"
 #include "lifecycle/running_programs.h"
+#include "platform/logons.h"
 #include "platform/window_identity.h"
 #include "records/state_files.h"
 #include "records/trusted_files.h"
@@ -32,7 +33,7 @@ std::vector<WindowTarget> open_windows() {
     for (const auto& [process, parent, name] : lifecycle::running_programs()) {
         if (records::current_window_program(name).empty()) continue;
         const auto user = process.user();
-        const auto who = user ? platform::window_identity(*user) : fail(user.error());
+        const auto who = user ? identity_of(*user) : fail(user.error());
         if (who)
             add(windows, records::window_target(name, *who));
         else
@@ -59,6 +60,14 @@ Result<bool> has_old_marker(const platform::Path& state_dir) {
 }
 
 }  // namespace
+
+Result<platform::WindowIdentity> identity_of(std::uint32_t user) {
+    auto logons = platform::read_logons().value_or(std::vector<platform::Session>());
+    std::erase_if(logons, [&](const auto& each) { return each.user != user; });
+    if (logons.empty()) return platform::window_identity(user);
+    const auto at_screen = std::ranges::find_if(logons, &platform::Session::console);
+    return platform::window_identity(at_screen == logons.end() ? logons.front() : *at_screen);
+}
 
 Result<RelaunchPlan> plan_windows(const platform::Path& state_dir, const ByteArray<16>& transaction,
                                   const std::optional<WindowTarget>& initiator) {

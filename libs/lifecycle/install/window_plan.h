@@ -7,6 +7,9 @@
 
 namespace qz::install {
 
+// Whose window a program of `user` is; also where no service manager tells yet who is logged on.
+Result<platform::WindowIdentity> identity_of(std::uint32_t user);
+
 // The installed windows that are open now, each once, and those that an interrupted installation left closed.
 // `initiator`: the window that asked for the installation. Fails when there are too many to open again.
 Result<records::RelaunchPlan> plan_windows(const platform::Path& state_dir, const ByteArray<16>& transaction,

@@ -295,7 +295,7 @@ bool Sync::send_on(const Peer& peer) {
             const auto index = image->next++ % count, last = count - 1;
             // The last part only comes before others of the first round. Otherwise a second image would get whole
             // there, and replace what was copied since.
-            if (peer.loses && first_round && index % last_part_every == 0)
+            if (peer.loses && first_round && index % last_part_every == 0 && (index < last || !last))
                 sent = send_part(index ? peer.send_blindly : peer.send_surely, last);
             if (!peer.loses || index < last) sent = send_part(peer.send_blindly, index) && sent;
         }

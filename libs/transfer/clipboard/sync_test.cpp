@@ -253,9 +253,9 @@ TEST_F(SyncTest, ImagesGoAFewPartsAtATime) {
 
 TEST_F(SyncTest, AnImageArrivesOnceThoughPartsGetLost) {
     supported.loses = true;
-    for (const int every : {0, 7}) {
+    for (const auto& [every, size] : {std::pair(0, 100'000), {7, 100'000}, {0, 81'000}, {0, 900}}) {
         lose_every = every;
-        Bytes image(100'000, std::uint8_t(every));
+        Bytes image(size, std::uint8_t(every));
         supported.board.copy({.image = image});
         const auto before = specialist.board.changes;
         ASSERT_TRUE(until([&] { return specialist.board.paste().image == image; }));
