@@ -26,10 +26,7 @@ struct ClientSettings : testing::Test {
     }
 
     void act(std::initializer_list<std::string> lines) {
-        for (const auto& line : lines) {
-            client.command(line);
-            client.state();  // one in each frame
-        }
+        for (const auto& line : lines) client.command(line);
     }
     bool keeps(const char* file, const std::string& content) {
         return test::soon([&] { return test::read_text(service.folder / "state" / file) == content; });
