@@ -73,7 +73,7 @@ TEST_F(ClientSettings, ReachTheService) {
 }
 
 TEST_F(ClientSettings, LetSpecialistsInByPasswordAndCode) {
-    act({"press Доступ", "focus pass", "text отворись", "press pass-set"});
+    act({"press Доступ", "focus pass", "text отворись", "key Escape", "press pass-set"});
     ASSERT_TRUE(test::soon([&] { return client.offers("pass-reset"); }));
     act({"focus code", "text 2468", "press code-set"});
     EXPECT_TRUE(test::soon([&] { return client.offers("code-remove"); }));
