@@ -35,6 +35,23 @@ TEST_F(ClientTest, RunsOnceAndShowsItselfWhenStartedAgain) {
     EXPECT_EQ(test::read_text(service.folder / "state/client_geom.cfg").substr(0, 4), "0 0 ");
 }
 
+TEST_F(ClientTest, RunsOnWhileTheDesktopIsSilent) {
+    test::Service service;
+    const test::ScratchVariable display("DISPLAY", service.display());
+    test::Visitor panel;  // knows nothing of the message bus
+    constexpr std::string_view tray = "_NET_SYSTEM_TRAY_S0";
+    const auto atom =
+        platform::x11::answer(panel, xcb_intern_atom_reply, xcb_intern_atom(panel, 0, tray.size(), tray.data()));
+    xcb_set_selection_owner(panel, panel.window(0, 0, 1, 1, 0), atom->atom, XCB_CURRENT_TIME);
+    panel.settle();
+    Client client(service, {}, {desktop.environment()});
+    for (const auto end = std::chrono::steady_clock::now() + 2s; std::chrono::steady_clock::now() < end;) {
+        const auto asked = std::chrono::steady_clock::now();
+        client.state();
+        ASSERT_LT(std::chrono::steady_clock::now() - asked, 10s);
+    }
+}
+
 TEST_F(ClientTest, AnnouncesEachRequestAndLetsNobodyInByANotification) {
     test::TwoServices pcs(test::Road::relay);
     Client client(pcs.pc, {"--tray"}, {desktop.environment()});

@@ -150,7 +150,7 @@ void ClientWindow::draw(Ui& ui) {
 }
 
 void ClientWindow::take_keys(Ui& ui, bool covered) {
-    if (covered) return;
+    if (covered || window_.typing()) return;
     if (view_.screen == Screen::settings && ui.take_key(Qt::Key_Escape)) go_to(Screen::main);
     if (view_.screen == Screen::agreement) return;
     if (ui.take_key(Qt::Key_Comma, Qt::ControlModifier))

@@ -3,6 +3,7 @@
 #include <xcb/xcb.h>
 
 #include <QDBusConnection>
+#include <QDBusError>
 #include <QDBusMessage>
 #include <QDBusPendingCallWatcher>
 #include <QDBusPendingReply>
@@ -81,7 +82,10 @@ void Tray::look_for_place() {
         waiting->deleteLater();
         const QDBusPendingReply<QDBusVariant> there = *waiting;
         if (icon_) return;
-        if ((there.isValid() && there.value().variant().toBool()) || has_older_panel()) return make();
+        // Qt asks again while it makes the icon, and the window would stand still until a silent desktop answers.
+        const bool silent = there.error().type() == QDBusError::NoReply;
+        const bool has_place = there.isValid() && there.value().variant().toBool();
+        if (!silent && (has_place || has_older_panel())) return make();
         if (++looks_ < most_looks) again_.start(1000);
         if (looks_ == most_looks) diag("Значок не показан: у рабочего стола нет области уведомлений");
     });
