@@ -131,10 +131,9 @@ std::vector<AgreementBlock> read_agreement(std::string_view text) {
         if (!line.empty() && !note) blocks.push_back(read_block(line));
     }
     // The window has shown its title already.
-    for (const char* title : {"ЛИЦЕНЗИОННОЕ", "на использование"})
-        if (!blocks.empty() && blocks.front().text.starts_with(title)) blocks.erase(blocks.begin());
-    blocks.erase(blocks.begin(), std::ranges::find_if(blocks, [](const AgreementBlock& block) {
-                     return block.kind != AgreementBlock::rule;
+    blocks.erase(blocks.begin(), std::ranges::find_if_not(blocks, [](const AgreementBlock& block) {
+                     return block.kind == AgreementBlock::rule || block.text.starts_with("ЛИЦЕНЗИОННОЕ") ||
+                            block.text.starts_with("на использование");
                  }));
     return blocks;
 }
