@@ -206,6 +206,13 @@ TEST_F(ClientTest, LeadsThePersonFromTheQuestionToTheEndOfTheSession) {
 
     client.press("win-close");
     ASSERT_TRUE(soon([&] { return client.state()["visible"] == false; }));
+    for (const int unread : {1, 2}) {  // before the desktop has answered
+        pcs.admin->send(command::ChatSend{fmt::format("Вы здесь? {}", unread)});
+        ASSERT_TRUE(test::soon([&] { return client.state()["chat_unread"] == unread; }));
+    }
+    EXPECT_TRUE(soon([&] {
+        return desktop.notifications.size() == 1 && desktop.notifications[0].text == QStringLiteral("Вы здесь? 2");
+    }));
     namespace terminal = proto::terminal;
     const auto live = pcs.person->wait<event::LiveSessions>([](const auto& live) { return !live.sessions.empty(); });
     pcs.admin->send(command::Terminal{live->sessions[0], terminal::Open{terminal::version, terminal::Id{7}}});
