@@ -90,9 +90,13 @@ TEST_F(ClientSettings, ShowWhatOthersSetAndGoBackWhenRefused) {
     other->send(command::SetLanPort{port});
     EXPECT_TRUE(shows(fmt::format("lan-port={}", port)));
 
-    act({"focus devices", "text Анна", "press devices-save"});
+    std::filesystem::create_directory(service.folder / "state/allowed.txt");  // can't be written
+    act({"focus devices", "text 123456789", "press devices-save"});
     EXPECT_TRUE(test::soon([&] { return client.state()["toast"] == "Список не сохранился"; }));
     EXPECT_TRUE(shows("devices="));
+    act({"focus devices", "text Anna", "press devices-save"});
+    EXPECT_TRUE(
+        test::soon([&] { return client.state()["toast"] == "«Anna» — не номер из 9 цифр и не отпечаток устройства"; }));
 }
 
 TEST_F(ClientSettings, TravelInAFile) {

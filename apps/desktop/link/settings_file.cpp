@@ -53,16 +53,6 @@ bool looks_secret(std::string_view key) {
     return lower != "password_rights" && std::ranges::any_of(parts, [&](auto part) { return lower.contains(part); });
 }
 
-// Nine digits of a PC's number, or sixteen hexadecimal ones of its mark in a local network.
-std::optional<std::string> device(std::string_view text) {
-    auto key = acl_key(text);
-    const auto is_digit = [](char c) { return c >= '0' && c <= '9'; };
-    if (key.size() == 9 && std::ranges::all_of(key, is_digit)) return key;
-    const auto written =
-        std::ranges::count_if(text, [&](char c) { return is_digit(c) || ((c | 0x20) >= 'a' && (c | 0x20) <= 'z'); });
-    return key.size() == 16 && written == 16 ? std::optional(std::move(key)) : std::nullopt;
-}
-
 class Reader {
 public:
     Reader(const std::string& key, const nlohmann::json& value, Problems& problems)
@@ -122,7 +112,7 @@ private:
         for (const auto& written : entries) {
             const auto entry = trim(written);
             if (entry.empty() || entry.starts_with('#')) continue;
-            const auto key = device(entry);
+            const auto key = device_key(entry);
             if (!key)
                 complain("поле «allowed»: «{}» — не номер из 9 цифр и не отпечаток локальной сети из 16 знаков", entry);
             else if (!std::ranges::count(devices, *key))
@@ -206,6 +196,15 @@ std::expected<FileSettings, Problems> read_settings(const platform::Path& file) 
         problems.emplace_back(text::tr(no_right_left));
     if (!problems.empty()) return std::unexpected(std::move(problems));
     return settings;
+}
+
+std::optional<std::string> device_key(std::string_view text) {
+    auto key = acl_key(text);
+    const auto is_digit = [](char c) { return c >= '0' && c <= '9'; };
+    if (key.size() == 9 && std::ranges::all_of(key, is_digit)) return key;
+    const auto written =
+        std::ranges::count_if(text, [&](char c) { return is_digit(c) || ((c | 0x20) >= 'a' && (c | 0x20) <= 'z'); });
+    return key.size() == 16 && written == 16 ? std::optional(std::move(key)) : std::nullopt;
 }
 
 std::string write_settings(const FileSettings& settings) {

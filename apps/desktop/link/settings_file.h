@@ -4,6 +4,7 @@
 #include <expected>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "platform/places.h"
@@ -41,6 +42,9 @@ struct FileSettings {
 
     bool operator==(const FileSettings&) const = default;
 };
+
+// The nine digits of a PC's number, or the sixteen hexadecimal ones of its mark in a local network.
+std::optional<std::string> device_key(std::string_view text);
 
 std::string write_settings(const FileSettings& settings);
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "desktop/link/settings_file.h"
 #include "desktop/screens/settings.h"
 
 namespace qz::desktop {
@@ -54,6 +55,12 @@ void allowed_devices_card(Ui& ui, const WindowState& state, View& view) {
         std::vector<std::string> entries;
         for (std::string_view rest = list.text; !rest.empty();)
             if (const auto line = trim(next_line(rest)); !line.empty()) entries.emplace_back(line);
+        // The service takes the digits out of anything, and a name would keep everybody out.
+        const auto wrong = std::ranges::find_if(entries, [](auto& entry) { return !device_key(entry); });
+        if (wrong != entries.end()) {
+            view.status.error(ui, filled("«{}» — не номер из 9 цифр и не отпечаток устройства", *wrong));
+            return;
+        }
         view.done.send({.command = command::SetAllowedDevices{std::move(entries)},
                         .sent = "Список разрешённых устройств сохранён",
                         .then = [&list, told = state.allowed_devices, now = ui.window.now] {
