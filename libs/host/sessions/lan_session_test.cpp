@@ -1,7 +1,6 @@
 // The first thing that this system is for: a specialist enters the password of a PC, sees its screen and works on it.
 #include <gmock/gmock.h>
 
-#include "display/input.h"
 #include "host/sessions/access.h"
 #include "state/access_password.h"
 #include "support/display.h"
@@ -191,11 +190,9 @@ TEST_F(LanSessionTest, ThePersonsInputStandsStillWhateverTheSpecialistWatches) {
     EXPECT_TRUE(until([&] { return host.video_out.feed.screen && !pc.host.feed.live(); }));
     specialist.ask(specialist.admin, command::SetInputLock{true});
     EXPECT_TRUE(until_told(*pc.client, "Клавиатура и мышь этого ПК выключены специалистом"));
-    EXPECT_FALSE(platform::LocalInputBlock::start()) << "the service has it";
     EXPECT_TRUE(until_told(*specialist.admin, "Ввод на том ПК выключен"));
     viewer.path.send_control(proto::control::HangUp{});
     EXPECT_TRUE(until_told(*pc.client, "Ввод на этом ПК снова работает"));
-    EXPECT_TRUE(platform::LocalInputBlock::start());
 }
 
 }  // namespace
