@@ -53,9 +53,7 @@ DesktopFeed::DesktopFeed(DesktopFeed& main, const Choice& choice)
       wake_(main.wake_),
       parts_(std::make_shared<FeedParts>(main.parts_->wake, screen::list(), choice.screen)),
       choice_(choice),
-      helper_(start_helper()) {
-    if (!choice.screen) parts_->screens.pick(main.parts_->screens.current().index);
-}
+      helper_(start_helper()) {}
 
 std::unique_ptr<desk::HelperBridge> DesktopFeed::start_helper() const {
     if (platform::variable("QZ_DESKTOP_BRIDGE") != "1") return nullptr;
@@ -81,6 +79,7 @@ bool DesktopFeed::take_screens_changed() { return parts_->screens.take_changed()
 DesktopFeed::WindowFrame DesktopFeed::window_frame() const { return parts_->window_frame(); }
 DesktopFeed::Load DesktopFeed::load() const { return {parts_->overloaded, parts_->slow_capture}; }
 bool DesktopFeed::hidden() const { return parts_->hidden; }
+bool DesktopFeed::local_input_blocked() const { return parts_->input_blocked; }
 
 bool DesktopFeed::live() const { return parts_->live; }
 void DesktopFeed::set_live(bool on) {
@@ -118,8 +117,12 @@ bool DesktopFeed::pick_screen(std::uint8_t index) {
     return picked;
 }
 
+std::uint8_t DesktopFeed::screen() const { return parts_->screens.current().index; }
+
 void DesktopFeed::block_local_input(bool on) {
-    parts_->block_input = on;
+    if (parts_->block_input.exchange(on) == on) return;
+    if (!local_.joinable()) local_ = desk::start_worker(parts_);
+    parts_->bell.ring();
     tell_helper();
 }
 void DesktopFeed::show_logon_screen(bool allowed) {

@@ -55,6 +55,7 @@ public:
     Load load() const;
     // Whether the person's desktop gives no pictures: the peers then see an explanation in its place.
     bool hidden() const;
+    bool local_input_blocked() const;  // as wished below; a desktop may refuse it
 
     // What the peers want.
 
@@ -63,6 +64,7 @@ public:
     void request_key_frame();  // the pointer's shape comes again too
     void push_input(const proto::InputEvent& event);
     bool pick_screen(std::uint8_t index);
+    std::uint8_t screen() const;  // the one that is shown
     void block_local_input(bool on);
     // Makes the person's screens black; `done` is told on the loop whether they are.
     void set_curtain(bool on, std::function<void(bool ok)> done);

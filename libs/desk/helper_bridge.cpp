@@ -80,7 +80,7 @@ struct HelperBridge::Link {
         frame_waits = parts->hidden = false;
         curtain_told = !curtain;
         co_await (take_results(link) || pass_wishes(link) || until_over());
-        parts->helper_up = false;
+        parts->helper_up = parts->input_blocked = false;
         parts->pictures.reset();  // nor may the last one pass for the next desktop
         if (auto frame = parts->window_frame(); frame.dragging) {
             frame.dragging = false;
@@ -126,6 +126,7 @@ struct HelperBridge::Link {
         parts->put_window_frame({0, frame.x, frame.y, frame.width, frame.height, frame.dragging});
     }
     void take(const bridge::Hidden& result) { parts->hidden = result.on; }
+    void take(const bridge::InputBlocked& result) { parts->input_blocked = result.on; }
     void take(const bridge::Log& result) { write_log(result.line); }
     void take(const bridge::CurtainDone& result) {
         if (result.on != curtain) return;

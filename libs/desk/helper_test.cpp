@@ -38,6 +38,10 @@ TEST(Helper, WorksForTheServiceAndIsReplacedWhenKilled) {
     test::Viewer viewer;
     // Nobody watches yet: whatever comes now comes from the helper.
     ASSERT_TRUE(viewer.until([&] { return log().contains("мост установлен") && viewer.feed.take_screens_changed(); }));
+    for (const bool blocked : {true, false}) {
+        viewer.feed.block_local_input(blocked);
+        EXPECT_TRUE(viewer.until([&] { return viewer.feed.local_input_blocked() == blocked; })) << blocked;
+    }
     viewer.feed.set_live(true);
     ASSERT_TRUE(viewer.until([&] { return viewer.shows(128, 128, {0x80, 0x40, 0x20}) && viewer.shapes; }));
 

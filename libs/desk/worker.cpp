@@ -85,7 +85,13 @@ public:
         while (!stop.stop_requested()) {
             account_.count_turn();
             bool serving = parts_.live && !parts_.helper_up;
-            attendance_.update(serving, serving && parts_.block_input);
+            // Also while the specialist watches another feed.
+            const bool blocked = attendance_.blocks_input();
+            attendance_.update(serving, parts_.block_input && !parts_.helper_up);
+            if (attendance_.blocks_input() != blocked) {
+                parts_.input_blocked = !blocked;
+                parts_.wake();
+            }
             if (!parts_.helper_up) look_for_screens();
             auto screen = serving ? prepare() : std::nullopt;
             if (!screen) {

@@ -27,7 +27,7 @@ TEST(Bridge, WritesWhatItAlwaysDid) {
         {bridge::FrameTaken{}, "14"},
     };
     for (const auto& [message, bytes] : cases) EXPECT_EQ(proto::pack(message), test::from_hex(bytes)) << bytes;
-    EXPECT_FALSE(proto::unpack<Bridge>(test::from_hex("16")));
+    EXPECT_FALSE(proto::unpack<Bridge>(test::from_hex("17")));
     EXPECT_FALSE(proto::unpack<Bridge>(test::from_hex("11 02")));
 }
 

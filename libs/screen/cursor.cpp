@@ -9,7 +9,9 @@ namespace qz::cursor {
 namespace {
 
 constexpr int most_side = 64;
-constexpr auto between_shapes = 250ms;  // an animated pointer would fill a slow road by itself
+// An animated pointer would fill a slow road by itself: from the third shape within this time on, each waits.
+constexpr auto animation = 1s;
+constexpr auto between_shapes = 250ms;
 
 std::uint16_t fraction(int place, int size) {
     return size < 2 ? 0 : std::uint16_t(std::int64_t(std::clamp(place, 0, size - 1)) * 65535 / (size - 1));
@@ -22,13 +24,13 @@ std::vector<Bytes> Teller::packets(const platform::Rect& screen) {
     if (!pointer) return {};
     Told now{fraction(pointer->x - screen.x, screen.width), fraction(pointer->y - screen.y, screen.height),
              pointer->shape};
-    if (told_ && elapsed(shape_told_) < between_shapes) now.shape = told_->shape;
+    if (told_ && elapsed(shape_before_) < animation && elapsed(shape_told_) < between_shapes) now.shape = told_->shape;
     auto before = std::exchange(told_, now);
     if (before && before->shape == now.shape && before->x == now.x && before->y == now.y) return {};
 
     proto::CursorPiece piece{.x = now.x, .y = now.y};
     if (!before || before->shape != now.shape) {
-        shape_told_ = Clock::now();
+        shape_before_ = std::exchange(shape_told_, Clock::now());
         auto shape = watch_.shape();
         if (shape && shape->width > 0 && shape->height > 0 && shape->width <= most_side && shape->height <= most_side) {
             piece.shape = std::max<std::uint16_t>(std::uint16_t(now.shape), 1);

@@ -26,7 +26,7 @@ private:
     };
     platform::CursorWatch watch_;
     std::optional<Told> told_;
-    Instant shape_told_;
+    Instant shape_told_, shape_before_;  // the last two
 };
 
 }  // namespace qz::cursor

@@ -51,12 +51,16 @@ TEST(CursorTeller, SparesTheViewersAnAnimation) {
     look(2);
     teller.packets(screen);
     advance_clock(1s);
+    for (std::uint16_t glyph : {4, 2}) {
+        look(glyph);
+        EXPECT_FALSE(teller.packets(screen).empty()) << "a pointer that passes over a text field";
+    }
     int told = 0;
     for (int frame = 0; frame < 20; ++frame, advance_clock(25ms)) {
         look(frame % 2 ? 4 : 2);
         told += !teller.packets(screen).empty();
     }
-    EXPECT_THAT(told, testing::AllOf(testing::Ge(1), testing::Le(10)));
+    EXPECT_THAT(told, testing::AllOf(testing::Ge(1), testing::Le(3)));
     look(6);
     advance_clock(1s);
     EXPECT_FALSE(teller.packets(screen).empty()) << "the last one counts";

@@ -6,8 +6,7 @@
 // A line is one of those below or "MBIT,DELAY_MS,QUEUE_MS,LOSS_PERCENT". Each run is a session of its own, with all
 // loads one after the other; what is printed is the median of the runs, or the worst of them where it says "longest".
 // With `file` the specialist sends a file to the PC meanwhile, or gets one; with `other` another one watches, over a
-// line of that rate. In `keep` lie the PC's log and the last
-// picture of each load.
+// line of that rate. In `keep` lie the PC's log and the last picture of each load.
 #include <fmt/format.h>
 
 #include "bench.h"

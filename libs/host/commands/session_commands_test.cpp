@@ -57,7 +57,6 @@ TEST_F(SessionCommandsTest, TheOtherPcDoesWhatItIsTold) {
         std::string person_reads;
     } cases[]{
         {[&] { answer(command::SetRecordingNotice{true}); }, "Сеанс записывается"},
-        {[&] { answer(command::SetInputLock{true}); }, "Клавиатура и мышь этого ПК выключены специалистом"},
         {[&] { answer(command::KillProcess{4}); }, "Специалист: такой процесс не трогаем"},
         {[&] { answer(command::Lock{}); }, "Команда не выполнена: блокировка"},
         {[&] { answer(command::SignOut{}); }, "Команда не выполнена: выход"},
@@ -106,7 +105,6 @@ TEST_F(SessionCommandsTest, OneDiagnosticsCardIsMadeAtATime) {
 
 TEST_F(SessionCommandsTest, TheSpecialistReadsWhatHisCommandCameTo) {
     EXPECT_THAT(answer(command::SetInputLock{true}), ElementsAre("Выключение ввода на том ПК запрошено"));
-    EXPECT_TRUE(until_told(*specialist.admin, "Ввод на том ПК выключен"));
     EXPECT_THAT(answer(command::Reboot{}), ElementsAre("Перезагрузка запрошена"));
     EXPECT_THAT(answer(command::DiskList{std::string(241, 'x')}), ElementsAre("Путь слишком длинный"));
     EXPECT_THAT(answer(command::InviteCreate{}), IsEmpty());

@@ -72,7 +72,7 @@ void show_incoming(const Host& host, Program& program) {
         show_chat(program, *seat);
     }
     if (host.seats.any_incoming(&Seat::recorded)) program.send(event::Problem{std::string(sentence::recorded)});
-    if (host.seats.any_incoming(&Seat::input_locked)) program.send(event::Problem{std::string(sentence::input_off)});
+    if (host.input_off) program.send(event::Problem{std::string(sentence::input_off)});
 }
 
 void show_settings(const Host& host, Program& program) {

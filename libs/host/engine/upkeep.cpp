@@ -216,7 +216,7 @@ private:
 
     void drop_closed() {
         const auto& seats = host_.seats;
-        const bool recorded = seats.any_incoming(&Seat::recorded), locked = seats.any_incoming(&Seat::input_locked);
+        const bool recorded = seats.any_incoming(&Seat::recorded);
         bool closed = false;
         for (auto& seat : host_.seats.incoming) {
             if (!seat || !seat->access.closing) continue;
@@ -226,7 +226,6 @@ private:
         }
         if (closed) {
             if (recorded && !seats.any_incoming(&Seat::recorded)) tell_client(host_, sentence::not_recorded);
-            if (locked && !seats.any_incoming(&Seat::input_locked)) tell_client(host_, sentence::input_on);
             tell_live_sessions();
             notify_client(host_, "Сеанс закрыт");
         }

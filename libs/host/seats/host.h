@@ -84,7 +84,8 @@ struct Host {
     std::shared_ptr<LocalAttempt> attempt;  // the newest one that a program numbered
     updates::Updater updater;
     DesktopFeed feed;
-    sound::Ear ear;  // what this PC plays
+    bool input_off = false;  // the person's own, as everybody was told
+    sound::Ear ear;          // what this PC plays
     clip::Sync clipboard;
     Seats seats;
     std::unique_ptr<HandOut> hand_out;  // while a file goes to many PCs

@@ -168,8 +168,7 @@ public:
         seat_.input_locked = m.on;
         refresh_live(host_);
         log_action(seat_, m.on ? "Ввод на этом ПК выключен специалистом" : "Ввод на этом ПК включён");
-        to_client(host_.seats.any_incoming(&Seat::input_locked) ? sentence::input_off : sentence::input_on);
-        seat_.path.send_control(m);
+        if (!m.on || host_.input_off) seat_.path.send_control(m);  // else once it holds
     }
     void operator()(RecordingNotice& m) {
         seat_.recorded = m.on;

@@ -1,5 +1,7 @@
 #include "host/sessions/feeds.h"
 
+#include "channel/sentences.h"
+#include "host/sessions/notices.h"
 #include "host/sessions/video_out.h"
 
 namespace qz::host {
@@ -23,11 +25,22 @@ void part_by_road(Host& host, std::span<Seat* const> watching) {
         if (slow != out.feed.slow && !out.misplaced_since) out.misplaced_since = Clock::now();
         if (!out.misplaced_since || elapsed(*out.misplaced_since) < road_settles) continue;
         out.misplaced_since.reset();
+        const auto screen = host.feed.feed_of(out.feed).screen();
         out.feed.slow = slow;
         out.needs_key = true;
         auto& feed = out.feed == DesktopFeed::Choice{} ? host.feed : host.feed.satellite_for(out.feed);
+        if (!out.feed.screen && !feed.live()) feed.pick_screen(screen);
         feed.request_key_frame();
     }
+}
+
+// The person here and the specialists who asked for it learn that the person's input is off once it is.
+void tell_input_lock(Host& host) {
+    const bool off = host.feed.local_input_blocked();
+    if (std::exchange(host.input_off, off) == off) return;
+    tell_client(host, off ? sentence::input_off : sentence::input_on);
+    for (auto& seat : host.seats.incoming)
+        if (off && seat && seat->input_locked) seat->path.send_control(proto::control::InputLock{true});
 }
 
 }  // namespace
@@ -79,6 +92,7 @@ void tick_quality(Host& host) {
         if (seat->video_out.behind_since) host.video_news.raise();  // the others wait for it only so long
     }
     refresh_live(host);
+    tell_input_lock(host);
 }
 
 }  // namespace qz::host

@@ -87,6 +87,23 @@ TEST_F(LanSessionTest, TheSpecialistChoosesTheMonitorThatHeSees) {
     EXPECT_EQ(pc.host.feed.satellites().size(), 1u);
 }
 
+TEST_F(LanSessionTest, HeKeepsHisMonitorWhenHisRoadGetsAsGoodAsTheOthers) {
+    test::Visitor person;
+    person.fill(320, 0, 320, 480, 0xc08020);
+    ASSERT_EQ(system("xrandr --setmonitor left 320/100x480/100+0+0 screen && "
+                     "xrandr --setmonitor right 320/100x480/100+320+0 none"),
+              0);
+    auto [viewer, host] = test::connect(specialist, pc);
+    ASSERT_TRUE(until([&] { return viewer.video_in.monitors.size() == 2; }));
+    host.video_out.feed.slow = true;
+    auto& apart = pc.host.feed.satellite_for(host.video_out.feed);
+    specialist.ask(specialist.admin, command::PickMonitor{1});
+    EXPECT_TRUE(until([&] { return seen() == 0xc08020 && apart.live() && !pc.host.feed.live(); }));
+    pass(3s);
+    EXPECT_TRUE(until([&] { return pc.host.feed.live(); }));
+    EXPECT_EQ(pc.host.feed.screen(), 1);
+}
+
 TEST_F(LanSessionTest, TheMonitorThatHeAskedForWhenDiallingComesAfterThePassword) {
     test::Visitor person;
     person.fill(0, 0, 320, 480, 0x2040c0);
@@ -165,6 +182,17 @@ TEST_F(LanSessionTest, AKeyThatIsHeldWhenTheSessionBreaksOffDoesNotStayDown) {
     EXPECT_TRUE(happens(XCB_KEY_PRESS));
     pc.host.seats.place_for("breaks off")->reset();
     EXPECT_TRUE(happens(XCB_KEY_RELEASE));
+}
+
+TEST_F(LanSessionTest, ThePersonsInputStandsStillWhateverTheSpecialistWatches) {
+    auto [viewer, host] = test::connect(specialist, pc);
+    viewer.path.send_control(proto::control::PinMonitor{0});
+    EXPECT_TRUE(until([&] { return host.video_out.feed.screen && !pc.host.feed.live(); }));
+    specialist.ask(specialist.admin, command::SetInputLock{true});
+    EXPECT_TRUE(until_told(*pc.client, "Клавиатура и мышь этого ПК выключены специалистом"));
+    EXPECT_TRUE(until_told(*specialist.admin, "Ввод на том ПК выключен"));
+    viewer.path.send_control(proto::control::HangUp{});
+    EXPECT_TRUE(until_told(*pc.client, "Ввод на этом ПК снова работает"));
 }
 
 }  // namespace

@@ -71,7 +71,7 @@ TEST_F(RightsTest, APeerDoesWhatItsRightsAllowAndNoMore) {
          },
          keys},
         {"lock the keyboard", all & ~policy::control, control(InputLock{true}),
-         told(*pc.client, "выключены специалистом")},
+         [&] { return std::exchange(host.input_locked, false); }},
         {"lock the screen", all & ~policy::control, control(LockScreen{}), told(*pc.client, "Команда не выполнена")},
         {"end a process", all & ~policy::processes, control(KillProcess{4}),
          told(*pc.client, "такой процесс не трогаем")},
