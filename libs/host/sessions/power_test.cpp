@@ -1,6 +1,8 @@
 #include "host/sessions/power.h"
 
+#include "platform/identity.h"
 #include "platform/processes.h"
+#include "platform/sessions.h"
 #include "support/logind.h"
 #include "support/session.h"
 
@@ -49,7 +51,17 @@ TEST_F(PowerTest, WithoutAnAccessPasswordNobodyCouldComeBack) {
     EXPECT_EQ(logind.asked("Reboot") + logind.asked("PowerOff"), 0);
 }
 
-TEST(KillProcess, EndsAProcessByItsNumber) {
+struct KillProcess : testing::Test {
+    test::ScratchDir machine;
+    test::ScratchVariable root{"QZ_PLATFORM_ROOT", machine.path()};
+
+    void put_at_screen(std::uint32_t user) {
+        ASSERT_TRUE(platform::set_sessions(std::array{platform::Session{.user = user, .environment = {}}}));
+    }
+};
+
+TEST_F(KillProcess, EndsAProcessByItsNumber) {
+    put_at_screen(getuid());
     auto child = platform::start({.program = "/bin/sleep", .arguments = {"60"}});
     ASSERT_TRUE(child);
     EXPECT_EQ(kill_process(child->id()), fmt::format("процесс {} завершён", child->id()));
@@ -57,6 +69,16 @@ TEST(KillProcess, EndsAProcessByItsNumber) {
     EXPECT_TRUE(child->exit_code());
     EXPECT_EQ(kill_process(child->id()), "процесс уже завершён или недоступен");
     EXPECT_EQ(kill_process(7), "такой процесс не трогаем");
+}
+
+TEST_F(KillProcess, LeavesTheProcessesOfOthersAlone) {
+    if (!platform::is_administrator()) GTEST_SKIP() << "the system sees to it";
+    put_at_screen(1000);
+    const auto child = platform::start({.program = "/bin/sleep", .arguments = {"60"}, .dies_with_us = true});
+    ASSERT_TRUE(child);
+    EXPECT_EQ(kill_process(child->id()), "процесс уже завершён или недоступен");
+    EXPECT_FALSE(child->wait(0s));
+    EXPECT_TRUE(platform::Process::hold(child->id())->kill());
 }
 
 }  // namespace
