@@ -11,6 +11,8 @@ coproc build/bin/qz-servers 47220 # it ends with its input
 until [[ -s $state/display ]]; do sleep 0.1; done
 export DISPLAY=:$(<"$state/display")
 printf en >"$state/language.txt"
+sha256sum apps/desktop/screens/texts/agreement.md | head -c 16 >"$state/license.accepted"
+printf done >"$state/wizard.done"
 QZ_CLIENT_DIR=$state QZ_LAN_PORT=47239 ./run &>/dev/null &
 timeout 60 bash -c 'until grep -qs "на связи, номер" "$1"; do sleep 0.1; done' - "$state/logs/q-service.log"
 sleep 4 # the window shows it

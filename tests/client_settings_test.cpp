@@ -26,10 +26,7 @@ struct ClientSettings : testing::Test {
     }
 
     void act(std::initializer_list<std::string> lines) {
-        for (const auto& line : lines) {
-            client.command(line);
-            client.state();  // one in each frame
-        }
+        for (const auto& line : lines) client.command(line);
     }
     bool keeps(const char* file, const std::string& content) {
         return test::soon([&] { return test::read_text(service.folder / "state" / file) == content; });
@@ -76,7 +73,7 @@ TEST_F(ClientSettings, ReachTheService) {
 }
 
 TEST_F(ClientSettings, LetSpecialistsInByPasswordAndCode) {
-    act({"press Доступ", "focus pass", "text отворись", "press pass-set"});
+    act({"press Доступ", "focus pass", "text отворись", "key Escape", "press pass-set"});
     ASSERT_TRUE(test::soon([&] { return client.offers("pass-reset"); }));
     act({"focus code", "text 2468", "press code-set"});
     EXPECT_TRUE(test::soon([&] { return client.offers("code-remove"); }));

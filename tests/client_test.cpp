@@ -35,6 +35,23 @@ TEST_F(ClientTest, RunsOnceAndShowsItselfWhenStartedAgain) {
     EXPECT_EQ(test::read_text(service.folder / "state/client_geom.cfg").substr(0, 4), "0 0 ");
 }
 
+TEST_F(ClientTest, RunsOnWhileTheDesktopIsSilent) {
+    test::Service service;
+    const test::ScratchVariable display("DISPLAY", service.display());
+    test::Visitor panel;  // knows nothing of the message bus
+    constexpr std::string_view tray = "_NET_SYSTEM_TRAY_S0";
+    const auto atom =
+        platform::x11::answer(panel, xcb_intern_atom_reply, xcb_intern_atom(panel, 0, tray.size(), tray.data()));
+    xcb_set_selection_owner(panel, panel.window(0, 0, 1, 1, 0), atom->atom, XCB_CURRENT_TIME);
+    panel.settle();
+    Client client(service, {}, {desktop.environment()});
+    for (const auto end = std::chrono::steady_clock::now() + 2s; std::chrono::steady_clock::now() < end;) {
+        const auto asked = std::chrono::steady_clock::now();
+        client.state();
+        ASSERT_LT(std::chrono::steady_clock::now() - asked, 10s);
+    }
+}
+
 TEST_F(ClientTest, AnnouncesEachRequestAndLetsNobodyInByANotification) {
     test::TwoServices pcs(test::Road::relay);
     Client client(pcs.pc, {"--tray"}, {desktop.environment()});
@@ -189,6 +206,13 @@ TEST_F(ClientTest, LeadsThePersonFromTheQuestionToTheEndOfTheSession) {
 
     client.press("win-close");
     ASSERT_TRUE(soon([&] { return client.state()["visible"] == false; }));
+    for (const int unread : {1, 2}) {  // before the desktop has answered
+        pcs.admin->send(command::ChatSend{fmt::format("Вы здесь? {}", unread)});
+        ASSERT_TRUE(test::soon([&] { return client.state()["chat_unread"] == unread; }));
+    }
+    EXPECT_TRUE(soon([&] {
+        return desktop.notifications.size() == 1 && desktop.notifications[0].text == QStringLiteral("Вы здесь? 2");
+    }));
     namespace terminal = proto::terminal;
     const auto live = pcs.person->wait<event::LiveSessions>([](const auto& live) { return !live.sessions.empty(); });
     pcs.admin->send(command::Terminal{live->sessions[0], terminal::Open{terminal::version, terminal::Id{7}}});

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 #include <gmock/gmock.h>
 #include <sched.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include "base/product.h"
@@ -79,6 +80,13 @@ struct Installer : Test {
         test::write_text(broken / "q-service", "#!/bin/sh\n[ \"$1\" = --version ] || exit 1\n");
         return broken;
     }
+    // Its service finds no library.
+    Path lacking_release() {
+        const auto lacking = release();
+        test::write_text(lacking / "q-service",
+                         "#!/bin/sh\necho libgone.so.7: cannot open shared object file\nexit 127\n");
+        return lacking;
+    }
     Outcome install(const Path& release) { return run(programs / "qz-installer", {release}); }
     // With something that hinders it: shell commands.
     Outcome install_after(const std::string& commands) {
@@ -89,6 +97,17 @@ struct Installer : Test {
 
     std::optional<records::InstallJournal> journal() {
         return records::read_install_journal(default_state_dir()).value_or(std::nullopt);
+    }
+    // Killed when it has come so far.
+    void install_until(Phase phase) {
+        const auto last = journal()->nonce;
+        auto installer = start_program(programs / "qz-installer", {release()});
+        while (!installer.ended()) {
+            const auto now = journal();
+            if (now && now->nonce != last && now->phase >= phase) break;
+        }
+        (void)installer.kill();
+        ASSERT_TRUE(installer.wait(20s));
     }
     // One service, and it is ready.
     bool works() {
@@ -107,11 +126,15 @@ const std::set<std::string> all_programs{".qz-install.lock", "q-clipboard-keeper
                                          "q-zandrel-client"};
 
 TEST_F(Installer, InstallsRepairsAndIsRemovedWhole) {
+    const auto mask = umask(077);  // as on many a company's PCs
     ASSERT_EQ(install(), Outcome(0, ""));
+    umask(mask);
     EXPECT_TRUE(works());
     EXPECT_EQ(installed(), all_programs);
     EXPECT_EQ(journal()->phase, Phase::Committed);
-    EXPECT_TRUE(exists(lifecycle::place_of(lifecycle::SystemFile::client_menu)));
+    const auto menu = lifecycle::place_of(lifecycle::SystemFile::client_menu);
+    EXPECT_TRUE(exists(menu));
+    EXPECT_EQ(status(menu.parent_path()).permissions(), std::filesystem::perms(0755)) << "people see it";
     const auto key = default_state_dir() / "device.key";
     ASSERT_TRUE(test::soon([&] { return exists(key); }));
     const auto identity = test::read_text(key);
@@ -151,14 +174,7 @@ TEST_F(Installer, KilledAtAnyStepItFinishesTheNextTime) {
     ASSERT_EQ(install(release()), Outcome(0, ""));
     for (auto phase = Phase::Prepared; phase < Phase::Committed; phase = Phase(int(phase) + 1)) {
         SCOPED_TRACE(int(phase));
-        const auto last = journal()->nonce;
-        auto installer = start_program(programs / "qz-installer", {release()});
-        while (!installer.ended()) {
-            const auto now = journal();
-            if (now && now->nonce != last && now->phase >= phase) break;
-        }
-        (void)installer.kill();
-        ASSERT_TRUE(installer.wait(20s));
+        install_until(phase);
         EXPECT_EQ(install(broken_release()).first, 1);
         EXPECT_TRUE(works()) << "as before both";
         ASSERT_EQ(install(release()), Outcome(0, ""));
@@ -166,6 +182,18 @@ TEST_F(Installer, KilledAtAnyStepItFinishesTheNextTime) {
         EXPECT_EQ(installed(), all_programs);
         EXPECT_EQ(journal()->phase, Phase::Committed);
     }
+}
+
+TEST_F(Installer, WhatAKilledOneHasLeftIsUndoneWhenTheNextIsRefused) {
+    const auto old = release() / "q-service", service = folder / "q-service";
+    const auto program = test::read_text(old) + "old";
+    test::write_text(old, program);
+    ASSERT_EQ(install(old.parent_path()), Outcome(0, ""));
+    install_until(Phase::ServicePublished);
+    ASSERT_NE(test::read_text(service), program);
+    EXPECT_THAT(install(lacking_release()).second, HasSubstr("libgone.so.7"));
+    EXPECT_TRUE(works());
+    EXPECT_EQ(test::read_text(service), program);
 }
 
 TEST_F(Installer, LeavesASessionAlone) {
@@ -215,13 +243,15 @@ TEST_F(Installer, OpensTheWindowsAgainThatItClosed) {
     ASSERT_EQ(install(release()), Outcome(0, ""));
     EXPECT_TRUE(window.ended());
     EXPECT_TRUE(opened_again());
+
+    install_until(Phase::WindowPublished);
+    EXPECT_EQ(install(lacking_release()).first, 1);
+    EXPECT_TRUE(opened_again()) << "those that a killed installer had closed";
 }
 
 TEST_F(Installer, RefusesBeforeAnythingIsChanged) {
     const auto refusal = [&](const Outcome& outcome) { return outcome.first == 1 ? outcome.second : "installed"; };
-    const auto lacking = release();
-    test::write_text(lacking / "q-service", "#!/bin/sh\necho libgone.so.7: cannot open shared object file\nexit 127\n");
-    EXPECT_THAT(refusal(install(lacking)), HasSubstr("libgone.so.7"));
+    EXPECT_THAT(refusal(install(lacking_release())), HasSubstr("libgone.so.7"));
 
     // One byte of the service that the client carries.
     auto client = test::read_text(programs / "q-zandrel-client");

@@ -159,7 +159,7 @@ struct HelperBridge::Link {
                 if (!co_await link.write(bridge::KeyFrame{})) co_return;
                 diag("помощник стола: запрос полного кадра ушёл в мост");
             }
-            if (frame_waits && parts->pictures.free()) {
+            if (frame_waits && !parts->pictures.waits()) {
                 frame_waits = false;
                 if (!co_await link.write(bridge::FrameTaken{})) co_return;
             }

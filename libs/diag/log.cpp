@@ -20,7 +20,12 @@ std::mutex file_gate;
 std::mutex sink_gate;
 std::function<void(std::string_view)> log_sink;
 
-platform::Path log_folder(const std::string& program) {
+std::string program_name() {
+    const auto image = platform::own_image();
+    return image.empty() ? "qzandrel" : image.stem().string();
+}
+
+platform::Path folder_of(const std::string& program) {
     const bool among_state = platform::variable("QZ_CLIENT_DIR") || program.find("service") != std::string::npos;
     return (among_state ? platform::default_state_dir() : platform::local_data() / "Q-Zandrel") / "logs";
 }
@@ -55,12 +60,13 @@ void write_log(std::string_view text) try {
         if (c == '\r' || c == '\n') c = ' ';
     line += '\n';
 
-    const auto image = platform::own_image();
-    const auto program = image.empty() ? std::string("qzandrel") : image.stem().string();
-    append_line(log_folder(program), program, line);
+    const auto program = program_name();
+    append_line(folder_of(program), program, line);
 } catch (...) {
     // Whoever logs has something better to do than to deal with this.
 }
+
+std::filesystem::path log_folder() { return folder_of(program_name()); }
 
 void forward_log(std::function<void(std::string_view)> sink) {
     std::lock_guard hold(sink_gate);

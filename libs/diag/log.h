@@ -2,6 +2,7 @@
 #pragma once
 #include <fmt/format.h>
 
+#include <filesystem>
 #include <functional>
 #include <string_view>
 
@@ -10,6 +11,7 @@ namespace qz {
 // Appends "<local time> <version> <text>" to "<program>.log": among the service's state for the service, or
 // wherever QZ_CLIENT_DIR is set, else in the user's own data. A log over 1 MiB becomes "<program>.old.log".
 void write_log(std::string_view text);
+std::filesystem::path log_folder();  // where this program writes to
 
 template <class... A>
 void diag(fmt::format_string<A...> format, A&&... values) {

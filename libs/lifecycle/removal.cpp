@@ -125,8 +125,12 @@ Result<> remove_product() {
     auto receipt = records::open_removal_receipt(platform::default_state_dir(),
                                                  new_launch_transaction().value_or(ByteArray<16>()));
     for (const auto& name : other_programs) failures.note(remove_program(*installation, receipt, name));
-    for (const auto& name : platform::names_in(installation->held_folder).value_or(std::vector<std::string>()))
-        if (is_staged(name)) failures.note(platform::remove_in(installation->held_folder, name));
+    if (const auto names = platform::names_in(installation->held_folder)) {
+        for (const auto& name : *names)
+            if (is_staged(name)) failures.note(platform::remove_in(installation->held_folder, name));
+    } else {
+        failures.note(fail(fmt::format("{}: {}", installation->folder.native(), names.error().text)));
+    }
     if (!failures.empty()) return failures.outcome();
 
     if (auto removed = remove_system_file(SystemFile::client_menu); !removed) return removed;

@@ -69,6 +69,9 @@ Result<> run_service_manager() {
         if (auto written = write_system_file(SystemFile::unit, unit(program)); !written) return written;
         if (auto known = systemctl({"daemon-reload"}); !known) return known;
         if (auto enabled = systemctl({"enable", "--quiet", manager_unit}); !enabled) return enabled;
+        // systemd leaves that in memory, and a power failure would cost the PC its service.
+        if (const auto written = platform::open_plain_file(place_of(SystemFile::unit)))
+            (void)platform::flush_all(*written);
         return systemctl({is_current ? "start" : "restart", manager_unit});
     }
     if (is_current) return {};

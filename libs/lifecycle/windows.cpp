@@ -32,8 +32,11 @@ Result<> launch_window_for(const platform::Path& image, const platform::WindowId
     auto user = platform::find_user(*session->user);
     if (!user) return fail("окружение исходного пользователя недоступно");
 
-    platform::Launch launch{
-        .program = image, .environment = platform::environment_of(*user), .user = *user, .folder = user->home};
+    platform::Launch launch{.program = image,
+                            .environment = platform::environment_of(*user),
+                            .user = *user,
+                            .folder = user->home,
+                            .outlives_service = true};
     platform::append_session(launch.environment, *session);
     const auto window = platform::start(launch);
     if (!window)

@@ -21,7 +21,7 @@ enum class Channel : std::uint8_t {
     control = 1,       // control.h: sent several times, unless a later one of its kind makes up for it
     input = 2,         // input.h: keys and buttons are sent several times; the next move makes up for a move
     video = 3,         // pieces of encoded pictures (video.h): parity, else the receiver asks for a key frame
-    cursor = 4,        // the pointer's place and shape (cursor.h): the next one
+    cursor = 4,        // the pointer (cursor.h): the next place makes up for one, shapes are sent several times
     clipboard = 5,     // clipboard.h: texts are sent several times or acknowledged, images go out in rounds
     chat = 6,          // chat.h: repeated until it is acknowledged
     legacy_files = 7,  // files.h: receivers that confirm get a lost piece again

@@ -48,6 +48,10 @@ public:
         std::lock_guard guard(lock_);
         return !pending_ && !reserved_;
     }
+    bool waits() const {  // whether there is a frame to take
+        std::lock_guard guard(lock_);
+        return pending_.has_value();
+    }
     std::optional<T> take() {
         std::lock_guard guard(lock_);
         return std::exchange(pending_, std::nullopt);

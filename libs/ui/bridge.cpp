@@ -86,10 +86,14 @@ public:
             if (replies_.front().socket) replies_.front().socket->write((report_ + "}\n").c_str());
             replies_.pop_front();
         }
-        while (!lines_.empty()) {
-            const std::string line = std::move(lines_.front());
+        const bool busy = !steps_.empty() || press_.frames || focus_.frames;
+        if (!lines_.empty() && (!busy || lines_.front().asks_state())) {
+            const Line line = std::move(lines_.front());
             lines_.pop_front();
-            run(line);
+            if (line.asks_state())
+                replies_.push_back({line.socket, window_.frame_number + 2});
+            else
+                run(line.text);
         }
         look_for(press_, "press");
         look_for(focus_, "focus");
@@ -97,10 +101,19 @@ public:
             take(steps_.front());
             steps_.pop_front();
         }
-        if (!replies_.empty() || !steps_.empty() || press_.frames || focus_.frames) window_.repaint_after(0);
+        if (lines_.empty() && replies_.empty() && steps_.empty() && !press_.frames && !focus_.frames) return;
+        window_.repaint_after(0);
+        // This frame may open a file dialog, and ends only with it then.
+        QMetaObject::invokeMethod(
+            this, [this] { answer_beside_dialog(); }, Qt::QueuedConnection);
     }
 
 private:
+    struct Line {
+        QPointer<QTcpSocket> socket;
+        std::string text;
+        bool asks_state() const { return trim(text) == "state"; }
+    };
     struct Reply {
         QPointer<QTcpSocket> socket;
         quint64 due;
@@ -114,6 +127,7 @@ private:
         connect(&socket, &QTcpSocket::disconnected, &socket, &QObject::deleteLater);
         if (!platform::same_user_at(socket.peerPort(), socket.localPort())) return socket.abort();
         ++clients_;
+        report_ = report();
         connect(&socket, &QTcpSocket::disconnected, this, [this] { --clients_; });
         socket.setReadBufferSize(longest_line);
         const auto read = [this, &socket] {
@@ -121,18 +135,23 @@ private:
                 std::string line = socket.readLine().toStdString();
                 while (line.ends_with('\n') || line.ends_with('\r')) line.pop_back();
                 if (!is_utf8(line)) return socket.abort();
-                if (trim(line) != "state")
-                    lines_.push_back(std::move(line));
-                else if (window_.file_dialog)
-                    socket.write((report_ + ",\"modal\":true}\n").c_str());
-                else
-                    replies_.push_back({&socket, window_.frame_number + 2});
+                lines_.push_back({&socket, std::move(line)});
                 window_.repaint_after(0);
             }
+            answer_beside_dialog();
             if (socket.bytesAvailable() >= longest_line) socket.abort();
         };
         connect(&socket, &QTcpSocket::readyRead, this, read);
         read();
+    }
+
+    void answer_beside_dialog() {
+        if (!window_.file_dialog) return;
+        const auto answer = [this](const auto& asked) {
+            if (asked.socket) asked.socket->write((report_ + ",\"modal\":true}\n").c_str());
+        };
+        std::ranges::for_each(std::exchange(replies_, {}), answer);
+        std::erase_if(lines_, [&](const Line& line) { return line.asks_state() && (answer(line), true); });
     }
 
     std::string report() const {  // without its last "}"
@@ -247,7 +266,7 @@ private:
     QTcpServer server_;
     int clients_ = 0;
     std::string report_, last_;
-    std::deque<std::string> lines_;
+    std::deque<Line> lines_;
     std::deque<Reply> replies_;
     std::deque<Step> steps_;
     Qt::MouseButtons held_;

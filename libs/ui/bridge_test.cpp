@@ -69,6 +69,8 @@ TEST_F(Bridge, TellsWhatIsShownAndPressesByName) {
     ask("press nothing\nstate");
     EXPECT_TRUE(QTest::qWaitFor([&] { return ask("state").contains("\"last\":\"press nothing: not found\""); }));
     EXPECT_EQ(allowed_, 1);
+    ask("press allow\npress allow\nstate");
+    EXPECT_EQ(allowed_, 3);
 }
 
 TEST_F(Bridge, TypesAndPointsLikeAPerson) {
@@ -87,9 +89,10 @@ TEST_F(Bridge, TypesAndPointsLikeAPerson) {
 TEST_F(Bridge, AnswersWhileAFileDialogIsOpen) {
     ask("state");
     ask_for_file_ = true;
-    stage_.window.repaint_after(0);
-    EXPECT_TRUE(QTest::qWaitFor([&] { return !modal_.empty(); }));
-    EXPECT_THAT(modal_, testing::EndsWith("\"last\":\"\",\"modal\":true}\n"));
+    client_.write("state\n");  // just before it opens
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !modal_.empty() && client_.canReadLine(); }));
+    for (const std::string& answer : {modal_, client_.readLine().toStdString()})
+        EXPECT_THAT(answer, testing::EndsWith("\"last\":\"\",\"modal\":true}\n"));
 }
 
 TEST_F(Bridge, ServesNobodyElse) {

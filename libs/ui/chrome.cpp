@@ -68,15 +68,16 @@ std::optional<int> tab_bar(Ui& ui, const std::vector<Tab>& tabs, int selected) {
     double words = 0;
     for (const Tab& tab : tabs) words += measure(ui, tab.text.shown(), {14}).width();
     const double count = double(tabs.size());
-    const double extra = words + 46 * count <= bar.width() ? 46 : words + 36 * count <= bar.width() ? 36 : 24;
-    const bool icons = extra > 24, equal = words + extra * count > bar.width();
+    const double spare = (bar.width() - words) / count;
+    const double extra = spare >= 46 ? 46 : spare >= 36 ? 36 : std::min(spare, 24.0);
+    const bool icons = extra > 24;
 
     std::optional<int> chosen;
     double left = bar.left();
     for (int index = 0; index < int(tabs.size()); ++index) {
         const Tab& tab = tabs[std::size_t(index)];
         const QString& text = tab.text.shown();
-        const double width = equal ? bar.width() / count : measure(ui, text, {14}).width() + extra;
+        const double width = measure(ui, text, {14}).width() + extra;
         const QRectF place(left, bar.top(), width, bar.height());
         left += width;
         const Response response =

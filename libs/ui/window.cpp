@@ -161,7 +161,10 @@ std::vector<std::string> Window::take_dropped_files() {
     return files;
 }
 
-bool Window::typing() const { return edits.contains(focused); }
+bool Window::typing() const {
+    const auto edit = edits.find(focused);
+    return edit != edits.end() && !edit->second.widget()->property("readOnly").toBool();
+}
 
 void Window::press(Id id) {
     pressed_ = id;

@@ -21,7 +21,8 @@ std::unexpected<Error> not_started(std::string_view what, const Error& why) {
     return fail(
         fmt::format("Не удалось запустить обновление Q-Zandrel. Установка не началась. Передайте диагностические "
                     "сведения поддержке. Диагностика: {}: {}",
-                    what, why.text));
+                    what, why.text),
+        why.code);
 }
 
 Task<bool> ends(const platform::Process& process, Clock::duration limit, Clock::duration period) {
@@ -68,17 +69,6 @@ Result<platform::Path> make_installer(const platform::Path& state_dir, const Rea
     if (const auto removed = platform::remove_in(*held, name); !removed)
         diag("частичный staged-образ не удалён {}: {}", name, removed.error().text);
     return written ? unproven(proven.error().text) : not_started(no_room, written.error());
-}
-
-void delete_installers() {
-    const auto folder = setup::hold_install_directory(setup::install_dir());
-    // One that is at work has its new programs there.
-    const auto lock = lifecycle::take_install_lock(setup::install_dir());
-    if (!lock) return;
-    const auto names = folder ? platform::names_in(*folder) : fail(folder.error());
-    if (!names) return;
-    for (const auto& name : *names)
-        if (lifecycle::is_staged(name)) platform::remove_in(*folder, name);
 }
 
 Task<Result<Installer>> start_installer(const platform::Path& program, const std::string& target,

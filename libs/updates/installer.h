@@ -12,9 +12,9 @@
 namespace qz::updates {
 
 // A program in the install folder under a name of its own. What was written there is proven. Waits for the disk.
+// Whoever has it made deletes it; one that a crash left there goes with the next installation.
 Result<platform::Path> make_installer(const platform::Path& state_dir, const ReadyUpdate& update,
                                       const Installed& present);
-void delete_installers();  // that earlier updates left there
 
 struct Installer {
     platform::Child process;                    // outlives this service

@@ -1,13 +1,9 @@
 #include "updates/installer.h"
 
 #include <gmock/gmock.h>
-#include <unistd.h>
 
 #include "diag/tasks.h"
-#include "lifecycle/staged_names.h"
-#include "records/trusted_files.h"
 #include "support/run.h"
-#include "support/scratch.h"
 
 namespace qz::updates {
 namespace {
@@ -60,22 +56,6 @@ TEST_F(InstallerTest, ThatHangsIsEndedAfter20Minutes) {
     EXPECT_TRUE(fails());
     EXPECT_EQ(failure, "установщик не завершился за отведённое время; процесс завершён службой");
     EXPECT_TRUE(open_again());
-}
-
-TEST(Installers, AreDeletedUnlessOneIsAtWork) {
-    if (geteuid() != 0) GTEST_SKIP() << "only root's folders count as the machine's";
-    const test::ScratchDir dir;
-    const test::ScratchVariable root("QZ_PLATFORM_ROOT", dir.path());
-    const auto folder = setup::install_dir(), staged = folder / lifecycle::staged_name({});
-    test::write_text(staged, "program");
-    {
-        const auto at_work = lifecycle::take_install_lock(folder);
-        ASSERT_TRUE(at_work);
-        delete_installers();
-        EXPECT_TRUE(exists(staged));
-    }
-    delete_installers();
-    EXPECT_FALSE(exists(staged));
 }
 
 }  // namespace

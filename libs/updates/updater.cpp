@@ -1,10 +1,13 @@
 #include "updates/updater.h"
 
+#include <cerrno>
 #include <ctime>
 
 #include "base/version.h"
 #include "diag/log.h"
 #include "diag/tasks.h"
+#include "platform/errors.h"
+#include "records/trusted_files.h"
 #include "records/window_target.h"
 #include "state/policies.h"
 #include "updates/history.h"
@@ -20,6 +23,7 @@ constexpr auto first_look = 1min;
 constexpr auto between_looks = 6h;
 constexpr auto work_limit = 20min;
 constexpr auto after_refusal = 1min;  // before an update that had to wait after all is prepared anew
+constexpr auto after_full_disk = 30min;
 
 bool is_night() {
     const auto now = std::time_t(unix_seconds());
@@ -71,14 +75,16 @@ Task<> Updater::restore() {
         component.budget = std::move(budget);
         component.kept = component.budget.record();
         if (!update) continue;
+        if (installed(component.number).covers(update->manifest.version)) {  // it came another way
+            forget(origin_.state_dir, component.number);
+            continue;
+        }
         component.notice.offered = update->manifest.version;
         component.notice.size = update->manifest.size;
         component.notice.state = Notice::offer;
         component.notice.progress = 100;
         component.ready = Waiting{std::move(*update)};
     }
-    // The last installer has ended by now, or this service would not run.
-    co_await origin_.pool.run(delete_installers);
 }
 
 void Updater::look(const Asker& asker) {
@@ -150,16 +156,17 @@ Task<> Updater::work(const Job& job) {
         co_return true;
     };
     if (!co_await within(work_limit, all(*this, job)))
-        for (const auto number : job.components)
-            fail(component(number), {"Истекло время проверки или загрузки обновления. Повторите позже"}, job);
+        for (const auto number : job.components) {
+            const Failure late{"Истекло время проверки или загрузки обновления. Повторите позже"};
+            job.fetch ? fail(component(number), late, job) : fail_to_look(component(number), late.text, job);
+        }
     for (const auto number : job.components) co_await keep_budget(component(number));
 }
 
 Task<> Updater::look_for(Component& component, const Result<Cluster>& cluster, const Job& job) {
     const auto latest =
         cluster ? co_await latest_update(origin_, *cluster, component.number) : std::unexpected(cluster.error());
-    if (!latest && job.asked) co_return fail(component, {latest.error().text}, job);
-    if (!latest) co_return diag("проверка обновлений: {}", latest.error().text);
+    if (!latest) co_return fail_to_look(component, latest.error().text, job);
 
     const auto present = installed(component.number);
     auto notice = no_offer(component.number, present);
@@ -227,12 +234,22 @@ Task<> Updater::install(Component& component) {
 
     const auto copy = co_await origin_.pool.run(
         [folder = origin_.state_dir, update, present] { return make_installer(folder, update, present); });
+    if (!copy && copy.error().code == platform::code_of(ENOSPC) && !component.ready->asked) {
+        component.ready->not_before = Clock::now() + after_full_disk;
+        co_return diag("{}", copy.error().text);
+    }
+    // Other programs in that folder may belong to an installation that somebody else has begun.
+    const auto delete_copy = [copy] {
+        std::error_code missing;
+        if (copy) std::filesystem::remove(*copy, missing);
+    };
     // Meanwhile somebody may have begun to work here. From this look to the start nobody can.
-    const bool may_go = component.ready->asked || is_quiet();
+    const bool may_go =
+        (component.ready->asked || is_quiet()) && lifecycle::installation_complete(setup::install_dir());
     const auto attempt = copy && may_go ? gate_->begin_auto() : std::nullopt;
     if (copy && !attempt) {
         component.ready->not_before = Clock::now() + after_refusal;
-        co_return co_await origin_.pool.run(delete_installers);
+        co_return co_await origin_.pool.run(delete_copy);
     }
     forget(origin_.state_dir, component.number);  // one that breaks the service must not break the next one too
     auto installer =
@@ -253,7 +270,17 @@ Task<> Updater::install(Component& component) {
         failed(installer.error().text, asker);
     }
     co_await keep_budget(component);
-    co_await origin_.pool.run(delete_installers);
+    co_await origin_.pool.run(delete_copy);
+}
+
+// Says nothing of a release: what was known of it holds, and can still be asked for.
+void Updater::fail_to_look(const Component& component, const std::string& text, const Job& job) {
+    diag("проверка обновлений: {}", text);
+    if (!job.asked || component.failure) return;
+    auto notice = no_offer(component.number, installed(component.number));
+    notice.state = Notice::failed;
+    notice.note = text;
+    tell(notice, job.asker);
 }
 
 void Updater::fail(Component& component, Failure failure, const Job& job) {

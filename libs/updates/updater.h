@@ -59,6 +59,7 @@ private:
     Component* next_to_install();
     Task<> install(Component& component);
 
+    void fail_to_look(const Component& component, const std::string& text, const Job& job);
     void fail(Component& component, Failure failure, const Job& job);
     void tell(Component& component, const Asker& asker);
     void tell(const PackedEvent& event, const Asker& asker);

@@ -81,4 +81,33 @@ TEST_F(ClipboardTest, FilesGoBothWays) {
     EXPECT_TRUE(quiet());
 }
 
+struct OnABadRoad : Test, test::TwoServices {
+    OnABadRoad() : TwoServices(test::Road::direct) {}
+};
+
+TEST_F(OnABadRoad, CopiedFilesReachBothSpecialists) {
+    test::Service colleague(servers().control());
+    const auto window = colleague.window(Role::Admin);
+    servers().tell("lose 0.05");
+    connect();
+    window->send(command::Connect{address()});
+    const auto open = window->wait<event::SeatStatus>([](const auto& status) { return status.needs_password; });
+    ASSERT_TRUE(open);
+    window->send(command::Access{open->session, SecretText("open sesame")});
+    ASSERT_TRUE(window->wait_picture());
+
+    const std::string content(200'000, 'x');
+    test::write_text(pc.folder / "report", content);
+    ClipboardTest::copy(*pc.clipboard(), {.files = {pc.folder / "report"}});
+    for (auto* at : {&specialist, &colleague}) {
+        const auto clipboard = at->clipboard();
+        std::vector<platform::Path> pasted;
+        EXPECT_TRUE(ClipboardTest::comes(*clipboard, [&] {
+            pasted = clipboard->files(any_size).value_or(pasted);
+            return !pasted.empty();
+        }));
+        if (!pasted.empty()) EXPECT_EQ(test::read_text(pasted[0]), content);
+    }
+}
+
 }  // namespace

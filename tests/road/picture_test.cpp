@@ -34,4 +34,23 @@ TEST(Picture, FullChromaKeepsTheColourOfThinLines) {
     EXPECT_GT(distance_of_lines({}), 20);  // or the test shows nothing
 }
 
+TEST(Picture, EveryShapeOfThePointerComesOverABadRoad) {
+    test::TwoServices pcs(test::Road::direct);
+    const auto screen = pcs.pc.visit();
+    const auto window = screen->window(0, 0, 800, 600, 0xffffff);
+    pcs.servers().tell("lose 0.05");
+    pcs.connect();
+    const auto font = xcb_generate_id(*screen);
+    xcb_open_font(*screen, font, 6, "cursor");
+    while (pcs.admin->wait<event::CursorShape>([](auto&) { return true; }, 1s)) {
+    }
+    for (std::uint16_t shape = 0; shape < 40; shape += 2) {
+        const std::uint32_t cursor = xcb_generate_id(*screen);
+        xcb_create_glyph_cursor(*screen, cursor, font, font, shape, shape + 1, 0, 0, 0, 65535, 65535, 65535);
+        xcb_change_window_attributes(*screen, window, XCB_CW_CURSOR, &cursor);
+        screen->settle();
+        EXPECT_TRUE(pcs.admin->wait<event::CursorShape>([](auto&) { return true; }, 3s)) << shape;
+    }
+}
+
 }  // namespace

@@ -5,6 +5,8 @@
 #include <boost/asio/write.hpp>
 #include <nlohmann/json.hpp>
 
+#include "desktop/profile/folder.h"
+#include "desktop/screens/long_texts.h"
 #include "support/service.h"
 
 namespace qz::test {
@@ -47,7 +49,15 @@ public:
     platform::Child& program() { return program_; }
 
 private:
+    // The person has been through the first run.
+    void agree() const {
+        const ScratchVariable root("QZ_PLATFORM_ROOT", service_.folder.path()),
+            state("QZ_CLIENT_DIR", service_.folder / "state");
+        (void)platform::replace_plain_file(desktop::own_file("license.accepted"), desktop::agreement_digest());
+        (void)platform::replace_plain_file(desktop::own_file("wizard.done"), "done");
+    }
     platform::Child start(std::vector<std::string> arguments) {
+        agree();
         platform::Launch launch{
             .program = platform::own_image().parent_path() / platform::program_file_name("q-zandrel-client"),
             .arguments = std::move(arguments),

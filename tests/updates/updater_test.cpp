@@ -5,6 +5,7 @@
 
 #include "diag/tasks.h"
 #include "platform/service_manager.h"
+#include "state/staging.h"
 #include "support/programs.h"
 #include "updates/pc.h"
 
@@ -119,7 +120,7 @@ TEST_F(UpdaterTest, AReleaseIsInstalledAtNightWhenNobodyIsDisturbed) {
     // It has had its chance; only a newer one gets another.
     live(2h, 1min);
     EXPECT_TRUE(starts_once());
-    EXPECT_THAT(test::names_in(install_dir), ElementsAre(".qz-install.lock"));
+    EXPECT_THAT(test::names_in(install_dir), IsEmpty());
 }
 
 TEST_F(UpdaterTest, APersonsWishGoesAtOnce) {
@@ -147,7 +148,10 @@ TEST_F(UpdaterTest, APersonsWishGoesAtOnce) {
 TEST_F(UpdaterTest, WhatWasFetchedOutlastsARestart) {
     offer("0.72a25");
     ASSERT_TRUE(wait_for(*client, Notice::offer));
-    ASSERT_FALSE(gate.request_seal([](bool) { return true; }).answer);  // another installer waits
+    // Another installer waits, and has its programs there.
+    const auto others = install_dir / ".qz-install-00112233445566778899aabbccddeeff";
+    test::write_text(others, "");
+    ASSERT_FALSE(gate.request_seal([](bool) { return true; }).answer);
     ask_to_install(client);
     ASSERT_TRUE(wait_for(*client, Notice::offer, 100));
     live(10s);
@@ -166,6 +170,22 @@ TEST_F(UpdaterTest, WhatWasFetchedOutlastsARestart) {
     ask_to_install(client);
     EXPECT_TRUE(wait_for(*client, Notice::failed));
     EXPECT_TRUE(starts_once());
+    live(1s);
+    EXPECT_TRUE(exists(others));
+}
+
+TEST_F(UpdaterTest, AnUpdateThatCameAnotherWayHoldsUpNoNewerOne) {
+    stop();
+    const auto manifest = release("0.72a24", "old");
+    const auto staging = setup::update_staging::prepare(state);
+    ASSERT_TRUE(staging);
+    const auto package = staging->folder / package_name(1, manifest.version);
+    test::write_text(package, "old");
+    updates::keep(state, ReadyUpdate{manifest, package});
+    ASSERT_TRUE(updates::restore(state, 1));
+    start();
+    offer("0.72a25");
+    EXPECT_TRUE(wait_for(*client, Notice::offer, 0));
 }
 
 TEST_F(UpdaterTest, AMissingServerIsNoFailureOfARelease) {
@@ -173,6 +193,12 @@ TEST_F(UpdaterTest, AMissingServerIsNoFailureOfARelease) {
     ASSERT_TRUE(wait_for(*client, Notice::offer));
     control.stop();
     mirror.stop();
+    live(2s);
+    updater->look(client);
+    EXPECT_EQ(wait_for(*client, Notice::failed).value_or(Notice{.offered = "?"}).offered, std::nullopt);
+    updater->look(client);
+    EXPECT_EQ(wait_for(*client, Notice::offer).value_or(Notice()).offered, "0.72a25") << "it can still be asked for";
+    live(1min);
     go_to(23);
     for (int attempt = 0; attempt < 4; ++attempt) {
         const auto failed = wait_for(*client, Notice::failed);
@@ -200,7 +226,7 @@ TEST_F(UpdaterTest, APackageThatChangesWhileItWaitsIsNotStarted) {
     EXPECT_THAT(failed->note, Optional(AllOf(StartsWith("Обновление остановлено при проверке пакета"),
                                              EndsWith("контрольная сумма обновления не совпала"))));
     EXPECT_EQ(starts(), 0);
-    EXPECT_THAT(test::names_in(install_dir), ElementsAre(".qz-install.lock"));
+    EXPECT_THAT(test::names_in(install_dir), IsEmpty());
 
     EXPECT_TRUE(updater->may_retry(Role::Client, "0.72a25"));
     ask_to_install(client);

@@ -1,5 +1,6 @@
 #include "desktop/screens/layers.h"
 
+#include "desktop/screens/long_texts.h"
 #include "desktop/screens/settings.h"
 #include "desktop/screens/terminal_question.h"
 
@@ -8,11 +9,14 @@ namespace qz::desktop {
 using namespace ui;
 
 std::optional<Layer> top_layer(const WindowState& state, const View& view) {
+    if (view.screen == Screen::agreement) return std::nullopt;
     if (view.master_gate) return Layer::master_gate;
     if (view.access_reset) return Layer::access_reset;
     if (view.settings_import) return Layer::settings_import;
     if (state.terminal && state.requests.empty()) return Layer::terminal;
     if (view.update && state.requests.empty()) return Layer::update;
+    if (view.news && state.requests.empty()) return Layer::news;
+    if (view.agreement && state.requests.empty()) return Layer::agreement;
     return std::nullopt;
 }
 
@@ -38,6 +42,10 @@ void draw_layer(Ui& ui, Layer layer, const WindowState& state, View& view) {
             else
                 view.status.error(ui, "Обновление отложено: завершите сеанс или дождитесь окончания установки");
             break;
+        case Layer::news:
+            return news_viewer(ui, view.news);
+        case Layer::agreement:
+            return agreement_viewer(ui, view.agreement);
     }
 }
 

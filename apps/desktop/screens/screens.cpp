@@ -2,17 +2,18 @@
 
 namespace qz::desktop {
 
-DrawScreen* drawn_by(Screen screen) {
+DrawScreen& drawn_by(Screen screen) {
     switch (screen) {
-        case Screen::main:
-            return main_screen;
         case Screen::settings:
             return settings_screen;
         case Screen::first_steps:
+            return first_steps_screen;
         case Screen::agreement:
+            return agreement_screen;
+        case Screen::main:
             break;
     }
-    return nullptr;
+    return main_screen;
 }
 
 }  // namespace qz::desktop

@@ -7,8 +7,8 @@ namespace qz::desktop {
 
 using DrawScreen = void(ui::Ui& ui, const WindowState& state, View& view);
 
-DrawScreen main_screen, settings_screen;
+DrawScreen main_screen, settings_screen, first_steps_screen, agreement_screen;
 
-DrawScreen* drawn_by(Screen screen);  // null: there is no such screen yet, and nothing leads there
+DrawScreen& drawn_by(Screen screen);
 
 }  // namespace qz::desktop

@@ -1,6 +1,9 @@
 #include "desktop/screens/settings.h"
 
+#include <QProcess>
+
 #include "proto/policy.h"
+#include "records/state_files.h"
 
 namespace qz::desktop {
 
@@ -17,6 +20,16 @@ void card(Ui& ui, Icon icon, const Text& title, const Text& subtitle, const Cont
             content();
         });
     });
+}
+
+bool open_outside(const platform::Path& path) {
+    return QProcess::startDetached(QStringLiteral("xdg-open"), {to_qt(path.native())});
+}
+
+bool save_text(const platform::Path& file, std::string_view text) {
+    std::error_code error;
+    const auto folder = std::filesystem::canonical(file.parent_path(), error);
+    return !error && secure_state::write(folder / file.filename(), text);
 }
 
 TextFieldResponse secret_field(Ui& ui, std::string& text, TextField field, const Text& show, const Text& hide) {

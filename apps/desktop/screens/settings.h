@@ -9,9 +9,14 @@ namespace qz::desktop {
 
 DrawScreen general_tab, access_tab, files_tab, network_tab, about_tab;
 // Cards with a file of their own
-DrawScreen transfer_card, master_password_card, access_password_card, access_code_card;
+DrawScreen transfer_card, master_password_card, access_password_card, access_code_card, journals_card, diagnostics_card,
+    components_card, window_facts_card;
 
 void card(ui::Ui& ui, ui::Icon icon, const ui::Text& title, const ui::Text& subtitle, const ui::Content& content);
+
+bool open_outside(const platform::Path& path);  // a file or folder, in the program that this desktop has for it
+// Where the person wants it, in one go.
+bool save_text(const platform::Path& file, std::string_view text);
 
 inline constexpr auto no_link = "Нет связи со службой";
 

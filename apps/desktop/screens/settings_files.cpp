@@ -1,4 +1,3 @@
-#include <QProcess>
 #include <algorithm>
 
 #include "desktop/screens/settings.h"
@@ -29,7 +28,7 @@ void open_received_files(bool linked) {
     if (linked) folder /= "incoming";
     std::error_code ignored;
     std::filesystem::create_directories(folder, ignored);
-    QProcess::startDetached(QStringLiteral("xdg-open"), {to_qt(folder.native())});
+    (void)open_outside(folder);
 }
 
 void size_limit(Ui& ui, const WindowState& state, View& view, const Choice& common) {

@@ -41,6 +41,7 @@ struct Done {
     std::optional<command::TerminalConsent> terminal_answer;
     std::optional<Screen> go_to;
     bool copy_number = false;          // of this PC
+    bool look_at_service = false;      // starts it when it doesn't run
     bool saw_chat = false;             // nothing in it is new any more
     bool hid_session_ended = false;    // the note that the last session is over
     std::vector<std::string> journal;  // lines for it, translated
@@ -67,6 +68,7 @@ struct View {
     FileSettings imported;
     double imported_at = 0;  // on the window's clock, until the service has confirmed them
     std::optional<Confirmation> update;
+    bool news = false, agreement = false;  // to read
 
     Done done;  // in this frame
 };

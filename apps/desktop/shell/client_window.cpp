@@ -9,6 +9,7 @@
 #include "base/version.h"
 #include "desktop/profile/folder.h"
 #include "desktop/profile/master_password.h"
+#include "desktop/screens/first_run.h"
 #include "desktop/screens/layers.h"
 #include "desktop/screens/screens.h"
 #include "desktop/screens/specialist.h"
@@ -62,6 +63,7 @@ ClientWindow::ClientWindow()
       }),
       newer_service_(newer_service()) {
     window_.setWindowTitle(QStringLiteral("Q-Zandrel Client"));
+    view_.screen = first_screen();
     open_theme(own_file("theme.txt"), [this] { window_.wake(); });
     window_.may_close = [this] {
         if (!top_layer(state_, view_)) hide();
@@ -112,23 +114,26 @@ void ClientWindow::draw(Ui& ui) {
     if (!layer && !state_.requests.empty() && (view_.screen == Screen::settings || view_.screen == Screen::first_steps))
         view_.screen = Screen::main;
 
-    ui.frame(
-        {.fill = palette().window_bg, .border = edge, .radius = 0, .margin = {1, 1, 1, 1}, .height = ui.height()}, [&] {
-            ui.gap = 0;
-            const BarClick click = title_bar(ui, view_.screen, {.settings = drawn_by(Screen::settings) != nullptr});
-            if (click == BarClick::home) go_to(Screen::main);
-            if (click == BarClick::settings) go_to(view_.screen == Screen::settings ? Screen::main : Screen::settings);
-            if (click == BarClick::theme) set_theme(next(theme()));
-            separator(ui);
-            screen(ui, screen_names[std::size_t(view_.screen)], [&] {
-                ui.frame({.margin = {20, 20, 20, 20}, .height = ui.height()}, [&] {
-                    if (layer && !state_.requests.empty())
-                        label(ui, "Сначала завершите решение в открытом диалоге. Входящий запрос ожидает ответа.");
-                    else
-                        drawn_by(view_.screen)(ui, state_, view_);
-                });
-            });
-        });
+    const bool agreed = view_.screen != Screen::agreement;
+    ui.frame({.fill = palette().window_bg, .border = edge, .radius = 0, .margin = {1, 1, 1, 1}, .height = ui.height()},
+             [&] {
+                 ui.gap = 0;
+                 const BarClick click = title_bar(ui, view_.screen, {.settings = agreed, .news = agreed});
+                 if (click == BarClick::home) go_to(Screen::main);
+                 if (click == BarClick::settings)
+                     go_to(view_.screen == Screen::settings ? Screen::main : Screen::settings);
+                 if (click == BarClick::news) view_.news = true;
+                 if (click == BarClick::theme) set_theme(next(theme()));
+                 separator(ui);
+                 screen(ui, screen_names[std::size_t(view_.screen)], [&] {
+                     ui.frame({.margin = {20, 20, 20, 20}, .height = ui.height()}, [&] {
+                         if (layer && !state_.requests.empty())
+                             label(ui, "Сначала завершите решение в открытом диалоге. Входящий запрос ожидает ответа.");
+                         else
+                             drawn_by(view_.screen)(ui, state_, view_);
+                     });
+                 });
+             });
     if (layer) draw_layer(ui, *layer, state_, view_);
     take_keys(ui, layer.has_value());
     view_.status.draw(ui);
@@ -145,7 +150,7 @@ void ClientWindow::draw(Ui& ui) {
 }
 
 void ClientWindow::take_keys(Ui& ui, bool covered) {
-    if (covered) return;
+    if (covered || window_.typing()) return;
     if (view_.screen == Screen::settings && ui.take_key(Qt::Key_Escape)) go_to(Screen::main);
     if (view_.screen == Screen::agreement) return;
     if (ui.take_key(Qt::Key_Comma, Qt::ControlModifier))
@@ -172,6 +177,7 @@ void ClientWindow::carry_out(Done done) {
     }
     if (done.go_to) go_to(*done.go_to);
     if (done.copy_number) copy_number();
+    if (done.look_at_service) link_.look_now();
     if (done.saw_chat) link_.chat_seen();
     if (done.hid_session_ended) link_.hide_session_ended();
     for (std::string& line : done.journal) link_.log(std::move(line));
@@ -201,7 +207,6 @@ void ClientWindow::copy_number() {
 }
 
 void ClientWindow::go_to(Screen screen) {
-    if (!drawn_by(screen)) return;
     if (screen == Screen::settings && view_.screen != screen) {
         if (!std::exchange(view_.knows_master_password, false) && has_master_password()) {
             view_.master_gate = true;
@@ -249,7 +254,7 @@ void ClientWindow::announce_terminal() {
     const bool asks = state_.terminal && state_.terminal != terminal_;
     terminal_ = state_.terminal;
     if (!asks) return;
-    view_.screen = Screen::main;
+    if (view_.screen != Screen::agreement) view_.screen = Screen::main;
     come_forward();
 }
 

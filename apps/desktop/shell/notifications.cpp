@@ -57,7 +57,9 @@ void Notifications::send(const std::string& about, bool as_markup) {
             if (found == shown_.end()) {  // withdrawn meanwhile
                 if (given) ask(this, "CloseNotification", {given}, {});
             } else if (given) {
-                found->second.id = given;
+                // Two that came together didn't know of each other.
+                const uint before = std::exchange(found->second.id, given);
+                if (before && before != given) ask(this, "CloseNotification", {before}, {});
             } else {
                 const auto node = shown_.extract(found);
                 if (node.mapped().notification.not_shown) node.mapped().notification.not_shown();

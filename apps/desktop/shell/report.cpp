@@ -43,7 +43,7 @@ std::string ClientWindow::report() const {
         screen_names[std::size_t(view_.screen)], settings ? tabs[int(view_.tab)] : "", !state_.sessions.empty(),
         state_.sessions.size(), state_.requests.size(), state_.linked, path_of(state_), window_.isVisible(),
         ui::json_text(update_of(state_)), ui::json_text(state_.link_text),
-        ui::json_text(view_.status.text().shown().toStdString()), false, state_.unread,
+        ui::json_text(view_.status.text().shown().toStdString()), view_.news, state_.unread,
         ui::json_text(state_.chat.empty() ? "" : state_.chat.back().text));
 }
 

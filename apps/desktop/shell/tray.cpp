@@ -3,6 +3,7 @@
 #include <xcb/xcb.h>
 
 #include <QDBusConnection>
+#include <QDBusError>
 #include <QDBusMessage>
 #include <QDBusPendingCallWatcher>
 #include <QDBusPendingReply>
@@ -81,31 +82,38 @@ void Tray::look_for_place() {
         waiting->deleteLater();
         const QDBusPendingReply<QDBusVariant> there = *waiting;
         if (icon_) return;
-        if ((there.isValid() && there.value().variant().toBool()) || has_older_panel()) return make();
+        // Qt asks again while it makes the icon, and the window would stand still until a silent desktop answers.
+        const bool silent = there.error().type() == QDBusError::NoReply;
+        const bool has_place = there.isValid() && there.value().variant().toBool();
+        if (!silent && (has_place || has_older_panel())) return make();
         if (++looks_ < most_looks) again_.start(1000);
         if (looks_ == most_looks) diag("Значок не показан: у рабочего стола нет области уведомлений");
     });
 }
 
 void Tray::make() {
-    icon_ = std::make_unique<QSystemTrayIcon>(picture(facts_.in_session));
+    icon_ = std::make_unique<QSystemTrayIcon>();
     icon_->setContextMenu(&menu_);
     connect(icon_.get(), &QSystemTrayIcon::activated, this, [this](QSystemTrayIcon::ActivationReason reason) {
         if (reason == QSystemTrayIcon::Trigger || reason == QSystemTrayIcon::DoubleClick) actions_.open();
     });
     connect(icon_.get(), &QSystemTrayIcon::messageClicked, this, [this] { actions_.open(); });
-    show(facts_);
+    update_icon();
     icon_->show();
 }
 
 void Tray::show(const TrayFacts& facts) {
-    // A menu never changes under the person's hand.
-    if (std::exchange(facts_, facts) != facts && !menu_.isVisible()) fill_menu();
+    if (std::exchange(facts_, facts) == facts) return;
+    if (!menu_.isVisible()) fill_menu();  // it never changes under the person's hand
+    update_icon();
+}
+
+void Tray::update_icon() {
     if (!icon_) return;
-    icon_->setIcon(picture(facts.in_session));
-    icon_->setToolTip(to_qt(facts.in_session ? std::string(text::tr("Q-Zandrel Client — идёт сеанс"))
-                            : !facts.number.empty()
-                                ? text::format("Q-Zandrel Client — номер {}", ui::group_number(facts.number))
+    icon_->setIcon(picture(facts_.in_session));
+    icon_->setToolTip(to_qt(facts_.in_session ? std::string(text::tr("Q-Zandrel Client — идёт сеанс"))
+                            : !facts_.number.empty()
+                                ? text::format("Q-Zandrel Client — номер {}", ui::group_number(facts_.number))
                                 : "Q-Zandrel Client"));
 }
 

@@ -42,6 +42,7 @@ public Q_SLOTS:
 
 private:
     void make();
+    void update_icon();
     void fill_menu();
 
     const TrayActions actions_;

@@ -86,6 +86,23 @@ TEST_F(FilesTest, AreFetchedAndLaidDownOnThePeersDisk) {
     EXPECT_TRUE(until_told(*specialist.admin, "Положен: new"));
 }
 
+TEST_F(FilesTest, AreLaidDownAgainWhenAPeerThatConfirmsNothingHasDroppedThem) {
+    ask(command::DiskList{to_peer_path(machine.path())});
+    EXPECT_TRUE(until([&] { return listed(); }));
+    session.viewer.access.rights |= policy::no_files_out;  // confirmations are not heard
+    test::write_text(specialist.folder / "new", "content");
+    ask(command::Put{specialist.folder / "new", to_peer_path(machine.path())});
+    const auto arrives = [&] {
+        return test::live_until(
+            loop, [&] { return test::read_text(machine / "new") == "content"; }, 10s, 10ms);
+    };
+    EXPECT_TRUE(arrives());
+    std::filesystem::remove(machine / "new");
+    EXPECT_TRUE(arrives());
+    test::live(loop, 3s, 10ms);
+    EXPECT_TRUE(until_told(*specialist.admin, "Положен: new"));
+}
+
 // On a direct road the question or the answer may get lost.
 TEST_F(FilesTest, AQuestionAboutTheDiskIsAskedAgain) {
     auto& deaf = session.host.access.peer_restricted;

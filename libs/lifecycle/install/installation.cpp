@@ -174,6 +174,13 @@ Result<> publish(Services& pc, Transaction& installation, const std::optional<Ol
     return {};
 }
 
+// Also that of an earlier installation which was killed.
+Result<> settle_unfinished_plan(const platform::Path& state_dir, Stage stage) {
+    const auto plan = records::read_relaunch_plan(state_dir);
+    if (!plan || !*plan || (*plan)->stage != Stage::Prepared) return {};
+    return settle_window_plan(state_dir, (*plan)->nonce, stage);
+}
+
 // Goes as far as it can: above all the PC must be reachable again. What it failed at.
 std::vector<std::string> undo(Services& pc, Transaction& installation, const std::optional<OldService>& old) {
     std::vector<std::string> failures;
@@ -186,12 +193,26 @@ std::vector<std::string> undo(Services& pc, Transaction& installation, const std
     for (auto& program : std::views::reverse(installation.programs)) note(put_back(installation, program));
     note(restore_state(installation));
     note(restore_old_service(pc, old));
-    if (const auto plan = records::read_relaunch_plan(installation.state_dir);
-        plan && *plan && (*plan)->nonce == installation.journal.nonce)
-        note(settle_window_plan(installation.state_dir, installation.journal.nonce,
-                                old && old->is_wanted ? Stage::Rollback : Stage::Cancelled));
+    note(settle_unfinished_plan(installation.state_dir, old && old->is_wanted ? Stage::Rollback : Stage::Cancelled));
     if (failures.empty()) enter(installation, Phase::RolledBack);
     return failures;
+}
+
+// An installation that was killed may have left the PC without its service, and people without their windows.
+Result<> undo_killed(Services& pc, const Transaction& installation, const Backups& backups) {
+    const auto old = find_old_service(pc, true);
+    if (!old) return fail(old.error());
+    if (*old && !(*old)->process) {
+        for (const auto& [backup, program] :
+             {std::pair(backups.service, product::service), std::pair(backups.window, product::client)})
+            if (backup)
+                if (auto back =
+                        platform::rename_in(installation.install_folder, *backup, std::string(program.name()), true);
+                    !back)
+                    return back;
+        if (auto runs = restore_old_service(pc, *old); !runs) return runs;
+    }
+    return settle_unfinished_plan(installation.state_dir, Stage::Rollback);
 }
 
 std::unexpected<Error> refuse(Transaction& installation, const Error& why, const Backups& backups,
@@ -273,15 +294,18 @@ Result<> install(Services& pc, const Request& request) {
     if (auto sound = check_registrations(pc); !sound) return sound;
     const auto last = last_journal(installation.state_dir);
     if (!last) return fail(last.error());
-    if (auto fit = refuse_downgrade(installation.install_dir, *last ? (*last)->committed : std::nullopt); !fit)
-        return fit;
-
+    const bool was_interrupted = *last && !(*last)->is_final();
     const auto backups = unproven_backups(*last, installation.install_dir);
-    if (auto prepared = prepare(installation, request, *last, backups); !prepared) {
+    auto fit = refuse_downgrade(installation.install_dir, *last ? (*last)->committed : std::nullopt);
+    if (fit) fit = prepare(installation, request, *last, backups);
+    if (!fit) {
         sweep_staged(installation.install_folder, backups.names());
-        return prepared;
+        if (was_interrupted)
+            if (const auto undone = undo_killed(pc, installation, backups); !undone)
+                diag("прерванная установка не отменена: {}", undone.error().text);
+        return fit;
     }
-    const auto old = find_old_service(pc, *last && !(*last)->is_final());
+    const auto old = find_old_service(pc, was_interrupted);
     if (!old) return refuse(installation, old.error(), backups);
     auto done = *old ? stop_old_service(pc, **old) : await_no_host(pc, 15s);
     if (!done && *old && still_runs(pc, **old)) return refuse(installation, done.error(), backups);

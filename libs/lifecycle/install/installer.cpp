@@ -1,6 +1,7 @@
 #include "lifecycle/install/installer.h"
 
 #include <stdlib.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <trust/built_in.h>
@@ -89,6 +90,7 @@ int run_installer(const std::vector<std::string>& arguments, const Carried& carr
         say("адрес сервера задан в этой сборке, --server больше не принимается");
         return 2;
     }
+    umask(022);  // people's programs look into the folders that we make
     // Closing the terminal, or the PC itself, must not leave it without a service: what has begun comes to its end.
     for (const int signal : {SIGHUP, SIGINT, SIGTERM}) std::signal(signal, SIG_IGN);
     const auto installed = install_service(arguments, carried);

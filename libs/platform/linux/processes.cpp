@@ -2,6 +2,7 @@
 
 #include <errno.h>
 #include <fcntl.h>
+#include <fmt/format.h>
 #include <poll.h>
 #include <signal.h>
 #include <sys/prctl.h>
@@ -32,7 +33,23 @@ Pool& lasting_thread() {
 // When systemd stops a service it ends all that came of it, save what has a scope of its own.
 Launch in_own_scope(Launch launch) {
     if (geteuid() != 0 || variable("QZ_PLATFORM_ROOT") || access("/run/systemd/system", F_OK) != 0) return launch;
-    launch.arguments.insert(launch.arguments.begin(), {"--scope", "--collect", "--quiet", "--", launch.program});
+    std::vector<std::string> command{"--scope", "--collect", "--quiet", "--"};
+    const auto add = [&](const std::vector<std::string>& more) {
+        command.insert(command.end(), more.begin(), more.end());
+    };
+    if (launch.user) {
+        // Only root may make a scope, and must not do so in somebody else's environment.
+        add({"/usr/bin/setpriv", fmt::format("--reuid={}", launch.user->id),
+             fmt::format("--regid={}", launch.user->group), "--init-groups", "/usr/bin/env", "--ignore-environment"});
+        if (!launch.folder.empty()) add({"--chdir=" + launch.folder.native()});
+        add(launch.environment);
+        launch.environment = own_environment();
+        launch.folder.clear();
+        launch.user.reset();
+    }
+    add({launch.program});
+    add(launch.arguments);
+    launch.arguments = std::move(command);
     launch.program = "/usr/bin/systemd-run";
     return launch;
 }
