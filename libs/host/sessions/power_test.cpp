@@ -2,8 +2,8 @@
 
 #include "platform/identity.h"
 #include "platform/processes.h"
-#include "platform/sessions.h"
 #include "support/logind.h"
+#include "support/person.h"
 #include "support/session.h"
 
 namespace qz::host {
@@ -51,17 +51,9 @@ TEST_F(PowerTest, WithoutAnAccessPasswordNobodyCouldComeBack) {
     EXPECT_EQ(logind.asked("Reboot") + logind.asked("PowerOff"), 0);
 }
 
-struct KillProcess : testing::Test {
-    test::ScratchDir machine;
-    test::ScratchVariable root{"QZ_PLATFORM_ROOT", machine.path()};
-
-    void put_at_screen(std::uint32_t user) {
-        ASSERT_TRUE(platform::set_sessions(std::array{platform::Session{.user = user, .environment = {}}}));
-    }
-};
+struct KillProcess : test::PersonHere, testing::Test {};
 
 TEST_F(KillProcess, EndsAProcessByItsNumber) {
-    put_at_screen(getuid());
     auto child = platform::start({.program = "/bin/sleep", .arguments = {"60"}});
     ASSERT_TRUE(child);
     EXPECT_EQ(kill_process(child->id()), fmt::format("процесс {} завершён", child->id()));
@@ -73,7 +65,7 @@ TEST_F(KillProcess, EndsAProcessByItsNumber) {
 
 TEST_F(KillProcess, LeavesTheProcessesOfOthersAlone) {
     if (!platform::is_administrator()) GTEST_SKIP() << "the system sees to it";
-    put_at_screen(1000);
+    test::sit_down(1000);
     const auto child = platform::start({.program = "/bin/sleep", .arguments = {"60"}, .dies_with_us = true});
     ASSERT_TRUE(child);
     EXPECT_EQ(kill_process(child->id()), "процесс уже завершён или недоступен");
