@@ -39,6 +39,11 @@ public:
     // Whether this is the terminal that the peer opened.
     bool is(const Id& id) const { return id_ == id; }
 
+    // What the person at this PC is asked now, if anything.
+    std::optional<Id> question(Instant now = Clock::now()) const {
+        return open_until_ && now < *open_until_ ? id_ : std::nullopt;
+    }
+
     // The person at this PC allows commands, which the first Open asked for; nothing when that was too long ago.
     Messages consent(const Id& id, platform::WindowIdentity who, Instant now = Clock::now());
     // ... or refuses them, or takes the permission back. It can't be given again.

@@ -111,6 +111,19 @@ TEST_F(ServerSession, SomeMayNotEvenAsk) {
     }
 }
 
+TEST_F(ServerSession, WhoIsRefusedTakesNobodysPlace) {
+    set_password("верный пароль");
+    secure_state::write(pc.folder / "allowed.txt", "123456789").value();
+    for (int i = 0; i < 3; ++i) {
+        auto& seat = pc.host.seats.incoming[i] = open_seat(pc.host, std::to_string(i));
+        seat->access.awaiting_password = true;
+        seat->access.requester = "id:1";  // of several such guests one gives way at once
+    }
+    call();
+    EXPECT_TRUE(until_told(*pc.client, "этот номер не в списке разрешённых"));
+    EXPECT_EQ(host(0)->session, "0");
+}
+
 TEST_F(ServerSession, WithoutAWindowNobodyIsAskedIfTheOwnerWantsItSo) {
     secure_state::write(pc.folder / "access_mode", "1").value();
     std::erase(pc.host.programs, pc.client);

@@ -27,7 +27,8 @@ Result<std::deque<std::string>> numbers_of(const std::vector<std::string>& targe
     std::deque<std::string> numbers;
     for (const auto& target : targets) {
         auto number = proto::digits9(target);
-        if (!number) return fail("в списке есть не номер");
+        // The digits of an address may be the number of another PC.
+        if (!number || target.contains('.')) return fail("в списке есть не номер");
         if (std::ranges::find(numbers, *number) == numbers.end()) numbers.push_back(std::move(*number));
     }
     if (numbers.empty()) return fail("нет номеров");

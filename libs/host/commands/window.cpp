@@ -68,6 +68,7 @@ void show_incoming(const Host& host, Program& program) {
         if (!seat->peer_name.empty()) program.send(event::SpecialistName{seat->session, seat->peer_name});
         if (seat->access.awaiting_consent)
             program.send(event::ConsentRequest{seat->session, seat->access.request_text});
+        if (const auto id = seat->terminal.question()) program.send(event::TerminalAsk{seat->session, *id});
         if (const auto code = check_code(*seat)) program.send(*code);
         show_chat(program, *seat);
     }

@@ -61,6 +61,18 @@ TEST_F(WindowTest, ShowsThePersonWhoWaitsForHisAnswer) {
     EXPECT_EQ(all<event::ChatHistory>(told).at(0).lines.at(0).text, "Добрый день");
 }
 
+TEST_F(WindowTest, RepeatsAQuestionForTheTerminalWhileItStands) {
+    namespace terminal = proto::terminal;
+    auto& seat = *(pc.host.seats.incoming[0] = open_seat(pc.host, "s1"));
+    EXPECT_THAT(all<event::TerminalAsk>(greeting(pc, Role::Client)), IsEmpty());
+    seat.terminal.receive(terminal::Open{terminal::version, {7}});
+    const auto asked = all<event::TerminalAsk>(greeting(pc, Role::Client));
+    ASSERT_EQ(asked.size(), 1u);
+    EXPECT_EQ(asked[0].request, terminal::Id{7});
+    seat.terminal.revoke();
+    EXPECT_THAT(all<event::TerminalAsk>(greeting(pc, Role::Client)), IsEmpty());
+}
+
 TEST_F(WindowTest, ShowsBothTheCheckCodeOfASessionOfTheLocalNetwork) {
     const auto joined = test::connect(specialist, pc, true);
     joined.viewer.lan->code = joined.host.lan->code = 1234;

@@ -36,7 +36,8 @@ void turn_away(Host& host, const std::string& session) {
 // Programs in which somebody can say yes.
 bool somebody_answers(const Host& host) {
     return std::ranges::any_of(host.programs, [](const auto& program) {
-        return !program->outbox->closed() && (program->role == Role::Client || program->consent);
+        return !program->outbox->closed() && (program->role == Role::Client || program->consent) &&
+               program->speaks_for_this_pc();
     });
 }
 
@@ -112,6 +113,14 @@ void take_request(Host& host, wire::Incoming& request) {
     }
 
     const auto requester = "id:" + acl_key(request.specialist_public_id);
+    const auto number = proto::masked_number(request.specialist_public_id);
+    const auto guard = host.net.guards.peer(as_bytes(requester));
+    // First, so that nobody has to make room for him.
+    if (const auto reason = refusal_of(host, request, *guard)) {
+        diag("подключение {} отклонено без запроса: {}", number, *reason);
+        notify_client(host, fmt::format("Подключение {} отклонено: {}", request.specialist_public_id, *reason));
+        return turn_away(host, session);
+    }
     const bool has_password = host.access_hash.has_value();
     if (!has_password && !make_room_to_ask(host, request, requester)) return;
     auto* seat = ensure_in(host, session);
@@ -127,15 +136,8 @@ void take_request(Host& host, wire::Incoming& request) {
     access.admitted = false;
     access.awaiting_password = access.password_required = has_password;
     access.requester = requester;
-    access.guard = host.net.guards.peer(as_bytes(requester));
+    access.guard = guard;
     seat->refresh_input();
-
-    const auto number = proto::masked_number(request.specialist_public_id);
-    if (const auto reason = refusal_of(host, request, *access.guard)) {
-        diag("подключение {} отклонено без запроса: {}", number, *reason);
-        notify_client(host, fmt::format("Подключение {} отклонено: {}", request.specialist_public_id, *reason));
-        return turn_away(host, session);
-    }
     if (has_password)
         return diag("запрос подключения от {} ({}): ждём пароль, вопрос человеку не нужен", number,
                     request.specialist_name);

@@ -70,10 +70,13 @@ public:
     }
 
 private:
-    // Nobody works on this PC unseen: without a window that shows it, one is opened.
+    // Nobody works on this PC unseen: when whoever is at the screen has no window that shows it, one is opened.
     void show_sessions() {
-        if (std::ranges::any_of(host_.programs, [](const auto& program) {
-                return !program->outbox->closed() && (program->role == Role::Client || program->watch_sessions);
+        const auto& incoming = host_.seats.incoming;
+        if (std::ranges::none_of(incoming, [](const auto& seat) { return seat && !seat->window_wanted; }) ||
+            std::ranges::any_of(host_.programs, [](const auto& program) {
+                return !program->outbox->closed() && (program->role == Role::Client || program->watch_sessions) &&
+                       program->speaks_for_this_pc();
             }))
             return;
         bool wanted = false;

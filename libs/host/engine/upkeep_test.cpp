@@ -140,7 +140,7 @@ TEST_F(UpkeepTest, APersonWithoutAWindowGetsOne) {
     visitor("s1", false);
     live(2s);
     EXPECT_EQ(test::read_text(seen), "") << "he has one";
-    std::erase(pc.host.programs, pc.client);
+    pc.client->user = geteuid() + 1;  // who is logged on elsewhere
     ASSERT_TRUE(until([&] { return live(1s), !test::read_text(seen).empty(); }));
     live(5s);
     EXPECT_EQ(test::read_text(seen), ":7\n");

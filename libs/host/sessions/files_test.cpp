@@ -138,6 +138,11 @@ TEST_F(FilesTest, AreOpenedWithTheRightsOfWhoNamedThem) {
     EXPECT_TRUE(until_told(*specialist.admin, "файл не открылся"));
 }
 
+TEST_F(FilesTest, AreNeverHandedOutToAnAddressAsIfItWereANumber) {
+    specialist.ask(specialist.admin, command::DropOpen{{"192.168.1.20"}, file("plan"), {}});
+    EXPECT_TRUE(until_told(*specialist.admin, "в списке есть не номер"));
+}
+
 // However the specialist came in.
 TEST_F(FilesTest, OfThisPcAreThoseOfWhoeverIsAtTheScreen) {
     if (geteuid()) GTEST_SKIP() << "only root can act as others";

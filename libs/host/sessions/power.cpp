@@ -1,7 +1,9 @@
 #include "host/sessions/power.h"
 
 #include "host/sessions/notices.h"
+#include "platform/identity.h"
 #include "platform/processes.h"
+#include "platform/sessions.h"
 
 namespace qz::host {
 
@@ -28,6 +30,15 @@ PowerTexts texts_of(PowerAction action) {
             return {"Специалист: выключение ПК", "Команда выполнена", "выключение не запустилось"};
     }
     std::unreachable();
+}
+
+// The service itself could end everybody's.
+bool person_may_end(const platform::Process& process) {
+    if (!platform::is_administrator()) return true;
+    const auto session = platform::console_session();
+    if (!session || !session->user) return false;
+    const auto owner = process.user();
+    return session->user == 0 || (owner && *owner == session->user);
 }
 
 bool password_set(Host& host) {
@@ -67,7 +78,7 @@ void refuse_safe_mode(Host& host, Seat& seat) {
 std::string kill_process(std::uint32_t pid) {
     if (pid < lowest_process) return "такой процесс не трогаем";
     const auto process = platform::Process::hold(pid);
-    if (!process) return "процесс уже завершён или недоступен";
+    if (!process || !person_may_end(*process)) return "процесс уже завершён или недоступен";
     return fmt::format("процесс {} {}", pid, process->kill() ? "завершён" : "не удалось завершить");
 }
 

@@ -1,7 +1,9 @@
 #include "host/sessions/power.h"
 
+#include "platform/identity.h"
 #include "platform/processes.h"
 #include "support/logind.h"
+#include "support/person.h"
 #include "support/session.h"
 
 namespace qz::host {
@@ -49,7 +51,9 @@ TEST_F(PowerTest, WithoutAnAccessPasswordNobodyCouldComeBack) {
     EXPECT_EQ(logind.asked("Reboot") + logind.asked("PowerOff"), 0);
 }
 
-TEST(KillProcess, EndsAProcessByItsNumber) {
+struct KillProcess : test::PersonHere, testing::Test {};
+
+TEST_F(KillProcess, EndsAProcessByItsNumber) {
     auto child = platform::start({.program = "/bin/sleep", .arguments = {"60"}});
     ASSERT_TRUE(child);
     EXPECT_EQ(kill_process(child->id()), fmt::format("процесс {} завершён", child->id()));
@@ -57,6 +61,16 @@ TEST(KillProcess, EndsAProcessByItsNumber) {
     EXPECT_TRUE(child->exit_code());
     EXPECT_EQ(kill_process(child->id()), "процесс уже завершён или недоступен");
     EXPECT_EQ(kill_process(7), "такой процесс не трогаем");
+}
+
+TEST_F(KillProcess, LeavesTheProcessesOfOthersAlone) {
+    if (!platform::is_administrator()) GTEST_SKIP() << "the system sees to it";
+    test::sit_down(1000);
+    const auto child = platform::start({.program = "/bin/sleep", .arguments = {"60"}, .dies_with_us = true});
+    ASSERT_TRUE(child);
+    EXPECT_EQ(kill_process(child->id()), "процесс уже завершён или недоступен");
+    EXPECT_FALSE(child->wait(0s));
+    EXPECT_TRUE(platform::Process::hold(child->id())->kill());
 }
 
 }  // namespace

@@ -6,8 +6,8 @@ void on_terminal(Host& host, Seat& seat, const proto::terminal::Message& message
     if (!proto::terminal::is_request(message))
         return fanout_admin(host.programs, seat.about(), event::TerminalOutput{seat.session, message});
     const auto answers = seat.terminal.receive(message);
-    // A session has one terminal; for another one the person's consent would do nothing.
-    if (const auto* open = std::get_if<proto::terminal::Open>(&message); open && seat.terminal.is(open->id))
+    // Only while the person's consent would do something.
+    if (const auto* open = std::get_if<proto::terminal::Open>(&message); open && seat.terminal.question() == open->id)
         fanout_client(host.programs, event::TerminalAsk{seat.session, open->id});
     send_terminal(seat, answers);
 }
