@@ -3,7 +3,6 @@
 #include <fmt/ranges.h>
 
 #include "base/text.h"
-#include "channel/sentences.h"
 #include "diag/log.h"
 #include "host/sessions/chat_history.h"
 #include "host/sessions/session_lists.h"
@@ -154,7 +153,7 @@ void chat_end(Host& host, Seat& seat) {
     auto& chat = seat.chat;
     if (!chat.history.empty())
         host.pool.post([folder = host.cfg.state_dir / "sessions",
-                        peer = seat.outgoing_to ? *seat.outgoing_to : specialist_number(seat.access.request_text),
+                        peer = seat.outgoing_to ? *seat.outgoing_to : seat.access.specialist,
                         history = std::move(chat.history)] { save_chat(folder, peer, history); });
     if (!chat.outgoing.empty())
         tell_writer(host, chat.writer_is_client, seat,
