@@ -218,9 +218,6 @@ Task<Result<>> ControlLink::consent(std::string session_id, bool allow) const {
 Task<Result<>> ControlLink::hangup(std::string session_id) const {
     return judged(call(wire::Hangup{std::move(session_id)}), acknowledged);
 }
-Task<Result<>> ControlLink::report_access(std::string session_id, bool ok) const {
-    return judged(call(wire::Access{std::move(session_id), ok}), acknowledged);
-}
 Task<Result<>> ControlLink::relay_data(std::string session_id, Bytes body) const {
     Bytes request;
     proto::pack_relay_data(request, {session_id, body});
