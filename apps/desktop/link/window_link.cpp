@@ -5,6 +5,7 @@
 
 #include "base/product.h"
 #include "channel/program/service_link.h"
+#include "channel/program/update_retry.h"
 #include "desktop/link/presence.h"
 #include "desktop/link/window_events.h"
 #include "diag/log.h"
