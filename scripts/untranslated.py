@@ -12,6 +12,8 @@ TELLS = re.compile("notify|notice|fanout|say$|warn$|tell|to_client|to_admin|card
 # Elsewhere, all but what is given to one of these: names of tasks and threads are for the log too.
 UNSEEN = {"diag", "spawn", "start_thread", "any_of", "find", "starts_with", "ends_with", "contains"}
 
+NEWS = pathlib.Path("apps/desktop/screens/texts/news.md")  # each item is a text
+
 TOKEN = re.compile(r"""//.*|'(?:\\.|[^'\\])'|"((?:\\.|[^"\\\n])*)"|[()]|\w+|[^\w\s]""")
 
 
@@ -50,6 +52,8 @@ def untranslated(place):
 if __name__ == "__main__":
     english = {text for table in pathlib.Path("libs/text/phrases").iterdir() for _, text, _ in texts(table)}
     missing = [line for place in SHOWN + SERVICE for line in untranslated(pathlib.Path(place))]
+    items = [line[2:] for line in NEWS.read_text().splitlines() if line.startswith("- ")]
+    missing += [f"{NEWS}: {item}" for item in items if item not in english]
     for line in missing:
         print("No English for", line)
     sys.exit(bool(missing))

@@ -44,7 +44,7 @@ AgreementBlock read_block(std::string_view line) {
 }
 
 // A text with pieces of code in it, which have letters of their own.
-void news_item(Ui& ui, const std::string& item) {
+void news_item(Ui& ui, std::string_view item) {
     struct Run {  // of one kind, in one line
         QString text;
         Font font;
@@ -92,7 +92,7 @@ void news_body(Ui& ui) {
     for (const NewsSection& section : sections) {
         ui.gap = 4;
         pill(ui, as_is(section.title), palette().accent_text, palette().accent_soft);
-        for (const std::string& item : section.items) news_item(ui, item);
+        for (const std::string& item : section.items) news_item(ui, text::tr(item));
         ui.space(12);
     }
 }

@@ -9,7 +9,8 @@ namespace qz::desktop {
 
 inline std::string specialist_name(std::string_view given) {
     const std::string name(trim(without_controls(given, " ")));
-    return name.empty() ? std::string(text::tr("Специалист")) : name;
+    if (name.empty()) return std::string(text::tr("Специалист"));
+    return name == "коллега" ? std::string(text::tr(name)) : name;  // the service's word for one without a name
 }
 
 }  // namespace qz::desktop

@@ -13,7 +13,6 @@
 
 #include "base/text.h"
 #include "diag/log.h"
-#include "text/text.h"
 #include "ui/icon.h"
 #include "ui/labels.h"
 

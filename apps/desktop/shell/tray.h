@@ -8,6 +8,8 @@
 #include <optional>
 #include <string>
 
+#include "text/text.h"
+
 namespace qz::desktop {
 
 // What it shows.
@@ -19,6 +21,7 @@ struct TrayFacts {
         bool operator==(const Request&) const = default;
     };
     std::optional<Request> request;  // the oldest that waits
+    text::Language language = text::language();
     bool operator==(const TrayFacts&) const = default;
 };
 
