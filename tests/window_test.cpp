@@ -12,7 +12,7 @@
 #include <filesystem>
 #include <random>
 
-#include "channel/replies.h"
+#include "channel/program/update_retry.h"
 #include "channel/service/local_server.h"
 #include "desktop/link/window_link.h"
 #include "diag/tasks.h"

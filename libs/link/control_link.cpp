@@ -218,12 +218,6 @@ Task<Result<>> ControlLink::consent(std::string session_id, bool allow) const {
 Task<Result<>> ControlLink::hangup(std::string session_id) const {
     return judged(call(wire::Hangup{std::move(session_id)}), acknowledged);
 }
-Task<Result<>> ControlLink::report_access(std::string session_id, bool ok) const {
-    return judged(call(wire::Access{std::move(session_id), ok}), acknowledged);
-}
-Task<Result<>> ControlLink::punch(std::string session_id, std::vector<std::string> addresses) const {
-    return judged(call(wire::Punch{std::move(session_id), std::move(addresses)}), acknowledged);
-}
 Task<Result<>> ControlLink::relay_data(std::string session_id, Bytes body) const {
     Bytes request;
     proto::pack_relay_data(request, {session_id, body});
@@ -238,13 +232,6 @@ Task<Result<>> ControlLink::tell_product(std::uint8_t component, std::string ver
         if (!failure) return unexpected(*reply);
         if (failure->reason == wire::old_version || failure->reason == wire::unknown_request) return {};
         return fail(failure->reason);
-    });
-}
-
-Task<Result<>> ControlLink::report_access_fail(std::string session_id) const {
-    return judged(call(wire::AccessFail{std::move(session_id)}), [](const Result<Wire>& reply) -> Result<> {
-        if (reply && std::holds_alternative<wire::Failure>(*reply)) return {};
-        return acknowledged(reply);
     });
 }
 

@@ -60,9 +60,6 @@ public:
     Task<Result<>> tell_product(std::uint8_t component, std::string version) const;
     Task<Result<>> consent(std::string session_id, bool allow) const;
     Task<Result<>> hangup(std::string session_id) const;
-    Task<Result<>> report_access(std::string session_id, bool ok) const;
-    Task<Result<>> report_access_fail(std::string session_id) const;
-    Task<Result<>> punch(std::string session_id, std::vector<std::string> addresses) const;
     // Carries a sealed datagram to the peer when there is no path yet.
     Task<Result<>> relay_data(std::string session_id, Bytes body) const;
 

@@ -93,8 +93,6 @@ TEST_F(ControlLinkTest, JudgesReplies) {
         {[&] { return link.tell_product(1, "0.72a24"); }, noted, ""},
         {[&] { return link.tell_product(1, "0.72a24"); }, version, ""},
         {[&] { return link.tell_product(1, "0.72a24"); }, refusal, "нет прав"},
-        {[&] { return link.report_access_fail("s1"); }, refusal, ""},
-        {[&] { return link.report_access_fail("s1"); }, other, odd},
     };
     for (const auto& one : cases) {
         answer = [&](const Wire&) { return one.reply(); };

@@ -56,8 +56,8 @@ FeedQuality feed_quality(std::span<const Viewer> viewers) {
     for (const auto& viewer : viewers) best = std::max(best, viewer.applied.bitrate);
     for (const auto& [mode, applied, relayed] : viewers) {
         if (applied.bitrate < best / 4) continue;
-        if (mode != 0) {
-            quality.mode = quality.mode == 0 ? mode : std::min(quality.mode, mode);
+        if (mode != picture::Settings::automatic) {
+            quality.mode = quality.mode == picture::Settings::automatic ? mode : std::min(quality.mode, mode);
             quality.bitrate_cap = std::min(quality.bitrate_cap.value_or(applied.bitrate), applied.bitrate);
             continue;
         }

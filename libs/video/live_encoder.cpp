@@ -26,9 +26,10 @@ LiveEncoder::~LiveEncoder() = default;
 
 void LiveEncoder::configure(const Settings& settings) {
     auto next = settings;
-    if (next.mode != 0) next.limits.reset();
+    if (next.mode != Settings::automatic) next.limits.reset();
     if (next.limits) next.limits = clamped(*next.limits);
-    if (next.mode != settings_.mode || (next.mode == 3 && next.rich_picture != settings_.rich_picture)) drop_backend();
+    if (next.mode != settings_.mode || (next.mode == Settings::fastest && next.rich_picture != settings_.rich_picture))
+        drop_backend();
     settings_ = next;
 }
 
@@ -62,10 +63,10 @@ void LiveEncoder::note_hurry(Clock::duration took) {
 
 bool LiveEncoder::wants_hardware() const {
     if (hardware_failed_) return false;
-    if (settings_.mode == 3) return true;
+    if (settings_.mode == Settings::fastest) return true;
     // One that runs is kept at rates that would not start one.
     const std::uint32_t least_bitrate = backend() == Backend::hardware ? 1'800'000 : 3'000'000;
-    return settings_.mode == 0 && settings_.limits && settings_.limits->width >= 1280 &&
+    return settings_.mode == Settings::automatic && settings_.limits && settings_.limits->width >= 1280 &&
            settings_.limits->bitrate >= least_bitrate;
 }
 

@@ -15,11 +15,11 @@ struct Share {
 Share share(std::uint8_t mode) {
     constexpr double usual = 1000.0 / 33;
     switch (mode) {
-        case 1:
+        case Settings::best_picture:
             return {0.2, 0.15, usual};
-        case 2:
+        case Settings::least_data:
             return {0.1, 0.065, usual};
-        case 3:
+        case Settings::fastest:
             return {0.1, 0.163, 20};
         default:
             return {0.12, 0.08, usual};
@@ -36,26 +36,29 @@ Limits clamped(Limits limits) {
 }
 
 std::chrono::milliseconds frame_interval(const Settings& settings) {
-    if (settings.mode == 0 && settings.limits) return std::chrono::milliseconds(settings.limits->frame_ms);
-    return std::chrono::milliseconds(settings.mode == 3 ? 16 : 33);
+    if (settings.mode == Settings::automatic && settings.limits)
+        return std::chrono::milliseconds(settings.limits->frame_ms);
+    return std::chrono::milliseconds(settings.mode == Settings::fastest ? 16 : 33);
 }
 
 std::uint32_t bit_rate(const Settings& settings, Size picture) {
-    if (settings.mode == 0 && settings.limits) return settings.limits->bitrate;
+    if (settings.mode == Settings::automatic && settings.limits) return settings.limits->bitrate;
     const auto [direct, relayed, rate] = share(settings.mode);
     const auto wanted = picture.width * (settings.rich_picture ? direct : relayed) * picture.height * rate;
     const auto bits = std::uint32_t(std::clamp<double>(wanted, least_bitrate, most_bitrate));
-    if (settings.mode == 0 || !settings.bitrate_cap) return bits;
+    if (settings.mode == Settings::automatic || !settings.bitrate_cap) return bits;
     return std::min(bits, std::max(*settings.bitrate_cap, least_bitrate));
 }
 
-std::uint32_t key_interval(const Settings& settings) { return settings.mode == 0 && settings.limits ? 1200 : 150; }
+std::uint32_t key_interval(const Settings& settings) {
+    return settings.mode == Settings::automatic && settings.limits ? 1200 : 150;
+}
 
 Size largest_picture(const Settings& settings) {
     switch (settings.mode) {
-        case 1:
+        case Settings::best_picture:
             return settings.rich_picture ? Size{3840, 2160} : Size{2560, 1440};
-        case 3:
+        case Settings::fastest:
             return settings.rich_picture ? Size{1920, 1080} : Size{1280, 720};
         default:
             return {1920, 1080};
@@ -63,7 +66,7 @@ Size largest_picture(const Settings& settings) {
 }
 
 Size moving_size(const Settings& settings) {
-    if (settings.mode != 0 || !settings.limits) return largest_picture(settings);
+    if (settings.mode != Settings::automatic || !settings.limits) return largest_picture(settings);
     return {settings.limits->width, settings.limits->height};
 }
 

@@ -17,7 +17,9 @@ struct Limits {
 };
 
 struct Settings {
-    std::uint8_t mode = 0;                     // 0 automatic, 1 best picture, 2 least data, 3 fastest
+    enum Mode : std::uint8_t { automatic, best_picture, least_data, fastest };
+
+    std::uint8_t mode = automatic;
     std::optional<Limits> limits;              // what the automatic mode aims at; the fixed ones ignore it
     std::optional<std::uint32_t> bitrate_cap;  // for the fixed modes
     bool rich_picture = false;                 // all viewers have a direct path

@@ -5,6 +5,7 @@
 #include <deque>
 #include <mutex>
 
+#include "base/loop.h"
 #include "channel/program/service_link.h"
 
 namespace qz::test {

@@ -138,8 +138,9 @@ void WindowEvents::operator()(const event::UpdateNotice& news) {
     if (news.state == event::UpdateNotice::failed && !news.offered && !state_.server_online) return;
     UpdateOffer offer{
         .version = news.offered, .note = news.note, .size = news.size, .state = news.state, .progress = news.progress};
-    if (offer.state == 1 && offer.version && !is_newer(*offer.version, product::client.version)) {
-        offer.state = 0;
+    if (offer.state == event::UpdateNotice::offer && offer.version &&
+        !is_newer(*offer.version, product::client.version)) {
+        offer.state = event::UpdateNotice::no_offer;
         offer.version.reset();
     }
     state_.update = std::move(offer);

@@ -5,6 +5,7 @@
 
 #include "base/product.h"
 #include "channel/program/service_link.h"
+#include "channel/program/update_retry.h"
 #include "desktop/link/presence.h"
 #include "desktop/link/window_events.h"
 #include "diag/log.h"
@@ -92,7 +93,7 @@ struct WindowLink::Keeper {
             if (const auto* notice = std::get_if<event::UpdateNotice>(&event);
                 notice && notice->component == std::uint8_t(Role::Client)) {
                 ++offers;
-                if (notice->state == 5 && notice->offered)
+                if (notice->state == event::UpdateNotice::failed && notice->offered)
                     questions.spawn("повтор обновления", ask_about_retry(*notice->offered, offers));
             }
         }

@@ -11,6 +11,7 @@
 #include "base/address.h"
 #include "channel/frame_stream.h"
 #include "channel/picture_ring.h"
+#include "channel/program/update_retry.h"
 #include "diag/tasks.h"
 #include "platform/errors.h"
 #include "platform/pipes.h"

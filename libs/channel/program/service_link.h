@@ -13,11 +13,13 @@
 #include <string>
 #include <vector>
 
-#include "base/loop.h"
 #include "channel/commands.h"
 #include "channel/endpoint.h"
 #include "channel/events.h"
-#include "channel/replies.h"
+
+namespace boost::asio {
+class io_context;
+}
 
 namespace qz {
 
@@ -46,15 +48,12 @@ public:
     Status status() const;
 
     // Of the link's thread, for what else shall happen there. Who gives it something to do ends that before the link.
-    Loop& loop();
+    boost::asio::io_context& loop();
 
     struct State;
 
 private:
     std::unique_ptr<State> state_;
 };
-
-// May the update to this version be tried again, which failed? An answer comes within 4 s.
-Task<update_retry::Reply> ask_update_retry(Loop& loop, Endpoint endpoint, std::string version);
 
 }  // namespace qz

@@ -2,7 +2,6 @@
 #include "base/text.h"
 #include "host/commands/commands.h"
 #include "host/commands/window.h"
-#include "host/engine/server.h"
 #include "host/sessions/lan_mode.h"
 #include "host/sessions/notices.h"
 #include "lan/discovery.h"
@@ -90,14 +89,14 @@ void run(Host& host, const HostCmd&, command::LanInfo& wish) {
 
 void run(Host& host, const HostCmd&, command::PickNode& wish) {
     const auto& book = host.net.search.book;
-    if (host.net.searching)
+    if (host.net.searching || host.net.wanted_node)
         tell_admin(host, "Выбор узла уже идёт");
     else if (book.current == wish.node)
         tell_admin(host, fmt::format("Узел {} уже текущий", wish.node));
     else if (!book.find(wish.node))
         notify_admin(host, fmt::format("Узел {} не из каталога", wish.node));
     else
-        search_node(host, std::move(wish.node));
+        host.net.wanted_node = std::move(wish.node);
 }
 
 }  // namespace qz::host

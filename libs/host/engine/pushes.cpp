@@ -86,6 +86,7 @@ void ask_person(Host& host, Seat& seat, const wire::Incoming& request, std::stri
     if (!inviter.empty()) text += fmt::format("\nпо приглашению {}", inviter);
     auto& access = seat.access;
     access.request_text = card(host, client_title, text);
+    access.specialist = proto::digits9(request.specialist_public_id).value_or("");
     diag("запрос подключения от {} ({})", proto::masked_number(request.specialist_public_id), request.specialist_name);
     access.awaiting_consent = true;
     access.consent_asked_at = Clock::now();

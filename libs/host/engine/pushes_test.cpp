@@ -17,8 +17,9 @@ TEST_F(PushesTest, ANameBringsNoNumberOfItsOwn) {
                                                       .card = {}});
     });
     ASSERT_TRUE(until([&] { return pc.host.seats.incoming[0] != nullptr; }));
-    EXPECT_EQ(pc.host.seats.incoming[0]->access.request_text,
-              "Q-Zandrel Client\nНомер: 222222222\nПодключается Анна 123 456 789\n987 654 321");
+    const auto& access = pc.host.seats.incoming[0]->access;
+    EXPECT_EQ(access.request_text, "Q-Zandrel Client\nНомер: 222222222\nПодключается Анна 123 456 789\n987 654 321");
+    EXPECT_EQ(access.specialist, "987654321");
 }
 
 }  // namespace

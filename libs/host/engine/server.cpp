@@ -31,6 +31,8 @@ constexpr unsigned most_pushes = 16;  // that wait here
 constexpr auto look_again = 50ms;     // whether some have been handled
 constexpr auto report_again = 1s;     // a lost path that the server did not hear of
 
+void search_node(Host& host);
+
 void lose_link(Host& host, std::string_view reason) {
     diag("связь с сервером потеряна: {}", reason);
     ++host.net.link;
@@ -227,6 +229,12 @@ Task<> report_loss(Host& host, std::uint64_t serial, std::string session) {
     }
 }
 
+void search_node(Host& host) {
+    if (std::exchange(host.net.searching, true)) return;
+    auto search = host.net.search.connect_node(std::exchange(host.net.wanted_node, {}));
+    host.tasks.spawn("node", attempt(host, std::move(search), &ServerState::searching, [](Host&) {}));
+}
+
 }  // namespace
 
 void connect_server(Host& host) {
@@ -237,14 +245,9 @@ void connect_server(Host& host) {
                      }));
 }
 
-void search_node(Host& host, std::optional<std::string> name) {
-    if (std::exchange(host.net.searching, true)) return;
-    host.tasks.spawn(
-        "node", attempt(host, host.net.search.connect_node(std::move(name)), &ServerState::searching, [](Host&) {}));
-}
-
 void look_after_server(Host& host, unsigned passes) {
     offer_node(host);
+    if (host.net.wanted_node) search_node(host);
     if (!host.server.connected()) {
         if (passes % retry_every == retry_first) connect_server(host);
     } else if (elapsed(host.net.heard) >= silence_limit) {

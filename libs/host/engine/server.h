@@ -5,9 +5,8 @@
 
 namespace qz::host {
 
-// Each does nothing while such an attempt is under way.
+// Does nothing while such an attempt is under way.
 void connect_server(Host& host);
-void search_node(Host& host, std::optional<std::string> name = {});
 
 // Looks for a new link or a better node when that is due. For a clock of 500 ms; `passes` counts its ticks.
 void look_after_server(Host& host, unsigned passes);

@@ -7,7 +7,6 @@
 #include <cctype>
 
 #include "base/text.h"
-#include "channel/sentences.h"
 #include "host/seats/host.h"
 #include "platform/errors.h"
 #include "proto/files.h"
@@ -72,7 +71,7 @@ Opening opening_of(const Seat& seat) {
                                                : to;
         return {"out" + who_label(to), fmt::format("Исходящий сеанс: к {}, способ: {}", peer, way)};
     }
-    const auto number = specialist_number(seat.access.request_text);
+    const auto& number = seat.access.specialist;
     const auto peer = seat.lan ? address : number.empty() ? "по паролю доступа" : proto::masked_number(number);
     return {
         seat.lan         ? "lan"

@@ -1,14 +1,18 @@
-// The chat between the people on both ends of one session. The steps that fill it are in chat.h.
+// The chat between the people on both ends of one session. The steps that fill it are in sessions/chat.h.
 #pragma once
 #include <cstdint>
 #include <deque>
 #include <set>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "base/clock.h"
 
 namespace qz::host {
+
+struct Host;
+struct Seat;
 
 struct ChatBox {
     struct Out {  // sent, and not yet acknowledged
@@ -26,6 +30,8 @@ struct ChatBox {
         Instant at;
     };
 
+    std::string unconfirmed() const;  // the numbers of what is outgoing, to be read by people
+
     std::vector<Out> outgoing;
     std::deque<Line> history;               // the last 200 lines
     std::deque<Seen> recent_v1, recent_v2;  // lines shown lately: peers send each one in two forms
@@ -35,5 +41,11 @@ struct ChatBox {
     bool stopped = false;                   // for good
     bool writer_is_client = false;          // who hears about lines that may not have arrived
 };
+
+// Tells whoever writes here, in the Client program or as a specialist, about his lines.
+void tell_writer(Host& host, bool client, const Seat& seat, std::string_view text);
+
+// The seat goes: keeps the history as a file and tells which lines may not have arrived.
+void chat_end(Host& host, Seat& seat);
 
 }  // namespace qz::host

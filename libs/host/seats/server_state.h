@@ -32,7 +32,8 @@ struct ServerState {
 
     std::deque<proto::wire::InviteNote> invitations;  // of the server, for sessions to come
 
-    std::optional<std::string> node_offer;  // the specialist's program is to hear of the new node
+    std::optional<std::string> node_offer;   // the specialist's program is to hear of the new node
+    std::optional<std::string> wanted_node;  // that the specialist chose; the next search is for it
 };
 
 }  // namespace qz::host

@@ -1,12 +1,7 @@
 #include "host/sessions/chat.h"
 
-#include <fmt/ranges.h>
-
 #include "base/text.h"
-#include "channel/sentences.h"
 #include "diag/log.h"
-#include "host/sessions/chat_history.h"
-#include "host/sessions/session_lists.h"
 #include "proto/chat.h"
 
 namespace qz::host {
@@ -22,17 +17,6 @@ constexpr auto same_line = 10s;  // the second form of a line comes right after 
 constexpr auto repeat_pause = 700ms;
 constexpr auto gives_up = 63s;
 constexpr int most_sends = 90;
-
-void tell_writer(Host& host, bool client, const Seat& seat, std::string_view text) {
-    const event::Notice notice{fmt::format("Переписка, сеанс {}: {}", seat.session, text)};
-    client ? fanout_client(host.programs, notice) : fanout_admin(host.programs, seat.about(), notice);
-}
-
-std::string numbers(const std::vector<ChatBox::Out>& lines) {
-    std::vector<std::uint32_t> numbers;
-    for (const auto& line : lines) numbers.push_back(line.number);
-    return fmt::format("{}", fmt::join(numbers, ", "));
-}
 
 // Adds the line to the history and shows it.
 void show(Host& host, Seat& seat, bool mine, std::string_view text) {
@@ -71,7 +55,7 @@ void give_up(Host& host, Seat& seat, std::string_view reason) {
     tell_writer(host, seat.serves_peer(), seat,
                 fmt::format("Досылка окончательно прекращена ({}). Доставка сообщений [{}] не подтверждена; получатель "
                             "мог их видеть. Для продолжения переписки нужен новый сеанс.",
-                            reason, numbers(chat.outgoing)));
+                            reason, chat.unconfirmed()));
     chat.stopped = true;
     chat.outgoing.clear();
     chat.received.clear();
@@ -148,19 +132,6 @@ void chat_retry(Host& host, Seat& seat) {
         ++line.sends;
         seat.path.send_channel(Channel::chat, proto::chat2_packet(line.number, chat.received_base, line.text));
     }
-}
-
-void chat_end(Host& host, Seat& seat) {
-    auto& chat = seat.chat;
-    if (!chat.history.empty())
-        host.pool.post([folder = host.cfg.state_dir / "sessions",
-                        peer = seat.outgoing_to ? *seat.outgoing_to : specialist_number(seat.access.request_text),
-                        history = std::move(chat.history)] { save_chat(folder, peer, history); });
-    if (!chat.outgoing.empty())
-        tell_writer(host, chat.writer_is_client, seat,
-                    fmt::format("сеанс отключён. Доставка сообщений [{}] неизвестна; получатель мог их видеть. Досылка "
-                                "прекращена.",
-                                numbers(chat.outgoing)));
 }
 
 event::ChatHistory chat_history(const Seat& seat) {

@@ -11,9 +11,6 @@ void chat_receive(Host& host, Seat& seat, ByteView payload);
 // Repeats what was not acknowledged, and gives up in the end. For a clock of 500 ms.
 void chat_retry(Host& host, Seat& seat);
 
-// The seat goes: keeps the history as a file and tells which lines may not have arrived.
-void chat_end(Host& host, Seat& seat);
-
 event::ChatHistory chat_history(const Seat& seat);
 
 }  // namespace qz::host

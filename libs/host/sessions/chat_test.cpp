@@ -1,6 +1,6 @@
 #include "host/sessions/chat.h"
 
-#include "host/sessions/chat_history.h"
+#include "host/seats/chat_history.h"
 #include "proto/chat.h"
 #include "support/session.h"
 

@@ -1,7 +1,6 @@
 #include "host/sessions/session_lists.h"
 
 #include "base/text.h"
-#include "channel/sentences.h"
 #include "host/sessions/access.h"
 #include "host/sessions/chat.h"
 #include "lan/agreement.h"
@@ -59,7 +58,6 @@ namespace {
 // His number, or the address that he calls from.
 std::string specialist_of(const Seat& seat) {
     if (seat.lan) return seat.lan->peer.address().to_string();
-    if (auto number = specialist_number(seat.access.request_text); !number.empty()) return number;
     std::string_view requester = seat.access.requester;
     for (const std::string_view prefix : {"id:", "lan:"})
         if (requester.starts_with(prefix)) return std::string(requester.substr(prefix.size()));

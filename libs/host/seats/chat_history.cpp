@@ -1,4 +1,4 @@
-#include "host/sessions/chat_history.h"
+#include "host/seats/chat_history.h"
 
 #include <fmt/chrono.h>
 
