@@ -32,6 +32,8 @@ void service_status(Ui& ui, const WindowState& state, View& view) {
         text::tr("Если Q-Zandrel ещё не установлен, нажмите «Установить». При ошибке установки откройте её "
                  "результат. Диагностика доступна в настройках."));
     ui.hinted(details, [&] { status_chip(ui, status, Tone::warning); });
+    if (!state.link_text.starts_with("Служба Q-Zandrel"))  // these say no more than the status
+        label(ui, of_service(state.link_text), note());
     if (button(ui, {.text = "Открыть настройки сети", .kind = ButtonKind::link, .height = 28}))
         open_settings(view, SettingsTab::network);
 }
