@@ -215,6 +215,20 @@ TEST_F(MainScreen, SendsFilesOfUpTo700000Bytes) {
     EXPECT_EQ(std::get<command::FileToSpecialist>(view.done.sendings[0].command).data.size(), 700'000u);
 }
 
+TEST_F(MainScreen, SendsEveryFileThatIsDroppedOnIt) {
+    let_in(1);
+    const test::ScratchDir folder;
+    for (const char* name : {"a", "b"}) {
+        test::write_text(folder / name, name);
+        stage.window.drop(folder / name);
+    }
+    EXPECT_TRUE(QTest::qWaitFor([&] {
+        stage.frames();
+        return view.done.sendings.size() == 2;
+    }));
+    EXPECT_EQ(std::get<command::FileToSpecialist>(view.done.sendings[1].command).name, "b");
+}
+
 TEST_F(MainScreen, CountsTheAddressesOfThisPc) {
     state.password_set = state.listening = true;
     constexpr std::pair<int, const char*> counts[]{
