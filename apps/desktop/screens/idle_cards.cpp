@@ -178,7 +178,7 @@ void access_card(Ui& ui, const WindowState& state, View& view) {
 
 void support_tiles(Ui& ui, View& view) {
     const double half = (ui.width() - ui.gap) / 2;
-    const auto tile = [&](Icon sign, const Text& title, const Text& hint) {
+    const auto tile = [&](Icon sign, const Text& title, const Text& hint, SupportCard card) {
         Frame frame = panel_frame();
         frame.margin = {16, 12, 16, 12};
         frame.width = half;
@@ -189,12 +189,14 @@ void support_tiles(Ui& ui, View& view) {
                     label(ui, title, {.font = {14, Weight::medium}, .colour = palette().text_strong});
                 });
                 label(ui, "Открыть ›", {.font = {13, Weight::medium}, .colour = palette().accent_text});
-            }))
+            })) {
             open_settings(view, SettingsTab::about);
+            view.looked_for = card;
+        }
     };
     ui.row([&] {
-        tile(Icon::book, "Журналы сеансов", "Открыть журналы сеансов");
-        tile(Icon::pulse, "Диагностика", "Открыть диагностику");
+        tile(Icon::book, "Журналы сеансов", "Открыть журналы сеансов", SupportCard::journals);
+        tile(Icon::pulse, "Диагностика", "Открыть диагностику", SupportCard::diagnostics);
     });
 }
 

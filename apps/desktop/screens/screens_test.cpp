@@ -229,6 +229,13 @@ TEST_F(MainScreen, SendsEveryFileThatIsDroppedOnIt) {
     EXPECT_EQ(std::get<command::FileToSpecialist>(view.done.sendings[1].command).name, "b");
 }
 
+TEST_F(MainScreen, LeadsToTheJournalsAndNotJustToTheirTab) {
+    stage.click("Открыть журналы сеансов");
+    Stage settings{[this](ui::Ui& ui) { settings_screen(ui, state, view); }};
+    const auto& button = settings.item("show-journals");
+    EXPECT_EQ(button.visible, button.rect);
+}
+
 TEST_F(MainScreen, CountsTheAddressesOfThisPc) {
     state.password_set = state.listening = true;
     constexpr std::pair<int, const char*> counts[]{
