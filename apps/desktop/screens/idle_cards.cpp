@@ -33,7 +33,7 @@ void service_status(Ui& ui, const WindowState& state, View& view) {
                  "результат. Диагностика доступна в настройках."));
     ui.hinted(details, [&] { status_chip(ui, status, Tone::warning); });
     if (!state.link_text.starts_with("Служба Q-Zandrel"))  // these say no more than the status
-        label(ui, of_service(state.link_text), note());
+        label(ui, filled("{}: {}", text::tr("Технические подробности"), text::tr_message(state.link_text)), note());
     if (button(ui, {.text = "Открыть настройки сети", .kind = ButtonKind::link, .height = 28}))
         open_settings(view, SettingsTab::network);
 }
