@@ -124,7 +124,7 @@ void file_button(Ui& ui, View& view) {
 
 void chat_panel(Ui& ui, const WindowState& state, View& view) {
     Frame frame = panel_frame();
-    frame.margin = {12, 12, 12, 12};
+    frame.margin = {16, 12, 16, 12};
     frame.height = ui.height();
     ui.frame(frame, [&] {
         ui.gap = 8;
