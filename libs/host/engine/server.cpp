@@ -160,9 +160,10 @@ Task<> adopt(Host& host, ServerConn conn) {
     const bool was_offline = !host.server.connected();
     host.number = conn.number;
     host.lan.rules.number = proto::digits9(conn.number);
+    const bool moved = conn.moved && conn.node != host.net.search.book.current;
     host.net.search.book.move_to(conn.node);
     take_link(host, std::move(conn.link));
-    if (conn.moved) {
+    if (moved) {
         const auto name = conn.node.value_or(host.cfg.server_name);
         diag("узел связи сменился: {}", name);
         tell(host, fmt::format("Узел связи сменился: {}", name));
