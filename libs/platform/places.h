@@ -18,7 +18,6 @@ Path program_data();   // PROGRAMDATA, else the machine's folder for data of pro
 Path local_data();     // LOCALAPPDATA, else this user's
 Path config_folder();  // where this user's desktop finds its settings
 Path program_files();  // where programs are installed
-Path public_folder();  // what all users of the PC share
 Path run_folder();     // sockets, locks and shared-memory names; gone after a restart
 Path run_folder_of(std::uint32_t user);
 Path shared_run_folder();  // the run folder of programs with all rights, where everyone finds them
