@@ -29,7 +29,7 @@ Path system_root();
 // The service's state folder: QZ_CLIENT_DIR, else "Q-Zandrel" among the program data.
 Path default_state_dir();
 
-// The running program's own file; empty when it cannot be had.
+// The running program's own file, as it was called when it started; empty when it cannot be had.
 Path own_image();
 
 // The file name of the program `stem` on this platform.

@@ -69,7 +69,11 @@ Path default_state_dir() {
     return program_data() / "Q-Zandrel";
 }
 
-Path own_image() { return image_at("/proc/self/exe").value_or(Path()); }
+Path own_image() {
+    // A build or an installer may put this file aside while it runs.
+    static const Path at_start = image_at("/proc/self/exe").value_or(Path());
+    return at_start;
+}
 
 std::string program_file_name(std::string_view stem) { return std::string(stem); }
 
