@@ -44,6 +44,13 @@ std::uint64_t hash_of(ByteView bytes) {
     return hash ^ bytes.size();
 }
 
+// Video has even sizes. Scaling an odd screen by one pixel would blur all of it.
+Rect even_part(Rect area) {
+    area.width &= ~1;
+    area.height &= ~1;
+    return area;
+}
+
 Result<Picture> read_whole(const Rect& area) {
     auto monitors = platform::monitors();
     if (std::ranges::none_of(monitors, [&](auto& monitor) { return !overlap(monitor.area, area).empty(); }))
@@ -113,8 +120,9 @@ std::optional<Picture> ScreenSource::probe(const Rect& area) {
     return std::move(*picture);
 }
 
-Result<std::optional<Picture>> ScreenSource::next(const Rect& area, Size largest) {
+Result<std::optional<Picture>> ScreenSource::next(const Rect& screen, Size largest) {
     static const bool never_follow = platform::variable("QZ_CAPTURE_GDI") == "1";
+    const auto area = even_part(screen);
     if (area.width < 2 || area.height < 2) return fail("экран не снят");
     perf::Span span("tx.capture");
 
@@ -141,7 +149,8 @@ void ScreenSource::wait(Clock::duration limit, const platform::Bell& bell) const
     follows() ? watch_->wait(limit, bell) : bell.wait(limit);
 }
 
-Result<Picture> ScreenSource::again(const Rect& area, Size largest) {
+Result<Picture> ScreenSource::again(const Rect& screen, Size largest) {
+    const auto area = even_part(screen);
     if (last_ && area == area_ && !asleep_) return scaled(last_, largest);
     auto whole = read_whole(area);
     return whole ? scaled(std::move(*whole), largest) : whole;

@@ -35,6 +35,14 @@ TEST_P(CaptureRoads, GiveAPictureOnlyForAChange) {
     EXPECT_EQ(colour(*second, 200, 199), 0x204060u);
     EXPECT_FALSE(*source.next(area, {1920, 1080}));
 
+    // Every second column is white: scaled, they would be grey.
+    for (std::int16_t x = 1; x < 800; x += 2) painter.fill(x, 0, 1, 600, 0xffffff);
+    auto odd = source.next({0, 0, 799, 599}, {1920, 1080}).value();
+    ASSERT_TRUE(odd);
+    EXPECT_EQ(size_of(*odd), (Size{798, 598}));
+    EXPECT_EQ(colour(*odd, 400, 300), 0x204060u);
+    EXPECT_EQ(colour(*odd, 401, 300), 0xffffffu);
+
     // Another part of the screen starts anew.
     EXPECT_TRUE(*source.next({400, 0, 400, 600}, {1920, 1080}));
     EXPECT_EQ(source.next({800, 0, 10, 10}, {1920, 1080}).error().text, "монитор захвата отключён");
