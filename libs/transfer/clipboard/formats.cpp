@@ -69,7 +69,6 @@ std::optional<std::string> read_text(platform::Clipboard& clipboard) {
 std::optional<std::vector<std::string>> read_files(platform::Clipboard& clipboard) {
     auto copied = clipboard.files(max_file_list);
     if (!copied) return {};
-    copied->resize(std::min(copied->size(), max_files));
     std::vector<std::string> files;
     for (const auto& file : *copied) {
         std::error_code error;
