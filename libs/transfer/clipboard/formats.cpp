@@ -83,7 +83,8 @@ std::optional<Bytes> read_image(platform::Clipboard& clipboard) {
     if (auto bmp = clipboard.bmp(file_header + max_dib))
         if (auto dib = dib_of(std::move(*bmp))) return dib;
     const auto png = clipboard.png(max_dib);
-    return png ? png_to_dib(*png) : std::nullopt;
+    if (!png) return {};
+    return png_to_dib(*png).value_or(Bytes());
 }
 
 Applied apply(platform::Clipboard& clipboard, const Value& value, std::uint32_t change,

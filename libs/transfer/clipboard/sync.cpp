@@ -222,7 +222,10 @@ void Sync::publish(Peers peers) {
         known_ = {};
     if (!found_ || pending_ || (in_flight_ && in_flight_->write)) return;
     auto& content = found_->content;
-    if (auto image = std::exchange(content.image, {})) publish(peers, std::move(*image));
+    // Tables come with a picture of themselves, which nobody misses.
+    const bool only_image = !content.text;
+    if (auto image = std::exchange(content.image, {}); image && (only_image || !image->empty()))
+        publish(peers, std::move(*image));
     if (auto text = std::exchange(content.text, {})) publish(peers, *text);
     if (!content.files || setup_.files_wait()) return;
     publish(peers, std::move(*std::exchange(content.files, {})));
@@ -242,7 +245,11 @@ std::vector<const Peer*> Sync::readers(Peers peers) const {
 
 void Sync::publish(Peers peers, Bytes image) {
     const auto hash = fnv1a(image);
-    if (std::exchange(known_.image, hash) == hash || image.size() > max_dib) return;
+    if (std::exchange(known_.image, hash) == hash) return;
+    if (image.empty()) {
+        for (const auto* peer : readers(peers)) peer->tell("Буфер: изображение слишком большое и не отправлено");
+        return;
+    }
     const auto shared = std::make_shared<const Bytes>(std::move(image));
     const auto id = parts_id_++;
     for (const auto* peer : readers(peers)) {

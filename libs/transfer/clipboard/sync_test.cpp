@@ -338,6 +338,9 @@ TEST_F(SyncTest, TellsWhenOnlyAPartOfACopyGoes) {
     ASSERT_TRUE(until([&] { return supported.board.paste().files.has_value(); }));
     EXPECT_EQ(supported.board.paste().files->size(), 20u);
     EXPECT_EQ(specialist.told.back(), "Буфер: отправляются только первые 20 файлов");
+
+    specialist.board.copy({.image = Bytes()});
+    EXPECT_TRUE(until([&] { return specialist.told.back() == "Буфер: изображение слишком большое и не отправлено"; }));
 }
 
 TEST_F(SyncTest, KeepsToWhatTheOwnerAllows) {
