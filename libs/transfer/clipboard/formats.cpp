@@ -71,6 +71,7 @@ std::optional<std::vector<std::string>> read_files(platform::Clipboard& clipboar
     if (!copied) return {};
     std::vector<std::string> files;
     for (const auto& file : *copied) {
+        if (files.size() > max_files) break;  // looking at them may take long
         std::error_code error;
         if (std::filesystem::is_regular_file(file, error) && is_utf8(file.string())) files.push_back(file.string());
     }
