@@ -58,7 +58,7 @@ TEST_F(Question, IsTakenBackByEscapeWhateverElseIsPressed) {
 
 TEST(Layers, AnUpdateWaitsForRequestsAndSessions) {
     WindowState state;
-    View view{.update = about_update("0.73")};
+    View view{.update = offered_update("0.73")};
     ASSERT_EQ(top_layer(state, view), Layer::update);
     Stage stage([&](ui::Ui& ui) {
         if (const auto layer = top_layer(state, view)) draw_layer(ui, *layer, state, view);
@@ -74,7 +74,7 @@ TEST(Layers, AnUpdateWaitsForRequestsAndSessions) {
     EXPECT_TRUE(view.done.sendings.empty());
 
     state.sessions.clear();
-    view.update = about_update("0.73");
+    view.update = offered_update("0.73");
     stage.frames();
     stage.click("confirm");
     ASSERT_EQ(view.done.sendings.size(), 1u);
