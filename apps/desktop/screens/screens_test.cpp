@@ -81,6 +81,31 @@ TEST(Layers, AnUpdateWaitsForRequestsAndSessions) {
     EXPECT_TRUE(std::holds_alternative<command::UpdateApply>(view.done.sendings[0].command));
 }
 
+TEST(Layers, AnInstallationThatRunsCanNeitherBeLeftNorStartedAgain) {
+    View view{.installation = {.registered = false, .asks = true}};
+    Stage stage([&](ui::Ui& ui) {
+        if (const auto layer = top_layer({}, view)) draw_layer(ui, *layer, {}, view);
+    });
+    stage.click("install");
+    EXPECT_TRUE(std::exchange(view.done, {}).install);
+    view.installation.running = true;
+    stage.frames();
+    EXPECT_FALSE(stage.shows("Установить"));
+    EXPECT_FALSE(stage.shows("Отмена"));
+    stage.key(Qt::Key_Escape);
+    EXPECT_TRUE(view.installation.asks);
+
+    view.installation.running = false;
+    view.installation.failure = "нет места";
+    stage.frames();
+    EXPECT_FALSE(stage.shows("нет места"));
+    stage.click("details-chevron");
+    EXPECT_TRUE(stage.shows("нет места"));
+    stage.key(Qt::Key_Escape);
+    EXPECT_FALSE(view.installation.asks);
+    EXPECT_TRUE(view.installation.unfinished());
+}
+
 struct MainScreen : testing::Test {
     WindowState state{.linked = true, .number = "649373074"};
     View view;

@@ -299,7 +299,12 @@ void ClientWindow::tell_of_service() {
 
 void ClientWindow::follow_installer() {
     Installation& service = view_.installation;
-    if (!service.running) return;
+    const bool was_linked = std::exchange(was_linked_, state_.linked);
+    if (!service.running) {
+        // Somebody may have installed it in a terminal.
+        if (state_.linked && !was_linked && !service.registered && lifecycle::service_installed()) service = {};
+        return;
+    }
     const auto outcome = installer_.outcome();
     if (!outcome) return window_.repaint_after(0.1);
     service.running = false;
