@@ -120,6 +120,14 @@ TEST_F(Settings, TellHowAnUpdateStands) {
         EXPECT_TRUE(stage.shows(test.shows)) << test.shows;
         EXPECT_EQ(test.button && stage.shows(test.button), test.button != nullptr) << test.shows;
     }
+    state.server_online = false;
+    state.update = cases[2].update;
+    stage.frames();
+    EXPECT_FALSE(stage.shows(cases[2].shows)) << "nobody asked";
+    stage.click("check-update");
+    sent<command::UpdateCheck>();
+    EXPECT_TRUE(stage.shows(cases[2].shows));
+
     state.update = cases[0].update;
     stage.frames();
     stage.click("update");

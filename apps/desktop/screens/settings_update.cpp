@@ -86,7 +86,11 @@ void update_card(Ui& ui, const WindowState& state, View& view) {
     card(ui, Icon::refresh, "Обновление", "Новые версии загружаются автоматически, подпись проверяется (Ed25519)", [&] {
         automatic_updates(ui, state, view);
         ui.space(8);
-        const auto& update = state.update;
+        // The window looks for updates by itself too, and says already that there is no server.
+        bool& asked = ui.keep<bool>("asked");
+        const bool is_news = asked || state.server_online || !state.update || state.update->version ||
+                             state.update->state != Notice::failed;
+        const auto update = is_news ? state.update : std::nullopt;
         how_it_stands(ui, update);
         ui.space(4);
         const bool busy = update && update->state >= Notice::downloading && update->state <= Notice::installing;
@@ -94,9 +98,10 @@ void update_card(Ui& ui, const WindowState& state, View& view) {
         if (button(ui, {.text = "Проверить обновления",
                         .enabled = state.linked && !busy,
                         .width = ui.width(),
-                        .name = "check-update"}))
-            view.done.send(
-                {.command = command::UpdateCheck{}, .sent = state.server_online ? "Проверяем обновления…" : no_server});
+                        .name = "check-update"})) {
+            asked = true;
+            view.done.send({.command = command::UpdateCheck{}, .sent = "Проверяем обновления…"});
+        }
         if (button(ui, {.text = "Переустановить Q-Zandrel…",
                         .enabled = !busy && may_install,
                         .width = ui.width(),
