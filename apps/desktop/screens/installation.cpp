@@ -11,8 +11,11 @@ namespace {
 
 using namespace ui;
 
+// The installer says so once the service runs, whatever fails afterwards.
+bool is_complete(std::string_view failure) { return failure.contains("комплект уже зафиксирован"); }
+
 Failure install_failure(std::string_view details) {
-    if (details.contains("комплект уже зафиксирован"))
+    if (is_complete(details))
         return {.title = "Компоненты установлены, дополнительные шаги не завершены",
                 .text =
                     "Служба установлена и работает. Повторная установка не требуется: откройте подробности и "
@@ -83,8 +86,8 @@ void install_prompt(Ui& ui, View& view) {
                 spinner(ui);
                 return label(ui, "Ожидаем установщик и подтверждение прав…", caption());
             }
-            if (button(ui, {.text = action_of(service), .kind = ButtonKind::primary, .name = "install"}))
-                view.done.install = true;
+            const auto kind = is_complete(service.failure) ? ButtonKind::secondary : ButtonKind::primary;
+            if (button(ui, {.text = action_of(service), .kind = kind, .name = "install"})) view.done.install = true;
             cancelled = button(ui, {.text = "Отмена", .name = "cancel"});
         });
     });

@@ -30,7 +30,9 @@ void failed_update(Ui& ui, const UpdateOffer& update) {
     std::string_view problem = "Причина неизвестна";
     if (update.note) problem = *update.note;
     const Text text = words_for(problem);
-    const bool unreachable = lower_case(problem).contains("сервер обновлений") || text.source() == no_server;
+    const auto lower = lower_case(problem);
+    const bool unreachable =
+        lower.contains("сервер обновлений") || lower.contains("серверы обновлений") || text.source() == no_server;
     failure_panel(ui, {.title = unreachable ? "Сервер обновлений недоступен" : "Обновление не завершено",
                        .text = unreachable ? "Проверка выполнится автоматически при восстановлении связи." : text,
                        .advice = "Откройте подробности и передайте их поддержке, если ошибка повторяется. "

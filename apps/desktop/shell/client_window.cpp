@@ -327,6 +327,7 @@ void ClientWindow::follow_installer() {
 void ClientWindow::follow_updates() {
     const bool visible = window_.isVisible(), was_visible = std::exchange(was_visible_, visible),
                came_up = visible && !was_visible;
+    const bool server_is_back = !std::exchange(had_server_, state_.server_online) && state_.server_online;
     if (came_up) offered_.clear();
     if (auto& newer = view_.installation.newer; came_up && !newer.empty())
         view_.status.set(
@@ -334,7 +335,7 @@ void ClientWindow::follow_updates() {
             filled("Установлена версия {} — перезапустите Q-Zandrel, чтобы обновить окно", std::exchange(newer, {})));
     if (!visible || !state_.linked) return;
     const double due = updates_asked_at_ + ask_for_updates_every;
-    if (came_up || updates_asked_at_ == 0 || window_.now >= due) {
+    if (came_up || server_is_back || updates_asked_at_ == 0 || window_.now >= due) {
         if (link_.send_if_linked(command::UpdateCheck{})) updates_asked_at_ = window_.now;
     } else {
         window_.repaint_after(due - window_.now);

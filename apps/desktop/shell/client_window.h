@@ -65,7 +65,7 @@ private:
     std::optional<TerminalQuestion> terminal_;
     std::uint32_t unread_ = 0;
     std::uint64_t said_ = 0;
-    bool was_visible_ = false, was_linked_ = false;
+    bool was_visible_ = false, was_linked_ = false, had_server_ = true;
     double updates_asked_at_ = 0;
     std::string offered_;  // the version that the person was asked about since the window came up
 };
