@@ -333,7 +333,12 @@ struct InstallerOfAPerson : Installer {
         test::write_text(dir / "pkexec", "#!/bin/sh\n" + commands);
         permissions(dir / "pkexec", std::filesystem::perms(0755));
     }
-    test::Client open_window() { return {dir.path(), std::nullopt, screen.name(), {}, {}}; }
+    // Alone in its folder: it would start a service that lies beside it.
+    test::Client open_window() {
+        create_directories(dir / "downloads");
+        copy_file(programs / "q-zandrel-client", dir / "downloads/q-zandrel-client");
+        return {dir / "downloads/q-zandrel-client", dir.path(), screen.name()};
+    }
 };
 
 constexpr auto gives_rights = "shift\nexec \"$@\"\n";  // what comes first is meant for pkexec

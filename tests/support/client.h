@@ -15,12 +15,15 @@ class Client {
 public:
     explicit Client(const Service& service, std::vector<std::string> arguments = {},
                     std::vector<std::string> environment = {})
-        : Client(service.folder.path(), service.folder / "state", service.display(), std::move(arguments),
+        : Client(platform::own_image().parent_path() / platform::program_file_name("q-zandrel-client"),
+                 service.folder.path(), service.display(), service.folder / "state", std::move(arguments),
                  std::move(environment)) {}
     // Without `state` it works with the service that is installed below `root`, if there is one.
-    Client(std::filesystem::path root, std::optional<std::string> state, std::string display,
-           std::vector<std::string> arguments, std::vector<std::string> environment)
-        : root_(std::move(root)),
+    Client(std::filesystem::path file, std::filesystem::path root, std::string display,
+           std::optional<std::string> state = {}, std::vector<std::string> arguments = {},
+           std::vector<std::string> environment = {})
+        : file_(std::move(file)),
+          root_(std::move(root)),
           state_(std::move(state)),
           display_(std::move(display)),
           environment_(std::move(environment)),
@@ -72,7 +75,7 @@ private:
     platform::Child start(std::vector<std::string> arguments) {
         agree();
         platform::Launch launch{
-            .program = platform::own_image().parent_path() / platform::program_file_name("q-zandrel-client"),
+            .program = file_,
             .arguments = std::move(arguments),
             .environment = platform::own_environment(
                 {"QZ_PLATFORM_ROOT", "QZ_CLIENT_DIR", "DISPLAY", "QZ_UI_BRIDGE", "DBUS_SESSION_BUS_ADDRESS"}),
@@ -89,7 +92,7 @@ private:
         return asio::ip::tcp::acceptor(loop, {asio::ip::address_v4::loopback(), 0}).local_endpoint().port();
     }
 
-    const std::filesystem::path root_;
+    const std::filesystem::path file_, root_;
     const std::optional<std::string> state_;
     const std::string display_;
     const std::vector<std::string> environment_;
