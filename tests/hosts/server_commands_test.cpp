@@ -154,9 +154,9 @@ TEST_F(ServerCommands, ChooseTheNode) {
     ask(command::PickNode{"узел 3"});
     EXPECT_EQ(told(), "Узел узел 3 не из каталога");
     ask(command::PickNode{"узел 1"});
-    EXPECT_EQ(heard<event::Problem>().text, "Узел узел 1 уже текущий");
+    EXPECT_EQ(heard<event::StatusLine>().text, "Узел узел 1 уже текущий");
     ask(command::PickNode{"узел 2"});
-    EXPECT_EQ(heard<event::Problem>().text, "Узел связи сменился: узел 2");
+    EXPECT_EQ(heard<event::StatusLine>().text, "Узел связи сменился: узел 2");
     EXPECT_EQ(heard<event::NodeOffer>().text, "узел 2");
 }
 
@@ -260,7 +260,7 @@ TEST_F(ServerCommands, AWrongPasswordIsToldThroughTheServer) {
     auto& viewer = *specialist.host.seats.outgoing.first();
     ASSERT_TRUE(until([&] { return viewer.usable(); }));
     ask(command::Access{status.session, SecretText("не тот пароль")});
-    EXPECT_EQ(heard<event::Problem>().text, "Неверный пароль доступа");
+    EXPECT_EQ(heard<event::StatusLine>().text, "Неверный пароль доступа");
     ask(command::Access{status.session, SecretText("верный пароль")});
     EXPECT_TRUE(until([&] { return pc.host.seats.by_session(status.session)->let_in(); }));
 }

@@ -10,7 +10,7 @@ namespace {
 constexpr std::size_t most_sends = 4;
 
 void say(Host& host, const HostCmd& from, std::string_view text) {
-    const event::Problem problem{std::string(text)};
+    const event::StatusLine problem{std::string(text)};
     from.role == Role::Admin ? fanout_admin(host.programs, problem) : fanout_client(host.programs, problem);
 }
 

@@ -72,8 +72,8 @@ void show_incoming(const Host& host, Program& program) {
         if (const auto code = check_code(*seat)) program.send(*code);
         show_chat(program, *seat);
     }
-    if (host.seats.any_incoming(&Seat::recorded)) program.send(event::Problem{std::string(sentence::recorded)});
-    if (host.input_off) program.send(event::Problem{std::string(sentence::input_off)});
+    if (host.seats.any_incoming(&Seat::recorded)) program.send(event::StatusLine{std::string(sentence::recorded)});
+    if (host.input_off) program.send(event::StatusLine{std::string(sentence::input_off)});
 }
 
 void show_settings(const Host& host, Program& program) {

@@ -201,7 +201,7 @@ public:
 private:
     DesktopFeed& feed() { return host_.feed.feed_of(seat_.video_out.feed); }
     void to_client(std::string_view text) { tell_client(host_, text); }
-    void to_admin(std::string text) { fanout_admin(host_.programs, seat_.about(), event::Problem{std::move(text)}); }
+    void to_admin(std::string text) { fanout_admin(host_.programs, seat_.about(), event::StatusLine{std::move(text)}); }
     void to_admin_scoped(const PackedEvent& event) { fanout_admin_scoped(host_.programs, seat_.about(), event); }
 
     Host& host_;

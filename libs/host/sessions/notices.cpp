@@ -8,11 +8,15 @@ std::string card(const Host& host, std::string_view title, std::string_view text
     return fmt::format("{}\nНомер: {}\n{}", title, host.number, text);
 }
 
-void tell(Host& host, std::string_view text) { fanout(host.programs, event::Problem{std::string(text)}); }
-void tell_client(Host& host, std::string_view text) { fanout_client(host.programs, event::Problem{std::string(text)}); }
-void tell_admin(Host& host, std::string_view text) { fanout_admin(host.programs, event::Problem{std::string(text)}); }
+void tell(Host& host, std::string_view text) { fanout(host.programs, event::StatusLine{std::string(text)}); }
+void tell_client(Host& host, std::string_view text) {
+    fanout_client(host.programs, event::StatusLine{std::string(text)});
+}
+void tell_admin(Host& host, std::string_view text) {
+    fanout_admin(host.programs, event::StatusLine{std::string(text)});
+}
 void tell_about(Host& host, const About& about, std::string_view text) {
-    fanout_admin_scoped(host.programs, about, event::Problem{std::string(text)});
+    fanout_admin_scoped(host.programs, about, event::StatusLine{std::string(text)});
 }
 
 void notify(Host& host, std::string_view text) { fanout(host.programs, event::Notice{card(host, client_title, text)}); }

@@ -53,7 +53,7 @@ Report SeatFiles::report(bool receiving) {
         else
             fanout_client(host_.programs, event);
     };
-    return {tell, [tell](std::string text) { tell(event::Problem{std::move(text)}); },
+    return {tell, [tell](std::string text) { tell(event::StatusLine{std::move(text)}); },
             [this, receiving](const std::string& name, std::uint64_t size, bool ok) {
                 ensure_seat_log(host_, seat_);
                 log_action(seat_, actions::file_line(!seat_.viewer(), receiving, name, size, ok));
