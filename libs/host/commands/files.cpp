@@ -2,6 +2,7 @@
 // to everybody who works on this PC.
 #include "host/commands/commands.h"
 #include "host/sessions/access.h"
+#include "host/sessions/notices.h"
 
 namespace qz::host {
 
@@ -10,8 +11,7 @@ namespace {
 constexpr std::size_t most_sends = 4;
 
 void say(Host& host, const HostCmd& from, std::string_view text) {
-    const event::StatusLine problem{std::string(text)};
-    from.role == Role::Admin ? fanout_admin(host.programs, problem) : fanout_client(host.programs, problem);
+    from.role == Role::Admin ? tell_admin(host, from.user(), text) : tell_client(host, text);
 }
 
 std::vector<Seat*> peers_of(Host& host, const HostCmd& from) {

@@ -44,7 +44,7 @@ constexpr auto goes_on = "Сеанс продолжается";
 
 void show_specialist(const Host& host, Program& program) {
     const auto& account = host.account;
-    if (account.organization) {
+    if (account.organization && account.serves(program.user)) {
         program.send(organization_info(host));
         if (account.profile) program.send(*account.profile);
     }

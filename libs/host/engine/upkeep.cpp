@@ -235,7 +235,7 @@ private:
         host_.seats.outgoing.drop_if([&](Seat& seat) {
             if (!seat.access.closing) return false;
             say_goodbye(host_, seat);
-            fanout_admin(host_.programs, seat.about(), event::SessionClosed{seat.session});
+            fanout_admin(host_.programs, seat.user, event::SessionClosed{seat.session});
             notify_about(host_, seat.about(), "Сеанс закрыт: ПК завершил сеанс или связь потеряна");
             return true;
         });
