@@ -65,6 +65,9 @@ void run(Host& host, const HostCmd& from, command::Put& wish) {
     seat->files.put({wish.remote, wish.local, rights_of(from)});
 }
 
-void run(Host& host, const HostCmd&, command::SetClipboardSend& wish) { host.clipboard.to_viewed = wish.on; }
+// The clipboard is that of whoever is at the screen.
+void run(Host& host, const HostCmd& from, command::SetClipboardSend& wish) {
+    if (from.program->speaks_for_this_pc()) host.clipboard.to_viewed = wish.on;
+}
 
 }  // namespace qz::host
