@@ -50,7 +50,7 @@ void obey(Host& host, HostCmd cmd) {
         return seat && !cmd.program->may_see(seat->user);
     };
     if (cmd.scope && is_strangers(*cmd.scope)) return;
-    if (cmd.scope) host.seats.outgoing.focus(*cmd.scope);
+    if (cmd.scope) host.seats.outgoing.focus(cmd.user(), *cmd.scope);
     const auto command = cmd.command;
     std::visit(
         [&]<class T>(T& wish) {

@@ -129,7 +129,7 @@ void run(Host& host, const HostCmd& from, command::Hello&) {
 }
 
 void run(Host& host, const HostCmd& from, command::SelectScope& wish) {
-    host.seats.outgoing.focus(wish.scope);
+    host.seats.outgoing.focus(from.user(), wish.scope);
     if (const auto* seat = host.seats.outgoing.by_id(wish.scope))
         show_outgoing(host, *from.program, *seat, owes_password(*seat) ? "Нужен пароль доступа на том ПК" : goes_on);
 }

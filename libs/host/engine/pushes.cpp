@@ -164,7 +164,6 @@ void end_session(Host& host, const wire::Revoke& end) {
     const auto text = fmt::format("Сеанс закрыт: {}", reason);
     const auto user = seat->user;
     if (outgoing.by_id(session)) {
-        if (outgoing.focus() == session) outgoing.focus({});
         outgoing.drop(session);
         notify_about(host, {session, user}, text);
         fanout_admin(host.programs, user, event::SessionClosed{session});

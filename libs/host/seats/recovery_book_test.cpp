@@ -83,10 +83,11 @@ TEST_F(RecoveryTest, AtMostFourSessionsGoOutAndThreeComeIn) {
     for (const auto* session : {"1", "2", "3", "4"}) EXPECT_TRUE(seats.push(open_seat(specialist.host, session)));
     EXPECT_FALSE(seats.push(open_seat(specialist.host, "5")));
     EXPECT_TRUE(seats.push(open_seat(specialist.host, "2")));
-    seats.focus("3");
-    EXPECT_EQ(seats.first()->session, "3");
-    seats.focus("5");
-    EXPECT_EQ(seats.first()->session, "1");
+    seats.focus(1, "3");
+    seats.focus(2, "4");
+    EXPECT_EQ(seats.first(1)->session, "3");
+    seats.focus(1, "5");
+    EXPECT_EQ(seats.first(1)->session, "1");
 
     for (const auto* session : {"a", "b", "c"}) EXPECT_TRUE(ensure_in(pc.host, session));
     EXPECT_FALSE(ensure_in(pc.host, "d"));

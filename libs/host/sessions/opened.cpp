@@ -118,7 +118,6 @@ void drop_outgoing(Host& host, const std::string& session) {
     auto& outgoing = host.seats.outgoing;
     const auto* seat = outgoing.by_id(session);
     const About about{session, seat ? seat->user : std::nullopt};
-    if (outgoing.focus() == session) outgoing.focus({});
     outgoing.drop(session);
     drop_pictures(host, about);
     fanout_admin(host.programs, about.user, event::SessionClosed{session});
