@@ -91,9 +91,10 @@ TEST_F(Brokered, ARoughRoadAndANewPortDoNotEndTheSession) {
     Pc viewer(loop, 1, node), host(loop, 2, node);
     connect(viewer, host);
     auto& road = *exchange.sessions.road(viewer.session);
-    // A busy machine loses some, too.
-    EXPECT_TRUE(until([&, i = 0]() mutable {
-        viewer.send(Channel::input, std::to_string(i++));
+    // Never so many at once that a busy machine drops some, too.
+    std::size_t sent = 0;
+    EXPECT_TRUE(until([&] {
+        if (sent < host.heard.size() + 60) viewer.send(Channel::input, std::to_string(sent++));
         return host.heard.size() > 340;
     }));
     const auto heard = std::set(host.heard.begin(), host.heard.end()).size();
