@@ -16,7 +16,7 @@ using SharedFrame = std::shared_ptr<const Bytes>;  // a message with its length 
 class PackedEvent {
 public:
     template <class E>
-    requires requires { proto::IndexIn<E, ServiceEvent::Variant>::value; }
+        requires requires { proto::IndexIn<E, ServiceEvent::Variant>::value; }
     PackedEvent(const E& event) {
         Bytes frame(4);
         proto::compact::put_varint(frame, proto::IndexIn<E, ServiceEvent::Variant>::value);

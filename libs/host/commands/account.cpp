@@ -11,13 +11,16 @@ namespace {
 
 namespace wire = proto::wire;
 
-Task<> forget_credentials(Host& host) {
-    host.account.credentials.reset();
+using User = std::optional<std::uint32_t>;
+
+// Only the user's own: another's stay until this one is signed in.
+Task<> forget_credentials(Host& host, User user) {
+    auto& kept = host.account.credentials;
+    if (kept && kept->user && kept->user != user) co_return;
+    kept.reset();
     const auto cleared = co_await host.pool.run([folder = host.cfg.state_dir] { return org_creds::clear(folder); });
     if (!cleared) diag("креды организации не стёрты: {}", cleared.error().text);
 }
-
-using User = std::optional<std::uint32_t>;
 
 void take_profile(Host& host, User user, wire::Profile& profile) {
     host.account.profile = {std::move(profile.display_name), std::move(profile.avatar)};
@@ -38,7 +41,7 @@ Task<> refused(Host& host, User user, const std::string& reason, bool silently) 
     if (!silently) {
         notify_admin(host, user, reason);
     } else if (reason == wire::wrong_login) {
-        co_await forget_credentials(host);
+        co_await forget_credentials(host, user);
         diag("сохранённый вход в организацию отозван: {}", reason);
     } else {
         diag("тихий вход в организацию отклонён сервером ({}): креды сохранены, повтор при следующей пересадке линка",
@@ -100,16 +103,14 @@ Task<bool> sign_in(Host& host, org_creds::Credentials credentials, bool silently
 Task<> run(Host& host, const HostCmd& from, command::OrgLogin& wish) {
     const auto user = from.user();
     host.lan.cancel_dials(user);
-    // Another user's are only replaced.
-    const auto& kept = host.account.credentials;
-    if (!kept || kept->user.value_or(user) == user) co_await forget_credentials(host);
+    co_await forget_credentials(host, user);
     co_await sign_in(host, {std::move(wish.login), std::move(wish.password), user}, false);
 }
 
 Task<> run(Host& host, const HostCmd& from, command::OrgLogout&) {
     const auto user = from.user();
     host.lan.cancel_dials(user);
-    co_await forget_credentials(host);
+    co_await forget_credentials(host, user);
     const auto answer = co_await host.server.call(wire::Logout{});
     if (!answer || !std::holds_alternative<wire::LoggedOut>(*answer)) {
         notify_admin(host, user, fmt::format("Выход не принят: {}", refusal(answer)));
