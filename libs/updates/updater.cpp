@@ -98,7 +98,7 @@ void Updater::install(const Asker& asker) {
     auto& own = component(asker->role);
     const auto answer = [&](const char* text) {
         tell(own, asker);
-        asker->send(event::Problem{text});
+        asker->send(event::StatusLine{text});
     };
     auto target = target_of(*asker);
     if (own.ready) {
@@ -206,7 +206,7 @@ Task<> Updater::fetch(Component& component, const Result<Cluster>& cluster, cons
     co_await origin_.pool.run([folder = origin_.state_dir, update] { keep(folder, update); });
     component.notice.state = Notice::offer;
     tell(component, job.asker);
-    tell(event::Problem{"Обновление загружено. Применение — без сеансов; автоматически только с 23:00 до 05:00"},
+    tell(event::StatusLine{"Обновление загружено. Применение — без сеансов; автоматически только с 23:00 до 05:00"},
          job.asker);
     component.ready = Waiting{std::move(update), job.asked, job.asker, job.target};
 }

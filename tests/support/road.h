@@ -15,7 +15,7 @@ enum class Road { lan, direct, relay };
 inline std::string_view text_of(const ServiceEvent& event) {
     if (const auto* scoped = std::get_if<event::Scoped>(&event)) return text_of(*scoped->event);
     if (const auto* notice = std::get_if<event::Notice>(&event)) return notice->text;
-    if (const auto* problem = std::get_if<event::Problem>(&event)) return problem->text;
+    if (const auto* problem = std::get_if<event::StatusLine>(&event)) return problem->text;
     return {};
 }
 inline bool told(Window& window, std::string_view text) {
