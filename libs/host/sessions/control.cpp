@@ -120,7 +120,10 @@ public:
             if (!seat_.quality.key_frame_requested(Clock::now())) return;
             refresh_live(host_);
         }
-        feed().request_key_frame();
+        if (seat_.video_out.left_behind())
+            seat_.video_out.needs_key = true;
+        else
+            feed().request_key_frame();
     }
     void operator()(PickScreen& m) { feed().pick_screen(m.index); }
     void operator()(PinMonitor& m) {
