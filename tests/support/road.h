@@ -41,7 +41,7 @@ public:
     explicit TwoServices(Road road = Road::lan, int width = 800, int height = 600, const Network* networks = nullptr)
         : road_(road),
           networks_(networks),
-          servers_(road == Road::lan ? nullptr : start_servers(networks)),
+          servers_(road == Road::lan ? nullptr : std::make_unique<Servers>(networks)),
           doors_(networks && servers_
                      ? std::make_unique<Doors>(networks, std::initializer_list<std::uint16_t>{servers_->control_port(),
                                                                                               servers_->relay_port()})
@@ -58,10 +58,6 @@ public:
     const Servers& servers() const { return *servers_; }
 
 private:
-    static std::unique_ptr<Servers> start_servers(const Network* networks) {
-        const auto start = [] { return std::make_unique<Servers>(); };
-        return networks ? networks->run(start) : start();
-    }
     std::string control() const { return servers_ ? servers_->control() : "127.0.0.1:1"; }
 
     const Road road_;
