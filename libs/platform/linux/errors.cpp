@@ -30,7 +30,8 @@ std::unexpected<Error> os_failure(std::string_view what, int errno_value) {
     if (!errno_value) errno_value = errno;
     std::string text(what);
     if (!text.empty()) text += ": ";
-    text += std::generic_category().message(errno_value);
+    // People meet this one; the others are for the log.
+    text += errno_value == ENOSPC ? "на диске нет места" : std::generic_category().message(errno_value);
     return fail(std::move(text), code_of(errno_value));
 }
 
