@@ -1,6 +1,8 @@
 // The window program among everything that it lives with: its service, the desktop, and a specialist who calls.
 #include <gtest/gtest.h>
 
+#include <boost/asio/local/stream_protocol.hpp>
+
 #include "support/client.h"
 #include "support/desktop_bus.h"
 #include "support/road.h"
@@ -50,6 +52,15 @@ TEST_F(ClientTest, RunsOnWhileTheDesktopIsSilent) {
         client.state();
         ASSERT_LT(std::chrono::steady_clock::now() - asked, 10s);
     }
+}
+
+TEST_F(ClientTest, ComesUpBesideAMessageBusThatHangs) {
+    test::Service service;
+    Loop loop;
+    const auto bus = (service.folder / "bus").native();
+    const asio::local::stream_protocol::acceptor silent(loop, bus);
+    Client client(service, {}, {"DBUS_SESSION_BUS_ADDRESS=unix:path=" + bus});
+    EXPECT_EQ(client.state()["visible"], true);
 }
 
 TEST_F(ClientTest, AnnouncesEachRequestAndLetsNobodyInByANotification) {

@@ -2,6 +2,8 @@
 // gives the settings without a window.
 #include <fmt/format.h>
 
+#include <stdlib.h>
+
 #include <csignal>
 #include <cstdio>
 
@@ -16,6 +18,7 @@
 #include "display/display.h"
 #include "lifecycle/install/installer.h"
 #include "platform/program_version.h"
+#include "platform/session_bus.h"
 #include "text/text.h"
 #include "ui/application.h"
 
@@ -41,6 +44,11 @@ int run_window(const Start& start, int count, char** words) {
         return refuse(0, text::tr("Здесь нет экрана, поэтому окно не открыто"));
     }
 
+    // Without the bus there are no notifications and no tray icon, but the person sees the window.
+    if (!start.hidden && !platform::session_bus_answers(3s)) {
+        diag("Шина сообщений рабочего стола не отвечает");
+        setenv("DBUS_SESSION_BUS_ADDRESS", "disabled:", 1);
+    }
     ui::Application app(count, words);
     ClientWindow window;
     const auto in_window = [&](void (ClientWindow::*action)()) {

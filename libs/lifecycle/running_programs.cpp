@@ -21,7 +21,7 @@ std::vector<RunningProgram> running_programs() {
         if (each.id == std::uint32_t(getpid())) continue;
         auto process = platform::Process::hold(each.id);
         const auto image = process ? process->image() : std::unexpected(process.error());
-        if (image && image->parent_path() == folder)
+        if (image && image->parent_path() == folder && process->sees(folder))
             running.push_back({std::move(*process), each.parent, std::move(each.name)});
     }
     return running;

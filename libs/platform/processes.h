@@ -24,6 +24,7 @@ public:
     std::uint32_t id() const { return id_; }
     Result<Path> image() const;               // its program file, under the old name when that was replaced
     bool runs(const Path& program) const;     // the very file that lies there now
+    bool sees(const Path& folder) const;      // the one that lies there for us, not a container's own
     Result<std::uint32_t> user() const;       // whose it is
     Result<Clock::duration> started() const;  // after the start of the PC
     bool ended() const { return wait({}); }

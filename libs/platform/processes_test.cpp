@@ -56,6 +56,20 @@ TEST_F(Processes, A_program_gets_what_it_was_given_and_nothing_else) {
                 AllOf(StartsWith("/usr\n0 1 2 3 0\n"), HasSubstr("\nX=a b\n"), Not(HasSubstr("HOME="))));
 }
 
+TEST_F(Processes, A_container_has_folders_of_its_own) {
+    if (geteuid() != 0) GTEST_SKIP() << "only root can";
+    const auto here = start(shell("exec sleep 60"));
+    const auto there =
+        start({.program = "/usr/bin/unshare",
+               .arguments = {"--mount", "sh", "-c", "mount -t tmpfs none " + dir.path().string() + "; exec sleep 60"}});
+    ASSERT_TRUE(here && there);
+    EXPECT_TRUE(here->sees(dir.path()));
+    EXPECT_TRUE(soon([&] { return !there->sees(dir.path()); }));
+    EXPECT_TRUE(there->sees("/usr"));
+    here->kill();
+    there->kill();
+}
+
 TEST_F(Processes, A_program_can_run_as_another_user) {
     if (geteuid() != 0) GTEST_SKIP() << "only root can";
     auto launch = shell("id -u; id -ru; id -g; id -G; cat /etc/shadow");
@@ -169,9 +183,7 @@ TEST_F(Jobs, Nothing_that_a_command_started_outlives_the_job) {
     EXPECT_EQ(end_of(*job), 0);
     const int first = number_in(detached), second = number_in(other);
     EXPECT_TRUE(runs(first) && runs(second));
-    {
-        const auto dropped = std::move(*job);
-    }
+    { const auto dropped = std::move(*job); }
     EXPECT_TRUE(soon([&] { return kill(first, 0) != 0 && kill(second, 0) != 0; }));
 }
 

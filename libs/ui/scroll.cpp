@@ -64,7 +64,7 @@ void Ui::follow_wheel(Scrolled& state, const QRectF& view) {
 
 void Ui::follow_focus(Scrolled& state, const QRectF& view, std::size_t first_item) {
     if (window.focused == state.shown) return;
-    state.shown = window.focused;
+    if (window.settled_) state.shown = window.focused;  // else it isn't where it will be
     const auto items = std::span(on_.layer->items).subspan(first_item);
     const auto item = std::ranges::find(items, window.focused, &Item::id);
     if (item == items.end()) return;

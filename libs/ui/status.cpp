@@ -16,6 +16,28 @@ std::pair<Icon, QColor> sign_of(StatusKind kind) {
     return {Icon::info, palette().accent_text};
 }
 
+// The top of something to press that lies there.
+std::optional<double> top_of_pressable(const Window& window, const QRectF& place) {
+    for (auto layer = window.layers().rbegin(); layer != window.layers().rend(); ++layer) {
+        if ((*layer)->role == QAccessible::AlertMessage) continue;
+        const QPointF corner = QPointF((*layer)->pos()) / window.zoom;
+        for (const Item& item : (*layer)->items)
+            if (item.reacts && item.role != QAccessible::ScrollBar && item.visible.translated(corner).intersects(place))
+                return item.visible.top() + corner.y();
+        if ((*layer)->modal) break;
+    }
+    return std::nullopt;
+}
+
+// Never covers what the person may want to press next: gives way downwards if that is enough, else upwards.
+QRectF out_of_the_way(const Window& window, const QRectF& usual) {
+    for (const QRectF& place : {usual, usual.translated(0, 22)})
+        if (!top_of_pressable(window, place)) return place;
+    QRectF place = usual;
+    while (const auto top = top_of_pressable(window, place)) place.moveBottom(*top - 4);
+    return place.top() < 0 ? usual : place;
+}
+
 Response draw_action(Ui& ui, const Text& text, const QRectF& place, const QColor& colour) {
     const Response response =
         ui.interact(text.source(), place, {.role = QAccessible::Link, .label = text.shown(), .name = text.shown()});
@@ -58,7 +80,8 @@ bool Status::draw(Ui& ui) {
     const double around = 40 + action + 38;
     const QSizeF words = measure(ui, text_.shown(), words_font, std::min(window.width() - 48, 460.0) - around);
     const QSizeF size(words.width() + around, std::max(words.height(), 20.0) + 24);
-    const QPointF corner(window.width() - 24 - size.width(), window.height() - 24 - 8 * fade->in - size.height());
+    const QPointF usual(window.width() - 24 - size.width(), window.height() - 32 - size.height());
+    const QPointF corner = out_of_the_way(ui.window, {usual, size}).topLeft() + QPointF(0, 8 * (1 - fade->in));
     const QPointF layer = QPointF(ui.layer().pos()) / ui.window.zoom;
     constexpr double edge = 12;  // room for the shadow
 

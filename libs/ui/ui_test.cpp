@@ -106,6 +106,14 @@ TEST(Ui, ScrollsToWhatHasTheKeyboardAndStaysAtTheNewest) {
     EXPECT_FALSE(stage.item("line 39").visible.isEmpty());
 }
 
+TEST(Ui, RemembersThingsOfOneNameApart) {
+    Stage stage([](Ui& ui) {
+        std::string& text = ui.keep<std::string>("list", "kept");
+        ui.scroll({.name = "list", .height = 50}, [&] { ui.take({10, 100}); });
+        EXPECT_EQ(text, "kept");
+    });
+}
+
 TEST(Ui, NothingRunsWhileNothingHappens) {
     Stage stage([](Ui& ui) {
         std::string text;

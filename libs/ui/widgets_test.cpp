@@ -120,6 +120,20 @@ TEST(Widgets, TheStatusLineGoesAfterFiveSecondsOrAClick) {
     EXPECT_NEAR(end->out, 0.5, 1e-6);
 }
 
+TEST(Widgets, TheStatusLineLiesAboveWhatCanBePressed) {
+    Status status;
+    Stage stage([&](Ui& ui) {
+        ui.space(600);
+        for (const char* name : {"file", "send"}) (void)button(ui, {.text = "Отправить", .width = 480, .name = name});
+        status.draw(ui);
+    });
+    status.set(stage.window, StatusKind::information, "Путь: прямой");
+    stage.frames();
+    const QPointF line = stage.middle("Путь: прямой");
+    EXPECT_GT(line.y(), 500);
+    EXPECT_LT(line.y(), stage.item("file").rect.top() - 10);
+}
+
 TEST(Widgets, NumbersAreGroupedAndZoomsChecked) {
     for (const auto& [number, shown] :
          {std::pair{"123456789", "123 456 789"}, {"123 456-789", "123 456 789"}, {"12345678", "12345678"}})

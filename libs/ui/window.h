@@ -130,11 +130,11 @@ public:
     std::vector<Event> events;  // that nobody has taken yet in this frame
     Id hovered = 0, active = 0, focused = 0;
 
-    // What widgets remember from frame to frame.
+    // What widgets remember from frame to frame; of each type something of its own.
     template <class T>
     T& memory(Id id, T first = {}) {
-        auto& slot = memory_[id];
-        if (!std::any_cast<T>(&slot)) slot = std::move(first);
+        auto& slot = memory_[id_of(id, typeid(T).name())];
+        if (!slot.has_value()) slot = std::move(first);
         return *std::any_cast<T>(&slot);
     }
     std::unordered_map<Id, Edit> edits;

@@ -100,13 +100,16 @@ std::optional<std::string> recent_service_problem() {
         line = blank == line.npos ? "" : line.substr(blank + 1);
     }
     auto text = trim(line);
+    const bool gave_up = text.starts_with("связь потеряна, ");  // "…, переподключение через 4 с: " and why
+    if (gave_up) text.remove_prefix(text.find(": ") + 2);
     if (const auto from = text.find("сервер "); from != text.npos) {
         text = text.substr(from);
         text = trim(text.substr(0, text.find("сервер ", 1)));
     } else {
         text = first_chars(text, longest_problem);
     }
-    if (text.starts_with("на связи") || text.starts_with("служба запущена") || !is_utf8(text) || !tells_failure(text))
+    if (text.starts_with("на связи") || text.starts_with("служба запущена") || !is_utf8(text) ||
+        !(gave_up || tells_failure(text)))
         return std::nullopt;
     return std::string(text);
 }

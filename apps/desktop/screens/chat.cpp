@@ -1,5 +1,6 @@
 // What the person and the specialists write to each other, and small files for them.
 #include <QDateTime>
+#include <deque>
 #include <filesystem>
 
 #include "desktop/screens/background.h"
@@ -90,6 +91,7 @@ Result<Bytes> read_for_specialist(const std::filesystem::path& path) {
 }
 
 void file_button(Ui& ui, View& view) {
+    auto& waiting = ui.keep<std::deque<std::string>>("files");
     auto& reading = ui.keep<std::shared_future<Result<Bytes>>>("file");
     auto& name = ui.keep<std::string>("file name");
     if (button(ui, {.text = "Отправить файл специалисту (до 700 КБ)",
@@ -98,10 +100,13 @@ void file_button(Ui& ui, View& view) {
                     .width = ui.width(),
                     .height = 36,
                     .name = "file"}))
-        if (const auto path = pick_file(ui)) {
-            name = std::filesystem::path(*path).filename();
-            reading = std::async(std::launch::async, read_for_specialist, *path);
-        }
+        if (const auto path = pick_file(ui)) waiting.push_back(*path);
+    std::ranges::move(ui.window.take_dropped_files(), std::back_inserter(waiting));
+    if (!reading.valid() && !waiting.empty()) {
+        name = std::filesystem::path(waiting.front()).filename();
+        reading = std::async(std::launch::async, read_for_specialist, waiting.front());
+        waiting.pop_front();
+    }
     const auto content = finished(ui, reading);
     if (!content) return;
     ui.window.repaint_after(0);  // the shell sends it then
@@ -119,7 +124,7 @@ void file_button(Ui& ui, View& view) {
 
 void chat_panel(Ui& ui, const WindowState& state, View& view) {
     Frame frame = panel_frame();
-    frame.margin = {12, 12, 12, 12};
+    frame.margin = {16, 12, 16, 12};
     frame.height = ui.height();
     ui.frame(frame, [&] {
         ui.gap = 8;

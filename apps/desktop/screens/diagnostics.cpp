@@ -97,8 +97,11 @@ void diagnostics_card(Ui& ui, const WindowState& state, View& view) {
                      view.status.error(ui, "Не удалось сохранить текст");
              }
              if (!draft) {
-                 if (button(ui, {.text = "Подготовить предпросмотр", .width = ui.width(), .name = "report"}))
+                 show_if_looked_for(ui, view, SupportCard::diagnostics, "report");
+                 if (button(ui, {.text = "Подготовить предпросмотр", .width = ui.width(), .name = "report"})) {
                      draft = new_draft(state);
+                     view.looked_for = SupportCard::diagnostics;
+                 }
                  return;
              }
              label(ui,
@@ -109,7 +112,11 @@ void diagnostics_card(Ui& ui, const WindowState& state, View& view) {
              text_field(
                  ui, draft->text,
                  {.name = "report-text", .label = "Диагностический отчёт", .height = 220, .points = 13, .lines = true});
-             if (button(ui, {.text = "Скопировать этот текст", .icon = Icon::copy, .width = ui.width()})) {
+             show_if_looked_for(ui, view, SupportCard::diagnostics, "copy-report");
+             if (button(ui, {.text = "Скопировать этот текст",
+                             .icon = Icon::copy,
+                             .width = ui.width(),
+                             .name = "copy-report"})) {
                  if (copy_text(draft->text))
                      view.status.success(ui, "Диагностика скопирована");
                  else

@@ -32,6 +32,8 @@ void service_status(Ui& ui, const WindowState& state, View& view) {
         text::tr("Если Q-Zandrel ещё не установлен, нажмите «Установить». При ошибке установки откройте её "
                  "результат. Диагностика доступна в настройках."));
     ui.hinted(details, [&] { status_chip(ui, status, Tone::warning); });
+    if (!state.link_text.starts_with("Служба Q-Zandrel"))  // these say no more than the status
+        label(ui, filled("{}: {}", text::tr("Технические подробности"), text::tr_message(state.link_text)), note());
     if (button(ui, {.text = "Открыть настройки сети", .kind = ButtonKind::link, .height = 28}))
         open_settings(view, SettingsTab::network);
 }
@@ -176,7 +178,7 @@ void access_card(Ui& ui, const WindowState& state, View& view) {
 
 void support_tiles(Ui& ui, View& view) {
     const double half = (ui.width() - ui.gap) / 2;
-    const auto tile = [&](Icon sign, const Text& title, const Text& hint) {
+    const auto tile = [&](Icon sign, const Text& title, const Text& hint, SupportCard card) {
         Frame frame = panel_frame();
         frame.margin = {16, 12, 16, 12};
         frame.width = half;
@@ -187,12 +189,14 @@ void support_tiles(Ui& ui, View& view) {
                     label(ui, title, {.font = {14, Weight::medium}, .colour = palette().text_strong});
                 });
                 label(ui, "Открыть ›", {.font = {13, Weight::medium}, .colour = palette().accent_text});
-            }))
+            })) {
             open_settings(view, SettingsTab::about);
+            view.looked_for = card;
+        }
     };
     ui.row([&] {
-        tile(Icon::book, "Журналы сеансов", "Открыть журналы сеансов");
-        tile(Icon::pulse, "Диагностика", "Открыть диагностику");
+        tile(Icon::book, "Журналы сеансов", "Открыть журналы сеансов", SupportCard::journals);
+        tile(Icon::pulse, "Диагностика", "Открыть диагностику", SupportCard::diagnostics);
     });
 }
 

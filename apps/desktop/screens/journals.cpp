@@ -73,6 +73,7 @@ void journals_card(Ui& ui, const WindowState&, View& view) {
              }
              separator(ui);
 
+             show_if_looked_for(ui, view, SupportCard::journals, "show-journals");
              auto& reading = ui.keep<std::shared_future<Found>>("reading");
              auto& found = ui.keep<std::optional<Found>>("found");
              if (auto journals = finished(ui, reading)) found = std::move(journals);

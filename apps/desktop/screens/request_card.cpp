@@ -46,7 +46,9 @@ std::optional<std::uint32_t> rights_choice(Ui& ui, bool enabled) {
         });
     };
     bool chosen = false;
-    ui.frame(panel_frame(), [&] {
+    Frame frame = panel_frame();
+    frame.margin = {16, 16, 16, 16};
+    ui.frame(frame, [&] {
         ui.gap = 4;
         const double half = (ui.width() - ui.gap) / 2;
         ui.row([&] {

@@ -215,6 +215,27 @@ TEST_F(MainScreen, SendsFilesOfUpTo700000Bytes) {
     EXPECT_EQ(std::get<command::FileToSpecialist>(view.done.sendings[0].command).data.size(), 700'000u);
 }
 
+TEST_F(MainScreen, SendsEveryFileThatIsDroppedOnIt) {
+    let_in(1);
+    const test::ScratchDir folder;
+    for (const char* name : {"a", "b"}) {
+        test::write_text(folder / name, name);
+        stage.window.drop(folder / name);
+    }
+    EXPECT_TRUE(QTest::qWaitFor([&] {
+        stage.frames();
+        return view.done.sendings.size() == 2;
+    }));
+    EXPECT_EQ(std::get<command::FileToSpecialist>(view.done.sendings[1].command).name, "b");
+}
+
+TEST_F(MainScreen, LeadsToTheJournalsAndNotJustToTheirTab) {
+    stage.click("Открыть журналы сеансов");
+    Stage settings{[this](ui::Ui& ui) { settings_screen(ui, state, view); }};
+    const auto& button = settings.item("show-journals");
+    EXPECT_EQ(button.visible, button.rect);
+}
+
 TEST_F(MainScreen, CountsTheAddressesOfThisPc) {
     state.password_set = state.listening = true;
     constexpr std::pair<int, const char*> counts[]{

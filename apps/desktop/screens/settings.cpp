@@ -22,6 +22,12 @@ void card(Ui& ui, Icon icon, const Text& title, const Text& subtitle, const Cont
     });
 }
 
+void show_if_looked_for(Ui& ui, View& view, SupportCard card, std::string_view button) {
+    if (view.looked_for != card) return;
+    view.looked_for = SupportCard::none;
+    ui.window.focus(ui.id(button));
+}
+
 bool open_outside(const platform::Path& path) {
     return QProcess::startDetached(QStringLiteral("xdg-open"), {to_qt(path.native())});
 }

@@ -18,6 +18,9 @@ bool open_outside(const platform::Path& path);  // a file or folder, in the prog
 // Where the person wants it, in one go.
 bool save_text(const platform::Path& file, std::string_view text);
 
+// Brings a button into sight when the person came here for its card.
+void show_if_looked_for(ui::Ui& ui, View& view, SupportCard card, std::string_view button);
+
 inline constexpr auto no_link = "Нет связи со службой";
 
 // Dialogs above the window

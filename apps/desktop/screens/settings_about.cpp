@@ -10,7 +10,7 @@ namespace {
 
 void program_card(Ui& ui) {
     ui.frame(panel_frame(), [&] {
-        about_header(ui, "Система удалённого доступа");
+        about_mascot(ui, [&] { about_header(ui, "Система удалённого доступа"); });
         ui.space(8);
         value_row(ui, {.name = "Версия", .value = as_is(product::client.version), .height = 28});
         value_row(ui, {.name = "Система", .value = as_is(platform::system_name()), .separator = false, .height = 28});

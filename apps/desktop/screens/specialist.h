@@ -9,8 +9,8 @@ namespace qz::desktop {
 
 inline std::string specialist_name(std::string_view given) {
     const std::string name(trim(without_controls(given, " ")));
-    if (name.empty()) return std::string(text::tr("Специалист"));
-    return name == "коллега" ? std::string(text::tr(name)) : name;  // the service's word for one without a name
+    // The second is the service's word for one without a name.
+    return name.empty() || name == "коллега" ? std::string(text::tr("Специалист")) : name;
 }
 
 }  // namespace qz::desktop

@@ -24,6 +24,7 @@ namespace qz::desktop {
 enum class Screen { main, settings, first_steps, agreement };
 inline constexpr std::array screen_names{"main", "settings", "wizard", "license"};  // for tests
 enum class SettingsTab { general, access, files, network, about };
+enum class SupportCard { none, journals, diagnostics };
 
 struct Sending {
     ClientCommand command;
@@ -58,7 +59,8 @@ struct AskedRights {
 struct View {
     Screen screen = Screen::main;
     SettingsTab tab = SettingsTab::general;
-    bool knows_master_password = false;  // the person; opens the settings once
+    SupportCard looked_for = SupportCard::none;  // comes into sight when the tab is drawn
+    bool knows_master_password = false;          // the person; opens the settings once
     AskedRights asked_rights;
     ui::Status status;  // the line at the lower right
 

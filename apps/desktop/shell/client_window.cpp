@@ -114,7 +114,7 @@ void ClientWindow::draw(Ui& ui) {
     if (!layer && !state_.requests.empty() && (view_.screen == Screen::settings || view_.screen == Screen::first_steps))
         view_.screen = Screen::main;
 
-    const bool agreed = view_.screen != Screen::agreement;
+    const bool agreed = view_.screen != Screen::agreement, request_waits = layer && !state_.requests.empty();
     ui.frame({.fill = palette().window_bg, .border = edge, .radius = 0, .margin = {1, 1, 1, 1}, .height = ui.height()},
              [&] {
                  ui.gap = 0;
@@ -127,14 +127,18 @@ void ClientWindow::draw(Ui& ui) {
                  separator(ui);
                  screen(ui, screen_names[std::size_t(view_.screen)], [&] {
                      ui.frame({.margin = {20, 20, 20, 20}, .height = ui.height()}, [&] {
-                         if (layer && !state_.requests.empty())
-                             label(ui, "Сначала завершите решение в открытом диалоге. Входящий запрос ожидает ответа.");
-                         else
-                             drawn_by(view_.screen)(ui, state_, view_);
+                         if (!request_waits) drawn_by(view_.screen)(ui, state_, view_);
                      });
                  });
              });
     if (layer) draw_layer(ui, *layer, state_, view_);
+    if (request_waits)  // above the dialog's shade, where it can be read
+        ui.over("request waits", {20, 62, window_size.width() - 40, 76}, [&] {
+            ui.frame(panel_frame(), [&] {
+                label(ui, "Сначала завершите решение в открытом диалоге. Входящий запрос ожидает ответа.",
+                      {.font = {14, Weight::medium}, .colour = palette().warning});
+            });
+        });
     take_keys(ui, layer.has_value());
     view_.status.draw(ui);
     switch (window_buttons(ui)) {

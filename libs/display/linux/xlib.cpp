@@ -1,6 +1,8 @@
 #include "display/linux/xlib.h"
 
 #include <X11/Xlib-xcb.h>
+#include <X11/extensions/XInput2.h>
+#include <X11/extensions/XTest.h>
 #include <poll.h>
 
 #include "display/linux/x11.h"
@@ -15,12 +17,22 @@ Xlib open_xlib() {
     }();
     std::lock_guard guard(connecting());
     Xlib display(XOpenDisplay(nullptr));
+    if (!display) return display;
     // The library keeps the lock of a display that has ended for the thread that met its end, which expects to exit
     // now: any other thread would wait for ever, even to close it.
-    if (display)
-        XSetIOErrorExitHandler(
-            display.get(), [](::Display* ended, void*) { XUnlockDisplay(ended); }, nullptr);
+    XSetIOErrorExitHandler(
+        display.get(), [](::Display* ended, void*) { XUnlockDisplay(ended); }, nullptr);
+    // Extensions keep lists of their displays, made with the first one and deleted with the last, both without a lock.
+    // So each display gets into them here, and leaves them under the same lock.
+    int major = 2, minor = 2, event, error;
+    XIQueryVersion(display.get(), &major, &minor);
+    XTestQueryExtension(display.get(), &event, &error, &major, &minor);
     return display;
+}
+
+void CloseDisplay::operator()(::Display* display) const {
+    std::lock_guard guard(connecting());
+    XCloseDisplay(display);
 }
 
 bool alive(::Display* display) {

@@ -8,7 +8,7 @@
 namespace qz::platform::x11 {
 
 struct CloseDisplay {
-    void operator()(::Display* display) const { XCloseDisplay(display); }
+    void operator()(::Display* display) const;
 };
 using Xlib = std::unique_ptr<::Display, CloseDisplay>;
 

@@ -90,10 +90,22 @@ Result<Path> Process::image() const {
     return image;
 }
 
+namespace {
+std::optional<std::pair<dev_t, ino_t>> file_at(const Path& path) {
+    struct stat file;
+    if (stat(path.c_str(), &file) != 0) return std::nullopt;
+    return std::pair(file.st_dev, file.st_ino);
+}
+}  // namespace
+
 bool Process::runs(const Path& program) const {
-    struct stat own, there;
-    return stat(("/proc/" + std::to_string(id_) + "/exe").c_str(), &own) == 0 && stat(program.c_str(), &there) == 0 &&
-           own.st_dev == there.st_dev && own.st_ino == there.st_ino && !ended();
+    const auto file = file_at(program);
+    return file && file == file_at("/proc/" + std::to_string(id_) + "/exe") && !ended();
+}
+
+bool Process::sees(const Path& folder) const {
+    return file_at("/proc/" + std::to_string(id_) + "/root/" + folder.relative_path().string()) == file_at(folder) &&
+           !ended();
 }
 
 Result<std::uint32_t> Process::user() const {
