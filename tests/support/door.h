@@ -69,7 +69,7 @@ public:
             doors_.push_back(
                 std::make_unique<Door>(loop_, networks[1], Door::Endpoint(here, port), Door::Endpoint(there, port)));
         }
-        thread_ = std::jthread([this] { loop_.run(); });  // it would end at once without any door
+        thread_ = std::jthread([this] { loop_.run(); });  // without a door it would end at once
     }
     ~Doors() { loop_.stop(); }
 
