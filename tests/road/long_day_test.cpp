@@ -90,7 +90,8 @@ private:
         window_ = std::make_unique<test::Client>(pc, std::vector<std::string>(),
                                                  std::vector<std::string>{"DBUS_SESSION_BUS_ADDRESS=unix:path=/none"},
                                                  pc.folder / "program");
-        ASSERT_TRUE(soon([&] { return has_window_of("q-zandrel-client"); }));  // the next colour covers it
+        ASSERT_TRUE(soon([&] { return has_window_of("q-zandrel-client"); }));
+        EXPECT_EQ(window_->state()["visible"], true);  // nor does it come forward any more: the next colour covers it
     }
     // Nothing that changes who may do what.
     void use_window() {

@@ -151,8 +151,10 @@ TEST_F(WholeRoad, NobodyHasToMendWhatBadLuckBreaks) {
         test::Logon boris(*pc, "3", machine.boris, "boris");
         // He learns that somebody is watching.
         EXPECT_TRUE(soon([&] { return boris.screen.has_window_of(client); }));
-        boris.screen.show(green);
-        ASSERT_TRUE(test::sees(admin, green));
+        ASSERT_TRUE(soon([&] {  // it may still come forward
+            boris.screen.show(green);
+            return test::sees(admin, green, 2s);
+        }));
         pc->logind.sign_out("3");
     }
     pc->logind.bring_to_screen("2");

@@ -23,8 +23,8 @@ inline bool told(Window& window, std::string_view text) {
 }
 
 // Whether the specialist comes to see the colour in the middle of the other screen.
-inline bool sees(Window& admin, std::uint32_t colour) {
-    return soon([&] {
+inline bool sees(Window& admin, std::uint32_t colour, Clock::duration limit = 20s) {
+    const auto is_seen = [&] {
         const auto picture = admin.wait_picture(1s);
         if (!picture) return false;
         const std::size_t middle = picture->height / 2 * picture->width + picture->width / 2;
@@ -32,7 +32,8 @@ inline bool sees(Window& admin, std::uint32_t colour) {
         return std::ranges::all_of(std::array{0, 8, 16}, [&](int shift) {
             return std::abs(int(seen >> shift & 255) - int(colour >> shift & 255)) <= 24;
         });
-    });
+    };
+    return soon(is_seen, limit);
 }
 
 class TwoServices {
