@@ -19,29 +19,19 @@ class Machine {
 public:
     static constexpr std::uint32_t anna = 2001, boris = 2002, greeter = 2003;
 
-    // Only root can have one.
+    // Only root can have one, and not on every system.
     static bool possible() {
+        const ScratchDir added;
         bool made = false;
-        std::thread([&] {
-            made = unshare(CLONE_NEWNS) == 0 && mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0;
-        }).join();
+        std::thread([&] { made = leave_the_machine(added.path()) && cover("/etc", added.path()); }).join();
         return made;
     }
 
     // With a network the PC is in that one.
     explicit Machine(const Network* network = nullptr) : network_(network) {
         std::thread([&] {
-            must(unshare(CLONE_NEWNS));
-            must(mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr));
-            must(mount("none", added_.c_str(), "tmpfs", 0, "mode=755"));
-            for (const std::string folder : {"etc", "usr", "opt"}) {
-                const auto above = added_ / folder, work = added_ / ("work-" + folder);
-                std::filesystem::create_directory(above);
-                std::filesystem::create_directory(work);
-                must(mount(
-                    "none", ("/" + folder).c_str(), "overlay", 0,
-                    fmt::format("lowerdir=/{},upperdir={},workdir={}", folder, above.native(), work.native()).c_str()));
-            }
+            must(!leave_the_machine(added_));
+            for (const char* folder : {"/etc", "/usr", "/opt"}) must(!cover(folder, added_));
             for (const char* folder : {"/var/lib", "/run", "/home"})
                 must(mount("none", folder, "tmpfs", 0, "mode=755,size=200m"));
             std::ofstream people("/etc/passwd", std::ios::app);
@@ -114,6 +104,19 @@ protected:
     }
 
 private:
+    // This thread sees folders of its own from now on. What is written into those that it covers lies in `added`.
+    static bool leave_the_machine(const std::filesystem::path& added) {
+        return !unshare(CLONE_NEWNS) && !mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) &&
+               !mount("none", added.c_str(), "tmpfs", 0, "mode=755");
+    }
+    static bool cover(const std::string& folder, const std::filesystem::path& added) {
+        const auto above = added.native() + folder, work = above + "-work";
+        std::filesystem::create_directory(above);
+        std::filesystem::create_directory(work);
+        return !mount("none", folder.c_str(), "overlay", 0,
+                      fmt::format("lowerdir={},upperdir={},workdir={}", folder, above, work).c_str());
+    }
+
     platform::Child run(std::vector<std::string> environment, std::vector<std::string> arguments) const {
         const auto enter = [&](const char* what, const std::string& file) {
             arguments.insert(arguments.begin(), fmt::format("--{}={}", what, file));
