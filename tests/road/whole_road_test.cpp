@@ -20,7 +20,9 @@ void make_newer_client(const std::filesystem::path& file) {
             program.replace(at, newer.size(), newer);
     };
     const auto programs = platform::own_image().parent_path();
-    auto program = test::read_text(programs / client);
+    ASSERT_EQ(
+        std::system(fmt::format("llvm-strip-19 -o '{}' '{}'", file.native(), (programs / client).native()).c_str()), 0);
+    auto program = test::read_text(file);
     renew(program);
     ByteArray<32> seed;
     std::ranges::copy(test::trust_file("release.ed25519.key"), seed.begin());
