@@ -235,9 +235,9 @@ TEST_F(WindowTest, OnThePipeAProgramsNameDecidesWhatItIs) {
         return fmt::format("{}exit {}", test::read_text(output), WEXITSTATUS(status));
     };
     EXPECT_THAT(
-        output_of("qz-window admin", "wait Ready 5\nPing\nwait Pong 5\nChatSend \"a \\\"b\\\"\"\nwait Problem 5\n"),
+        output_of("qz-window admin", "wait Ready 5\nPing\nwait Pong 5\nChatSend \"a \\\"b\\\"\"\nwait StatusLine 5\n"),
         testing::AllOf(HasSubstr("Ready { number: \"123456789\""), HasSubstr("Q-Zandrel Admin"),
-                       HasSubstr("Pong\nProblem { text: \"a \\\"b\\\"\" }\nexit 0")));
+                       HasSubstr("Pong\nStatusLine { text: \"a \\\"b\\\"\" }\nexit 0")));
     EXPECT_THAT(output_of("qz-window client", "wait Ready\nOrgLogin a b\nwait Notice\nwait Pong 0.1"),
                 testing::AllOf(HasSubstr("Это окно только принимает подключения"), HasSubstr("no event Pong\nexit 1")));
 
