@@ -87,10 +87,9 @@ Task<std::vector<event::LanHostInfo>> discover(std::optional<Endpoint> own) {
             for (const auto& question : questions) socket->send_to(asio::buffer(question), target, 0, ignored);
         while (const auto reply = co_await receive_until(*socket, next_pass)) {
             const auto host = read_reply(*reply);
-            const bool own_reply =
-                own &&
-                (reply->from == *own || (host && own_mac && host->mac == own_mac && reply->from.port() == own->port()));
-            if (!host || own_reply) continue;
+            if (!host) continue;
+            const bool same_pc = host->from.address().is_loopback() || (own_mac && host->mac == own_mac);
+            if (own && same_pc && host->from.port() == own->port()) continue;
             const auto known = std::ranges::find(hosts, host->from, &Host::from);
             if (known == hosts.end())
                 hosts.push_back(*host);
