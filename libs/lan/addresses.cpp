@@ -67,4 +67,14 @@ std::vector<std::string> local_addrs() {
     return found.empty() ? addresses_by_route() : found;
 }
 
+std::vector<Address> broadcast_addresses() {
+    std::vector<Address> all{asio::ip::address_v4::broadcast()};
+    for (const auto& adapter : platform::adapters().value_or(std::vector<platform::Adapter>()))
+        for (const auto& text : adapter.broadcasts) {
+            const auto address = asio::ip::make_address(text);
+            if (private_ip(address) && std::ranges::find(all, address) == all.end()) all.push_back(address);
+        }
+    return all;
+}
+
 }  // namespace qz::lan

@@ -56,19 +56,6 @@ std::optional<Host> read_reply(const Datagram& reply) {
     return host;
 }
 
-std::vector<Endpoint> targets(const std::optional<Endpoint>& own) {
-    std::vector<Endpoint> all{{asio::ip::address_v4::broadcast(), lan_port()}};
-    const auto add = [&](const Endpoint& target) {
-        if (std::ranges::find(all, target) == all.end()) all.push_back(target);
-    };
-    if (const auto adapters = platform::adapters())
-        for (const auto& adapter : *adapters)
-            for (const auto& address : adapter.broadcasts)
-                if (const auto ip = asio::ip::make_address(address); private_ip(ip)) add({ip, lan_port()});
-    if (own) add(*own);
-    return all;
-}
-
 }  // namespace
 
 Task<std::vector<event::LanHostInfo>> discover(std::optional<Endpoint> own) {
@@ -78,7 +65,9 @@ Task<std::vector<event::LanHostInfo>> discover(std::optional<Endpoint> own) {
     socket->set_option(UdpSocket::broadcast(true), ignored);
     const auto own_mac = wake::local_mac();
     const auto questions = {encode(DiscoverV2{}), encode(Discover{})};
-    const auto asked = targets(own);
+    std::vector<Endpoint> asked;
+    for (const auto& address : broadcast_addresses()) asked.emplace_back(address, lan_port());
+    if (own) asked.push_back(*own);
 
     std::vector<Host> hosts;
     for (int pass = 0; pass < passes; ++pass) {

@@ -9,6 +9,7 @@
 #include "lan/discovery.h"
 #include "lan/exchange.h"
 #include "lan/settings.h"
+#include "lan/wake.h"
 #include "support/network.h"
 #include "support/run.h"
 #include "support/scratch.h"
@@ -96,7 +97,7 @@ TEST_F(Listening, TellsHowThePcIsDoing) {
     EXPECT_FALSE(drive(loop, info(link::to_text(address))));
 }
 
-TEST(LanDiscovery, FindsThePcsOfItsNetwork) {
+TEST(LanNetwork, ItsPcsFindAndWakeEachOther) {
     const auto network = test::cabled_networks();
     if (!network) GTEST_SKIP() << "this system allows no networks of one's own";
     const test::ScratchVariable port("QZ_LAN_PORT", std::nullopt);
@@ -132,6 +133,13 @@ TEST(LanDiscovery, FindsThePcsOfItsNetwork) {
     EXPECT_EQ(found[0].address, "10.77.0.1:47230");
     EXPECT_EQ(found[0].number, "123456789");
     EXPECT_THAT(found[0].mac, testing::AllOf(testing::SizeIs(17), testing::Ne("00:00:00:00:00:00")));
+
+    // Neither PC has a way out of this network.
+    auto sleeping = host.run([&] { return UdpSocket(loop, {asio::ip::udp::v4(), 9}); });
+    EXPECT_TRUE(viewer.run([&] { return wake::send_magic(loop, {2, 3, 4, 5, 6, 7}); }));
+    const auto packet = drive(loop, receive_until(sleeping, Clock::now() + 5s));
+    ASSERT_TRUE(packet);
+    EXPECT_EQ(packet->data, wake::magic_packet({2, 3, 4, 5, 6, 7}));
 
     const test::Network alone;
     const auto own = alone.run([&] { return std::system("ip link set lo up"), listen(); });
