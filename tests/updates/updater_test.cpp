@@ -121,6 +121,7 @@ TEST_F(UpdaterTest, AReleaseIsInstalledAtNightWhenNobodyIsDisturbed) {
     live(2h, 1min);
     EXPECT_TRUE(starts_once());
     EXPECT_THAT(test::names_in(install_dir), IsEmpty());
+    EXPECT_THAT(test::names_in(state / "updates-machine-v1"), IsEmpty());
 }
 
 TEST_F(UpdaterTest, APersonsWishGoesAtOnce) {
