@@ -276,6 +276,8 @@ Task<> Updater::install(Component& component) {
 // Says nothing of a release: what was known of it holds, and can still be asked for.
 void Updater::fail_to_look(const Component& component, const std::string& text, const Job& job) {
     diag("проверка обновлений: {}", text);
+    // Many PCs have no network yet when they start, and are off again before the next regular look.
+    if (!job.asked) next_look_ = Clock::now() + between_looks_ / 12;
     if (!job.asked || component.failure) return;
     auto notice = no_offer(component.number, installed(component.number));
     notice.state = Notice::failed;

@@ -212,6 +212,17 @@ TEST_F(UpdaterTest, AMissingServerIsNoFailureOfARelease) {
     EXPECT_TRUE(wait_for(*client, Notice::installing));
 }
 
+TEST_F(UpdaterTest, APcThatGetsItsNetworkLateLooksAgainSoon) {
+    offer("0.72a25");
+    control.stop();
+    mirror.stop();
+    live(2min);
+    control.start();
+    mirror.start();
+    live(35min, 30s);
+    EXPECT_TRUE(wait_for(*client, Notice::offer));
+}
+
 TEST_F(UpdaterTest, APackageThatChangesWhileItWaitsIsNotStarted) {
     offer("0.72a25");
     ASSERT_TRUE(wait_for(*client, Notice::offer));
