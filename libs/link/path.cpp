@@ -111,15 +111,20 @@ bool PathFollower::State::next_packet(PathPacket& packet) {
     return true;
 }
 
+void PathFollower::take_for_lost() {
+    state_->lost = state_->silent = true;
+    state_->wake();
+}
+
 std::optional<PathFollower::Opened> PathFollower::take_channel(const PathPacket& packet, Bytes& plain) {
-    if (packet.kind != PathPacket::Kind::datagram) return take_channel(packet.data, plain);
-    if (const auto probe = read_probe(packet.data)) {
-        if (probe->session_id == state_->session_id) state_->on_probe(*probe, packet.from);
-        return std::nullopt;
-    }
+    if (packet.kind == PathPacket::Kind::datagram)
+        if (const auto probe = read_probe(packet.data)) {
+            if (probe->session_id == state_->session_id) state_->on_probe(*probe, packet.from);
+            return std::nullopt;
+        }
     auto opened = state_->open(packet.data, plain);
     if (opened) state_->note_heard();
-    if (opened && state_->socket) {
+    if (opened && packet.kind == PathPacket::Kind::datagram && state_->socket) {
         const auto size = challenge_size(state_->session_id);
         if (const auto token = state_->peer.opened(packet.from, packet.data.size(), size, Clock::now()))
             state_->socket->send(packet.from, encode_probe({Probe::challenge, *token, state_->session_id}));

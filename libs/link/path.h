@@ -38,7 +38,7 @@ struct PathSetup {
     // Told, on the loop, how a road ended that the path opened by a task of its own: `live`, `relayed` or an error.
     std::function<void(Result<PathOutcome>)> report;
     bool direct_allowed = true;
-    Bytes relay_certificate;  // DER; without one the relay is never joined
+    Bytes relay_certificate;  // DER
     JoinRelay join = join_relay;
 };
 
@@ -65,6 +65,8 @@ public:
     // Probes the peer's addresses while the path searches, and the direct road when nothing comes over it. A road that
     // stays silent is lost. To be called every 200 ms.
     void send_probes();
+    // The peer has fallen silent, though the road stands. It goes on if the peer is heard before another one is found.
+    void take_for_lost();
 
     // Waits for the next packet: a datagram, a relay body or, once for each loss, "path gone".
     // One task at a time may wait. False when the path is destroyed.
@@ -117,7 +119,7 @@ public:
     bool live() const;          // the road is confirmed
     bool loses() const;         // a direct road, on which messages get lost now and then
     bool lost() const;          // the road failed, and the next search has not begun
-    Instant heard() const;      // the last sign of life from the peer over a direct road
+    Instant heard() const;      // the last sign of life from the peer
 
     // The host's note that it has opened the seat on this road. The next search clears it.
     bool opened() const;

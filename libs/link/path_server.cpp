@@ -154,7 +154,6 @@ PathFollower::State::Reaction PathFollower::State::on(UseRelay push) {
             if (!closed) spawn(loop, "relay", lose_soon());
             co_return fail(got.error());
         }
-    if (setup.relay_certificate.empty()) co_return PathOutcome::relayed;
     spawn(loop, "relay", join_relay());
     co_return PathOutcome::unchanged;
 }
@@ -184,6 +183,7 @@ Task<> PathFollower::State::join_relay() {
     }
     relay = std::move(*joined);
     lost = loss_told = silent = false;
+    heard = Clock::now();
     wake();
     setup.report(PathOutcome::relayed);
 }

@@ -78,13 +78,13 @@ struct FileRightsTest : test::PersonHere, testing::Test {
 
 TEST_F(FileRightsTest, AreThoseOfTheUserWhoNamedTheFile) {
     EXPECT_EQ(refusal({}), "");
-    EXPECT_EQ(refusal({.of_user = stranger}), "Permission denied");
+    EXPECT_EQ(refusal({.of_user = stranger}), "отказано в доступе");
 }
 
 TEST_F(FileRightsTest, OfAPeerAreThoseOfWhoeverIsAtTheScreen) {
     EXPECT_EQ(refusal(as_person_here), "");
     test::sit_down(stranger);
-    EXPECT_EQ(refusal(as_person_here), "Permission denied");
+    EXPECT_EQ(refusal(as_person_here), "отказано в доступе");
     test::leave_the_screen();
     const test::ScratchVariable display("DISPLAY", std::nullopt);
     EXPECT_EQ(refusal(as_person_here), "нет интерактивного сеанса");

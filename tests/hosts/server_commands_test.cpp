@@ -153,6 +153,10 @@ TEST_F(ServerCommands, ChooseTheNode) {
     ASSERT_TRUE(test::drive(loop, specialist.host.net.search.refresh(specialist.host.server)));
     ask(command::PickNode{"узел 3"});
     EXPECT_EQ(told(), "Узел узел 3 не из каталога");
+    // After a short break the search may end where it began.
+    const auto link = specialist.host.net.link;
+    specialist.host.net.wanted_node = "узел 1";
+    ASSERT_TRUE(until([&] { return specialist.host.net.link != link; }));
     ask(command::PickNode{"узел 1"});
     EXPECT_EQ(heard<event::Problem>().text, "Узел узел 1 уже текущий");
     ask(command::PickNode{"узел 2"});

@@ -377,6 +377,20 @@ TEST_F(ServerSession, ADirectRoadThatDiesIsReplaced) {
     EXPECT_THAT(test::texts_to(*specialist.admin), Contains("Связь с тем ПК прервалась. Ищем новый путь"));
 }
 
+TEST_F(ServerSession, ARelayThatFallsSilentIsReplaced) {
+    const test::ScratchVariable no_direct_road{"QZ_FORCE_RELAY", "1"};
+    ASSERT_NO_FATAL_FAILURE(open_by_password());
+    const auto looks_for_another = [&] {
+        return Value(test::texts_to(*specialist.admin), Contains("Связь с тем ПК прервалась. Ищем новый путь"));
+    };
+    EXPECT_FALSE(comes(looks_for_another, 30s)) << "a still screen is no dead road";
+    exchange.relay.set_reading(false);
+    EXPECT_TRUE(comes(looks_for_another, 10s));
+    exchange.relay.set_reading(true);
+    const auto frames = viewer()->video_in.frames;
+    EXPECT_TRUE(comes([&] { return viewer()->reachable() && viewer()->video_in.frames > frames; }, 5s));
+}
+
 TEST_F(ServerSession, CanBeDialledAnewWhenItsRoadIsGone) {
     ASSERT_NO_FATAL_FAILURE(open_by_password());
     const auto session = viewer()->session;

@@ -15,7 +15,24 @@ class Client {
 public:
     explicit Client(const Service& service, std::vector<std::string> arguments = {},
                     std::vector<std::string> environment = {})
-        : service_(service), environment_(std::move(environment)), program_(start(std::move(arguments))) {
+        : Client(platform::own_image().parent_path() / platform::program_file_name("q-zandrel-client"),
+                 service.folder.path(), service.display(), service.folder / "state", std::move(arguments),
+                 std::move(environment)) {}
+    // Without `state` it works with the service that is installed below `root`, if there is one.
+    Client(std::filesystem::path file, std::filesystem::path root, std::string display,
+           std::optional<std::string> state = {}, std::vector<std::string> arguments = {},
+           std::vector<std::string> environment = {})
+        : file_(std::move(file)),
+          root_(std::move(root)),
+          state_(std::move(state)),
+          display_(std::move(display)),
+          environment_(std::move(environment)),
+          program_(start(std::move(arguments))) {
+        connect();
+    }
+    // Anew when another program has taken its place.
+    void connect() {
+        socket_ = asio::ip::tcp::socket(loop_);
         const auto end = std::chrono::steady_clock::now() + 20s;
         boost::system::error_code error;
         do socket_.connect({asio::ip::address_v4::loopback(), port_}, error);
@@ -51,23 +68,22 @@ public:
 private:
     // The person has been through the first run.
     void agree() const {
-        const ScratchVariable root("QZ_PLATFORM_ROOT", service_.folder.path()),
-            state("QZ_CLIENT_DIR", service_.folder / "state");
+        const ScratchVariable root("QZ_PLATFORM_ROOT", root_), state("QZ_CLIENT_DIR", state_);
         (void)platform::replace_plain_file(desktop::own_file("license.accepted"), desktop::agreement_digest());
         (void)platform::replace_plain_file(desktop::own_file("wizard.done"), "done");
     }
     platform::Child start(std::vector<std::string> arguments) {
         agree();
         platform::Launch launch{
-            .program = platform::own_image().parent_path() / platform::program_file_name("q-zandrel-client"),
+            .program = file_,
             .arguments = std::move(arguments),
             .environment = platform::own_environment(
                 {"QZ_PLATFORM_ROOT", "QZ_CLIENT_DIR", "DISPLAY", "QZ_UI_BRIDGE", "DBUS_SESSION_BUS_ADDRESS"}),
             .dies_with_us = true};
         for (const auto& line : environment_) launch.environment.push_back(line);
-        launch.environment.push_back("QZ_PLATFORM_ROOT=" + service_.folder.path().native());
-        launch.environment.push_back("QZ_CLIENT_DIR=" + (service_.folder / "state").native());
-        launch.environment.push_back("DISPLAY=" + service_.display());
+        launch.environment.push_back("QZ_PLATFORM_ROOT=" + root_.native());
+        if (state_) launch.environment.push_back("QZ_CLIENT_DIR=" + *state_);
+        launch.environment.push_back("DISPLAY=" + display_);
         launch.environment.push_back("QZ_UI_BRIDGE=" + std::to_string(port_));
         return platform::start(launch).value();
     }
@@ -76,7 +92,9 @@ private:
         return asio::ip::tcp::acceptor(loop, {asio::ip::address_v4::loopback(), 0}).local_endpoint().port();
     }
 
-    const Service& service_;
+    const std::filesystem::path file_, root_;
+    const std::optional<std::string> state_;
+    const std::string display_;
     const std::vector<std::string> environment_;
     const std::uint16_t port_ = free_port();
     platform::Child program_;

@@ -69,13 +69,14 @@ public:
             doors_.push_back(
                 std::make_unique<Door>(loop_, networks[1], Door::Endpoint(here, port), Door::Endpoint(there, port)));
         }
+        thread_ = std::jthread([this] { loop_.run(); });  // without a door it would end at once
     }
     ~Doors() { loop_.stop(); }
 
 private:
     Loop loop_;
     std::vector<std::unique_ptr<Door>> doors_;
-    std::jthread thread_{[this] { loop_.run(); }};
+    std::jthread thread_;
 };
 
 }  // namespace qz::test

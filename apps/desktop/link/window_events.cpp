@@ -134,8 +134,6 @@ void WindowEvents::operator()(const event::LinkState& news) {
 
 void WindowEvents::operator()(const event::UpdateNotice& news) {
     if (news.component != std::uint8_t(Role::Client)) return;
-    // The window looks for updates by itself, and says already that there is no server.
-    if (news.state == event::UpdateNotice::failed && !news.offered && !state_.server_online) return;
     UpdateOffer offer{
         .version = news.offered, .note = news.note, .size = news.size, .state = news.state, .progress = news.progress};
     if (offer.state == event::UpdateNotice::offer && offer.version &&

@@ -132,16 +132,6 @@ TEST_F(WindowEventsTest, OffersOnlyNewerVersionsOfThisProgram) {
     }
 }
 
-TEST_F(WindowEventsTest, APCWithoutAServerShowsNoUpdateError) {
-    const event::UpdateNotice failed{1, "0.72a24", {}, 0, event::UpdateNotice::failed, 0, "нет связи"};
-    tell(event::LinkState{{}, 47230, true, false});
-    tell(failed);
-    EXPECT_FALSE(state.update);
-    tell(event::LinkState{{}, 47230, true, true});
-    tell(failed);
-    EXPECT_TRUE(state.update);
-}
-
 TEST_F(WindowEventsTest, NotesEachFileOnce) {
     for (const std::uint64_t done : {0, 65536, 131072})
         tell(event::FileProgress{"a.txt", done, 200000, false, false, 0, 0});

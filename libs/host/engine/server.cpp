@@ -29,6 +29,7 @@ constexpr auto directory_age = 24h;
 constexpr auto directory_limit = 5s;
 constexpr unsigned most_pushes = 16;  // that wait here
 constexpr auto look_again = 50ms;     // whether some have been handled
+constexpr auto screens_silent = 8s;   // a PC that shows its screens names them every 5 s
 constexpr auto report_again = 1s;     // a lost path that the server did not hear of
 
 void search_node(Host& host);
@@ -159,9 +160,10 @@ Task<> adopt(Host& host, ServerConn conn) {
     const bool was_offline = !host.server.connected();
     host.number = conn.number;
     host.lan.rules.number = proto::digits9(conn.number);
+    const bool moved = conn.moved && conn.node != host.net.search.book.current;
     host.net.search.book.move_to(conn.node);
     take_link(host, std::move(conn.link));
-    if (conn.moved) {
+    if (moved) {
         const auto name = conn.node.value_or(host.cfg.server_name);
         diag("узел связи сменился: {}", name);
         tell(host, fmt::format("Узел связи сменился: {}", name));
@@ -267,6 +269,10 @@ void report_lost_paths(Host& host) {
     host.seats.each([&](Seat& seat) {
         if (!seat.path.lost()) {
             if (std::exchange(seat.loss_reported, false)) seat.refresh_input();
+            // A relay tells only after half a minute that the other end has gone, and a picture that has stopped looks
+            // like a still screen.
+            if (seat.path.relayed() && !seat.video_in.monitors.empty() && elapsed(seat.path.heard()) >= screens_silent)
+                seat.path.take_for_lost();
         } else if (!std::exchange(seat.loss_reported, true)) {
             seat.refresh_input();
             if (seat.lan) {

@@ -66,7 +66,7 @@ struct Host {
     const DeviceKey key;
     std::string number;                                   // as the server gave it; empty before
     std::optional<std::string> access_hash, factor_hash;  // without a password nobody is let in by one
-    Bytes relay_certificate;                              // without one no session goes over a relay
+    Bytes relay_certificate;
 
     link::ControlLink server;  // of the moment; without a connection its requests fail
     ServerState net;           // how it is kept up
