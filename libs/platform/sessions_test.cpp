@@ -43,6 +43,8 @@ TEST_F(Sessions, The_table_says_who_is_where) {
     EXPECT_EQ(session_of_user(1000), first);
     EXPECT_FALSE(session_of_user(1001));
     EXPECT_EQ(own_session(), 3u) << "by its display";
+    const test::ScratchVariable started_from_a_panel("DISPLAY", ":78.0");
+    EXPECT_EQ(own_session(), 4u);
 
     second.user = 1000;
     second.locked = true;

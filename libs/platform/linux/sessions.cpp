@@ -32,6 +32,13 @@ Session from_json(const Json& json) {
     return session;
 }
 
+// Desktops name their programs a screen of it too: ":0.0".
+std::string without_screen(std::string display) {
+    const auto colon = display.rfind(':');
+    if (colon != std::string::npos) display.resize(std::min(display.find('.', colon), display.size()));
+    return display;
+}
+
 std::optional<Session> session_of_environment() {
     Session session{.user = geteuid()};
     for (const char* name :
@@ -45,8 +52,7 @@ std::optional<Session> session_of_environment() {
         key != session.environment.end() && stat(key->second.c_str(), &file) == 0)
         session.user = file.st_uid;
     // Every logon starts a display of its own.
-    auto number = session.display().substr(1);
-    number.resize(std::min(number.find('.'), number.size()));
+    const auto number = session.display().substr(1);
     if (session.display().starts_with(':') && stat(("/tmp/.X11-unix/X" + number).c_str(), &file) == 0)
         session.logon = std::uint64_t(file.st_ctim.tv_sec) * 1'000'000'000 + file.st_ctim.tv_nsec;
     return session;
@@ -62,7 +68,7 @@ std::optional<Session> first(auto matches) {
 
 std::string Session::display() const {
     const auto found = environment.find("DISPLAY");
-    return found == environment.end() ? "" : found->second;
+    return found == environment.end() ? "" : without_screen(found->second);
 }
 
 std::vector<Session> sessions() {
@@ -93,7 +99,7 @@ std::optional<Session> session_of_user(std::uint32_t user) {
 std::uint32_t own_session() {
     if (const auto given = variable("QZ_SESSION")) return std::strtoul(given->c_str(), nullptr, 10);
     if (variable("QZ_SERVICE_CONTROL")) return 0;
-    const auto display = variable("DISPLAY").value_or("");
+    const auto display = without_screen(variable("DISPLAY").value_or(""));
     const auto here = display.empty() ? std::nullopt : first([&](const Session& s) { return s.display() == display; });
     return here ? here->id : 0;
 }
