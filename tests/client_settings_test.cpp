@@ -111,6 +111,14 @@ TEST_F(ClientSettings, TravelInAFile) {
     act({"press confirm"});
     EXPECT_TRUE(test::soon([&] { return client.state()["toast"] == "Применено настроек: 16"; }));
     EXPECT_TRUE(keeps("idle_min", "15"));
+
+    std::filesystem::create_directories(service.folder / "state/autorun.off/x");  // can't be removed
+    act({"press config-import"});
+    ASSERT_TRUE(test::soon([&] { return client.offers("confirm"); }));
+    act({"press confirm"});
+    EXPECT_TRUE(test::soon([&] {
+        return client.state()["toast"].get<std::string>().starts_with("Импорт настроек: Автозапуск не записался");
+    }));
 }
 
 TEST_F(ClientSettings, OpenOnlyWithTheMasterPassword) {

@@ -10,6 +10,7 @@
 #include "desktop/link/window_events.h"
 #include "diag/log.h"
 #include "diag/tasks.h"
+#include "lan/addresses.h"
 #include "text/text.h"
 
 namespace qz::desktop {
@@ -66,6 +67,8 @@ struct WindowLink::Keeper {
         Timer timer(service.loop());
         TaskGroup questions(service.loop());
         next_turn = &timer;
+        // The service tells them later, and again whenever they change.
+        change([&, addresses = lan::local_addrs()] { state.lan_addresses = addresses; });
         while (!ending) {
             const auto closed = hear(questions);
             const auto answer_due = decline_unanswered();

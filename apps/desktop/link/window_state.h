@@ -103,7 +103,7 @@ struct WindowState {
     std::string sound_device;                        // empty: the usual one
     std::optional<bool> auto_update;                 // nothing: not known yet
     std::optional<std::string> auto_update_problem;  // why it could not be kept
-    bool lan_only = false, lan_discovery = false, lan_direct = false;
+    bool lan_only = false, lan_discovery = true, lan_direct = true;
     std::uint16_t lan_port = 47230;  // the setting
     std::vector<std::string> lan_allow;
     std::vector<std::string> lan_addresses;  // of this PC

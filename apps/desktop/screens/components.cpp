@@ -52,7 +52,8 @@ std::string local_time(WallTime time) {
     const std::time_t seconds = unix_seconds(time);
     std::tm local{};
     localtime_r(&seconds, &local);
-    return fmt::format("{:%Y-%m-%d %H:%M:%S}", local);
+    std::string text = fmt::format("{:%Y-%m-%d %H:%M:%S %z}", local);
+    return text.insert(text.size() - 2, ":");  // "+03:00"
 }
 
 struct Check {

@@ -83,9 +83,12 @@ void check_step(Ui& ui, const WindowState& state, View& view) {
         check_line(ui, "Сертификаты сервера", server_files ? "на месте" : "не найдены",
                    server_files ? Tone::success : Tone::danger);
         separator(ui);
-        check_line(ui, "Порт приёма по IP",
-                   filled("UDP {} {}", state.listening_port, text::tr(state.listening ? "свободен" : "занят")),
-                   state.listening ? Tone::success : Tone::danger);
+        if (state.linked)
+            check_line(ui, "Порт приёма по IP",
+                       filled("UDP {} {}", state.listening_port, text::tr(state.listening ? "свободен" : "занят")),
+                       state.listening ? Tone::success : Tone::danger);
+        else
+            check_line(ui, "Порт приёма по IP", "ожидание ответа", Tone::warning);
         separator(ui);
         check_line(ui, "Связь с сервером", online ? "на связи" : "недоступен", online ? Tone::success : Tone::danger);
         value_row(ui, {.name = "Сервер входа", .value = as_is(built_in_control_server().address)});

@@ -49,10 +49,12 @@ void tell_outcome(Ui& ui, const WindowState& state, View& view) {
     const bool done = has(state, view.imported);
     if (waited < (done ? 0.5 : 10)) return ui.window.repaint_after(0.1);
     view.imported_at = 0;
-    if (done)
+    std::string_view problem = view.import_problem;
+    if (!done) problem = "служба не подтвердила все настройки вовремя";
+    if (problem.empty())
         view.status.success(ui, filled("Применено настроек: {}", describe(view.imported).size()));
     else
-        view.status.error(ui, filled("Импорт настроек: {}", text::tr("служба не подтвердила все настройки вовремя")));
+        view.status.error(ui, filled("Импорт настроек: {}", text::tr_message(problem)));
 }
 
 }  // namespace
@@ -104,13 +106,13 @@ void apply_import(Ui& ui, const WindowState& state, View& view) {
     const auto switched = autorun ? set_autorun(*autorun) : Result<>();
     auto summary = text::format("Импорт: отправлено команд {}; применение службой не подтверждено. Автозапуск: {}",
                                 commands->size(), text::tr(autorun && switched ? "применён" : "не изменён"));
-    if (!switched) summary += ". " + text::tr_message(switched.error().text);
-    view.status.info(ui, as_is(summary));
+    view.import_problem = switched ? "" : switched.error().text;
+    if (!switched) summary += ". " + text::tr_message(view.import_problem);
+    switched ? view.status.info(ui, as_is(summary)) : view.status.error(ui, as_is(summary));
     if (!commands->empty()) view.imported_at = ui.window.now;
     for (ClientCommand& command : *commands)
-        view.done.send({.command = std::move(command),
-                        .sent = as_is(summary),
-                        .unsent = "Оставшиеся настройки не отправлены: нет связи со службой"});
+        view.done.send(
+            {.command = std::move(command), .unsent = "Оставшиеся настройки не отправлены: нет связи со службой"});
     view.done.journal.push_back(std::move(summary));
 }
 

@@ -6,7 +6,7 @@
 
 #include "base/product.h"
 #include "base/text.h"
-#include "base/version.h"
+#include "channel/events.h"
 #include "desktop/profile/folder.h"
 #include "desktop/profile/master_password.h"
 #include "desktop/screens/first_run.h"
@@ -111,11 +111,11 @@ void ClientWindow::draw(Ui& ui) {
     if (!layer && !state_.requests.empty() && (view_.screen == Screen::settings || view_.screen == Screen::first_steps))
         view_.screen = Screen::main;
 
-    const bool agreed = view_.screen != Screen::agreement, request_waits = layer && !state_.requests.empty();
+    const bool request_waits = layer && !state_.requests.empty();
     ui.frame({.fill = palette().window_bg, .border = edge, .radius = 0, .margin = {1, 1, 1, 1}, .height = ui.height()},
              [&] {
                  ui.gap = 0;
-                 const BarClick click = title_bar(ui, view_.screen, {.settings = agreed, .news = agreed});
+                 const BarClick click = title_bar(ui, view_.screen);
                  if (click == BarClick::home) go_to(Screen::main);
                  if (click == BarClick::settings)
                      go_to(view_.screen == Screen::settings ? Screen::main : Screen::settings);
@@ -341,7 +341,7 @@ void ClientWindow::follow_updates() {
         window_.repaint_after(due - window_.now);
     }
     const bool busy = !state_.sessions.empty() || !state_.requests.empty() || top_layer(state_, view_);
-    if (busy || !state_.update || state_.update->state != 1 || !state_.update->version) return;
+    if (busy || !state_.update || state_.update->state != event::UpdateNotice::offer || !state_.update->version) return;
     if (std::exchange(offered_, *state_.update->version) != offered_) view_.update = offered_update(offered_);
 }
 

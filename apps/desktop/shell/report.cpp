@@ -3,6 +3,8 @@
 
 #include <algorithm>
 
+#include "channel/events.h"
+#include "channel/sentences.h"
 #include "desktop/shell/client_window.h"
 #include "ui/bridge.h"
 
@@ -10,17 +12,18 @@ namespace qz::desktop {
 namespace {
 
 std::string update_of(const WindowState& state) {
+    using Notice = event::UpdateNotice;
     if (!state.update) return "none";
     switch (state.update->state) {
-        case 1:
+        case Notice::offer:
             return "available:" + state.update->version.value_or("");
-        case 2:
+        case Notice::downloading:
             return "downloading";
-        case 3:
+        case Notice::checking:
             return "verifying";
-        case 4:
+        case Notice::installing:
             return "applying";
-        case 5:
+        case Notice::failed:
             return "failed:" + state.update->note.value_or("");
     }
     return "latest";
@@ -29,7 +32,7 @@ std::string update_of(const WindowState& state) {
 std::string_view path_of(const WindowState& state) {
     if (state.sessions.empty()) return "unknown";
     if (std::ranges::any_of(state.sessions, &Session::lan)) return "lan";
-    return state.path == "Путь: реле" ? "relay" : state.path == "Путь: прямой" ? "direct" : "unknown";
+    return state.path == sentence::road_relayed ? "relay" : state.path == sentence::road_direct ? "direct" : "unknown";
 }
 
 }  // namespace

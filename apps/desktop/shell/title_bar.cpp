@@ -30,7 +30,7 @@ bool brand(Ui& ui, bool leads_home) {
 
 }  // namespace
 
-BarClick title_bar(Ui& ui, Screen screen, BarButtons buttons) {
+BarClick title_bar(Ui& ui, Screen screen) {
     BarClick click = BarClick::none;
     const auto chosen = [&](bool clicked, BarClick meaning) {
         if (clicked) click = meaning;
@@ -44,10 +44,11 @@ BarClick title_bar(Ui& ui, Screen screen, BarButtons buttons) {
             chosen(brand(ui, screen != Screen::agreement), BarClick::home);
             ui.spring();
             ui.gap = 4;
-            if (buttons.news) chosen(top_bar_button(ui, "news", Icon::sparkle, "Что нового"), BarClick::news);
-            if (buttons.settings)
+            if (screen == Screen::main || screen == Screen::settings) {  // not in the first steps
+                chosen(top_bar_button(ui, "news", Icon::sparkle, "Что нового"), BarClick::news);
                 chosen(top_bar_button(ui, "settings", Icon::gear, "Настройки (Ctrl+,)", screen == Screen::settings),
                        BarClick::settings);
+            }
             const auto now = filled("{}: {}", text::tr("Тема"), text::tr(name_of(theme())));
             chosen(top_bar_button(ui, "theme", dark_mode() ? Icon::moon : Icon::sun, now), BarClick::theme);
             ui.space(4);

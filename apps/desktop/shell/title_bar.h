@@ -6,11 +6,8 @@ namespace qz::desktop {
 
 enum class BarClick { none, home, settings, news, theme };
 
-struct BarButtons {
-    bool settings = false, news = false;
-};
 // Also moves the window when the person drags it.
-BarClick title_bar(ui::Ui& ui, Screen screen, BarButtons buttons);
+BarClick title_bar(ui::Ui& ui, Screen screen);
 
 // Drawn last: they work while a dialog covers everything else.
 enum class WindowClick { none, close, minimize };
