@@ -45,7 +45,8 @@ void Notifications::send(const std::string& about, bool as_markup) {
     const auto found = shown_.find(about);
     if (found == shown_.end()) return;
     const auto& [id, notification] = found->second;
-    QStringList buttons{QStringLiteral("default"), notification.title};
+    // A click on the notification itself. Some desktops make a button of it, too, when it has a label.
+    QStringList buttons{QStringLiteral("default"), QString()};
     for (const auto& [name, label] : notification.buttons) buttons << ui::to_qt(name) << label;
     const QVariantMap hints{{QStringLiteral("desktop-entry"), QStringLiteral("q-zandrel-client")}};
     const QString text = as_markup ? notification.text.toHtmlEscaped() : notification.text;
