@@ -7,10 +7,10 @@
 #include <optional>
 #include <vector>
 
+#include "desk/admission.h"
 #include "desk/feed.h"
 #include "desk/input_queue.h"
 #include "platform/bell.h"
-#include "screen/admission.h"
 #include "screen/screens.h"
 
 namespace qz {

@@ -43,7 +43,7 @@ public:
         ++frames;
         keys += frame->header.key;
         size = {frame->header.width, frame->header.height};
-        auto decoded = decoder_.push_wanted(frame->header.au, size, frame->header.key, frame->data, {.bgra = true});
+        auto decoded = decoder_.decode(frame->header.au, size, frame->header.key, frame->data, {.bgra = true});
         ASSERT_TRUE(decoded) << decoded.error().text;
         if (*decoded) picture_ = (*decoded)->bgra;
     }

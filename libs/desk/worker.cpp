@@ -233,7 +233,7 @@ private:
         auto largest = picture::largest_picture(settings);
         if (parts_.hidden)
             return explain(pixels::fitted({std::uint32_t(screen_.width), std::uint32_t(screen_.height)}, largest));
-        auto shot = source_.capture_pick(screen_, largest);
+        auto shot = source_.next(screen_, largest);
         if (!shot && elapsed(seen_at_) >= dark_after && parts_.screens.reported() && platform::monitors().empty())
             return darken(pixels::fitted({std::uint32_t(screen_.width), std::uint32_t(screen_.height)}, largest));
         // A still screen is taken again when the encoder wants it in another size.
@@ -266,7 +266,7 @@ private:
     WindowTracker window_;
     cursor::Teller pointer_;
     input::Held held_;
-    picture::Duplicator source_;
+    picture::ScreenSource source_;
     Encoding encoding_{parts_};
 
     platform::Rect screen_;

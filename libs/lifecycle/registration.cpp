@@ -11,7 +11,6 @@
 #include "platform/errors.h"
 #include "platform/places.h"
 #include "platform/program_version.h"
-#include "records/trusted_files.h"
 
 namespace qz::lifecycle {
 namespace {
@@ -44,10 +43,6 @@ std::optional<Path> exact_quoted_image(std::string_view command) {
     if (command.size() < 3 || !command.starts_with('"') || command.find('"', 1) != command.size() - 1)
         return std::nullopt;
     return command.substr(1, command.size() - 2);
-}
-
-bool launch_path(std::string_view command, const Path& image) {
-    return exact_quoted_image(command) == setup::install_dir() / image.filename();
 }
 
 Result<Path> classify_registration(const platform::ServiceConfig& registration, const Path& install_dir) {

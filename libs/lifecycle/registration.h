@@ -20,8 +20,6 @@ bool ours_path(const Path& image, const Path& install_dir);
 Path service_binary_path(std::string_view command);
 // The path when the command line is nothing but one in quotes.
 std::optional<Path> exact_quoted_image(std::string_view command);
-// Whether the command line starts exactly the installed program of that name.
-bool launch_path(std::string_view command, const Path& image);
 
 // The image of a service that is ours and may be removed or restored, or why it isn't.
 Result<Path> classify_registration(const platform::ServiceConfig& registration, const Path& install_dir);

@@ -29,12 +29,6 @@ TEST(Registration, FindsTheProgramOfACommandLine) {
     EXPECT_EQ(exact_quoted_image("\"/opt/a b/q\""), "/opt/a b/q");
     for (const auto* command : {"", "\"", "\"\"", "/opt/q", "\"/opt/q\" ", "\"/opt/q\" \"x\""})
         EXPECT_FALSE(exact_quoted_image(command)) << command;
-
-    test::ScratchDir scratch;
-    const test::ScratchVariable root("QZ_PLATFORM_ROOT", scratch.path());
-    const auto installed = (scratch / "programs/Q-Zandrel/q-service").native();
-    EXPECT_TRUE(launch_path('"' + installed + '"', "/elsewhere/q-service"));
-    EXPECT_FALSE(launch_path(installed, installed));
 }
 
 TEST(Registration, IsOursOnlyWhenAllOfItIs) {

@@ -42,6 +42,6 @@ struct Disk {
 };
 std::vector<Disk> fixed_disks();
 
-std::vector<std::string> display_adapters();  // such as "i915 8086:9A49"
+std::vector<std::string> display_adapters();  // by model, or such as "i915 8086:9A49"
 
 }  // namespace qz::platform

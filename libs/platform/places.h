@@ -18,7 +18,6 @@ Path program_data();   // PROGRAMDATA, else the machine's folder for data of pro
 Path local_data();     // LOCALAPPDATA, else this user's
 Path config_folder();  // where this user's desktop finds its settings
 Path program_files();  // where programs are installed
-Path public_folder();  // what all users of the PC share
 Path run_folder();     // sockets, locks and shared-memory names; gone after a restart
 Path run_folder_of(std::uint32_t user);
 Path shared_run_folder();  // the run folder of programs with all rights, where everyone finds them
@@ -30,7 +29,7 @@ Path system_root();
 // The service's state folder: QZ_CLIENT_DIR, else "Q-Zandrel" among the program data.
 Path default_state_dir();
 
-// The running program's own file; empty when it cannot be had.
+// The running program's own file, as it was called when it started; empty when it cannot be had.
 Path own_image();
 
 // The file name of the program `stem` on this platform.

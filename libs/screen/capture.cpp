@@ -44,6 +44,13 @@ std::uint64_t hash_of(ByteView bytes) {
     return hash ^ bytes.size();
 }
 
+// Video has even sizes. Scaling an odd screen by one pixel would blur all of it.
+Rect even_part(Rect area) {
+    area.width &= ~1;
+    area.height &= ~1;
+    return area;
+}
+
 Result<Picture> read_whole(const Rect& area) {
     auto monitors = platform::monitors();
     if (std::ranges::none_of(monitors, [&](auto& monitor) { return !overlap(monitor.area, area).empty(); }))
@@ -54,7 +61,7 @@ Result<Picture> read_whole(const Rect& area) {
 
 }  // namespace
 
-Result<Picture> Duplicator::scaled(Picture picture, Size largest) {
+Result<Picture> ScreenSource::scaled(Picture picture, Size largest) {
     Size from = size_of(picture), to = pixels::fitted(from, largest);
     if (from == to) return picture;
     perf::Span span("tx.scale");
@@ -65,7 +72,7 @@ Result<Picture> Duplicator::scaled(Picture picture, Size largest) {
 }
 
 // What the display reported: a new picture, or nothing new. An error: it does not help now.
-Result<std::optional<Picture>> Duplicator::follow(const Rect& area) {
+Result<std::optional<Picture>> ScreenSource::follow(const Rect& area) {
     if (watch_ && area != area_) {
         watch_ = nullptr;
         asleep_ = false;
@@ -100,7 +107,7 @@ Result<std::optional<Picture>> Duplicator::follow(const Rect& area) {
 }
 
 // When the display was silent for long: a picture read all the same, if that shows that the screen did change.
-std::optional<Picture> Duplicator::probe(const Rect& area) {
+std::optional<Picture> ScreenSource::probe(const Rect& area) {
     auto now = Clock::now();
     if (!watch_ || asleep_ || !last_ || area != area_ || now - std::max(last_frame_, last_probe_) < stall_after)
         return {};
@@ -113,8 +120,9 @@ std::optional<Picture> Duplicator::probe(const Rect& area) {
     return std::move(*picture);
 }
 
-Result<std::optional<Picture>> Duplicator::capture_pick(const Rect& area, Size largest) {
+Result<std::optional<Picture>> ScreenSource::next(const Rect& screen, Size largest) {
     static const bool never_follow = platform::variable("QZ_CAPTURE_GDI") == "1";
+    const auto area = even_part(screen);
     if (area.width < 2 || area.height < 2) return fail("экран не снят");
     perf::Span span("tx.capture");
 
@@ -137,11 +145,12 @@ Result<std::optional<Picture>> Duplicator::capture_pick(const Rect& area, Size l
     return scaled(std::move(*read), largest);
 }
 
-void Duplicator::wait(Clock::duration limit, const platform::Bell& bell) const {
+void ScreenSource::wait(Clock::duration limit, const platform::Bell& bell) const {
     follows() ? watch_->wait(limit, bell) : bell.wait(limit);
 }
 
-Result<Picture> Duplicator::again(const Rect& area, Size largest) {
+Result<Picture> ScreenSource::again(const Rect& screen, Size largest) {
+    const auto area = even_part(screen);
     if (last_ && area == area_ && !asleep_) return scaled(last_, largest);
     auto whole = read_whole(area);
     return whole ? scaled(std::move(*whole), largest) : whole;

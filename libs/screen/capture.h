@@ -17,10 +17,10 @@ inline Size size_of(const Picture& picture) { return {picture.width, picture.hei
 
 // One capture loop's source, used by its thread. It follows what the display reports as changed. Where that fails, or
 // where the display stops reporting while the screen does change, it reads whole pictures and compares them.
-class Duplicator {
+class ScreenSource {
 public:
-    // A new picture. Nothing when the screen did not change.
-    Result<std::optional<Picture>> capture_pick(const Rect& area, Size largest);
+    // A new picture. Nothing when the screen did not change. A last odd row or column of it is left out.
+    Result<std::optional<Picture>> next(const Rect& screen, Size largest);
 
     // Whether the display reports changes, so that a look at a still screen costs nothing.
     bool follows() const { return watch_ && !asleep_; }
@@ -28,7 +28,7 @@ public:
     void wait(Clock::duration limit, const platform::Bell& bell) const;
 
     // The screen as it is, whether it changed or not.
-    Result<Picture> again(const Rect& area, Size largest);
+    Result<Picture> again(const Rect& screen, Size largest);
 
 private:
     Result<std::optional<Picture>> follow(const Rect& area);

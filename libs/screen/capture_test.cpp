@@ -19,27 +19,35 @@ TEST_P(CaptureRoads, GiveAPictureOnlyForAChange) {
     test::Display display(800, 600, GetParam());
     test::Visitor painter;
     painter.fill(0, 0, 800, 600, 0x204060);
-    Duplicator source;
+    ScreenSource source;
     const Rect area{0, 0, 800, 600};
-    auto first = source.capture_pick(area, {400, 300}).value();
+    auto first = source.next(area, {400, 300}).value();
     ASSERT_TRUE(first);
     EXPECT_EQ(size_of(*first), (Size{400, 300}));
     EXPECT_EQ(colour(*first, 399, 299), 0x204060u);
-    EXPECT_FALSE(*source.capture_pick(area, {400, 300}));
+    EXPECT_FALSE(*source.next(area, {400, 300}));
 
     painter.fill(100, 100, 100, 100, 0xffffff);
-    auto second = source.capture_pick(area, {1920, 1080}).value();
+    auto second = source.next(area, {1920, 1080}).value();
     ASSERT_TRUE(second);
     EXPECT_EQ(size_of(*second), (Size{800, 600}));
     EXPECT_EQ(colour(*second, 100, 199), 0xffffffu);
     EXPECT_EQ(colour(*second, 200, 199), 0x204060u);
-    EXPECT_FALSE(*source.capture_pick(area, {1920, 1080}));
+    EXPECT_FALSE(*source.next(area, {1920, 1080}));
+
+    // Every second column is white: scaled, they would be grey.
+    for (std::int16_t x = 1; x < 800; x += 2) painter.fill(x, 0, 1, 600, 0xffffff);
+    auto odd = source.next({0, 0, 799, 599}, {1920, 1080}).value();
+    ASSERT_TRUE(odd);
+    EXPECT_EQ(size_of(*odd), (Size{798, 598}));
+    EXPECT_EQ(colour(*odd, 400, 300), 0x204060u);
+    EXPECT_EQ(colour(*odd, 401, 300), 0xffffffu);
 
     // Another part of the screen starts anew.
-    EXPECT_TRUE(*source.capture_pick({400, 0, 400, 600}, {1920, 1080}));
-    EXPECT_EQ(source.capture_pick({800, 0, 10, 10}, {1920, 1080}).error().text, "монитор захвата отключён");
+    EXPECT_TRUE(*source.next({400, 0, 400, 600}, {1920, 1080}));
+    EXPECT_EQ(source.next({800, 0, 10, 10}, {1920, 1080}).error().text, "монитор захвата отключён");
     display.stop();
-    EXPECT_FALSE(source.capture_pick(area, {1920, 1080}));
+    EXPECT_FALSE(source.next(area, {1920, 1080}));
 }
 
 }  // namespace

@@ -17,6 +17,21 @@ std::uint16_t fraction(int place, int size) {
     return size < 2 ? 0 : std::uint16_t(std::int64_t(std::clamp(place, 0, size - 1)) * 65535 / (size - 1));
 }
 
+// Viewers take no larger shape, and people who see badly have one.
+void shrink(platform::CursorShape& shape) {
+    const int side = std::max(shape.width, shape.height);
+    if (side <= most_side) return;
+    const int width = std::max(shape.width * most_side / side, 1),
+              height = std::max(shape.height * most_side / side, 1);
+    Bytes pixels;
+    for (int y = 0; y < height; ++y)
+        for (int x = 0; x < width; ++x)
+            append(pixels,
+                   ByteView(shape.pixels)
+                       .subspan((std::size_t(y * side / most_side) * shape.width + x * side / most_side) * 4, 4));
+    shape = {width, height, shape.hot_x * most_side / side, shape.hot_y * most_side / side, std::move(pixels)};
+}
+
 }  // namespace
 
 std::vector<Bytes> Teller::packets(const platform::Rect& screen) {
@@ -32,7 +47,8 @@ std::vector<Bytes> Teller::packets(const platform::Rect& screen) {
     if (!before || before->shape != now.shape) {
         shape_before_ = std::exchange(shape_told_, Clock::now());
         auto shape = watch_.shape();
-        if (shape && shape->width > 0 && shape->height > 0 && shape->width <= most_side && shape->height <= most_side) {
+        if (shape && shape->width > 0 && shape->height > 0) {
+            shrink(*shape);
             piece.shape = std::max<std::uint16_t>(std::uint16_t(now.shape), 1);
             piece.hot_x = std::int16_t(shape->hot_x);
             piece.hot_y = std::int16_t(shape->hot_y);

@@ -35,6 +35,30 @@ TEST(CursorTeller, TellsPlacesAndEachViewerTheShape) {
     EXPECT_EQ(teller.packets(screen).size(), shape.size());
 }
 
+TEST(CursorTeller, TellsALargePointerSmaller) {
+    test::Display display(320, 240);
+    test::Visitor program;
+    auto bits = xcb_generate_id(program), cursor = xcb_generate_id(program);
+    xcb_create_pixmap(program, 1, bits, program.root(), 96, 48);
+    program.fill(0, 0, 96, 48, 0, bits);
+    program.fill(0, 0, 48, 48, 1, bits);  // the left half
+    xcb_create_cursor(program, cursor, bits, bits, 0, 65535, 0, 0, 0, 0, 90, 24);
+    xcb_change_window_attributes(program, program.root(), XCB_CW_CURSOR, &cursor);
+    program.settle();
+
+    Teller teller;
+    Bytes pixels;
+    proto::CursorPiece piece;
+    for (const auto& message : teller.packets({0, 0, 320, 240})) {
+        piece = *proto::unpack<proto::CursorPiece>(message);
+        append(pixels, piece.data);
+    }
+    EXPECT_EQ(std::tuple(piece.width, piece.height, piece.hot_x, piece.hot_y), std::tuple(64, 32, 60, 16));
+    ASSERT_EQ(pixels.size(), 64u * 32 * 4);
+    EXPECT_EQ(load_le<std::uint32_t>(&pixels[(31 * 64 + 31) * 4]), 0xff00ff00u);
+    EXPECT_EQ(load_le<std::uint32_t>(&pixels[(31 * 64 + 32) * 4]), 0u);
+}
+
 TEST(CursorTeller, SparesTheViewersAnAnimation) {
     test::Display display(320, 240);
     test::Visitor program;

@@ -3,7 +3,6 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <atomic>
 #include <mutex>
 #include <ranges>
 #include <utility>
@@ -50,21 +49,20 @@ std::uint16_t sided(std::uint16_t key) {
     }
 }
 
-std::atomic<std::uint64_t> accepted_total;
-
 void note_injected(std::size_t asked, const platform::Injected& done) {
     static std::mutex lock;
-    static std::uint64_t asked_total = 0, lost = 0;  // lost: since something was accepted completely
+    static std::uint64_t asked_total = 0, accepted_total = 0;
+    static std::uint64_t lost = 0;  // since something was accepted completely
     static std::optional<Instant> last_line;
-    accepted_total += done.accepted;
     std::lock_guard guard(lock);
     asked_total += asked;
+    accepted_total += done.accepted;
     auto now = Clock::now();
     if (!last_line || now - *last_line >= 2s) {
         last_line = now;
         auto session = platform::find_session(platform::own_session());
         diag("ввод: запрошено {}, применено {} (последний вызов {}/{}, ошибка {}), стол потока «{}»", asked_total,
-             accepted_total.load(), done.accepted, asked, done.code, session ? session->desktop() : "?");
+             accepted_total, done.accepted, asked, done.code, session ? session->desktop() : "?");
     }
     auto before = lost;
     lost = done.accepted == asked ? 0 : lost + asked - done.accepted;
@@ -172,8 +170,6 @@ std::string describe(const InputStep& step) {
     unsigned flags = moved | (pointer.wheel ? wheel : 0) | pressed[pointer.button] << (pointer.down ? 0 : 1);
     return fmt::format("mouse dx={} dy={} data={} flags={:#x}", pointer.x, pointer.y, pointer.wheel, flags);
 }
-
-std::uint64_t applied() { return accepted_total; }
 
 void Held::note(const proto::InputEvent& event) {
     auto follow = [](auto& held, auto code, bool down) {

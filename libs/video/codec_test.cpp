@@ -66,7 +66,7 @@ protected:
         return unit;
     }
     std::string failure(std::uint32_t frame, Size claimed, bool key, ByteView unit) {
-        const auto decoded = decoder.push_wanted(frame, claimed, key, unit, everything);
+        const auto decoded = decoder.decode(frame, claimed, key, unit, everything);
         return decoded ? "" : decoded.error().text;
     }
 
@@ -79,7 +79,7 @@ TEST_F(Stream, GivesEachPictureAtOnceAndSettlesOnItsColour) {
     for (int frame = 0; frame < 20; ++frame) {
         const auto colour = frame < 10 ? red : blue;
         const auto unit = encode(colour);
-        const auto decoded = decoder.push_wanted(frame, size, h264_keyframe(unit), unit, everything);
+        const auto decoded = decoder.decode(frame, size, h264_keyframe(unit), unit, everything);
         ASSERT_TRUE(decoded && *decoded) << frame;
         EXPECT_EQ((*decoded)->nv12->size(), size.yuv_bytes());
         const int off = distance(*(*decoded)->bgra, size, colour);
@@ -90,7 +90,7 @@ TEST_F(Stream, GivesEachPictureAtOnceAndSettlesOnItsColour) {
 TEST_F(Stream, SharesThePictureOfAStillScreen) {
     const auto still = encode(red), other = encode(blue, true);
     auto show = [&, frame = 0u](const Bytes& unit, Wanted wanted) mutable {
-        return **decoder.push_wanted(++frame, size, true, unit, wanted);
+        return **decoder.decode(++frame, size, true, unit, wanted);
     };
     const auto first = show(still, {.nv12 = true}), second = show(still, everything), third = show(still, everything);
     EXPECT_FALSE(first.bgra);
@@ -143,7 +143,7 @@ public:
             largest = std::max(largest, unit.size());
             bytes += unit.size();
             keys += h264_keyframe(unit);
-            shown = decoder.push_wanted(++frames, size, h264_keyframe(unit), unit, {.nv12 = true}).value()->nv12;
+            shown = decoder.decode(++frames, size, h264_keyframe(unit), unit, {.nv12 = true}).value()->nv12;
             const auto wait = encoder.refine_in();
             now = wait ? now + 33ms + std::chrono::milliseconds(int(*wait)) : end;
         }
@@ -175,6 +175,17 @@ TEST(Oh264Encoder, ShowsANewPageAtOnceAndThenExactly) {
     EXPECT_LE(screen.keys, 4u);
 }
 
+// A window reaches down to just below the edge of a block, and has a thin frame.
+TEST(Oh264Encoder, KeepsTheEdgeOfAWindowSharp) {
+    constexpr auto row = Screen::size.width * 4;
+    for (const std::uint8_t shade : {255, 240, 220, 200}) {
+        Bytes desktop(Screen::size.bgra_bytes());
+        std::fill_n(desktop.begin(), 259 * row, shade);
+        std::fill_n(desktop.begin() + 259 * row, row, std::uint8_t(20));
+        EXPECT_GT(Screen().show(desktop, 1s), 50) << int(shade);
+    }
+}
+
 // The library's own stream goes on as if the preview had not been.
 TEST(Oh264Encoder, ShowsASmallChangeBeforeItIsCoded) {
     constexpr Size size{960, 540};
@@ -189,7 +200,7 @@ TEST(Oh264Encoder, ShowsASmallChangeBeforeItIsCoded) {
             if (letter) std::fill_n(&page[(260 * size.width + 400 + frame) * 4], 4 * 6, std::uint8_t(4 * frame));
             pixels::bgra_to_i420(page, size, i420);
             ASSERT_TRUE(encoder.encode_into(i420, time, frame % 17 ? Key::no : Key::now, unit, true));
-            const auto shown = decoder.push_wanted(frame, size, h264_keyframe(unit), unit, {.nv12 = true});
+            const auto shown = decoder.decode(frame, size, h264_keyframe(unit), unit, {.nv12 = true});
             ASSERT_TRUE(shown) << frame << shown.error().text;
             EXPECT_EQ(encoder.unfinished(), letter && frame % 17 != 0) << frame;
             const auto row = [&](const Bytes& yuv) {
@@ -252,7 +263,7 @@ TEST(Oh264Encoder, MakesNoFrameThatIsTooLargeToSend) {
     for (std::uint32_t frame = 0; frame < 3; ++frame) {
         ASSERT_TRUE(encoder.encode_into(i420, frame * 330'000, Key::no, unit));
         EXPECT_LE(unit.size(), largest_unit);
-        EXPECT_TRUE(decoder.push_wanted(frame, screen, h264_keyframe(unit), unit, everything));
+        EXPECT_TRUE(decoder.decode(frame, screen, h264_keyframe(unit), unit, everything));
     }
 }
 

@@ -46,7 +46,7 @@ Result<> EncoderInner::encode(ByteView bgra, bool changed, Bytes& output) {
     convert(bgra, changed);
     perf::Span span("tx.encode");
     if (auto* hardware = std::get_if<HardwareEncoder>(&encoder_)) {
-        auto unit = hardware->encode_inner(yuv_, next_time_, config_.frame_ms * 10'000ll, key_wanted_ != Key::no);
+        auto unit = hardware->encode(yuv_, next_time_, config_.frame_ms * 10'000ll, key_wanted_ != Key::no);
         if (unit) {
             output = std::move(*unit);
             return {};

@@ -63,7 +63,7 @@ Result<> HardwareEncoder::set_bitrate(std::uint32_t bitrate) {
     return {};
 }
 
-Result<Bytes> HardwareEncoder::encode_inner(ByteView nv12, std::int64_t time, std::int64_t duration, bool key) {
+Result<Bytes> HardwareEncoder::encode(ByteView nv12, std::int64_t time, std::int64_t duration, bool key) {
     if (nv12.size() != config_.size.yuv_bytes()) return fail("аппаратный H264: длина NV12 не соответствует размеру");
     if (time < 0 || duration < 1 || (accepted_ && time < *accepted_))
         return fail("аппаратный H264: непоследовательные timestamp/duration");

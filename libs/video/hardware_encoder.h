@@ -62,7 +62,7 @@ public:
         : name_(std::move(name)), config_(config), transform_(std::move(transform)) {}
 
     // One picture to one access unit, in Annex B form. Never used again after a failure.
-    Result<Bytes> encode_inner(ByteView nv12, std::int64_t time, std::int64_t duration, bool key);
+    Result<Bytes> encode(ByteView nv12, std::int64_t time, std::int64_t duration, bool key);
     Result<> set_bitrate(std::uint32_t bitrate);
     const std::string& name() const { return name_; }
 

@@ -138,7 +138,7 @@ TEST(HardwareEncoder, AcceptsOnlyWhatAnswersThePictureInTime) {
              {"аппаратный H264: выход не Annex B", {.unit = {7, 0, 0, 1, 0x65, 1}}},
          }) {
         HardwareEncoder encoder("A", {.size = size, .bitrate = 3'000'000}, std::make_unique<Scripted>(script));
-        const auto unit = encoder.encode_inner(nv12, 0, 330'000, false);
+        const auto unit = encoder.encode(nv12, 0, 330'000, false);
         EXPECT_EQ(unit ? "" : unit.error().text, failure);
     }
 }
@@ -147,7 +147,7 @@ TEST(HardwareEncoder, WantsPicturesInOrder) {
     Script script;
     HardwareEncoder encoder("A", {.size = size, .bitrate = 3'000'000}, std::make_unique<Scripted>(script));
     const auto encode = [&](std::int64_t time, ByteView picture = nv12) {
-        return encoder.encode_inner(picture, time, 10, false).has_value();
+        return encoder.encode(picture, time, 10, false).has_value();
     };
     EXPECT_TRUE(encode(0));
     script.unit = plain_unit;
@@ -180,7 +180,7 @@ TEST(LiveEncoder, GoesOnInSoftwareWhenTheHardwareFails) {
     EXPECT_EQ(encoder.backend(), Backend::software);
     EXPECT_EQ(script.ended, 1);
     LiveDecoder decoder;
-    const auto shown = decoder.push_wanted(1, {320, 240}, true, unit, {.bgra = true});
+    const auto shown = decoder.decode(1, {320, 240}, true, unit, {.bgra = true});
     EXPECT_LE(distance(*shown.value().value().bgra, {320, 240}, red), 40);
 
     encoder.drop_backend();

@@ -11,7 +11,7 @@ namespace qz::picture {
 namespace {
 
 // One frame in, one picture out: the library would keep it back to see whether a later one comes before it.
-Result<SBufferInfo> decode(ISVCDecoder& decoder, ByteView access_unit, unsigned char* (&planes)[3]) {
+Result<SBufferInfo> decode_one(ISVCDecoder& decoder, ByteView access_unit, unsigned char* (&planes)[3]) {
     perf::Span span("rx.decode");
     SBufferInfo info{};
     auto state = decoder.DecodeFrameNoDelay(access_unit.data(), int(access_unit.size()), planes, &info);
@@ -44,8 +44,8 @@ Result<> LiveDecoder::open(Size size) {
     return {};
 }
 
-Result<std::optional<DecodedPicture>> LiveDecoder::push_wanted(std::uint32_t frame, Size size, bool key,
-                                                               ByteView access_unit, Wanted wanted) {
+Result<std::optional<DecodedPicture>> LiveDecoder::decode(std::uint32_t frame, Size size, bool key,
+                                                          ByteView access_unit, Wanted wanted) {
     const auto refuse = [this](std::string text) {
         close();
         return fail(std::move(text));
@@ -57,7 +57,7 @@ Result<std::optional<DecodedPicture>> LiveDecoder::push_wanted(std::uint32_t fra
         if (auto opened = open(size); !opened) return std::unexpected(opened.error());
 
     unsigned char* planes[3] = {};
-    const auto decoded = decode(*decoder_, access_unit, planes);
+    const auto decoded = decode_one(*decoder_, access_unit, planes);
     if (!decoded) return refuse(decoded.error().text);
     last_ = frame;
     if (decoded->iBufferStatus == 0) return std::nullopt;

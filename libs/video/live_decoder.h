@@ -16,8 +16,8 @@ class LiveDecoder {
 public:
     // Decodes one access unit; its picture, in the wanted forms. Nothing when none is wanted or none came.
     // What the frame says about its size is checked before anything is reserved for it.
-    Result<std::optional<DecodedPicture>> push_wanted(std::uint32_t frame, Size size, bool key, ByteView access_unit,
-                                                      Wanted wanted);
+    Result<std::optional<DecodedPicture>> decode(std::uint32_t frame, Size size, bool key, ByteView access_unit,
+                                                 Wanted wanted);
     void close();
 
 private:

@@ -109,12 +109,12 @@ TEST_F(Encoding, ShowsThinColouredLinesWithFullChroma) {
             const auto sent = encoder.encode_into(lines, size, frame == 1, true, now, output).value();
             const auto parts = frame_parts(output);
             EXPECT_EQ(parts.auxiliary.empty(), !full_chroma);
-            const auto one = main.push_wanted(frame, size, sent.key, parts.main, {.nv12 = true}).value().value();
+            const auto one = main.decode(frame, size, sent.key, parts.main, {.nv12 = true}).value().value();
             if (!full_chroma) {
                 shown = shared_bgra(*one.nv12, size, buffers);
                 continue;
             }
-            const auto two = auxiliary.push_wanted(frame, size, parts.auxiliary_key, parts.auxiliary, {.nv12 = true});
+            const auto two = auxiliary.decode(frame, size, parts.auxiliary_key, parts.auxiliary, {.nv12 = true});
             auto composed = std::make_shared<Bytes>(size.bgra_bytes());
             EXPECT_TRUE(pixels::compose_avc444(*one.nv12, *two.value().value().nv12, size, *composed));
             shown = composed;

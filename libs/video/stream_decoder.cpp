@@ -17,14 +17,14 @@ Result<std::optional<DecodedPicture>> StreamDecoder::decode(const proto::FrameHe
     const auto parts = frame_parts(frame);
     if (parts.auxiliary.empty()) {
         auxiliary_started_ = false;
-        return main_.push_wanted(header.au, size, header.key, frame, wanted);
+        return main_.decode(header.au, size, header.key, frame, wanted);
     }
 
     const Wanted planes{.nv12 = wanted.any()};
-    auto main = main_.push_wanted(header.au, size, header.key, parts.main, planes);
+    auto main = main_.decode(header.au, size, header.key, parts.main, planes);
     std::optional<DecodedPicture> auxiliary;
     if (parts.auxiliary_key || auxiliary_started_) {
-        auto decoded = auxiliary_.push_wanted(header.au, size, parts.auxiliary_key, parts.auxiliary, planes);
+        auto decoded = auxiliary_.decode(header.au, size, parts.auxiliary_key, parts.auxiliary, planes);
         auxiliary_started_ = decoded.has_value();
         if (decoded) auxiliary = std::move(*decoded);
     }

@@ -40,15 +40,15 @@ const bench::Measurement measurement("capture", [] {
     constexpr Size smaller{1280, 720};
     test::Display display(width, height);
     test::Visitor painter;
-    picture::Duplicator source;
+    picture::ScreenSource source;
     cursor::Teller pointer;
     painter.fill(0, 0, width, height, 0x808080);
-    (void)source.capture_pick(screen, smaller);
+    (void)source.next(screen, smaller);
 
     // As the worker of a feed does it.
     const auto still = cost(display, [&] {
         for (const auto end = Clock::now() + 5s; Clock::now() < end; std::this_thread::sleep_for(30ms)) {
-            (void)source.capture_pick(screen, smaller);
+            (void)source.next(screen, smaller);
             (void)pointer.packets(screen);
         }
     });
@@ -66,8 +66,8 @@ const bench::Measurement measurement("capture", [] {
                pictures;
     };
     const auto painting = film([] {});
-    const auto whole = film([&] { (void)source.capture_pick(screen, {width, height}); }) - painting;
-    const auto scaled = film([&] { (void)source.capture_pick(screen, smaller); }) - painting;
+    const auto whole = film([&] { (void)source.next(screen, {width, height}); }) - painting;
+    const auto scaled = film([&] { (void)source.next(screen, smaller); }) - painting;
 
     constexpr std::size_t size = std::size_t(width) * height * 4;
     const int file = memfd_create("bench", 0);

@@ -153,8 +153,7 @@ Bare bare(const Scene& scene, const test::Service& pc, Desktop& desktop, const p
                 .encode_into(yuv, std::int64_t(milliseconds(start.time_since_epoch()) * 1e4),
                              key ? picture::Key::now : picture::Key::no, unit)
                 .value();
-            const auto decoded =
-                decoder.push_wanted(std::uint32_t(++result.pictures), screen, key, unit, {.bgra = true});
+            const auto decoded = decoder.decode(std::uint32_t(++result.pictures), screen, key, unit, {.bgra = true});
             if (!decoded || !*decoded) throw std::runtime_error("not decoded");
             result.times.push_back(milliseconds(elapsed(start)));
             result.processor += processor_ms(CLOCK_PROCESS_CPUTIME_ID) - before;

@@ -9,6 +9,7 @@
 #include <net/if.h>
 #include <netpacket/packet.h>
 #include <sys/statvfs.h>
+#include <systemd/sd-device.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -22,6 +23,32 @@
 #include "platform/places.h"
 
 namespace qz::platform {
+namespace {
+
+std::string first_line(const Path& file) {
+    std::string line;
+    std::getline(std::ifstream(file), line);
+    return line;
+}
+
+// Sticks, cards and discs. A partition lies in its disk's folder.
+bool is_removable(const Path& device) {
+    std::error_code error;
+    const auto disk = std::filesystem::canonical("/sys/class/block" / device.filename(), error);
+    return !error && (first_line(disk / "removable") == "1" || first_line(disk.parent_path() / "removable") == "1");
+}
+
+// As people know it, from the system's table of devices; empty when it is not in there.
+std::string model_of(const Path& device) {
+    sd_device* found = nullptr;
+    if (sd_device_new_from_syspath(&found, device.c_str()) < 0) return {};
+    const std::unique_ptr<sd_device, sd_device* (*)(sd_device*)> owned(found, sd_device_unref);
+    const char* model = nullptr;
+    sd_device_get_property_value(found, "ID_MODEL_FROM_DATABASE", &model);
+    return model ? model : "";
+}
+
+}  // namespace
 
 std::string computer_name() {
     if (auto name = variable("COMPUTERNAME"); name && !name->empty()) return *name;
@@ -111,7 +138,7 @@ std::vector<Disk> fixed_disks() {
     while (const auto* entry = mounts ? getmntent(mounts.get()) : nullptr) {
         const std::string place = entry->mnt_dir, device = entry->mnt_fsname;
         // The root is shown whatever it lies on; a device that is mounted twice, once.
-        const bool disk = device.starts_with("/dev/") && !device.starts_with("/dev/loop");
+        const bool disk = device.starts_with("/dev/") && !device.starts_with("/dev/loop") && !is_removable(device);
         struct statvfs room;
         if ((place != "/" && !disk) || !seen.insert(disk ? device : place).second ||
             statvfs(entry->mnt_dir, &room) != 0)
@@ -128,6 +155,10 @@ std::vector<std::string> display_adapters() {
         // "card0"; its outputs are "card0-DP-1" and so on
         const auto number = card.path().filename().native();
         if (!number.starts_with("card") || number.contains('-')) continue;
+        if (auto model = model_of(card.path() / "device"); !model.empty()) {
+            names.push_back(std::move(model));
+            continue;
+        }
         std::ifstream facts(card.path() / "device/uevent");
         std::string driver, model;
         for (std::string line; std::getline(facts, line);) {

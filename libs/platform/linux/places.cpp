@@ -53,7 +53,6 @@ Path program_data() { return configured_or("PROGRAMDATA", place("data", "/var/li
 Path local_data() { return configured_or("LOCALAPPDATA", home() / ".local/share"); }
 Path config_folder() { return configured_or("XDG_CONFIG_HOME", home() / ".config"); }
 Path program_files() { return place("programs", "/opt", uses_the_machines()); }
-Path public_folder() { return place("public", "/srv/public", uses_the_machines()); }
 Path run_folder() { return run_folder_of(geteuid()); }
 Path run_folder_of(std::uint32_t user) { return place("run", "/run/q-zandrel", user == 0, user); }
 Path shared_run_folder() { return place("run", "/run/q-zandrel", true); }
@@ -70,7 +69,11 @@ Path default_state_dir() {
     return program_data() / "Q-Zandrel";
 }
 
-Path own_image() { return image_at("/proc/self/exe").value_or(Path()); }
+Path own_image() {
+    // A build or an installer may put this file aside while it runs.
+    static const Path at_start = image_at("/proc/self/exe").value_or(Path());
+    return at_start;
+}
 
 std::string program_file_name(std::string_view stem) { return std::string(stem); }
 
