@@ -6,6 +6,7 @@
 #include "diag/log.h"
 #include "diag/tasks.h"
 #include "lan/exchange.h"
+#include "records/state_files.h"
 #include "servers/control_node.h"
 #include "support/run.h"
 #include "support/scratch.h"
@@ -73,11 +74,12 @@ private:
 };
 
 TEST_F(Runner, APcKeepsItsNumberAndItsServer) {
+    secure_state::write(state / "access.hash", "hash").value();
     start();
     ASSERT_TRUE(test::run_until(loop, [&] { return device() && log("на связи").size() == 1; }));
     const auto number = device()->number;
-    EXPECT_FALSE(device()->facts);
-    EXPECT_TRUE(comes([&] { return device()->facts.has_value(); }, 20s)) << "they follow a heartbeat";
+    EXPECT_TRUE(test::run_until(loop, [&] { return device()->password_set; })) << "it may be called at once";
+    EXPECT_TRUE(comes([&] { return device()->facts.has_value(); }, 20s));
 
     node.set_silent(true);
     EXPECT_TRUE(comes([&] { return !log("связь с сервером потеряна: сервер не отвечает").empty(); }, 60s));

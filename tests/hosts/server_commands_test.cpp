@@ -165,12 +165,11 @@ TEST_F(ServerCommands, KeepTheAddressBook) {
 TEST_F(ServerCommands, TellAboutOtherPcs) {
     ask(command::HostInfo{std::string(33, '1')});
     EXPECT_EQ(heard<event::HostInfo>().error, "номер не подходит");
-    ask(command::HostInfo{" " + number + " "});
+    ask(command::HostInfo{"000000000"});
     auto facts = heard<event::HostInfo>();
     EXPECT_FALSE(facts.info || facts.error);
-    pass(5s);  // it tells them with its heartbeat
     ASSERT_TRUE(until([&] { return exchange.devices.find(number)->facts.has_value(); }));
-    ask(command::HostInfo{number});
+    ask(command::HostInfo{" " + number + " "});
     facts = heard<event::HostInfo>();
     EXPECT_EQ(facts.target, number);
     ASSERT_TRUE(facts.info);

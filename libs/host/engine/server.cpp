@@ -80,9 +80,8 @@ bool rising(const std::vector<std::chrono::milliseconds>& times) {
 }
 
 Task<> beat(Host& host, unsigned link) {
-    for (auto& net = host.net;;) {
-        co_await pause_for(beat_every);
-        if (net.link != link) co_return;
+    // The first one at once: until then the server does not know whether this PC is entered by a password.
+    for (auto& net = host.net; net.link == link; co_await pause_for(beat_every)) {
         const Instant sent = Clock::now();
         const auto answer = co_await within(
             beat_limit, host.server.heartbeat(host.access_hash.has_value(), password_epoch(host.cfg.state_dir)));

@@ -64,6 +64,7 @@ public:
         if (passes_ % look_at_port == 0) follow_port_setting();
         announce_codes();
         tell_live_sessions();
+        tell_end_of_recording();
         watch_last_session();
         tell_that_nobody_sees();
         try_resume(host_);
@@ -218,8 +219,6 @@ private:
     }
 
     void drop_closed() {
-        const auto& seats = host_.seats;
-        const bool recorded = seats.any_incoming(&Seat::recorded);
         bool closed = false;
         for (auto& seat : host_.seats.incoming) {
             if (!seat || !seat->access.closing) continue;
@@ -228,7 +227,6 @@ private:
             closed = true;
         }
         if (closed) {
-            if (recorded && !seats.any_incoming(&Seat::recorded)) tell_client(host_, sentence::not_recorded);
             tell_live_sessions();
             notify_client(host_, "Сеанс закрыт");
         }
@@ -244,6 +242,16 @@ private:
     void tell_live_sessions() {
         if (auto now = host_.seats.live_ids(); std::exchange(live_, now) != now)
             fanout_client(host_.programs, event::LiveSessions{now});
+    }
+
+    // Whoever recorded may have gone without a word of it.
+    void tell_end_of_recording() {
+        const bool gone =
+            std::ranges::any_of(recorders_, [this](auto serial) { return !host_.seats.by_serial(serial); });
+        recorders_.clear();
+        for (const auto& seat : host_.seats.incoming)
+            if (seat && seat->recorded) recorders_.push_back(seat->serial);
+        if (gone && recorders_.empty()) tell_client(host_, sentence::not_recorded);
     }
 
     void tell_that_nobody_sees() {
@@ -280,6 +288,7 @@ private:
     unsigned passes_ = 0;
     std::set<std::string> reported_;             // sessions whose picture did not come
     std::map<std::uint64_t, Instant> stranded_;  // since when sessions have no road
+    std::vector<std::uint64_t> recorders_;       // sessions whose specialists record what they see
     std::string video_line_, relay_line_;
     std::vector<std::string> addresses_ = lan::local_addrs(), live_;
     bool was_live_ = false, unseen_ = false;

@@ -75,6 +75,17 @@ TEST_F(UpkeepTest, AQuestionStandsFor75Seconds) {
     EXPECT_FALSE(pc.host.seats.by_session("s1"));
 }
 
+TEST_F(UpkeepTest, TheRecordingEndsWithItsSession) {
+    const auto joined = test::connect(specialist, pc);
+    visitor("s2", true);
+    joined.viewer.path.send_control(proto::control::RecordingNotice{true});
+    ASSERT_TRUE(until_told(*pc.client, "Сеанс записывается"));
+    live(1s);
+    pc.ask(pc.client, command::Hangup{joined.host.session});
+    live(1s);
+    EXPECT_THAT(test::texts_to(*pc.client), Contains("Запись сеанса остановлена"));
+}
+
 TEST_F(UpkeepTest, ThePcIsLockedAfterItsLastSession) {
     setting("lock_on_end", "1");
     auto &one = visitor("s1", true), &other = visitor("s2", true);

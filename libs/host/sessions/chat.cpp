@@ -26,10 +26,10 @@ void show(Host& host, Seat& seat, bool mine, std::string_view text) {
 
     const event::Chat line{seat.session, mine ? "" : seat.peer_name, mine, std::string(text)};
     if (!seat.serves_peer()) return fanout_admin(host.programs, seat.user, line);
-    // A specialist's program that watches the sessions of this PC takes the place of the person's.
+    // A specialist's program with which the person here watches the sessions takes the place of the other one.
     bool watched = false;
     std::erase_if(host.programs, [&](const auto& program) {
-        if (program->role != Role::Admin || !program->watch_sessions) return false;
+        if (program->role != Role::Admin || !program->watch_sessions || !program->speaks_for_this_pc()) return false;
         watched = true;
         return !program->send(line);
     });

@@ -40,6 +40,12 @@ TEST_F(ChatTest, EachLineIsShownOnceAndAcknowledged) {
     EXPECT_TRUE(until([&] { return viewer.chat.outgoing.empty(); }));
     EXPECT_THAT(lines(*pc.client), IsEmpty());
     EXPECT_THAT(lines(*pc.admin), ElementsAre("привет"));
+
+    pc.admin->user = geteuid() + 1;  // who is logged on elsewhere
+    chat_send(specialist.host, viewer, "и ещё");
+    EXPECT_TRUE(until([&] { return viewer.chat.outgoing.empty(); }));
+    EXPECT_THAT(lines(*pc.client), ElementsAre("и ещё"));
+    EXPECT_THAT(lines(*pc.admin), IsEmpty());
 }
 
 TEST_F(ChatTest, NumberedLinesMayComeInAnyOrder) {
