@@ -90,5 +90,20 @@ TEST_F(FileRightsTest, OfAPeerAreThoseOfWhoeverIsAtTheScreen) {
     EXPECT_EQ(refusal(as_person_here), "нет интерактивного сеанса");
 }
 
+// It can't act as anybody else.
+TEST_F(FileRightsTest, OfAPeerAreNoneWhereAnotherUsersServiceRuns) {
+    chmod(pc.path().c_str(), 0755);
+    test::write_text(folder / "open", "content");
+    const auto opens = [&](std::uint32_t person) {
+        test::sit_down(person);
+        EXPECT_EQ(seteuid(stranger), 0);
+        const auto opened = as_person_here.run([&] { return platform::open_plain_file(folder / "open"); });
+        EXPECT_EQ(seteuid(0), 0);
+        return opened ? "" : opened.error().text;
+    };
+    EXPECT_EQ(opens(stranger), "");
+    EXPECT_EQ(opens(stranger + 1), "нет интерактивного сеанса");
+}
+
 }  // namespace
 }  // namespace qz::transfer

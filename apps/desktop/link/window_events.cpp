@@ -115,7 +115,7 @@ void WindowEvents::operator()(const event::Notice& news) {
     say(std::move(text), problem);
 }
 
-void WindowEvents::operator()(const event::Problem& news) {
+void WindowEvents::operator()(const event::StatusLine& news) {
     const auto text = trim(news.text);
     if (text == sentence::recorded) state_.recorded = true;
     if (text == sentence::not_recorded) state_.recorded = false;
