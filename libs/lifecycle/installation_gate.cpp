@@ -11,7 +11,6 @@ namespace qz::lifecycle {
 
 // How long an installer waits for the host's answer.
 constexpr auto answer_limit = 10s;
-constexpr char lock_name[] = ".qz-install.lock";
 constexpr auto look_takes = 50ms;  // a service that looks whether the lock is free holds it itself for a moment
 
 bool InstallationGate::decide(bool busy) {
@@ -48,10 +47,11 @@ Result<platform::Handle> take_install_lock(const platform::Path& install_dir) {
     const auto folder = setup::acl::lock_chain(install_dir);
     if (!folder) return fail(folder.error());
     // Whoever may open the file may lock it: it must belong to the machine.
-    auto lock = platform::create_file(*folder, lock_name, platform::private_file());
-    if (!lock && lock.error().code == platform::exists) lock = platform::open_file(*folder, lock_name);
+    auto lock = platform::create_file(*folder, install_lock_name, platform::private_file());
+    if (!lock && lock.error().code == platform::exists) lock = platform::open_file(*folder, install_lock_name);
     if (!lock && lock.error().code == platform::redirected) return fail("блокировка установки является reparse point");
-    if (auto trusted = setup::acl::retain_policy(install_dir / lock_name, {}); !trusted) return fail(trusted.error());
+    if (auto trusted = setup::acl::retain_policy(install_dir / install_lock_name, {}); !trusted)
+        return fail(trusted.error());
     if (lock)
         if (auto locked = platform::lock_open(lock->get(), look_takes); !locked) lock = fail(locked.error());
     if (!lock) return fail("установка уже выполняется или блокировка недоступна: " + lock.error().text);
@@ -61,12 +61,12 @@ Result<platform::Handle> take_install_lock(const platform::Path& install_dir) {
 bool installation_complete(const platform::Path& install_dir) {
     // The folder itself may lie behind a link.
     const auto folder = platform::open_plain_file(install_dir);
-    const auto lock = folder ? platform::open_file(*folder, lock_name) : std::unexpected(folder.error());
+    const auto lock = folder ? platform::open_file(*folder, install_lock_name) : std::unexpected(folder.error());
     if (!lock) return lock.error().code == platform::missing;
     const auto found = platform::info_of(*lock);
     if (!found || found->kind != platform::FileKind::file || !platform::lock_open(lock->get())) return false;
     if (found->size)
-        diag("{}: блокировка содержит {} байт без держателя — пропускается", (install_dir / lock_name).native(),
+        diag("{}: блокировка содержит {} байт без держателя — пропускается", (install_dir / install_lock_name).native(),
              found->size);
     return true;
 }

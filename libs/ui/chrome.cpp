@@ -30,7 +30,10 @@ bool title_button(Ui& ui, TitleButton button, double height) {
                     {.role = QAccessible::Button, .label = text.shown(), .name = name, .hint = text.shown()});
     const double hover = ui.animate(response.id, "hover", response.hovered || response.focused);
     draw_box(ui, place, {.fill = faded(close ? QColor(196, 43, 28) : colours.chrome_hover_bg, hover), .radius = 0});
-    const QColor colour = mix(colours.chrome_icon, close ? QColor(Qt::white) : colours.chrome_icon_hover, hover);
+    // Above the shade of a dialog, which is dark in both themes.
+    const bool shaded = std::ranges::any_of(ui.window.layers(), &Layer::modal);
+    const QColor colour = mix(shaded ? QColor(203, 213, 225) : colours.chrome_icon,
+                              close ? QColor(Qt::white) : colours.chrome_icon_hover, hover);
     const QPointF middle(std::round(place.center().x()) + 0.5, std::round(place.center().y()) + 0.5);
     if (close) {
         ui.painter().setPen(QPen(colour, 1));

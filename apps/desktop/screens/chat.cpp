@@ -90,27 +90,35 @@ Result<Bytes> read_for_specialist(const std::filesystem::path& path) {
     return content;
 }
 
-void file_button(Ui& ui, View& view) {
-    auto& waiting = ui.keep<std::deque<std::string>>("files");
-    auto& reading = ui.keep<std::shared_future<Result<Bytes>>>("file");
-    auto& name = ui.keep<std::string>("file name");
+struct ChosenFile {
+    std::filesystem::path path;
+    Instant session;  // when that began: whoever comes in the next one isn't meant
+};
+
+void file_button(Ui& ui, const WindowState& state, View& view) {
+    auto& waiting = ui.keep<std::deque<ChosenFile>>("files");
+    auto& reading = ui.keep<std::shared_future<Result<Bytes>>>("reading");
+    auto& file = ui.keep<ChosenFile>("file");
+    const auto choose = [&](const std::string& path) { waiting.push_back({path, state.in_session_since}); };
     if (button(ui, {.text = "Отправить файл специалисту (до 700 КБ)",
                     .enabled = !reading.valid(),
                     .icon = Icon::paperclip,
                     .width = ui.width(),
                     .height = 36,
                     .name = "file"}))
-        if (const auto path = pick_file(ui)) waiting.push_back(*path);
-    std::ranges::move(ui.window.take_dropped_files(), std::back_inserter(waiting));
+        if (const auto path = pick_file(ui)) choose(*path);
+    std::ranges::for_each(ui.window.take_dropped_files(), choose);
     if (!reading.valid() && !waiting.empty()) {
-        name = std::filesystem::path(waiting.front()).filename();
-        reading = std::async(std::launch::async, read_for_specialist, waiting.front());
+        file = std::move(waiting.front());
         waiting.pop_front();
+        reading = std::async(std::launch::async, read_for_specialist, file.path);
     }
     const auto content = finished(ui, reading);
     if (!content) return;
     ui.window.repaint_after(0);  // the shell sends it then
+    if (file.session != state.in_session_since) return view.status.error(ui, "Файл не отправлен");
     if (*content) {
+        const std::string name = file.path.filename();
         view.done.send({.command = command::FileToSpecialist{name, **content},
                         .sent = filled("Файл {} отправлен", name),
                         .unsent = "Файл не отправлен"});
@@ -132,7 +140,7 @@ void chat_panel(Ui& ui, const WindowState& state, View& view) {
         const double below = ui.gap + 40 + (state.files_receive ? ui.gap + 36 : 0);
         messages(ui, state, std::max(ui.height() - below, 0.0));
         message_line(ui, view);
-        if (state.files_receive) file_button(ui, view);
+        if (state.files_receive) file_button(ui, state, view);
     });
     if (state.unread == 0 || !ui.window.isVisible() || ui.window.isMinimized()) return;
     view.done.saw_chat = true;

@@ -254,6 +254,30 @@ TEST_F(MainScreen, SendsEveryFileThatIsDroppedOnIt) {
     EXPECT_EQ(std::get<command::FileToSpecialist>(view.done.sendings[1].command).name, "b");
 }
 
+TEST_F(MainScreen, KeepsFilesOfOneSessionFromTheNextSpecialist) {
+    let_in(1);
+    const test::ScratchDir folder;
+    const auto drop = [&](const char* name) {
+        test::write_text(folder / name, name);
+        stage.window.drop(folder / name);
+    };
+    const auto is_sent = [&](std::string_view name) {
+        return std::ranges::any_of(view.done.sendings, [&](const Sending& sending) {
+            return std::get<command::FileToSpecialist>(sending.command).name == name;
+        });
+    };
+    drop("first");
+    drop("second");
+    stage.window.frame();
+    state.in_session_since = Clock::now();
+    drop("third");
+    EXPECT_TRUE(QTest::qWaitFor([&] {
+        stage.frames();
+        return is_sent("third");
+    }));
+    EXPECT_FALSE(is_sent("second"));
+}
+
 TEST_F(MainScreen, LeadsToTheJournalsAndNotJustToTheirTab) {
     stage.click("Открыть журналы сеансов");
     Stage settings{[this](ui::Ui& ui) { settings_screen(ui, state, view); }};

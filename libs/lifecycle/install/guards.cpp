@@ -8,6 +8,7 @@
 #include "base/product.h"
 #include "base/version.h"
 #include "diag/log.h"
+#include "lifecycle/installation_gate.h"
 #include "platform/program_version.h"
 #include "records/trusted_files.h"
 
@@ -55,19 +56,18 @@ Result<> refuse_downgrade(const platform::Path& install_dir, const Part& part,
 }  // namespace
 
 void move_squatters_aside(const platform::Path& install_dir, const platform::Handle& folder) {
-    for (const auto& program : product::programs)
-        for (const auto each : program.names) {
-            const std::string name(each);
-            const auto found = platform::info_of(folder, name);
-            if (!found ||
-                (found->kind == platform::FileKind::file && setup::acl::retain_policy(install_dir / name, {})))
-                continue;
-            const auto aside = fmt::format("{}.untrusted-{}-{}", name, getpid(), wall_now().time_since_epoch().count());
-            if (const auto moved = platform::rename_in(folder, name, aside, false); !moved)
-                diag("{}: не файл установки, но не перенесён: {}", (install_dir / name).native(), moved.error().text);
-            else
-                diag("{}: не файл установки, перенесён в {}", (install_dir / name).native(), aside);
-        }
+    std::vector<std::string> names{lifecycle::install_lock_name};
+    for (const auto& program : product::programs) names.insert(names.end(), program.names.begin(), program.names.end());
+    for (const auto& name : names) {
+        const auto found = platform::info_of(folder, name);
+        if (!found || (found->kind == platform::FileKind::file && setup::acl::retain_policy(install_dir / name, {})))
+            continue;
+        const auto aside = fmt::format("{}.untrusted-{}-{}", name, getpid(), wall_now().time_since_epoch().count());
+        if (const auto moved = platform::rename_in(folder, name, aside, false); !moved)
+            diag("{}: не файл установки, но не перенесён: {}", (install_dir / name).native(), moved.error().text);
+        else
+            diag("{}: не файл установки, перенесён в {}", (install_dir / name).native(), aside);
+    }
 }
 
 Result<> refuse_downgrade(const platform::Path& install_dir, const std::optional<Facts>& committed) {

@@ -288,9 +288,9 @@ Result<> install(Services& pc, const Request& request) {
     auto folder = open_install_folder(installation.install_dir);
     if (!folder) return fail(folder.error());
     installation.install_folder = std::move(*folder);
+    move_squatters_aside(installation.install_dir, installation.install_folder);
     const auto lock = lifecycle::take_install_lock(installation.install_dir);
     if (!lock) return fail(lock.error());
-    move_squatters_aside(installation.install_dir, installation.install_folder);
     if (auto sound = check_registrations(pc); !sound) return sound;
     const auto last = last_journal(installation.state_dir);
     if (!last) return fail(last.error());

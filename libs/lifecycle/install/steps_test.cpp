@@ -55,11 +55,11 @@ TEST(Guards, NobodyIsLedBackToAnOlderVersion) {
 
 TEST(Guards, WhatCantBeAProgramMakesRoom) {
     const test::ScratchDir folder;
-    test::write_text(folder / "q-service/in the way", "");
+    for (const char* name : {"q-service", ".qz-install.lock"}) test::write_text(folder / name / "in the way", "");
     test::write_text(folder / "q-service-manager", "program");
     move_squatters_aside(folder.path(), platform::hold_folder(folder.path()).value());
-    EXPECT_THAT(test::names_in(folder.path()),
-                ElementsAre(StartsWith("q-service-manager"), StartsWith("q-service.untrusted-")));
+    EXPECT_THAT(test::names_in(folder.path()), ElementsAre(StartsWith(".qz-install.lock.untrusted-"),
+                                                           "q-service-manager", StartsWith("q-service.untrusted-")));
 }
 
 TEST(InitialWindow, ProvesItselfByItsTicket) {
