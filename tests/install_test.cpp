@@ -17,8 +17,9 @@
 #include "platform/service_manager.h"
 #include "records/install_journal.h"
 #include "records/trusted_files.h"
+#include "support/client.h"
 #include "support/logind.h"
-#include "support/service.h"
+#include "support/servers.h"
 
 using namespace testing;
 using namespace qz;
@@ -317,6 +318,61 @@ TEST_F(Installer, TheServiceIsThereAgainAfterARestartOfThePc) {
     EXPECT_FALSE(service_status("QService")->process);
     const auto manager = start_program(folder / "q-service-manager", {});
     EXPECT_TRUE(works());
+}
+
+// The person has downloaded the window program, and installs the service from it.
+struct InstallerOfAPerson : Installer {
+    const test::Servers servers;
+    const test::ScratchVariable server{"QZ_CONTROL_ADDR", servers.control()},
+        path{"PATH", dir.path().native() + ":/usr/bin:/bin"}, own{"LOCALAPPDATA", dir / "person"};
+    const test::Display screen{480, 724};
+    const std::string log = dir / "person/Q-Zandrel/logs/q-zandrel-client.log";
+
+    // What the system does when it is asked for an administrator's rights.
+    void when_asked(const std::string& commands) const {
+        test::write_text(dir / "pkexec", "#!/bin/sh\n" + commands);
+        permissions(dir / "pkexec", std::filesystem::perms(0755));
+    }
+    // Alone in its folder: it would start a service that lies beside it.
+    test::Client open_window() {
+        create_directories(dir / "downloads");
+        copy_file(programs / "q-zandrel-client", dir / "downloads/q-zandrel-client");
+        return {dir / "downloads/q-zandrel-client", dir.path(), screen.name()};
+    }
+};
+
+constexpr auto gives_rights = "shift\nexec \"$@\"\n";  // what comes first is meant for pkexec
+
+TEST_F(InstallerOfAPerson, LeavesTheInstalledWindowWithTheNumberOfThePc) {
+    when_asked(gives_rights);
+    auto window = open_window();
+    ASSERT_TRUE(test::soon([&] { return window.offers("install"); }));
+    window.press("install");
+    ASSERT_TRUE(test::soon([&] { return window.program().runs(folder / "q-zandrel-client"); })) << test::read_text(log);
+    window.connect();
+    EXPECT_TRUE(test::soon([&] { return window.offers("client-own-main-copy"); })) << window.state();
+    EXPECT_FALSE(window.offers("install-card"));
+    EXPECT_TRUE(works());
+}
+
+TEST_F(InstallerOfAPerson, MayBeRefusedOrFailAndStartedAgain) {
+    auto window = open_window();
+    const auto says = [&](const char* reason) {
+        return test::soon([&] { return test::read_text(log).contains(reason) && window.offers("install"); });
+    };
+    ASSERT_TRUE(test::soon([&] { return window.offers("install"); }));
+    when_asked("echo Request dismissed >&2\nexit 126\n");
+    window.press("install");
+    EXPECT_TRUE(says("отказ в правах): Request dismissed")) << test::read_text(log);
+
+    when_asked(gives_rights);
+    create_directories(folder);
+    const auto other = lifecycle::take_install_lock(folder);
+    ASSERT_TRUE(other);
+    window.press("install");
+    EXPECT_TRUE(says("Причина установщика: установка уже выполняется")) << test::read_text(log);
+    window.press("cancel");
+    EXPECT_TRUE(test::soon([&] { return window.offers("install-card"); }));
 }
 
 }  // namespace

@@ -47,7 +47,7 @@ struct WindowTest : testing::Test {
                 command.program->send(ready_event("123456789", false, command.role));
                 programs.push_back(command.program);
             } else if (auto* chat = std::get_if<command::ChatSend>(command.command.get())) {
-                fanout(programs, event::Problem{chat->text});
+                fanout(programs, event::StatusLine{chat->text});
                 const Bytes blue_red{255, 0, 0, 255, 0, 0, 255, 255};
                 fanout(programs, event::Frame{{2, 1, std::make_shared<const Bytes>(blue_red)}});
             } else if (auto* retry = std::get_if<command::HelloUpdateRetry>(command.command.get())) {
@@ -128,7 +128,7 @@ TEST_F(WindowTest, WhatIsSaidWithoutAServiceWaitsForIt) {
     const auto hears = [&](const std::string& text) {
         return test::soon([&] {
             return std::ranges::any_of(link.take_events(), [&](const ServiceEvent& event) {
-                const auto* problem = std::get_if<event::Problem>(&event);
+                const auto* problem = std::get_if<event::StatusLine>(&event);
                 return problem && problem->text == text;
             });
         });
@@ -166,8 +166,8 @@ TEST_F(WindowTest, AProgramThatLeavesIsHeardToItsEnd) {
         link.send(command::ChatSend{"one"});
         link.send(command::ChatSend{"two"});
     }
-    EXPECT_EQ(other.wait<event::Problem>()->text, "one");
-    EXPECT_EQ(other.wait<event::Problem>()->text, "two");
+    EXPECT_EQ(other.wait<event::StatusLine>()->text, "one");
+    EXPECT_EQ(other.wait<event::StatusLine>()->text, "two");
 }
 
 TEST_F(WindowTest, AnUpdateIsTriedAgainOnlyIfTheServiceAllowsIt) {
@@ -235,9 +235,9 @@ TEST_F(WindowTest, OnThePipeAProgramsNameDecidesWhatItIs) {
         return fmt::format("{}exit {}", test::read_text(output), WEXITSTATUS(status));
     };
     EXPECT_THAT(
-        output_of("qz-window admin", "wait Ready 5\nPing\nwait Pong 5\nChatSend \"a \\\"b\\\"\"\nwait Problem 5\n"),
+        output_of("qz-window admin", "wait Ready 5\nPing\nwait Pong 5\nChatSend \"a \\\"b\\\"\"\nwait StatusLine 5\n"),
         testing::AllOf(HasSubstr("Ready { number: \"123456789\""), HasSubstr("Q-Zandrel Admin"),
-                       HasSubstr("Pong\nProblem { text: \"a \\\"b\\\"\" }\nexit 0")));
+                       HasSubstr("Pong\nStatusLine { text: \"a \\\"b\\\"\" }\nexit 0")));
     EXPECT_THAT(output_of("qz-window client", "wait Ready\nOrgLogin a b\nwait Notice\nwait Pong 0.1"),
                 testing::AllOf(HasSubstr("Это окно только принимает подключения"), HasSubstr("no event Pong\nexit 1")));
 

@@ -7,6 +7,7 @@
 #include <csignal>
 #include <cstdio>
 
+#include "base/product.h"
 #include "desktop/carried.h"
 #include "desktop/link/settings_transfer.h"
 #include "desktop/profile/autorun.h"
@@ -17,8 +18,10 @@
 #include "diag/tasks.h"
 #include "display/display.h"
 #include "lifecycle/install/installer.h"
+#include "platform/processes.h"
 #include "platform/program_version.h"
 #include "platform/session_bus.h"
+#include "records/trusted_files.h"
 #include "text/text.h"
 #include "ui/application.h"
 
@@ -59,6 +62,13 @@ int run_window(const Start& start, int count, char** words) {
     return ui::Application::exec();
 }
 
+// The service is installed now, and the program that the person has downloaded may be deleted.
+int run_installed() {
+    const auto failure = platform::become(setup::install_dir() / product::client.name());
+    diag("установленное окно не открыто: {}", failure.text);
+    return 1;
+}
+
 }  // namespace
 
 int main(int count, char** words) {
@@ -75,6 +85,7 @@ int main(int count, char** words) {
         case Start::As::export_settings:
             return export_settings(start->settings);
         case Start::As::window:
-            return run_window(*start, count, words);
+            const int code = run_window(*start, count, words);
+            return code == gives_way ? run_installed() : code;
     }
 }

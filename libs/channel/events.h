@@ -28,8 +28,8 @@ struct Pong {};
 struct Notice {
     std::string text;  // a title line, then lines of text
 };
-struct Problem {
-    std::string text;  // one line
+struct StatusLine {  // what has happened, or why something can't
+    std::string text;
 };
 struct Scoped;  // another event, about one session
 
@@ -338,7 +338,7 @@ struct SoundCapture {
 struct EventSet {
     using Variant = std::variant<                                                                               //
         event::Ready, event::ConsentRequest, event::SeatStatus, event::OrgInfo, event::Notice,                  // 0
-        event::Denied, event::Frame, event::CursorShape, event::Monitors, event::Problem,                       // 5
+        event::Denied, event::Frame, event::CursorShape, event::Monitors, event::StatusLine,                    // 5
         event::AddressRows, event::BookError, event::Journal, event::Sound, event::DiskList,                    // 10
         event::LiveSessions, event::Diagnostics, event::SafeModeConfirmed, event::LinkState, event::TextList,   // 15
         event::LanOnly, event::FileProgress, event::NodeOffer, event::PasswordRights, event::AccessMode,        // 20

@@ -1,5 +1,7 @@
 // What the service says in words to the people at a PC, and its programs recognise again.
 #pragma once
+#include <algorithm>
+#include <array>
 #include <string>
 #include <string_view>
 
@@ -15,17 +17,30 @@ inline constexpr Text number = "Номер: ";
 inline constexpr Text password_set = "Пароль доступа задан";
 inline constexpr Text road_direct = "Путь: прямой", road_relayed = "Путь: реле";
 
-// Problems
+// Lines about a session
 inline constexpr Text recorded = "Сеанс записывается", not_recorded = "Запись сеанса остановлена";
 inline constexpr Text input_off = "Клавиатура и мышь этого ПК выключены специалистом",
                       input_on = "Ввод на этом ПК снова работает";
 inline constexpr Text idle = "Сеанс бездействует: через минуту он закроется";
 
+// Why a setting was not taken
 inline constexpr Text not_at_the_screen = "Это решает только тот, кто сейчас за экраном этого ПК";
+inline constexpr Text setting_not_kept = "Настройка не сохранилась", devices_not_kept = "Список не сохранился",
+                      subnets_not_kept = "Список подсетей не сохранился", bad_subnet = "Подсеть не разобрана: {}",
+                      discovery_not_kept = "Настройка обнаружения в локальной сети не сохранилась",
+                      direct_not_kept = "Настройка прямых подключений не сохранилась",
+                      port_not_kept = "Порт прямых подключений не сохранился",
+                      bad_port = "Порт прямых подключений должен быть от 1 до 65535",
+                      sound_not_kept = "Устройство захвата звука не сохранилось",
+                      password_not_kept = "Пароль не сохранился", password_not_gone = "Пароль не стёрся",
+                      code_not_kept = "Код не сохранился";
+inline constexpr std::array refusals{not_at_the_screen, setting_not_kept,   devices_not_kept,  subnets_not_kept,
+                                     bad_subnet,        discovery_not_kept, direct_not_kept,   port_not_kept,
+                                     bad_port,          sound_not_kept,     password_not_kept, password_not_gone,
+                                     code_not_kept};
 
-// Whether a text says that a setting was not taken.
 inline bool refuses(Text text) {
-    return text.contains("не сохранил") || text.contains("не разобран") || text.contains(not_at_the_screen);
+    return std::ranges::any_of(refusals, [&](Text each) { return text.starts_with(each.substr(0, each.find("{}"))); });
 }
 
 }  // namespace qz::sentence

@@ -27,7 +27,7 @@ TEST(InputQueue, KeepsOnlyTheLastPlace) {
 }
 
 TEST(DesktopFeed, ShowsTheScreenAndActsOnIt) {
-    test::Display display(1920, 1080);
+    test::Display display(2560, 1440);
     test::Program program(0x204080);
     test::Viewer viewer;
     viewer.feed.set_live(true);
@@ -35,7 +35,7 @@ TEST(DesktopFeed, ShowsTheScreenAndActsOnIt) {
     EXPECT_EQ(viewer.size, (Size{1920, 1080}));
     EXPECT_EQ(viewer.shapes, 1u);
 
-    program.fill(960, 0, 960, 1080, 0xe0a010, program.window);
+    program.fill(1280, 0, 1280, 1440, 0xe0a010, program.window);
     EXPECT_TRUE(viewer.until([&] { return viewer.shows(192, 128, {0x10, 0xa0, 0xe0}); }));
     EXPECT_TRUE(viewer.shows(64, 128, {0x80, 0x40, 0x20}));
 
@@ -46,9 +46,9 @@ TEST(DesktopFeed, ShowsTheScreenAndActsOnIt) {
 
     // The encoder wants another size, and nothing moves.
     auto settings = viewer.feed.settings();
-    settings.mode = 3;
+    settings.mode = picture::Settings::best_picture;
     viewer.feed.apply(settings);
-    EXPECT_TRUE(viewer.until([&] { return viewer.size == Size{1280, 720}; }));
+    EXPECT_TRUE(viewer.until([&] { return viewer.size == Size{2560, 1440}; }));
 
     // What the specialist holds when he goes is released.
     viewer.feed.push_input(Key{'A', true});

@@ -20,9 +20,13 @@ std::mutex file_gate;
 std::mutex sink_gate;
 std::function<void(std::string_view)> log_sink;
 
-std::string program_name() {
-    const auto image = platform::own_image();
-    return image.empty() ? "qzandrel" : image.stem().string();
+// As it was at the start: the file may be replaced while the program runs.
+const std::string& program_name() {
+    static const std::string name = [] {
+        const auto image = platform::own_image();
+        return image.empty() ? "qzandrel" : image.stem().string();
+    }();
+    return name;
 }
 
 platform::Path folder_of(const std::string& program) {
@@ -60,7 +64,7 @@ void write_log(std::string_view text) try {
         if (c == '\r' || c == '\n') c = ' ';
     line += '\n';
 
-    const auto program = program_name();
+    const auto& program = program_name();
     append_line(folder_of(program), program, line);
 } catch (...) {
     // Whoever logs has something better to do than to deal with this.

@@ -44,10 +44,10 @@ bool private_ip(const Address& address) {
 
 bool virtual_adapter(std::string_view name) {
     const auto lower = lower_case(name);
-    constexpr std::string_view signs[] = {"vethernet", "hyper-v",   "wsl",      "docker",   "virtualbox", "vmware",
-                                          "vmnet",     "vpn",       "tap-",     "tap ",     "tunnel",     "wintun",
-                                          "wireguard", "tailscale", "zerotier", "loopback", "npcap",      "virtual",
-                                          "bluetooth", "miniport",  "pseudo"};
+    constexpr std::string_view signs[] = {
+        "br-",       "lxcbr",      "lxdbr",    "podman",   "vboxnet", "virbr",   "vethernet", "hyper-v",  "wsl",
+        "docker",    "virtualbox", "vmware",   "vmnet",    "vpn",     "tap-",    "tap ",      "tunnel",   "wintun",
+        "wireguard", "tailscale",  "zerotier", "loopback", "npcap",   "virtual", "bluetooth", "miniport", "pseudo"};
     return std::ranges::any_of(signs, [&](auto sign) { return lower.contains(sign); });
 }
 
@@ -55,7 +55,8 @@ std::vector<std::string> local_addrs(const std::vector<platform::Adapter>& adapt
     std::vector<std::string> real, all;
     for (const auto& adapter : adapters)
         for (const auto& address : adapter.addresses) {
-            if (!virtual_adapter(adapter.name)) add(real, address);
+            // A tunnel has no hardware address, whatever it is called.
+            if (adapter.hardware && !virtual_adapter(adapter.name)) add(real, address);
             add(all, address);
         }
     return real.empty() ? all : real;
@@ -64,6 +65,16 @@ std::vector<std::string> local_addrs(const std::vector<platform::Adapter>& adapt
 std::vector<std::string> local_addrs() {
     auto found = local_addrs(platform::adapters().value_or(std::vector<platform::Adapter>()));
     return found.empty() ? addresses_by_route() : found;
+}
+
+std::vector<Address> broadcast_addresses() {
+    std::vector<Address> all{asio::ip::address_v4::broadcast()};
+    for (const auto& adapter : platform::adapters().value_or(std::vector<platform::Adapter>()))
+        for (const auto& text : adapter.broadcasts) {
+            const auto address = asio::ip::make_address(text);
+            if (private_ip(address) && std::ranges::find(all, address) == all.end()) all.push_back(address);
+        }
+    return all;
 }
 
 }  // namespace qz::lan

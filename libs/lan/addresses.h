@@ -20,4 +20,7 @@ bool virtual_adapter(std::string_view name);  // of a VPN, a virtual machine and
 std::vector<std::string> local_addrs();
 std::vector<std::string> local_addrs(const std::vector<platform::Adapter>& adapters);
 
+// What is sent to all of these reaches every PC of this PC's networks. The first alone goes to one network at most.
+std::vector<Address> broadcast_addresses();
+
 }  // namespace qz::lan

@@ -52,9 +52,13 @@ TEST(LanAddresses, KnowWhatIsPrivate) {
 
 TEST(LanAddresses, PreferRealAdapters) {
     using platform::Adapter;
-    const Adapter vpn{"Office VPN", {"10.9.0.2"}, {}, {}}, card{"enp3s0", {"192.168.1.4", "169.254.3.3"}, {}, {}},
-        tape{"tape drive", {"10.0.0.8"}, {}, {}}, loopback{"lo", {"127.0.0.1"}, {}, {}};
-    EXPECT_THAT(local_addrs({vpn, card, card, tape}), ElementsAre("192.168.1.4", "10.0.0.8"));
+    constexpr ByteArray<6> mac{2};
+    const Adapter vpn{"Office VPN", {"10.9.0.2"}, {}, mac}, tunnel{"office", {"10.8.0.2"}, {}, {}},
+        containers{"br-1f2e3d4c5b6a", {"172.18.0.1"}, {}, mac}, machines{"virbr0", {"192.168.122.1"}, {}, mac},
+        card{"enp3s0", {"192.168.1.4", "169.254.3.3"}, {}, mac}, tape{"tape drive", {"10.0.0.8"}, {}, mac},
+        loopback{"lo", {"127.0.0.1"}, {}, {}};
+    EXPECT_THAT(local_addrs({vpn, tunnel, containers, machines, card, card, tape}),
+                ElementsAre("192.168.1.4", "10.0.0.8"));
     EXPECT_THAT(local_addrs({loopback, vpn}), ElementsAre("10.9.0.2"));
     EXPECT_THAT(local_addrs({loopback}), ElementsAre());
 }

@@ -56,19 +56,6 @@ std::optional<Host> read_reply(const Datagram& reply) {
     return host;
 }
 
-std::vector<Endpoint> targets(const std::optional<Endpoint>& own) {
-    std::vector<Endpoint> all{{asio::ip::address_v4::broadcast(), lan_port()}};
-    const auto add = [&](const Endpoint& target) {
-        if (std::ranges::find(all, target) == all.end()) all.push_back(target);
-    };
-    if (const auto adapters = platform::adapters())
-        for (const auto& adapter : *adapters)
-            for (const auto& address : adapter.broadcasts)
-                if (const auto ip = asio::ip::make_address(address); private_ip(ip)) add({ip, lan_port()});
-    if (own) add(*own);
-    return all;
-}
-
 }  // namespace
 
 Task<std::vector<event::LanHostInfo>> discover(std::optional<Endpoint> own) {
@@ -78,7 +65,9 @@ Task<std::vector<event::LanHostInfo>> discover(std::optional<Endpoint> own) {
     socket->set_option(UdpSocket::broadcast(true), ignored);
     const auto own_mac = wake::local_mac();
     const auto questions = {encode(DiscoverV2{}), encode(Discover{})};
-    const auto asked = targets(own);
+    std::vector<Endpoint> asked;
+    for (const auto& address : broadcast_addresses()) asked.emplace_back(address, lan_port());
+    if (own) asked.push_back(*own);
 
     std::vector<Host> hosts;
     for (int pass = 0; pass < passes; ++pass) {
@@ -87,10 +76,9 @@ Task<std::vector<event::LanHostInfo>> discover(std::optional<Endpoint> own) {
             for (const auto& question : questions) socket->send_to(asio::buffer(question), target, 0, ignored);
         while (const auto reply = co_await receive_until(*socket, next_pass)) {
             const auto host = read_reply(*reply);
-            const bool own_reply =
-                own &&
-                (reply->from == *own || (host && own_mac && host->mac == own_mac && reply->from.port() == own->port()));
-            if (!host || own_reply) continue;
+            if (!host) continue;
+            const bool same_pc = host->from.address().is_loopback() || (own_mac && host->mac == own_mac);
+            if (own && same_pc && host->from.port() == own->port()) continue;
             const auto known = std::ranges::find(hosts, host->from, &Host::from);
             if (known == hosts.end())
                 hosts.push_back(*host);

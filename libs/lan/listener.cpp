@@ -43,8 +43,7 @@ struct LanListener::State : std::enable_shared_from_this<State> {
           events(std::move(events)),
           pool(pool),
           collect(std::move(collect)),
-          name(discovery_name(pc_name)),
-          mac(wake::local_mac().value_or(wake::Mac{})) {}
+          name(discovery_name(pc_name)) {}
 
     Task<> listen() {
         const auto self = shared_from_this();
@@ -67,11 +66,11 @@ struct LanListener::State : std::enable_shared_from_this<State> {
     }
 
     void handle(const Endpoint& from, const Discover&) {
-        if (rules.visible && may_ask(from)) send(from, encode(DiscoverReply{name, mac}));
+        if (rules.visible && may_ask(from)) send(from, encode(DiscoverReply{name, mac()}));
     }
     void handle(const Endpoint& from, const DiscoverV2&) {
         if (rules.visible && may_ask(from))
-            send(from, encode(DiscoverReplyV2{name, mac, rules.number ? discovery_id(*rules.number) : std::nullopt}));
+            send(from, encode(DiscoverReplyV2{name, mac(), rules.number ? discovery_id(*rules.number) : std::nullopt}));
     }
     void handle(const Endpoint& from, const DiagnosticsRequest&) {
         if (!rules.visible || !may_ask(from) || std::exchange(collecting, true)) return;
@@ -93,6 +92,8 @@ struct LanListener::State : std::enable_shared_from_this<State> {
         request.name = discovery_name(request.name);
         events.post(From<Request>{from, std::move(request)});
     }
+    // The service starts with the PC, often before there is a network.
+    static wake::Mac mac() { return wake::local_mac().value_or(wake::Mac{}); }
     bool may_ask(const Endpoint& from) { return rates.rate_ok(from.address(), questions_a_second); }
     bool may_request(const Endpoint& from) { return rates.rate_ok(from.address(), requests_a_second); }
 
@@ -112,7 +113,6 @@ struct LanListener::State : std::enable_shared_from_this<State> {
     Pool& pool;
     Collect collect;
     const std::string name;
-    const wake::Mac mac;
     LanRateBook rates;
     bool collecting = false;  // one answer at a time
 };

@@ -1,5 +1,6 @@
 #include "lan/listener.h"
 
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 
 #include <boost/asio/steady_timer.hpp>
@@ -8,6 +9,7 @@
 #include "lan/discovery.h"
 #include "lan/exchange.h"
 #include "lan/settings.h"
+#include "lan/wake.h"
 #include "support/network.h"
 #include "support/run.h"
 #include "support/scratch.h"
@@ -95,7 +97,7 @@ TEST_F(Listening, TellsHowThePcIsDoing) {
     EXPECT_FALSE(drive(loop, info(link::to_text(address))));
 }
 
-TEST(LanDiscovery, FindsThePcsOfItsNetwork) {
+TEST(LanNetwork, ItsPcsFindAndWakeEachOther) {
     const auto network = test::cabled_networks();
     if (!network) GTEST_SKIP() << "this system allows no networks of one's own";
     const test::ScratchVariable port("QZ_LAN_PORT", std::nullopt);
@@ -105,9 +107,15 @@ TEST(LanDiscovery, FindsThePcsOfItsNetwork) {
     Pool pool{1};
     const auto& [host, viewer] = *network;
     const ListenerRules rules{.allowed = {}, .number = "123456789", .visible = true, .direct = true};
-    const auto listener =
-        host.run([&] { return LanListener::start(loop, default_port, "Office", rules, LanEvents(loop), pool, {}); });
+    const auto listen = [&] {
+        return LanListener::start(loop, default_port, "Office", rules, LanEvents(loop), pool, {});
+    };
+    // A PC may get its network after its service.
+    const auto plug = [](const char* state) { return std::system(fmt::format("ip link set cable {}", state).c_str()); };
+    host.run([&] { return plug("down"); });
+    const auto listener = host.run(listen);
     ASSERT_TRUE(listener);
+    host.run([&] { return plug("up"); });
 
     // Ten times as fast as the real clock.
     const auto hurry = [&]() -> Task<> {
@@ -124,7 +132,19 @@ TEST(LanDiscovery, FindsThePcsOfItsNetwork) {
     EXPECT_EQ(found[0].name, "Office");
     EXPECT_EQ(found[0].address, "10.77.0.1:47230");
     EXPECT_EQ(found[0].number, "123456789");
-    EXPECT_EQ(found[0].mac.size(), 17u);
+    EXPECT_THAT(found[0].mac, testing::AllOf(testing::SizeIs(17), testing::Ne("00:00:00:00:00:00")));
+
+    // Neither PC has a way out of this network.
+    auto sleeping = host.run([&] { return UdpSocket(loop, {asio::ip::udp::v4(), 9}); });
+    EXPECT_TRUE(viewer.run([&] { return wake::send_magic(loop, {2, 3, 4, 5, 6, 7}); }));
+    const auto packet = drive(loop, receive_until(sleeping, Clock::now() + 5s));
+    ASSERT_TRUE(packet);
+    EXPECT_EQ(packet->data, wake::magic_packet({2, 3, 4, 5, 6, 7}));
+
+    const test::Network alone;
+    const auto own = alone.run([&] { return std::system("ip link set lo up"), listen(); });
+    ASSERT_TRUE(own);
+    EXPECT_THAT(alone.run([&] { return drive(loop, discover(own->address())); }), testing::IsEmpty()) << "found itself";
 }
 
 }  // namespace

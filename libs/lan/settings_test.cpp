@@ -65,16 +65,16 @@ TEST_F(LanState, RemembersWhichDeviceCameFromWhere) {
     const auto key = [](std::uint8_t byte) { return PublicKey{byte}; };
     EXPECT_EQ(device_fingerprint({}), "66687AADF862BD77");
     EXPECT_EQ(lan_trust_note(state, "10.0.0.1", key(1)), "");
-    remember_device(state, "10.0.0.1", key(1));
-    remember_device(state, "10.0.0.2", key(9));
+    EXPECT_TRUE(remember_device(state, "10.0.0.1", key(1)));
+    EXPECT_TRUE(remember_device(state, "10.0.0.2", key(9)));
     EXPECT_EQ(lan_trust_note(state, "10.0.0.1", key(1)), "Знакомое устройство");
-    remember_device(state, "10.0.0.1", key(2));
+    EXPECT_TRUE(remember_device(state, "10.0.0.1", key(2)));
     EXPECT_EQ(lan_trust_note(state, "10.0.0.1", key(1)), "Ключ устройства изменился! Убедитесь, что это тот же ПК");
-    remember_device(state, "10.0.0.1", key(1));
+    EXPECT_TRUE(remember_device(state, "10.0.0.1", key(1)));
     EXPECT_EQ(read_text(state / "trusted.txt"), "10.0.0.2|" + device_fingerprint(key(9)) + "\n10.0.0.1|" +
                                                     device_fingerprint(key(2)) + "\n10.0.0.1|" +
                                                     device_fingerprint(key(1)));
-    for (std::uint8_t i = 10; i < 20; ++i) remember_device(state, "10.0.0.1", key(i));
+    for (std::uint8_t i = 10; i < 20; ++i) EXPECT_TRUE(remember_device(state, "10.0.0.1", key(i)));
     const auto text = read_text(state / "trusted.txt");
     EXPECT_EQ(std::ranges::count(text, '\n'), 8);
     EXPECT_FALSE(text.contains(device_fingerprint(key(11))));

@@ -47,7 +47,7 @@ std::string device_fingerprint(const PublicKey& device_key) {
     return fmt::format("{:02X}", fmt::join(ByteView(hash).first(8), ""));
 }
 
-void remember_device(const Path& state_dir, const std::string& address, const PublicKey& device_key) {
+Result<> remember_device(const Path& state_dir, const std::string& address, const PublicKey& device_key) {
     auto devices = load_trusted(state_dir);
     const Trusted device{address, device_fingerprint(device_key)};
     std::erase(devices, device);
@@ -57,7 +57,7 @@ void remember_device(const Path& state_dir, const std::string& address, const Pu
 
     std::string text;
     for (const auto& [known, fingerprint] : devices) text += (text.empty() ? "" : "\n") + known + "|" + fingerprint;
-    (void)secure_state::write(state_dir / file_name, text);
+    return secure_state::write(state_dir / file_name, text);
 }
 
 bool is_known_device(const Path& state_dir, const PublicKey& device_key) {

@@ -15,8 +15,8 @@ using proto::PublicKey;
 // 16 hexadecimal digits that stand for a device key, also in the list of allowed devices.
 std::string device_fingerprint(const PublicKey& device_key);
 
-// `address` is an IP address without a port. What can't be stored is not remembered.
-void remember_device(const Path& state_dir, const std::string& address, const PublicKey& device_key);
+// `address` is an IP address without a port.
+Result<> remember_device(const Path& state_dir, const std::string& address, const PublicKey& device_key);
 
 // Whether it was let in before, from whatever address.
 bool is_known_device(const Path& state_dir, const PublicKey& device_key);

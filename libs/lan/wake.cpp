@@ -3,6 +3,7 @@
 #include <boost/asio/ip/udp.hpp>
 #include <filesystem>
 
+#include "lan/addresses.h"
 #include "platform/machine.h"
 #include "proto/pc_number.h"
 #include "records/state_files.h"
@@ -21,9 +22,13 @@ Result<> send_magic(Loop& loop, const Mac& mac) {
     udp::socket socket(loop);
     socket.open(udp::v4(), error);
     if (!error) socket.set_option(udp::socket::broadcast(true), error);
-    if (!error) socket.send_to(asio::buffer(magic_packet(mac)), {asio::ip::address_v4::broadcast(), 9}, 0, error);
     if (error) return fail(error.message());
-    return {};
+    bool sent = false;
+    for (const auto& address : lan::broadcast_addresses()) {
+        socket.send_to(asio::buffer(magic_packet(mac)), {address, 9}, 0, error);
+        sent |= !error;
+    }
+    return sent ? Result<>() : fail(error.message());
 }
 
 std::optional<Mac> local_mac() {

@@ -13,7 +13,7 @@ namespace qz::wake {
 using Mac = ByteArray<6>;
 
 Bytes magic_packet(const Mac& mac);
-Result<> send_magic(Loop& loop, const Mac& mac);  // to all PCs of the network
+Result<> send_magic(Loop& loop, const Mac& mac);  // to all PCs of its networks
 
 std::optional<Mac> local_mac();
 

@@ -1,5 +1,6 @@
 // The operating system's failures under the numbers that the rules of this system branch on.
 #pragma once
+#include <string>
 #include <string_view>
 
 #include "base/result.h"
@@ -27,7 +28,10 @@ enum Code : int {
 // The number for an errno value; values without one of ours become 10000 + errno.
 int code_of(int errno_value);
 
-// "<what>: <the system's text>"; without `what` the system's text alone.
+// What people read of a failure. Rare ones stand in the system's own words.
+std::string reason_of(int errno_value);
+
+// "<what>: <reason>"; without `what` the reason alone.
 std::unexpected<Error> os_failure(std::string_view what = {}, int errno_value = 0 /* 0: errno */);
 
 }  // namespace qz::platform

@@ -91,6 +91,9 @@ private:
 // Fails when the program can't be run; a held one says so at its release.
 Result<Child> start(const Launch& launch);
 
+// This process goes on as another program, with its environment. Comes back only when that can't be run.
+Error become(const Path& program);
+
 struct JobLimits {
     unsigned processes;
     std::uint64_t memory;  // bytes, all together

@@ -18,6 +18,7 @@ struct Setting {
 
 inline constexpr Setting access_mode{"access_mode", "0", "0"};
 inline constexpr Setting access_profile{"access_profile", "15", "none"};
+inline constexpr Setting account_user{"account_user", "", "0"};  // who signed in to an organisation (state/org_creds.h)
 inline constexpr Setting allowed_devices{"allowed.txt", "", "!"};
 inline constexpr Setting allowed_subnets{"lan_allow", "", "!"};
 inline constexpr Setting auto_update{"auto_update", "1", "0"};
@@ -31,9 +32,9 @@ inline constexpr Setting lan_port{"lan-port", "47230", "47230"};
 inline constexpr Setting lock_on_end{"lock_on_end", "0", "1"};
 inline constexpr Setting sound_device{"sound-capture", "", ""};
 
-inline constexpr std::array all{access_mode, access_profile, allowed_devices, allowed_subnets, auto_update,
-                                file_limit,  files_allowed,  idle_limit,      lan_direct,      lan_discovery,
-                                lan_only,    lan_port,       lock_on_end,     sound_device};
+inline constexpr std::array all{access_mode,   access_profile, account_user,  allowed_devices, allowed_subnets,
+                                auto_update,   file_limit,     files_allowed, idle_limit,      lan_direct,
+                                lan_discovery, lan_only,       lan_port,      lock_on_end,     sound_device};
 
 // Without white space around it. A refusal is logged, the same one at most every ten minutes.
 std::string read(const platform::Path& state_dir, const Setting& setting);

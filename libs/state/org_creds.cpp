@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "diag/log.h"
 #include "platform/sealing.h"
+#include "records/settings.h"
 #include "records/state_files.h"
 #include "records/trusted_files.h"
 
@@ -27,11 +28,12 @@ std::optional<Credentials> load(const platform::Path& state_dir) {
     if (!login_size || login_size >= texts.size()) return std::nullopt;
     const auto login = texts.first(login_size), password = texts.subspan(login_size);
     if (!is_utf8(as_text(login)) || !is_utf8(as_text(password))) return std::nullopt;
-    return Credentials{std::string(as_text(login)), SecretText(std::string(as_text(password)))};
+    return Credentials{std::string(as_text(login)), SecretText(std::string(as_text(password))),
+                       to_number<std::uint32_t>(settings::read(state_dir, settings::account_user))};
 }
 
 void save(const platform::Path& state_dir, const Credentials& credentials) {
-    const auto& [login, password] = credentials;
+    const auto& [login, password, user] = credentials;
     if (login.empty() || login.size() > longest_login || password.reveal().size() > longest_password)
         return diag("креды организации не проходят формат");
 
@@ -45,8 +47,9 @@ void save(const platform::Path& state_dir, const Credentials& credentials) {
 
     Bytes content(tag.begin(), tag.end());
     append(content, *sealed);
-    if (auto written = secure_state::write(state_dir / name, content); !written)
-        diag("креды организации не записаны: {}", written.error().text);
+    auto written = settings::write(state_dir, settings::account_user, user ? std::to_string(*user) : "");
+    if (written) written = secure_state::write(state_dir / name, content);
+    if (!written) diag("креды организации не записаны: {}", written.error().text);
 }
 
 Result<> clear(const platform::Path& state_dir) {

@@ -12,6 +12,7 @@ namespace qz::org_creds {
 struct Credentials {
     std::string login;
     SecretText password;
+    std::optional<std::uint32_t> user = {};  // whose they are; earlier versions did not keep it
 };
 
 // Nothing when there are none that this service can open.

@@ -157,7 +157,7 @@ TEST(TerminalCommand, RunsAsThePersonWhoAllowedItWhileThatOneSitsThere) {
     const auto who = platform::window_identity(getuid());
     ASSERT_TRUE(who);
 
-    const msg::Run run{{7}, 1, 0, "echo \"$PATH\" \"$DISPLAY\" 'a  b'; echo lost >&2; exit 3", 30'000, 1000};
+    const msg::Run run{{7}, 1, 0, "echo \"$PATH\" \"$DISPLAY\" $PWD 'a  b'; echo lost >&2; exit 3", 30'000, 1000};
     auto command = terminal::start_command(run, *who);
     ASSERT_TRUE(command) << command.error().text;
     std::string output;
@@ -165,7 +165,7 @@ TEST(TerminalCommand, RunsAsThePersonWhoAllowedItWhileThatOneSitsThere) {
         ended = (*command)->exit_code().value() == 3;
         for (Bytes part; !(part = (*command)->read(1000).value()).empty();) output += as_text(part);
     }
-    EXPECT_EQ(output, "/usr/bin:/bin  a  b\nlost\n");
+    EXPECT_EQ(output, "/usr/bin:/bin  / a  b\nlost\n");
 
     EXPECT_FALSE(terminal::start_command({{7}, 1, 0, "echo\ta", 30'000, 1000}, *who));
     here.locked = true;

@@ -16,6 +16,8 @@ struct Terms {
     std::uint64_t size = 0;  // of each file at most; 0: none
 };
 
+inline constexpr char size_refused[] = "размер файла запрещён политикой принимающего ПК";
+
 struct Intake {
     static constexpr std::uint64_t most_in_session = 8'589'934'592;  // bytes
 

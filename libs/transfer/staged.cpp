@@ -18,10 +18,12 @@ Result<std::optional<platform::User>> FileRights::user() const {
         if (!user) return fail(user.error());
         return std::move(*user);
     }
-    if (!of_person_here || !platform::is_administrator()) return std::nullopt;
+    if (!of_person_here) return std::nullopt;
     const auto session = platform::console_session();
     if (!session) return fail(proto::disk::nobody_logged_on);
     if (!session->user) return fail(proto::disk::person_unknown);
+    if (session->user == platform::own_user()) return std::nullopt;
+    if (!platform::is_administrator()) return fail(proto::disk::nobody_logged_on);  // it can't act as others
     auto person = platform::find_user(*session->user);
     if (!person) return fail("маркер не скопирован");
     return std::move(*person);

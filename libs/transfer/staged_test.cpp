@@ -78,16 +78,31 @@ struct FileRightsTest : test::PersonHere, testing::Test {
 
 TEST_F(FileRightsTest, AreThoseOfTheUserWhoNamedTheFile) {
     EXPECT_EQ(refusal({}), "");
-    EXPECT_EQ(refusal({.of_user = stranger}), "Permission denied");
+    EXPECT_EQ(refusal({.of_user = stranger}), "отказано в доступе");
 }
 
 TEST_F(FileRightsTest, OfAPeerAreThoseOfWhoeverIsAtTheScreen) {
     EXPECT_EQ(refusal(as_person_here), "");
     test::sit_down(stranger);
-    EXPECT_EQ(refusal(as_person_here), "Permission denied");
+    EXPECT_EQ(refusal(as_person_here), "отказано в доступе");
     test::leave_the_screen();
     const test::ScratchVariable display("DISPLAY", std::nullopt);
     EXPECT_EQ(refusal(as_person_here), "нет интерактивного сеанса");
+}
+
+// It can't act as anybody else.
+TEST_F(FileRightsTest, OfAPeerAreNoneWhereAnotherUsersServiceRuns) {
+    chmod(pc.path().c_str(), 0755);
+    test::write_text(folder / "open", "content");
+    const auto opens = [&](std::uint32_t person) {
+        test::sit_down(person);
+        EXPECT_EQ(seteuid(stranger), 0);
+        const auto opened = as_person_here.run([&] { return platform::open_plain_file(folder / "open"); });
+        EXPECT_EQ(seteuid(0), 0);
+        return opened ? "" : opened.error().text;
+    };
+    EXPECT_EQ(opens(stranger), "");
+    EXPECT_EQ(opens(stranger + 1), "нет интерактивного сеанса");
 }
 
 }  // namespace

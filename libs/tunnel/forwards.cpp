@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "base/text.h"
+#include "platform/errors.h"
 
 namespace qz::tunnel {
 
@@ -30,7 +31,7 @@ Result<> Forwards::open(Forward forward) {
     if (!error) port->acceptor.set_option(asio::socket_base::reuse_address(true), error);
     if (!error) port->acceptor.bind(here, error);
     if (!error) port->acceptor.listen(asio::socket_base::max_listen_connections, error);
-    if (error) return fail(fmt::format("порт {} не открылся: {}", forward.local_port, error.message()));
+    if (error) return fail(fmt::format("порт {} не открылся: {}", forward.local_port, platform::reason_of(error.value())));
     ports_.push_back(port);
     accept(port);
     return {};

@@ -112,6 +112,15 @@ void warning_note(Ui& ui, const Text& text) {
         });
 }
 
+void spinner(Ui& ui, double side) {
+    constexpr int degree = 16;  // as Qt counts
+    const QRectF place = ui.take({side, side});
+    ui.painter().setPen(QPen(palette().accent, 2, Qt::SolidLine, Qt::RoundCap));
+    ui.painter().setBrush(Qt::NoBrush);
+    ui.painter().drawArc(place.adjusted(1, 1, -1, -1), -int(ui.window.now * 360) % 360 * degree, 270 * degree);
+    ui.window.repaint_after(0.04);
+}
+
 void progress_bar(Ui& ui, double share, const QColor& colour) {
     const QRectF track = ui.take({ui.width(), 4});
     const Id id = ui.tell("progress", track, QAccessible::ProgressBar, QStringLiteral("%1 %").arg(int(share * 100)));

@@ -36,6 +36,7 @@ void status_chip(Ui& ui, const Text& text, Tone tone);
 void pill(Ui& ui, const Text& text, const QColor& colour, const QColor& fill);
 void warning_note(Ui& ui, const Text& text);
 
+void spinner(Ui& ui, double side = 16);  // something goes on, nobody knows how long
 void progress_bar(Ui& ui, double share, const QColor& colour = palette().accent);
 
 struct Value {

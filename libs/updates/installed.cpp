@@ -5,7 +5,6 @@
 #include "base/product.h"
 #include "base/version.h"
 #include "lifecycle/registration.h"
-#include "platform/errors.h"
 #include "platform/program_version.h"
 
 namespace qz::updates {
@@ -21,12 +20,6 @@ bool is_there(const platform::Path& program) {
     return std::filesystem::is_regular_file(program, missing);
 }
 
-Installed with_version_of(const platform::Path& program, Installed::Kind kind) {
-    auto version = platform::program_version(program);
-    if (!version) return {Installed::unreadable};
-    return {kind, std::move(*version)};
-}
-
 }  // namespace
 
 bool Installed::covers(std::string_view release) const {
@@ -38,14 +31,15 @@ bool Installed::older_than(std::string_view release) const {
 }
 
 Installed installed(std::uint8_t component, const platform::Path& folder) {
-    if (const auto file = program_file(component, folder); is_there(file))
-        return with_version_of(file, Installed::program);
-    for (const auto name : product::service_names) {
-        const auto service = platform::service_config(name);
-        if (service) return with_version_of(lifecycle::service_binary_path(service->command), Installed::service_only);
-        if (service.error().code != platform::service_missing) return {Installed::unreadable};
+    if (const auto file = program_file(component, folder); is_there(file)) {
+        auto version = platform::program_version(file);
+        return version ? Installed{Installed::program, std::move(*version)} : Installed{Installed::unreadable};
     }
-    return {Installed::absent};
+    using Service = lifecycle::ServiceState;
+    auto service = lifecycle::service_state();
+    if (service.kind == Service::not_registered) return {Installed::absent};
+    if (service.kind != Service::current) return {Installed::unreadable};
+    return {Installed::service_only, std::move(service.version)};
 }
 
 std::string text_of(const Installed& installed, std::uint8_t component) {

@@ -18,6 +18,11 @@ records::RecordFile record_file(std::uint8_t component) {
             8192};
 }
 
+void forget_record(const platform::Path& state_dir, std::uint8_t component) {
+    std::error_code missing;
+    std::filesystem::remove(state_dir / record_file(component).name, missing);
+}
+
 Result<> check(const platform::Path& state_dir, const ReadyUpdate& update, std::uint8_t component) {
     if (update.manifest.component != component) return fail("запись другого компонента");
     const auto lease = setup::update_staging::prepare(state_dir, false);
@@ -65,9 +70,10 @@ void keep(const platform::Path& state_dir, const ReadyUpdate& update) {
     if (!kept) diag("{}", kept.error().text);
 }
 
-void forget(const platform::Path& state_dir, std::uint8_t component) {
+void forget(const platform::Path& state_dir, const ReadyUpdate& update) {
+    forget_record(state_dir, update.manifest.component);
     std::error_code missing;
-    std::filesystem::remove(state_dir / record_file(component).name, missing);
+    std::filesystem::remove(update.path, missing);
 }
 
 std::optional<ReadyUpdate> restore(const platform::Path& state_dir, std::uint8_t component) {
@@ -76,7 +82,7 @@ std::optional<ReadyUpdate> restore(const platform::Path& state_dir, std::uint8_t
     const auto sound = update ? check(state_dir, **update, component) : fail(update.error());
     if (sound) return std::move(*update);
     diag("отложенное обновление не принято: {}", sound.error().text);
-    forget(state_dir, component);
+    forget_record(state_dir, component);
     return std::nullopt;
 }
 

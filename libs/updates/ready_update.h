@@ -27,7 +27,7 @@ std::unexpected<Error> unproven(std::string_view why);
 
 // What can't be kept is logged, and fetched again after a restart. All of these wait for the disk.
 void keep(const platform::Path& state_dir, const ReadyUpdate& update);
-void forget(const platform::Path& state_dir, std::uint8_t component);
+void forget(const platform::Path& state_dir, const ReadyUpdate& update);  // deletes its package, too
 // Only with its package, proven anew.
 std::optional<ReadyUpdate> restore(const platform::Path& state_dir, std::uint8_t component);
 

@@ -76,7 +76,7 @@ Task<> Updater::restore() {
         component.kept = component.budget.record();
         if (!update) continue;
         if (installed(component.number).covers(update->manifest.version)) {  // it came another way
-            forget(origin_.state_dir, component.number);
+            forget(origin_.state_dir, *update);
             continue;
         }
         component.notice.offered = update->manifest.version;
@@ -98,7 +98,7 @@ void Updater::install(const Asker& asker) {
     auto& own = component(asker->role);
     const auto answer = [&](const char* text) {
         tell(own, asker);
-        asker->send(event::Problem{text});
+        asker->send(event::StatusLine{text});
     };
     auto target = target_of(*asker);
     if (own.ready) {
@@ -206,7 +206,7 @@ Task<> Updater::fetch(Component& component, const Result<Cluster>& cluster, cons
     co_await origin_.pool.run([folder = origin_.state_dir, update] { keep(folder, update); });
     component.notice.state = Notice::offer;
     tell(component, job.asker);
-    tell(event::Problem{"Обновление загружено. Применение — без сеансов; автоматически только с 23:00 до 05:00"},
+    tell(event::StatusLine{"Обновление загружено. Применение — без сеансов; автоматически только с 23:00 до 05:00"},
          job.asker);
     component.ready = Waiting{std::move(update), job.asked, job.asker, job.target};
 }
@@ -226,7 +226,7 @@ Task<> Updater::install(Component& component) {
     const auto& manifest = update.manifest;
     const auto present = installed(component.number);
     if (present.covers(manifest.version)) {
-        forget(origin_.state_dir, component.number);
+        forget(origin_.state_dir, update);
         component.failure.reset();
         component.notice = no_offer(component.number, present);
         co_return tell(component, std::exchange(component.ready, std::nullopt)->asker);
@@ -251,7 +251,7 @@ Task<> Updater::install(Component& component) {
         component.ready->not_before = Clock::now() + after_refusal;
         co_return co_await origin_.pool.run(delete_copy);
     }
-    forget(origin_.state_dir, component.number);  // one that breaks the service must not break the next one too
+    forget(origin_.state_dir, update);  // one that breaks the service must not break the next one too
     auto installer =
         copy ? co_await start_installer(*copy, component.ready->target, *attempt) : std::unexpected(copy.error());
     const auto asker = std::exchange(component.ready, std::nullopt)->asker;
@@ -276,6 +276,8 @@ Task<> Updater::install(Component& component) {
 // Says nothing of a release: what was known of it holds, and can still be asked for.
 void Updater::fail_to_look(const Component& component, const std::string& text, const Job& job) {
     diag("проверка обновлений: {}", text);
+    // Many PCs have no network yet when they start, and are off again before the next regular look.
+    if (!job.asked) next_look_ = Clock::now() + between_looks_ / 12;
     if (!job.asked || component.failure) return;
     auto notice = no_offer(component.number, installed(component.number));
     notice.state = Notice::failed;

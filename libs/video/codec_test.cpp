@@ -175,6 +175,17 @@ TEST(Oh264Encoder, ShowsANewPageAtOnceAndThenExactly) {
     EXPECT_LE(screen.keys, 4u);
 }
 
+// A window reaches down to just below the edge of a block, and has a thin frame.
+TEST(Oh264Encoder, KeepsTheEdgeOfAWindowSharp) {
+    constexpr auto row = Screen::size.width * 4;
+    for (const std::uint8_t shade : {255, 240, 220, 200}) {
+        Bytes desktop(Screen::size.bgra_bytes());
+        std::fill_n(desktop.begin(), 259 * row, shade);
+        std::fill_n(desktop.begin() + 259 * row, row, std::uint8_t(20));
+        EXPECT_GT(Screen().show(desktop, 1s), 50) << int(shade);
+    }
+}
+
 // The library's own stream goes on as if the preview had not been.
 TEST(Oh264Encoder, ShowsASmallChangeBeforeItIsCoded) {
     constexpr Size size{960, 540};

@@ -28,8 +28,7 @@ void LiveEncoder::configure(const Settings& settings) {
     auto next = settings;
     if (next.mode != Settings::automatic) next.limits.reset();
     if (next.limits) next.limits = clamped(*next.limits);
-    if (next.mode != settings_.mode || (next.mode == Settings::fastest && next.rich_picture != settings_.rich_picture))
-        drop_backend();
+    if (next.mode != settings_.mode) drop_backend();
     settings_ = next;
 }
 

@@ -15,6 +15,7 @@ namespace qz::picture {
 namespace {
 
 constexpr int opening_quantiser = 40;
+constexpr int deblocking = -4;               // weaker than usual: it smears lines and letters, also into sharp pictures
 constexpr std::uint32_t preview_ms = 4;      // of the bit rate, at most; beyond, the usual picture is there sooner
 constexpr std::size_t small_preview = 4000;  // bytes that are worth it on any road
 constexpr std::uint32_t much = 10'000'000;   // bit/s; from here on speed counts for more than bytes,
@@ -53,6 +54,7 @@ void set_parameters(SEncParamExt& p, const EncoderConfig& config, bool fast) {
     p.iLtrMarkPeriod = 30;
     p.iMultipleThreadIdc = threads;
     p.iLoopFilterDisableIdc = 0;
+    p.iLoopFilterAlphaC0Offset = p.iLoopFilterBetaOffset = deblocking;
     p.bEnableDenoise = p.bEnableBackgroundDetection = p.bEnableAdaptiveQuant = p.bEnableSceneChangeDetect = false;
 
     auto& layer = p.sSpatialLayers[0];

@@ -16,7 +16,7 @@ constexpr int least_step = 6;  // of a refinement; less is lost in rounding
 
 // What a picture may take, as ms of the bit rate:
 constexpr double burst = 150;     // a new one after a pause, on top of its share in motion,
-constexpr double longest = 500;   // or up to this, until it can be read
+constexpr double longest = 550;   // or up to this, until it can be read
 constexpr double too_long = 700;  // more than this is coded again
 constexpr double step = 100;      // the same one made finer
 constexpr double slowest = 40;    // the largest share in motion, however seldom pictures come

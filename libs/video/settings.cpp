@@ -55,17 +55,12 @@ std::uint32_t key_interval(const Settings& settings) {
 }
 
 Size largest_picture(const Settings& settings) {
-    switch (settings.mode) {
-        case Settings::best_picture:
-            return settings.rich_picture ? Size{3840, 2160} : Size{2560, 1440};
-        case Settings::fastest:
-            return settings.rich_picture ? Size{1920, 1080} : Size{1280, 720};
-        default:
-            return {1920, 1080};
-    }
+    if (settings.mode != Settings::best_picture) return {1920, 1080};
+    return settings.rich_picture ? Size{3840, 2160} : Size{2560, 1440};
 }
 
 Size moving_size(const Settings& settings) {
+    if (settings.mode == Settings::fastest) return {1280, 720};
     if (settings.mode != Settings::automatic || !settings.limits) return largest_picture(settings);
     return {settings.limits->width, settings.limits->height};
 }

@@ -188,8 +188,8 @@ void measure(const Case& line_case) {
         Specialist specialist(pcs.specialist, pcs.address());
         std::optional<Other> other;
         if (const auto mbit = bench::option("other")) other.emplace(networks[0], std::stod(*mbit));
-        if (mode) specialist.send(command::SetQualityMode{mode});
         std::this_thread::sleep_for(2s);
+        if (mode) specialist.send(command::SetQualityMode{mode});  // the other PC takes it from whom it has let in
         if (const auto way = bench::option("file")) {
             const auto& sender = *way == "to" ? pcs.specialist : pcs.pc;
             test::write_text(sender.folder / "large", {});

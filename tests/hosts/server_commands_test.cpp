@@ -56,7 +56,7 @@ struct ServerCommands : test::TwoPcs<Servers> {
         Inbox<Result<Bytes>> answers(loop, 1);
         host::obey(specialist.host, {.command = std::make_shared<ClientCommand>(std::move(question)),
                                      .role = Role::Admin,
-                                     .program = {},
+                                     .program = specialist.admin,
                                      .scope = {},
                                      .attempt = {},
                                      .question = answers});
@@ -99,6 +99,40 @@ TEST_F(ServerCommands, SignInAtAnOrganisation) {
     ask(command::OrgLogout{});
     heard<event::OrgSignedOut>();
     EXPECT_FALSE(org_creds::load(specialist.folder.path()));
+}
+
+TEST_F(ServerCommands, OfOneUserStayHisOwn) {
+    const auto boris = test::connect_program(Role::Admin, &specialist.host.programs);
+    boris->user = specialist.admin->user + 1;
+    const auto boris_reads = [&] { return test::texts_to(*boris); };
+    for (const auto* name : {"anna", "boris"})
+        exchange.accounts.accounts[name] = {.password = "верно", .organization = "Помощь", .profile = {name, {}}};
+    ask(command::OrgLogin{"anna", SecretText("верно")});
+    heard<event::AccountProfile>();
+    EXPECT_THAT(test::sent_to(*boris), IsEmpty());
+    specialist.ask(boris, command::AddressBook{});
+    specialist.ask(boris, command::OrgLogout{});
+    EXPECT_TRUE(until_told(*boris, "В аккаунт на этом ПК вошёл другой пользователь"));
+    EXPECT_EQ(specialist.host.account.specialist_name(boris->user), "");
+
+    pc.ask(pc.client, command::SetAccessFactor{SecretText("1234")});
+    set_password();
+    test::write_text(machine / "news", "content");
+    ask(command::DropOpen{{number}, machine / "news", SecretText("верный пароль")});
+    ASSERT_TRUE(until_told(*specialist.admin, "нужен код доступа"));
+    specialist.ask(boris, command::Factor{SecretText("0000")});
+    ask(command::Factor{SecretText("1234")});
+    EXPECT_TRUE(until_told(*specialist.admin, "Раздача закончена"));
+    EXPECT_EQ(test::read_text(pc.folder / "incoming/news"), "content");
+    EXPECT_THAT(boris_reads(), IsEmpty());
+
+    // The PC has one account at a time.
+    specialist.ask(boris, command::OrgLogin{"boris", SecretText("неверно")});
+    EXPECT_TRUE(until_told(*boris, "неверный логин или пароль"));
+    EXPECT_EQ(org_creds::load(specialist.folder.path()).value().user, specialist.admin->user);
+    specialist.ask(boris, command::OrgLogin{"boris", SecretText("верно")});
+    heard<event::OrgSignedOut>();
+    EXPECT_EQ(org_creds::load(specialist.folder.path()).value().user, boris->user);
 }
 
 TEST_F(ServerCommands, KeepTheAddressBook) {
@@ -158,9 +192,9 @@ TEST_F(ServerCommands, ChooseTheNode) {
     specialist.host.net.wanted_node = "узел 1";
     ASSERT_TRUE(until([&] { return specialist.host.net.link != link; }));
     ask(command::PickNode{"узел 1"});
-    EXPECT_EQ(heard<event::Problem>().text, "Узел узел 1 уже текущий");
+    EXPECT_EQ(heard<event::StatusLine>().text, "Узел узел 1 уже текущий");
     ask(command::PickNode{"узел 2"});
-    EXPECT_EQ(heard<event::Problem>().text, "Узел связи сменился: узел 2");
+    EXPECT_EQ(heard<event::StatusLine>().text, "Узел связи сменился: узел 2");
     EXPECT_EQ(heard<event::NodeOffer>().text, "узел 2");
 }
 
@@ -264,7 +298,7 @@ TEST_F(ServerCommands, AWrongPasswordIsToldThroughTheServer) {
     auto& viewer = *specialist.host.seats.outgoing.first();
     ASSERT_TRUE(until([&] { return viewer.usable(); }));
     ask(command::Access{status.session, SecretText("не тот пароль")});
-    EXPECT_EQ(heard<event::Problem>().text, "Неверный пароль доступа");
+    EXPECT_EQ(heard<event::StatusLine>().text, "Неверный пароль доступа");
     ask(command::Access{status.session, SecretText("верный пароль")});
     EXPECT_TRUE(until([&] { return pc.host.seats.by_session(status.session)->let_in(); }));
 }

@@ -130,4 +130,54 @@ TEST(AtBoot, NobodyGetsMoreRightsThanThePersonAtTheScreen) {
     EXPECT_TRUE(succeeds("grep -q Anna /var/lib/Q-Zandrel/incoming/letter", pc.anna)) << "everybody there may read it";
 }
 
+TEST(AtBoot, TheClipboardIsThatOfThePersonAtTheScreen) {
+    if (!test::Installed::possible()) GTEST_SKIP() << "needs root";
+    test::Logind logind;
+    const test::Installed pc;
+    const test::Service specialist;
+    const auto admin = specialist.window(Role::Admin);
+    const auto clipboard_of = [](const Desktop& desktop) {
+        const test::ScratchVariable display("DISPLAY", desktop.display.name());
+        return std::make_unique<platform::Clipboard>();
+    };
+    const auto copy = [](platform::Clipboard& at, const platform::ClipboardContent& content) {
+        return test::soon(
+            [&] { return at.write(content, at.change(), [] { return true; }) == platform::Clipboard::Write::done; });
+    };
+    const auto comes = [](platform::Clipboard& to, const std::string& text) {
+        return test::soon([&] { return to.text(1000) == text; });
+    };
+    logind.sign_in("2", pc.anna, "anna");
+    const Desktop annas(pc, "2", pc.anna, 0);
+    const auto here = specialist.clipboard(), annas_own = clipboard_of(annas);
+    ASSERT_TRUE(pc.run_window(pc.anna, "SetAccessPassword \"open sesame\"\nwait Notice\n"));
+    admin->send(command::Connect{fmt::format("127.0.0.1:{}", pc.lan_port)});
+    const auto open = admin->wait<event::SeatStatus>([](const auto& status) { return status.needs_password; });
+    ASSERT_TRUE(open);
+    admin->send(command::Access{open->session, SecretText("open sesame")});
+    ASSERT_TRUE(admin->wait_picture());
+
+    ASSERT_TRUE(copy(*here, {.text = "for Anna"}));
+    EXPECT_TRUE(comes(*annas_own, "for Anna"));
+    ASSERT_TRUE(copy(*annas_own, {.text = "from Anna"}));
+    EXPECT_TRUE(comes(*here, "from Anna"));
+    auto letter = pc.start({}, "sh -c 'umask 77; echo private > /home/anna/letter'", pc.anna);
+    ASSERT_TRUE(letter.wait(20s));
+    ASSERT_TRUE(copy(*annas_own, {.files = {"/home/anna/letter"}}));
+    const auto arrived = specialist.folder / "state/incoming/letter";
+    EXPECT_TRUE(test::soon([&] { return here->files(1000) == std::vector<platform::Path>{arrived}; }));
+    EXPECT_EQ(test::read_text(arrived), "private\n");
+
+    logind.sign_in("3", pc.boris, "boris");
+    const Desktop boriss(pc, "3", pc.boris, 0);
+    const auto boriss_own = clipboard_of(boriss);
+    ASSERT_TRUE(copy(*boriss_own, {.text = "from Boris"}));
+    EXPECT_TRUE(comes(*here, "from Boris"));
+    ASSERT_TRUE(copy(*annas_own, {.text = "Anna's secret"}));
+    ASSERT_TRUE(copy(*here, {.text = "for Boris"}));
+    EXPECT_TRUE(comes(*boriss_own, "for Boris"));
+    EXPECT_EQ(annas_own->text(1000), "Anna's secret");
+    EXPECT_EQ(here->text(1000), "for Boris");
+}
+
 }  // namespace

@@ -4,6 +4,7 @@
 #include <random>
 
 #include "road/people.h"
+#include "support/client.h"
 
 using namespace testing;
 using namespace qz;
@@ -38,19 +39,27 @@ Holdings holdings(std::uint32_t process) {
 
 class Day : test::People {
 public:
-    Day(test::Road road, unsigned seed) : People(road), road_(road), random_(seed) {}
+    Day(test::Road road, unsigned seed) : People(road), road_(road), random_(seed) {
+        // The service is started again by the test alone.
+        create_directory(pc.folder / "program");
+        copy_file(platform::own_image().parent_path() / "q-zandrel-client", pc.folder / "program/q-zandrel-client");
+        open_window();
+    }
 
     void last(Clock::duration length) {
-        const auto kinds = std::size(troubles) - (road_ == test::Road::lan || length < 5min);
+        const auto kinds = std::size(troubles) - (road_ != test::Road::direct || length < 5min);
+        if (road_ == test::Road::direct) servers().tell("lose 0");  // sessions get roads that can be cut
         set_password(password);
         call();
         for (const auto end = Clock::now() + length; Clock::now() < end && !Test::HasFailure();) {
             for (int i = 0; i < 40; ++i) input();
+            for (int i = 0; i < 10; ++i) use_window();
             const auto& [what, happens] = troubles[random_() % kinds];
             SCOPED_TRACE(what);
             std::cout << what << std::endl;
             (this->*happens)();
             EXPECT_TRUE(sees_new()) << "in session " << session_;
+            EXPECT_TRUE(window_shows_sessions(1)) << window_->state();
         }
         hang_up();
     }
@@ -77,6 +86,30 @@ private:
         }
     }
 
+    void open_window() {
+        window_ = std::make_unique<test::Client>(pc, std::vector<std::string>(),
+                                                 std::vector<std::string>{"DBUS_SESSION_BUS_ADDRESS=unix:path=/none"},
+                                                 pc.folder / "program");
+        ASSERT_TRUE(soon([&] { return has_window_of("q-zandrel-client"); }));
+        EXPECT_EQ(window_->state()["visible"], true);  // nor does it come forward any more: the next colour covers it
+    }
+    // Nothing that changes who may do what.
+    void use_window() {
+        constexpr const char* ways[] = {
+            "press home", "press settings", "press theme",  "press news",    "press Копировать номер",
+            "focus chat", "text Здесь?",    "press send",   "key ArrowDown", "key Tab",
+            "key Escape", "ctrl V",         "move 200 300", "move 100 600",  "scroll 200 300 0 -5",
+            "press back", "press about",    "press Доступ", "press Файлы",   "scroll 200 300 0 5",
+        };
+        window_->command(ways[random_() % std::size(ways)]);
+    }
+    bool window_shows_sessions(int count) {
+        return soon([&] {
+            const auto state = window_->state();
+            return state["online"] == true && state["live"] == count;
+        });
+    }
+
     void call() {
         std::optional<event::SeatStatus> open;
         // A PC that has lost its servers takes some seconds to find them again.
@@ -91,17 +124,22 @@ private:
     }
     void hang_up() {
         admin->send(command::Hangup{session_});
-        EXPECT_TRUE(admin->wait<event::SessionClosed>([&](const auto& closed) { return closed.session == session_; }));
-        EXPECT_TRUE(soon([&] { return held() == 0; })) << held() << " keys and buttons stay down";
-        compare(pc, pc_before_);
-        compare(specialist, specialist_before_);
+        ended();
     }
-    // Between calls a service holds about what it held after the first one.
-    void compare(const test::Service& service, std::optional<Holdings>& before) {
+    void ended() {
+        EXPECT_TRUE(admin->wait<event::SessionClosed>([&](const auto& closed) { return closed.session == session_; }));
+        EXPECT_TRUE(window_shows_sessions(0)) << window_->state();
+        EXPECT_TRUE(soon([&] { return held() == 0; })) << held() << " keys and buttons stay down";
+        compare(pc.process(), pc_before_);
+        compare(specialist.process(), specialist_before_);
+        compare(window_->program().id(), window_before_);
+    }
+    // Between calls a program holds about what it held after the first one.
+    void compare(std::uint32_t program, std::optional<Holdings>& before) {
         Holdings now;
         const bool less = soon([&] {
-            now = holdings(service.process());
-            return !before || (now.files <= before->files + 4 && now.threads <= before->threads + 4 &&
+            now = holdings(program);
+            return !before || (now.files <= before->files + 8 && now.threads <= before->threads + 8 &&
                                now.kilobytes <= before->kilobytes + 60'000);
         });
         EXPECT_TRUE(less) << fmt::format("{} files, {} threads, {} kB; before {}, {}, {}", now.files, now.threads,
@@ -112,6 +150,19 @@ private:
     void call_again() {
         hang_up();
         call();
+    }
+    void end_in_window() {
+        window_->command("key Escape");
+        window_->command("press home");
+        ASSERT_TRUE(window_->find_and_press("end")) << window_->state();
+        ended();
+        call();
+    }
+    void lose_window() {
+        window_.reset();
+        ASSERT_TRUE(soon([&] { return !has_window_of("q-zandrel-client"); }));
+        window_before_.reset();
+        open_window();
     }
     void lose_desktop_helper() { kill_helper(pc, "--desktop"); }
     void lose_clipboard_helper() { kill_helper(random_() % 2 ? pc : specialist, "--clipboard"); }
@@ -132,10 +183,12 @@ private:
         servers().tell("start");
     }
     // Until the session is given up. It comes back by itself.
-    void lose_servers_for_long() {
+    void lose_line_for_long() {
         servers().tell("stop");
+        servers().tell("lose 1");
         EXPECT_TRUE(
             admin->wait<event::SessionClosed>([&](const auto& closed) { return closed.session == session_; }, 90s));
+        servers().tell("lose 0");
         servers().tell("start");
         const auto back = admin->wait<event::SeatStatus>(
             [](const auto& status) { return status.text.contains("Подключение восстановлено"); }, 60s);
@@ -166,20 +219,23 @@ private:
     };
     static constexpr Trouble troubles[] = {
         {"a new call", &Day::call_again},
+        {"the person ends the session", &Day::end_in_window},
+        {"the window is killed", &Day::lose_window},
         {"the desktop helper is killed", &Day::lose_desktop_helper},
         {"a clipboard helper is killed", &Day::lose_clipboard_helper},
         {"the programs are closed and opened", &Day::reopen_programs},
         {"the servers are away", &Day::lose_servers},
         {"the specialist's service is killed", &Day::restart_specialist},
         {"the PC's service is killed", &Day::restart_pc},
-        {"the servers are away for long", &Day::lose_servers_for_long},  // on long days only
+        {"the line is away for long", &Day::lose_line_for_long},  // on long days only
     };
 
     const test::Road road_;
     std::minstd_rand random_;
     std::uint32_t colour_ = 0;
     std::string session_;
-    std::optional<Holdings> pc_before_, specialist_before_;
+    std::unique_ptr<test::Client> window_;
+    std::optional<Holdings> pc_before_, specialist_before_, window_before_;
 };
 
 TEST(LongDay, NothingIsLostOrLeftBehind) {

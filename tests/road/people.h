@@ -6,18 +6,40 @@
 
 namespace qz::test {
 
-class People : public TwoServices {
+// What the person has on his screen, and what reaches it.
+class PersonsScreen {
 public:
     static constexpr int width = 800, height = 600;
 
-    explicit People(Road road) : TwoServices(road, width, height), program_(pc.visit()) {}
-
-    // A program on the person's screen, of one colour.
-    void show(std::uint32_t colour) {
-        program_->window(0, 0, width, height, colour,
-                         XCB_EVENT_MASK_BUTTON_PRESS | XCB_EVENT_MASK_KEY_PRESS | XCB_EVENT_MASK_KEY_RELEASE);
+    explicit PersonsScreen(const std::string& display) : display_(display) {
+        const ScratchVariable here("DISPLAY", display);
+        program_.emplace();
     }
-    bool sees(std::uint32_t colour) { return test::sees(*admin, colour); }
+
+    // A program over all others, of one colour. It has the keyboard.
+    void show(std::uint32_t colour) {
+        const auto window =
+            program_->window(0, 0, width, height, colour,
+                             XCB_EVENT_MASK_BUTTON_PRESS | XCB_EVENT_MASK_KEY_PRESS | XCB_EVENT_MASK_KEY_RELEASE);
+        xcb_set_input_focus(*program_, XCB_INPUT_FOCUS_NONE, window, XCB_CURRENT_TIME);
+        program_->settle();
+    }
+    // Whether a program has a window open here.
+    bool has_window_of(std::string_view program) {
+        using platform::x11::answer;
+        xcb_connection_t* link = *program_;
+        const auto all = answer(link, xcb_query_tree_reply, xcb_query_tree(link, program_->root()));
+        const std::span windows(xcb_query_tree_children(all.get()), all->children_len);
+        return std::ranges::any_of(windows, [&](xcb_window_t window) {
+            const auto state = answer(link, xcb_get_window_attributes_reply, xcb_get_window_attributes(link, window));
+            const auto name = answer(link, xcb_get_property_reply,
+                                     xcb_get_property(link, 0, window, XCB_ATOM_WM_CLASS, XCB_ATOM_STRING, 0, 100));
+            return state && state->map_state == XCB_MAP_STATE_VIEWABLE && name &&
+                   std::string_view(static_cast<const char*>(xcb_get_property_value(name.get())),
+                                    std::size_t(xcb_get_property_value_length(name.get())))
+                       .starts_with(program);
+        });
+    }
     // The next event of this kind that the program gets.
     template <class Event>
     std::optional<Event> next_event(int type) {
@@ -42,9 +64,22 @@ public:
         free(pointer);
         return down;
     }
+    std::unique_ptr<platform::Clipboard> clipboard() const {
+        const ScratchVariable here("DISPLAY", display_);
+        return std::make_unique<platform::Clipboard>();
+    }
 
 private:
-    std::unique_ptr<Visitor> program_;
+    const std::string display_;
+    std::optional<Visitor> program_;
+};
+
+class People : public TwoServices, public PersonsScreen {
+public:
+    explicit People(Road road)
+        : TwoServices(road, PersonsScreen::width, PersonsScreen::height), PersonsScreen(pc.display()) {}
+
+    bool sees(std::uint32_t colour) { return test::sees(*admin, colour); }
 };
 
 }  // namespace qz::test

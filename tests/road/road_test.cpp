@@ -1,5 +1,5 @@
 // A specialist supports a person's PC: over each road, driven only by what programs, displays and files show.
-#include "road/people.h"
+#include "road/work.h"
 
 using namespace testing;
 using namespace qz;
@@ -7,10 +7,6 @@ using test::soon;
 
 namespace {
 
-namespace input = proto::input;
-namespace terminal = proto::terminal;
-
-constexpr std::size_t any_size = 1 << 30;
 constexpr auto password = "open sesame";
 
 struct Support : TestWithParam<test::Road> {
@@ -42,67 +38,6 @@ struct Support : TestWithParam<test::Road> {
         EXPECT_TRUE(admin.wait<event::SessionClosed>([&](const auto& closed) { return closed.session == session; }));
         EXPECT_TRUE(person.wait<event::LiveSessions>([](const auto& live) { return live.sessions.empty(); }));
     }
-
-    void sees_points_and_types() {
-        pcs.show(0xd02020);
-        ASSERT_TRUE(pcs.sees(0xd02020));
-        pcs.show(0x2030d0);
-        EXPECT_TRUE(pcs.sees(0x2030d0));
-        admin.send(command::Input{input::Button{1, true, 65535 / 4, 65535 / 2}});
-        admin.send(command::Input{input::Button{1, false, 65535 / 4, 65535 / 2}});
-        const auto click = pcs.next_event<xcb_button_press_event_t>(XCB_BUTTON_PRESS);
-        ASSERT_TRUE(click);
-        EXPECT_NEAR(click->root_x, pcs.width / 4, 1);
-        EXPECT_NEAR(click->root_y, pcs.height / 2, 1);
-        admin.send(command::Input{input::Key{'A', true}});
-        admin.send(command::Input{input::Key{'A', false}});
-        EXPECT_TRUE(pcs.next_event<xcb_key_press_event_t>(XCB_KEY_PRESS));
-        EXPECT_TRUE(pcs.next_event<xcb_key_release_event_t>(XCB_KEY_RELEASE));
-    }
-    void copies_text() {
-        const auto here = pcs.specialist.clipboard(), there = pcs.pc.clipboard();
-        const auto copy = [](platform::Clipboard& at, const std::string& text) {
-            EXPECT_EQ(at.write({.text = text}, at.change(), [] { return true; }), platform::Clipboard::Write::done);
-        };
-        copy(*here, "от специалиста");
-        EXPECT_TRUE(soon([&] { return there->text(any_size) == "от специалиста"; }));
-        copy(*there, "от человека");
-        EXPECT_TRUE(soon([&] { return here->text(any_size) == "от человека"; }));
-    }
-    void sends_file() {
-        std::string content;
-        while (content.size() < 3'000'000) content += fmt::format("строка {}\n", content.size());
-        const auto file = pcs.specialist.folder / "отчёт.txt";
-        test::write_text(file, content);
-        admin.send(command::SendFile{file});
-        const auto end = admin.wait([](const ServiceEvent& event) {
-            const auto* scoped = std::get_if<event::Scoped>(&event);
-            const auto* progress = scoped ? std::get_if<event::FileProgress>(&*scoped->event) : nullptr;
-            return progress && progress->finished && progress->ok;
-        });
-        EXPECT_TRUE(end);
-        EXPECT_TRUE(test::read_text(pcs.pc.folder / "state/incoming/отчёт.txt") == content);
-    }
-    void runs_command(const std::string& session) {
-        const terminal::Id id{7};
-        admin.send(command::Terminal{session, terminal::Open{terminal::version, id}});
-        ASSERT_TRUE(person.wait<event::TerminalAsk>());
-        // Only a program that the service knows by its file may say yes.
-        pcs.pc.run_window(Role::Client, fmt::format("TerminalConsent {} {} true", session, to_hex(id)));
-        const auto answer = [&]<class M>(std::type_identity<M>) {
-            const auto event = admin.wait<event::TerminalOutput>(
-                [](const auto& output) { return std::holds_alternative<M>(output.message); });
-            return event ? std::optional(std::get<M>(event->message)) : std::nullopt;
-        };
-        ASSERT_TRUE(answer(std::type_identity<terminal::Consent>()));
-        admin.send(command::Terminal{session, terminal::Run{id, 1, 0, "echo $((6 * 7)); exit 3", 10'000, 1000}});
-        const auto output = answer(std::type_identity<terminal::Output>());
-        ASSERT_TRUE(output);
-        EXPECT_EQ(as_text(output->data), "42\n");
-        const auto status = answer(std::type_identity<terminal::Status>());
-        ASSERT_TRUE(status);
-        EXPECT_EQ(status->exit_code, 3u);
-    }
 };
 
 TEST_P(Support, FromTheCallToTheEnd) {
@@ -117,10 +52,15 @@ TEST_P(Support, FromTheCallToTheEnd) {
     } else {
         session = let_in_by_person();
     }
-    ASSERT_NO_FATAL_FAILURE(sees_points_and_types());
-    copies_text();
-    sends_file();
-    runs_command(session);
+    ASSERT_NO_FATAL_FAILURE(sees_points_and_types(admin, pcs));
+    copies_text(pcs.specialist, pcs);
+    sends_file(admin, pcs.specialist,
+               [&](const std::string& name) { return test::read_text(pcs.pc.folder / "state/incoming" / name); });
+    runs_command(admin, session, [&](const std::string& request) {
+        ASSERT_TRUE(person.wait<event::TerminalAsk>());
+        // Only a program that the service knows by its file may say yes.
+        pcs.pc.run_window(Role::Client, fmt::format("TerminalConsent {} {} true", session, request));
+    });
     hang_up(session);
 
     if (GetParam() != test::Road::lan) pcs.set_password(password);

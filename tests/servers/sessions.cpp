@@ -42,7 +42,7 @@ void Sessions::set_faults(test::RoadFaults faults) {
 void Sessions::resume(Device& device) {
     for (auto& [id, session] : sessions_)
         for (auto& end : session.ends)
-            if (end.device == &device) end.resumed = true;
+            if (end.device == &device) end.resumed = Clock::now();
     spawn(loop_, "resumed sessions", drop_forgotten(device));
 }
 
@@ -52,7 +52,7 @@ Task<> Sessions::drop_forgotten(Device& device) {
     std::vector<std::string> forgotten;
     for (const auto& [id, session] : sessions_)
         for (const auto& end : session.ends)
-            if (end.device == &device && end.resumed) forgotten.push_back(id);
+            if (end.device == &device && end.resumed && elapsed(*end.resumed) >= naming_limit) forgotten.push_back(id);
     for (const auto& id : forgotten) end(device, id, "ПК перезапущен");
 }
 
@@ -185,7 +185,7 @@ Wire Sessions::on(Device& device, const wire::PathDown& down) {
     if (!place) return unknown();
     if (elsewhere) return *std::exchange(elsewhere, std::nullopt);
     // Who comes back in the middle of a search has missed its beginning.
-    const bool named = std::exchange(place.session->ends[place.end].resumed, false);
+    const bool named = std::exchange(place.session->ends[place.end].resumed, {}).has_value();
     if (named == place.session->searching) seek(*place.session);
     return wire::HeartbeatAck{};
 }

@@ -43,7 +43,7 @@ private:
     struct End {
         Device* device;
         std::optional<std::vector<std::string>> addresses;  // for the search in hand
-        bool resumed = false;                               // its next PathDown only names the session
+        std::optional<Instant> resumed;                     // its next PathDown only names the session
     };
     struct Session {
         std::string id;

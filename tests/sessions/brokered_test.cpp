@@ -91,11 +91,12 @@ TEST_F(Brokered, ARoughRoadAndANewPortDoNotEndTheSession) {
     Pc viewer(loop, 1, node), host(loop, 2, node);
     connect(viewer, host);
     auto& road = *exchange.sessions.road(viewer.session);
-    for (int i = 0; i < 400; ++i) {
-        viewer.send(Channel::input, std::to_string(i));
-        if (i % 20 == 0) loop.run_for(1ms);
-    }
-    EXPECT_TRUE(until([&] { return host.heard.size() > 340; }));
+    // Never so many at once that a busy machine drops some, too.
+    std::size_t sent = 0;
+    EXPECT_TRUE(until([&] {
+        if (sent < host.heard.size() + 60) viewer.send(Channel::input, std::to_string(sent++));
+        return host.heard.size() > 340;
+    }));
     const auto heard = std::set(host.heard.begin(), host.heard.end()).size();
     EXPECT_EQ(heard, host.heard.size());  // nothing came twice
 

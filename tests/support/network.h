@@ -10,7 +10,7 @@
 #include <optional>
 #include <string>
 
-#include "platform/files.h"
+#include "platform/processes.h"
 
 namespace qz::test {
 
@@ -25,7 +25,7 @@ public:
     }
     bool exists() const { return bool(own_); }
 
-    // What `work` opens belongs to this network, as does all that the threads and programs do that it starts.
+    // What `work` opens belongs to this network, as does all that the threads do that it starts.
     auto run(auto work) const {
         struct Back {
             platform::Handle home = current();
@@ -33,6 +33,11 @@ public:
         } const back;
         if (setns(own_.get(), CLONE_NEWNET)) std::abort();
         return work();
+    }
+    // A program that shall run there.
+    void start_there(platform::Launch& launch) const {
+        launch.arguments.insert(launch.arguments.begin(), {"--net=" + file(), launch.program});
+        launch.program = "/usr/bin/nsenter";
     }
     // Names it to other programs while the test runs.
     std::string file() const { return "/proc/" + std::to_string(getpid()) + "/fd/" + std::to_string(own_.get()); }

@@ -31,7 +31,7 @@ inline std::vector<std::string> texts_to(qz::Program& program) {
     for (const auto& sent : sent_to(program)) {
         const auto* event = &sent;
         if (const auto* scoped = std::get_if<event::Scoped>(event)) event = scoped->event.get();
-        if (const auto* problem = std::get_if<event::Problem>(event)) texts.push_back(problem->text);
+        if (const auto* problem = std::get_if<event::StatusLine>(event)) texts.push_back(problem->text);
         if (const auto* notice = std::get_if<event::Notice>(event))
             texts.push_back(notice->text.substr(notice->text.rfind('\n') + 1));
     }

@@ -15,7 +15,7 @@ enum class Road { lan, direct, relay };
 inline std::string_view text_of(const ServiceEvent& event) {
     if (const auto* scoped = std::get_if<event::Scoped>(&event)) return text_of(*scoped->event);
     if (const auto* notice = std::get_if<event::Notice>(&event)) return notice->text;
-    if (const auto* problem = std::get_if<event::Problem>(&event)) return problem->text;
+    if (const auto* problem = std::get_if<event::StatusLine>(&event)) return problem->text;
     return {};
 }
 inline bool told(Window& window, std::string_view text) {
@@ -23,8 +23,8 @@ inline bool told(Window& window, std::string_view text) {
 }
 
 // Whether the specialist comes to see the colour in the middle of the other screen.
-inline bool sees(Window& admin, std::uint32_t colour) {
-    return soon([&] {
+inline bool sees(Window& admin, std::uint32_t colour, Clock::duration limit = 20s) {
+    const auto is_seen = [&] {
         const auto picture = admin.wait_picture(1s);
         if (!picture) return false;
         const std::size_t middle = picture->height / 2 * picture->width + picture->width / 2;
@@ -32,7 +32,8 @@ inline bool sees(Window& admin, std::uint32_t colour) {
         return std::ranges::all_of(std::array{0, 8, 16}, [&](int shift) {
             return std::abs(int(seen >> shift & 255) - int(colour >> shift & 255)) <= 24;
         });
-    });
+    };
+    return soon(is_seen, limit);
 }
 
 class TwoServices {
@@ -41,7 +42,7 @@ public:
     explicit TwoServices(Road road = Road::lan, int width = 800, int height = 600, const Network* networks = nullptr)
         : road_(road),
           networks_(networks),
-          servers_(road == Road::lan ? nullptr : start_servers(networks)),
+          servers_(road == Road::lan ? nullptr : std::make_unique<Servers>(networks)),
           doors_(networks && servers_
                      ? std::make_unique<Doors>(networks, std::initializer_list<std::uint16_t>{servers_->control_port(),
                                                                                               servers_->relay_port()})
@@ -58,10 +59,6 @@ public:
     const Servers& servers() const { return *servers_; }
 
 private:
-    static std::unique_ptr<Servers> start_servers(const Network* networks) {
-        const auto start = [] { return std::make_unique<Servers>(); };
-        return networks ? networks->run(start) : start();
-    }
     std::string control() const { return servers_ ? servers_->control() : "127.0.0.1:1"; }
 
     const Road road_;

@@ -66,10 +66,7 @@ public:
                                                                         {"QZ_LAN_PORT", std::to_string(lan_port)},
                                                                         {"QZ_LOCAL_TCP", "1"}})
             launch.environment.push_back(name + "=" + value);
-        if (network_) {
-            launch.arguments = {"--net=" + network_->file(), launch.program, "--console"};
-            launch.program = "/usr/bin/nsenter";
-        }
+        if (network_) network_->start_there(launch);
         process_ = platform::start(launch).value();
         // "ready 127.0.0.1:<port>"
         std::string ready;

@@ -121,6 +121,7 @@ TEST_F(UpdaterTest, AReleaseIsInstalledAtNightWhenNobodyIsDisturbed) {
     live(2h, 1min);
     EXPECT_TRUE(starts_once());
     EXPECT_THAT(test::names_in(install_dir), IsEmpty());
+    EXPECT_THAT(test::names_in(state / "updates-machine-v1"), IsEmpty());
 }
 
 TEST_F(UpdaterTest, APersonsWishGoesAtOnce) {
@@ -209,6 +210,17 @@ TEST_F(UpdaterTest, AMissingServerIsNoFailureOfARelease) {
     control.start();
     mirror.start();
     EXPECT_TRUE(wait_for(*client, Notice::installing));
+}
+
+TEST_F(UpdaterTest, APcThatGetsItsNetworkLateLooksAgainSoon) {
+    offer("0.72a25");
+    control.stop();
+    mirror.stop();
+    live(2min);
+    control.start();
+    mirror.start();
+    live(35min, 30s);
+    EXPECT_TRUE(wait_for(*client, Notice::offer));
 }
 
 TEST_F(UpdaterTest, APackageThatChangesWhileItWaitsIsNotStarted) {

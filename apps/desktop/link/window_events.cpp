@@ -115,7 +115,7 @@ void WindowEvents::operator()(const event::Notice& news) {
     say(std::move(text), problem);
 }
 
-void WindowEvents::operator()(const event::Problem& news) {
+void WindowEvents::operator()(const event::StatusLine& news) {
     const auto text = trim(news.text);
     if (text == sentence::recorded) state_.recorded = true;
     if (text == sentence::not_recorded) state_.recorded = false;
@@ -134,8 +134,6 @@ void WindowEvents::operator()(const event::LinkState& news) {
 
 void WindowEvents::operator()(const event::UpdateNotice& news) {
     if (news.component != std::uint8_t(Role::Client)) return;
-    // The window looks for updates by itself, and says already that there is no server.
-    if (news.state == event::UpdateNotice::failed && !news.offered && !state_.server_online) return;
     UpdateOffer offer{
         .version = news.offered, .note = news.note, .size = news.size, .state = news.state, .progress = news.progress};
     if (offer.state == event::UpdateNotice::offer && offer.version &&

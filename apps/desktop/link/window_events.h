@@ -16,7 +16,7 @@ public:
 
     void operator()(const event::Ready& news);
     void operator()(const event::Notice& news);
-    void operator()(const event::Problem& news);
+    void operator()(const event::StatusLine& news);
     void operator()(const event::LinkState& news);
     void operator()(const event::UpdateNotice& news);
 

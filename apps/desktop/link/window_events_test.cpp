@@ -47,7 +47,7 @@ TEST_F(WindowEventsTest, FollowsASessionFromTheQuestionToItsEnd) {
     EXPECT_EQ(state.sessions[0].rights, 3u);
     EXPECT_THAT(state.check_codes, ElementsAre(Pair("123456789", Field(&CheckCode::digits, "654321"))));
 
-    tell(event::Problem{"Сеанс записывается"});
+    tell(event::StatusLine{"Сеанс записывается"});
     tell(event::Chat{"s1", "Анна", false, "Добрый день"});
     tell(event::TerminalAsk{"s1", {}});
     EXPECT_TRUE(state.recorded);
@@ -76,7 +76,7 @@ TEST_F(WindowEventsTest, OnlyANewConversationBeginsAfresh) {
     tell(event::Ready{"123456789", false, ""});
     tell(event::AutoUpdate{true, {}});
     tell(event::LiveSessions{{"s1"}});
-    tell(event::Problem{"Клавиатура и мышь этого ПК выключены специалистом"});
+    tell(event::StatusLine{"Клавиатура и мышь этого ПК выключены специалистом"});
     tell(event::Ready{"987654321", true, ""});
     EXPECT_EQ(state.number, "987654321");
     EXPECT_TRUE(state.password_set && state.input_off && state.auto_update);
@@ -130,16 +130,6 @@ TEST_F(WindowEventsTest, OffersOnlyNewerVersionsOfThisProgram) {
         EXPECT_EQ(state.update->state, test.state) << test.offered;
         EXPECT_EQ(state.update->version.has_value(), test.state == 1) << test.offered;
     }
-}
-
-TEST_F(WindowEventsTest, APCWithoutAServerShowsNoUpdateError) {
-    const event::UpdateNotice failed{1, "0.72a24", {}, 0, event::UpdateNotice::failed, 0, "нет связи"};
-    tell(event::LinkState{{}, 47230, true, false});
-    tell(failed);
-    EXPECT_FALSE(state.update);
-    tell(event::LinkState{{}, 47230, true, true});
-    tell(failed);
-    EXPECT_TRUE(state.update);
 }
 
 TEST_F(WindowEventsTest, NotesEachFileOnce) {

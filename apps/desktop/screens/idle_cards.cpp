@@ -24,16 +24,21 @@ void service_status(Ui& ui, const WindowState& state, View& view) {
             "Подключение по номеру и вход в организацию заработают, когда появится связь с сервером. По IP в локальной "
             "сети можно подключиться с паролем доступа. Сеть и порты — в настройках.",
             [&] { status_chip(ui, "Сервер недоступен · возможен вход по IP", Tone::danger); });
-    if (state.link_text == WindowState().link_text)  // it has just begun
+    const bool installed = !view.installation.unfinished();
+    if (installed && state.link_text == WindowState().link_text)  // it has just begun
         return status_chip(ui, of_service(state.link_text), Tone::neutral);
     const auto status = "Служба Q-Service не запущена — приём подключений приостановлен";
     const Text details = filled(
         "{}\n{}: {}\n{}", text::tr(status), text::tr("Технические подробности"), text::tr_message(state.link_text),
         text::tr("Если Q-Zandrel ещё не установлен, нажмите «Установить». При ошибке установки откройте её "
                  "результат. Диагностика доступна в настройках."));
-    ui.hinted(details, [&] { status_chip(ui, status, Tone::warning); });
-    if (!state.link_text.starts_with("Служба Q-Zandrel"))  // these say no more than the status
-        label(ui, filled("{}: {}", text::tr("Технические подробности"), text::tr_message(state.link_text)), note());
+    if (installed) {
+        ui.hinted(details, [&] { status_chip(ui, status, Tone::warning); });
+        if (!state.link_text.starts_with("Служба Q-Zandrel"))  // these say no more than the status
+            label(ui, filled("{}: {}", text::tr("Технические подробности"), text::tr_message(state.link_text)), note());
+    } else {
+        unfinished_installation(ui, details, view);
+    }
     if (button(ui, {.text = "Открыть настройки сети", .kind = ButtonKind::link, .height = 28}))
         open_settings(view, SettingsTab::network);
 }

@@ -8,12 +8,24 @@ namespace qz::desktop {
 
 using namespace ui;
 
+namespace {
+
+Text with_version(std::string_view source, std::string_view version) {
+    constexpr std::string_view place = "{version}";
+    std::string text(text::tr(source));
+    if (const auto found = text.find(place); found != text.npos) text.replace(found, place.size(), version);
+    return {source, text};
+}
+
+}  // namespace
+
 std::optional<Layer> top_layer(const WindowState& state, const View& view) {
     if (view.screen == Screen::agreement) return std::nullopt;
     if (view.master_gate) return Layer::master_gate;
     if (view.access_reset) return Layer::access_reset;
     if (view.settings_import) return Layer::settings_import;
     if (state.terminal && state.requests.empty()) return Layer::terminal;
+    if (view.installation.asks && state.requests.empty()) return Layer::installation;
     if (view.update && state.requests.empty()) return Layer::update;
     if (view.news && state.requests.empty()) return Layer::news;
     if (view.agreement && state.requests.empty()) return Layer::agreement;
@@ -34,9 +46,11 @@ void draw_layer(Ui& ui, Layer layer, const WindowState& state, View& view) {
             break;
         case Layer::terminal:
             return terminal_question(ui, state, view);
+        case Layer::installation:
+            return install_prompt(ui, view);
         case Layer::update:
             if (!confirmed(ui, "client-update", view.update)) break;
-            if (state.sessions.empty())
+            if (state.sessions.empty() && !view.installation.running)
                 view.done.send({.command = command::UpdateApply{},
                                 .sent = "Запрос отправлен службе; применение ещё не подтверждено"});
             else
@@ -49,14 +63,21 @@ void draw_layer(Ui& ui, Layer layer, const WindowState& state, View& view) {
     }
 }
 
-Confirmation about_update(std::string_view version) {
-    constexpr std::string_view place = "{version}",
-                               source =
-                                   "Вышла версия {version}. Установить сейчас? Окно перезапустится. "
-                                   "Обновление возможно только после завершения активных сеансов.";
-    std::string text(text::tr(source));
-    if (const auto found = text.find(place); found != text.npos) text.replace(found, place.size(), version);
-    return {.title = "Доступна новая версия", .text = {source, text}, .confirm = "Обновить", .danger = true};
+Confirmation offered_update(std::string_view version) {
+    return {.title = "Доступна новая версия",
+            .text = with_version("Вышла версия {version}. Установить сейчас? Окно перезапустится. "
+                                 "Обновление возможно только после завершения активных сеансов.",
+                                 version),
+            .confirm = "Обновить",
+            .danger = true};
+}
+
+Confirmation wanted_update(std::string_view version) {
+    return {.title = "Обновить Q-Zandrel Client?",
+            .text = with_version("Будет установлена версия {version}. Окно перезапустится. "
+                                 "Обновление возможно только после завершения активных сеансов.",
+                                 version),
+            .confirm = "Обновить"};
 }
 
 }  // namespace qz::desktop

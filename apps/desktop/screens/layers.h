@@ -5,12 +5,13 @@
 
 namespace qz::desktop {
 
-enum class Layer { master_gate, access_reset, settings_import, terminal, update, news, agreement };
+enum class Layer { master_gate, access_reset, settings_import, terminal, installation, update, news, agreement };
 
 // One at a time, the first that there is; some wait until no specialist asks to be let in.
 std::optional<Layer> top_layer(const WindowState& state, const View& view);
 void draw_layer(ui::Ui& ui, Layer layer, const WindowState& state, View& view);
 
-Confirmation about_update(std::string_view version);
+Confirmation offered_update(std::string_view version);  // by the service
+Confirmation wanted_update(std::string_view version);   // by the person
 
 }  // namespace qz::desktop

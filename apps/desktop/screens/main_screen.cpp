@@ -12,8 +12,12 @@ namespace {
 
 constexpr double least_chat = 170, least_tiles = 64;  // what is lower can't be used
 
+Frame slim_frame() {
+    return {.fill = palette().surface, .border = palette().border, .radius = 6, .margin = {12, 6, 12, 6}};
+}
+
 void ended_note(Ui& ui, View& view) {
-    ui.frame({.fill = palette().surface, .border = palette().border, .radius = 6, .margin = {12, 6, 12, 6}}, [&] {
+    ui.frame(slim_frame(), [&] {
         ui.row([&] {
             icon(ui, Icon::lock);
             label(ui, "Сеанс завершён · доступ закрыт", {.font = {13}});
@@ -26,6 +30,8 @@ void ended_note(Ui& ui, View& view) {
 
 void idle(Ui& ui, const WindowState& state, View& view) {
     number_card(ui, state, view);
+    if (state.linked && view.installation.unfinished())
+        ui.frame(slim_frame(), [&] { unfinished_installation(ui, {}, view); });
     if (state.session_ended) ended_note(ui, view);
     local_network_card(ui, state, view);
     access_card(ui, state, view);

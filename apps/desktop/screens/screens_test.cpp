@@ -58,7 +58,7 @@ TEST_F(Question, IsTakenBackByEscapeWhateverElseIsPressed) {
 
 TEST(Layers, AnUpdateWaitsForRequestsAndSessions) {
     WindowState state;
-    View view{.update = about_update("0.73")};
+    View view{.update = offered_update("0.73")};
     ASSERT_EQ(top_layer(state, view), Layer::update);
     Stage stage([&](ui::Ui& ui) {
         if (const auto layer = top_layer(state, view)) draw_layer(ui, *layer, state, view);
@@ -74,11 +74,36 @@ TEST(Layers, AnUpdateWaitsForRequestsAndSessions) {
     EXPECT_TRUE(view.done.sendings.empty());
 
     state.sessions.clear();
-    view.update = about_update("0.73");
+    view.update = offered_update("0.73");
     stage.frames();
     stage.click("confirm");
     ASSERT_EQ(view.done.sendings.size(), 1u);
     EXPECT_TRUE(std::holds_alternative<command::UpdateApply>(view.done.sendings[0].command));
+}
+
+TEST(Layers, AnInstallationThatRunsCanNeitherBeLeftNorStartedAgain) {
+    View view{.installation = {.registered = false, .asks = true}};
+    Stage stage([&](ui::Ui& ui) {
+        if (const auto layer = top_layer({}, view)) draw_layer(ui, *layer, {}, view);
+    });
+    stage.click("install");
+    EXPECT_TRUE(std::exchange(view.done, {}).install);
+    view.installation.running = true;
+    stage.frames();
+    EXPECT_FALSE(stage.shows("Установить"));
+    EXPECT_FALSE(stage.shows("Отмена"));
+    stage.key(Qt::Key_Escape);
+    EXPECT_TRUE(view.installation.asks);
+
+    view.installation.running = false;
+    view.installation.failure = "нет места";
+    stage.frames();
+    EXPECT_FALSE(stage.shows("нет места"));
+    stage.click("details-chevron");
+    EXPECT_TRUE(stage.shows("нет места"));
+    stage.key(Qt::Key_Escape);
+    EXPECT_FALSE(view.installation.asks);
+    EXPECT_TRUE(view.installation.unfinished());
 }
 
 struct MainScreen : testing::Test {

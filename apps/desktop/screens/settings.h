@@ -10,7 +10,7 @@ namespace qz::desktop {
 DrawScreen general_tab, access_tab, files_tab, network_tab, about_tab;
 // Cards with a file of their own
 DrawScreen transfer_card, master_password_card, access_password_card, access_code_card, journals_card, diagnostics_card,
-    components_card, window_facts_card;
+    components_card, window_facts_card, update_card;
 
 void card(ui::Ui& ui, ui::Icon icon, const ui::Text& title, const ui::Text& subtitle, const ui::Content& content);
 

@@ -29,6 +29,7 @@ void rights_card(Ui& ui, View& view) {
 
 void about_tab(Ui& ui, const WindowState& state, View& view) {
     program_card(ui);
+    update_card(ui, state, view);
     components_card(ui, state, view);
     window_facts_card(ui, state, view);
     rights_card(ui, view);

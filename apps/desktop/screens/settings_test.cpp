@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "channel/events.h"
 #include "proto/policy.h"
 #include "support/stage.h"
 
@@ -94,6 +95,48 @@ TEST_F(Settings, WhatIsTypedStaysUntilItIsSent) {
     EXPECT_EQ(sent<command::SetAccessPassword>().password.reveal(), "8 signs!");
     stage.frames();
     EXPECT_FALSE(stage.item("pass-set").enabled);
+}
+
+TEST_F(Settings, TellHowAnUpdateStands) {
+    using Notice = event::UpdateNotice;
+    open("О программе");
+    const struct {
+        UpdateOffer update;
+        const char* shows;
+        const char* button = nullptr;  // what can be installed
+    } cases[]{{{.version = "0.73", .size = 524288, .state = Notice::offer},
+               "Доступна версия 0.73 (1 МБ)",
+               "Обновить до 0.73"},
+              {{.version = "0.73", .state = Notice::downloading, .progress = 130}, "Загружаем… 100%"},
+              {{.note = "серверы обновлений недоступны: update-1: нет ответа", .state = Notice::failed},
+               "Сервер обновлений недоступен"},
+              {{.version = "0.73", .note = "ArtifactProvenance", .state = Notice::failed, .may_retry = true},
+               "Не удалось подтвердить подлинность служебных файлов. Подробности для поддержки — ниже",
+               "Повторить обновление 0.73"},
+              {{.note = "", .state = Notice::failed}, "Не удалось проверить обновления. Подробности записаны в журнал"},
+              {{.state = 9}, "Состояние обновления неизвестно"}};
+    for (const auto& test : cases) {
+        state.update = test.update;
+        stage.frames();
+        EXPECT_TRUE(stage.shows(test.shows)) << test.shows;
+        EXPECT_EQ(test.button && stage.shows(test.button), test.button != nullptr) << test.shows;
+    }
+    state.server_online = false;
+    state.update = cases[2].update;
+    stage.frames();
+    EXPECT_FALSE(stage.shows(cases[2].shows)) << "nobody asked";
+    stage.click("check-update");
+    sent<command::UpdateCheck>();
+    EXPECT_TRUE(stage.shows(cases[2].shows));
+
+    state.update = cases[0].update;
+    stage.frames();
+    stage.click("update");
+    EXPECT_TRUE(shown.update);
+    state.sessions.push_back({.id = "s1"});
+    stage.frames();
+    EXPECT_FALSE(stage.item("update").enabled);
+    EXPECT_FALSE(stage.item("reinstall").enabled);
 }
 
 }  // namespace

@@ -17,6 +17,7 @@
 #include "channel/commands.h"
 #include "desktop/link/settings_file.h"
 #include "desktop/screens/confirmation.h"
+#include "desktop/screens/installation.h"
 #include "ui/status.h"
 
 namespace qz::desktop {
@@ -43,6 +44,7 @@ struct Done {
     std::optional<Screen> go_to;
     bool copy_number = false;          // of this PC
     bool look_at_service = false;      // starts it when it doesn't run
+    bool install = false;              // the service
     bool saw_chat = false;             // nothing in it is new any more
     bool hid_session_ended = false;    // the note that the last session is over
     std::vector<std::string> journal;  // lines for it, translated
@@ -63,6 +65,8 @@ struct View {
     bool knows_master_password = false;          // the person; opens the settings once
     AskedRights asked_rights;
     ui::Status status;  // the line at the lower right
+
+    Installation installation;
 
     // What lies above the screens (layers.cpp).
     bool master_gate = false;

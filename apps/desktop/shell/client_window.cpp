@@ -14,7 +14,9 @@
 #include "desktop/screens/screens.h"
 #include "desktop/screens/specialist.h"
 #include "desktop/shell/title_bar.h"
+#include "diag/log.h"
 #include "lifecycle/registration.h"
+#include "records/trusted_files.h"
 #include "ui/bridge.h"
 #include "ui/kit.h"
 
@@ -22,13 +24,6 @@ namespace qz::desktop {
 namespace {
 
 using namespace ui;
-
-// An update renews the service while this window runs on. A trial's service has no version of its own.
-std::string newer_service() {
-    if (platform::variable("QZ_CLIENT_DIR")) return {};
-    const auto service = lifecycle::service_state();
-    return is_newer(service.version, product::client.version) ? service.version : std::string();
-}
 
 constexpr QSizeF window_size(480, 724);
 constexpr double ask_for_updates_every = 1800;
@@ -60,10 +55,11 @@ ClientWindow::ClientWindow()
                  }}),
       banner_([this] {
           for (const Session& session : link_.state().sessions) link_.send(command::Hangup{session.id});
-      }),
-      newer_service_(newer_service()) {
+      }) {
     window_.setWindowTitle(QStringLiteral("Q-Zandrel Client"));
     view_.screen = first_screen();
+    view_.installation = look_at_service();
+    view_.installation.asks = !view_.installation.registered || !view_.installation.older.empty();
     open_theme(own_file("theme.txt"), [this] { window_.wake(); });
     window_.may_close = [this] {
         if (!top_layer(state_, view_)) hide();
@@ -105,6 +101,7 @@ void ClientWindow::before_frame() {
     announce_terminal();
     tell_of_chat();
     tell_of_service();
+    follow_installer();
     follow_updates();
     show_outside();
 }
@@ -182,9 +179,20 @@ void ClientWindow::carry_out(Done done) {
     if (done.go_to) go_to(*done.go_to);
     if (done.copy_number) copy_number();
     if (done.look_at_service) link_.look_now();
+    if (done.install) install();
     if (done.saw_chat) link_.chat_seen();
     if (done.hid_session_ended) link_.hide_session_ended();
     for (std::string& line : done.journal) link_.log(std::move(line));
+}
+
+void ClientWindow::install() {
+    Installation& service = view_.installation;
+    if (service.running) return;
+    if (!state_.sessions.empty())
+        return view_.status.set(window_, StatusKind::error, "Установка доступна после завершения сеанса");
+    service.failure.clear();
+    service.running = true;
+    installer_.start();
 }
 
 void ClientWindow::answer(const Answer& given) {
@@ -289,24 +297,52 @@ void ClientWindow::tell_of_service() {
                      of_service(state_.said.text));
 }
 
+void ClientWindow::follow_installer() {
+    Installation& service = view_.installation;
+    const bool was_linked = std::exchange(was_linked_, state_.linked);
+    if (!service.running) {
+        // Somebody may have installed it in a terminal.
+        if (state_.linked && !was_linked && !service.registered && lifecycle::service_installed()) service = {};
+        return;
+    }
+    const auto outcome = installer_.outcome();
+    if (!outcome) return window_.repaint_after(0.1);
+    service.running = false;
+    service.registered = lifecycle::service_installed();
+    if (!*outcome) {
+        service.failure = outcome->error().text;
+        diag("служба не установлена: {}", service.failure);
+        if (!service.asks)
+            view_.status.set(window_, StatusKind::error,
+                             "Установка не завершена. Причина сохранена в результате установки");
+        return;
+    }
+    service = {};
+    link_.look_now();
+    view_.status.set(window_, StatusKind::success, "Q-Zandrel установлен. Состояние автозапуска доступно в настройках");
+    if (!platform::variable("QZ_CLIENT_DIR") && platform::own_image().parent_path() != setup::install_dir())
+        QApplication::exit(gives_way);
+}
+
 void ClientWindow::follow_updates() {
     const bool visible = window_.isVisible(), was_visible = std::exchange(was_visible_, visible),
                came_up = visible && !was_visible;
+    const bool server_is_back = !std::exchange(had_server_, state_.server_online) && state_.server_online;
     if (came_up) offered_.clear();
-    if (came_up && !newer_service_.empty())
-        view_.status.set(window_, StatusKind::information,
-                         filled("Установлена версия {} — перезапустите Q-Zandrel, чтобы обновить окно",
-                                std::exchange(newer_service_, {})));
+    if (auto& newer = view_.installation.newer; came_up && !newer.empty())
+        view_.status.set(
+            window_, StatusKind::information,
+            filled("Установлена версия {} — перезапустите Q-Zandrel, чтобы обновить окно", std::exchange(newer, {})));
     if (!visible || !state_.linked) return;
     const double due = updates_asked_at_ + ask_for_updates_every;
-    if (came_up || updates_asked_at_ == 0 || window_.now >= due) {
+    if (came_up || server_is_back || updates_asked_at_ == 0 || window_.now >= due) {
         if (link_.send_if_linked(command::UpdateCheck{})) updates_asked_at_ = window_.now;
     } else {
         window_.repaint_after(due - window_.now);
     }
     const bool busy = !state_.sessions.empty() || !state_.requests.empty() || top_layer(state_, view_);
     if (busy || !state_.update || state_.update->state != 1 || !state_.update->version) return;
-    if (std::exchange(offered_, *state_.update->version) != offered_) view_.update = about_update(offered_);
+    if (std::exchange(offered_, *state_.update->version) != offered_) view_.update = offered_update(offered_);
 }
 
 void ClientWindow::show_outside() {

@@ -6,6 +6,7 @@
 #include "desktop/link/window_link.h"
 #include "desktop/screens/view.h"
 #include "desktop/shell/notifications.h"
+#include "desktop/shell/raised_installer.h"
 #include "desktop/shell/session_banner.h"
 #include "desktop/shell/tray.h"
 #include "desktop/shell/watermark.h"
@@ -13,6 +14,9 @@
 #include "ui/window.h"
 
 namespace qz::desktop {
+
+// What the program's loop ends with when the installed program shall take its place.
+inline constexpr int gives_way = 3;
 
 class ClientWindow {
 public:
@@ -31,6 +35,7 @@ private:
     void carry_out(Done done);
     void answer(const Answer& answer);
     void copy_number();
+    void install();
     void go_to(Screen screen);
 
     // What came from the service since then
@@ -39,6 +44,7 @@ private:
     void come_forward();
     void tell_of_chat();
     void tell_of_service();
+    void follow_installer();
     void follow_updates();
     void show_outside();
 
@@ -53,15 +59,15 @@ private:
     Tray tray_;
     Watermark watermark_;
     SessionBanner banner_;
+    RaisedInstaller installer_;
 
     std::set<std::string> announced_;  // requests, by their ids
     std::optional<TerminalQuestion> terminal_;
     std::uint32_t unread_ = 0;
     std::uint64_t said_ = 0;
-    bool was_visible_ = false;
+    bool was_visible_ = false, was_linked_ = false, had_server_ = true;
     double updates_asked_at_ = 0;
-    std::string offered_;        // the version that the person was asked about since the window came up
-    std::string newer_service_;  // its version, until the person is told
+    std::string offered_;  // the version that the person was asked about since the window came up
 };
 
 }  // namespace qz::desktop

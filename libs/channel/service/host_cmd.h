@@ -33,6 +33,7 @@ struct HostCmd {
     // The program, to answer it alone: program->send(event). With command::Hello it is new: the host sends it the
     // present state and then adds it to its list.
     std::shared_ptr<Program> program;
+    std::uint32_t user() const { return program->user; }
 
     // The session that an Admin program follows: the command is about that one and no other.
     std::optional<std::string> scope;
@@ -42,7 +43,7 @@ struct HostCmd {
         return attempt ? attempt : std::make_shared<LocalAttempt>(0, program->user);
     }
 
-    // Questions that come without a program (replies.h) are answered here, within 5 s.
+    // Questions of a program that opens no session (replies.h) are answered here, within 5 s.
     std::optional<Inbox<Result<Bytes>>> question;
     template <class Reply>
     void answer(const Reply& reply) const {

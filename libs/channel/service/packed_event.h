@@ -1,6 +1,6 @@
 // An event encoded for any number of programs, made from whichever struct of events.h it is:
 //
-//   fanout(programs, event::Problem{"..."});
+//   fanout(programs, event::StatusLine{"..."});
 //
 // Its readers have the whole set at hand (ServiceEvent); who only tells something compiles just what it tells.
 #pragma once

@@ -32,15 +32,12 @@ void fanout_client(Programs& programs, const PackedEvent& event) {
     fanout_to(programs, event, [](const Program& program) { return !is_admin(program); });
 }
 
-void fanout_admin(Programs& programs, const PackedEvent& event) { fanout_to(programs, event, is_admin); }
-
-void fanout_admin(Programs& programs, const About& about, const PackedEvent& event) {
-    fanout_to(programs, event,
-              [&](const Program& program) { return is_admin(program) && program.may_see(about.user); });
+void fanout_admin(Programs& programs, std::optional<std::uint32_t> user, const PackedEvent& event) {
+    fanout_to(programs, event, [&](const Program& program) { return is_admin(program) && program.may_see(user); });
 }
 
 void fanout_admin_scoped(Programs& programs, const About& about, const PackedEvent& event) {
-    fanout_admin(programs, about, event.about(about.session));
+    fanout_admin(programs, about.user, event.about(about.session));
 }
 
 void fanout_admin_seat(Programs& programs, const About& about, const PackedEvent& event) {

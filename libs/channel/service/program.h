@@ -19,6 +19,9 @@ struct About {
     std::optional<std::uint32_t> user;
 };
 
+// In place of a user: an event that concerns the specialist's programs of all users.
+inline constexpr std::optional<std::uint32_t> everybody;
+
 struct Program {
     Role role;
     std::shared_ptr<Outbox> outbox;
@@ -53,12 +56,12 @@ struct Program {
 
 using Programs = std::vector<std::shared_ptr<Program>>;  // in the order of their registration
 
-// To all programs, or to those of one kind. Programs that are gone leave the list.
+// To all programs, to those of the people here, or to the Admin programs of one user. Programs that are gone leave the
+// list.
 void fanout(Programs& programs, const PackedEvent& event);
 void fanout_client(Programs& programs, const PackedEvent& event);
-void fanout_admin(Programs& programs, const PackedEvent& event);
-// To the Admin programs that may see the session; the same, marked with its name; only to those that follow it.
-void fanout_admin(Programs& programs, const About& about, const PackedEvent& event);
+void fanout_admin(Programs& programs, std::optional<std::uint32_t> user, const PackedEvent& event);
+// To the Admin programs that may see the session, marked with its name; only to those that follow it.
 void fanout_admin_scoped(Programs& programs, const About& about, const PackedEvent& event);
 void fanout_admin_seat(Programs& programs, const About& about, const PackedEvent& event);
 

@@ -192,11 +192,16 @@ private:
     std::shared_ptr<LocalAttempt> attempt_;
 };
 
-Task<> serve_session(Stream& stream, Caller caller, command::Hello hello, const HostCommands& host) {
-    const auto program = std::make_shared<Program>();
+std::shared_ptr<Program> program_of(Caller caller) {
+    auto program = std::make_shared<Program>();
     program->role = *caller.role;
     program->identity = std::move(caller.identity);
     program->user = caller.user;
+    return program;
+}
+
+Task<> serve_session(Stream& stream, Caller caller, command::Hello hello, const HostCommands& host) {
+    const auto program = program_of(std::move(caller));
     program->outbox = std::make_shared<Outbox>([&stream] { hang_up(stream); });
 
     const Instant start = Clock::now();
@@ -244,9 +249,11 @@ std::optional<Introduction> introduction(const ClientCommand& first) {
 }
 
 // Lets the host answer a question; without an answer in time the connection just ends.
-Task<> ask_host(Stream& stream, ClientCommand question, Role role, const HostCommands& host) {
+Task<> ask_host(Stream& stream, ClientCommand question, Caller caller, const HostCommands& host) {
     Inbox<Result<Bytes>> answer(static_cast<Loop&>((co_await asio::this_coro::executor).context()), 1);
-    if (!host({std::make_shared<ClientCommand>(std::move(question)), role, {}, {}, {}, answer})) co_return;
+    const auto program = program_of(std::move(caller));
+    if (!host({std::make_shared<ClientCommand>(std::move(question)), program->role, program, {}, {}, answer}))
+        co_return;
     if (const auto reply = co_await within(answer_limit, answer.pop()); reply && *reply)
         co_await write_frame(stream, std::move(**reply));
 }
@@ -272,17 +279,17 @@ Task<> serve_program(Stream& stream, Caller caller, const GatePass& gate, const 
         co_await write_frame(stream, Bytes(*PackedEvent(event::Denied()).frame()));
     } else if (const auto* retry = std::get_if<HelloUpdateRetry>(&first)) {
         if (welcome)
-            co_await ask_host(stream, std::move(first), *caller.role, host);
+            co_await ask_host(stream, std::move(first), std::move(caller), host);
         else
             co_await write_frame(stream, pack_frame(update_retry::Reply{0, retry->text, false}));
     } else if (std::holds_alternative<HelloBookMetadata>(first)) {
         if (admin)
-            co_await ask_host(stream, std::move(first), *caller.role, host);
+            co_await ask_host(stream, std::move(first), std::move(caller), host);
         else
             co_await write_frame(stream, pack_frame(book_metadata::Reply(book_metadata::Failed())));
     } else if (std::holds_alternative<HelloPresence>(first)) {
         if (admin)
-            co_await ask_host(stream, std::move(first), *caller.role, host);
+            co_await ask_host(stream, std::move(first), std::move(caller), host);
         else
             co_await write_frame(stream, pack_frame(book_metadata::PresenceReply(book_metadata::Failed())));
     } else if (std::holds_alternative<GateProbe>(first)) {

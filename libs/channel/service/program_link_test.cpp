@@ -272,7 +272,7 @@ TEST_F(LinkTest, AProgramThatBreaksTheRulesLosesOnlyItsOwnConnection) {
     // One that doesn't read is cut off when too much waits for it.
     FarEnd deaf = open_window(Role::Admin);
     Programs programs{commands.back().program};
-    for (int i = 0; i < 100'000 && !programs.empty(); ++i) fanout(programs, event::Problem{std::string(1000, 'x')});
+    for (int i = 0; i < 100'000 && !programs.empty(); ++i) fanout(programs, event::StatusLine{std::string(1000, 'x')});
     EXPECT_THAT(programs, IsEmpty());
     EXPECT_TRUE(deaf.ended());
 

@@ -11,33 +11,37 @@ namespace {
 
 namespace wire = proto::wire;
 
-Task<> forget_credentials(Host& host) {
-    host.account.credentials.reset();
+using User = std::optional<std::uint32_t>;
+
+// Only the user's own: another's stay until this one is signed in.
+Task<> forget_credentials(Host& host, User user) {
+    auto& kept = host.account.credentials;
+    if (kept && kept->user && kept->user != user) co_return;
+    kept.reset();
     const auto cleared = co_await host.pool.run([folder = host.cfg.state_dir] { return org_creds::clear(folder); });
     if (!cleared) diag("креды организации не стёрты: {}", cleared.error().text);
 }
 
-void take_profile(Host& host, wire::Profile& profile) {
+void take_profile(Host& host, User user, wire::Profile& profile) {
     host.account.profile = {std::move(profile.display_name), std::move(profile.avatar)};
-    fanout_admin(host.programs, *host.account.profile);
+    fanout_admin(host.programs, user, *host.account.profile);
 }
 
-Task<> fetch_profile(Host& host) {
+Task<> fetch_profile(Host& host, User user) {
     auto answer = co_await host.server.call(wire::ProfileGet{});
     if (!answer)
-        fanout_admin(host.programs,
-                     event::Notice{fmt::format("Не удалось загрузить профиль аккаунта: {}", answer.error().text)});
+        notify_admin(host, user, fmt::format("Не удалось загрузить профиль аккаунта: {}", answer.error().text));
     else if (auto* profile = std::get_if<wire::Profile>(&*answer))
-        take_profile(host, *profile);
+        take_profile(host, user, *profile);
     else
-        fanout_admin(host.programs, event::Notice{"Не удалось загрузить профиль аккаунта. Повторите вход"});
+        notify_admin(host, user, "Не удалось загрузить профиль аккаунта. Повторите вход");
 }
 
-Task<> refused(Host& host, const std::string& reason, bool silently) {
+Task<> refused(Host& host, User user, const std::string& reason, bool silently) {
     if (!silently) {
-        notify_admin(host, reason);
+        notify_admin(host, user, reason);
     } else if (reason == wire::wrong_login) {
-        co_await forget_credentials(host);
+        co_await forget_credentials(host, user);
         diag("сохранённый вход в организацию отозван: {}", reason);
     } else {
         diag("тихий вход в организацию отклонён сервером ({}): креды сохранены, повтор при следующей пересадке линка",
@@ -54,80 +58,87 @@ event::OrgInfo organization_info(const Host& host) {
 }
 
 Task<bool> sign_in(Host& host, org_creds::Credentials credentials, bool silently) {
+    const auto user = credentials.user;
     auto answer = co_await host.server.call(wire::Login{credentials.login, credentials.password.clone()});
     if (!answer) {
         if (silently)
             diag("тихий вход в организацию не выполнен: {}", answer.error().text);
         else
-            notify_admin(host, answer.error().text);
+            notify_admin(host, user, answer.error().text);
         co_return false;
     }
     if (std::holds_alternative<wire::NeedCode>(*answer)) {
         if (silently) diag("тихий вход в организацию невозможен: включён одноразовый код (TOTP), нужен ручной вход");
-        notify_admin(host, "Нужен одноразовый код");
+        notify_admin(host, user, "Нужен одноразовый код");
         co_return false;
     }
-    auto* account = std::get_if<wire::LoggedIn>(&*answer);
-    if (!account) {
+    auto* signed_in = std::get_if<wire::LoggedIn>(&*answer);
+    if (!signed_in) {
         const bool has_reason =
             std::holds_alternative<wire::Failure>(*answer) || std::holds_alternative<wire::ConnectRejected>(*answer);
         if (has_reason)
-            co_await refused(host, refusal(answer), silently);
+            co_await refused(host, user, refusal(answer), silently);
         else if (!silently)
-            notify_admin(host, "Вход не принят");
+            notify_admin(host, user, "Вход не принят");
         co_return false;
     }
 
-    if (silently) diag("тихий вход в организацию восстановлен: {}", account->organization);
+    if (silently) diag("тихий вход в организацию восстановлен: {}", signed_in->organization);
     credentials = co_await host.pool.run([folder = host.cfg.state_dir, credentials = std::move(credentials)]() mutable {
         org_creds::save(folder, credentials);
         return std::move(credentials);
     });
-    host.account = {.credentials = std::move(credentials),
-                    .organization = Account::Organization{account->organization, std::move(account->features)},
-                    .profile = {},
-                    .claimed_name = {}};
-    fanout_admin(host.programs, organization_info(host));
-    co_await fetch_profile(host);
+    auto& account = host.account;
+    if (account.organization && account.organization->user != user)
+        fanout_admin(host.programs, account.organization->user, event::OrgSignedOut{});
+    account.credentials = std::move(credentials);
+    account.organization = {signed_in->organization, std::move(signed_in->features), user};
+    account.profile.reset();
+    if (user) account.claimed_names.erase(*user);
+    fanout_admin(host.programs, user, organization_info(host));
+    co_await fetch_profile(host, user);
     co_return true;
 }
 
-Task<> run(Host& host, const HostCmd&, command::OrgLogin& wish) {
-    host.lan.cancel_dials();
-    co_await forget_credentials(host);
-    co_await sign_in(host, {std::move(wish.login), std::move(wish.password)}, false);
+Task<> run(Host& host, const HostCmd& from, command::OrgLogin& wish) {
+    const auto user = from.user();
+    host.lan.cancel_dials(user);
+    co_await forget_credentials(host, user);
+    co_await sign_in(host, {std::move(wish.login), std::move(wish.password), user}, false);
 }
 
-Task<> run(Host& host, const HostCmd&, command::OrgLogout&) {
-    host.lan.cancel_dials();
-    co_await forget_credentials(host);
+Task<> run(Host& host, const HostCmd& from, command::OrgLogout&) {
+    const auto user = from.user();
+    host.lan.cancel_dials(user);
+    co_await forget_credentials(host, user);
     const auto answer = co_await host.server.call(wire::Logout{});
     if (!answer || !std::holds_alternative<wire::LoggedOut>(*answer)) {
-        notify_admin(host, fmt::format("Выход не принят: {}", refusal(answer)));
+        notify_admin(host, user, fmt::format("Выход не принят: {}", refusal(answer)));
         co_return;
     }
-    host.account = {};
-    fanout_admin(host.programs, event::OrgSignedOut{});
+    host.account.sign_out();
+    host.account.claimed_names.erase(user);
+    fanout_admin(host.programs, user, event::OrgSignedOut{});
 }
 
-Task<> run(Host& host, const HostCmd&, command::ProfilePut& wish) {
-    const auto say = [&](std::string text) { fanout_admin(host.programs, event::Notice{std::move(text)}); };
+Task<> run(Host& host, const HostCmd& from, command::ProfilePut& wish) {
+    const auto user = from.user();
     if (!host.account.organization) {
-        say("Профиль не сохранён: сначала войдите в аккаунт");
+        notify_admin(host, user, "Профиль не сохранён: сначала войдите в аккаунт");
         co_return;
     }
     auto answer = co_await host.server.call(wire::ProfilePut{std::move(wish.name), std::move(wish.data)});
     if (auto* profile = answer ? std::get_if<wire::Profile>(&*answer) : nullptr)
-        take_profile(host, *profile);
+        take_profile(host, user, *profile);
     else if (answer && !std::holds_alternative<wire::Failure>(*answer) &&
              !std::holds_alternative<wire::ConnectRejected>(*answer))
-        say("Профиль не сохранён");
+        notify_admin(host, user, "Профиль не сохранён");
     else
-        say(fmt::format("Профиль не сохранён: {}", refusal(answer)));
+        notify_admin(host, user, fmt::format("Профиль не сохранён: {}", refusal(answer)));
 }
 
-void run(Host& host, const HostCmd&, command::ClaimName& wish) {
-    host.account.claimed_name = claimed_specialist_name(wish.name);
+void run(Host& host, const HostCmd& from, command::ClaimName& wish) {
+    host.account.claimed_names[from.user()] = claimed_specialist_name(wish.name);
 }
 
 }  // namespace qz::host

@@ -71,10 +71,10 @@ void run(Host& host, const HostCmd&, command::Access& wish) {
 
 void run(Host& host, const HostCmd& from, command::Factor& wish) {
     if (!longer_than(wish.code.reveal(), 3)) {
-        tell_admin(host, "Код короче 4 символов");
+        tell_admin(host, from.user(), "Код короче 4 символов");
         return;
     }
-    if (send_code(host, wish.code)) return;
+    if (send_code(host, from.user(), wish.code)) return;
     auto* seat = seat_of(host, from);
     if (seat && seat->views() && seat->path.send_control(control::AccessCode{std::move(wish.code)}))
         seat->access.factor_asked = false;

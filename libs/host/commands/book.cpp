@@ -33,13 +33,13 @@ PackedEvent book_reply(Host& host, bool quiet, const Result<proto::Wire>& answer
     return notice("Книга не ответила");
 }
 
-void tell_change(Host& host, const Result<proto::Wire>& answer) {
-    fanout_admin(host.programs, book_reply(host, false, answer));
+void tell_change(Host& host, const HostCmd& from, const Result<proto::Wire>& answer) {
+    fanout_admin(host.programs, from.user(), book_reply(host, false, answer));
 }
 
-void tell_change(Host& host, Result<std::optional<proto::Wire>> answer) {
+void tell_change(Host& host, const HostCmd& from, Result<std::optional<proto::Wire>> answer) {
     if (answer && !*answer) answer = fail("сервер без групп адресной книги");
-    tell_change(host, answer ? Result<proto::Wire>(std::move(**answer)) : fail(answer.error()));
+    tell_change(host, from, answer ? Result<proto::Wire>(std::move(**answer)) : fail(answer.error()));
 }
 
 // The book with its groups, or what a server without groups has.
@@ -53,8 +53,9 @@ Task<Result<proto::Wire>> fetch_book(Host& host) {
 // Rows of the kind `Expected` for a program that only asks for them.
 template <class Reply, class Expected>
 Task<> answer_with_rows(Host& host, const HostCmd& from, proto::Wire request) {
-    auto answer = co_await within(patience, host.server.call(std::move(request)));
     Reply reply = book_metadata::Unavailable{};
+    const bool may_ask = host.account.serves(from.user());
+    const auto answer = may_ask ? co_await within(patience, host.server.call(std::move(request))) : std::nullopt;
     if (answer && *answer) {
         auto* rows = std::get_if<Expected>(&**answer);
         if (rows && rows->rows.size() <= most_rows)
@@ -74,31 +75,32 @@ Task<> run(Host& host, const HostCmd& from, command::HelloPresence&) {
     return answer_with_rows<book_metadata::PresenceReply, wire::Presence>(host, from, wire::PresenceList{});
 }
 
-Task<> run(Host& host, const HostCmd&, command::AddressBook&) {
+Task<> run(Host& host, const HostCmd& from, command::AddressBook&) {
     const auto answer = co_await fetch_book(host);
     diag("книга: запрос списка → {}", answer ? "wire:" + proto::describe(*answer) : "err:" + answer.error().text);
-    fanout_admin(host.programs, book_reply(host, true, answer));
+    fanout_admin(host.programs, from.user(), book_reply(host, true, answer));
 }
 
-Task<> run(Host& host, const HostCmd&, command::AddressSave& wish) {
-    tell_change(host, co_await host.server.address_put(std::move(wish.number), std::move(wish.label)));
+Task<> run(Host& host, const HostCmd& from, command::AddressSave& wish) {
+    tell_change(host, from, co_await host.server.address_put(std::move(wish.number), std::move(wish.label)));
 }
-Task<> run(Host& host, const HostCmd&, command::AddressSaveGrouped& wish) {
-    tell_change(host,
+Task<> run(Host& host, const HostCmd& from, command::AddressSaveGrouped& wish) {
+    tell_change(host, from,
                 co_await host.server.address_save(std::move(wish.number), std::move(wish.label), std::move(wish.note)));
 }
-Task<> run(Host& host, const HostCmd&, command::AddressSaveFull& wish) {
-    tell_change(host, co_await host.server.address_save_grouped(std::move(wish.number), std::move(wish.label),
-                                                                std::move(wish.note), std::move(wish.group_id)));
+Task<> run(Host& host, const HostCmd& from, command::AddressSaveFull& wish) {
+    tell_change(host, from,
+                co_await host.server.address_save_grouped(std::move(wish.number), std::move(wish.label),
+                                                          std::move(wish.note), std::move(wish.group_id)));
 }
-Task<> run(Host& host, const HostCmd&, command::AddressRemove& wish) {
-    tell_change(host, co_await host.server.address_remove(std::move(wish.id)));
+Task<> run(Host& host, const HostCmd& from, command::AddressRemove& wish) {
+    tell_change(host, from, co_await host.server.address_remove(std::move(wish.id)));
 }
-Task<> run(Host& host, const HostCmd&, command::GroupPut& wish) {
-    tell_change(host, co_await host.server.group_put(std::move(wish.group_id), std::move(wish.name)));
+Task<> run(Host& host, const HostCmd& from, command::GroupPut& wish) {
+    tell_change(host, from, co_await host.server.group_put(std::move(wish.group_id), std::move(wish.name)));
 }
-Task<> run(Host& host, const HostCmd&, command::GroupRemove& wish) {
-    tell_change(host, co_await host.server.group_remove(std::move(wish.group_id)));
+Task<> run(Host& host, const HostCmd& from, command::GroupRemove& wish) {
+    tell_change(host, from, co_await host.server.group_remove(std::move(wish.group_id)));
 }
 
 }  // namespace qz::host

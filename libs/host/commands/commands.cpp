@@ -1,5 +1,7 @@
 #include "host/commands/commands.h"
 
+#include "host/sessions/notices.h"
+
 namespace qz::host {
 
 namespace {
@@ -11,10 +13,15 @@ using Keeping =
                  command::SetFilePolicy, command::SetTunnelPolicy, command::SetSoundCapture, command::SetLanOnly,
                  command::SetLanAllow, command::SetLanDiscovery, command::SetLanDirect, command::SetLanPort,
                  command::SetAutoUpdate>;
-template <class T>
-constexpr bool only_keeps = requires {
-    proto::IndexIn<T, Keeping>::value;
+template <class T, class Set>
+constexpr bool is_in = requires {
+    proto::IndexIn<T, Set>::value;
 };
+
+// The control server answers these as the account that is signed in.
+using InItsName = std::variant<command::OrgLogout, command::ProfilePut, command::AddressBook, command::AddressSave,
+                               command::AddressSaveGrouped, command::AddressSaveFull, command::AddressRemove,
+                               command::GroupPut, command::GroupRemove, command::Journal>;
 
 // The session that a command names, if any.
 template <class T>
@@ -27,6 +34,14 @@ std::string_view named_in(const T& wish) {
         return {};
 }
 
+void refuse_account(Host& host, const HostCmd& from) {
+    constexpr auto text = "В аккаунт на этом ПК вошёл другой пользователь";
+    if (std::holds_alternative<command::AddressBook>(*from.command))
+        from.program->send(event::BookError{text});
+    else
+        from.program->send(event::Notice{card(host, admin_title, text)});
+}
+
 }  // namespace
 
 void obey(Host& host, HostCmd cmd) {
@@ -35,7 +50,7 @@ void obey(Host& host, HostCmd cmd) {
         return seat && !cmd.program->may_see(seat->user);
     };
     if (cmd.scope && is_strangers(*cmd.scope)) return;
-    if (cmd.scope) host.seats.outgoing.focus(*cmd.scope);
+    if (cmd.scope) host.seats.outgoing.focus(cmd.user(), *cmd.scope);
     const auto command = cmd.command;
     std::visit(
         [&]<class T>(T& wish) {
@@ -45,10 +60,12 @@ void obey(Host& host, HostCmd cmd) {
                 if constexpr (std::is_void_v<decltype(run(host, cmd, wish))>) {
                     run(host, cmd, wish);
                 } else {
-                    auto item = [cmd = std::move(cmd)](Host& host) {
-                        return run(host, cmd, std::get<T>(*cmd.command));
+                    auto item = [cmd = std::move(cmd)](Host& host) -> Task<> {
+                        if constexpr (is_in<T, InItsName>)
+                            if (!host.account.serves(cmd.user())) co_return refuse_account(host, cmd);
+                        co_await run(host, cmd, std::get<T>(*cmd.command));
                     };
-                    only_keeps<T> ? host.keep(std::move(item)) : host.control(std::move(item));
+                    is_in<T, Keeping> ? host.keep(std::move(item)) : host.control(std::move(item));
                 }
             }
         },

@@ -15,11 +15,11 @@ void obey(Host& host, HostCmd cmd);
 // user looks at.
 inline Seat* seat_of(Host& host, const HostCmd& from) {
     const auto& outgoing = host.seats.outgoing;
-    return from.scope ? outgoing.by_id(*from.scope) : outgoing.first(from.program->user);
+    return from.scope ? outgoing.by_id(*from.scope) : outgoing.first(from.user());
 }
 
 // With whose rights the files are opened that its program names.
-inline transfer::FileRights rights_of(const HostCmd& from) { return {.of_user = from.program->user}; }
+inline transfer::FileRights rights_of(const HostCmd& from) { return {.of_user = from.user()}; }
 
 // A new program, and questions without a window
 void run(Host&, const HostCmd& from, command::Hello& wish);

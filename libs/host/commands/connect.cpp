@@ -52,7 +52,7 @@ std::string why_not(const Host& host, const Answer& answer) {
 void opened(Host& host, const wire::SessionOpened& session, const Called& called, std::string name,
             const std::shared_ptr<LocalAttempt>& attempt) {
     const std::string label = called.number.empty() ? "по приглашению" : called.number;
-    host.book.begin(session.session_id, called.number);
+    host.book.begin(session.session_id, called.number, attempt->user);
     auto seat = open_seat(host, session.session_id);
     seat->outgoing_to = label;
     seat->user = attempt->user;
@@ -62,7 +62,7 @@ void opened(Host& host, const wire::SessionOpened& session, const Called& called
     auto& opened = *seat;
     if (!host.seats.outgoing.push(std::move(seat))) {
         host.tell_server(wire::Hangup{session.session_id});
-        return notify_admin(host, fmt::format("Лимит исходящих сеансов — не больше {}", OutSeats::most));
+        return notify_admin(host, attempt->user, fmt::format("Лимит исходящих сеансов — не больше {}", OutSeats::most));
     }
     start_receiving(host, opened);
     const auto state = session.needs_allow      ? "Ждём разрешения"
@@ -94,8 +94,8 @@ Task<> hang_up(Host& host, std::string session, std::optional<std::uint32_t> use
 }  // namespace
 
 Task<> connect_over_server(Host& host, Called called, std::shared_ptr<LocalAttempt> attempt) {
-    if (!called.number.empty()) host.book.clear_target(called.number);
-    const std::string name = host.account.specialist_name();
+    if (!called.number.empty()) host.book.clear_target(called.number, attempt->user);
+    const std::string name = host.account.specialist_name(attempt->user);
 
     Inbox<Answer> answers(host.loop, 1);
     attempt->on_cancel = [answers]() mutable { answers.close(); };
@@ -109,13 +109,13 @@ Task<> connect_over_server(Host& host, Called called, std::shared_ptr<LocalAttem
     } else if (const auto* session = *answer ? std::get_if<wire::SessionOpened>(&**answer) : nullptr) {
         opened(host, *session, called, name, attempt);
     } else {
-        notify_admin(host, why_not(host, *answer));
+        notify_admin(host, attempt->user, why_not(host, *answer));
     }
 }
 
 Task<> run(Host& host, const HostCmd& from, command::JoinByInvite& wish) {
     host.attempt.reset();
-    host.lan.cancel_dials();
+    host.lan.cancel_dials(from.user());
     return connect_over_server(host, {{}, std::move(wish.code), {}}, from.new_attempt());
 }
 

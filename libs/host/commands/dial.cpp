@@ -18,7 +18,8 @@ Task<> dial_number(Host& host, std::string target, std::optional<std::uint8_t> s
         seats, [&](const auto& seat) { return seat->outgoing_to == target && seat->user == attempt->user; });
     if (!screen && known != seats.end()) {
         const Seat& seat = **known;
-        if (!seat.opened || seat.reachable()) co_return notify_admin(host, "Запрос к этому ПК уже ждёт ответа");
+        if (!seat.opened || seat.reachable())
+            co_return notify_admin(host, attempt->user, "Запрос к этому ПК уже ждёт ответа");
         // He does not wait until the session that has lost its road is given up.
         command::Hangup old{seat.session};
         run(host, {}, old);
@@ -30,7 +31,7 @@ void dial(Host& host, std::string target, std::optional<std::uint8_t> screen, st
     host.attempt = attempt;
     if (lan::is_lan_target(target)) return connect_lan(host, std::move(target), screen, attempt);
     if (auto number = proto::digits9(target)) target = std::move(*number);
-    host.lan.cancel_dials();
+    host.lan.cancel_dials(attempt->user);
     host.control([=](Host& host) { return dial_number(host, target, screen, attempt); });
 }
 

@@ -12,8 +12,8 @@ namespace {
 void ask_disk(Host& host, const HostCmd& from, const std::optional<Bytes>& question,
               const std::optional<Bytes>& again) {
     auto* seat = seat_of(host, from);
-    if (!seat || !seat->views() || seat->access.peer_restricted) return tell_admin(host, "Нет сеанса");
-    if (!question || !again) return tell_admin(host, "Путь слишком длинный");
+    if (!seat || !seat->views() || seat->access.peer_restricted) return tell_admin(host, from.user(), "Нет сеанса");
+    if (!question || !again) return tell_admin(host, from.user(), "Путь слишком длинный");
     seat->files.ask_disk(*question, *again);
 }
 void ask_disk(Host& host, const HostCmd& from, const std::optional<Bytes>& question) {
@@ -28,7 +28,7 @@ void change_disk(Host& host, const HostCmd& from, const std::optional<Bytes>& re
 
 void run(Host& host, const HostCmd& from, command::DiskList& wish) { ask_disk(host, from, proto::disk_ask(wish.path)); }
 void run(Host& host, const HostCmd& from, command::Pull& wish) {
-    if (any_streaming(host)) return tell_admin(host, "Уже идёт передача файла");
+    if (any_streaming(host)) return tell_admin(host, from.user(), "Уже идёт передача файла");
     ask_disk(host, from, proto::disk_pull(wish.remote));
 }
 void run(Host& host, const HostCmd& from, command::DiskRemove& wish) {

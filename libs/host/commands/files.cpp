@@ -2,6 +2,7 @@
 // to everybody who works on this PC.
 #include "host/commands/commands.h"
 #include "host/sessions/access.h"
+#include "host/sessions/notices.h"
 
 namespace qz::host {
 
@@ -10,8 +11,7 @@ namespace {
 constexpr std::size_t most_sends = 4;
 
 void say(Host& host, const HostCmd& from, std::string_view text) {
-    const event::Problem problem{std::string(text)};
-    from.role == Role::Admin ? fanout_admin(host.programs, problem) : fanout_client(host.programs, problem);
+    from.role == Role::Admin ? tell_admin(host, from.user(), text) : tell_client(host, text);
 }
 
 std::vector<Seat*> peers_of(Host& host, const HostCmd& from) {
@@ -72,6 +72,9 @@ void run(Host& host, const HostCmd& from, command::Put& wish) {
     seat->files.put({wish.remote, wish.local, rights_of(from)});
 }
 
-void run(Host& host, const HostCmd&, command::SetClipboardSend& wish) { host.clipboard.to_viewed = wish.on; }
+// The clipboard is that of whoever is at the screen.
+void run(Host& host, const HostCmd& from, command::SetClipboardSend& wish) {
+    if (from.program->speaks_for_this_pc()) host.clipboard.to_viewed = wish.on;
+}
 
 }  // namespace qz::host

@@ -20,7 +20,7 @@ constexpr auto knock_every = 2s;  // until it lets the file in: on a direct road
 constexpr auto turn_period = 40ms, sending_period = 3ms;
 
 void say(Host& host, std::string_view label, std::string_view text) {
-    tell_admin(host, fmt::format("{}: {}", label, text));
+    tell_admin(host, host.hand_out->user, fmt::format("{}: {}", label, text));
 }
 
 Result<std::deque<std::string>> numbers_of(const std::vector<std::string>& targets) {
@@ -37,11 +37,12 @@ Result<std::deque<std::string>> numbers_of(const std::vector<std::string>& targe
 }
 
 transfer::OlderSend send_file(Host& host, Target& target) {
-    const transfer::Report report{[&host, label = target.label](event::FileProgress progress) {
-                                      progress.name = fmt::format("{}: {}", label, progress.name);
-                                      fanout_admin(host.programs, progress);
-                                  },
-                                  [](const std::string&) {}, [](const std::string&, std::uint64_t, bool) {}};
+    const transfer::Report report{
+        [&host, user = host.hand_out->user, label = target.label](event::FileProgress progress) {
+            progress.name = fmt::format("{}: {}", label, progress.name);
+            fanout_admin(host.programs, user, progress);
+        },
+        [](const std::string&) {}, [](const std::string&, std::uint64_t, bool) {}};
     const transfer::OlderSend::Peer peer{
         [&path = target.path](ByteView payload) { return path.send_channel(proto::Channel::legacy_files, payload); },
         [&path = target.path] { return path.bulk_room(); }};
@@ -151,7 +152,7 @@ Task<> dial_next(Host& host) {
     const auto number = std::move(host.hand_out->waiting.front());
     host.hand_out->waiting.pop_front();
     const auto label = proto::grouped_number(number);
-    const auto answer = co_await host.server.connect_named(number, host.account.specialist_name());
+    const auto answer = co_await host.server.connect_named(number, host.account.specialist_name(host.hand_out->user));
     host.hand_out->dialling = false;
     const auto* message = answer ? &*answer : nullptr;
     if (const auto* opened = message ? std::get_if<wire::SessionOpened>(message) : nullptr)
@@ -193,7 +194,7 @@ Task<> hand_out(Host& host) {
             run.dialling = true;
             host.control(dial_next);
         } else if (run.waiting.empty() && run.targets.empty()) {
-            tell_admin(host, "Раздача закончена");
+            tell_admin(host, run.user, "Раздача закончена");
             host.hand_out.reset();
             co_return;
         }
@@ -220,8 +221,8 @@ Task<> lead_target(Host& host, std::string session, proto::Wire push) {
     }
 }
 
-bool send_code(Host& host, const SecretText& code) {
-    if (!host.hand_out) return false;
+bool send_code(Host& host, std::uint32_t user, const SecretText& code) {
+    if (!host.hand_out || host.hand_out->user != user) return false;
     for (const auto& target : host.hand_out->targets) {
         if (target->door != Door::wants_code) continue;
         if (!target->path.send_control(control::AccessCode{code.clone()})) {
@@ -237,16 +238,19 @@ bool send_code(Host& host, const SecretText& code) {
 }
 
 Task<> run(Host& host, const HostCmd& from, command::DropOpen& wish) {
-    if (host.hand_out) co_return tell_admin(host, "Раздача уже идёт");
+    const auto user = from.user();
+    if (host.hand_out) co_return tell_admin(host, user, "Раздача уже идёт");
     auto numbers = numbers_of(wish.targets);
-    if (!numbers) co_return tell_admin(host, numbers.error().text);
+    if (!numbers) co_return tell_admin(host, user, numbers.error().text);
     auto file = co_await host.pool.run([path = wish.path, rights = rights_of(from)] {
         return rights.run([&] { return transfer::open_sized_source(path); });
     });
-    if (!file) co_return tell_admin(host, file.error().text);
+    if (!file) co_return tell_admin(host, user, file.error().text);
     const auto count = numbers->size();
-    tell_admin(host, fmt::format("Раздача: {} ПК, сразу {}. Файл {}", count, std::min(count, at_once), file->name));
-    host.hand_out = std::make_unique<HandOut>(HandOut{.waiting = std::move(*numbers),
+    tell_admin(host, user,
+               fmt::format("Раздача: {} ПК, сразу {}. Файл {}", count, std::min(count, at_once), file->name));
+    host.hand_out = std::make_unique<HandOut>(HandOut{.user = user,
+                                                      .waiting = std::move(*numbers),
                                                       .password = std::move(wish.password),
                                                       .file = std::move(*file),
                                                       .id = ++host.last_file});

@@ -6,7 +6,7 @@ namespace qz::host {
 
 // A push of the control server about the session of a target.
 Task<> lead_target(Host& host, std::string session, proto::Wire push);
-// The second-factor code for the target that asked first; false when none waits for one.
-bool send_code(Host& host, const SecretText& code);
+// The user's second-factor code for the target that asked first; false when none of his waits for one.
+bool send_code(Host& host, std::uint32_t user, const SecretText& code);
 
 }  // namespace qz::host

@@ -52,53 +52,56 @@ std::optional<wake::Mac> parse_mac(std::string_view text) {
     return mac;
 }
 
-void wake_up(Host& host, const Result<wake::Mac>& mac) {
+void wake_up(Host& host, const HostCmd& from, const Result<wake::Mac>& mac) {
     const auto sent = mac ? wake::send_magic(host.loop, *mac) : fail(mac.error());
-    notify_admin(host, sent ? "Пакет пробуждения отправлен в эту сеть" : sent.error().text);
+    notify_admin(host, from.user(), sent ? "Пакет пробуждения отправлен в эту сеть" : sent.error().text);
 }
 
 }  // namespace
 
-Task<> run(Host& host, const HostCmd&, command::HostInfo& wish) {
+Task<> run(Host& host, const HostCmd& from, command::HostInfo& wish) {
     std::string number(trim(wish.target));
     if (number.empty() || number.size() > longest_number) {
-        fanout_admin(host.programs, event::HostInfo{std::move(number), {}, 0, "номер не подходит"});
+        fanout_admin(host.programs, from.user(), event::HostInfo{std::move(number), {}, 0, "номер не подходит"});
         co_return;
     }
     const auto answer = co_await within(facts_patience, host.server.call(wire::HostInfoReq{number}));
-    fanout_admin(host.programs, facts(std::move(number), answer));
+    fanout_admin(host.programs, from.user(), facts(std::move(number), answer));
 }
 
-Task<> run(Host& host, const HostCmd&, command::Journal&) {
+Task<> run(Host& host, const HostCmd& from, command::Journal&) {
     auto answer = co_await host.server.call(wire::JournalList{});
     if (auto* journal = answer ? std::get_if<wire::Journal>(&*answer) : nullptr)
-        fanout_admin(host.programs, event::Journal{std::move(journal->lines)});
+        fanout_admin(host.programs, from.user(), event::Journal{std::move(journal->lines)});
     else if (answer && !std::holds_alternative<wire::Failure>(*answer))
-        notify_admin(host, "Журнал не ответил");
+        notify_admin(host, from.user(), "Журнал не ответил");
     else
-        notify_admin(host, refusal(answer));
+        notify_admin(host, from.user(), refusal(answer));
 }
 
 Task<> run(Host& host, const HostCmd& from, command::InviteCreate&) {
     const auto* seat = seat_of(host, from);
     if (!seat || seat->lan) {
-        notify_admin(host, "Приглашение: пригласить можно только в открытый сеанс через сервер");
+        notify_admin(host, from.user(), "Приглашение: пригласить можно только в открытый сеанс через сервер");
         co_return;
     }
     auto answer = co_await host.server.call(wire::InviteCreate{seat->session});
     if (auto* invitation = answer ? std::get_if<wire::InviteCreated>(&*answer) : nullptr)
-        fanout_admin(host.programs, event::Invitation{std::move(invitation->code.reveal()), invitation->ttl_secs});
+        fanout_admin(host.programs, from.user(),
+                     event::Invitation{std::move(invitation->code.reveal()), invitation->ttl_secs});
     else
-        notify_admin(host, fmt::format("Приглашение: {}", refusal(answer)));
+        notify_admin(host, from.user(), fmt::format("Приглашение: {}", refusal(answer)));
 }
 
-void run(Host& host, const HostCmd&, command::Wake& wish) { wake_up(host, known_mac(host.cfg.state_dir, wish.target)); }
+void run(Host& host, const HostCmd& from, command::Wake& wish) {
+    wake_up(host, from, known_mac(host.cfg.state_dir, wish.target));
+}
 
-void run(Host& host, const HostCmd&, command::WakeLan& wish) {
+void run(Host& host, const HostCmd& from, command::WakeLan& wish) {
     if (const auto mac = parse_mac(wish.target))
-        wake_up(host, *mac);
+        wake_up(host, from, *mac);
     else
-        notify_admin(host, "MAC-адрес не разобран");
+        notify_admin(host, from.user(), "MAC-адрес не разобран");
 }
 
 }  // namespace qz::host

@@ -1,5 +1,6 @@
 // The access password and the second-factor code of this PC.
 #include "base/text.h"
+#include "channel/sentences.h"
 #include "diag/log.h"
 #include "host/commands/commands.h"
 #include "host/commands/window.h"
@@ -64,7 +65,7 @@ Task<> run(Host& host, const HostCmd&, command::SetAccessPassword& wish) {
     }
     auto hash = co_await keep(host, "access.hash", std::move(wish.password));
     if (!hash) {
-        notify(host, "Пароль не сохранился");
+        notify(host, sentence::password_not_kept);
         co_return;
     }
     co_await use_password(host, std::move(*hash));
@@ -74,7 +75,7 @@ Task<> run(Host& host, const HostCmd&, command::SetAccessPassword& wish) {
 
 Task<> run(Host& host, const HostCmd&, command::AccessReset&) {
     if (!co_await forget(host, "access.hash")) {
-        notify(host, "Пароль не стёрся");
+        notify(host, sentence::password_not_gone);
         co_return;
     }
     // Who was still to give the password can't come in any more.
@@ -95,7 +96,7 @@ Task<> run(Host& host, const HostCmd&, command::AccessReset&) {
 }
 
 Task<> run(Host& host, const HostCmd&, command::SetAccessFactor& wish) {
-    constexpr auto not_kept = "Код не сохранился";
+    constexpr auto not_kept = sentence::code_not_kept;
     if (wish.code.empty()) {
         const bool gone = co_await forget(host, "access.factor");
         if (gone) host.factor_hash.reset();

@@ -3,6 +3,7 @@
 #include <fmt/ranges.h>
 
 #include "base/text.h"
+#include "channel/sentences.h"
 #include "host/commands/commands.h"
 #include "host/seats/action_log.h"
 #include "host/sessions/notices.h"
@@ -30,7 +31,7 @@ Task<Result<>> write(Host& host, const Setting& setting, std::string text) {
 
 // False when the setting is not kept; the programs are told.
 Task<bool> keep(Host& host, const Setting& setting, std::string text,
-                const char* failure = "Настройка не сохранилась") {
+                std::string_view failure = sentence::setting_not_kept) {
     const bool kept = (co_await write(host, setting, std::move(text))).has_value();
     if (!kept) notify(host, failure);
     co_return kept;
@@ -110,7 +111,7 @@ Task<> run(Host& host, const HostCmd&, command::SetTunnelPolicy& wish) {
 }
 
 Task<> run(Host& host, const HostCmd&, command::SetAllowedDevices& wish) {
-    constexpr auto not_kept = "Список не сохранился";
+    constexpr auto not_kept = sentence::devices_not_kept;
     std::vector<std::string> keys;
     bool has_entries = false;
     for (const auto& entry : wish.entries) {
@@ -131,12 +132,12 @@ Task<> run(Host& host, const HostCmd&, command::SetAllowedDevices& wish) {
 Task<> run(Host& host, const HostCmd&, command::SetLanAllow& wish) {
     auto subnets = lan_allow::parse_lines(wish.subnets);
     if (!subnets) {
-        notify(host, fmt::format("Подсеть не разобрана: {}", subnets.error().text));
+        notify(host, fmt::format(sentence::bad_subnet, subnets.error().text));
         co_return;
     }
     const auto list = lan_allow_list(*subnets);
     const auto text = fmt::format("{}", fmt::join(list.subnets, "\n"));
-    if (!co_await keep(host, settings::allowed_subnets, text, "Список подсетей не сохранился")) co_return;
+    if (!co_await keep(host, settings::allowed_subnets, text, sentence::subnets_not_kept)) co_return;
     host.lan.rules.allowed = std::move(*subnets);
     fanout(host.programs, list);
     tell(host, "Список подсетей сохранён");

@@ -21,7 +21,7 @@ void tell_peer(Host& host, const HostCmd& from, const proto::ControlMessage& mes
 // Has that PC locked, signed out or switched off.
 void send_power(Host& host, const HostCmd& from, const proto::ControlMessage& message, std::string_view confirmation) {
     auto* seat = steered(host, from);
-    tell_admin(host, seat && seat->path.send_control(message) ? confirmation : "Нет сеанса");
+    tell_admin(host, from.user(), seat && seat->path.send_control(message) ? confirmation : "Нет сеанса");
 }
 
 }  // namespace
@@ -55,7 +55,8 @@ void run(Host& host, const HostCmd& from, command::AskDiagnostics&) {
 void run(Host& host, const HostCmd& from, command::SetInputLock& wish) {
     auto* seat = steered(host, from);
     if (!seat || !seat->path.send_control(control::InputLock{wish.on})) return;
-    tell_admin(host, wish.on ? "Выключение ввода на том ПК запрошено" : "Включение ввода на том ПК запрошено");
+    tell_admin(host, from.user(),
+               wish.on ? "Выключение ввода на том ПК запрошено" : "Включение ввода на том ПК запрошено");
 }
 
 void run(Host& host, const HostCmd& from, command::Lock&) {
@@ -68,8 +69,8 @@ void run(Host& host, const HostCmd& from, command::PowerOff&) {
     send_power(host, from, control::PowerOff{}, "Выключение запрошено");
 }
 
-void run(Host& host, const HostCmd&, command::SafeModeReboot&) {
-    fanout_admin(host.programs,
+void run(Host& host, const HostCmd& from, command::SafeModeReboot&) {
+    fanout_admin(host.programs, from.user(),
                  event::Notice{"Перезагрузка в безопасном режиме запрещена: безопасный одноразовый запуск не "
                                "поддерживается. Команда на удалённый ПК не отправлена; продолжение сеанса после "
                                "перезагрузки этим запросом не запланировано."});
@@ -78,9 +79,10 @@ void run(Host& host, const HostCmd&, command::SafeModeReboot&) {
 void run(Host& host, const HostCmd& from, command::Reboot&) {
     auto* seat = steered(host, from);
     if (!seat || !seat->path.send_control(control::Reboot{})) return;
-    tell_admin(host, "Перезагрузка запрошена");
+    tell_admin(host, seat->user, "Перезагрузка запрошена");
     host.book.plan_after_restart(*seat);
-    if (!host.book.resumes.empty()) tell_admin(host, "После подъёма сеанс продолжится тем же паролем");
+    if (host.book.planned(seat->session))
+        tell_admin(host, seat->user, "После подъёма сеанс продолжится тем же паролем");
 }
 
 void run(Host& host, const HostCmd&, command::Terminal& wish) {
@@ -93,7 +95,7 @@ void run(Host& host, const HostCmd&, command::Terminal& wish) {
     if (seat->path.send_control(control::Terminal{wish.message})) return;
     // A long command does not fit into a datagram.
     if (const auto* run = std::get_if<terminal::Run>(&wish.message))
-        fanout_admin(host.programs, seat->about(),
+        fanout_admin(host.programs, seat->user,
                      event::TerminalOutput{wish.session, terminal::Status{run->run, rejected, {}}});
 }
 

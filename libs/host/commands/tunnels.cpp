@@ -32,8 +32,7 @@ void carry(Host& host, tunnel::Connection connection, const tunnel::Forward& for
     auto* seat = host.seats.outgoing.by_id(forward.session);
     if (!seat || !seat->access.admitted || !seat->views() || seat->access.peer_restricted) return;
     const auto opened = tunnels_of(host, *seat).open_local(std::move(connection), forward.host, forward.remote_port);
-    if (!opened)
-        fanout_admin(host.programs, seat->about(), event::Notice{"Q-Zandrel Admin\nТуннель: " + opened.error().text});
+    if (!opened) notify_admin(host, seat->user, fmt::format("Туннель: {}", opened.error().text));
 }
 
 void end_forwards(Host& host) {
@@ -48,12 +47,12 @@ void end_forwards(Host& host) {
 
 void run(Host& host, const HostCmd& from, command::TunnelOpen& wish) {
     const auto* seat = seat_of(host, from);
-    if (!seat) return tell_admin(host, "Нет сеанса");
+    if (!seat) return tell_admin(host, from.user(), "Нет сеанса");
     const auto opened = host.forwards.open({std::move(wish.host), wish.local_port, wish.remote_port, seat->session});
     if (opened)
         show_forwards(host);
     else
-        notify_admin(host, fmt::format("Туннель: {}", opened.error().text));
+        notify_admin(host, from.user(), fmt::format("Туннель: {}", opened.error().text));
 }
 
 void run(Host& host, const HostCmd& from, command::TunnelClose& wish) {

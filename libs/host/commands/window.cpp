@@ -44,7 +44,7 @@ constexpr auto goes_on = "Сеанс продолжается";
 
 void show_specialist(const Host& host, Program& program) {
     const auto& account = host.account;
-    if (account.organization) {
+    if (account.organization && account.serves(program.user)) {
         program.send(organization_info(host));
         if (account.profile) program.send(*account.profile);
     }
@@ -72,8 +72,8 @@ void show_incoming(const Host& host, Program& program) {
         if (const auto code = check_code(*seat)) program.send(*code);
         show_chat(program, *seat);
     }
-    if (host.seats.any_incoming(&Seat::recorded)) program.send(event::Problem{std::string(sentence::recorded)});
-    if (host.input_off) program.send(event::Problem{std::string(sentence::input_off)});
+    if (host.seats.any_incoming(&Seat::recorded)) program.send(event::StatusLine{std::string(sentence::recorded)});
+    if (host.input_off) program.send(event::StatusLine{std::string(sentence::input_off)});
 }
 
 void show_settings(const Host& host, Program& program) {
@@ -129,7 +129,7 @@ void run(Host& host, const HostCmd& from, command::Hello&) {
 }
 
 void run(Host& host, const HostCmd& from, command::SelectScope& wish) {
-    host.seats.outgoing.focus(wish.scope);
+    host.seats.outgoing.focus(from.user(), wish.scope);
     if (const auto* seat = host.seats.outgoing.by_id(wish.scope))
         show_outgoing(host, *from.program, *seat, owes_password(*seat) ? "Нужен пароль доступа на том ПК" : goes_on);
 }

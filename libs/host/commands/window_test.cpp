@@ -86,9 +86,9 @@ TEST_F(WindowTest, ShowsBothTheCheckCodeOfASessionOfTheLocalNetwork) {
 TEST_F(WindowTest, RepeatsThatAPersonIsRecordedAndCanNotType) {
     auto& seats = pc.host.seats.incoming;
     for (const int place : {0, 1}) seats[place] = open_seat(pc.host, place ? "s2" : "s1");
-    EXPECT_THAT(all<event::Problem>(greeting(pc, Role::Client)), IsEmpty());
+    EXPECT_THAT(all<event::StatusLine>(greeting(pc, Role::Client)), IsEmpty());
     seats[1]->recorded = pc.host.input_off = true;
-    const auto told = all<event::Problem>(greeting(pc, Role::Client));
+    const auto told = all<event::StatusLine>(greeting(pc, Role::Client));
     ASSERT_EQ(told.size(), 2u);
     EXPECT_EQ(told[0].text, "Сеанс записывается");
     EXPECT_EQ(told[1].text, "Клавиатура и мышь этого ПК выключены специалистом");

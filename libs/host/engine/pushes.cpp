@@ -164,11 +164,10 @@ void end_session(Host& host, const wire::Revoke& end) {
     const auto text = fmt::format("Сеанс закрыт: {}", reason);
     const auto user = seat->user;
     if (outgoing.by_id(session)) {
-        if (outgoing.focus() == session) outgoing.focus({});
         outgoing.drop(session);
         notify_about(host, {session, user}, text);
-        fanout_admin(host.programs, {session, user}, event::SessionClosed{session});
-        if (!host.book.resumes.empty()) tell_admin(host, "Ждём подъём ПК");
+        fanout_admin(host.programs, user, event::SessionClosed{session});
+        if (host.book.planned(session)) tell_admin(host, user, "Ждём подъём ПК");
     }
     if (host.seats.by_session(session)) {
         drop_incoming(host, session);

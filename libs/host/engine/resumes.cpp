@@ -22,12 +22,6 @@ Rule rule_of(const Resume& resume) {
     return {0s, 90s, 8, "Сеанс не удалось восстановить"};
 }
 
-// The planned resume of a session, if it still counts.
-Resume* planned(Host& host, const std::string& session) {
-    const auto found = std::ranges::find(host.book.resumes, session, &Resume::session);
-    return found != host.book.resumes.end() && host.book.record_of(*found) ? &*found : nullptr;
-}
-
 void reopen(Host& host, Resume& resume, const wire::SessionOpened& opened, std::string name) {
     auto made = open_seat(host, opened.session_id);
     auto& seat = *made;
@@ -38,7 +32,7 @@ void reopen(Host& host, Resume& resume, const wire::SessionOpened& opened, std::
     if (!host.seats.outgoing.push(std::move(made))) return host.tell_server(wire::Hangup{opened.session_id});
     queue_bound_access(seat, resume.access.clone());
     start_receiving(host, seat);
-    fanout_admin(host.programs, seat.about(),
+    fanout_admin(host.programs, seat.user,
                  event::SeatStatus{seat.session, false, false,
                                    card(host, admin_title, fmt::format("{}\nПодключение восстановлено", resume.peer))});
     host.book.moved(resume, seat.session);
@@ -46,11 +40,11 @@ void reopen(Host& host, Resume& resume, const wire::SessionOpened& opened, std::
 }
 
 // A control item: what the server tells of the new session comes after it.
-Task<> ask(Host& host, std::string session, std::string peer) {
-    const std::string name = host.account.specialist_name();
+Task<> ask(Host& host, std::string session, std::string peer, std::uint32_t user) {
+    const std::string name = host.account.specialist_name(user);
     const auto answer = co_await host.server.connect_named(std::move(peer), name);
     host.net.resuming = false;
-    auto* resume = planned(host, session);
+    auto* resume = host.book.planned(session);
     if (const auto* opened = answer ? std::get_if<wire::SessionOpened>(&*answer) : nullptr) {
         if (resume)
             reopen(host, *resume, *opened, name);
@@ -58,7 +52,7 @@ Task<> ask(Host& host, std::string session, std::string peer) {
             host.tell_server(wire::Hangup{opened->session_id});
     } else if (const auto* failure = answer ? std::get_if<wire::Failure>(&*answer) : nullptr; failure && resume) {
         host.book.clear_session(session);
-        notify_admin(host, failure->reason);
+        notify_admin(host, user, failure->reason);
     }
 }
 
@@ -76,16 +70,19 @@ void try_resume(Host& host) {
     const auto rule = rule_of(resume);
     const auto waited = elapsed(resume.planned, now);
     if (waited >= rule.until || resume.tries >= rule.tries) {
-        if (host.seats.outgoing.empty()) tell_admin(host, rule.given_up);
+        if (!host.seats.outgoing.first(resume.user)) tell_admin(host, resume.user, rule.given_up);
         return host.book.clear_session(std::string(resume.session));
     }
-    const bool back =
-        std::ranges::any_of(host.seats.outgoing, [&](const SeatPtr& seat) { return seat->outgoing_to == resume.peer; });
+    const bool back = std::ranges::any_of(host.seats.outgoing, [&](const SeatPtr& seat) {
+        return seat->outgoing_to == resume.peer && seat->user == resume.user;
+    });
     if (back || waited < rule.from || now < resume.due) return;
     ++resume.tries;
     resume.due = now + pause;
     host.net.resuming = true;
-    host.control([session = resume.session, peer = resume.peer](Host& host) { return ask(host, session, peer); });
+    host.control([session = resume.session, peer = resume.peer, user = resume.user](Host& host) {
+        return ask(host, session, peer, user);
+    });
 }
 
 }  // namespace qz::host

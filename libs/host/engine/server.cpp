@@ -38,10 +38,9 @@ void lose_link(Host& host, std::string_view reason) {
     diag("связь с сервером потеряна: {}", reason);
     ++host.net.link;
     host.server = link::ControlLink(host.server.device());
-    host.account.organization.reset();
-    host.account.profile.reset();
-    host.account.claimed_name.clear();
-    fanout_admin(host.programs, event::OrgSignedOut{});
+    host.account.sign_out();
+    host.account.claimed_names.clear();
+    fanout_admin(host.programs, everybody, event::OrgSignedOut{});
     tell(host, "Нет связи с сервером. Служба продолжает попытки восстановить подключение");
     fanout(host.programs, link_state(host));
     if (!host.net.searching) connect_server(host);
@@ -122,7 +121,7 @@ void take_link(Host& host, link::ControlLink link) {
 
 Task<> sign_in_again(Host& host) {
     if (const auto& known = host.account.credentials)
-        co_await sign_in(host, {known->login, known->password.clone()}, true);
+        co_await sign_in(host, {known->login, known->password.clone(), known->user}, true);
 }
 
 // The server names another node on which the sessions go on.
@@ -187,14 +186,13 @@ void give_up_sessions(Host& host) {
         if (!seat->lan && !seat->reachable()) closed.emplace_back(seat->session, seat->user);
     for (const auto& [session, user] : closed) {
         seats.outgoing.drop(session);
-        fanout_admin(host.programs, {session, user}, event::SessionClosed{session});
+        fanout_admin(host.programs, user, event::SessionClosed{session});
     }
     if (!closed.empty()) host.book.plan_resumes();
-    const auto& resumes = host.book.resumes;
-    if (!closed.empty() && !resumes.empty())
-        tell_admin(host, "Связь прервалась. Восстановление сеанса через несколько секунд");
     for (const auto& [session, user] : closed)
-        if (std::ranges::find(resumes, session, &Resume::session) == resumes.end())
+        if (host.book.planned(session))
+            tell_admin(host, user, "Связь прервалась. Восстановление сеанса через несколько секунд");
+        else
             notify_about(host, {session, user}, "Сеанс закрыт: связь потеряна");
     bool served = false;
     for (auto& seat : seats.incoming)
@@ -203,8 +201,8 @@ void give_up_sessions(Host& host) {
     if (host.hand_out && std::ranges::none_of(host.hand_out->targets, [](const auto& target) {
             return target->path.live() && target->path.has_road() && !target->path.lost();
         })) {
+        tell_admin(host, host.hand_out->user, "Раздача прервана");
         host.hand_out.reset();
-        tell_admin(host, "Раздача прервана");
     }
     refresh_live(host);
     fanout_client(host.programs, event::LiveSessions{seats.live_ids()});
@@ -261,7 +259,7 @@ void offer_node(Host& host) {
     auto& offer = host.net.node_offer;
     if (!offer || std::ranges::none_of(host.programs, [](const auto& program) { return program->role == Role::Admin; }))
         return;
-    fanout_admin(host.programs, event::NodeOffer{std::move(*offer)});
+    fanout_admin(host.programs, everybody, event::NodeOffer{std::move(*offer)});
     offer.reset();
 }
 

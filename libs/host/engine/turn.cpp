@@ -46,7 +46,7 @@ void begin_turn(Host& host, lifecycle::InstallationGate& gate) {
 void send_sound(Host& host) {
     const bool wanted = host.seats.sound_wanted();
     host.ear.want(wanted);
-    if (const auto error = host.ear.take_error()) tell_admin(host, fmt::format("Звук: {}", *error));
+    if (const auto error = host.ear.take_error()) tell_admin(host, everybody, fmt::format("Звук: {}", *error));
     while (const auto packet = wanted ? host.ear.take_packet() : std::nullopt) {
         const auto payload = proto::pack_audio(*packet);
         for (auto& seat : host.seats.incoming)

@@ -51,7 +51,7 @@ public:
         show_sessions();
         expire_requests();
         tell_monitors();
-        if (auto* seat = host_.seats.outgoing.first()) watch_first_picture(*seat);
+        for (auto& seat : host_.seats.outgoing) watch_first_picture(*seat);
         if (passes_ % log_counters == 0) log_changes(true);
         look_after_server(host_, passes_);
         release_forgotten_keys();
@@ -237,7 +237,7 @@ private:
         host_.seats.outgoing.drop_if([&](Seat& seat) {
             if (!seat.access.closing) return false;
             say_goodbye(host_, seat);
-            fanout_admin(host_.programs, seat.about(), event::SessionClosed{seat.session});
+            fanout_admin(host_.programs, seat.user, event::SessionClosed{seat.session});
             notify_about(host_, seat.about(), "Сеанс закрыт: ПК завершил сеанс или связь потеряна");
             return true;
         });
@@ -263,8 +263,8 @@ private:
         bool live = false;
         for (auto& seat : host_.seats.incoming)
             if (seat && seat->let_in() && !seat->access.awaiting_consent) ensure_seat_log(host_, *seat), live = true;
-        if (auto* seat = host_.seats.outgoing.first(); seat && seat->access.admitted && !seat->access.closing)
-            ensure_seat_log(host_, *seat);
+        for (auto& seat : host_.seats.outgoing)
+            if (seat->access.admitted && !seat->access.closing) ensure_seat_log(host_, *seat);
         if (!std::exchange(was_live_, live) || live || !lock_on_end(host_.cfg.state_dir)) return;
         host_.on_pool([] { return platform::request_power(platform::PowerAction::lock); },
                       [](Host& host, const Result<platform::PowerOutcome>& locked) {

@@ -1,5 +1,6 @@
-// The account in his organisation with which the specialist at this PC is signed in.
+// The account in his organisation with which a specialist at this PC is signed in. The PC has one, of one user.
 #pragma once
+#include <map>
 #include <optional>
 #include <string>
 #include <vector>
@@ -15,15 +16,23 @@ struct Account {
     struct Organization {
         std::string name;
         std::vector<std::string> features;
+        std::optional<std::uint32_t> user;  // whose sign-in it is, if that is known
     };
     std::optional<Organization> organization;  // while signed in
     std::optional<event::AccountProfile> profile;
 
-    std::string claimed_name;  // that his program gave without an account
+    std::map<std::uint32_t, std::string> claimed_names;  // that programs of users gave without an account
 
-    // By which the people at other PCs know him; may be empty.
-    const std::string& specialist_name() const {
-        return profile && !profile->name.empty() ? profile->name : claimed_name;
+    bool serves(std::uint32_t user) const { return !organization || !organization->user || organization->user == user; }
+    // By which the people at other PCs know a user; may be empty.
+    std::string specialist_name(std::uint32_t user) const {
+        if (profile && !profile->name.empty() && serves(user)) return profile->name;
+        const auto claimed = claimed_names.find(user);
+        return claimed == claimed_names.end() ? "" : claimed->second;
+    }
+    void sign_out() {
+        organization.reset();
+        profile.reset();
     }
 };
 

@@ -15,7 +15,7 @@ std::string ChatBox::unconfirmed() const {
 
 void tell_writer(Host& host, bool client, const Seat& seat, std::string_view text) {
     const event::Notice notice{fmt::format("Переписка, сеанс {}: {}", seat.session, text)};
-    client ? fanout_client(host.programs, notice) : fanout_admin(host.programs, seat.about(), notice);
+    client ? fanout_client(host.programs, notice) : fanout_admin(host.programs, seat.user, notice);
 }
 
 void chat_end(Host& host, Seat& seat) {

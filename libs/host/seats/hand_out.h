@@ -25,6 +25,7 @@ struct HandOut {
         std::string failure;
     };
 
+    std::uint32_t user;               // whose it is
     std::deque<std::string> waiting;  // numbers of PCs
     SecretText password;              // of all of them; may be empty
     transfer::Source file;

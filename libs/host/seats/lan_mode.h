@@ -1,5 +1,6 @@
 // What this PC does in the local network.
 #pragma once
+#include <map>
 #include <optional>
 #include <vector>
 
@@ -26,9 +27,12 @@ struct LanMode {
         std::uint32_t user;                // whose session it will be (Seat::user)
     };
     std::vector<Dial> dials;  // of this PC, not answered yet
-    // Ends them, and those whose address is still being looked up.
-    void cancel_dials() { dials.clear(), ++cancelled; }
-    unsigned cancelled = 0;
+    // Ends those of a user, also where the address is still being looked up.
+    void cancel_dials(std::uint32_t user) {
+        std::erase_if(dials, [&](const Dial& dial) { return dial.user == user; });
+        ++cancelled[user];
+    }
+    std::map<std::uint32_t, unsigned> cancelled;  // how often, for each user
 };
 
 }  // namespace qz::host

@@ -18,9 +18,9 @@ bool stands_for(const Seat& seat, const std::string& session, const std::string&
 
 }  // namespace
 
-void RecoveryBook::begin(const std::string& session, std::string peer) {
+void RecoveryBook::begin(const std::string& session, std::string peer, std::uint32_t user) {
     auto& record = records_[session];
-    record = {.access = {}, .user = {}, .peer = std::move(peer), .connects = record.connects + 1, .lost = {}};
+    record = {.access = {}, .user = user, .peer = std::move(peer), .connects = record.connects + 1, .lost = {}};
 }
 
 void RecoveryBook::cache_access(const Seat& seat, const SecretText& password) {
@@ -29,7 +29,6 @@ void RecoveryBook::cache_access(const Seat& seat, const SecretText& password) {
     const auto& text = password.reveal();
     const bool usable = longer_than(text, 3) && !longer_than(text, 256);
     found->second.access = usable ? password.clone() : SecretText();
-    found->second.user = seat.user;
 }
 
 void RecoveryBook::clear_session(const std::string& session) {
@@ -37,8 +36,8 @@ void RecoveryBook::clear_session(const std::string& session) {
     std::erase_if(resumes, [&](const Resume& resume) { return resume.session == session; });
 }
 
-void RecoveryBook::clear_target(std::string_view peer) {
-    std::erase_if(records_, [&](const auto& entry) { return entry.second.peer == peer; });
+void RecoveryBook::clear_target(std::string_view peer, std::uint32_t user) {
+    std::erase_if(records_, [&](const auto& entry) { return entry.second.peer == peer && entry.second.user == user; });
 }
 
 void RecoveryBook::mark_lost(const OutSeats& seats) {
@@ -92,6 +91,11 @@ RecoveryBook::Record* RecoveryBook::record_of(const Resume& resume) {
     if (found == records_.end()) return nullptr;
     auto& record = found->second;
     return record.peer == resume.peer && record.connects == resume.connects ? &record : nullptr;
+}
+
+Resume* RecoveryBook::planned(std::string_view session) {
+    const auto found = std::ranges::find(resumes, session, &Resume::session);
+    return found != resumes.end() && record_of(*found) ? &*found : nullptr;
 }
 
 void RecoveryBook::moved(const Resume& resume, const std::string& new_session) {

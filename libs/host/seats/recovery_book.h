@@ -17,7 +17,7 @@ struct Seat;
 // A session to open again.
 struct Resume {
     std::string peer, session;
-    std::optional<std::uint32_t> user;  // whose it is (Seat::user)
+    std::uint32_t user;  // whose it is (Seat::user)
     SecretText access;
     std::uint64_t connects;  // of its record
     enum Kind : std::uint8_t {
@@ -30,12 +30,12 @@ struct Resume {
 
 class RecoveryBook {
 public:
-    // This PC asks for a session with `peer`. What was known of the session is forgotten.
-    void begin(const std::string& session, std::string peer);
+    // This user here asks for a session with `peer`. What was known of the session is forgotten.
+    void begin(const std::string& session, std::string peer, std::uint32_t user);
     // Keeps the password that the specialist gave for the seat's session.
     void cache_access(const Seat& seat, const SecretText& password);
     void clear_session(const std::string& session);  // also its planned resumes
-    void clear_target(std::string_view peer);
+    void clear_target(std::string_view peer, std::uint32_t user);
 
     // The control server is lost, and with it the sessions that have no road.
     void mark_lost(const OutSeats& seats);
@@ -48,13 +48,15 @@ public:
 
     struct Record {
         SecretText access;
-        std::optional<std::uint32_t> user;  // who gave it
+        std::uint32_t user;
         std::string peer;
         std::uint64_t connects = 0;
         std::optional<Instant> lost;
     };
     // Of a resume that still counts; null when its session was begun anew or given up.
     Record* record_of(const Resume& resume);
+    // The session's, if it still counts.
+    Resume* planned(std::string_view session);
     // The session came back under a new number. The record goes on with it.
     void moved(const Resume& resume, const std::string& new_session);
 

@@ -14,7 +14,7 @@ struct RecoveryTest : test::TwoPcs<> {
     OutSeats& seats = specialist.host.seats.outgoing;
 
     void open(const std::string& session, const std::string& peer, const std::string& password = "пароль") {
-        book.begin(session, peer);
+        book.begin(session, peer, platform::own_user());
         auto seat = open_seat(specialist.host, session);
         seat->outgoing_to = peer;
         book.cache_access(*seat, SecretText(password));
@@ -30,6 +30,7 @@ struct RecoveryTest : test::TwoPcs<> {
 
 TEST_F(RecoveryTest, ASessionComesBackWithItsPassword) {
     open("s1", "123456789");
+    book.clear_target("123456789", platform::own_user() + 1);
     book.sweep(seats);
     lose_server();
     ASSERT_THAT(book.resumes, SizeIs(1));
@@ -55,11 +56,11 @@ TEST_F(RecoveryTest, WhatWasGivenUpIsForgotten) {
         std::function<void()> happens;
     } cases[] = {
         {"hung up", [&] { book.clear_session("s1"); }},
-        {"another connection to the same PC", [&] { book.clear_target("123456789"); }},
+        {"another connection to the same PC", [&] { book.clear_target("123456789", platform::own_user()); }},
         {"refused by the PC", [&] { seats.first()->access.closing = true, book.sweep(seats); }},
         {"the seat went before", [&] { seats.drop("s1"), book.sweep(seats); }},
         {"no password", [&] { book.cache_access(*seats.first(), SecretText("abc")); }},
-        {"begun anew", [&] { book.begin("s1", "123456789"); }},
+        {"begun anew", [&] { book.begin("s1", "123456789", platform::own_user()); }},
     };
     for (const auto& [what, happens] : cases) {
         SCOPED_TRACE(what);
@@ -82,10 +83,11 @@ TEST_F(RecoveryTest, AtMostFourSessionsGoOutAndThreeComeIn) {
     for (const auto* session : {"1", "2", "3", "4"}) EXPECT_TRUE(seats.push(open_seat(specialist.host, session)));
     EXPECT_FALSE(seats.push(open_seat(specialist.host, "5")));
     EXPECT_TRUE(seats.push(open_seat(specialist.host, "2")));
-    seats.focus("3");
-    EXPECT_EQ(seats.first()->session, "3");
-    seats.focus("5");
-    EXPECT_EQ(seats.first()->session, "1");
+    seats.focus(1, "3");
+    seats.focus(2, "4");
+    EXPECT_EQ(seats.first(1)->session, "3");
+    seats.focus(1, "5");
+    EXPECT_EQ(seats.first(1)->session, "1");
 
     for (const auto* session : {"a", "b", "c"}) EXPECT_TRUE(ensure_in(pc.host, session));
     EXPECT_FALSE(ensure_in(pc.host, "d"));

@@ -85,6 +85,10 @@ struct VideoOut {
     bool sent_before = false, refused_before = false;
     std::optional<Instant> behind_since;  // it has had enough to send
     std::optional<Instant> last_loss;     // that the peer could not do without a key frame
+
+    // Its road is too slow for the others of its feed: it gets one of its own soon, and until then they neither wait
+    // for it nor get key frames on its account.
+    bool left_behind() const { return misplaced_since && !feed.slow; }
 };
 
 // Viewer side: the peer's picture.

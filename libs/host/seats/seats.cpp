@@ -25,7 +25,8 @@ Seat* OutSeats::by_id(std::string_view session) const {
 
 Seat* OutSeats::first(std::optional<std::uint32_t> user) const {
     const auto is_theirs = [&](const Seat& seat) { return !user || !seat.user || seat.user == user; };
-    if (auto* seat = by_id(focus_); seat && is_theirs(*seat)) return seat;
+    if (const auto chosen = user ? focus_.find(*user) : focus_.end(); chosen != focus_.end())
+        if (auto* seat = by_id(chosen->second); seat && is_theirs(*seat)) return seat;
     const auto found = std::ranges::find_if(seats_, [&](const SeatPtr& seat) { return is_theirs(*seat); });
     return found == seats_.end() ? nullptr : found->get();
 }

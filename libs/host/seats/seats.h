@@ -1,6 +1,7 @@
 // All sessions of this PC: three places for those that others open to it, and a list of those that it opens.
 #pragma once
 #include <array>
+#include <map>
 #include <memory>
 #include <string_view>
 #include <vector>
@@ -21,10 +22,9 @@ public:
     void drop(std::string_view session);
 
     Seat* by_id(std::string_view session) const;
-    // The session that the specialist looks at, else the oldest; of this user, if one is given.
+    // The session that this user looks at, else his oldest; without a user the oldest of all.
     Seat* first(std::optional<std::uint32_t> user = {}) const;
-    void focus(std::string session) { focus_ = std::move(session); }
-    const std::string& focus() const { return focus_; }
+    void focus(std::uint32_t user, std::string session) { focus_[user] = std::move(session); }
 
     auto begin() const { return seats_.begin(); }
     auto end() const { return seats_.end(); }
@@ -35,8 +35,8 @@ public:
     }
 
 private:
-    std::vector<SeatPtr> seats_;  // oldest first
-    std::string focus_;
+    std::vector<SeatPtr> seats_;                  // oldest first
+    std::map<std::uint32_t, std::string> focus_;  // the session that each user has chosen
 };
 
 struct Seats {

@@ -202,9 +202,14 @@ bool policy_gate(Host& host, Seat& seat, proto::policy::Action action, Refuse re
 void remember_admitted_lan(Host& host, const Seat& seat) {
     if (!seat.lan || !seat.lan->code_confirmed || !seat.let_in() || !seat.usable()) return;
     auto remember = [folder = host.cfg.state_dir, address = seat.lan->peer.address().to_string(),
-                     key = seat.lan->peer_key] { lan::remember_device(folder, address, key); };
+                     key = seat.lan->peer_key] { return lan::remember_device(folder, address, key); };
     // One after the other: each reads the list and writes it anew.
-    host.keep([remember](Host& host) -> Task<> { co_await host.pool.run(remember); });
+    host.keep([remember, for_specialist = seat.viewer(), user = seat.user](Host& host) -> Task<> {
+        const auto kept = co_await host.pool.run(remember);
+        if (kept) co_return;
+        const auto text = fmt::format("Устройство не запомнено: {}", kept.error().text);
+        for_specialist ? tell_admin(host, user, text) : tell_client(host, text);
+    });
 }
 
 bool send_control_early(Host& host, Seat& seat, const proto::ControlMessage& message) {

@@ -25,7 +25,7 @@ void show(Host& host, Seat& seat, bool mine, std::string_view text) {
     if (history.size() > longest_history) history.pop_front();
 
     const event::Chat line{seat.session, mine ? "" : seat.peer_name, mine, std::string(text)};
-    if (!seat.serves_peer()) return fanout_admin(host.programs, seat.about(), line);
+    if (!seat.serves_peer()) return fanout_admin(host.programs, seat.user, line);
     // A specialist's program that watches the sessions of this PC takes the place of the person's.
     bool watched = false;
     std::erase_if(host.programs, [&](const auto& program) {

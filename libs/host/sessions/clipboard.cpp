@@ -31,9 +31,9 @@ clip::Peer peer_of(Host& host, Seat& seat) {
             },
         .tell =
             [&host, &seat](const std::string& text) {
-                const event::Problem notice{text};
+                const event::StatusLine notice{text};
                 seat.serves_peer() ? fanout_client(host.programs, notice)
-                                   : fanout_admin(host.programs, seat.about(), notice);
+                                   : fanout_admin(host.programs, seat.user, notice);
             },
         .send_surely = [&seat](proto::Channel channel,
                                ByteView payload) { return seat.path.send_surely(channel, payload); },

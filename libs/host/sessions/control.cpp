@@ -82,11 +82,11 @@ public:
     void operator()(AccessCode& m) { judge_factor(host_, seat_, std::move(m.code)); }
     void operator()(CodeNeeded&) {
         seat_.access.factor_asked = true;
-        to_admin("Нужен код доступа");
+        tell_admin(host_, seat_.user, "Нужен код доступа");
     }
     void operator()(AccessRefused& m) {
         seat_.access.access_refused = true;
-        to_admin(m.code ? "Неверный код доступа" : "Неверный пароль доступа");
+        tell_admin(host_, seat_.user, m.code ? "Неверный код доступа" : "Неверный пароль доступа");
     }
     void operator()(DropOnly&) {
         seat_.access.peer_restricted = true;
@@ -120,7 +120,10 @@ public:
             if (!seat_.quality.key_frame_requested(Clock::now())) return;
             refresh_live(host_);
         }
-        feed().request_key_frame();
+        if (seat_.video_out.left_behind())
+            seat_.video_out.needs_key = true;
+        else
+            feed().request_key_frame();
     }
     void operator()(PickScreen& m) { feed().pick_screen(m.index); }
     void operator()(PinMonitor& m) {
@@ -157,14 +160,15 @@ public:
     }
     void operator()(SoundWanted& m) {
         if (!policy::allows(seat_.access.rights, policy::Action::sound))
-            return to_admin("Владелец этого ПК запретил передачу звука");
+            return tell_admin(host_, seat_.user, "Владелец этого ПК запретил передачу звука");
         if (!seat_.access.peer_restricted) seat_.sound_wanted = m.on;
     }
 
     // The PC itself
     void operator()(ScreenBlank& m);
     void operator()(InputLock& m) {
-        if (seat_.viewer()) return to_admin(m.on ? "Ввод на том ПК выключен" : "Ввод на том ПК включён");
+        if (seat_.viewer())
+            return tell_admin(host_, seat_.user, m.on ? "Ввод на том ПК выключен" : "Ввод на том ПК включён");
         seat_.input_locked = m.on;
         refresh_live(host_);
         log_action(seat_, m.on ? "Ввод на этом ПК выключен специалистом" : "Ввод на этом ПК включён");
@@ -173,7 +177,7 @@ public:
     void operator()(RecordingNotice& m) {
         seat_.recorded = m.on;
         log_action(seat_, m.on ? "Специалист: сеанс записывается" : "Специалист: запись сеанса остановлена");
-        to_client(host_.seats.any_incoming(&Seat::recorded) ? sentence::recorded : sentence::not_recorded);
+        tell_client(host_, host_.seats.any_incoming(&Seat::recorded) ? sentence::recorded : sentence::not_recorded);
     }
     void operator()(Reboot&) { run_power(host_, seat_, platform::PowerAction::restart); }
     void operator()(LockScreen&) { run_power(host_, seat_, platform::PowerAction::lock); }
@@ -183,8 +187,8 @@ public:
     void operator()(KillProcess& m) {
         const auto answer = kill_process(m.pid);
         alog(seat_, "Специалист завершает процесс {}: {}", m.pid, answer);
-        to_client(fmt::format("Специалист: {}", answer));
-        to_admin(answer);
+        tell_client(host_, fmt::format("Специалист: {}", answer));
+        tell_admin(host_, seat_.user, answer);
     }
     void operator()(DiagnosticsAsk&);
     void operator()(Diagnostics& m) { to_admin_scoped(event::Diagnostics{m.card}); }
@@ -193,15 +197,13 @@ public:
         if (seat_.hosts())
             seat_.path.send_control(m);
         else
-            fanout_admin(host_.programs, seat_.about(), event::PeerPong{m.stamp});
+            fanout_admin(host_.programs, seat_.user, event::PeerPong{m.stamp});
     }
 
     void operator()(auto&) {}  // never heard
 
 private:
     DesktopFeed& feed() { return host_.feed.feed_of(seat_.video_out.feed); }
-    void to_client(std::string_view text) { tell_client(host_, text); }
-    void to_admin(std::string text) { fanout_admin(host_.programs, seat_.about(), event::Problem{std::move(text)}); }
     void to_admin_scoped(const PackedEvent& event) { fanout_admin_scoped(host_.programs, seat_.about(), event); }
 
     Host& host_;
@@ -214,9 +216,10 @@ void Actions::operator()(WakeAddress& m) {
     const auto number = seat_.lan || !seat_.outgoing_to ? std::nullopt : proto::digits9(*seat_.outgoing_to);
     if (!number) return;
     host_.on_pool([folder = host_.cfg.state_dir, number, mac = m.mac] { return wake::remember(folder, *number, mac); },
-                  [](Host& host, const Result<>& kept) {
-                      tell_admin(host, kept ? "Адрес для пробуждения запомнен"
-                                            : fmt::format("Адрес для пробуждения не сохранён: {}", kept.error().text));
+                  [user = seat_.user](Host& host, const Result<>& kept) {
+                      tell_admin(host, user,
+                                 kept ? "Адрес для пробуждения запомнен"
+                                      : fmt::format("Адрес для пробуждения не сохранён: {}", kept.error().text));
                   });
 }
 
@@ -257,7 +260,7 @@ void greet(Host& host, Seat& seat) {
     const auto now = Clock::now();
     if (seat.greeted && elapsed(*seat.greeted, now) < greeting_pause) return;
     seat.greeted = now;
-    notify_both(host, "Канал управления открыт");
+    notify_both(host, seat, "Канал управления открыт");
 }
 
 }  // namespace

@@ -8,7 +8,7 @@ namespace qz::host {
 
 namespace {
 
-constexpr auto road_settles = 3s;
+constexpr auto slow_for = 1s, fast_for = 3s;  // before a viewer is served apart, and together with the others again
 
 // Who can take less than a quarter of what the best viewer of the same screen gets is served apart from the others:
 // one picture would be too coarse for them or too large for him.
@@ -19,11 +19,11 @@ void part_by_road(Host& host, std::span<Seat* const> watching) {
         for (const auto* other : watching)
             if (other->video_out.feed.screen == out.feed.screen)
                 best = std::max(best, other->quality.applied().bitrate);
-        const bool slow =
-            seat->quality.road_is_full() && seat->quality.applied().bitrate < best / (out.feed.slow ? 2 : 4);
+        const bool slow = (seat->quality.road_is_full() || out.left_behind()) &&
+                          seat->quality.applied().bitrate < best / (out.feed.slow ? 2 : 4);
         if (slow == out.feed.slow) out.misplaced_since.reset();
         if (slow != out.feed.slow && !out.misplaced_since) out.misplaced_since = Clock::now();
-        if (!out.misplaced_since || elapsed(*out.misplaced_since) < road_settles) continue;
+        if (!out.misplaced_since || elapsed(*out.misplaced_since) < (slow ? slow_for : fast_for)) continue;
         out.misplaced_since.reset();
         const auto screen = host.feed.feed_of(out.feed).screen();
         out.feed.slow = slow;

@@ -129,9 +129,9 @@ TEST_F(FilesTest, AreOpenedWithTheRightsOfWhoNamedThem) {
     const auto secret = file("secret");
     chmod(secret.c_str(), 0600);
     ask(command::SendFile{secret});
-    EXPECT_TRUE(until_told(*specialist.admin, "Файл secret: Permission denied"));
+    EXPECT_TRUE(until_told(*specialist.admin, "Файл secret: отказано в доступе"));
     person_asks(command::SendFile{secret});
-    EXPECT_TRUE(until_told(*pc.client, "Файл secret: Permission denied"));
+    EXPECT_TRUE(until_told(*pc.client, "Файл secret: отказано в доступе"));
     ask(command::Put{secret, "C:\\"});
     EXPECT_TRUE(until_told(*specialist.admin, "файл не открылся"));
     specialist.ask(specialist.admin, command::DropOpen{{"123456789"}, secret, {}});

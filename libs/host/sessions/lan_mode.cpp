@@ -131,7 +131,7 @@ void handle(Host& host, lan::DialAnswered& answered) {
 
     if (std::ranges::distance(host.seats.outgoing) >= std::ptrdiff_t(OutSeats::most)) {
         session->path.send_control(proto::control::HangUp{});
-        return notify_admin(host, fmt::format("Лимит исходящих сеансов — не больше {}", OutSeats::most));
+        return notify_admin(host, user, fmt::format("Лимит исходящих сеансов — не больше {}", OutSeats::most));
     }
     const auto address = dial.target().address().to_string();
     auto made = std::make_unique<Seat>(host, session->session_id, std::move(session->path));
@@ -145,7 +145,7 @@ void handle(Host& host, lan::DialAnswered& answered) {
 
     const auto note =
         lan::lan_outgoing_note(password_needed, lan::lan_trust_note(host.cfg.state_dir, address, seat.lan->peer_key));
-    fanout_admin(host.programs, seat.about(),
+    fanout_admin(host.programs, seat.user,
                  event::SeatStatus{seat.session, false, password_needed,
                                    card(host, admin_title,
                                         fmt::format("{}\n{}. Код сверки {}", link::to_text(dial.target()), note,
@@ -164,14 +164,16 @@ void dial(Host& host, const lan::Endpoint& target, std::optional<std::uint8_t> m
             say_goodbye(host, *seat);
             drop_outgoing(host, std::string(std::exchange(seat, nullptr)->session));
         }
-        if (seat || std::ranges::any_of(host.lan.dials, [&](const auto& each) { return same_pc(each.dial.target()); }))
-            return notify_admin(host, "Запрос к этому ПК уже ждёт ответа");
-        host.lan.cancel_dials();
+        if (seat || std::ranges::any_of(host.lan.dials, [&](const auto& each) {
+                return each.user == attempt->user && same_pc(each.dial.target());
+            }))
+            return notify_admin(host, attempt->user, "Запрос к этому ПК уже ждёт ответа");
+        host.lan.cancel_dials(attempt->user);
     }
-    const auto& specialist = host.account.specialist_name();
+    const auto& specialist = host.account.specialist_name(attempt->user);
     const auto& name = specialist.empty() ? host.cfg.computer_name : specialist;
     auto dial = lan::LanDial::start(host.loop, host.key, name, target, host.lan.events);
-    if (!dial) return notify_admin(host, dial.error().text);
+    if (!dial) return notify_admin(host, attempt->user, dial.error().text);
     const auto session = dial->session_id();
     host.lan.dials.push_back({std::move(*dial), mode, attempt->user});
     tell_attempt(
@@ -182,11 +184,11 @@ void dial(Host& host, const lan::Endpoint& target, std::optional<std::uint8_t> m
 Task<> look_up(Host& host, std::string target, std::optional<std::uint8_t> mode,
                std::shared_ptr<LocalAttempt> attempt) {
     const auto start = Clock::now();
-    const auto cancelled = host.lan.cancelled;
+    const auto cancelled = host.lan.cancelled[attempt->user];
     const auto found = co_await lan::resolve_target(target);
     if (found) diag("адрес {} найден за {} мс", target, elapsed(start) / 1ms);
-    if (cancelled != host.lan.cancelled || attempt->cancelled) co_return;
-    found ? dial(host, *found, mode, attempt) : notify_admin(host, found.error().text);
+    if (cancelled != host.lan.cancelled[attempt->user] || attempt->cancelled) co_return;
+    found ? dial(host, *found, mode, attempt) : notify_admin(host, attempt->user, found.error().text);
 }
 
 }  // namespace
@@ -222,7 +224,7 @@ void on_lan_event(Host& host, lan::LanEvent event) {
 
 void connect_lan(Host& host, std::string target, std::optional<std::uint8_t> mode,
                  std::shared_ptr<LocalAttempt> attempt) {
-    host.book.clear_target(target);
+    host.book.clear_target(target, attempt->user);
     host.tasks.spawn("LAN target", look_up(host, std::move(target), mode, std::move(attempt)));
 }
 

@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include "host/sessions/access.h"
+#include "link/video_writer.h"
 #include "state/access_password.h"
 #include "support/display.h"
 #include "support/session.h"
@@ -102,6 +103,31 @@ TEST_F(LanSessionTest, HeKeepsHisMonitorWhenHisRoadGetsAsGoodAsTheOthers) {
     pass(3s);
     EXPECT_TRUE(until([&] { return pc.host.feed.live(); }));
     EXPECT_EQ(pc.host.feed.screen(), 1);
+}
+
+TEST_F(LanSessionTest, WhoseRoadIsTooNarrowCostsTheOthersNoKeyFrames) {
+    test::Visitor person;
+    auto [viewer, host] = test::connect(specialist, pc, false, "usual");
+    auto [slow_viewer, slow] = test::connect(specialist, pc, false, "slow");
+    ASSERT_TRUE(until([&] { return viewer.video_in.frames && slow_viewer.video_in.frames; }));
+    slow_viewer.quality.response(0, Clock::now() + 1h);  // no further answers but these:
+    ASSERT_TRUE(until([&] {
+        slow.quality.sent(Clock::now(), 100'000, false);
+        for (std::uint64_t probe = 1; probe < 100; ++probe) slow.quality.acknowledge({probe, 0}, Clock::now());
+        return slow.video_out.left_behind();
+    }));
+    slow.video_out.needs_key = true;
+    int keys = 0;  // a busy PC may need one itself
+    for (const std::uint32_t colour : {0x2040c0, 0xc08020, 0x20c040}) {
+        const auto frames = viewer.video_in.frames;
+        person.fill(0, 0, 640, 480, colour);
+        EXPECT_TRUE(until([&] { return viewer.video_in.frames > frames + 1; }));
+        keys += host.path.video_writer()->figures().last_key;
+    }
+    EXPECT_LT(keys, 3);
+    const auto frames = slow_viewer.video_in.frames;
+    pass(1s);
+    EXPECT_TRUE(until([&] { return slow_viewer.video_in.frames > frames; }));
 }
 
 TEST_F(LanSessionTest, TheMonitorThatHeAskedForWhenDiallingComesAfterThePassword) {

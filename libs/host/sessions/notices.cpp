@@ -8,25 +8,31 @@ std::string card(const Host& host, std::string_view title, std::string_view text
     return fmt::format("{}\nНомер: {}\n{}", title, host.number, text);
 }
 
-void tell(Host& host, std::string_view text) { fanout(host.programs, event::Problem{std::string(text)}); }
-void tell_client(Host& host, std::string_view text) { fanout_client(host.programs, event::Problem{std::string(text)}); }
-void tell_admin(Host& host, std::string_view text) { fanout_admin(host.programs, event::Problem{std::string(text)}); }
+void tell(Host& host, std::string_view text) { fanout(host.programs, event::StatusLine{std::string(text)}); }
+void tell_client(Host& host, std::string_view text) {
+    fanout_client(host.programs, event::StatusLine{std::string(text)});
+}
+void tell_admin(Host& host, std::optional<std::uint32_t> user, std::string_view text) {
+    fanout_admin(host.programs, user, event::StatusLine{std::string(text)});
+}
 void tell_about(Host& host, const About& about, std::string_view text) {
-    fanout_admin_scoped(host.programs, about, event::Problem{std::string(text)});
+    fanout_admin_scoped(host.programs, about, event::StatusLine{std::string(text)});
 }
 
 void notify(Host& host, std::string_view text) { fanout(host.programs, event::Notice{card(host, client_title, text)}); }
 void notify_client(Host& host, std::string_view text) {
     fanout_client(host.programs, event::Notice{card(host, client_title, text)});
 }
-void notify_admin(Host& host, std::string_view text) {
-    fanout_admin(host.programs, event::Notice{card(host, admin_title, text)});
+void notify_admin(Host& host, std::optional<std::uint32_t> user, std::string_view text) {
+    fanout_admin(host.programs, user, event::Notice{card(host, admin_title, text)});
 }
 void notify_about(Host& host, const About& about, std::string_view text) {
     fanout_admin_scoped(host.programs, about, event::Notice{card(host, admin_title, text)});
 }
-void notify_both(Host& host, std::string_view text) {
-    fanout(host.programs, event::Notice{card(host, "Q-Zandrel", text)});
+void notify_both(Host& host, const Seat& seat, std::string_view text) {
+    const event::Notice notice{card(host, "Q-Zandrel", text)};
+    fanout_client(host.programs, notice);
+    fanout_admin(host.programs, seat.user, notice);
 }
 
 std::string refusal(const Result<proto::Wire>& answer) {
@@ -38,7 +44,7 @@ std::string refusal(const Result<proto::Wire>& answer) {
 
 void tell_attempt(Host& host, const std::shared_ptr<LocalAttempt>& attempt, const event::SeatStatus& status) {
     attempt->session = status.session;
-    if (!attempt->cancelled) fanout_admin(host.programs, {status.session, attempt->user}, status);
+    if (!attempt->cancelled) fanout_admin(host.programs, attempt->user, status);
 }
 
 }  // namespace qz::host

@@ -4,19 +4,19 @@
 
 namespace qz::host {
 
-// A line about what happens, shown for a moment: to all programs of this PC, to that of the person here, or to the
-// specialist's; or to the specialist's as news of a session.
+// A line about what happens, shown for a moment: to all programs of this PC, to that of the person here, or to those of
+// the specialist `user` (or `everybody`); or to the specialist's as news of a session.
 void tell(Host& host, std::string_view text);
 void tell_client(Host& host, std::string_view text);
-void tell_admin(Host& host, std::string_view text);
+void tell_admin(Host& host, std::optional<std::uint32_t> user, std::string_view text);
 void tell_about(Host& host, const About& about, std::string_view text);
 
 // The same as a card that stays: whose it is, this PC's number, then the text.
 void notify(Host& host, std::string_view text);
 void notify_client(Host& host, std::string_view text);
-void notify_admin(Host& host, std::string_view text);
+void notify_admin(Host& host, std::optional<std::uint32_t> user, std::string_view text);
 void notify_about(Host& host, const About& about, std::string_view text);
-void notify_both(Host& host, std::string_view text);  // about a session, at whichever end
+void notify_both(Host& host, const Seat& seat, std::string_view text);  // about a session, at whichever end
 
 inline constexpr std::string_view client_title = "Q-Zandrel Client", admin_title = "Q-Zandrel Admin";
 std::string card(const Host& host, std::string_view title, std::string_view text);

@@ -51,7 +51,7 @@ void seat_opened(Host& host, Seat& seat, bool relayed) {
     if (relayed)
         diag("сеанс {}: реле-полосы видео/объёмная открыты: {}; счётчики приёма активны", seat.session,
              seat.path.relayed() ? "да" : "нет");
-    notify_both(host, relayed ? sentence::road_relayed : sentence::road_direct);
+    notify_both(host, seat, relayed ? sentence::road_relayed : sentence::road_direct);
 
     if (!seat.path.opened()) seat.path.send_control(control::ControlOpen{});
     seat.path.set_opened();
@@ -89,7 +89,7 @@ void on_path(Host& host, Seat& seat, const Result<link::PathOutcome>& outcome) {
     // What was refused needs no path any more, and for one that never opened another is looked for.
     if ((seat.access.closing || !seat.opened) && !forged) return;
     const auto text = forged ? "Сеанс прерван: проверка безопасности не пройдена (возможна подмена ключей)" : reason;
-    notify_both(host, text);
+    notify_both(host, seat, text);
 }
 
 void say_goodbye(Host& host, Seat& seat) {
@@ -118,10 +118,9 @@ void drop_outgoing(Host& host, const std::string& session) {
     auto& outgoing = host.seats.outgoing;
     const auto* seat = outgoing.by_id(session);
     const About about{session, seat ? seat->user : std::nullopt};
-    if (outgoing.focus() == session) outgoing.focus({});
     outgoing.drop(session);
     drop_pictures(host, about);
-    fanout_admin(host.programs, about, event::SessionClosed{session});
+    fanout_admin(host.programs, about.user, event::SessionClosed{session});
 }
 
 void publish_monitors(Host& host, Seat& seat) {

@@ -34,7 +34,6 @@ PowerTexts texts_of(PowerAction action) {
 
 // The service itself could end everybody's.
 bool person_may_end(const platform::Process& process) {
-    if (!platform::is_administrator()) return true;
     const auto session = platform::console_session();
     if (!session || !session->user) return false;
     const auto owner = process.user();
@@ -42,7 +41,7 @@ bool person_may_end(const platform::Process& process) {
 }
 
 bool password_set(Host& host) {
-    if (!host.access_hash) tell_admin(host, "Нужен пароль доступа");
+    if (!host.access_hash) tell_admin(host, everybody, "Нужен пароль доступа");
     return host.access_hash.has_value();
 }
 

@@ -53,7 +53,7 @@ Report SeatFiles::report(bool receiving) {
         else
             fanout_client(host_.programs, event);
     };
-    return {tell, [tell](std::string text) { tell(event::Problem{std::move(text)}); },
+    return {tell, [tell](std::string text) { tell(event::StatusLine{std::move(text)}); },
             [this, receiving](const std::string& name, std::uint64_t size, bool ok) {
                 ensure_seat_log(host_, seat_);
                 log_action(seat_, actions::file_line(!seat_.viewer(), receiving, name, size, ok));
@@ -144,14 +144,14 @@ void SeatFiles::on(const proto::disk::Deny&) {
     constexpr auto text = "Файлы запрещены";
     question_.reset();
     if (put_) put_->refused(text);
-    tell_admin(host_, text);
+    tell_admin(host_, seat_.user, text);
 }
 
 void SeatFiles::on(const proto::disk::Fail& message) {
     // It does not say what failed. A question gets one answer; a failed upload is told of again at its end.
     const auto question = std::exchange(question_, {});
     if (put_ && (!question || question->for_upload)) put_->refused(message.text);
-    tell_admin(host_, disk_status_line(message.text));
+    tell_admin(host_, seat_.user, disk_status_line(message.text));
 }
 
 void SeatFiles::on(const proto::file::Deny&) {
@@ -242,7 +242,7 @@ void SeatFiles::ask_again(Instant now) {
     if (question_->times++ == most_questions) {
         constexpr auto silent = "нет ответа";
         if (std::exchange(question_, {})->for_upload && put_) put_->refused(silent);
-        return tell_admin(host_, disk_status_line(silent));
+        return tell_admin(host_, seat_.user, disk_status_line(silent));
     }
     seat_.path.send_channel(Channel::disk, question_->again);
     question_->asked = now;

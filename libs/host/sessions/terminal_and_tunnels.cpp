@@ -1,10 +1,12 @@
 #include "host/sessions/terminal_and_tunnels.h"
 
+#include "host/sessions/notices.h"
+
 namespace qz::host {
 
 void on_terminal(Host& host, Seat& seat, const proto::terminal::Message& message) {
     if (!proto::terminal::is_request(message))
-        return fanout_admin(host.programs, seat.about(), event::TerminalOutput{seat.session, message});
+        return fanout_admin(host.programs, seat.user, event::TerminalOutput{seat.session, message});
     const auto answers = seat.terminal.receive(message);
     // Only while the person's consent would do something.
     if (const auto* open = std::get_if<proto::terminal::Open>(&message); open && seat.terminal.question() == open->id)
@@ -44,9 +46,7 @@ tunnel::Tunnels& tunnels_of(Host& host, Seat& seat) {
                                             .notice =
                                                 [&host, &seat](const std::string& text) {
                                                     if (!seat.hosts())
-                                                        fanout_admin(
-                                                            host.programs, seat.about(),
-                                                            event::Notice{"Q-Zandrel Admin\nТуннель: " + text});
+                                                        notify_admin(host, seat.user, fmt::format("Туннель: {}", text));
                                                 },
                                         });
     return *seat.tunnels;

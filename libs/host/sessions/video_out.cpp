@@ -33,6 +33,10 @@ bool is_key_frame(std::span<const ByteView> chunks) {
     return first && first->frame.key;
 }
 
+void request_key_frame(DesktopFeed& feed, Seat& seat) {
+    if (!seat.video_out.left_behind()) feed.request_key_frame();
+}
+
 // Takes in how the writer has got on since the last time. False: it still has enough to do.
 bool read_progress(Host& host, DesktopFeed& feed, Seat& seat) {
     auto* writer = seat.path.video_writer();
@@ -46,7 +50,7 @@ bool read_progress(Host& host, DesktopFeed& feed, Seat& seat) {
         if (platform::variable("QZ_VIDIAG"))
             diag("VIDIAG-W pkt={} sock_ms={:.1f} write_ms={:.1f} pend_ms={:.1f} key={}", done->packets_since_take,
                  ms(done->write_time), ms(done->last_frame_age), ms(done->oldest_pending_age), done->last_key);
-        if (done->need_key) feed.request_key_frame();
+        if (done->need_key) request_key_frame(feed, seat);
         if (done->need_key || done->last_key) seat.video_out.needs_key = done->need_key;
     }
     const auto now = writer->figures();
@@ -56,13 +60,13 @@ bool read_progress(Host& host, DesktopFeed& feed, Seat& seat) {
 void send_picture(Host& host, DesktopFeed& feed, Seat& seat, ByteView blob, std::span<const ByteView> chunks,
                   bool key) {
     auto& out = seat.video_out;
-    if (out.needs_key && !key) return feed.request_key_frame();
+    if (out.needs_key && (!key || out.left_behind())) return request_key_frame(feed, seat);
 
     auto* writer = seat.path.video_writer();
     if (writer) writer->set_rough(out.last_loss && elapsed(*out.last_loss) < rough_for);
     const auto sent = seat.path.send_video(blob, key);
     out.needs_key = sent.need_key;
-    if (!sent.taken) feed.request_key_frame();
+    if (!sent.taken) request_key_frame(feed, seat);
 
     std::size_t largest = 0;
     for (const auto& chunk : chunks) largest = std::max(largest, chunk.size());
@@ -97,7 +101,7 @@ void send_feed(Host& host, DesktopFeed& feed) {
     for (auto* seat : behind) {
         auto& since = seat->video_out.behind_since;
         if (!since) since = Clock::now();
-        wait |= elapsed(*since) < patience;
+        wait |= !seat->video_out.left_behind() && elapsed(*since) < patience;
     }
     wait |= !watching.empty() && behind.size() == watching.size();
     const auto blob = wait ? nullptr : feed.take_picture();

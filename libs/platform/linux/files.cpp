@@ -191,7 +191,7 @@ Result<> replace_plain_file(const Path& file, std::string_view content) {
     if (!out) return fail(fmt::format("{}: не записывается", draft.native()));
     permissions(draft, std::filesystem::perms(0644), error);
     if (!error) rename(draft, file, error);
-    if (error) return fail(fmt::format("{}: {}", file.native(), error.message()));
+    if (error) return fail(fmt::format("{}: {}", file.native(), reason_of(error.value())));
     return {};
 }
 

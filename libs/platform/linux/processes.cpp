@@ -171,6 +171,11 @@ void append_session(std::vector<std::string>& environment, const Session& sessio
     put("QZ_SESSION", std::to_string(session.id));
 }
 
+Error become(const Path& program) {
+    execl(program.c_str(), program.c_str(), nullptr);
+    return os_failure(program.string()).error();
+}
+
 Result<> Child::release() {
     const Handle gate = std::move(gate_);
     if (auto started = release_spawned(gate); !started) return os_failure(program_.string(), started.error());

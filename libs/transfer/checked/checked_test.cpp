@@ -220,7 +220,7 @@ TEST_F(File2, TellsBothSidesThatTheDiskIsFull) {
         send(noise(2 << 20));
         run();
         for (const auto* seen : {&sender_sees, &receiver_sees}) {
-            EXPECT_EQ(seen->last(), "Файл file.bin: No space left on device");
+            EXPECT_EQ(seen->last(), "Файл file.bin: на диске нет места");
             EXPECT_FALSE(seen->progress.back().ok);
         }
         EXPECT_THAT(test::names_in(scratch / "incoming"), IsEmpty());

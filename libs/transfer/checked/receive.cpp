@@ -86,8 +86,7 @@ void CheckedReceiver::on_offer(const Id& id, Announced file, Instant now) {
 const char* CheckedReceiver::refusal(const Announced& file) const {
     const auto terms = intake_.terms();
     // Of a folder the limit holds for each file in it.
-    if (!terms.size || (!file.files && file.size > terms.size))
-        return "размер файла запрещён политикой принимающего ПК";
+    if (!terms.size || (!file.files && file.size > terms.size)) return size_refused;
     if (!gate_()) return "Передача файлов к этому ПК запрещена его владельцем";
     if (!probed_ || !terms.checked) return "файлы запрещены или нет Probe";
     if (!intake_.has_room(file.size)) return "квота приёма исчерпана";

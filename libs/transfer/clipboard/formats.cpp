@@ -69,9 +69,9 @@ std::optional<std::string> read_text(platform::Clipboard& clipboard) {
 std::optional<std::vector<std::string>> read_files(platform::Clipboard& clipboard) {
     auto copied = clipboard.files(max_file_list);
     if (!copied) return {};
-    copied->resize(std::min(copied->size(), max_files));
     std::vector<std::string> files;
     for (const auto& file : *copied) {
+        if (files.size() > max_files) break;  // looking at them may take long
         std::error_code error;
         if (std::filesystem::is_regular_file(file, error) && is_utf8(file.string())) files.push_back(file.string());
     }
@@ -84,7 +84,8 @@ std::optional<Bytes> read_image(platform::Clipboard& clipboard) {
     if (auto bmp = clipboard.bmp(file_header + max_dib))
         if (auto dib = dib_of(std::move(*bmp))) return dib;
     const auto png = clipboard.png(max_dib);
-    return png ? png_to_dib(*png) : std::nullopt;
+    if (!png) return {};
+    return png_to_dib(*png).value_or(Bytes());
 }
 
 Applied apply(platform::Clipboard& clipboard, const Value& value, std::uint32_t change,

@@ -37,7 +37,7 @@ std::uint64_t Cancel::share(std::uint32_t reader) {
 
 std::optional<Grant> Grant::make(Clock::duration time) {
     const auto console = platform::console_session();
-    if (!console || time <= 0s) return {};
+    if (!console || console->display().empty() || time <= 0s) return {};
     return Grant{std::make_shared<Cancel>(), Clock::now() + time, console->id};
 }
 

@@ -30,7 +30,7 @@ struct Grant {
     Instant deadline;
     std::uint32_t session;
 
-    // Nothing while no session is at the screen.
+    // Nothing while no session is at the screen, or that one has no display yet.
     static std::optional<Grant> make(Clock::duration time);
     bool valid() const;
 };

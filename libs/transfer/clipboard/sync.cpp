@@ -46,12 +46,20 @@ void note_refusal(const Peer& peer, Action action) {
         peer.note(fmt::format("Отказ по политике: {}", proto::policy::refusal(action)));
 }
 
-void note_sent(const Peer& peer, std::string_view what, bool sent) {
+void note_text(const Peer& peer, bool sent) {
     if (peer.incoming)
-        peer.note(fmt::format("Буфер обмена: {} {}", what, sent ? "отправлено специалисту" : "не ушло в канал"));
+        peer.note(sent ? "Буфер обмена: текст отправлен специалисту" : "Буфер обмена: текст не ушёл в канал");
+}
+void note_image(const Peer& peer, bool sent) {
+    if (peer.incoming)
+        peer.note(sent ? "Буфер обмена: изображение отправлено специалисту"
+                       : "Буфер обмена: изображение не ушло в канал");
 }
 
+void tell_cut(const Peer& peer) { peer.tell("Буфер: передано только начало текста"); }
+
 bool send_text_parts(const Peer& peer, std::uint32_t id, std::string_view text) {
+    if (text.size() > longest_in_parts) tell_cut(peer);
     bool sent = true;
     for (const auto& part : proto::text_parts(id, text))
         sent = peer.send_surely(proto::Channel::clipboard, part) && sent;
@@ -214,7 +222,10 @@ void Sync::publish(Peers peers) {
         known_ = {};
     if (!found_ || pending_ || (in_flight_ && in_flight_->write)) return;
     auto& content = found_->content;
-    if (auto image = std::exchange(content.image, {})) publish(peers, std::move(*image));
+    // Tables come with a picture of themselves, which nobody misses.
+    const bool only_image = !content.text;
+    if (auto image = std::exchange(content.image, {}); image && (only_image || !image->empty()))
+        publish(peers, std::move(*image));
     if (auto text = std::exchange(content.text, {})) publish(peers, *text);
     if (!content.files || setup_.files_wait()) return;
     publish(peers, std::move(*std::exchange(content.files, {})));
@@ -234,11 +245,15 @@ std::vector<const Peer*> Sync::readers(Peers peers) const {
 
 void Sync::publish(Peers peers, Bytes image) {
     const auto hash = fnv1a(image);
-    if (std::exchange(known_.image, hash) == hash || image.size() > max_dib) return;
+    if (std::exchange(known_.image, hash) == hash) return;
+    if (image.empty()) {
+        for (const auto* peer : readers(peers)) peer->tell("Буфер: изображение слишком большое и не отправлено");
+        return;
+    }
     const auto shared = std::make_shared<const Bytes>(std::move(image));
     const auto id = parts_id_++;
     for (const auto* peer : readers(peers)) {
-        if (peer->exchange.image_out) note_sent(*peer, "изображение", false);
+        if (peer->exchange.image_out) note_image(*peer, false);
         peer->exchange.image_out = {id, shared};
     }
 }
@@ -255,18 +270,23 @@ void Sync::publish(Peers peers, const std::string& text) {
         peer->exchange.text_out.reset();
         const bool long_way = whole && !peer->exchange.only_text_parts;
         if (long_way) peer->exchange.text_out.emplace(text_id_, whole);
-        note_sent(*peer, "текст", long_way || send_text_parts(*peer, id, text));
+        if (long_way && whole->size() < text.size()) tell_cut(*peer);
+        note_text(*peer, long_way || send_text_parts(*peer, id, text));
     }
 }
 
 // Each gets them at the pace of his own road. Who comes later does not.
 void Sync::publish(Peers peers, std::vector<std::string> files) {
     if (auto sig = file_sig(files); std::exchange(known_.files, sig) == sig) return;
+    const bool too_many = files.size() > max_files;
+    if (too_many) files.resize(max_files);
     for (const auto& peer : peers) {
-        if (reads_files(peer))
+        if (reads_files(peer)) {
             peer.exchange.files_out.emplace(setup_.worker, files, setup_.next_file);
-        else if (peer.connected && sees_this_pc(peer))
+            if (too_many) peer.tell(fmt::format("Буфер: отправляются только первые {} файлов", max_files));
+        } else if (peer.connected && sees_this_pc(peer)) {
             note_refusal(peer, Action::clipboard_files_out);
+        }
     }
 }
 
@@ -300,7 +320,7 @@ bool Sync::send_on(const Peer& peer) {
             if (!peer.loses || index < last) sent = send_part(peer.send_blindly, index) && sent;
         }
         if (!sent || image->next == end) {
-            note_sent(peer, "изображение", sent);
+            note_image(peer, sent);
             image.reset();
         }
     }

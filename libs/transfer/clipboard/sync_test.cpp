@@ -177,7 +177,7 @@ TEST_F(SyncTest, CopiesGoBothWaysAndNothingComesBack) {
     ASSERT_TRUE(until([&] { return specialist.board.paste().text == "один\nдва"; }));
     pass(2s);
     EXPECT_EQ(specialist.sent, 0u);
-    EXPECT_THAT(supported.log, ElementsAre("Буфер обмена: текст отправлено специалисту"));
+    EXPECT_THAT(supported.log, ElementsAre("Буфер обмена: текст отправлен специалисту"));
 
     specialist.board.copy({.text = "два"});
     ASSERT_TRUE(until([&] { return supported.board.paste().text == "два"; }));
@@ -228,6 +228,7 @@ TEST_F(SyncTest, AnOlderPeerGetsTheBeginningOfALongText) {
     }
     EXPECT_EQ(got, text.substr(0, 8000));
     EXPECT_EQ(asked, 5u);
+    EXPECT_THAT(supported.told, ElementsAre("Буфер: передано только начало текста"));
     got.reset();
     supported.board.copy({.text = text + "b"});
     for (int i = 0; i < 5000 && !old_peer(); ++i) {
@@ -285,7 +286,7 @@ TEST_F(SyncTest, CopiedFilesArePastedAtTheOtherEndByThoseWhoMayHaveThem) {
     const auto arrived = *specialist.board.paste().files;
     EXPECT_THAT(arrived, ElementsAre(specialist.folder / "incoming/привет.txt", specialist.folder / "incoming/b"));
     EXPECT_EQ(test::read_text(arrived[0]), content);
-    EXPECT_THAT(supported.log, ElementsAre("Буфер обмена: текст отправлено специалисту",
+    EXPECT_THAT(supported.log, ElementsAre("Буфер обмена: текст отправлен специалисту",
                                            "Буфер обмена: файл привет.txt, 100000 байт отправлен специалисту",
                                            "Буфер обмена: файл b, 1 байт отправлен специалисту"));
     pass(1s);
@@ -321,6 +322,25 @@ TEST_F(SyncTest, CopiedFilesDoNotDependOnWhoElseGetsThem) {
         pass(12s);  // nothing reaches the other one
     }
     EXPECT_THAT(supported.told, ElementsAre("Буфер: файл a не отправлен"));
+}
+
+TEST_F(SyncTest, TellsWhenOnlyAPartOfACopyGoes) {
+    std::string text;
+    while (text.size() <= 1'048'576) text += "строка\n";
+    specialist.board.copy({.text = text + "end"});
+    ASSERT_TRUE(until([&] { return supported.board.paste().text.has_value(); }));
+    EXPECT_TRUE(text.starts_with(*supported.board.paste().text));
+    EXPECT_THAT(specialist.told, ElementsAre("Буфер: передано только начало текста"));
+
+    std::vector<std::string> files;
+    for (int i = 0; i < 21; ++i) test::write_text(files.emplace_back(specialist.folder / std::to_string(i)), "x");
+    specialist.board.copy({.files = files});
+    ASSERT_TRUE(until([&] { return supported.board.paste().files.has_value(); }));
+    EXPECT_EQ(supported.board.paste().files->size(), 20u);
+    EXPECT_EQ(specialist.told.back(), "Буфер: отправляются только первые 20 файлов");
+
+    specialist.board.copy({.image = Bytes()});
+    EXPECT_TRUE(until([&] { return specialist.told.back() == "Буфер: изображение слишком большое и не отправлено"; }));
 }
 
 TEST_F(SyncTest, KeepsToWhatTheOwnerAllows) {

@@ -68,7 +68,7 @@ void OlderUploadReceiver::on(const proto::disk::Aim& message, Instant now) {
     folder_ = message.folder;
     const auto terms = intake_.terms();
     if (!terms.files) return reply_(proto::pack<proto::DiskMsg>(proto::disk::Deny{}));
-    if (!fits(terms, message.size)) return reply_(proto::disk_fail("папка не открыта для записи"));
+    if (!fits(terms, message.size)) return reply_(proto::disk_fail(size_refused));
     if (!intake_.has_room(message.size)) {
         intake_.tell_limit();
         return reply_(proto::disk_fail(session_full));
