@@ -10,7 +10,7 @@ using namespace qz::lan;
 namespace {
 
 struct Ends {
-    DeviceKey viewer_key = *DeviceKey::generate(), host_key = *DeviceKey::generate();
+    DeviceKey viewer_key{Key32({1})}, host_key{Key32({2})};
     LanHalf viewer = *LanHalf::make(viewer_key, "lan-0011"), host = *LanHalf::make(host_key, "lan-0011");
 };
 

@@ -21,7 +21,7 @@ struct Dialling : testing::Test {
     test::ScratchVariable root{"QZ_PLATFORM_ROOT", folder.path()};
     Loop loop;
     Pool pool{1};
-    const DeviceKey host_key = *DeviceKey::generate(), viewer_key = *DeviceKey::generate();
+    const DeviceKey host_key{Key32({1})}, viewer_key{Key32({2})};
 
     // The other PC.
     ListenerRules rules{.allowed = {}, .number = {}, .visible = true, .direct = true};

@@ -144,7 +144,7 @@ std::optional<PathFollower::Opened> PathFollower::State::open(ByteView datagram,
         return std::nullopt;
     }
     if (header->direction == sealer->direction || !replay[header->channel].accept(header->counter)) {
-        ++counters.repeated;
+        counters.repeated += relay != nullptr;  // a direct road gets copies on purpose
         return std::nullopt;
     }
     return Opened{header->channel, plain, header->counter};

@@ -143,7 +143,7 @@ private:
 struct ReceiveCounters {
     std::uint64_t relay_bodies, relay_bytes;
     std::uint64_t unreadable;  // did not open
-    std::uint64_t repeated;    // opened, but had been seen before or was our own
+    std::uint64_t repeated;    // opened, but had been seen before or was our own; of sessions with a relay
 };
 const ReceiveCounters& receive_counters();
 

@@ -91,12 +91,6 @@ DeviceKey::DeviceKey(const Key32& seed) : secret_(seed) {
 DeviceKey::DeviceKey(const ByteArray<32>& public_key, KeyStore& store, std::string name)
     : public_key_(public_key), secret_(Stored{&store, std::move(name)}) {}
 
-Result<DeviceKey> DeviceKey::generate() {
-    Key32 seed;
-    if (auto filled = platform::fill_random(seed.reveal()); !filled) return fail(filled.error());
-    return DeviceKey(seed);
-}
-
 Result<ByteArray<64>> DeviceKey::sign_raw(ByteView message) const {
     if (const auto* stored = std::get_if<Stored>(&secret_)) return stored->store->sign(stored->name, message);
     const auto key = private_key(std::get<Key32>(secret_));

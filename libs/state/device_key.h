@@ -19,7 +19,6 @@ class DeviceKey {
 public:
     explicit DeviceKey(const Key32& seed);
     DeviceKey(const ByteArray<32>& public_key, platform::KeyStore& store, std::string name);
-    static Result<DeviceKey> generate();  // never stored
 
     const ByteArray<32>& public_key() const { return public_key_; }
     Result<ByteArray<64>> sign_raw(ByteView message) const;

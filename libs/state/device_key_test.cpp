@@ -26,7 +26,7 @@ public:
         if (!keys.contains(name)) return fail("none", no_such_key);
         return keys.at(name).public_key();
     }
-    Result<ByteArray<32>> create(const std::string& name) override { return put(name, *DeviceKey::generate()); }
+    Result<ByteArray<32>> create(const std::string& name) override { return put(name, DeviceKey(Key32({1}))); }
     Result<ByteArray<32>> import(const std::string& name, const Key32& seed) override {
         return put(name, DeviceKey(seed));
     }

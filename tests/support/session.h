@@ -8,6 +8,7 @@
 #include "host/sessions/opened.h"
 #include "host/sessions/packet.h"
 #include "lan/settings.h"
+#include "platform/random.h"
 #include "support/programs.h"
 #include "support/run.h"
 #include "support/scratch.h"
@@ -17,7 +18,8 @@ namespace qz::test {
 
 class Workplace {
 public:
-    Workplace(Loop& loop, Pool& pool, std::string number) : host(loop, pool, cfg_, book, *DeviceKey::generate()) {
+    Workplace(Loop& loop, Pool& pool, std::string number)
+        : host(loop, pool, cfg_, book, DeviceKey(Key32(*platform::random_bytes<32>()))) {
         host.number = std::move(number);
         host.lan.port = lan::configured_lan_port(folder.path());  // which nobody opens
         client = connect_program(Role::Client, &host.programs);

@@ -44,7 +44,14 @@ void run(Host& host, const HostCmd& from, command::SendFile& wish) {
 
 void run(Host& host, const HostCmd& from, command::CancelSend& wish) {
     const auto name = proto::sent_name(wish.name);
-    for (auto* seat : peers_of(host, from)) seat->files.cancel(name);
+    // In every session of his, also in one that has no road just now: then above all people give up.
+    const auto cancel = [&](const SeatPtr& seat) {
+        if (seat && from.program->follows(seat->about())) seat->files.cancel(name);
+    };
+    if (from.role == Role::Admin)
+        std::ranges::for_each(host.seats.outgoing, cancel);
+    else
+        std::ranges::for_each(host.seats.incoming, cancel);
 }
 
 void run(Host& host, const HostCmd& from, command::FileToSpecialist& wish) {

@@ -8,10 +8,10 @@ namespace {
 
 namespace control = proto::control;
 
-// The session that the command is about, when its peer can be reached.
+// The session that the command is about, when its peer can be reached and heeds the specialist.
 Seat* steered(Host& host, const HostCmd& from) {
     auto* seat = seat_of(host, from);
-    return seat && seat->views() && !seat->access.closing ? seat : nullptr;
+    return seat && seat->views() && !seat->access.closing && !seat->access.specialist_owes() ? seat : nullptr;
 }
 
 void tell_peer(Host& host, const HostCmd& from, const proto::ControlMessage& message) {
@@ -20,9 +20,8 @@ void tell_peer(Host& host, const HostCmd& from, const proto::ControlMessage& mes
 
 // Has that PC locked, signed out or switched off.
 void send_power(Host& host, const HostCmd& from, const proto::ControlMessage& message, std::string_view confirmation) {
-    auto* seat = seat_of(host, from);
-    const bool reached = seat && seat->views() && !seat->access.awaiting_password && seat->path.send_control(message);
-    tell_admin(host, from.user(), reached ? std::string(confirmation) : "Нет сеанса");
+    auto* seat = steered(host, from);
+    tell_admin(host, from.user(), seat && seat->path.send_control(message) ? confirmation : "Нет сеанса");
 }
 
 }  // namespace

@@ -33,6 +33,7 @@ constexpr unsigned tell_screens = 10, log_counters = 10, look_at_port = 20, look
 constexpr auto answer_limit = 75s;          // for the person who is asked to let somebody in
 constexpr auto held_in_silence = 10s;       // keys of a peer from which nothing comes
 constexpr auto idle_warning = 60s;          // before an idle session is closed
+constexpr auto working_pause = 10s;         // no idleness yet, however short the limit is
 constexpr auto password_limit = 5min;       // for a specialist who has to ask for it first
 constexpr auto road_limit = 3min;           // for a session without a road: a PC may sleep, the person there may think
 constexpr auto picture_patience = 2s;       // before a first picture is asked for again
@@ -161,7 +162,8 @@ private:
             if (idle >= limit) {
                 seat->end_reason = "закрыт за бездействие";
                 seat->access.closing = true;
-            } else if (idle + idle_warning >= limit && !std::exchange(seat->idle_warned, true)) {
+            } else if (idle >= std::max<Clock::duration>(limit - idle_warning, working_pause) &&
+                       !std::exchange(seat->idle_warned, true)) {
                 tell_client(host_, sentence::idle);
             }
         }

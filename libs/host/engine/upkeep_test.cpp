@@ -50,11 +50,30 @@ TEST_F(UpkeepTest, AnIdleSessionEndsAfterAWarning) {
     live(1s);
     EXPECT_TRUE(pc.host.seats.by_session("s2")) << "he has only just come in";
 
+    setting("idle_min", "1");
+    forget();
+    pass(5s);
+    live(500ms);
+    EXPECT_THAT(test::texts_to(*pc.client), IsEmpty()) << "he works on";
+
     setting("idle_min", "0");
     visitor("s3", true);
     pass(24h);
     live(1s);
     EXPECT_TRUE(pc.host.seats.by_session("s3"));
+}
+
+TEST_F(UpkeepTest, WhatTheServicesSayByThemselvesKeepsNoIdleSessionOpen) {
+    setting("idle_min", "1");
+    const auto session = test::connect(specialist, pc).host.session;
+    settle(*specialist.host.seats.outgoing.first());
+    for (int i = 0; i < 7; ++i) {
+        if (auto* viewer = specialist.host.seats.outgoing.first())
+            viewer->path.send_control(proto::control::KeyFrameRequest{});
+        pass(10s);
+        live(500ms);
+    }
+    EXPECT_FALSE(pc.host.seats.by_session(session));
 }
 
 TEST_F(UpkeepTest, WhoNeverGivesThePasswordHoldsNoPlaceForEver) {

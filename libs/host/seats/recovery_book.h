@@ -62,7 +62,7 @@ public:
 
     std::vector<Resume> resumes;  // planned, the oldest first
 
-    // Keys by which PCs let in further sessions of this one (engine/linked_keys.h).
+    // Keys by which PCs let in further sessions of this one (sessions/linked_keys.h).
     std::map<std::string, Key32> link_keys;
 
 private:

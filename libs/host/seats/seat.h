@@ -62,7 +62,7 @@ struct Admission {
 
     std::optional<Bytes> early_message;  // from the server, sealed with a key that was not agreed yet
 
-    // Linked sessions (linked_keys.h)
+    // Linked sessions (sessions/linked_keys.h)
     std::optional<Key32> link_key;    // host side: given to the peer
     std::optional<Key32> resume_key;  // host side: shown by the peer, and not looked at yet
     bool link_key_shown = false;      // viewer side

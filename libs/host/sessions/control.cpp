@@ -271,7 +271,7 @@ void on_control(Host& host, Seat& seat, ByteView payload) {
     std::visit(
         [&]<class M>(M& m) {
             // What the two services tell each other by themselves shows nobody at work.
-            if (!one_of<M, QualityProbe, QualityReply, Closing>) seat.note_activity();
+            if (!one_of<M, QualityProbe, QualityReply, Closing, KeyFrameRequest>) seat.note_activity();
             const auto heard = hear(seat, m);
             if (heard == Heard::yes) Actions(host, seat)(m);
             if (heard == Heard::no) greet(host, seat);

@@ -202,6 +202,20 @@ TEST_F(FilesTest, StopWhenTheRightIsTakenBack) {
     EXPECT_TRUE(until_told(*specialist.admin, "Файл large: передача отменена"));
 }
 
+TEST_F(FilesTest, AreCancelledInWhateverSessionTheSpecialistLooksAt) {
+    std::filesystem::resize_file(file("large"), 64 << 20);
+    const auto arrives = [&] {
+        return exists(pc.folder / "incoming") && !test::names_in(pc.folder / "incoming").empty();
+    };
+    ask(command::SendFile{machine / "large"});
+    EXPECT_TRUE(until(arrives));
+    test::connect(specialist, pc, false, "lan-2222222222222222");
+    ask(command::SelectScope{"lan-2222222222222222"});
+    ask(command::CancelSend{"large"});
+    EXPECT_FALSE(session.viewer.files.sending());
+    EXPECT_TRUE(until([&] { return !arrives(); }));
+}
+
 TEST_F(FilesTest, TheEndOfARefusedOneIsAnswered) {
     session.host.access.rights = policy::view;
     on_files(pc.host, session.host, proto::Channel::legacy_files, proto::pack<proto::FileMsg>(proto::file::End{7}));
