@@ -98,7 +98,6 @@ TEST_F(ServerSession, SomeMayNotEvenAsk) {
         {"access_mode", "2", false, "вход без пароля выключен"},
         {"allowed.txt", "123456789", true, "этот номер не в списке разрешённых"},
         {"lan-only", "on", true, "разрешён только вход из локальной сети"},
-        {"lan-only", "on", false, "разрешён только вход из локальной сети"},
     };
     for (const auto& test : cases) {
         secure_state::write(pc.folder / test.file, test.content).value();

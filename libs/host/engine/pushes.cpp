@@ -45,7 +45,7 @@ bool somebody_answers(const Host& host) {
 std::optional<std::string_view> refusal_of(const Host& host, const wire::Incoming& request, PasswordGuard& guard) {
     const auto& folder = host.cfg.state_dir;
     const bool has_password = host.access_hash.has_value();
-    if (lan::lan_only_enabled(folder)) return "разрешён только вход из локальной сети";
+    if (has_password && lan::lan_only_enabled(folder)) return "разрешён только вход из локальной сети";
     if (!acl_allows(load_acl(folder), acl_key(request.specialist_public_id)))
         return "этот номер не в списке разрешённых";
     if (has_password) return may_try(guard) ? std::nullopt : std::optional(locked_out);
