@@ -147,6 +147,11 @@ TEST_F(Processes, A_held_process_is_known_by_its_program_and_its_end) {
     EXPECT_EQ(Process::hold(child.id()).error().code, gone);
 }
 
+TEST_F(Processes, A_program_that_nobody_holds_leaves_no_trace) {
+    const auto id = start(shell("exit 3")).value().id();
+    EXPECT_TRUE(soon([&] { return kill(int(id), 0) != 0; }));
+}
+
 struct Jobs : Processes {
     std::string output;
 

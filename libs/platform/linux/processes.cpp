@@ -14,7 +14,7 @@
 
 #include <algorithm>
 #include <future>
-#include <mutex>
+#include <thread>
 
 #include "base/loop.h"
 #include "platform/errors.h"
@@ -57,11 +57,15 @@ Launch in_own_scope(Launch launch) {
 }  // namespace
 
 void let_go(Handle process) {
-    static std::mutex gate;
-    static auto& running = *new std::vector<Handle>;
-    std::lock_guard hold(gate);
-    if (process) running.push_back(std::move(process));
-    std::erase_if(running, [](const Handle& each) { return exit_code_of(each).has_value(); });
+    if (!process) return;
+    try {
+        std::thread([process = std::move(process)] {
+            siginfo_t info;
+            while (waitid(P_PIDFD, process.get(), &info, WEXITED) != 0 && errno == EINTR) {
+            }
+        }).detach();
+    } catch (const std::system_error&) {  // no thread to be had: it stays listed until we end ourselves
+    }
 }
 
 std::optional<int> exit_code_of(const Handle& process) {
@@ -193,7 +197,6 @@ Child::~Child() {
 }
 
 Result<Child> start(const Launch& wanted) {
-    let_go(Handle());
     const auto launch = wanted.outlives_service ? in_own_scope(wanted) : wanted;
     const Spawn plan(launch);
     std::optional<Result<Spawned>> spawned;
