@@ -141,6 +141,7 @@ TEST_F(Processes, A_held_process_is_known_by_its_program_and_its_end) {
     EXPECT_FALSE(held.ended());
     EXPECT_TRUE(held.kill());
     EXPECT_TRUE(held.wait(10s));
+    EXPECT_EQ(std::ranges::count(processes(), child.id(), &ProcessFacts::id), 0);
     EXPECT_EQ(child.exit_code(), 128 + SIGKILL);
     EXPECT_EQ(held.image().error().code, gone);
     EXPECT_EQ(held.kill().error().code, gone);

@@ -143,6 +143,7 @@ Result<> Process::signal(int number) const {
 std::vector<ProcessFacts> processes() {
     std::vector<ProcessFacts> all;
     for (auto& stat : all_proc_stats()) {
+        if (stat.state == 'Z') continue;  // it has ended, and whoever started it hasn't looked yet
         const auto image = image_at("/proc/" + std::to_string(stat.id) + "/exe");
         all.push_back({.id = std::uint32_t(stat.id),
                        .parent = std::uint32_t(stat.parent),
