@@ -176,6 +176,13 @@ void append_session(std::vector<std::string>& environment, const Session& sessio
     put("QZ_SESSION", std::to_string(session.id));
 }
 
+void complete_streams() {
+    int handle;
+    do handle = open("/dev/null", O_RDWR);
+    while (handle >= 0 && handle <= STDERR_FILENO);
+    close(handle);
+}
+
 Error become(const Path& program) {
     execl(program.c_str(), program.c_str(), nullptr);
     return os_failure(program.string()).error();
