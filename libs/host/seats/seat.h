@@ -108,12 +108,13 @@ struct VideoIn {
     std::optional<Instant> last_key_request;     // for one a second at most
     std::optional<std::uint8_t> requested_mode;  // screen to ask for once the peer names it
 
-    // The peer's pointer shape, piece by piece.
-    struct {
-        std::uint16_t shape = 0;
+    // The peer's pointer shapes, piece by piece: the newest, and the one before, of which a piece may still come.
+    struct CursorShape {
+        std::uint16_t shape;
         std::vector<std::optional<Bytes>> pieces;
         std::size_t received = 0;
-    } cursor;
+    };
+    std::vector<CursorShape> cursors;
 
     std::vector<proto::MonitorCard> monitors;
 
