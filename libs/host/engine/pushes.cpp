@@ -137,6 +137,7 @@ void take_request(Host& host, wire::Incoming& request) {
     access.admitted = false;
     access.awaiting_password = access.password_required = has_password;
     access.requester = requester;
+    access.specialist = proto::digits9(request.specialist_public_id).value_or("");
     access.guard = guard;
     seat->refresh_input();
     if (has_password)

@@ -52,7 +52,7 @@ struct Admission {
 
     std::string requester;                 // "id:" and a number, or "lan:" and an address
     std::string request_text;              // shown to the person who is asked
-    std::string specialist;                // his number, when the person here was asked
+    std::string specialist;                // his number; he may have none
     std::shared_ptr<PasswordGuard> guard;  // host side: against guessing, when he comes over the server
 
     // Viewer side: the access password that waits to be sent.
