@@ -46,6 +46,8 @@ void master_password_card(Ui& ui, const WindowState&, View& view) {
         if (!go || change.made.valid()) return;
         if (!is_set && !longer_than(change.typed, 3))
             return view.status.error(ui, "Мастер-пароль — не короче 4 символов");
+        if (!is_set && longer_than(change.typed, 256))
+            return view.status.error(ui, "Мастер-пароль — не длиннее 256 символов");
         change.sets = !is_set;
         change.made = std::async(std::launch::async, [text = SecretText(change.typed), is_set] {
             return is_set ? remove_master_password(text.reveal()) : set_master_password(text.reveal());
