@@ -94,6 +94,9 @@ void show_settings(const Host& host, Program& program) {
     program.send(event::LockOnEnd{lock_on_end(folder)});
     program.send(tunnel_policy(rights));
     program.send(lan_allow_list(host.lan.rules.allowed));
+    if (!lan::load_allow_list(folder))
+        program.send(event::StatusLine{
+            "Список разрешённых подсетей не читается: по IP никто не подключится, пока вы не зададите его заново"});
 }
 
 }  // namespace

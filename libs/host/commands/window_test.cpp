@@ -1,4 +1,5 @@
 #include "host/commands/commands.h"
+#include "host/engine/set_up.h"
 #include "host/sessions/opened.h"
 #include "support/session.h"
 
@@ -59,6 +60,16 @@ TEST_F(WindowTest, ShowsThePersonWhoWaitsForHisAnswer) {
     EXPECT_EQ(all<event::SpecialistName>(told).at(0).name, "Анна");
     EXPECT_EQ(all<event::ConsentRequest>(told).at(0).text, seat->access.request_text);
     EXPECT_EQ(all<event::ChatHistory>(told).at(0).lines.at(0).text, "Добрый день");
+}
+
+TEST_F(WindowTest, ADamagedListOfSubnetsLetsNobodyInAndIsTold) {
+    test::write_text(pc.folder / "lan_allow", "192.168.1.0/24\n192.168.");
+    const auto prepared = prepare(pc.host.cfg, {});
+    ASSERT_TRUE(prepared) << prepared.error().text;
+    EXPECT_FALSE(lan_allow::allows(prepared->lan_allowed, asio::ip::make_address("192.168.1.5")));
+    const auto window = test::connect_program(Role::Client);
+    pc.ask(window, command::Hello{});
+    EXPECT_THAT(test::texts_to(*window), testing::Contains(testing::HasSubstr("подсетей не читается")));
 }
 
 TEST_F(WindowTest, RepeatsAQuestionForTheTerminalWhileItStands) {
