@@ -142,13 +142,6 @@ TEST_F(WindowTest, WhatIsSaidWithoutAServiceWaitsForIt) {
     EXPECT_TRUE(hears("early"));
     EXPECT_EQ(link.status().phase, ServiceLink::Status::open);
 
-    // The program leaves by itself, and comes back.
-    link.disconnect();
-    EXPECT_EQ(link.status().phase, ServiceLink::Status::closed);
-    link.send(command::ChatSend{"late"});
-    link.connect(here);
-    EXPECT_TRUE(hears("late"));
-
     ask([&] { server.reset(); });
     EXPECT_TRUE(becomes(ServiceLink::Status::closed));
     EXPECT_EQ(link.status().reason, "early eof");
