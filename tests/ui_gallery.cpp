@@ -23,11 +23,7 @@ struct Gallery {
         ui.painter().fillRect(ui.room(), palette().window_bg);
         bar(ui);
         if (asking) return ask(ui);
-        ui.disabled(asking, [&] {
-            screen(ui, page, [&] {
-                ui.frame({.margin = {20, 16, 20, 0}, .height = ui.height()}, [&] { content(ui); });
-            });
-        });
+        screen(ui, page, [&] { ui.frame({.margin = {20, 16, 20, 0}, .height = ui.height()}, [&] { content(ui); }); });
         status.draw(ui);
     }
 

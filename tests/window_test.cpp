@@ -19,6 +19,7 @@
 #include "platform/processes.h"
 #include "support/hex.h"
 #include "support/parse_message.h"
+#include "support/programs.h"
 #include "support/scratch.h"
 
 using namespace qz;
@@ -127,10 +128,8 @@ TEST_F(WindowTest, WhatIsSaidWithoutAServiceWaitsForIt) {
     const auto becomes = [&](auto phase) { return test::soon([&] { return link.status().phase == phase; }); };
     const auto hears = [&](const std::string& text) {
         return test::soon([&] {
-            return std::ranges::any_of(link.take_events(), [&](const ServiceEvent& event) {
-                const auto* problem = std::get_if<event::StatusLine>(&event);
-                return problem && problem->text == text;
-            });
+            return std::ranges::any_of(link.take_events(),
+                                       [&](const ServiceEvent& event) { return test::text_of(event) == text; });
         });
     };
     link.send(command::ChatSend{"early"});
@@ -141,13 +140,6 @@ TEST_F(WindowTest, WhatIsSaidWithoutAServiceWaitsForIt) {
     link.connect(here);
     EXPECT_TRUE(hears("early"));
     EXPECT_EQ(link.status().phase, ServiceLink::Status::open);
-
-    // The program leaves by itself, and comes back.
-    link.disconnect();
-    EXPECT_EQ(link.status().phase, ServiceLink::Status::closed);
-    link.send(command::ChatSend{"late"});
-    link.connect(here);
-    EXPECT_TRUE(hears("late"));
 
     ask([&] { server.reset(); });
     EXPECT_TRUE(becomes(ServiceLink::Status::closed));

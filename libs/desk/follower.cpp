@@ -1,7 +1,5 @@
 #include "desk/follower.h"
 
-#include <algorithm>
-
 #include "platform/sessions.h"
 
 namespace qz::desk {

@@ -11,6 +11,7 @@
 #include "records/install_journal.h"
 #include "records/relaunch_plan.h"
 #include "support/scratch.h"
+#include "support/soon.h"
 
 using namespace testing;
 
@@ -54,7 +55,7 @@ struct Relaunch : Test {
     }
     // Without the endings that make their names unique.
     std::multiset<std::string> windows(std::size_t count) {
-        for (int i = 0; i < 1000 && test::names_in(opened).size() < count; ++i) std::this_thread::sleep_for(10ms);
+        test::soon([&] { return test::names_in(opened).size() >= count; });
         std::multiset<std::string> names;
         for (const auto& name : test::names_in(opened)) names.insert(name.substr(0, name.size() - 5));
         return names;

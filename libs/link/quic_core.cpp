@@ -2,7 +2,6 @@
 
 #include <gnutls/crypto.h>
 
-#include <algorithm>
 #include <boost/asio/post.hpp>
 
 #include "link/quic_socket.h"

@@ -181,7 +181,6 @@ void VideoWriter::State::finish_frame(bool written) {
     figures.queued_bytes -= current->bytes;
     figures.last_frame_age = elapsed(current->queued_at);
     if (written) {
-        ++figures.frames_written;
         figures.last_key = current->key;
         if (current->key && current->recoveries == recoveries) figures.need_key = false;
         changed();
@@ -226,7 +225,6 @@ Task<> VideoWriter::State::run(std::shared_ptr<State> state) {
             written = (co_await state->write(packet)).has_value();
             figures.write_time += elapsed(start);
             if (!written || state->closed) break;
-            ++figures.packets_written;
             ++figures.packets_since_take;
             state->bytes_written += packet.size();
             if (state->written.empty() || elapsed(state->written.back().at, start) >= written_together)

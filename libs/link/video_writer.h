@@ -46,7 +46,6 @@ public:
         Clock::duration write_time{};                       // spent in writes since take_progress
         Clock::duration oldest_pending_age{};               // of pictures that are no key frames
         std::uint64_t queued_frames = 0, queued_bytes = 0;  // with the one being written
-        std::uint64_t frames_written = 0, packets_written = 0;
         std::uint64_t packets_since_take = 0;
         bool last_key = false;  // the last picture was a key frame
         bool need_key = true;

@@ -97,7 +97,7 @@ TEST_F(VideoWriterTest, AKeyFrameOvertakenByARecoveryDoesNotCount) {
     settle();
     EXPECT_FALSE(send(100, false).taken);
     unblock();
-    EXPECT_EQ(writer.figures().frames_written, 1u);
+    EXPECT_EQ(written.size(), 2u);  // with its parity
     EXPECT_TRUE(writer.figures().need_key);
 }
 
@@ -204,7 +204,6 @@ TEST_F(VideoWriterTest, TellsItsProgressOnce) {
     settle();
     const auto progress = writer.take_progress();
     EXPECT_EQ(progress->packets_since_take, 3u);
-    EXPECT_EQ(progress->packets_written, 5u);
     EXPECT_FALSE(progress->last_key);
 }
 

@@ -7,7 +7,6 @@
 
 #include <algorithm>
 
-#include "platform/errors.h"
 #include "support/scratch.h"
 
 namespace qz::platform {

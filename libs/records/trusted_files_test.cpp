@@ -4,7 +4,6 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include "platform/errors.h"
 #include "support/scratch.h"
 
 namespace qz::setup {

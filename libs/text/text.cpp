@@ -1,7 +1,6 @@
 #include "text/text.h"
 
 #include <atomic>
-#include <optional>
 
 #include "base/text.h"
 #include "platform/files.h"

@@ -1,7 +1,5 @@
 #include "transfer/archive.h"
 
-#include <fmt/format.h>
-
 #include <algorithm>
 #include <set>
 #include <vector>

@@ -107,11 +107,10 @@ bool button(Ui& ui, const Button& button) {
                                            .hint = button.hint.shown(),
                                            .enabled = button.enabled,
                                            .checked = button.on});
-    const bool enabled = ui.enabled() && button.enabled;
     const double hover = ui.animate(response.id, "hover", response.hovered),
                  down = ui.animate(response.id, "down", response.down);
-    const Look look = enabled ? look_of(button, hover, down) : disabled_look(button.kind);
-    if (enabled && strong)
+    const Look look = button.enabled ? look_of(button, hover, down) : disabled_look(button.kind);
+    if (button.enabled && strong)
         draw_raised(ui, place, look.fill, hover, down);
     else
         draw_box(ui, place, {.fill = look.fill, .border = look.border});
@@ -119,7 +118,7 @@ bool button(Ui& ui, const Button& button) {
 
     const double left = link ? place.left() : place.left() + (place.width() - content) / 2;
     draw_icon(ui, {left, place.center().y() - icon / 2, icon, icon}, button.icon,
-              enabled ? look.text : mix(look.text, look.fill, 0.45));
+              button.enabled ? look.text : mix(look.text, look.fill, 0.45));
     if (!alone)
         write(ui, button.text.shown(), font, {left + content - text.width(), place.top(), text.width(), place.height()},
               look.text, Qt::AlignVCenter);

@@ -87,7 +87,7 @@ void place_reader(Ui& ui, const Text& text, const QRectF& place, const Style& st
     const QRectF inner(place.left() - own_margin, place.top() + (place.height() - size.height()) / 2,
                        place.width() + 2 * own_margin, size.height());
     const Id id = ui.id("reader " + std::string(text.source()));
-    Edit& edit = place_edit(ui, id, inner, lines, ui.enabled(), style.font, style.colour);
+    Edit& edit = place_edit(ui, id, inner, lines, true, style.font, style.colour);
     const QString shown = lines ? edit.lines->toPlainText() : edit.line->text();
     if (lines) {
         edit.lines->setReadOnly(true);

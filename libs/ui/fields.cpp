@@ -33,7 +33,7 @@ void draw_field(Ui& ui, const TextField& field, const QRectF& place, double hove
     const Palette& colours = palette();
     const QColor border = mix(mix(colours.border_strong, colours.text_muted, hover), colours.accent, focus);
     draw_box(ui, place,
-             {.fill = ui.enabled() && field.enabled ? colours.control_bg : colours.surface_sunken,
+             {.fill = field.enabled ? colours.control_bg : colours.surface_sunken,
               .border = field.error ? colours.danger : border,
               .border_width = field.error ? 1.5 : 1 + focus / 2});
     if (!dark_mode())
@@ -64,13 +64,12 @@ bool trailing_button(Ui& ui, const TextField& field, const QRectF& place) {
 
 TextFieldResponse text_field(Ui& ui, std::string& text, const TextField& field) {
     const QRectF place = ui.take({field.width > 0 ? field.width : ui.width(), field.height});
-    const bool enabled = ui.enabled() && field.enabled;
     const double left = field.icon == Icon::none ? 10 : 36, right = field.button == Icon::none ? 10 : 40;
     const Font font{field.points};
     const QRectF inner = field.lines ? place.adjusted(12, 8, -12, -8) : place.adjusted(left, 2, -right, -2);
     const Id id = ui.id(field.name);
-    Edit& edit =
-        place_edit(ui, id, inner, field.lines, enabled, font, enabled ? palette().text_strong : palette().text_hint);
+    Edit& edit = place_edit(ui, id, inner, field.lines, field.enabled, font,
+                            field.enabled ? palette().text_strong : palette().text_hint);
     if (edit.line) {
         if (edit.line->maxLength() != field.limit) edit.line->setMaxLength(field.limit);  // forgets what is marked
         edit.line->setEchoMode(field.secret ? QLineEdit::Password : QLineEdit::Normal);
@@ -94,7 +93,7 @@ TextFieldResponse text_field(Ui& ui, std::string& text, const TextField& field) 
     if (field.error && !marked && !text.empty() && edit.line) edit.line->selectAll();
     marked = field.error && !text.empty();
 
-    const bool hovered = enabled && (pointer.hovered || edit.widget()->underMouse());
+    const bool hovered = field.enabled && (pointer.hovered || edit.widget()->underMouse());
     draw_field(ui, field, place, ui.animate(id, "hover", hovered), ui.animate(id, "focus", response.focused));
     if (field.button != Icon::none) response.button_clicked = trailing_button(ui, field, place);
     if (response.button_clicked) ui.window.focus(id);

@@ -3,7 +3,6 @@
 #include <QFile>
 #include <QPixmapCache>
 #include <QSvgRenderer>
-#include <cmath>
 
 namespace qz::ui {
 namespace {

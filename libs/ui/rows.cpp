@@ -32,8 +32,7 @@ bool marked_row(Ui& ui, const Mark& mark) {
                                            .name = mark.text.shown(),
                                            .enabled = mark.enabled,
                                            .checked = mark.on});
-    const bool enabled = ui.enabled() && mark.enabled;
-    const double strength = enabled ? 1 : 0.5;
+    const double strength = mark.enabled ? 1 : 0.5;
     const double hover = ui.animate(response.id, "hover", response.hovered || response.focused);
     const double on = ui.animate(response.id, "on", mark.on);
     const QColor rim = mix(colours.border_strong, colours.text_muted, hover);
@@ -58,7 +57,7 @@ bool marked_row(Ui& ui, const Mark& mark) {
     draw_focus(ui, response, box, mark.round ? 9 : 4);
     write(ui, mark.text.shown(), {mark.points},
           {row.left() + mark.text_at, row.top(), row.width() - mark.text_at, row.height()},
-          enabled ? colours.text_body : colours.text_hint, Qt::AlignVCenter);
+          mark.enabled ? colours.text_body : colours.text_hint, Qt::AlignVCenter);
     if (response.hovered) ui.point_hand();
     return response.clicked;
 }
@@ -152,14 +151,13 @@ bool toggle_row(Ui& ui, const Toggle& toggle) {
                                            .name = toggle.name.empty() ? toggle.title.shown() : to_qt(toggle.name),
                                            .enabled = toggle.enabled,
                                            .checked = toggle.on});
-    const bool enabled = ui.enabled() && toggle.enabled;
     write(ui, toggle.title.shown(), title_font, {row.left(), row.top(), width, title.height()},
-          enabled ? colours.text_strong : colours.text_hint);
+          toggle.enabled ? colours.text_strong : colours.text_hint);
     write(ui, toggle.hint.shown(), hint_font, {row.left(), row.top() + title.height() + 4, width, hint.height()},
-          enabled ? colours.text_muted : colours.text_hint);
+          toggle.enabled ? colours.text_muted : colours.text_hint);
     const QRectF track(row.right() - 40, row.top() + 1, 40, 22);
     draw_switch(ui, track, ui.animate(response.id, "on", toggle.on), ui.animate(response.id, "hover", response.hovered),
-                enabled);
+                toggle.enabled);
     draw_focus(ui, response, track, 11);
     if (response.hovered) ui.point_hand();
     return response.clicked;
@@ -189,7 +187,7 @@ bool check_box(Ui& ui, const Text& text, bool on, bool enabled) {
 
 std::optional<int> segmented_choice(Ui& ui, const Choice& choice) {
     const Palette& colours = palette();
-    const bool dark = dark_mode(), enabled = ui.enabled() && choice.enabled;
+    const bool dark = dark_mode();
     const QRectF row = ui.take({choice.width > 0 ? choice.width : ui.width(), 34});
     draw_box(ui, row,
              {.fill = dark ? colours.control_bg : QColor(241, 245, 249), .border = colours.border, .radius = 8});
@@ -215,7 +213,7 @@ std::optional<int> segmented_choice(Ui& ui, const Choice& choice) {
         const QColor colour = selected           ? colours.text_strong
                               : response.hovered ? colours.text_secondary
                                                  : colours.text_muted;
-        write(ui, label, {13, Weight::medium}, place, enabled ? colour : faded(colour, 0.5), Qt::AlignCenter);
+        write(ui, label, {13, Weight::medium}, place, choice.enabled ? colour : faded(colour, 0.5), Qt::AlignCenter);
         if (response.hovered) ui.point_hand();
     }
     return chosen;
@@ -235,19 +233,19 @@ std::optional<int> drop_down(Ui& ui, const Choice& choice) {
                                            .name = to_qt(choice.name),
                                            .hint = choice.hint.shown(),
                                            .enabled = choice.enabled});
-    const bool enabled = ui.enabled() && choice.enabled;
     const double hover = ui.animate(response.id, "hover", response.hovered || list.open);
     const double focus = ui.animate(response.id, "focus", response.focused);
     draw_box(ui, box,
-             {.fill = enabled ? mix(colours.surface, colours.hover_bg, hover) : colours.disabled_bg,
+             {.fill = choice.enabled ? mix(colours.surface, colours.hover_bg, hover) : colours.disabled_bg,
               .border = mix(mix(colours.border_strong, colours.text_muted, hover), colours.accent, focus),
               .border_width = 1 + focus / 2});
-    const QColor text = enabled ? mix(colours.text_secondary, colours.text_strong, hover) : colours.disabled_text;
+    const QColor text =
+        choice.enabled ? mix(colours.text_secondary, colours.text_strong, hover) : colours.disabled_text;
     write(ui, shown, {14}, box.adjusted(14, 0, -34, 0), text, Qt::AlignVCenter);
     draw_icon(ui, in_middle({box.right() - 34, box.top(), 34, box.height()}, {13, 13}), Icon::chevron_down, text);
 
     if (response.clicked) list = {.open = !list.open, .marked = std::max(choice.selected, 0)};
-    list.open = list.open && enabled;
+    list.open = list.open && choice.enabled;
     if (!list.open) return std::nullopt;
     const auto chosen = entered ? std::optional(list.marked) : choose_from(ui, choice, list, box);
     const bool elsewhere = std::ranges::any_of(ui.window.events, [&](const Event& event) {

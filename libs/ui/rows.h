@@ -6,7 +6,6 @@
 #include <string_view>
 #include <vector>
 
-#include "ui/icon.h"
 #include "ui/ui.h"
 
 namespace qz::ui {

@@ -157,12 +157,6 @@ void Ui::part(std::string_view name, const Content& content) {
     on_.scope = outer;
 }
 
-void Ui::disabled(bool off, const Content& content) {
-    const bool outer = std::exchange(on_.enabled, on_.enabled && !off);
-    content();
-    on_.enabled = outer;
-}
-
 void Ui::hinted(const Text& hint, const Content& content) {
     const std::size_t first = on_.layer->items.size();
     content();
@@ -194,7 +188,6 @@ Response Ui::interact(std::string_view source, const QRectF& rect, Item item) {
     item.id = new_id(id_of(on_.scope, source));
     item.rect = rect;
     item.visible = rect & on_.clip;
-    item.enabled = item.enabled && on_.enabled;
     item.reacts = true;
     Response response{.id = item.id};
     if (item.enabled) {
@@ -213,8 +206,7 @@ Response Ui::interact(std::string_view source, const QRectF& rect, Item item) {
 
 Id Ui::tell(std::string_view source, const QRectF& rect, QAccessible::Role role, const QString& text) {
     const Id id = new_id(id_of(id_of(on_.scope, "text"), source));
-    on_.layer->items.push_back(
-        {.id = id, .role = role, .label = text, .rect = rect, .visible = rect & on_.clip, .enabled = on_.enabled});
+    on_.layer->items.push_back({.id = id, .role = role, .label = text, .rect = rect, .visible = rect & on_.clip});
     return id;
 }
 

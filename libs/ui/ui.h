@@ -84,10 +84,8 @@ public:
     // ---- How they are.
     // Each row of a list, so that "Удалить" in one isn't taken for that in another.
     void part(std::string_view name, const Content& content);
-    void disabled(bool off, const Content& content);        // `off` false changes nothing
     void hinted(const Text& hint, const Content& content);  // shows it while the pointer rests there
     void faded(double opacity, const Content& content);
-    bool enabled() const { return on_.enabled; }
 
     // A key that was pressed in this frame, outside of text fields; nobody else sees it then.
     bool take_key(int key, Qt::KeyboardModifiers modifiers = {});
@@ -139,7 +137,6 @@ private:
         QPainter* painter = nullptr;
         QRectF clip;
         Id scope = 0;  // of the names
-        bool enabled = true;
     };
     Sheet on_;
     Flow flow_;

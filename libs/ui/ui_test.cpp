@@ -5,7 +5,6 @@
 #include <thread>
 
 #include "support/stage.h"
-#include "ui/application.h"
 #include "ui/paint.h"
 
 using namespace qz::ui;

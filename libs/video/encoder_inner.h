@@ -1,7 +1,6 @@
 // The running encoder of a LiveEncoder. It converts each picture into what the encoder takes, sees to it that a wanted
 // key frame really comes, and puts software in the place of hardware that fails, within the same picture.
 #pragma once
-#include <chrono>
 #include <variant>
 
 #include "pixels/convert.h"

@@ -2,8 +2,6 @@
 
 #include <fmt/format.h>
 
-#include <cstring>
-
 #include "diag/perf.h"
 #include "pixels/convert.h"
 

@@ -4,7 +4,6 @@
 // when the hardware fails, and sends a smaller picture while it moves too much for the road or this PC. One thread owns
 // it.
 #pragma once
-#include <chrono>
 #include <memory>
 #include <optional>
 

@@ -1,6 +1,5 @@
 // Sessions that the control server brokers, between two hosts on a clock that the tests move.
 #include "diag/log.h"
-#include "host/sessions/feeds.h"
 #include "host/sessions/opened.h"
 #include "records/state_files.h"
 #include "servers/control_node.h"

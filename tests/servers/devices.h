@@ -1,6 +1,5 @@
 // The devices that the test servers know.
 #pragma once
-#include <algorithm>
 #include <map>
 #include <optional>
 #include <string>

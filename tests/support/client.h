@@ -56,10 +56,11 @@ public:
         const auto reach = [&] {
             socket_ = asio::ip::tcp::socket(loop_);
             setfsuid(user_);  // it answers nobody else
-            const auto end = std::chrono::steady_clock::now() + 20s;
-            boost::system::error_code error;
-            do socket_.connect({asio::ip::address_v4::loopback(), port_}, error);
-            while (error && std::chrono::steady_clock::now() < end);
+            soon([&] {
+                boost::system::error_code error;
+                socket_.connect({asio::ip::address_v4::loopback(), port_}, error);
+                return !error;
+            });
             setfsuid(geteuid());
         };
         network_ ? network_->run(reach) : reach();

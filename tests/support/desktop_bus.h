@@ -1,7 +1,5 @@
 // A person's desktop as programs find it on its message bus: it has a place for tray icons and shows notifications.
 #pragma once
-#include <unistd.h>
-
 #include <QCoreApplication>
 #include <QDBusArgument>
 #include <QDBusConnection>
@@ -11,6 +9,7 @@
 #include <map>
 
 #include "support/program.h"
+#include "support/soon.h"
 
 namespace qz::test {
 
@@ -24,34 +23,22 @@ public:
     std::vector<Notification> notifications;  // that the person sees
 
     DesktopBus() {
-        int report[2];
-        if (pipe(report)) std::abort();
-        daemon_ = start_program("dbus-daemon --session --nofork --print-address", report[1]);
-        close(report[1]);
-        char address[256] = {};
-        std::FILE* reply = fdopen(report[0], "r");
-        if (std::fscanf(reply, "%255s", address) != 1) std::abort();
-        std::fclose(reply);
-        address_ = address;
-        bus_ = QDBusConnection::connectToBus(QString::fromUtf8(address), QStringLiteral("desktop"));
         bus_.registerVirtualObject(QStringLiteral("/"), this, QDBusConnection::SubPath);
         for (const char* name : {"org.freedesktop.Notifications", "org.kde.StatusNotifierWatcher"})
             bus_.registerService(QLatin1StringView(name));
     }
     ~DesktopBus() override {
         QDBusConnection::disconnectFromBus(QStringLiteral("desktop"));
-        end_program(*daemon_);
+        end_program(daemon_.first);
     }
-    std::string environment() const { return "DBUS_SESSION_BUS_ADDRESS=" + address_; }
+    std::string environment() const { return "DBUS_SESSION_BUS_ADDRESS=" + daemon_.second; }
 
     // Answers programs until it has happened; false when it takes too long.
     bool soon(const auto& condition) {
-        for (const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(20);
-             std::chrono::steady_clock::now() < end; usleep(5000)) {
+        return test::soon([&] {
             QCoreApplication::processEvents();
-            if (condition()) return true;
-        }
-        return false;
+            return bool(condition());
+        });
     }
 
     // The first notification goes when one of its buttons is pressed.
@@ -121,9 +108,10 @@ private:
         if (facts.contains(QStringLiteral("label"))) entries[facts[QStringLiteral("label")].toString()] = number;
     }
 
-    std::optional<platform::Child> daemon_;
-    std::string address_;
-    QDBusConnection bus_{QString()};
+    std::pair<platform::Child, std::string> daemon_ =  // and its address
+        start_and_hear("dbus-daemon --session --nofork --print-address");
+    QDBusConnection bus_ =
+        QDBusConnection::connectToBus(QString::fromStdString(daemon_.second), QStringLiteral("desktop"));
     QString icon_;
     uint last_ = 0;
 };

@@ -2,52 +2,36 @@
 #pragma once
 #include <stdlib.h>
 #include <string.h>
-#include <unistd.h>
 #include <xcb/xcb.h>
 
 #include <cstdint>
-#include <cstdio>
-#include <optional>
 #include <string>
 #include <utility>
 #include <vector>
 
 #include "display/linux/x11.h"
 #include "support/program.h"
+#include "support/scratch.h"
 
 namespace qz::test {
 
 class Display {
 public:
     // `missing`: an extension that this server shall not have.
-    explicit Display(int width = 1920, int height = 1080, const char* missing = "SECURITY", int depth = 24) {
-        int report[2];
-        if (pipe(report)) abort();
-        server_ = start_program("Xvfb -displayfd 1 -screen 0 " + std::to_string(width) + "x" + std::to_string(height) +
-                                    "x" + std::to_string(depth) + " -noreset -nolisten tcp -extension " + missing,
-                                report[1]);
-        close(report[1]);
-        char number[16] = {};
-        FILE* reply = fdopen(report[0], "r");
-        if (fscanf(reply, "%15s", number) != 1) abort();
-        fclose(reply);
-        if (const char* old = getenv("DISPLAY")) before_ = old;
-        name_ = std::string(":") + number;
-        setenv("DISPLAY", name_.c_str(), 1);
-    }
+    explicit Display(int width = 1920, int height = 1080, const char* missing = "SECURITY", int depth = 24)
+        : server_(start_and_hear("Xvfb -displayfd 1 -screen 0 " + std::to_string(width) + "x" + std::to_string(height) +
+                                 "x" + std::to_string(depth) + " -noreset -nolisten tcp -extension " + missing)) {}
     Display(const Display&) = delete;
-    ~Display() {
-        stop();
-        before_.empty() ? unsetenv("DISPLAY") : setenv("DISPLAY", before_.c_str(), 1);
-    }
+    ~Display() { stop(); }
 
     const std::string& name() const { return name_; }
-    pid_t server() const { return pid_t(server_->id()); }
-    void stop() { end_program(*server_); }
+    pid_t server() const { return pid_t(server_.first.id()); }
+    void stop() { end_program(server_.first); }
 
 private:
-    std::optional<platform::Child> server_;
-    std::string name_, before_;
+    std::pair<platform::Child, std::string> server_;  // and its number
+    const std::string name_ = ":" + server_.second;
+    const ScratchVariable variable_{"DISPLAY", name_};
 };
 
 // Another program on the display of the environment: it draws, and sees what is typed and clicked.

@@ -1,30 +1,22 @@
 // A system bus of the test's own, with a logind that knows the people it is told about and only notes down what it is
 // asked to do.
 #pragma once
-#include <fcntl.h>
-#include <unistd.h>
-
-#include <cstdio>
-#include <thread>
-
 #include "base/clock.h"
 #include "platform/linux/system_bus.h"
 #include "support/program.h"
 #include "support/scratch.h"
+#include "support/soon.h"
 
 namespace qz::test {
 
 class Logind {
 public:
     Logind() {
-        // It looks for the bus only once.
-        await([&] { return exists(folder_ / "bus"); });
-        logind_ = start_program("/usr/bin/python3 -m dbusmock --system --template logind");
-        await(known);
+        if (!soon(known)) std::abort();
         can_lock(true);
     }
     ~Logind() {
-        end_program(*logind_);
+        end_program(logind_);
         end_program(bus_);
     }
 
@@ -80,10 +72,6 @@ private:
     static constexpr auto mocks = "org.freedesktop.DBus.Mock", seat = "/org/freedesktop/login1/seat/seat0";
 
     static std::string path(const char* session) { return std::string("/org/freedesktop/login1/session/") + session; }
-    static void await(auto condition) {
-        for (int i = 0; !condition(); ++i, std::this_thread::sleep_for(10ms))
-            if (i == 1000) std::abort();
-    }
     static bool known() {
         const auto bus = platform::logind::connect();
         return bus && sd_bus_call_method(bus.get(), platform::logind::name, platform::logind::root,
@@ -106,8 +94,9 @@ private:
 
     ScratchDir folder_;
     ScratchVariable address_{"DBUS_SYSTEM_BUS_ADDRESS", "unix:path=" + (folder_ / "bus").string()};
-    platform::Child bus_ = start_program("dbus-daemon --session --nofork --address=\"$DBUS_SYSTEM_BUS_ADDRESS\"");
-    std::optional<platform::Child> logind_;
+    platform::Child bus_ =
+        start_and_hear("dbus-daemon --session --nofork --print-address --address=\"$DBUS_SYSTEM_BUS_ADDRESS\"").first;
+    platform::Child logind_ = start_program("/usr/bin/python3 -m dbusmock --system --template logind");
 };
 
 }  // namespace qz::test

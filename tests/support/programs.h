@@ -26,16 +26,18 @@ inline std::vector<ServiceEvent> sent_to(qz::Program& program) {
     return events;
 }
 
+// The texts of notices and problems, also of those about one session.
+inline std::string_view text_of(const ServiceEvent& event) {
+    if (const auto* scoped = std::get_if<event::Scoped>(&event)) return text_of(*scoped->event);
+    if (const auto* notice = std::get_if<event::Notice>(&event)) return notice->text;
+    if (const auto* problem = std::get_if<event::StatusLine>(&event)) return problem->text;
+    return {};
+}
 // What a program was told in words since the last call, one line each.
 inline std::vector<std::string> texts_to(qz::Program& program) {
     std::vector<std::string> texts;
-    for (const auto& sent : sent_to(program)) {
-        const auto* event = &sent;
-        if (const auto* scoped = std::get_if<event::Scoped>(event)) event = scoped->event.get();
-        if (const auto* problem = std::get_if<event::StatusLine>(event)) texts.push_back(problem->text);
-        if (const auto* notice = std::get_if<event::Notice>(event))
-            texts.push_back(notice->text.substr(notice->text.rfind('\n') + 1));
-    }
+    for (const auto& event : sent_to(program))
+        if (const auto text = text_of(event); !text.empty()) texts.emplace_back(text.substr(text.rfind('\n') + 1));
     return texts;
 }
 

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "support/door.h"
+#include "support/programs.h"
 #include "support/servers.h"
 #include "support/service.h"
 #include "support/soon.h"
@@ -11,13 +12,6 @@ namespace qz::test {
 
 enum class Road { lan, direct, relay };
 
-// The texts of notices and problems, also of those about one session.
-inline std::string_view text_of(const ServiceEvent& event) {
-    if (const auto* scoped = std::get_if<event::Scoped>(&event)) return text_of(*scoped->event);
-    if (const auto* notice = std::get_if<event::Notice>(&event)) return notice->text;
-    if (const auto* problem = std::get_if<event::StatusLine>(&event)) return problem->text;
-    return {};
-}
 inline bool told(Window& window, std::string_view text) {
     return window.wait([&](const ServiceEvent& event) { return text_of(event).contains(text); }).has_value();
 }

@@ -17,7 +17,6 @@ constexpr std::size_t longest_name = 40, most_chat_lines = 400;
 
 Request read_request(const event::ConsentRequest& news) {
     Request request{.id = news.session,
-                    .text = news.text,
                     .number = specialist_number(news.text),
                     .lan = news.session.starts_with("lan-"),
                     .declined_at = Clock::now() + answered_within};
@@ -40,12 +39,7 @@ bool same_specialist(const Request& one, const Request& other) {
 }
 
 Session known_by(const event::IncomingSessionInfo& info) {
-    return {.id = info.session,
-            .name = info.name,
-            .number = info.peer,
-            .rights = info.rights,
-            .connected = info.connected,
-            .lan = info.lan};
+    return {.id = info.session, .name = info.name, .number = info.peer, .rights = info.rights, .lan = info.lan};
 }
 
 auto find(auto& list, const auto& id, auto member) {

@@ -15,10 +15,10 @@ namespace qz::desktop {
 
 // A specialist who asks to be let in.
 struct Request {
-    std::string id, text;  // as the service wrote it, several lines
-    std::string name;      // as the specialist gave it; may be empty
-    std::string number;    // nine digits; empty when he calls over the local network
-    std::string address;   // there
+    std::string id;
+    std::string name;     // as the specialist gave it; may be empty
+    std::string number;   // nine digits; empty when he calls over the local network
+    std::string address;  // there
     bool lan = false;
     Instant declined_at;  // when it is declined by itself
 };
@@ -33,7 +33,7 @@ struct CheckCode {
 struct Session {
     std::string id, name, number;
     std::uint32_t rights = 0;  // proto/policy.h
-    bool connected = false, lan = false;
+    bool lan = false;
 };
 
 struct ChatLine {

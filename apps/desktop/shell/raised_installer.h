@@ -1,7 +1,6 @@
 // Installing the service from the window: this very program once more, as its installer and with all rights.
 #pragma once
 #include <optional>
-#include <string>
 
 #include "lifecycle/install_report.h"
 

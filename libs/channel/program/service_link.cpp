@@ -261,14 +261,6 @@ void ServiceLink::connect(Endpoint endpoint) {
     });
 }
 
-void ServiceLink::disconnect() {
-    state_->change([&] {
-        state_->endpoint.reset();
-        state_->status = {};
-        ++state_->wish;
-    });
-}
-
 void ServiceLink::send(ClientCommand command) {
     state_->change([&] { state_->commands.push_back(std::move(command)); });
 }

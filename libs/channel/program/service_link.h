@@ -32,7 +32,6 @@ public:
     // Begins a conversation; one that goes on ends at once. Nothing here begins another one by itself, only a service
     // that refuses the program on the pipe is asked up to five times: it may be about to write its gate pass.
     void connect(Endpoint endpoint);
-    void disconnect();
 
     // Commands go out in their order. Those that wait while there is no connection go out with the next one.
     void send(ClientCommand command);
@@ -42,7 +41,7 @@ public:
 
     struct Status {
         enum { closed, connecting, open } phase = closed;  // open: the service has answered
-        std::string reason;                                // why it closed, for the user; empty when the program did it
+        std::string reason;                                // why it closed, for the user
     };
     // The events that came before it closed are there once this says so.
     Status status() const;

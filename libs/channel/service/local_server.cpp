@@ -1,6 +1,5 @@
 #include "channel/service/local_server.h"
 
-#include <algorithm>
 #include <boost/asio/experimental/awaitable_operators.hpp>
 #include <set>
 

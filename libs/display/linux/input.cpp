@@ -7,7 +7,6 @@
 #include <X11/keysym.h>
 
 #include <algorithm>
-#include <cstring>
 #include <mutex>
 #include <string_view>
 #include <vector>

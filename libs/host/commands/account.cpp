@@ -74,12 +74,7 @@ Task<bool> sign_in(Host& host, org_creds::Credentials credentials, bool silently
     }
     auto* signed_in = std::get_if<wire::LoggedIn>(&*answer);
     if (!signed_in) {
-        const bool has_reason =
-            std::holds_alternative<wire::Failure>(*answer) || std::holds_alternative<wire::ConnectRejected>(*answer);
-        if (has_reason)
-            co_await refused(host, user, refusal(answer), silently);
-        else if (!silently)
-            notify_admin(host, user, "Вход не принят");
+        co_await refused(host, user, refusal(answer, "Вход не принят"), silently);
         co_return false;
     }
 

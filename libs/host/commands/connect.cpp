@@ -41,13 +41,9 @@ std::string why_not(const Host& host, const Answer& answer) {
     if (!answer && !host.server.connected())
         return "Сервер недоступен, по номеру не подключиться. Дождитесь восстановления связи или проверьте настройки "
                "сети";
-    if (answer) {
-        if (const auto* other = std::get_if<wire::ConnectElsewhere>(&*answer))
-            return fmt::format("ПК на другом узле {}:{}", other->control_host, other->control_port);
-        if (!std::holds_alternative<wire::Failure>(*answer) && !std::holds_alternative<wire::ConnectRejected>(*answer))
-            return "Подключение не принято";
-    }
-    return refusal(answer);
+    if (const auto* other = answer ? std::get_if<wire::ConnectElsewhere>(&*answer) : nullptr)
+        return fmt::format("ПК на другом узле {}:{}", other->control_host, other->control_port);
+    return refusal(answer, "Подключение не принято");
 }
 
 void opened(Host& host, const wire::SessionOpened& session, const Called& called, std::string name,

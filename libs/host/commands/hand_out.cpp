@@ -154,16 +154,12 @@ Task<> dial_next(Host& host) {
     const auto label = proto::grouped_number(number);
     const auto answer = co_await host.server.connect_named(number, host.account.specialist_name(host.hand_out->user));
     host.hand_out->dialling = false;
-    const auto* message = answer ? &*answer : nullptr;
-    if (const auto* opened = message ? std::get_if<wire::SessionOpened>(message) : nullptr)
+    if (const auto* opened = answer ? std::get_if<wire::SessionOpened>(&*answer) : nullptr)
         open(host, label, *opened);
-    else if (message && std::holds_alternative<wire::ConnectElsewhere>(*message))
+    else if (answer && std::holds_alternative<wire::ConnectElsewhere>(*answer))
         say(host, label, "ПК на другом узле");
-    else if (!message || std::holds_alternative<wire::ConnectRejected>(*message) ||
-             std::holds_alternative<wire::Failure>(*message))
-        say(host, label, refusal(answer));
     else
-        say(host, label, "подключение не принято");
+        say(host, label, refusal(answer, "подключение не принято"));
 }
 
 void settle(Host& host, const Target& target) {

@@ -73,10 +73,8 @@ Task<> run(Host& host, const HostCmd& from, command::Journal&) {
     auto answer = co_await host.server.call(wire::JournalList{});
     if (auto* journal = answer ? std::get_if<wire::Journal>(&*answer) : nullptr)
         fanout_admin(host.programs, from.user(), event::Journal{std::move(journal->lines)});
-    else if (answer && !std::holds_alternative<wire::Failure>(*answer))
-        notify_admin(host, from.user(), "Журнал не ответил");
     else
-        notify_admin(host, from.user(), refusal(answer));
+        notify_admin(host, from.user(), refusal(answer, "Журнал не ответил"));
 }
 
 Task<> run(Host& host, const HostCmd& from, command::InviteCreate&) {

@@ -1,4 +1,3 @@
-#include "host/commands/commands.h"
 #include "state/access_password.h"
 #include "support/session.h"
 

@@ -145,11 +145,15 @@ private:
         const auto keep = [write](std::string& last, std::string line) {
             if (std::exchange(last, line) != line && write) write_log(line);
         };
+        const auto* watched = host_.seats.outgoing.first();
+        const auto arrived = watched ? watched->video_in.losses : proto::AuLossObserver();
         keep(video_line_,
              fmt::format("видео: отправка ok {} / сбой {}; ввод (кнопок {}, клавиш {}, отклонено {}); приём "
-                         "пакетов {} (без допуска {}), кадров {}, запросов кадра {}",
+                         "пакетов {} (без допуска {}), кадров {}, запросов кадра {}; AU собрано {}, потеряно {}, "
+                         "повторов {}",
                          now.pictures_sent, now.pictures_refused, now.buttons, now.keys, now.input_dropped,
-                         now.video_packets, now.video_unwanted, now.frames, now.key_requests));
+                         now.video_packets, now.video_unwanted, now.frames, now.key_requests, arrived.complete,
+                         arrived.lost, arrived.duplicates));
         keep(relay_line_,
              fmt::format("реле-приём: пакетов {}, байт {}, не расшифровано {}, отброшено как эхо/повтор {}; насос "
                          "срочная/видео/объёмная {}/{}/{}, выдач демультиплексора {}, обрывов насоса {}",

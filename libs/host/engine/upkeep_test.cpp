@@ -1,7 +1,6 @@
 // Hours of a PC's life, on a clock that the tests move.
 #include "host/sessions/access.h"
 #include "host/sessions/opened.h"
-#include "platform/identity.h"
 #include "platform/sessions.h"
 #include "records/state_files.h"
 #include "support/session.h"

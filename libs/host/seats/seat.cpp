@@ -2,7 +2,6 @@
 
 #include "base/text.h"
 #include "host/seats/host.h"
-#include "proto/pc_number.h"
 #include "terminal/command.h"
 
 namespace qz::host {

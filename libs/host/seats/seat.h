@@ -102,9 +102,7 @@ struct VideoIn {
     std::shared_ptr<Wanted> wanted = std::make_shared<Wanted>();  // the decode thread looks here
     std::uint64_t frames = 0;                                     // complete ones
 
-    // Set when the path goes live, for whoever watches that a first picture comes.
-    std::optional<Instant> live_since;
-    std::uint8_t first_requests = 0;             // key frames asked for since then
+    std::uint8_t first_requests = 0;             // key frames asked for since the path went live
     std::optional<Instant> last_key_request;     // for one a second at most
     std::optional<std::uint8_t> requested_mode;  // screen to ask for once the peer names it
 

@@ -42,11 +42,11 @@ void notify_both(Host& host, const Seat& seat, std::string_view text) {
     fanout_admin(host.programs, seat.user, notice);
 }
 
-std::string refusal(const Result<proto::Wire>& answer) {
+std::string refusal(const Result<proto::Wire>& answer, std::string_view otherwise) {
     if (!answer) return answer.error().text;
     if (const auto* failure = std::get_if<proto::wire::Failure>(&*answer)) return failure->reason;
     if (const auto* rejected = std::get_if<proto::wire::ConnectRejected>(&*answer)) return rejected->reason;
-    return link::unexpected(*answer).error().text;
+    return otherwise.empty() ? link::unexpected(*answer).error().text : std::string(otherwise);
 }
 
 void tell_attempt(Host& host, const std::shared_ptr<LocalAttempt>& attempt, const event::SeatStatus& status) {

@@ -21,8 +21,8 @@ void notify_both(Host& host, const Seat& seat, std::string_view text);  // about
 inline constexpr std::string_view client_title = "Q-Zandrel Client", admin_title = "Q-Zandrel Admin";
 std::string card(const Host& host, std::string_view title, std::string_view text);
 
-// The reason that the control server gave, or what it said that it should not have said.
-std::string refusal(const Result<proto::Wire>& answer);
+// The reason that the control server gave; for an answer of no sense `otherwise`, or else what it said.
+std::string refusal(const Result<proto::Wire>& answer, std::string_view otherwise = {});
 
 // The news of an attempt, which also notes its session; nothing when the specialist has given it up.
 void tell_attempt(Host& host, const std::shared_ptr<LocalAttempt>& attempt, const event::SeatStatus& status);

@@ -63,7 +63,6 @@ void seat_opened(Host& host, Seat& seat, bool relayed) {
         if (access.password_required && !access.pending_access && !access.access_sent)
             notify_about(host, seat.about(), "Введите пароль доступа и нажмите «Отправить пароль»");
         flush_access_early(host, seat);
-        seat.video_in.live_since = Clock::now();
         seat.video_in.first_requests = 1;
         seat.path.send_control(control::KeyFrameRequest{});
         seat.path.send_control(control::TakesMoveHints{true});

@@ -1,7 +1,6 @@
 #include "host/sessions/power.h"
 
 #include "host/sessions/notices.h"
-#include "platform/identity.h"
 #include "platform/processes.h"
 #include "platform/sessions.h"
 

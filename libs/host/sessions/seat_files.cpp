@@ -20,6 +20,11 @@ constexpr int most_questions = 4;     // until the peer counts as silent
 
 constexpr std::string_view other_file = "Уже идёт передача файла";
 
+void cancel_job(auto& job) {
+    if (job) job->cancel();
+    job.reset();
+}
+
 }  // namespace
 
 bool any_streaming(const Host& host) {
@@ -212,14 +217,8 @@ void SeatFiles::put(const PutFile& file) {
 }
 
 void SeatFiles::cancel(const std::string& name) {
-    if (send_ && send_->name() == name) {
-        send_->cancel();
-        send_.reset();
-    }
-    if (put_ && put_name_ == name) {
-        put_->cancel();
-        put_.reset();
-    }
+    if (send_ && send_->name() == name) cancel_job(send_);
+    if (put_ && put_name_ == name) cancel_job(put_);
 }
 
 void SeatFiles::ask_disk(const Bytes& question, Bytes again) {
@@ -258,14 +257,10 @@ bool SeatFiles::step(Instant now) {
     uploads_.step();
 
     if (!may_send()) {
-        if (send_) send_->cancel();
-        if (content_) content_->cancel();
-        if (pull_) pull_->cancel();
-        if (put_) put_->cancel();
-        send_.reset();
-        content_.reset();
-        pull_.reset();
-        put_.reset();
+        cancel_job(send_);
+        cancel_job(content_);
+        cancel_job(pull_);
+        cancel_job(put_);
     }
     if (send_ && !send_->step(now)) send_.reset();
     if (pull_ && !pull_->step(now)) pull_.reset();

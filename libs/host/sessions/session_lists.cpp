@@ -4,7 +4,6 @@
 #include "host/sessions/access.h"
 #include "host/sessions/chat.h"
 #include "lan/agreement.h"
-#include "proto/pc_number.h"
 
 namespace qz::host {
 

@@ -1,6 +1,5 @@
 #include "host/sessions/video_in.h"
 
-#include "host/sessions/diagnostics.h"
 #include "proto/cursor.h"
 #include "support/session.h"
 

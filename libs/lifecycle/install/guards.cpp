@@ -3,8 +3,6 @@
 #include <fmt/format.h>
 #include <unistd.h>
 
-#include <algorithm>
-
 #include "base/product.h"
 #include "base/version.h"
 #include "diag/log.h"

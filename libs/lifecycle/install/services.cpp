@@ -8,7 +8,6 @@
 #include "lifecycle/registration.h"
 #include "lifecycle/running_programs.h"
 #include "lifecycle/service_manager.h"
-#include "platform/errors.h"
 #include "platform/pipes.h"
 
 namespace qz::install {

@@ -1,10 +1,7 @@
 #include "lifecycle/install/window_plan.h"
 
-#include <fmt/format.h>
-
 #include <algorithm>
 
-#include "base/product.h"
 #include "base/text.h"
 #include "diag/log.h"
 #include "lifecycle/running_programs.h"

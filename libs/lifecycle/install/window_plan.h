@@ -1,7 +1,6 @@
 // The windows that an installation closes, and which the service opens again when it is done.
 #pragma once
 #include <optional>
-#include <vector>
 
 #include "records/relaunch_plan.h"
 

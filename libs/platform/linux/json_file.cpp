@@ -1,7 +1,6 @@
 #include "platform/linux/json_file.h"
 
 #include <fcntl.h>
-#include <unistd.h>
 
 #include <cstdio>
 #include <fstream>

@@ -3,7 +3,6 @@
 #include <sys/types.h>
 
 #include <expected>
-#include <string>
 #include <vector>
 
 #include "platform/processes.h"

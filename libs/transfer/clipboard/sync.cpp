@@ -23,11 +23,7 @@ constexpr std::size_t last_part_every = 16;
 constexpr std::size_t longest_in_parts = 8000;    // bytes of text
 constexpr std::size_t longest_paths = 1'048'576;  // bytes, all together
 
-std::uint64_t fnv1a(ByteView bytes) {
-    std::uint64_t hash = 0xcbf29ce484222325;
-    for (const auto byte : bytes) hash = (hash ^ byte) * 0x100000001b3;
-    return hash;
-}
+std::uint64_t hash_of(ByteView bytes) { return std::hash<std::string_view>()(as_text(bytes)); }
 
 bool may_come(const Text& value) {
     return !value.text.empty() && value.text.size() <= max_text && !value.text.contains('\0');
@@ -66,12 +62,13 @@ bool send_text_parts(const Peer& peer, std::uint32_t id, std::string_view text) 
     return sent;
 }
 
-}  // namespace
-
+// The same for the same files in any order.
 std::string file_sig(std::vector<std::string> paths) {
     std::ranges::sort(paths);
     return fmt::format("{}", fmt::join(paths, "\n"));
 }
+
+}  // namespace
 
 Sync::Sync(Setup setup) : setup_(std::move(setup)), worker_(std::move(setup_.clipboard)) {}
 
@@ -141,7 +138,7 @@ bool Sync::take_output() {
     // Also when it took too long: what lies on the clipboard now is the peer's.
     if (const auto* text = std::get_if<Text>(written)) known_.text = platform::with_plain_lines(trim(text->text));
     if (const auto* files = std::get_if<Files>(written)) known_.files = file_sig(files->paths);
-    if (const auto* image = std::get_if<Image>(written)) known_.image = fnv1a(image->dib);
+    if (const auto* image = std::get_if<Image>(written)) known_.image = hash_of(image->dib);
     return false;
 }
 
@@ -244,7 +241,7 @@ std::vector<const Peer*> Sync::readers(Peers peers) const {
 }
 
 void Sync::publish(Peers peers, Bytes image) {
-    const auto hash = fnv1a(image);
+    const auto hash = hash_of(image);
     if (std::exchange(known_.image, hash) == hash) return;
     if (image.empty()) {
         for (const auto* peer : readers(peers)) peer->tell("Буфер: изображение слишком большое и не отправлено");

@@ -132,7 +132,4 @@ private:
     Worker worker_;
 };
 
-// The same for the same files in any order.
-std::string file_sig(std::vector<std::string> paths);
-
 }  // namespace qz::clip
