@@ -90,10 +90,15 @@ void Encoding::encode(std::optional<CapturedPicture> fresh,
     if (fresh)
         perf::record(fresh->urgent ? "tx.encode.queue.input" : "tx.encode.queue", start - fresh->start - fresh->took);
     stream_.configure(parts_.settings());
+    const bool key = stream_.key_wanted();
     auto frame = stream_.encode(fresh ? std::optional(fresh->picture) : std::nullopt, fresh ? fresh->start : start);
     if (!frame && std::exchange(last_error_, frame.error().text) != frame.error().text)
         diag("помощник стола: {}", last_error_);
     if (frame && *frame) {
+        if (key) {  // who asked meanwhile gets this one
+            std::lock_guard guard(lock_);
+            key_wanted_ = false;
+        }
         if (place.commit(std::move(*frame)))
             parts_.wake();
         else

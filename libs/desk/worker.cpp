@@ -230,12 +230,12 @@ private:
     Result<std::optional<platform::Picture>> take_shot() {
         auto settings = parts_.settings();
         if (parts_.in_helper) settings.rich_picture = false;  // counts for its bit rate only
-        auto largest = picture::largest_picture(settings);
-        if (parts_.hidden)
-            return explain(pixels::fitted({std::uint32_t(screen_.width), std::uint32_t(screen_.height)}, largest));
+        const Size screen{std::uint32_t(screen_.width), std::uint32_t(screen_.height)};
+        const auto largest = picture::largest_picture(settings, screen);
+        if (parts_.hidden) return explain(pixels::fitted(screen, largest));
         auto shot = source_.next(screen_, largest);
         if (!shot && elapsed(seen_at_) >= dark_after && parts_.screens.reported() && platform::monitors().empty())
-            return darken(pixels::fitted({std::uint32_t(screen_.width), std::uint32_t(screen_.height)}, largest));
+            return darken(pixels::fitted(screen, largest));
         // A still screen is taken again when the encoder wants it in another size.
         if (shot && !*shot && largest != taken_for_) shot = source_.again(screen_, largest);
         if (shot) {

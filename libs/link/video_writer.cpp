@@ -68,6 +68,7 @@ struct VideoWriter::State {
     std::uint64_t bytes_written = 0;
     std::vector<Written> written;
     std::uint64_t recoveries = 0;
+    bool given_up = false;  // the picture that is being written
     std::uint64_t pace = 0;
     bool progress = false;
     bool closed = false;
@@ -75,6 +76,10 @@ struct VideoWriter::State {
     Signal news;  // a frame was queued, or the writer is gone
 
     void recover();
+    void start_over() {
+        given_up = current.has_value();
+        recover();
+    }
     void changed() {
         progress = true;
         if (wake) wake();
@@ -98,6 +103,7 @@ void VideoWriter::set_pace(std::uint32_t bits_per_second) { state_->pace = bits_
 void VideoWriter::set_rough(bool rough) { state_->rough = rough; }
 void VideoWriter::set_wake(std::function<void()> wake) { state_->wake = std::move(wake); }
 void VideoWriter::recover() { state_->recover(); }
+void VideoWriter::start_over() { state_->start_over(); }
 
 void VideoWriter::State::recover() {
     ++recoveries;
@@ -189,6 +195,7 @@ void VideoWriter::State::finish_frame(bool written) {
         recover();
     }
     current.reset();
+    given_up = false;
 }
 
 Task<> VideoWriter::State::run(std::shared_ptr<State> state) {
@@ -206,10 +213,8 @@ Task<> VideoWriter::State::run(std::shared_ptr<State> state) {
             const auto& packet = state->current->packets[i];
             if (i == state->current->repeats_from && state->queue.empty()) co_await pause_for(repeat_after);
             // Made for a road that was better: a smaller picture gets there sooner than the rest of this one.
-            if (time_for(left, state->pace) > too_long) {
-                state->recover();
-                break;
-            }
+            if (time_for(left, state->pace) > too_long) state->start_over();
+            if (state->given_up) break;
             left -= std::min<std::uint64_t>(left, packet.size());
             if (state->pace) {
                 const auto now = Clock::now();
@@ -227,8 +232,8 @@ Task<> VideoWriter::State::run(std::shared_ptr<State> state) {
             if (!written || state->closed) break;
             ++figures.packets_since_take;
             state->bytes_written += packet.size();
-            if (state->written.empty() || elapsed(state->written.back().at, start) >= written_together)
-                state->written.push_back({start, 0, state->current->key});
+            if (i == 0 || state->written.empty() || elapsed(state->written.back().at, start) >= written_together)
+                state->written.push_back({start, 0, state->current->key, i == 0});
             state->written.back().bytes += packet.size() - std::min(packet.size(), proto::seal_overhead);
         }
         state->finish_frame(written);

@@ -34,6 +34,8 @@ public:
     Sent send(ByteView blob, bool key, const Seal& seal);
     // Drops what waits; the next picture must be a key frame.
     void recover();
+    // The same, and gives up the picture that is being written: what it builds on got lost, or a part of it.
+    void start_over();
 
     void set_pace(std::uint32_t bits_per_second);  // 0, as at first: as fast as it goes
     void set_rough(bool rough);                    // the direct road loses much: send more than once
@@ -56,7 +58,7 @@ public:
     struct Written {
         Instant at;
         std::uint64_t bytes;
-        bool key;
+        bool key, begins;  // of a key frame; the first of a picture
     };
     std::vector<Written> take_written();
     // The figures, once for each change.

@@ -161,6 +161,21 @@ TEST_F(VideoWriterTest, GivesUpAPictureThatTheRoadCannotCarryAnyMore) {
     EXPECT_TRUE(send(100, true).taken);
 }
 
+TEST_F(VideoWriterTest, StartsOverWithAKeyFrame) {
+    start();
+    writer.set_pace(8'000'000);
+    EXPECT_TRUE(send(900 * 400, false).taken);
+    settle();
+    EXPECT_TRUE(send(100, false).taken);
+    const auto burst = written.size();
+    writer.start_over();
+    pass(20ms);
+    EXPECT_LE(written.size(), burst + 1);
+    EXPECT_EQ(writer.figures().queued_frames, 0u);
+    EXPECT_FALSE(send(100, false).taken);
+    start();
+}
+
 TEST_F(VideoWriterTest, RepeatsSmallPicturesOnARoughRoad) {
     VideoWriter direct(loop, VideoWriter::Road::direct, [this](ByteView packet) { return write(packet.size()); });
     const auto packets = [&](std::size_t size, bool rough) {

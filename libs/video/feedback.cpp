@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <limits>
+#include <utility>
 
 #include "diag/log.h"
 
@@ -23,6 +24,8 @@ constexpr Clock::duration silent_step = 100ms;
 constexpr int most_silent_steps = 8;
 
 constexpr auto same_trouble = 3s;           // from one lost key frame to the next
+constexpr auto key_frame_takes = 500ms;     // until it leaves, at most
+constexpr std::int64_t key_share = 4;       // a key frame that was a smaller part of what got lost may be whole
 constexpr std::uint64_t for_pictures = 80;  // percent of what the road carries; the rest is for parity, sound and input
 constexpr std::uint64_t least_pace = 200'000;
 constexpr Clock::duration long_queue = 40ms;  // then it shall get shorter
@@ -39,7 +42,7 @@ std::optional<Reply> Feedback::response(std::uint64_t probe, Instant now) {
 std::optional<std::uint64_t> Feedback::tick(Instant now) {
     while (!pending_.empty() && elapsed(pending_.front().left.at, now) > answer_limit) pending_.pop_front();
     const auto round_trip = road_.round_trip().value_or(usual_round_trip);
-    const auto silence = pending_.empty() ? Clock::duration(0) : elapsed(pending_.front().left.at, now);
+    const auto silence = this->silence(now);
     silent_steps_ =
         int(std::clamp<std::int64_t>((silence - round_trip - patience) / silent_step, 0, most_silent_steps));
     apply(now);
@@ -56,9 +59,15 @@ std::optional<std::uint64_t> Feedback::tick(Instant now) {
     return probes_;
 }
 
-void Feedback::sent(Instant at, std::uint64_t bytes, bool key) {
+Clock::duration Feedback::silence(Instant now) const {
+    return pending_.empty() ? Clock::duration(0) : elapsed(pending_.front().left.at, now);
+}
+
+void Feedback::sent(Instant at, std::uint64_t bytes, bool key, bool begins) {
+    const auto before = road_.probe(at).sent;
     road_.sent(at, bytes);
-    if (key) last_key_ = road_.probe(at);
+    if (!key) return;
+    last_key_ = {at, begins || !last_key_ ? before : last_key_->from, before + bytes};
 }
 
 bool Feedback::acknowledge(const Reply& reply, Instant now) {
@@ -68,17 +77,29 @@ bool Feedback::acknowledge(const Reply& reply, Instant now) {
     pending_.erase(pending_.begin(), asked + 1);
     silent_steps_ = 0;
     const bool arrived = road_.answered(probe, reply.received, now);
-    const bool of_key = last_key_ && last_key_->sent > answered_ && last_key_->sent <= probe.sent;
-    answered_ = probe.sent;
+    const auto from = std::exchange(answered_, probe.sent);
     apply(now);
-    return arrived || !of_key;
+    if (arrived || !last_key_) return true;
+    const auto of_key = std::int64_t(std::min(last_key_->to, probe.sent) - std::max(last_key_->from, from));
+    if (of_key * key_share < std::int64_t(probe.sent - from) || key_is_due(now)) return true;
+    key_requested_ = {now, road_.rate()};
+    return false;
+}
+
+bool Feedback::key_is_due(Instant now) const {
+    return key_requested_ && elapsed(key_requested_->at, now) < key_frame_takes &&
+           !(last_key_ && last_key_->at > key_requested_->at);
 }
 
 bool Feedback::key_frame_requested(Instant now) {
     if (last_key_ && elapsed(last_key_->at, now) < road_.round_trip().value_or(Clock::duration(0))) return false;
-    // The one that was sent last time did not get there either, and the answers have not told why.
-    if (key_requested_ && elapsed(key_requested_->at, now) < same_trouble && road_.rate() >= key_requested_->rate)
-        road_.overrun();
+    if (key_is_due(now)) return false;
+    // A road that also lost the probes is full. So it is when the key frame that was sent last time did not get there
+    // either, and the answers have not told why.
+    const bool overdue = silence(now) > road_.round_trip().value_or(usual_round_trip) + ask_again;
+    if (overdue ||
+        (key_requested_ && elapsed(key_requested_->at, now) < same_trouble && road_.rate() >= key_requested_->rate))
+        road_.overrun(overdue ? 4 : 2);
     key_requested_ = {now, road_.rate()};
     apply(now);
     return true;

@@ -25,13 +25,13 @@ public:
     // Viewer: the answer to a probe, unless it comes too soon after the last one.
     std::optional<Reply> response(std::uint64_t probe, Instant now);
 
-    // Sender. Video bytes that left, in order.
-    void sent(Instant at, std::uint64_t bytes, bool key);
+    // Sender. Video bytes that left, in order: whether of a key frame, and whether a picture begins with them.
+    void sent(Instant at, std::uint64_t bytes, bool key, bool begins = false);
     // The number of a probe to send, when one is due.
     std::optional<std::uint64_t> tick(Instant now);
-    // False: a key frame must have got lost.
+    // False: a key frame got lost, and a new one is needed.
     bool acknowledge(const Reply& reply, Instant now);
-    // The viewer asks for a key frame. False: one is on its way to him.
+    // The viewer asks for a key frame. False: one is on its way to him, or is being made.
     bool key_frame_requested(Instant now);
     void note_load(bool overloaded, Instant now) { ladder_.note_load(overloaded, now); }
     void new_road() {
@@ -58,6 +58,8 @@ private:
         RoadMeter::Probe left;
     };
     void apply(Instant now);
+    bool key_is_due(Instant now) const;          // it has been asked for, and does not leave yet
+    Clock::duration silence(Instant now) const;  // since the first probe that waits for its answer
 
     std::uint8_t mode_ = 0;
     RoadMeter road_;
@@ -65,9 +67,13 @@ private:
     std::uint64_t probes_ = 0;
     std::deque<Probe> pending_;  // not answered yet
     std::optional<RoadMeter::Probe> last_probe_;
-    std::uint64_t answered_ = 0;                // bytes before the last probe that was answered
-    int silent_steps_ = 0;                      // each halves the pace
-    std::optional<RoadMeter::Probe> last_key_;  // the end of the last key frame
+    std::uint64_t answered_ = 0;  // bytes before the last probe that was answered
+    int silent_steps_ = 0;        // each halves the pace
+    struct KeyFrame {
+        Instant at;              // when the last of it left
+        std::uint64_t from, to;  // bytes sent before it, and with it
+    };
+    std::optional<KeyFrame> last_key_;
     struct Request {
         Instant at;
         std::uint64_t rate;

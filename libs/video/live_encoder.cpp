@@ -139,7 +139,7 @@ Result<EncodedFrame> LiveEncoder::encode_into(ByteView bgra, Size size, bool for
     if (!codable(size) || bgra.size() != size.bgra_bytes()) return fail("размер кадра не чётный");
     const auto start = Clock::now();
     if (!changed) hurried_ = 0;
-    const auto sent = hurried_ >= hurried_pictures ? pixels::fitted(size, moving_size(settings_)) : size;
+    const auto sent = hurried_ >= hurried_pictures ? pixels::fitted(size, moving_size(settings_, size)) : size;
     if (sent != size) {
         scaled_.resize(sent.bgra_bytes());
         pixels::bgra_downscale_into(bgra, size, sent, scaled_);

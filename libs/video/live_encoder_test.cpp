@@ -5,9 +5,11 @@
 #include <random>
 
 #include "pixels/avc444.h"
+#include "pixels/downscale.h"
 #include "support/picture.h"
 #include "video/avc444_frame.h"
 #include "video/live_decoder.h"
+#include "video/quantiser.h"
 
 namespace qz::picture {
 using test::Bgr, test::distance, test::test_picture;
@@ -23,6 +25,28 @@ TEST(Settings, GiveTheRateForEachMode) {
     EXPECT_EQ(bit_rate({.mode = 1, .bitrate_cap = 2'000'000}, full), 2'000'000u);
     EXPECT_EQ(bit_rate({.mode = 1, .bitrate_cap = 100'000}, full), 400'000u);
     EXPECT_EQ(bit_rate({.limits = Limits{.bitrate = 250'000}, .bitrate_cap = 1}, full), 250'000u);
+}
+
+// A page of about 200 kB on a road of 3 Mbit/s.
+TEST(Quantiser, ShowsSomethingSoonAfterALoss) {
+    const auto later = [](bool missed) {
+        Quantiser quantiser;
+        Quantiser::Picture page{.time = 0,
+                                .bitrate = 3'000'000,
+                                .frame_ms = 33,
+                                .detail = 42e6,
+                                .fresh = 42e6,
+                                .again = false,
+                                .key = true};
+        EXPECT_LE(quantiser.plan(page).quantiser, 37) << "can't be read";
+        quantiser.coded(200'000, true, true);
+        page.time = 2000;
+        page.missed = missed;
+        return quantiser.plan(page).quantiser;
+    };
+    EXPECT_LE(later(false), 37);
+    EXPECT_GE(later(true), 45);
+    EXPECT_LT(later(true), coarsest_quantiser);
 }
 
 class Encoding : public testing::Test {
@@ -45,6 +69,21 @@ protected:
 };
 
 // On a narrow road a key frame takes as long as many other pictures.
+TEST(Settings, GiveScreensOfAnyShapeAsManyPixels) {
+    const Settings usual, best{.mode = Settings::best_picture, .rich_picture = true};
+    for (const auto& [settings, screen, picture] : {
+             std::tuple<Settings, Size, Size>{usual, {1920, 1080}, {1920, 1080}},
+             {usual, {1920, 1200}, {1920, 1200}},  // nearly as many
+             {usual, {1080, 1920}, {1080, 1920}},
+             {usual, {3840, 2160}, {1920, 1080}},
+             {usual, {3440, 1440}, {2226, 930}},
+             {best, {3440, 1440}, {3440, 1440}},
+             {best, {2160, 3840}, {1214, 2160}},  // no coder takes a higher one
+         })
+        EXPECT_EQ(pixels::fitted(screen, largest_picture(settings, screen)), picture)
+            << screen.width << "x" << screen.height;
+}
+
 TEST_F(Encoding, FollowsNewRatesWithoutAKeyFrame) {
     std::mt19937 random;
     Bytes noise(size.bgra_bytes(), 128);

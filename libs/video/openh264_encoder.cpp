@@ -129,7 +129,8 @@ Result<> Oh264Encoder::encode_into(ByteView i420, std::int64_t time, Key wanted,
                                            .detail = changes.detail,
                                            .fresh = changes.fresh,
                                            .again = changes.blocks.empty(),
-                                           .key = key});
+                                           .key = key,
+                                           .missed = wanted == Key::now && !watcher_.empty()});
         // That saves a third of the bytes where text was scrolled, and takes longest where all is new.
         search_everywhere(!fast_ && changes.scrolled && plan.quantiser > finest_quantiser());
         const Thorough thorough(plan.refine);

@@ -8,9 +8,11 @@
 
 namespace qz::picture {
 
-// What encoders and decoders here take: even, at least 2 x 2 and at most 4096 x 2160.
+// What encoders and decoders here take: even, at least 2 x 2 and at most this.
+inline constexpr Size largest_codable{4096, 2160};
 inline bool codable(Size size) {
-    return size.even() && size.width >= 2 && size.width <= 4096 && size.height >= 2 && size.height <= 2160;
+    return size.even() && size.width >= 2 && size.width <= largest_codable.width && size.height >= 2 &&
+           size.height <= largest_codable.height;
 }
 
 // What one video frame can carry.

@@ -136,9 +136,10 @@ private:
         paced_ = std::max(paced_, now_ - std::clamp<Clock::duration>(30ms, 12 * time, 64 * time));
         while (left_ > 0 && paced_ <= now_) {
             const auto size = std::min(left_, packet);
+            const bool begins = left_ == picture_->size;
             left_ -= size;
             paced_ += time;
-            feedback_.sent(now_, size, picture_->key);
+            feedback_.sent(now_, size, picture_->key, begins);
             send(size, [this, size, picture = picture_] { see(*picture, size); });
             if (left_ == 0 || paced_ > now_) probe();
         }

@@ -51,6 +51,10 @@ Quantiser::Plan Quantiser::plan(const Picture& picture) {
     const double carried = std::min(owed_, rate * passed);
     owed_ -= carried;
     saved_ = std::min(saved_ + rate * passed - carried, rate * burst);
+    if (picture.missed) {  // what was still on its way is given up
+        owed_ = 0;
+        saved_ = rate * burst;
+    }
     picture_ = picture;
     if (picture.key) picture_.fresh = picture_.detail;
     // A page that comes while something moves is no part of the motion.
@@ -78,7 +82,8 @@ Quantiser::Plan Quantiser::plan(const Picture& picture) {
         return found;
     };
     quantiser = finest_within(most);
-    if (kind_ != moving && quantiser > readable) quantiser = std::max(readable, finest_within(rate * longest - owed_));
+    if (kind_ != moving && !picture.missed && quantiser > readable)
+        quantiser = std::max(readable, finest_within(rate * longest - owed_));
     if (kind_ == moving) {
         // What moves need not be perfect, but soon there.
         quantiser = std::max(quantiser, std::min(sharp_quantiser, finest_within(rate * swift)));

@@ -22,6 +22,7 @@ public:
         double detail, fresh;  // see changes.h
         bool again;            // nothing changed
         bool key;
+        bool missed = false;  // somebody has to wait for this one: a picture before it got lost
     };
     struct Plan {
         int quantiser;

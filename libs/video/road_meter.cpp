@@ -95,9 +95,9 @@ void RoadMeter::set_rate(std::uint64_t rate) {
     rate_ = std::clamp(std::min(rate, rate_ * fastest_rise), least_rate, most_rate);
 }
 
-void RoadMeter::overrun() {
+void RoadMeter::overrun(unsigned parts) {
     full_rates_.clear();
-    set_rate(rate_ / 2);
+    set_rate(rate_ / parts);
 }
 
 void RoadMeter::rest() {

@@ -34,8 +34,8 @@ public:
     Probe probe(Instant now) const { return {now, sent_, elapsed(last_sent_, now)}; }
     // False: much got lost since the answer before.
     bool answered(const Probe& probe, std::uint64_t received, Instant now);
-    // Key frames get lost, whatever the answers say.
-    void overrun();
+    // Key frames get lost, whatever the answers say: the rate falls to one of so many parts.
+    void overrun(unsigned parts);
     // Nothing is sent for a while. What the road carries is still known then.
     void rest();
 

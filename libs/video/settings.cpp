@@ -1,8 +1,10 @@
 #include "video/settings.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "platform/places.h"
+#include "video/picture.h"
 
 namespace qz::picture {
 namespace {
@@ -24,6 +26,18 @@ Share share(std::uint8_t mode) {
         default:
             return {0.12, 0.08, usual};
     }
+}
+
+// A screen that is hardly larger is sent as it is: scaling would blur every letter and save little.
+constexpr double worth_scaling = 0.94;
+
+// As many pixels as `usual` has, for a screen of any shape.
+Size shaped(Size usual, Size screen) {
+    const double factor = std::sqrt(double(usual.area()) / double(screen.area()));
+    const Size most = factor >= worth_scaling ? screen
+                                              : Size{std::uint32_t(std::ceil(screen.width * factor)),
+                                                     std::uint32_t(std::ceil(screen.height * factor))};
+    return {std::min(most.width, largest_codable.width), std::min(most.height, largest_codable.height)};
 }
 
 constexpr std::uint32_t least_bitrate = 400'000, most_bitrate = 30'000'000;  // of the fixed modes
@@ -54,15 +68,15 @@ std::uint32_t key_interval(const Settings& settings) {
     return settings.mode == Settings::automatic && settings.limits ? 1200 : 150;
 }
 
-Size largest_picture(const Settings& settings) {
-    if (settings.mode != Settings::best_picture) return {1920, 1080};
-    return settings.rich_picture ? Size{3840, 2160} : Size{2560, 1440};
+Size largest_picture(const Settings& settings, Size screen) {
+    if (settings.mode != Settings::best_picture) return shaped({1920, 1080}, screen);
+    return shaped(settings.rich_picture ? Size{3840, 2160} : Size{2560, 1440}, screen);
 }
 
-Size moving_size(const Settings& settings) {
-    if (settings.mode == Settings::fastest) return {1280, 720};
-    if (settings.mode != Settings::automatic || !settings.limits) return largest_picture(settings);
-    return {settings.limits->width, settings.limits->height};
+Size moving_size(const Settings& settings, Size picture) {
+    if (settings.mode == Settings::fastest) return shaped({1280, 720}, picture);
+    if (settings.mode != Settings::automatic || !settings.limits) return largest_picture(settings, picture);
+    return shaped({settings.limits->width, settings.limits->height}, picture);
 }
 
 bool chroma444_allowed() {

@@ -33,9 +33,9 @@ Limits clamped(Limits limits);
 
 std::chrono::milliseconds frame_interval(const Settings& settings);
 std::uint32_t bit_rate(const Settings& settings, Size picture);
-std::uint32_t key_interval(const Settings& settings);  // frames from one key frame to the next
-Size largest_picture(const Settings& settings);        // what to scale captured pictures down to
-Size moving_size(const Settings& settings);            // and those that move too much for the road
+std::uint32_t key_interval(const Settings& settings);         // frames from one key frame to the next
+Size largest_picture(const Settings& settings, Size screen);  // what to scale captured pictures down to
+Size moving_size(const Settings& settings, Size picture);     // and those that move too much for the road
 
 // Whether this process may use full-chroma video at all: QZ_CHROMA444 is "1".
 bool chroma444_allowed();

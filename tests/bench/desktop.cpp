@@ -153,7 +153,7 @@ void Desktop::page(int number) {
     xcb_poly_fill_rectangle(link(), canvas_, paper_, 1, &all);
     std::minstd_rand random(unsigned(number) + 1);
     for (int y = top + 10; y < int(screen.height) - line; y += line)
-        for (int x : {30, 660, 1290})
+        for (int x = 30; x < width - 300; x += 630)
             if (random() % 5) write(x, y, words(random, 60 + random() % 40));
     const Size size{640, 400};
     put(canvas_, int(random() % 1200), top + int(random() % 600), size, photo(size, unsigned(number)));

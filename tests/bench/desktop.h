@@ -9,7 +9,7 @@
 
 namespace qz::bench {
 
-inline constexpr Size screen{1920, 1080};
+inline Size screen{1920, 1080};
 
 // The brightness of a part of the screen: what a viewer's picture of it is compared with.
 struct Part {

@@ -1,7 +1,7 @@
 // What a specialist sees over the lines that people have: how late, how sharp, and whether it ever stands still.
 //
-//   qz-bench lines [line=NAME] [load=NAME] [seconds=20] [runs=1] [mode=0] [road=relay] [file=to|from] [other=MBIT]
-//   [keep=FOLDER]
+//   qz-bench lines [line=NAME] [load=NAME] [seconds=20] [runs=1] [mode=0] [screen=1920x1080] [road=relay]
+//   [file=to|from] [other=MBIT] [keep=FOLDER]
 //
 // A line is one of those below or "MBIT,DELAY_MS,QUEUE_MS,LOSS_PERCENT". Each run is a session of its own, with all
 // loads one after the other; what is printed is the median of the runs, or the worst of them where it says "longest".
@@ -219,6 +219,9 @@ void measure(const Case& line_case) {
 }
 
 void run() {
+    if (const auto size = bench::option("screen"))
+        if (std::sscanf(size->c_str(), "%ux%u", &bench::screen.width, &bench::screen.height) != 2)
+            throw std::runtime_error("screen=WIDTHxHEIGHT");
     const auto chosen = bench::option("line");
     test::LineSpeed own;
     double delay = 0, queue = 0, loss = 0;

@@ -119,6 +119,7 @@ public:
             seat_.video_out.last_loss = Clock::now();
             if (!seat_.quality.key_frame_requested(Clock::now())) return;
             refresh_live(host_);
+            if (auto* writer = seat_.path.video_writer()) writer->start_over();
         }
         if (seat_.video_out.left_behind())
             seat_.video_out.needs_key = true;
@@ -228,7 +229,9 @@ void Actions::operator()(QualityReply& m) {
     seat_.quality.note_load(feed().load().overloaded, now);
     const bool arrived = seat_.quality.acknowledge({m.stamp, m.received}, now);
     refresh_live(host_);
-    if (!arrived) feed().request_key_frame();
+    if (arrived) return;
+    if (auto* writer = seat_.path.video_writer()) writer->start_over();
+    feed().request_key_frame();
 }
 
 void Actions::operator()(ScreenBlank& m) {

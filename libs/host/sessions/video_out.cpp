@@ -122,7 +122,7 @@ void probe_road(Seat& seat) {
     auto* writer = seat.path.video_writer();
     if (!writer) return;
     quality.set_lossy(!seat.path.relayed());
-    for (const auto& [at, bytes, key] : writer->take_written()) quality.sent(at, bytes, key);
+    for (const auto& [at, bytes, key, begins] : writer->take_written()) quality.sent(at, bytes, key, begins);
     if (!seat.watched() || !seat.opened) return quality.rest();
     if (const auto probe = quality.tick(Clock::now())) seat.path.send_control(proto::control::QualityProbe{*probe});
     writer->set_pace(platform::variable("QZ_NOPACE") ? 0 : quality.video_pace());
