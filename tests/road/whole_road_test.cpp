@@ -109,6 +109,7 @@ TEST_F(WholeRoad, FromTheInstallationToTheRemoval) {
     EXPECT_TRUE(soon([&] { return screen.has_window_of(client); }));
     pc->machine.visit([] { EXPECT_EQ(platform::program_version("/opt/Q-Zandrel/q-zandrel-client"), newer); });
 
+    EXPECT_TRUE(pc->run("touch /var/lib/Q-Zandrel/updates-machine-v1/fetched"));  // the next update waits for its time
     EXPECT_TRUE(pc->run("/opt/Q-Zandrel/q-service remove --quiet"));
     EXPECT_TRUE(soon([&] { return !screen.has_window_of(client); }));
     for (const auto& file : pc->machine.added())
