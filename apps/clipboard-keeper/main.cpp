@@ -108,14 +108,9 @@ private:
     }
 
     bool put(xcb_window_t window, xcb_atom_t property, xcb_atom_t target) {
-        const auto targets = link_.atom("TARGETS"), timestamp = link_.atom("TIMESTAMP");
-        if (target == timestamp) {
-            const auto time = watch_.time();
-            xcb_change_property(link_, XCB_PROP_MODE_REPLACE, window, property, XCB_ATOM_INTEGER, 32, 1, &time);
-            return true;
-        }
+        const auto targets = link_.atom("TARGETS");
         if (target == targets) {
-            std::vector<xcb_atom_t> names{targets, timestamp};
+            std::vector<xcb_atom_t> names{targets};
             for (const auto& offer : offers_) names.push_back(offer.name);
             xcb_change_property(link_, XCB_PROP_MODE_REPLACE, window, property, XCB_ATOM_ATOM, 32, names.size(),
                                 names.data());

@@ -34,8 +34,7 @@ public:
     ~Clipboard();
     Clipboard(const Clipboard&) = delete;
 
-    // Another number after each copy by anybody; 0 without a display. What was copied before this Clipboard was made
-    // has the number that it had for others, unless its program doesn't tell when that was.
+    // Another number after each copy by anybody, and for each new Clipboard; 0 without a display.
     std::uint32_t change();
 
     // What is there, unless it is larger than `most` bytes. Nothing too when its program doesn't answer; the number of

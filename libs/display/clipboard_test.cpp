@@ -46,7 +46,6 @@ TEST_F(ClipboardTest, OtherProgramsPasteWhatWasWritten) {
     ASSERT_EQ(write({.text = "Привет, мир"}), Write::done);
     EXPECT_EQ(paste("UTF8_STRING"), "Привет, мир");
     EXPECT_EQ(paste("image/png"), "");
-    EXPECT_EQ(Clipboard().change(), Clipboard().change()) << "nobody has copied since";
     ASSERT_EQ(write({.text = "one\r\ntwo\r\n"}), Write::done);
     EXPECT_EQ(paste("UTF8_STRING"), "one\ntwo\n");
 

@@ -89,12 +89,10 @@ struct WholeRoad : Test {
 TEST_F(WholeRoad, FromTheInstallationToTheRemoval) {
     auto& admin = *pc->admin;
     auto& screen = anna->screen;
-    const auto specialists = pc->specialist.clipboard();
-    specialists->write({.text = "своё"}, specialists->change(), [] { return true; }).value();
     const auto session = let_in();
     ASSERT_NO_FATAL_FAILURE(sees_points_and_types(admin, screen));
-    EXPECT_EQ(specialists->text(100), "своё") << "nobody has copied anything since";
-    EXPECT_EQ(screen.clipboard()->text(100), number);
+    // A session begins with what the person has copied last.
+    EXPECT_TRUE(soon([&] { return pc->specialist.clipboard()->text(100) == number; }));
     copies_text(pc->specialist, screen);
     sends_file(admin, pc->specialist, received());
     runs_command(admin, session, [&](const auto&) { ASSERT_TRUE(window->find_and_press("terminal-allow")); });

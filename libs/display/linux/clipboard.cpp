@@ -104,7 +104,6 @@ Owned<xcb_generic_event_t> CopyWatch::next_event() {
     while (Owned<xcb_generic_event_t> event{xcb_poll_for_event(link)}) {
         if ((event->response_type & 0x7f) != copy_event_) return event;
         ++copies_;
-        time_ = reinterpret_cast<const xcb_xfixes_selection_notify_event_t&>(*event).selection_timestamp;
     }
     return {};
 }
@@ -192,15 +191,6 @@ struct Clipboard::Link {
         }
     }
 
-    // What was copied before has the same number for every Clipboard, if its program knows when that was.
-    std::uint32_t first_number() {
-        if (!watch.alive()) return 0;
-        const auto time = convert(x.atom("TIMESTAMP"), 4);
-        if (time && time->size() == 4) return load_le<std::uint32_t>(time->data());
-        const auto number = random_bytes<4>();
-        return number ? load_le<std::uint32_t>(number->data()) : 0;
-    }
-
     bool offers(const char* name) {
         const auto now = watch.count();
         if (std::exchange(offered_at, now) != now) {
@@ -222,7 +212,7 @@ Clipboard::~Clipboard() = default;
 Clipboard::Link* Clipboard::link() {
     if (!link_ || !link_->watch.alive()) {
         link_ = std::make_unique<Link>();
-        link_->start = link_->first_number();
+        if (const auto start = random_bytes<4>()) link_->start = load_le<std::uint32_t>(start->data());
     }
     return link_->watch.alive() ? link_.get() : nullptr;
 }

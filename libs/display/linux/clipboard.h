@@ -14,15 +14,13 @@ public:
     Owned<xcb_generic_event_t> next_event();
     // Counts all copies up to now. Other events are lost.
     std::uint32_t count();
-    // When the last one was made, by the display's clock.
-    std::uint32_t time() const { return time_; }
 
     const Connection link;
     const xcb_atom_t clipboard;
 
 private:
     std::uint8_t copy_event_ = 0;
-    std::uint32_t copies_ = 0, time_ = 0;
+    std::uint32_t copies_ = 0;
 };
 
 // What whoever writes to the clipboard and the keeper that it starts tell each other, in this order.

@@ -60,32 +60,28 @@ TEST_F(HelperTest, WorksWithTheClipboardOfThePersonAtThePc) {
     EXPECT_THAT(person.files(1000), Optional(ElementsAre(first, second)));
 
     copy({.text = "  abc\r\n"});
-    const auto found = run(Read{true});
+    const auto found = run(Read{1, true});
     ASSERT_TRUE(std::holds_alternative<Snapshot>(found));
     EXPECT_EQ(std::get<Snapshot>(found).text, "abc");
     EXPECT_FALSE(std::get<Snapshot>(found).files);
-    EXPECT_EQ(run(Read{true}).index(), 0u) << "no news";
-
-    copy({.text = "before"});
-    run(Look{});
-    EXPECT_EQ(run(Read{true}).index(), 0u);
+    EXPECT_EQ(run(Read{1, true}).index(), 0u) << "no news";
+    EXPECT_EQ(run(Read{2, true}).index(), 1u) << "somebody else reads it for the first time";
 
     copy({.files = {second, folder.path(), folder / "missing", first}});
-    EXPECT_THAT(std::get<Snapshot>(run(Read{true})).files, Optional(ElementsAre(second, first)));
+    EXPECT_THAT(std::get<Snapshot>(run(Read{1, true})).files, Optional(ElementsAre(second, first)));
 }
 
 TEST_F(HelperTest, IsReplacedWhenItEndsAndGoesWhenItHasNothingToDo) {
     copy({.text = "abc"});
-    EXPECT_EQ(run(Read{false}).index(), 1u);
+    EXPECT_EQ(run(Read{1, false}).index(), 1u);
     auto process = helper();
     ASSERT_TRUE(process);
     (void)process->kill();
     process->wait(5s);
-    EXPECT_EQ(run(Read{false}).index(), 0u) << "that is noticed now";
-    EXPECT_EQ(run(Read{false}).index(), 0u) << "and not tried again at once";
+    EXPECT_EQ(run(Read{2, false}).index(), 0u) << "that is noticed now";
+    EXPECT_EQ(run(Read{2, false}).index(), 0u) << "and not tried again at once";
     advance_clock(6s);
-    copy({.text = "abc"});
-    EXPECT_EQ(run(Read{false}).index(), 1u);
+    EXPECT_EQ(run(Read{2, false}).index(), 1u);
 
     process = helper();
     ASSERT_TRUE(process);

@@ -81,10 +81,6 @@ Sync::~Sync() {
 
 Clock::duration Sync::step(Peers peers) {
     const auto now = Clock::now();
-    begun_ = false;
-    for (const auto& peer : peers) begun_ |= peer.exchange.begun |= reads(peer);
-    if (!begun_) known_ = {};
-    if (peers.empty()) looked_ = false;
     forget_lost(peers, now);
     if (!in_flight_ || take_output()) start_next(peers, now);
     if (now >= next_publication_) {
@@ -96,7 +92,7 @@ Clock::duration Sync::step(Peers peers) {
         sending = send_on(peer) || sending;
         sending = send_files(peer) || sending;
     }
-    return sending ? soon : peers.empty() ? idle : later;
+    return sending ? soon : std::ranges::any_of(peers, &Peer::ready) ? later : idle;
 }
 
 bool Sync::in_step(const Peer& peer) const { return peer.ready() && (peer.incoming || (peer.viewed && to_viewed)); }
@@ -137,7 +133,6 @@ bool Sync::take_output() {
     if (!output) return false;
     const auto done = *std::exchange(in_flight_, {});
     if (auto* found = std::get_if<Snapshot>(&*output)) {
-        looked_ = true;
         if (done.grant.valid()) found_ = {std::move(*found), done.session};
         return true;
     }
@@ -156,15 +151,13 @@ void Sync::start_next(Peers peers, Instant now) {
         const auto may = may_write(value);
         return start(Apply{std::move(value)}, from, may, write_within - elapsed(received, now));
     }
-    if (now < next_read_ || peers.empty()) return;
-    // What was copied before a session stays where it is: the other person may need what he has copied himself.
-    if (!begun_ || !looked_) return start(Look{}, peers.front().session, &Sync::any, write_within);
+    if (now < next_read_) return;
     const Peer* reader = nullptr;
     for (const auto& peer : peers)
         if (reads(peer) && (!reader || reads_files(peer) >= reads_files(*reader))) reader = &peer;
     if (!reader) return;
     const bool files = reads_files(*reader);
-    start(Read{files}, reader->session, files ? &Sync::reads_files : &Sync::reads, write_within);
+    start(Read{reader->session, files}, reader->session, files ? &Sync::reads_files : &Sync::reads, write_within);
 }
 
 void Sync::start(Command command, std::uint64_t session, May may, Clock::duration time) {
@@ -223,6 +216,10 @@ bool Sync::accept(const Peer& peer, Value value) {
 // What was copied here
 
 void Sync::publish(Peers peers) {
+    // Whoever comes next gets what is there.
+    if (std::ranges::none_of(
+            peers, [](const Peer& peer) { return peer.ready() && (peer.incoming ? sees_this_pc(peer) : peer.viewed); }))
+        known_ = {};
     if (!found_ || pending_ || (in_flight_ && in_flight_->write)) return;
     auto& content = found_->content;
     // Tables come with a picture of themselves, which nobody misses.

@@ -34,7 +34,6 @@ struct Exchange {
     std::optional<FilesOut> files_out;
     bool only_text_parts = false;  // an older peer
     bool refusal_noted = false;
-    bool begun = false;  // the peer got what was copied here
 };
 
 // One session as it stands at the moment of a call.
@@ -104,7 +103,6 @@ private:
         std::uint64_t image = 0;
     };
 
-    bool any(const Peer&) const { return true; }
     bool in_step(const Peer& peer) const;
     bool reads(const Peer& peer) const;  // what is copied here
     bool reads_files(const Peer& peer) const;
@@ -129,7 +127,6 @@ private:
     std::optional<InFlight> in_flight_;
     std::optional<Found> found_;  // here
     Known known_;
-    bool begun_ = false, looked_ = false;  // some session has begun; what was copied before is known
     Instant next_read_, next_publication_;
     std::uint32_t parts_id_ = 1, text_id_ = 1;
     Worker worker_;

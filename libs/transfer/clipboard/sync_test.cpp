@@ -147,9 +147,6 @@ struct SyncTest : testing::Test {
     Pc supported{true}, specialist{false};
     int lose_every = 0;
 
-    // The session has begun.
-    void SetUp() override { pass(500ms); }
-
     void deliver(Pc& from, Pc& to) {
         static int count = 0;
         for (; !from.out.empty(); from.out.pop_front()) {
@@ -192,28 +189,6 @@ TEST_F(SyncTest, CopiesGoBothWaysAndNothingComesBack) {
     // The same text once more, after something else
     supported.board.copy({.text = "один"});
     EXPECT_TRUE(until([&] { return specialist.board.paste().text == "один"; }));
-}
-
-TEST_F(SyncTest, WhatWasCopiedBeforeTheSessionStaysWhereItIs) {
-    supported.connected = specialist.connected = false;
-    supported.exchange.begun = specialist.exchange.begun = false;
-    supported.board.copy({.text = "error 17"});
-    specialist.board.copy({.text = "sudo apt update"});
-    pass(1s);
-    supported.connected = specialist.connected = true;
-    pass(2s);
-    EXPECT_EQ(supported.board.paste().text, "error 17");
-    EXPECT_EQ(specialist.board.paste().text, "sudo apt update");
-
-    specialist.board.copy({.text = "sudo apt update"});
-    EXPECT_TRUE(until([&] { return supported.board.paste().text == "sudo apt update"; }));
-
-    // While the road is away for a moment, the session goes on.
-    supported.connected = specialist.connected = false;
-    supported.board.copy({.text = "done"});
-    pass(1s);
-    supported.connected = specialist.connected = true;
-    EXPECT_TRUE(until([&] { return specialist.board.paste().text == "done"; }));
 }
 
 TEST_F(SyncTest, LongTextsArriveWholeAlthoughPiecesGetLost) {

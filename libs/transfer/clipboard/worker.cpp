@@ -57,13 +57,8 @@ Output Worker::perform(Job& job) {
     return std::visit([&](auto& command) { return perform(command, job.grant, *change); }, job.command);
 }
 
-Output Worker::perform(const Look&, const Grant& grant, std::uint32_t change) {
-    seen_ = {grant.session, change};
-    return Snapshot();
-}
-
 Output Worker::perform(const Read& read, const Grant& grant, std::uint32_t change) {
-    const Seen now{grant.session, change};
+    const Seen now{read.reader, grant.session, change};
     if (seen_ == now) return {};
     auto found = access_->read(read.files, grant);
     if (!found || !grant.valid() || access_->change(grant) != change) return {};

@@ -23,17 +23,16 @@ public:
 // In this process when it belongs to a user's session, else through a helper there.
 std::unique_ptr<Access> clipboard_access();
 
-struct Look {};  // whatever is there now is no news any more
 struct Read {
+    std::uint64_t reader;  // gets the same content once
     bool files;
 };
 struct Apply {
     Value value;
 };
-using Command = std::variant<Look, Read, Apply>;
+using Command = std::variant<Read, Apply>;
 
-// What a Read has found, which is empty after a Look; the value that an Apply has written; or nothing: no news, or it
-// failed.
+// What a Read has found, the value that an Apply has written, or nothing: no news, or it failed.
 using Output = std::variant<std::monostate, Snapshot, Value>;
 
 class Worker {
@@ -50,19 +49,19 @@ private:
         Grant grant;
     };
     struct Seen {
+        std::uint64_t reader;
         std::uint32_t session, change;
         bool operator==(const Seen&) const = default;
     };
 
     void run(const std::stop_token& stop);
     Output perform(Job& job);
-    Output perform(const Look&, const Grant& grant, std::uint32_t change);
     Output perform(const Read& read, const Grant& grant, std::uint32_t change);
     Output perform(Apply& apply, const Grant& grant, std::uint32_t change);
 
     // Used by the thread alone
     std::unique_ptr<Access> access_;
-    std::optional<Seen> seen_;  // by the last Look, or Read that found something
+    std::optional<Seen> seen_;  // by the last Read that found something
 
     std::mutex lock_;  // of what both use
     std::condition_variable_any news_;
