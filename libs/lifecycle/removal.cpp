@@ -18,6 +18,7 @@
 #include "platform/firewall.h"
 #include "records/removal_receipt.h"
 #include "records/trusted_files.h"
+#include "state/staging.h"
 
 namespace qz::lifecycle {
 namespace {
@@ -65,11 +66,12 @@ struct Failures : std::vector<std::string> {
     Result<> outcome() const { return empty() ? Result<>() : fail(fmt::format("{}", fmt::join(*this, "; "))); }
 };
 
-void remove_system_files(Failures& failures) {
+void remove_files_elsewhere(Failures& failures) {
     for (const auto file : {SystemFile::autostart, SystemFile::admin_menu, SystemFile::icon, SystemFile::raising_rights,
                             SystemFile::ufw_profile, SystemFile::firewalld_profile})
         failures.note(remove_system_file(file));
     failures.note(platform::forget_incoming());
+    failures.note(setup::update_staging::clear(platform::default_state_dir()));
 }
 
 // The installed programs were deleted by other means. `reason`: why there is no installation to remove.
@@ -81,7 +83,7 @@ Result<> remove_remains(const std::string& reason) {
     Failures failures;
     failures.note(close_installed_windows());
     failures.note(end_service_manager());
-    remove_system_files(failures);
+    remove_files_elsewhere(failures);
     return failures.empty() ? remove_system_file(SystemFile::client_menu) : failures.outcome();
 }
 
@@ -120,7 +122,7 @@ Result<> remove_product() {
         return fail(retired.error().text + "; файлы и запись в списке программ сохранены — повторите штатное удаление");
     // What keeps people's clipboards, or was opened meanwhile.
     failures.note(end_programs(running_programs(), 2s));
-    remove_system_files(failures);
+    remove_files_elsewhere(failures);
 
     auto receipt = records::open_removal_receipt(platform::default_state_dir(),
                                                  new_launch_transaction().value_or(ByteArray<16>()));

@@ -109,7 +109,8 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr std::string_view record_name = "staging-boundary.id", record_tag = "QZSID1";
+constexpr std::string_view folder_name = "updates-machine-v1", record_name = "staging-boundary.id",
+                           record_tag = "QZSID1";
 
 Result<Bytes> record_for(const StagingLease& lease) {
     Bytes record(record_tag.begin(), record_tag.end());
@@ -169,7 +170,7 @@ Result<> clear_staging_children(const StagingLease& lease) {
 }  // namespace
 
 Result<StagingLease> prepare(const platform::Path& state_root, bool may_create) {
-    StagingLease lease{state_root / "updates-machine-v1", {}, {}};
+    StagingLease lease{state_root / folder_name, {}, {}};
     auto root = acl::pin_staging_directory(state_root, acl::FolderUse::state);
     if (!root) return fail(root.error());
     lease.root = std::move(*root);
@@ -201,6 +202,14 @@ Result<StagingLease> prepare(const platform::Path& state_root, bool may_create) 
     if (!doubt) return fail("boundary запись исчезла во время восстановления");
     if (!doubt->empty()) return fail("поколение staging не подтверждено после восстановления: " + *doubt);
     return lease;
+}
+
+Result<> clear(const platform::Path& state_root) {
+    StagingLease lease{state_root / folder_name, {}, {}};
+    auto staging = acl::pin_staging_directory(lease.folder, acl::FolderUse::closed);
+    if (!staging) return {};  // there is none, or it is not ours
+    lease.staging = std::move(*staging);
+    return clear_staging_children(lease);
 }
 
 }  // namespace update_staging

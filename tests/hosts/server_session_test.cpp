@@ -224,7 +224,7 @@ TEST_F(ServerSession, ComesBackAfterThePcHasRestarted) {
     ASSERT_TRUE(restart());
     node.stop();
     const auto given_up = [&] { return Value(test::texts_to(*specialist.admin), Contains("ПК не поднялся")); };
-    EXPECT_FALSE(comes(given_up, 100s));
+    EXPECT_FALSE(comes(given_up, 150s)) << "some PCs take long";
     EXPECT_TRUE(comes(given_up, 30s));
 }
 

@@ -109,12 +109,13 @@ TEST_F(WholeRoad, FromTheInstallationToTheRemoval) {
     EXPECT_TRUE(soon([&] { return screen.has_window_of(client); }));
     pc->machine.visit([] { EXPECT_EQ(platform::program_version("/opt/Q-Zandrel/q-zandrel-client"), newer); });
 
+    EXPECT_TRUE(pc->run("touch /var/lib/Q-Zandrel/updates-machine-v1/fetched"));  // the next update waits for its time
     EXPECT_TRUE(pc->run("/opt/Q-Zandrel/q-service remove --quiet"));
     EXPECT_TRUE(soon([&] { return !screen.has_window_of(client); }));
     for (const auto& file : pc->machine.added())
         EXPECT_TRUE(untouched.contains(file) || file == "/opt/Q-Zandrel/.qz-install.lock" ||
-                    file.starts_with("/var/lib/Q-Zandrel/") || file.starts_with("/var/lib/q-zandrel-records/") ||
-                    file.starts_with("/home/anna/.local/share/"))
+                    (file.starts_with("/var/lib/Q-Zandrel/") && !file.contains("updates-machine-v1/")) ||
+                    file.starts_with("/var/lib/q-zandrel-records/") || file.starts_with("/home/anna/.local/share/"))
             << file;
 }
 

@@ -39,7 +39,8 @@ void run(Host& host, const HostCmd& from, command::SetSound& wish) {
     tell_peer(host, from, control::SoundWanted{wish.on});
 }
 void run(Host& host, const HostCmd& from, command::SetBlank& wish) {
-    tell_peer(host, from, control::ScreenBlank{wish.on});
+    auto* seat = steered(host, from);
+    if (seat && seat->path.send_control(control::ScreenBlank{wish.on})) seat->grip.screen = wish.on;
 }
 void run(Host& host, const HostCmd& from, command::SetRecordingNotice& wish) {
     tell_peer(host, from, control::RecordingNotice{wish.on});
@@ -55,6 +56,7 @@ void run(Host& host, const HostCmd& from, command::AskDiagnostics&) {
 void run(Host& host, const HostCmd& from, command::SetInputLock& wish) {
     auto* seat = steered(host, from);
     if (!seat || !seat->path.send_control(control::InputLock{wish.on})) return;
+    seat->grip.input = wish.on;
     tell_admin(host, from.user(),
                wish.on ? "Выключение ввода на том ПК запрошено" : "Включение ввода на том ПК запрошено");
 }

@@ -11,15 +11,15 @@ namespace {
 
 namespace wire = proto::wire;
 
-constexpr auto pause = 20s;  // from one try to the next
 struct Rule {
     Clock::duration from, until;  // after the resume was planned
+    Clock::duration pause;        // from one try to the next
     std::uint8_t tries;
     const char* given_up;
 };
 Rule rule_of(const Resume& resume) {
-    if (resume.kind == Resume::peer_restarts) return {15s, 180s, 6, "ПК не поднялся"};
-    return {0s, 90s, 8, "Сеанс не удалось восстановить"};
+    if (resume.kind == Resume::peer_restarts) return {15s, 180s, 30s, 6, "ПК не поднялся"};
+    return {0s, 90s, 20s, 8, "Сеанс не удалось восстановить"};
 }
 
 void reopen(Host& host, Resume& resume, const wire::SessionOpened& opened, std::string name) {
@@ -78,7 +78,7 @@ void try_resume(Host& host) {
     });
     if (back || waited < rule.from || now < resume.due) return;
     ++resume.tries;
-    resume.due = now + pause;
+    resume.due = now + rule.pause;
     host.net.resuming = true;
     host.control([session = resume.session, peer = resume.peer, user = resume.user](Host& host) {
         return ask(host, session, peer, user);

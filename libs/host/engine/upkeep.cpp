@@ -31,7 +31,6 @@ constexpr auto period = 500ms;
 constexpr unsigned tell_screens = 10, log_counters = 10, look_at_port = 20, look_at_addresses = 40;
 
 constexpr auto answer_limit = 75s;          // for the person who is asked to let somebody in
-constexpr auto held_in_silence = 10s;       // keys of a peer from which nothing comes
 constexpr auto idle_warning = 60s;          // before an idle session is closed
 constexpr auto working_pause = 10s;         // no idleness yet, however short the limit is
 constexpr auto password_limit = 5min;       // for a specialist who has to ask for it first
@@ -56,6 +55,7 @@ public:
         if (passes_ % log_counters == 0) log_changes(true);
         look_after_server(host_, passes_);
         release_forgotten_keys();
+        let_go_of_unattended_pcs();
         close_idle_sessions();
         close_unproven_sessions();
         close_stranded_sessions();
@@ -164,7 +164,22 @@ private:
     // A peer that went without a word leaves no key down here.
     void release_forgotten_keys() {
         for (auto& seat : host_.seats.incoming)
-            if (seat && elapsed(seat->last_heard) >= held_in_silence) seat->release_input();
+            if (seat && seat->silent()) seat->release_input();
+    }
+
+    // When the specialist's programs are gone, as after a crash, nobody else could give the person there his PC back.
+    void let_go_of_unattended_pcs() {
+        for (auto& seat : host_.seats.outgoing) {
+            if (!seat->views() || std::ranges::any_of(host_.programs, [&](const auto& program) {
+                    return program->role == Role::Admin && !program->outbox->closed() && program->may_see(seat->user);
+                }))
+                continue;
+            auto grip = std::exchange(seat->grip, {});
+            for (const auto& event : grip.held.release())
+                seat->path.send_surely(proto::Channel::input, proto::pack(event));
+            if (grip.screen) seat->path.send_control(proto::control::ScreenBlank{false});
+            if (grip.input) seat->path.send_control(proto::control::InputLock{false});
+        }
     }
 
     void close_idle_sessions() {

@@ -8,6 +8,8 @@ namespace qz::host {
 
 namespace {
 
+constexpr auto longest_silence = 10s;  // a peer is heard every few seconds
+
 std::uint64_t next_serial() {
     static std::uint64_t last = 0;
     return ++last;
@@ -38,6 +40,8 @@ bool Seat::watched() const {
 bool Seat::clipboard_ready() const {
     return ready() && !access.peer_restricted && (access.rights & proto::policy::clipboard);
 }
+
+bool Seat::silent() const { return path.lost() || elapsed(last_heard) >= longest_silence; }
 
 void Seat::refresh_input() {
     input_ok = hosts() && path.has_road() && !path.lost() && let_in() && !access.peer_restricted &&

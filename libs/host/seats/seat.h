@@ -127,6 +127,12 @@ struct HeldMove {
     std::optional<Instant> last_sent;
 };
 
+// Viewer side: what the specialist holds down at the peer's PC, and has switched off there.
+struct Grip {
+    input::Held held;
+    bool screen = false, input = false;
+};
+
 struct Seat {
     Seat(Host& host, std::string session, link::PathFollower path);
     Seat(const Seat&) = delete;
@@ -147,6 +153,7 @@ struct Seat {
     // Who sees a text about this session: the person here while the peer works on this PC, else the specialist.
     bool serves_peer() const { return hosts() && usable(); }
     bool clipboard_ready() const;
+    bool silent() const;  // nothing has come for so long that the peer may be gone
 
     // To be called whenever something changes that decides whether the peer's input is applied.
     void refresh_input();
@@ -187,9 +194,11 @@ struct Seat {
     input::Held held;                                   // what the peer holds down here
     std::map<std::uint32_t, std::uint64_t> last_input;  // by key or button: the counter of its newest message
     bool input_locked = false;                          // the peer wants the person's own input blocked
+    bool screen_dark = false;                           // ... and his screens black
     bool collects_diagnostics = false;                  // for the peer; one card at a time
     bool recorded = false;                              // host side: the peer says that it records what it sees
     HeldMove held_move;
+    Grip grip;
 
     clip::Exchange clipboard;
     bool clipboard_refused = false;  // the peer was told

@@ -237,6 +237,10 @@ void Actions::operator()(QualityReply& m) {
 void Actions::operator()(ScreenBlank& m) {
     // The screen gets light again when nobody watches any more. Who never did may not make it dark.
     if (m.on && !seat_.watched()) return;
+    seat_.screen_dark = m.on;
+    for (auto& seat : host_.seats.incoming)
+        if (seat && !m.on) seat->screen_dark = false;
+    host_.dark = m.on;
     host_.feed.set_curtain(m.on, [&host = host_, on = m.on, serial = seat_.serial](bool done) {
         if (!done) return diag("затемнение экрана не {}", on ? "включилось" : "снялось");
         if (auto* seat = host.seats.by_serial(serial))

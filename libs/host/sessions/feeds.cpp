@@ -48,21 +48,23 @@ void tell_input_lock(Host& host) {
 void refresh_live(Host& host) {
     std::vector<DesktopFeed::Choice> chosen;
     std::vector<Seat*> watching;
-    bool block_input = false;
+    bool block_input = false, dark = false;
     for (auto& seat : host.seats.incoming) {
         if (!seat) continue;
-        block_input |= seat->input_locked && seat->input_ok;
+        // Of a peer that may be gone the person gets his PC back.
+        block_input |= seat->input_locked && seat->input_ok && !seat->silent();
+        dark |= seat->screen_dark && seat->watched() && !seat->silent();
         if (seat->watched()) watching.push_back(seat.get());
     }
     part_by_road(host, watching);
     for (const auto& seat : host.seats.incoming)
         if (seat) chosen.push_back(seat->video_out.feed);
     host.feed.block_local_input(block_input);
+    if (std::exchange(host.dark, dark) != dark) host.feed.set_curtain(dark, [](bool) {});
     host.feed.keep_satellites(chosen);
 
     auto feeds = host.feed.satellites();
     feeds.push_back(&host.feed);
-    const bool was_live = std::ranges::any_of(feeds, &DesktopFeed::live);
     for (auto* feed : feeds) {
         std::vector<auto_quality::Viewer> viewers;
         bool chroma444 = true;
@@ -81,8 +83,6 @@ void refresh_live(Host& host) {
         if (settings != feed->settings()) feed->apply(settings);
         if (feed->live() == viewers.empty()) feed->set_live(!viewers.empty());
     }
-    // Nobody is left who could lift the curtain.
-    if (was_live && watching.empty()) host.feed.set_curtain(false, [](bool) {});
 }
 
 void tick_quality(Host& host) {

@@ -28,6 +28,18 @@ struct LanSessionTest : test::TwoPcs<Screen> {
             }
         return std::nullopt;
     }
+    // A program of the person gets the keyboard.
+    static void take_keys(test::Visitor& person) {
+        const auto window = person.window(0, 0, 640, 480, 0, XCB_EVENT_MASK_KEY_PRESS | XCB_EVENT_MASK_KEY_RELEASE);
+        xcb_set_input_focus(person, XCB_INPUT_FOCUS_NONE, window, XCB_CURRENT_TIME);
+        person.settle();
+    }
+    bool happens(test::Visitor& person, int type) {
+        return until([&] {
+            const std::unique_ptr<xcb_generic_event_t, decltype(&free)> event(xcb_poll_for_event(person), free);
+            return event && (event->response_type & 0x7f) == type;
+        });
+    }
 };
 
 TEST_F(LanSessionTest, TheSpecialistSeesTheScreenAndWorksOnIt) {
@@ -192,22 +204,33 @@ TEST_F(LanSessionTest, WhoDoesNotWatchLeavesTheScreenAsItIs) {
 
 TEST_F(LanSessionTest, AKeyThatIsHeldWhenTheSessionBreaksOffDoesNotStayDown) {
     test::Visitor person;
-    const auto window = person.window(0, 0, 640, 480, 0, XCB_EVENT_MASK_KEY_PRESS | XCB_EVENT_MASK_KEY_RELEASE);
-    xcb_set_input_focus(person, XCB_INPUT_FOCUS_NONE, window, XCB_CURRENT_TIME);
-    person.settle();
-    const auto happens = [&](int type) {
-        return until([&] {
-            const std::unique_ptr<xcb_generic_event_t, decltype(&free)> event(xcb_poll_for_event(person), free);
-            return event && (event->response_type & 0x7f) == type;
-        });
-    };
+    take_keys(person);
     test::connect(specialist, pc, false, "stays");
     auto [viewer, host] = test::connect(specialist, pc, false, "breaks off");
     EXPECT_TRUE(until([&] { return viewer.video_in.frames > 0; }));
     viewer.path.send_channel(proto::Channel::input, proto::pack<proto::InputEvent>(Key{0x11, true}));
-    EXPECT_TRUE(happens(XCB_KEY_PRESS));
+    EXPECT_TRUE(happens(person, XCB_KEY_PRESS));
     pc.host.seats.place_for("breaks off")->reset();
-    EXPECT_TRUE(happens(XCB_KEY_RELEASE));
+    EXPECT_TRUE(happens(person, XCB_KEY_RELEASE));
+}
+
+TEST_F(LanSessionTest, ThePersonGetsHisPcBackWhenTheSpecialistsProgramCrashes) {
+    test::Visitor person;
+    take_keys(person);
+    auto [viewer, host] = test::connect(specialist, pc);
+    EXPECT_TRUE(until([&] { return viewer.video_in.frames > 0; }));
+    specialist.ask(specialist.admin, command::Input{Key{'A', true}});
+    EXPECT_TRUE(happens(person, XCB_KEY_PRESS));
+    specialist.ask(specialist.admin, command::SetBlank{true});
+    EXPECT_TRUE(until_told(*pc.client, "Картинка на том ПК скрыта"));
+    specialist.ask(specialist.admin, command::SetInputLock{true});
+    EXPECT_TRUE(until_told(*pc.client, "Клавиатура и мышь этого ПК выключены специалистом"));
+
+    specialist.admin->outbox->close();
+    EXPECT_TRUE(until_told(*pc.client, "Картинка на том ПК снова видна"));
+    EXPECT_TRUE(happens(person, XCB_KEY_RELEASE));
+    EXPECT_TRUE(until([&] { return !pc.host.feed.local_input_blocked(); }));
+    EXPECT_TRUE(host.let_in()) << "he may come back";
 }
 
 TEST_F(LanSessionTest, ThePersonsInputStandsStillWhateverTheSpecialistWatches) {
