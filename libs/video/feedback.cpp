@@ -24,7 +24,6 @@ constexpr int most_silent_steps = 8;
 
 constexpr auto same_trouble = 3s;           // from one lost key frame to the next
 constexpr std::uint64_t for_pictures = 80;  // percent of what the road carries; the rest is for parity, sound and input
-constexpr std::uint64_t least_pace = 200'000;
 constexpr Clock::duration long_queue = 40ms;  // then it shall get shorter
 constexpr std::uint64_t while_queued = 75;    // percent
 
@@ -101,7 +100,7 @@ void Feedback::apply(Instant now) {
 
 std::uint32_t Feedback::video_pace() const {
     const auto rate = (road_.queue() > long_queue ? road_.rate() * while_queued / 100 : road_.rate()) >> silent_steps_;
-    return std::uint32_t(std::clamp<std::uint64_t>(rate, least_pace, std::numeric_limits<std::uint32_t>::max()));
+    return std::uint32_t(std::clamp<std::uint64_t>(rate, least_bitrate, std::numeric_limits<std::uint32_t>::max()));
 }
 
 }  // namespace qz::auto_quality
