@@ -7,7 +7,7 @@ installed() { [[ $(dpkg-query -W -f='${db:Status-Status}' "$1" 2>/dev/null) == i
 
 lists=(scripts/packages.txt)
 # Without a target it builds the tests too.
-[[ ${2:-} ]] || lists+=(scripts/test-packages.txt)
+[[ ${2:-} && $* != *_tests* ]] || lists+=(scripts/test-packages.txt)
 missing=()
 for package in $(cat "${lists[@]}"); do
     # Where PipeWire plays the sound, this one would remove it, and the desktop with it. The tests of sound are skipped.
