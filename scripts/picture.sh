@@ -1,5 +1,5 @@
 #!/usr/bin/env bash
-# Takes the picture in README.md anew: the window as it comes up on a PC. Needs ffmpeg.
+# Takes the picture in README.md anew: the window as it comes up on a PC. Needs ffmpeg and xvfb.
 set -euo pipefail
 cd "$(dirname "$0")/.."
 scripts/set-up.sh default q-service q-zandrel-client qz-window qz-servers

@@ -3,25 +3,29 @@
 set -euo pipefail
 cd "$(dirname "$0")/.."
 
-read -r -a packages <<<"$(tr '\n' ' ' <scripts/packages.txt)"
+installed() { [[ $(dpkg-query -W -f='${db:Status-Status}' "$1" 2>/dev/null) == installed ]]; }
+
+lists=(scripts/packages.txt)
+# Without a target it builds the tests too.
+[[ ${2:-} && $* != *_tests* ]] || lists+=(scripts/test-packages.txt)
 missing=()
-for package in "${packages[@]}"; do
-    [[ $(dpkg-query -W -f='${db:Status-Status}' "$package" 2>/dev/null) == installed ]] || missing+=("$package")
+for package in $(cat "${lists[@]}"); do
+    # Where PipeWire plays the sound, this one would remove it, and the desktop with it. The tests of sound are skipped.
+    [[ $package == pulseaudio ]] && installed pipewire-audio && continue
+    installed "$package" || missing+=("$package")
 done
 if ((${#missing[@]})); then
     command -v apt-get >/dev/null || { echo "This system has no apt-get. Debian 12 is what the project needs." >&2; exit 1; }
-    as_root=()
-    if ((EUID)); then
-        as_root=(sudo)
-        command -v sudo >/dev/null || {
-            echo "Some packages are missing, and there is no sudo to install them with. As root:" >&2
-            echo "    apt-get install --no-install-recommends ${missing[*]}" >&2
-            exit 1
-        }
-    fi
     echo "Installing: ${missing[*]}"
-    "${as_root[@]}" apt-get update -q
-    "${as_root[@]}" env DEBIAN_FRONTEND=noninteractive apt-get install -qy --no-install-recommends "${missing[@]}"
+    install="apt-get update -q && DEBIAN_FRONTEND=noninteractive apt-get install -qy --no-remove --no-install-recommends ${missing[*]}"
+    if ((!EUID)); then
+        sh -c "$install"
+    elif sudo true; then
+        sudo sh -c "$install"
+    else
+        echo "So it takes the password of root."
+        su - -c "$install"
+    fi
 fi
 
 preset=${1:-default}

@@ -18,6 +18,12 @@ fi
 
 work=$(mktemp -d)
 trap 'rm -r "$work"' EXIT
+# Behind the head and the name of its note (cmake/version_note.cpp).
+own=$(objcopy -O binary --only-section=.note.q-zandrel "$program" "$work/note" 2>/dev/null &&
+    tail -c +25 "$work/note" | tr -d '\0') || true
+if [[ $own && $own != "$version" ]]; then
+    echo "This program is version $own: PCs that install it are offered $version again. Its version stands in libs/base/product.h." >&2
+fi
 bytes() { # of numbers
     local octal
     for number; do

@@ -66,6 +66,7 @@ TEST_F(ClientSettings, ReachTheService) {
         {{"press Общие", "press autorun"}, "autorun.off", "0"},
     };
     for (const auto& test : cases) {
+        if (test.content == "speakers" && !test::has_sound_server()) continue;
         act(test.lines);
         EXPECT_TRUE(keeps(test.file, test.content))
             << *test.lines.begin() << ": " << test::read_text(service.folder / "state" / test.file);

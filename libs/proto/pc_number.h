@@ -1,4 +1,5 @@
-// The number by which a PC is dialled: nine digits, shown in groups of three.
+// The number by which a PC is dialled: nine digits, shown in groups of three. The control server gives it to
+// the PC's key (state/device_key.h): it stays for as long as that key does.
 #pragma once
 #include <optional>
 #include <string>

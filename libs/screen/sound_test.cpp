@@ -68,20 +68,26 @@ private:
     std::vector<platform::Child> programs_;
 };
 
+struct Sound : testing::Test {
+    void SetUp() override {
+        if (!test::has_sound_server()) GTEST_SKIP() << "no pulseaudio here";
+    }
+};
+
 std::optional<Bytes> next_packet(Ear& ear) {
     for (int i = 0; i < 500; ++i, usleep(10'000))
         if (auto packet = ear.take_packet()) return packet;
     return {};
 }
 
-TEST(SoundTap, OpensEachOutputByItsName) {
+TEST_F(Sound, OpensEachOutputByItsName) {
     Server server;
     const auto outputs = platform::SoundTap::outputs();
     EXPECT_EQ(outputs.size(), 2u);
     for (const auto& output : outputs) EXPECT_TRUE(platform::SoundTap::open(output.name)) << output.title;
 }
 
-TEST(Ear, HearsWhatTheChosenDevicePlays) {
+TEST_F(Sound, HearsWhatTheChosenDevicePlays) {
     Server server;
     Ear ear;
     ear.want(true);
@@ -109,7 +115,7 @@ TEST(Ear, HearsWhatTheChosenDevicePlays) {
     EXPECT_EQ(error, "Звук временно недоступен, повторяем открытие устройства: выбранное устройство звука недоступно");
 }
 
-TEST(SoundTap, NeverListensIntoTheRoom) {
+TEST_F(Sound, NeverListensIntoTheRoom) {
     Server server;
     auto tap = platform::SoundTap::open("");
     ASSERT_TRUE(tap);
@@ -117,7 +123,7 @@ TEST(SoundTap, NeverListensIntoTheRoom) {
     for (int i = 0; i < 25; ++i) EXPECT_THAT((*tap)->read(1000ms).value(), testing::IsEmpty());
 }
 
-TEST(SoundTap, FailsWithoutAServer) {
+TEST_F(Sound, FailsWithoutAServer) {
     Server server;
     auto tap = platform::SoundTap::open("");
     ASSERT_TRUE(tap);
@@ -126,7 +132,7 @@ TEST(SoundTap, FailsWithoutAServer) {
     EXPECT_EQ(platform::SoundTap::open("").error().text, "нет устройства вывода");
 }
 
-TEST(SoundTap, LeavesFilesAloneThatThePersonMayNotTouch) {
+TEST_F(Sound, LeavesFilesAloneThatThePersonMayNotTouch) {
     if (geteuid() != 0) GTEST_SKIP() << "only root can act as somebody else";
     Server server;
     test::ScratchDir dir;
@@ -143,7 +149,7 @@ TEST(SoundTap, LeavesFilesAloneThatThePersonMayNotTouch) {
     EXPECT_EQ(test::read_text(secret), "of the system");
 }
 
-TEST(Ear, FollowsThePersonToAnotherOutput) {
+TEST_F(Sound, FollowsThePersonToAnotherOutput) {
     Server server;
     Ear ear;
     ear.want(true);
@@ -159,7 +165,7 @@ TEST(Ear, FollowsThePersonToAnotherOutput) {
     EXPECT_TRUE(next_packet(ear));
 }
 
-TEST(Ear, LeavesWhoeverLeavesTheScreen) {
+TEST_F(Sound, LeavesWhoeverLeavesTheScreen) {
     Server server;
     test::ScratchDir dir;
     test::ScratchVariable root("QZ_PLATFORM_ROOT", dir.path());

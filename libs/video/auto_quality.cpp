@@ -16,7 +16,7 @@ constexpr Rung ladder[] = {
 constexpr int last_rung = std::size(ladder) - 1;
 constexpr int worst_floor = 2;  // for a slow PC
 
-constexpr std::uint64_t least_bitrate = 200'000, most_bitrate = 30'000'000;
+constexpr std::uint64_t most_bitrate = 30'000'000;
 constexpr std::uint64_t reserve = 130;         // percent of a better rung's least bit rate, before it is climbed
 constexpr Clock::duration rung_wait = 2s;      // another size costs a key frame
 constexpr Clock::duration overload_wait = 4s;  // before the picture gets smaller

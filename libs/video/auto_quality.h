@@ -11,6 +11,9 @@ namespace qz::auto_quality {
 
 using Applied = picture::Limits;
 
+// However bad a road seems to be, moving pictures get this.
+inline constexpr std::uint64_t least_bitrate = 200'000;
+
 // Finds the size and pace of moving pictures for a bit rate. Rung 0 is the best.
 class Ladder {
 public:

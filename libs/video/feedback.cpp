@@ -27,7 +27,6 @@ constexpr auto same_trouble = 3s;           // from one lost key frame to the ne
 constexpr auto key_frame_takes = 500ms;     // until it leaves, at most
 constexpr std::int64_t key_share = 4;       // a key frame that was a smaller part of what got lost may be whole
 constexpr std::uint64_t for_pictures = 80;  // percent of what the road carries; the rest is for parity, sound and input
-constexpr std::uint64_t least_pace = 200'000;
 constexpr Clock::duration long_queue = 40ms;  // then it shall get shorter
 constexpr std::uint64_t while_queued = 75;    // percent
 
@@ -122,7 +121,7 @@ void Feedback::apply(Instant now) {
 
 std::uint32_t Feedback::video_pace() const {
     const auto rate = (road_.queue() > long_queue ? road_.rate() * while_queued / 100 : road_.rate()) >> silent_steps_;
-    return std::uint32_t(std::clamp<std::uint64_t>(rate, least_pace, std::numeric_limits<std::uint32_t>::max()));
+    return std::uint32_t(std::clamp<std::uint64_t>(rate, least_bitrate, std::numeric_limits<std::uint32_t>::max()));
 }
 
 }  // namespace qz::auto_quality

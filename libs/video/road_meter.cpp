@@ -3,10 +3,12 @@
 #include <algorithm>
 #include <utility>
 
+#include "video/auto_quality.h"
+
 namespace qz::auto_quality {
 namespace {
 
-constexpr std::uint64_t least_rate = 250'000, most_rate = 1'000'000'000;
+constexpr std::uint64_t least_rate = least_bitrate * 5 / 4, most_rate = 1'000'000'000;
 constexpr std::uint64_t fastest_rise = 4;        // times the old rate, with one answer
 constexpr std::uint64_t deepest_fall = 70;       // percent of the old rate that are left, likewise
 constexpr std::uint64_t after_loss = 60;         // percent of what came: the next key frame has to get there

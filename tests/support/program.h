@@ -41,4 +41,7 @@ inline void end_program(platform::Child& child) {
     child.wait(std::chrono::seconds(10));
 }
 
+// Debian has PulseAudio or PipeWire, never both.
+inline bool has_sound_server() { return std::system("command -v pulseaudio >/dev/null") == 0; }
+
 }  // namespace qz::test

@@ -7,11 +7,14 @@
 //   pause 0.5
 //   quit                               the end of the input does the same
 //
-// Every event is printed as a line, except for pictures and sound. A line that fails ends a script, with 1; whoever
-// types goes on.
+// "@" stands for the session that was told of last: Access @ "open sesame".
+//
+// Every event is printed as a line, except for pictures, sound, and what was the last news already. A line that fails
+// ends a script, with 1; whoever types goes on.
 #include <unistd.h>
 
 #include <iostream>
+#include <mutex>
 
 #include "channel/service/local_server.h"
 #include "support/parse_message.h"
@@ -21,10 +24,26 @@ using namespace qz;
 
 namespace {
 
+std::mutex session_mutex;
+std::string session;
+
 void print(const ServiceEvent& event) {
+    if (const auto* seat = std::get_if<event::SeatStatus>(&event)) {
+        const std::lock_guard lock(session_mutex);
+        session = seat->session;
+    }
     const bool stream = std::holds_alternative<event::Frame>(event) || std::holds_alternative<event::FrameAlt>(event) ||
                         std::holds_alternative<event::FrameDelta>(event) || std::holds_alternative<event::Sound>(event);
-    if (!stream) std::cout << proto::describe_briefly(event) + "\n" << std::flush;
+    static std::string last;
+    if (auto line = stream ? last : proto::describe_briefly(event); line != last)
+        std::cout << (last = std::move(line)) + "\n" << std::flush;
+}
+
+std::string with_session(std::string line) {
+    const auto at = line.find(" @");
+    if (at >= line.find('"') || line.find_first_not_of(' ', at + 2) == at + 2) return line;
+    const std::lock_guard lock(session_mutex);
+    return line.replace(at + 1, 1, session);
 }
 
 double seconds(test::Words& words, double otherwise) {
@@ -78,7 +97,7 @@ int main(int count, char** arguments) {
     test::Window window(std::move(*endpoint), print);
     for (std::string line; std::getline(std::cin, line) && line != "quit";) {
         if (line.empty() || line.starts_with('#')) continue;
-        const auto problem = obey(window, line);
+        const auto problem = obey(window, with_session(line));
         const auto ended = window.ended();
         if (!problem && !ended) continue;
         std::cerr << problem.value_or("") << (problem && ended ? ": " : "") << ended.value_or("") << "\n";

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "base/clock.h"
+#include "lan/settings.h"
 #include "proto/terminal.h"
 
 namespace qz::desktop {
@@ -103,10 +104,10 @@ struct WindowState {
     std::optional<bool> auto_update;                 // nothing: not known yet
     std::optional<std::string> auto_update_problem;  // why it could not be kept
     bool lan_only = false, lan_discovery = true, lan_direct = true;
-    std::uint16_t lan_port = 47230;  // the setting
+    std::uint16_t lan_port = lan::default_port;  // the setting
     std::vector<std::string> lan_allow;
-    std::vector<std::string> lan_addresses;  // of this PC
-    std::uint16_t listening_port = 47230;    // the one in use
+    std::vector<std::string> lan_addresses;            // of this PC
+    std::uint16_t listening_port = lan::default_port;  // the one in use
     bool listening = false;
 };
 

@@ -1,6 +1,7 @@
 #include "host/commands/hand_out.h"
 
 #include "host/commands/commands.h"
+#include "host/sessions/access.h"
 #include "host/sessions/notices.h"
 #include "host/sessions/opened.h"
 #include "proto/pc_number.h"
@@ -15,8 +16,8 @@ namespace control = proto::control;
 namespace wire = proto::wire;
 
 constexpr std::size_t most_targets = 40, at_once = 4;
-constexpr auto patience = 90s;    // with a PC that owes an answer; the person there is asked for 75 s
-constexpr auto knock_every = 2s;  // until it lets the file in: on a direct road messages get lost
+constexpr auto patience = question_stands + 15s;  // with a PC that owes an answer: a person may be asked there
+constexpr auto knock_every = 2s;                  // until it lets the file in: on a direct road messages get lost
 constexpr auto turn_period = 40ms, sending_period = 3ms;
 
 void say(Host& host, std::string_view label, std::string_view text) {

@@ -30,7 +30,6 @@ constexpr auto period = 500ms;
 // Duties that are not due every time: once in so many passes.
 constexpr unsigned tell_screens = 10, log_counters = 10, look_at_port = 20, look_at_addresses = 40;
 
-constexpr auto answer_limit = 75s;          // for the person who is asked to let somebody in
 constexpr auto idle_warning = 60s;          // before an idle session is closed
 constexpr auto working_pause = 10s;         // no idleness yet, however short the limit is
 constexpr auto password_limit = 5min;       // for a specialist who has to ask for it first
@@ -106,10 +105,10 @@ private:
     void expire_requests() {
         for (auto& seat : host_.seats.incoming) {
             if (!seat || seat->lan || !seat->access.awaiting_consent || !seat->access.consent_asked_at ||
-                elapsed(*seat->access.consent_asked_at) < answer_limit)
+                elapsed(*seat->access.consent_asked_at) < question_stands)
                 continue;
             host_.tell_server(proto::wire::Hangup{seat->session});
-            diag("запрос {} закрыт: «Разрешить» не нажали за {} с", seat->short_key(), answer_limit / 1s);
+            diag("запрос {} закрыт: «Разрешить» не нажали за {} с", seat->short_key(), question_stands / 1s);
             seat.reset();
         }
     }

@@ -16,7 +16,6 @@ namespace wire = proto::wire;
 
 namespace {
 
-constexpr auto question_stands = 75s;
 constexpr std::size_t longest_password = 256;
 constexpr auto relay_pause = 1s;  // after the server has refused to pass a password on
 

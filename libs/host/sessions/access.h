@@ -16,7 +16,8 @@ void admit(Host& host, Seat& seat, std::uint32_t rights);
 void tell_consent(Host& host, std::string session, bool allow);
 Task<> pass_consents(Host& host);  // for a new link
 
-// Is the person here still to answer? Such a question stands for 75 s.
+// Is the person here still to answer?
+inline constexpr auto question_stands = 75s;  // the window declines before (desktop/link/window_events.h)
 bool pending_consent(const Seat& seat);
 
 // Viewer side. Replaces the password that waits to be sent; an empty one only removes it.

@@ -94,7 +94,11 @@ int run_installer(const std::vector<std::string>& arguments, const Carried& carr
     // Closing the terminal, or the PC itself, must not leave it without a service: what has begun comes to its end.
     for (const int signal : {SIGHUP, SIGINT, SIGTERM}) std::signal(signal, SIG_IGN);
     const auto installed = install_service(arguments, carried);
-    if (installed) return 0;
+    if (installed) {
+        if (isatty(STDOUT_FILENO))
+            std::puts("Служба Q-Zandrel установлена. Её окно — в меню программ: Q-Zandrel Client");
+        return 0;
+    }
     say(installed.error().text);
     lifecycle::report_install_failure(arguments, installed.error().text);
     return 1;

@@ -7,6 +7,7 @@
 #include "base/product.h"
 #include "lifecycle/system_files.h"
 #include "platform/autostart.h"
+#include "records/settings.h"
 
 namespace qz::install {
 namespace {
@@ -60,18 +61,25 @@ std::string policy(const platform::Path& installer) {
                        installer.native());
 }
 
-constexpr std::string_view ufw_profile = R"([Q-Zandrel]
+std::string ufw_profile() {
+    return fmt::format(R"([Q-Zandrel]
 title=Q-Zandrel
 description=Remote support within the local network
-ports=47230/udp
-)";
-constexpr std::string_view firewalld_profile = R"(<?xml version="1.0" encoding="utf-8"?>
+ports={}/udp
+)",
+                       settings::lan_port.usual);
+}
+
+std::string firewalld_profile() {
+    return fmt::format(R"(<?xml version="1.0" encoding="utf-8"?>
 <service>
   <short>Q-Zandrel</short>
   <description>Remote support within the local network</description>
-  <port protocol="udp" port="47230"/>
+  <port protocol="udp" port="{}"/>
 </service>
-)";
+)",
+                       settings::lan_port.usual);
+}
 
 }  // namespace
 
@@ -86,8 +94,8 @@ Result<> add_system_entries(const platform::Path& install_dir, std::string_view 
         menu_entry(client, "Q-Zandrel Client", removal(install_dir / product::service.name())));
     if (is_regular_file(symlink_status(admin))) add(SystemFile::admin_menu, menu_entry(admin, "Q-Zandrel Admin"));
     add(SystemFile::raising_rights, policy(client));
-    for (const auto& [file, content] :
-         {std::pair(SystemFile::ufw_profile, ufw_profile), std::pair(SystemFile::firewalld_profile, firewalld_profile)})
+    for (const auto& [file, content] : {std::pair(SystemFile::ufw_profile, ufw_profile()),
+                                        std::pair(SystemFile::firewalld_profile, firewalld_profile())})
         if (exists(lifecycle::place_of(file).parent_path())) add(file, content);
     if (starts_at_sign_in)
         if (const auto written = platform::start_at_every_sign_in(

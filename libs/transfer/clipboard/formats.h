@@ -5,6 +5,7 @@
 
 namespace qz::clip {
 
+// What a peer may send; a text that is copied here may be a little shorter (formats.cpp). For images see dib.h.
 inline constexpr std::size_t max_text = 1'048'576, max_files = 20;
 
 // Nothing when there is none, or a larger one.
