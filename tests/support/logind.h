@@ -75,15 +75,15 @@ public:
         while (answer && sd_bus_message_skip(answer, "(tav)") > 0) ++count;
         return count;
     }
+    static void await(auto condition) {
+        for (int i = 0; !condition(); ++i, std::this_thread::sleep_for(10ms))
+            if (i == 1000) std::abort();
+    }
 
 private:
     static constexpr auto mocks = "org.freedesktop.DBus.Mock", seat = "/org/freedesktop/login1/seat/seat0";
 
     static std::string path(const char* session) { return std::string("/org/freedesktop/login1/session/") + session; }
-    static void await(auto condition) {
-        for (int i = 0; !condition(); ++i, std::this_thread::sleep_for(10ms))
-            if (i == 1000) std::abort();
-    }
     static bool known() {
         const auto bus = platform::logind::connect();
         return bus && sd_bus_call_method(bus.get(), platform::logind::name, platform::logind::root,
