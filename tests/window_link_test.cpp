@@ -67,7 +67,6 @@ TEST_F(WindowLinkTest, DeclinesWhatNobodyAnswers) {
     advance_clock(1s);
     link.look_now();
     EXPECT_TRUE(becomes([](const auto& state) { return state.requests.empty(); }));
-    EXPECT_EQ(std::ranges::count(link.state().events, "Подключение отклонено по истечении 60 секунд"), 1);
     EXPECT_TRUE(test::told(*pcs.person, "Отказано"));
 }
 

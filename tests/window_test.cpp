@@ -215,7 +215,8 @@ TEST_F(WindowTest, SaysLaterWhatWasClickedWithoutAService) {
     const auto back = std::chrono::steady_clock::now();
     ASSERT_TRUE(becomes([](const auto& state) { return state.linked && state.said.count; }));
     EXPECT_LT(std::chrono::steady_clock::now() - back, 2s);
-    EXPECT_EQ(link.state().events, std::deque<std::string>{"sent once"});
+    EXPECT_EQ(link.state().said.text, "sent once");
+    EXPECT_EQ(link.state().said.count, 1u);
 }
 
 TEST_F(WindowTest, OnThePipeAProgramsNameDecidesWhatItIs) {

@@ -73,6 +73,7 @@ int run_installed() {
 
 int main(int count, char** words) {
     if (platform::tells_version(count, words)) return 0;
+    platform::complete_streams();
     diag_panics();
     std::signal(SIGPIPE, SIG_IGN);
     const auto start = read_command_line(std::vector<std::string>(words + 1, words + count));

@@ -181,6 +181,7 @@ private:
 
 int main(int count, char** words) {
     if (tells_version(count, words)) return 0;
+    complete_streams();
     diag_panics();
     Loop loop;
     auto server = PipeServer::open(loop, manager_pipe, PipeUsers::everyone);

@@ -12,6 +12,7 @@
 #include "platform/errors.h"
 #include "platform/locks.h"
 #include "platform/machine.h"
+#include "platform/processes.h"
 #include "platform/program_version.h"
 #include "service.h"
 #include "transfer/clipboard/helper.h"
@@ -59,6 +60,7 @@ int run_remove(bool quiet) {
 
 int main(int count, char** words) {
     if (platform::tells_version(count, words)) return 0;
+    platform::complete_streams();
     diag_panics();
     std::signal(SIGPIPE, SIG_IGN);
     platform::keep_no_large_memory();  // each check of a password takes 19 MiB

@@ -136,6 +136,8 @@ TEST_F(Names, A_name_belongs_to_one_process_until_it_ends) {
         const auto other = elsewhere([] { return take_name("Console-1"); });
         EXPECT_EQ(take_name("Console-1").error().code, already_there);
         EXPECT_TRUE(take_name("Console-2"));
+        test::ScratchVariable session("QZ_SESSION", "4000000000");
+        EXPECT_TRUE(take_name("Console-1")) << "each session has its own";
     }
     EXPECT_TRUE(take_name("Console-1"));
 }

@@ -91,6 +91,10 @@ private:
 // Fails when the program can't be run; a held one says so at its release.
 Result<Child> start(const Launch& launch);
 
+// Gives this process the standard streams that it was started without. Its next file would take the place of one, and
+// get all that is said there. Called before any file is opened.
+void complete_streams();
+
 // This process goes on as another program, with its environment. Comes back only when that can't be run.
 Error become(const Path& program);
 

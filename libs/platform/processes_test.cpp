@@ -141,10 +141,16 @@ TEST_F(Processes, A_held_process_is_known_by_its_program_and_its_end) {
     EXPECT_FALSE(held.ended());
     EXPECT_TRUE(held.kill());
     EXPECT_TRUE(held.wait(10s));
+    EXPECT_EQ(std::ranges::count(processes(), child.id(), &ProcessFacts::id), 0);
     EXPECT_EQ(child.exit_code(), 128 + SIGKILL);
     EXPECT_EQ(held.image().error().code, gone);
     EXPECT_EQ(held.kill().error().code, gone);
     EXPECT_EQ(Process::hold(child.id()).error().code, gone);
+}
+
+TEST_F(Processes, A_program_that_nobody_holds_leaves_no_trace) {
+    const auto id = start(shell("exit 3")).value().id();
+    EXPECT_TRUE(soon([&] { return kill(int(id), 0) != 0; }));
 }
 
 struct Jobs : Processes {

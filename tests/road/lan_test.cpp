@@ -111,6 +111,18 @@ TEST(Lan, APcThatStartedAnewCanBeDialledAtOnce) {
         8s));
 }
 
+TEST(Lan, AServiceThatIsStoppedKeepsWhatWasSaidAndDone) {
+    test::TwoServices pcs;
+    pcs.connect();
+    pcs.admin->send(command::ChatSend{"Добрый день"});
+    ASSERT_TRUE(pcs.person->wait<event::Chat>());
+    ASSERT_TRUE(pcs.pc.stop());
+    std::string kept;
+    for (const auto& file : std::filesystem::directory_iterator(pcs.pc.folder / "state/sessions"))
+        kept += test::read_text(file.path());
+    EXPECT_THAT(kept, AllOf(HasSubstr("Собеседник: Добрый день"), HasSubstr("Завершён: ")));
+}
+
 TEST(Lan, PcsOfOneNetworkFindEachOther) {
     const auto network = test::cabled_networks();
     if (!network) GTEST_SKIP() << "this system allows no networks of one's own";

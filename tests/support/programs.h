@@ -8,6 +8,7 @@ inline std::shared_ptr<qz::Program> connect_program(Role role, Programs* program
     auto program = std::make_shared<qz::Program>();
     program->role = role;
     program->outbox = std::make_shared<Outbox>();
+    program->at_screen = true;
     if (programs) programs->push_back(program);
     return program;
 }

@@ -79,6 +79,8 @@ public:
         (void)process_->kill();
         process_->wait(20s);
     }
+    // As Ctrl+C does. False when it doesn't end.
+    bool stop() { return process_->ask_to_end() && process_->wait(20s); }
 
     // Where its programs reach it.
     Endpoint endpoint(Role role) const {

@@ -7,12 +7,13 @@
 #include "base/text.h"
 #include "base/version.h"
 #include "channel/sentences.h"
+#include "diag/log.h"
 #include "text/text.h"
 
 namespace qz::desktop {
 namespace {
 
-constexpr std::size_t longest_name = 40, most_events = 200, most_chat_lines = 400;
+constexpr std::size_t longest_name = 40, most_chat_lines = 400;
 
 Request read_request(const event::ConsentRequest& news) {
     Request request{.id = news.session,
@@ -58,10 +59,7 @@ bool contains(const std::vector<std::string>& list, const std::string& text) {
 }  // namespace
 
 void WindowEvents::note(std::string line) {
-    auto& events = state_.events;
-    if (line.empty() || (!events.empty() && events.back() == line)) return;
-    events.push_back(std::move(line));
-    if (events.size() > most_events) events.pop_front();
+    if (!line.empty() && line != noted_) write_log(noted_ = std::move(line));
 }
 
 void WindowEvents::say(std::string text, bool problem) {

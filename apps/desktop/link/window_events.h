@@ -11,7 +11,7 @@ class WindowEvents {
 public:
     explicit WindowEvents(WindowState& state) : state_(state) {}
 
-    void note(std::string line);  // into the journal
+    void note(std::string line);  // in the log, which never repeats its newest line
     void end_of_conversation();
 
     void operator()(const event::Ready& news);
@@ -61,6 +61,7 @@ private:
     void say(std::string text, bool problem);
 
     WindowState& state_;
+    std::string noted_;
     bool greeted_ = false;                             // in this conversation
     std::vector<event::IncomingSessionInfo> details_;  // of sessions, also of some that don't run yet
 };

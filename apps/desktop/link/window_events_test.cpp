@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include "diag/log.h"
+
 using testing::ElementsAre;
 using testing::Field;
 using testing::IsEmpty;
@@ -111,7 +113,6 @@ TEST_F(WindowEventsTest, NoticesAreReadBelowTheirTitle) {
     for (const auto& test : cases) {
         tell(event::Notice{test.notice});
         EXPECT_EQ(state.said.text, test.said);
-        EXPECT_EQ(state.events.back(), test.said);
         EXPECT_EQ(state.said.problem, test.problem) << test.said;
         EXPECT_EQ(state.password_set, test.password_set) << test.said;
     }
@@ -133,12 +134,15 @@ TEST_F(WindowEventsTest, OffersOnlyNewerVersionsOfThisProgram) {
 }
 
 TEST_F(WindowEventsTest, NotesEachFileOnce) {
+    std::vector<std::string> log;
+    forward_log([&](std::string_view line) { log.emplace_back(line); });
     for (const std::uint64_t done : {0, 65536, 131072})
         tell(event::FileProgress{"a.txt", done, 200000, false, false, 0, 0});
     EXPECT_THAT(state.files_on_their_way, ElementsAre("a.txt"));
     tell(event::FileProgress{"a.txt", 200000, 200000, true, true, 0, 0});
     EXPECT_THAT(state.files_on_their_way, IsEmpty());
-    EXPECT_THAT(state.events, ElementsAre("Получаю файл a.txt…", "a.txt получен"));
+    forward_log({});
+    EXPECT_THAT(log, ElementsAre("Получаю файл a.txt…", "a.txt получен"));
 }
 
 }  // namespace

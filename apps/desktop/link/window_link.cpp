@@ -219,9 +219,6 @@ void WindowLink::look_now() {
     keeper_->from_outside([keeper = keeper_.get()] { keeper->next_look = keeper->next_try = {}; });
 }
 
-void WindowLink::log(std::string line) {
-    keeper_->change([&] { keeper_->events.note(std::move(line)); });
-}
 void WindowLink::chat_seen() {
     keeper_->change([&] { keeper_->state.unread = 0; });
 }

@@ -29,7 +29,6 @@ public:
     void look_now();  // ends a pause; makes sure that the service runs
 
     // What only the window does.
-    void log(std::string line);  // into its journal
     void chat_seen();
     void hide_session_ended();
     void terminal_answered();

@@ -87,7 +87,6 @@ struct WindowState {
     std::uint32_t unread = 0;
     std::vector<std::string> files_on_their_way;
 
-    std::deque<std::string> events;  // the window's journal, the oldest first
     std::optional<UpdateOffer> update;
 
     // Settings

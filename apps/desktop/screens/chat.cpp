@@ -6,6 +6,7 @@
 #include "desktop/screens/background.h"
 #include "desktop/screens/main_screen.h"
 #include "desktop/screens/specialist.h"
+#include "diag/log.h"
 #include "platform/files.h"
 #include "ui/kit.h"
 
@@ -123,7 +124,7 @@ void file_button(Ui& ui, const WindowState& state, View& view) {
                         .sent = filled("Файл {} отправлен", name),
                         .unsent = "Файл не отправлен"});
     } else {
-        view.done.journal.push_back(content->error().text);
+        write_log(content->error().text);
         view.status.error(ui, of_service(content->error().text));
     }
 }

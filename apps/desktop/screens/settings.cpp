@@ -40,7 +40,7 @@ bool save_text(const platform::Path& file, std::string_view text) {
 
 TextFieldResponse secret_field(Ui& ui, std::string& text, TextField field, const Text& show, const Text& hide) {
     bool& shown = ui.keep<bool>(std::string(field.name) + " shown");
-    field.limit = 256;
+    field.limit = 1000;  // 256 are possible: whoever enters more is told so, instead of losing the rest
     field.secret = !shown;
     field.button = shown ? Icon::eye_off : Icon::eye;
     field.button_hint = shown ? hide : show;

@@ -3,6 +3,7 @@
 #include "base/secret.h"
 #include "base/text.h"
 #include "desktop/screens/settings.h"
+#include "diag/log.h"
 
 namespace qz::desktop {
 namespace {
@@ -18,7 +19,7 @@ struct Change {
 void tell(Ui& ui, const Result<>& made, Change& change, View& view) {
     if (!made) return view.status.error(ui, of_service(made.error().text));
     wipe(change.typed);
-    view.done.journal.emplace_back(text::tr(change.sets ? "Мастер-пароль задан" : "Мастер-пароль снят"));
+    write_log(text::tr(change.sets ? "Мастер-пароль задан" : "Мастер-пароль снят"));
     view.status.info(
         ui, change.sets ? "Мастер-пароль задан — настройки будут спрашивать его при открытии" : "Мастер-пароль снят");
 }
@@ -46,6 +47,8 @@ void master_password_card(Ui& ui, const WindowState&, View& view) {
         if (!go || change.made.valid()) return;
         if (!is_set && !longer_than(change.typed, 3))
             return view.status.error(ui, "Мастер-пароль — не короче 4 символов");
+        if (!is_set && longer_than(change.typed, 256))
+            return view.status.error(ui, "Мастер-пароль — не длиннее 256 символов");
         change.sets = !is_set;
         change.made = std::async(std::launch::async, [text = SecretText(change.typed), is_set] {
             return is_set ? remove_master_password(text.reveal()) : set_master_password(text.reveal());

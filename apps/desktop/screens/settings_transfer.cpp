@@ -5,6 +5,7 @@
 
 #include "desktop/profile/autorun.h"
 #include "desktop/screens/settings.h"
+#include "diag/log.h"
 
 namespace qz::desktop {
 namespace {
@@ -19,14 +20,14 @@ struct Transfer {
 
 void tell_written(Ui& ui, const Transfer& transfer, const Result<>& written, View& view) {
     if (!written) return view.status.error(ui, filled("Файл не записан: {}", written.error().text));
-    view.done.journal.push_back(text::format("Настройки сохранены в {}", transfer.file));
+    write_log(text::format("Настройки сохранены в {}", transfer.file));
     view.status.info(ui, "Настройки экспортированы");
 }
 
 void ask_to_apply(Ui& ui, const std::expected<FileSettings, Problems>& read, View& view) {
     if (!read) {
         const Problems& problems = read.error();
-        for (const auto& problem : problems) view.done.journal.push_back(text::format("Импорт настроек: {}", problem));
+        for (const auto& problem : problems) write_log(text::format("Импорт настроек: {}", problem));
         const std::string others = problems.size() > 1 ? text::format(" (и ещё {})", problems.size() - 1) : "";
         return view.status.error(ui, filled("Файл не принят: {}{}", problems.front(), others));
     }
@@ -113,7 +114,7 @@ void apply_import(Ui& ui, const WindowState& state, View& view) {
     for (ClientCommand& command : *commands)
         view.done.send(
             {.command = std::move(command), .unsent = "Оставшиеся настройки не отправлены: нет связи со службой"});
-    view.done.journal.push_back(std::move(summary));
+    write_log(summary);
 }
 
 }  // namespace qz::desktop

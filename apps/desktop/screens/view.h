@@ -42,12 +42,11 @@ struct Done {
     std::optional<Answer> answer;
     std::optional<command::TerminalConsent> terminal_answer;
     std::optional<Screen> go_to;
-    bool copy_number = false;          // of this PC
-    bool look_at_service = false;      // starts it when it doesn't run
-    bool install = false;              // the service
-    bool saw_chat = false;             // nothing in it is new any more
-    bool hid_session_ended = false;    // the note that the last session is over
-    std::vector<std::string> journal;  // lines for it, translated
+    bool copy_number = false;        // of this PC
+    bool look_at_service = false;    // starts it when it doesn't run
+    bool install = false;            // the service
+    bool saw_chat = false;           // nothing in it is new any more
+    bool hid_session_ended = false;  // the note that the last session is over
 
     void send(Sending sending) { sendings.push_back(std::move(sending)); }
 };

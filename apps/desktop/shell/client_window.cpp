@@ -182,7 +182,6 @@ void ClientWindow::carry_out(Done done) {
     if (done.install) install();
     if (done.saw_chat) link_.chat_seen();
     if (done.hid_session_ended) link_.hide_session_ended();
-    for (std::string& line : done.journal) link_.log(std::move(line));
 }
 
 void ClientWindow::install() {
@@ -200,7 +199,7 @@ void ClientWindow::answer(const Answer& given) {
     const auto& id = std::visit([](const auto& answer) -> const std::string& { return answer.request; }, given);
     const bool waits = std::ranges::count(link_.state().requests, id, &Request::id) > 0;
     const char* text = waits ? no_link : too_late;
-    link_.log(text);
+    write_log(text);
     view_.status.set(window_, StatusKind::error, text);
     if (window_.isActiveWindow()) return;
     tray_.say(shown("Ответ на подключение"), shown(text));
@@ -211,7 +210,7 @@ void ClientWindow::copy_number() {
     const std::string number = group_number(state_.number);
     if (number.empty()) return;
     if (copy_text(number)) {
-        link_.log("Номер скопирован в буфер обмена");
+        write_log("Номер скопирован в буфер обмена");
         view_.status.set(window_, StatusKind::success, filled("Номер {} скопирован", number));
     } else {
         view_.status.set(window_, StatusKind::error, "Не удалось скопировать номер — повторите попытку");

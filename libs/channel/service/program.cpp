@@ -28,8 +28,12 @@ void fanout(Programs& programs, const PackedEvent& event) {
     fanout_to(programs, event, [](const Program&) { return true; });
 }
 
+void fanout_here(Programs& programs, const PackedEvent& event) {
+    fanout_to(programs, event, [](const Program& program) { return program.at_screen; });
+}
+
 void fanout_client(Programs& programs, const PackedEvent& event) {
-    fanout_to(programs, event, [](const Program& program) { return !is_admin(program); });
+    fanout_to(programs, event, [](const Program& program) { return !is_admin(program) && program.at_screen; });
 }
 
 void fanout_admin(Programs& programs, std::optional<std::uint32_t> user, const PackedEvent& event) {

@@ -31,6 +31,9 @@ struct Program {
     // Files that the program names are opened with this user's rights. Over TCP it is the service's own.
     std::uint32_t user = platform::own_user();
 
+    // Whether it speaks for this PC, as of the last second. Only then does it see who works here.
+    bool at_screen = false;
+
     // What the program asked for.
     bool consent = false;           // an Admin program that answers requests and wants to see them
     bool watch_sessions = false;    // ... and the sessions of this PC
@@ -56,9 +59,10 @@ struct Program {
 
 using Programs = std::vector<std::shared_ptr<Program>>;  // in the order of their registration
 
-// To all programs, to those of the people here, or to the Admin programs of one user. Programs that are gone leave the
-// list.
+// To all programs, to those of whoever is at the screen, to his Client programs alone, or to the Admin programs of one
+// user. Programs that are gone leave the list.
 void fanout(Programs& programs, const PackedEvent& event);
+void fanout_here(Programs& programs, const PackedEvent& event);
 void fanout_client(Programs& programs, const PackedEvent& event);
 void fanout_admin(Programs& programs, std::optional<std::uint32_t> user, const PackedEvent& event);
 // To the Admin programs that may see the session, marked with its name; only to those that follow it.

@@ -40,6 +40,7 @@ enum class Gate {
     admin_only_command,  // "for the specialist's window"
     admin_only,          // nothing
     client_only,         // the same, from the Client program; that of the specialist is told nothing
+    own_sessions,        // the same, or from the Admin program, whose user has sessions of his own
     consent,             // the same, or from an Admin program that watches requests
 };
 
@@ -67,8 +68,10 @@ constexpr Gate gate_of = [] {
                               SetFileLimit, SetTunnelPolicy, SetLanOnly, SetLanAllow, SetLanDiscovery, SetLanDirect,
                               SetLanPort, SetSoundCapture, SetAutoUpdate>)
         return Gate::person_here;
-    else if constexpr (one_of<T, Hangup, ChatSend, FileToSpecialist, SendFile, CancelSend, UpdateCheck, UpdateApply,
-                              AutoUpdateGet, FileLimitGet, SetPicturesOff, FrameRingOpen, FrameRingAttached>)
+    else if constexpr (one_of<T, Hangup, ChatSend, FileToSpecialist, SendFile, CancelSend>)
+        return Gate::own_sessions;
+    else if constexpr (one_of<T, UpdateCheck, UpdateApply, AutoUpdateGet, FileLimitGet, SetPicturesOff, FrameRingOpen,
+                              FrameRingAttached>)
         return Gate::anybody;
     else
         static_assert(false, "who may send this command?");
@@ -110,6 +113,8 @@ private:
                 return admin;
             case Gate::client_only:
                 return !admin && is_person_here();
+            case Gate::own_sessions:
+                return admin || is_person_here();
             case Gate::consent:
                 return (!admin || program_->consent) && is_person_here();
             case Gate::admin_only_window:

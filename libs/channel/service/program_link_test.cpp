@@ -85,9 +85,9 @@ struct LinkTest : testing::Test {
     // What has reached the host since the last call, once everything that was sent has been handled.
     std::vector<HostCmd> handled(FarEnd& far_end) {
         commands.clear();
-        far_end.send(command::ChatSend{"last"});
+        far_end.send(command::UpdateCheck{});  // anybody may
         EXPECT_TRUE(test::run_until(loop, [&] {
-            return !commands.empty() && std::holds_alternative<command::ChatSend>(*commands.back().command);
+            return !commands.empty() && std::holds_alternative<command::UpdateCheck>(*commands.back().command);
         }));
         commands.pop_back();
         return std::exchange(commands, {});
@@ -209,8 +209,12 @@ TEST_F(LinkTest, EachRoleMayAskForItsOwnThings) {
 
 TEST_F(LinkTest, OnlyWhoeverIsAtTheScreenDecidesForThisPc) {
     const std::uint32_t anna = 47111, boris = 47112;
-    const ClientCommand decisions[] = {command::SetAccessPassword{SecretText("open sesame")}, command::AccessReset{},
-                                       command::ConsentReply{"r", true}, command::TerminalConsent{"s", {}, true}};
+    const ClientCommand decisions[] = {command::SetAccessPassword{SecretText("open sesame")},
+                                       command::AccessReset{},
+                                       command::ConsentReply{"r", true},
+                                       command::TerminalConsent{"s", {}, true},
+                                       command::Hangup{"s"},
+                                       command::ChatSend{"Добрый день"}};
     test::sit_down(anna);
     for (const auto who : {anna, boris, platform::own_user()}) {
         user = who;

@@ -6,6 +6,7 @@
 #include "host/commands/hand_out.h"
 #include "host/sessions/access.h"
 #include "host/sessions/notices.h"
+#include "host/sessions/session_lists.h"
 #include "host/sessions/terminal_and_tunnels.h"
 #include "state/policies.h"
 
@@ -33,7 +34,7 @@ void answer(Host& host, const std::string& request, bool allow, std::uint32_t ri
         diag("ответ на запрос {}: {}", seat->short_key(), allow ? "разрешено" : "отказано");
         notify(host, allow ? "Разрешено" : "Отказано");
     }
-    fanout_client(host.programs, event::LiveSessions{host.seats.live_ids()});
+    announce_live_sessions(host);
 }
 
 }  // namespace

@@ -26,7 +26,9 @@ using InItsName = std::variant<command::OrgLogout, command::ProfilePut, command:
 // The session that a command names, if any.
 template <class T>
 std::string_view named_in(const T& wish) {
-    if constexpr (requires { wish.session; })
+    if constexpr (std::same_as<T, command::ChatSendTo>)
+        return wish.target;
+    else if constexpr (requires { wish.session; })
         return wish.session;
     else if constexpr (requires { wish.scope; })
         return wish.scope;
@@ -46,8 +48,8 @@ void refuse_account(Host& host, const HostCmd& from) {
 
 void obey(Host& host, HostCmd cmd) {
     const auto is_strangers = [&](std::string_view session) {
-        const auto* seat = host.seats.outgoing.by_id(session);
-        return seat && !cmd.program->may_see(seat->user);
+        if (const auto* seat = host.seats.outgoing.by_id(session)) return !cmd.program->may_see(seat->user);
+        return host.seats.by_session(session) && !cmd.program->speaks_for_this_pc();
     };
     if (cmd.scope && is_strangers(*cmd.scope)) return;
     if (cmd.scope) host.seats.outgoing.focus(cmd.user(), *cmd.scope);

@@ -7,6 +7,7 @@
 #include "host/sessions/notices.h"
 #include "host/sessions/opened.h"
 #include "host/sessions/packet.h"
+#include "host/sessions/session_lists.h"
 
 namespace qz::host {
 
@@ -157,7 +158,7 @@ void run(Host& host, const HostCmd&, command::Hangup& wish) {
     for (auto& seat : host.seats.incoming)
         if (seat && seat->session == session) seat.reset();
     refresh_live(host);
-    fanout_client(host.programs, event::LiveSessions{host.seats.live_ids()});
+    announce_live_sessions(host);
     if (over)
         tell_ended(host, {session, user}, ended);
     else

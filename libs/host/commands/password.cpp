@@ -7,6 +7,7 @@
 #include "host/sessions/feeds.h"
 #include "host/sessions/notices.h"
 #include "host/sessions/opened.h"
+#include "host/sessions/session_lists.h"
 #include "platform/files.h"
 #include "records/state_files.h"
 #include "state/access_password.h"
@@ -87,7 +88,7 @@ Task<> run(Host& host, const HostCmd&, command::AccessReset&) {
         seat.reset();
     }
     refresh_live(host);
-    fanout_client(host.programs, event::LiveSessions{host.seats.live_ids()});
+    announce_live_sessions(host);
     host.tell_server(proto::wire::AccessReset{});
     co_await use_password(host, std::nullopt);
     diag("пароль доступа сброшен из окна");

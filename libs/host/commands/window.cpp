@@ -60,22 +60,6 @@ void show_specialist(const Host& host, Program& program) {
     program.send(live);
 }
 
-// The sessions and requests on this PC, for the person here.
-void show_incoming(const Host& host, Program& program) {
-    program.send(event::LiveSessions{host.seats.live_ids()});
-    for (const auto& seat : host.seats.incoming) {
-        if (!seat) continue;
-        if (!seat->peer_name.empty()) program.send(event::SpecialistName{seat->session, seat->peer_name});
-        if (seat->access.awaiting_consent)
-            program.send(event::ConsentRequest{seat->session, seat->access.request_text});
-        if (const auto id = seat->terminal.question()) program.send(event::TerminalAsk{seat->session, *id});
-        if (const auto code = check_code(*seat)) program.send(*code);
-        show_chat(program, *seat);
-    }
-    if (host.seats.any_incoming(&Seat::recorded)) program.send(event::StatusLine{std::string(sentence::recorded)});
-    if (host.input_off) program.send(event::StatusLine{std::string(sentence::input_off)});
-}
-
 void show_settings(const Host& host, Program& program) {
     const auto& folder = host.cfg.state_dir;
     program.send(event::LanOnly{lan::lan_only_enabled(folder)});
@@ -94,12 +78,31 @@ void show_settings(const Host& host, Program& program) {
     program.send(event::LockOnEnd{lock_on_end(folder)});
     program.send(tunnel_policy(rights));
     program.send(lan_allow_list(host.lan.rules.allowed));
+    if (!lan::load_allow_list(folder))
+        program.send(event::StatusLine{
+            "Список разрешённых подсетей не читается: по IP никто не подключится, пока вы не зададите его заново"});
 }
 
 }  // namespace
 
 event::LinkState link_state(const Host& host) {
     return {lan::local_addrs(), host.lan.port, host.lan.listener.has_value(), host.server.connected()};
+}
+
+void show_incoming(const Host& host, Program& program) {
+    program.send(live_sessions(host, program));
+    if (!program.at_screen) return;
+    for (const auto& seat : host.seats.incoming) {
+        if (!seat) continue;
+        if (!seat->peer_name.empty()) program.send(event::SpecialistName{seat->session, seat->peer_name});
+        if (seat->access.awaiting_consent)
+            program.send(event::ConsentRequest{seat->session, seat->access.request_text});
+        if (const auto id = seat->terminal.question()) program.send(event::TerminalAsk{seat->session, *id});
+        if (const auto code = check_code(*seat)) program.send(*code);
+        show_chat(program, *seat);
+    }
+    if (host.seats.any_incoming(&Seat::recorded)) program.send(event::StatusLine{std::string(sentence::recorded)});
+    if (host.input_off) program.send(event::StatusLine{std::string(sentence::input_off)});
 }
 
 void greet_again(Host& host) {
@@ -116,6 +119,7 @@ void greet_again(Host& host) {
 
 void run(Host& host, const HostCmd& from, command::Hello&) {
     auto& program = *from.program;
+    program.at_screen = program.speaks_for_this_pc();
     program.send(ready_event(host.number, host.access_hash.has_value(), program.role));
     program.send(no_offer(program.role));
     program.send(link_state(host));

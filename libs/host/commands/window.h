@@ -7,6 +7,9 @@ namespace qz::host {
 // Tells all programs anew whether this PC has an access password, and its number.
 void greet_again(Host& host);
 
+// The sessions and requests on this PC, for the Client program of whoever is at the screen.
+void show_incoming(const Host& host, Program& program);
+
 event::LinkState link_state(const Host& host);
 
 }  // namespace qz::host

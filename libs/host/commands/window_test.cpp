@@ -1,5 +1,9 @@
 #include "host/commands/commands.h"
+#include "host/engine/set_up.h"
+#include "host/sessions/notices.h"
 #include "host/sessions/opened.h"
+#include "host/sessions/session_lists.h"
+#include "support/person.h"
 #include "support/session.h"
 
 namespace qz::host {
@@ -59,6 +63,42 @@ TEST_F(WindowTest, ShowsThePersonWhoWaitsForHisAnswer) {
     EXPECT_EQ(all<event::SpecialistName>(told).at(0).name, "Анна");
     EXPECT_EQ(all<event::ConsentRequest>(told).at(0).text, seat->access.request_text);
     EXPECT_EQ(all<event::ChatHistory>(told).at(0).lines.at(0).text, "Добрый день");
+}
+
+// Both are logged on, one of them is at the screen.
+TEST_F(WindowTest, TellsNobodyElseWhoWorksOnThePc) {
+    constexpr std::uint32_t anna = 47111, boris = 47112;
+    const auto session = test::connect(specialist, pc).host.session;
+    const auto& seat = pc.host.seats.incoming[0];
+    seat->chat.history = {{false, "Добрый день"}};
+    test::sit_down(anna);
+    const auto window = test::connect_program(Role::Client), specialists = test::connect_program(Role::Admin);
+    window->user = specialists->user = boris;
+    for (const auto& program : {window, specialists}) pc.ask(program, command::Hello{});
+    EXPECT_THAT(all<event::ChatHistory>(test::sent_to(*window)), IsEmpty());
+    tell_client(pc.host, "Файл получен");
+    announce_live_sessions(pc.host);
+    const auto told = test::sent_to(*window);
+    ASSERT_EQ(kinds(told), kinds<event::LiveSessions>());
+    EXPECT_THAT(all<event::LiveSessions>(told)[0].sessions, IsEmpty());
+    pc.ask(specialists, command::ChatSendTo{session, "Это не мой сеанс"});
+    pc.ask(specialists, command::Hangup{session});
+    ASSERT_TRUE(seat);
+    EXPECT_EQ(seat->chat.history.size(), 1u);
+
+    test::sit_down(boris);
+    pass(1s);
+    EXPECT_TRUE(until([&] { return !all<event::ChatHistory>(test::sent_to(*window)).empty(); }));
+}
+
+TEST_F(WindowTest, ADamagedListOfSubnetsLetsNobodyInAndIsTold) {
+    test::write_text(pc.folder / "lan_allow", "192.168.1.0/24\n192.168.");
+    const auto prepared = prepare(pc.host.cfg, {});
+    ASSERT_TRUE(prepared) << prepared.error().text;
+    EXPECT_FALSE(lan_allow::allows(prepared->lan_allowed, asio::ip::make_address("192.168.1.5")));
+    const auto window = test::connect_program(Role::Client);
+    pc.ask(window, command::Hello{});
+    EXPECT_THAT(test::texts_to(*window), testing::Contains(testing::HasSubstr("подсетей не читается")));
 }
 
 TEST_F(WindowTest, RepeatsAQuestionForTheTerminalWhileItStands) {

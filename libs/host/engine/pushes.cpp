@@ -76,9 +76,9 @@ void admit_invited(Host& host, Seat& seat, const wire::Incoming& request, const 
     tell_consent(host, seat.session, true);
     ensure_seat_log(host, seat);
     alog(seat, "Допущен без запроса, по приглашению {}", name);
-    fanout(host.programs,
-           event::Notice{
-               card(host, client_title, fmt::format("Подключён {} по приглашению {}", request.specialist_name, name))});
+    fanout_here(host.programs,
+                event::Notice{card(host, client_title,
+                                   fmt::format("Подключён {} по приглашению {}", request.specialist_name, name))});
 }
 
 void ask_person(Host& host, Seat& seat, const wire::Incoming& request, std::string_view inviter) {
@@ -86,11 +86,10 @@ void ask_person(Host& host, Seat& seat, const wire::Incoming& request, std::stri
     if (!inviter.empty()) text += fmt::format("\nпо приглашению {}", inviter);
     auto& access = seat.access;
     access.request_text = card(host, client_title, text);
-    access.specialist = proto::digits9(request.specialist_public_id).value_or("");
     diag("запрос подключения от {} ({})", proto::masked_number(request.specialist_public_id), request.specialist_name);
     access.awaiting_consent = true;
     access.consent_asked_at = Clock::now();
-    fanout(host.programs, event::ConsentRequest{seat.session, access.request_text});
+    fanout_here(host.programs, event::ConsentRequest{seat.session, access.request_text});
 }
 
 // Whoever asks anew has lost his earlier session when its road is gone.
@@ -137,6 +136,7 @@ void take_request(Host& host, wire::Incoming& request) {
     access.admitted = false;
     access.awaiting_password = access.password_required = has_password;
     access.requester = requester;
+    access.specialist = proto::digits9(request.specialist_public_id).value_or("");
     access.guard = guard;
     seat->refresh_input();
     if (has_password)
@@ -222,10 +222,10 @@ Task<> route_push(Host& host, proto::Wire push) {
         // A name of several lines could bring a number of its own into the question.
         request->specialist_name = without_controls(request->specialist_name, " ");
         take_request(host, *request);
-        fanout_client(host.programs, event::LiveSessions{host.seats.live_ids()});
+        announce_live_sessions(host);
     } else if (auto* end = std::get_if<wire::Revoke>(&push)) {
         end_session(host, *end);
-        fanout_client(host.programs, event::LiveSessions{host.seats.live_ids()});
+        announce_live_sessions(host);
     } else if (auto* note = std::get_if<wire::InviteNote>(&push)) {
         auto& kept = host.net.invitations;
         std::erase_if(kept, [&](const auto& each) { return each.session_id == note->session_id; });

@@ -5,21 +5,31 @@
 namespace qz::host {
 namespace {
 
-struct PushesTest : test::TwoPcs<> {};
+struct PushesTest : test::TwoPcs<> {
+    void call() {
+        pc.host.control([](Host& host) {
+            return route_push(host, proto::wire::Incoming{.session_id = "s1",
+                                                          .specialist_name = "Анна\n123 456 789",
+                                                          .specialist_public_id = "987 654 321",
+                                                          .needs_allow = true,
+                                                          .card = {}});
+        });
+        ASSERT_TRUE(until([&] { return pc.host.seats.incoming[0] != nullptr; }));
+    }
+};
 
 // The person who is asked goes by the number, and so do the programs.
 TEST_F(PushesTest, ANameBringsNoNumberOfItsOwn) {
-    pc.host.control([](Host& host) {
-        return route_push(host, proto::wire::Incoming{.session_id = "s1",
-                                                      .specialist_name = "Анна\n123 456 789",
-                                                      .specialist_public_id = "987 654 321",
-                                                      .needs_allow = true,
-                                                      .card = {}});
-    });
-    ASSERT_TRUE(until([&] { return pc.host.seats.incoming[0] != nullptr; }));
+    call();
     const auto& access = pc.host.seats.incoming[0]->access;
     EXPECT_EQ(access.request_text, "Q-Zandrel Client\nНомер: 222222222\nПодключается Анна 123 456 789\n987 654 321");
     EXPECT_EQ(access.specialist, "987654321");
+}
+
+TEST_F(PushesTest, WhoComesWithThePasswordHasANumberToo) {
+    pc.host.access_hash = "set";
+    call();
+    EXPECT_EQ(pc.host.seats.incoming[0]->access.specialist, "987654321");
 }
 
 }  // namespace

@@ -9,6 +9,7 @@
 #include "host/sessions/diagnostics.h"
 #include "host/sessions/feeds.h"
 #include "host/sessions/notices.h"
+#include "host/sessions/session_lists.h"
 #include "link/frames.h"
 #include "platform/machine.h"
 #include "platform/sessions.h"
@@ -204,7 +205,7 @@ void give_up_sessions(Host& host) {
         host.hand_out.reset();
     }
     refresh_live(host);
-    fanout_client(host.programs, event::LiveSessions{seats.live_ids()});
+    announce_live_sessions(host);
 }
 
 // Runs an attempt, and hands in its result as a control item.

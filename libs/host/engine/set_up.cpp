@@ -96,7 +96,10 @@ Result<Prepared> prepare(const HostCfg& cfg, const std::optional<GatePass>& gate
     auto relay = load_relay_certificate(cfg);
     if (!relay) return fail(relay.error());
     auto allowed = lan::load_allow_list(cfg.state_dir);
-    if (!allowed) return fail(allowed.error());
+    if (!allowed) {
+        diag("Политика lan_allow отклонена: {}", allowed.error().text);
+        allowed = std::vector{*lan_allow::Cidr::parse("127.0.0.1")};  // so nobody from the network comes in
+    }
     return Prepared{.pins = pin_trust_files(cfg.state_dir),
                     .key = std::move(*key),
                     .nodes = known_nodes(cfg.state_dir),

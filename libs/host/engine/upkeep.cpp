@@ -48,6 +48,7 @@ public:
         exchange_link_keys(host_);
         report_lost_paths(host_);
         host_.seats.each([&](Seat& seat) { chat_retry(host_, seat); });
+        follow_screen();
         show_sessions();
         expire_requests();
         tell_monitors();
@@ -72,13 +73,22 @@ public:
     }
 
 private:
+    // Who comes to the screen learns who works on this PC.
+    void follow_screen() {
+        for (const auto& program : host_.programs) {
+            const bool here = program->speaks_for_this_pc();
+            if (std::exchange(program->at_screen, here) == here || !here) continue;
+            if (program->role == Role::Client) show_incoming(host_, *program);
+        }
+    }
+
     // Nobody works on this PC unseen: when whoever is at the screen has no window that shows it, one is opened.
     void show_sessions() {
         const auto& incoming = host_.seats.incoming;
         if (std::ranges::none_of(incoming, [](const auto& seat) { return seat && !seat->window_wanted; }) ||
             std::ranges::any_of(host_.programs, [](const auto& program) {
-                return !program->outbox->closed() && (program->role == Role::Client || program->watch_sessions) &&
-                       program->speaks_for_this_pc();
+                return !program->outbox->closed() && program->at_screen &&
+                       (program->role == Role::Client || program->watch_sessions);
             }))
             return;
         bool wanted = false;
@@ -214,7 +224,7 @@ private:
             auto code = check_code(seat);
             if (!code) return;
             seat.code_announced = true;
-            if (!seat.viewer()) return fanout(host_.programs, *code);
+            if (!seat.viewer()) return fanout_here(host_.programs, *code);
             code->label = seat.label();
             fanout_admin_scoped(host_.programs, seat.about(), *code);
         });
@@ -242,8 +252,7 @@ private:
     }
 
     void tell_live_sessions() {
-        if (auto now = host_.seats.live_ids(); std::exchange(live_, now) != now)
-            fanout_client(host_.programs, event::LiveSessions{now});
+        if (auto now = host_.seats.live_ids(); std::exchange(live_, now) != now) announce_live_sessions(host_);
     }
 
     // Whoever recorded may have gone without a word of it.
@@ -258,8 +267,9 @@ private:
 
     void tell_that_nobody_sees() {
         const bool unseen =
-            host_.feed.live() && host_.feed.hidden() &&
-            std::ranges::any_of(host_.programs, [](const auto& program) { return program->role == Role::Client; });
+            host_.feed.live() && host_.feed.hidden() && std::ranges::any_of(host_.programs, [](const auto& program) {
+                return program->role == Role::Client && program->at_screen;
+            });
         if (std::exchange(unseen_, unseen) || !unseen) return;
         tell_client(host_,
                     "Специалист не видит экран: рабочий стол работает на Wayland. Выйдите из системы и при входе "

@@ -72,7 +72,8 @@ Opening opening_of(const Seat& seat) {
         return {"out" + who_label(to), fmt::format("Исходящий сеанс: к {}, способ: {}", peer, way)};
     }
     const auto& number = seat.access.specialist;
-    const auto peer = seat.lan ? address : number.empty() ? "по паролю доступа" : proto::masked_number(number);
+    auto peer = seat.lan ? address : number.empty() ? "без номера" : proto::masked_number(number);
+    if (!seat.lan && seat.access.password_required) peer += ", по паролю доступа";
     return {
         seat.lan         ? "lan"
         : number.empty() ? "srv"

@@ -52,7 +52,7 @@ struct Admission {
 
     std::string requester;                 // "id:" and a number, or "lan:" and an address
     std::string request_text;              // shown to the person who is asked
-    std::string specialist;                // his number, when the person here was asked
+    std::string specialist;                // his number; he may have none
     std::shared_ptr<PasswordGuard> guard;  // host side: against guessing, when he comes over the server
 
     // Viewer side: the access password that waits to be sent.
@@ -108,12 +108,13 @@ struct VideoIn {
     std::optional<Instant> last_key_request;     // for one a second at most
     std::optional<std::uint8_t> requested_mode;  // screen to ask for once the peer names it
 
-    // The peer's pointer shape, piece by piece.
-    struct {
-        std::uint16_t shape = 0;
+    // The peer's pointer shapes, piece by piece: the newest, and the one before, of which a piece may still come.
+    struct CursorShape {
+        std::uint16_t shape;
         std::vector<std::optional<Bytes>> pieces;
         std::size_t received = 0;
-    } cursor;
+    };
+    std::vector<CursorShape> cursors;
 
     std::vector<proto::MonitorCard> monitors;
 

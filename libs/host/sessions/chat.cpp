@@ -29,7 +29,7 @@ void show(Host& host, Seat& seat, bool mine, std::string_view text) {
     // A specialist's program with which the person here watches the sessions takes the place of the other one.
     bool watched = false;
     std::erase_if(host.programs, [&](const auto& program) {
-        if (program->role != Role::Admin || !program->watch_sessions || !program->speaks_for_this_pc()) return false;
+        if (program->role != Role::Admin || !program->watch_sessions || !program->at_screen) return false;
         watched = true;
         return !program->send(line);
     });

@@ -42,6 +42,7 @@ TEST_F(ChatTest, EachLineIsShownOnceAndAcknowledged) {
     EXPECT_THAT(lines(*pc.admin), ElementsAre("привет"));
 
     pc.admin->user = geteuid() + 1;  // who is logged on elsewhere
+    pc.admin->at_screen = false;
     chat_send(specialist.host, viewer, "и ещё");
     EXPECT_TRUE(until([&] { return viewer.chat.outgoing.empty(); }));
     EXPECT_THAT(lines(*pc.client), ElementsAre("и ещё"));

@@ -125,6 +125,7 @@ TEST_F(FilesTest, AreOpenedWithTheRightsOfWhoNamedThem) {
     if (geteuid()) GTEST_SKIP() << "only root can act as others";
     constexpr std::uint32_t nobody = 65534;
     session.viewer.user = specialist.admin->user = pc.client->user = nobody;
+    test::sit_down(nobody);
     chmod(machine.path().c_str(), 0755);
     const auto secret = file("secret");
     chmod(secret.c_str(), 0600);

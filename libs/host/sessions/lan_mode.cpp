@@ -9,6 +9,7 @@
 #include "host/sessions/notices.h"
 #include "host/sessions/opened.h"
 #include "host/sessions/packet.h"
+#include "host/sessions/session_lists.h"
 #include "lan/settings.h"
 #include "lan/target.h"
 #include "lan/trust.h"
@@ -54,7 +55,7 @@ void take_in(Host& host, lan::LanSession session) {
     fanout_client(host.programs, event::SpecialistName{seat.session, seat.peer_name});
     tell_client(host, fmt::format("По локальной сети подключается {} ({}), по паролю доступа. Код сверки {}",
                                   seat.peer_name, address, lan::code_text(seat.lan->code)));
-    fanout_client(host.programs, event::LiveSessions{host.seats.live_ids()});
+    announce_live_sessions(host);
 }
 
 // Whether the session has a seat already. The peer that has it only missed our answer.

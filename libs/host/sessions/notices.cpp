@@ -8,7 +8,10 @@ std::string card(const Host& host, std::string_view title, std::string_view text
     return fmt::format("{}\nНомер: {}\n{}", title, host.number, text);
 }
 
-void tell(Host& host, std::string_view text) { fanout(host.programs, event::StatusLine{std::string(text)}); }
+void tell(Host& host, std::string_view text) {
+    tell_client(host, text);
+    tell_admin(host, everybody, text);
+}
 void tell_client(Host& host, std::string_view text) {
     fanout_client(host.programs, event::StatusLine{std::string(text)});
 }
@@ -19,7 +22,11 @@ void tell_about(Host& host, const About& about, std::string_view text) {
     fanout_admin_scoped(host.programs, about, event::StatusLine{std::string(text)});
 }
 
-void notify(Host& host, std::string_view text) { fanout(host.programs, event::Notice{card(host, client_title, text)}); }
+void notify(Host& host, std::string_view text) {
+    const event::Notice notice{card(host, client_title, text)};
+    fanout_client(host.programs, notice);
+    fanout_admin(host.programs, everybody, notice);
+}
 void notify_client(Host& host, std::string_view text) {
     fanout_client(host.programs, event::Notice{card(host, client_title, text)});
 }

@@ -4,8 +4,8 @@
 
 namespace qz::host {
 
-// A line about what happens, shown for a moment: to all programs of this PC, to that of the person here, or to those of
-// the specialist `user` (or `everybody`); or to the specialist's as news of a session.
+// A line about what happens, shown for a moment: to both kinds of programs, to that of the person at the screen, or to
+// those of the specialist `user` (or `everybody`); or to the specialist's as news of a session.
 void tell(Host& host, std::string_view text);
 void tell_client(Host& host, std::string_view text);
 void tell_admin(Host& host, std::optional<std::uint32_t> user, std::string_view text);

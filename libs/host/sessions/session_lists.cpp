@@ -12,8 +12,12 @@ namespace {
 
 constexpr std::size_t longest_name = 40;
 
-bool wants_sessions(const Program& program) { return program.role == Role::Client || program.watch_sessions; }
-bool wants_requests(const Program& program) { return program.role == Role::Client || program.consent; }
+bool wants_sessions(const Program& program) {
+    return program.at_screen && (program.role == Role::Client || program.watch_sessions);
+}
+bool wants_requests(const Program& program) {
+    return program.at_screen && (program.role == Role::Client || program.consent);
+}
 
 // Sends `list` to those that want it and have another one; programs that are gone leave.
 template <class List>
@@ -51,6 +55,22 @@ void sync_incoming_requests(Host& host) {
         if (seat && pending_consent(*seat)) rows.push_back({seat->session, seat->access.request_text});
     sync(host.programs, wants_requests, &Program::sent_requests, rows,
          [&](Program& program) { return program.send(event::WaitingRequests{rows}); });
+}
+
+event::LiveSessions live_sessions(const Host& host, const Program& program) {
+    auto live = host.seats.live_ids();
+    const auto seen = program.sent_sessions.value_or(std::vector<event::IncomingSessionInfo>());
+    if (!program.at_screen)
+        std::erase_if(live, [&](const std::string& id) {
+            return !std::ranges::count(seen, id, &event::IncomingSessionInfo::session);
+        });
+    return {std::move(live)};
+}
+
+void announce_live_sessions(Host& host) {
+    std::erase_if(host.programs, [&](const auto& program) {
+        return program->role == Role::Client && !program->send(live_sessions(host, *program));
+    });
 }
 
 namespace {

@@ -10,6 +10,10 @@ namespace qz::host {
 void sync_incoming_sessions(Host& host);
 void sync_incoming_requests(Host& host);
 
+// Those that run on this PC, for a Client program: who has left the screen still learns how those end that he saw.
+event::LiveSessions live_sessions(const Host& host, const Program& program);
+void announce_live_sessions(Host& host);
+
 // Nothing unless the seat is let in.
 std::optional<event::IncomingSessionInfo> active_incoming_info(const Seat& seat);
 

@@ -121,17 +121,21 @@ void on_cursor(Host& host, Seat& seat, ByteView payload) {
     if (!piece || piece->count == 0 || piece->count > most_cursor_pieces || piece->index >= piece->count ||
         !piece->width || !piece->height)
         return;
-    auto& cursor = seat.video_in.cursor;
-    if (cursor.shape != piece->shape || cursor.pieces.size() != piece->count)
-        cursor = {piece->shape, std::vector<std::optional<Bytes>>(piece->count), 0};
-    auto& slot = cursor.pieces[piece->index];
+    auto& cursors = seat.video_in.cursors;
+    auto cursor = std::ranges::find_if(
+        cursors, [&](const auto& known) { return known.shape == piece->shape && known.pieces.size() == piece->count; });
+    if (cursor == cursors.end()) {
+        if (cursors.size() == 2) cursors.erase(cursors.begin());
+        cursor = cursors.insert(cursors.end(), {piece->shape, std::vector<std::optional<Bytes>>(piece->count)});
+    }
+    auto& slot = cursor->pieces[piece->index];
     if (slot) return;
     slot = std::move(piece->data);
-    if (++cursor.received < piece->count) return;
+    if (++cursor->received < piece->count) return;
 
     Bytes pixels;
-    for (const auto& part : cursor.pieces) append(pixels, *part);
-    cursor = {};
+    for (const auto& part : cursor->pieces) append(pixels, *part);
+    cursors.erase(cursors.begin(), cursor + 1);
     if (pixels.size() < std::size_t(piece->width) * piece->height * 4) return;
     fanout_admin_seat(host.programs, seat.about(),
                       event::CursorShape{piece->x, piece->y, piece->hot_x, piece->hot_y, piece->width, piece->height,

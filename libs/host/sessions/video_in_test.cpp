@@ -66,6 +66,12 @@ TEST_F(VideoInTest, ThePointersShapeIsPutTogether) {
     EXPECT_EQ(shown[0].x, 7);
     EXPECT_EQ(shown[0].hot_x, -1);
     EXPECT_EQ(shown[0].pixels, Bytes(16 * 20 * 4, 9));
+
+    const auto next = proto::cursor_shape_chunks({.shape = 6, .width = 16, .height = 20}, Bytes(16 * 20 * 4, 8));
+    on_cursor(specialist.host, viewer, next[0]);
+    on_cursor(specialist.host, viewer, pieces[0]);  // late
+    on_cursor(specialist.host, viewer, next[1]);
+    EXPECT_THAT(shapes(), SizeIs(1));
 }
 
 TEST_F(VideoInTest, TheSpecialistLearnsHowThePcIsDoing) {

@@ -45,10 +45,20 @@ std::string file_name_of(std::string_view name) {
 }
 
 Result<Handle> take_name(std::string_view name) {
-    const auto folder = run_folder() / "names" / std::to_string(own_session());
+    const auto folder = run_folder() / "names";
     std::error_code error;
     create_directories(folder, error);
-    return lock_file(folder / file_name_of(name));
+    const auto path = folder / file_name_of(name);
+    Handle file(open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0600));
+    if (!file) return os_failure(path.string());
+    // Each session has a byte there: files of their own would pile up with every logon.
+    struct flock byte {
+        .l_type = F_WRLCK, .l_whence = SEEK_SET, .l_start = own_session(), .l_len = 1, .l_pid = 0
+    };
+    if (fcntl(file.get(), F_OFD_SETLK, &byte) == 0) return file;
+    auto failure = os_failure(path.string());
+    if (failure.error().code == in_use) failure.error().code = already_there;
+    return failure;
 }
 
 }  // namespace qz::platform

@@ -14,7 +14,7 @@
 
 #include <algorithm>
 #include <future>
-#include <mutex>
+#include <thread>
 
 #include "base/loop.h"
 #include "platform/errors.h"
@@ -57,11 +57,15 @@ Launch in_own_scope(Launch launch) {
 }  // namespace
 
 void let_go(Handle process) {
-    static std::mutex gate;
-    static auto& running = *new std::vector<Handle>;
-    std::lock_guard hold(gate);
-    if (process) running.push_back(std::move(process));
-    std::erase_if(running, [](const Handle& each) { return exit_code_of(each).has_value(); });
+    if (!process) return;
+    try {
+        std::thread([process = std::move(process)] {
+            siginfo_t info;
+            while (waitid(P_PIDFD, process.get(), &info, WEXITED) != 0 && errno == EINTR) {
+            }
+        }).detach();
+    } catch (const std::system_error&) {  // no thread to be had: it stays listed until we end ourselves
+    }
 }
 
 std::optional<int> exit_code_of(const Handle& process) {
@@ -139,6 +143,7 @@ Result<> Process::signal(int number) const {
 std::vector<ProcessFacts> processes() {
     std::vector<ProcessFacts> all;
     for (auto& stat : all_proc_stats()) {
+        if (stat.state == 'Z') continue;  // it has ended, and whoever started it hasn't looked yet
         const auto image = image_at("/proc/" + std::to_string(stat.id) + "/exe");
         all.push_back({.id = std::uint32_t(stat.id),
                        .parent = std::uint32_t(stat.parent),
@@ -171,6 +176,13 @@ void append_session(std::vector<std::string>& environment, const Session& sessio
     put("QZ_SESSION", std::to_string(session.id));
 }
 
+void complete_streams() {
+    int handle;
+    do handle = open("/dev/null", O_RDWR);
+    while (handle >= 0 && handle <= STDERR_FILENO);
+    close(handle);
+}
+
 Error become(const Path& program) {
     execl(program.c_str(), program.c_str(), nullptr);
     return os_failure(program.string()).error();
@@ -193,7 +205,6 @@ Child::~Child() {
 }
 
 Result<Child> start(const Launch& wanted) {
-    let_go(Handle());
     const auto launch = wanted.outlives_service ? in_own_scope(wanted) : wanted;
     const Spawn plan(launch);
     std::optional<Result<Spawned>> spawned;
