@@ -1,6 +1,7 @@
 #include "display/overlay.h"
 
 #include <gmock/gmock.h>
+#include <xcb/composite.h>
 
 #include "display/capture.h"
 #include "display/input.h"
@@ -153,6 +154,33 @@ TEST(Overlay, TheCurtainWorksOnDisplaysOfOtherDepths) {
         program.fill(0, 0, 300, 300, 0, window);
         EXPECT_EQ(captured(*watch, 200, 200), 0u);
     }
+}
+
+TEST(Overlay, UnderTheCurtainLiesWhatACompositeManagerPaints) {
+    test::Display display(800, 600);
+    test::Visitor program;
+    program.window(100, 100, 300, 300, 0x00ff00);
+    auto* layer = xcb_composite_get_overlay_window_reply(
+        program, xcb_composite_get_overlay_window(program, program.root()), nullptr);
+    const auto painting = program.window(0, 0, 800, 600, 0xabcdef);
+    xcb_reparent_window(program, painting, layer->overlay_win, 0, 0);
+    free(layer);
+    program.settle();
+    auto watch = *ScreenWatch::open({0, 0, 800, 600});
+    auto overlay = *Overlay::open();
+    ASSERT_TRUE(overlay->raise_curtain());
+    EXPECT_EQ(program.pixel(200, 200), 0u);
+    EXPECT_EQ(captured(*watch, 200, 200), 0xabcdefu);
+    program.fill(0, 0, 800, 30, 0x123456, painting);  // a panel that is no window
+    EXPECT_EQ(captured(*watch, 10, 10), 0x123456u);
+    EXPECT_EQ(program.pixel(10, 10), 0u);
+
+    xcb_unmap_window(program, painting);  // the manager ends
+    program.settle();
+    Bell bell;
+    overlay->wait(bell, 1s).value();
+    EXPECT_EQ(program.pixel(200, 200), 0u);
+    EXPECT_EQ(captured(*watch, 200, 200), 0x00ff00u);
 }
 
 TEST(Overlay, MarksUnderTheCurtainCoverNothingButTheirStrokes) {

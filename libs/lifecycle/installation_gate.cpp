@@ -62,7 +62,8 @@ bool installation_complete(const platform::Path& install_dir) {
     // The folder itself may lie behind a link.
     const auto folder = platform::open_plain_file(install_dir);
     const auto lock = folder ? platform::open_file(*folder, install_lock_name) : std::unexpected(folder.error());
-    if (!lock) return lock.error().code == platform::missing;
+    // An installation has nothing to do with programs that may not open it, such as a service that a person started.
+    if (!lock) return lock.error().code == platform::missing || lock.error().code == platform::denied;
     const auto found = platform::info_of(*lock);
     if (!found || found->kind != platform::FileKind::file || !platform::lock_open(lock->get())) return false;
     if (found->size)

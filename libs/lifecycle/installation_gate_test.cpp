@@ -4,6 +4,7 @@
 #include <gmock/gmock.h>
 #include <sys/file.h>
 
+#include "platform/as_user.h"
 #include "support/scratch.h"
 
 namespace qz::lifecycle {
@@ -85,6 +86,9 @@ TEST(Installation, IsCompleteUnlessSomebodyHoldsItsLock) {
     const platform::Handle installer(open(lock.c_str(), O_RDWR | O_CLOEXEC));
     ASSERT_EQ(flock(installer.get(), LOCK_EX), 0);
     EXPECT_FALSE(installation_complete(folder.path()));
+    std::filesystem::permissions(lock, std::filesystem::perms(0600));
+    EXPECT_TRUE(*platform::as_user(platform::find_user(1).value(),
+                                   [&] { return Result<bool>(installation_complete(folder.path())); }));
     EXPECT_FALSE(installation_complete(folder / "way"));
     std::filesystem::remove(lock);
     std::filesystem::create_symlink("/etc/passwd", lock);

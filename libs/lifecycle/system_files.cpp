@@ -12,12 +12,12 @@ namespace {
 constexpr std::array<std::string_view, system_file_count> places{
     "etc/systemd/system/q-zandrel.service",
     "etc/xdg/autostart/q-zandrel-tray.desktop",
-    "usr/local/share/applications/q-zandrel-admin.desktop",
+    "usr/share/applications/q-zandrel-admin.desktop",
     "usr/local/share/icons/hicolor/scalable/apps/q-zandrel.svg",
     "usr/share/polkit-1/actions/org.q-zandrel.setup.policy",
     "etc/ufw/applications.d/q-zandrel",
     "etc/firewalld/services/q-zandrel.xml",
-    "usr/local/share/applications/q-zandrel-client.desktop",
+    "usr/share/applications/q-zandrel-client.desktop",
 };
 
 }  // namespace

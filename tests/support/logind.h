@@ -67,6 +67,10 @@ public:
         while (answer && sd_bus_message_skip(answer, "(tav)") > 0) ++count;
         return count;
     }
+    static void await(auto condition) {
+        for (int i = 0; !condition(); ++i, std::this_thread::sleep_for(10ms))
+            if (i == 1000) std::abort();
+    }
 
 private:
     static constexpr auto mocks = "org.freedesktop.DBus.Mock", seat = "/org/freedesktop/login1/seat/seat0";

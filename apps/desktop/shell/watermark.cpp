@@ -50,16 +50,14 @@ void Watermark::show(const std::vector<std::string>& specialists) {
         names_.clear();
     } else if (!isVisible() || joined != names_) {
         names_ = joined;
-        take_place();
+        take_shape();
         tick();
         QWidget::show();
     }
 }
 
-void Watermark::take_place() {
+void Watermark::take_shape() {
     setFixedSize(std::clamp(widest(names_) + 2 * edge, 180, 420), thickness);
-    const QRect screen = QGuiApplication::primaryScreen()->geometry();
-    move(screen.x() + std::max(screen.width() - width() - edge, 0), screen.y() + from_top);
     // Where nothing blends windows, the corners would be black.
     QPainterPath shape;
     shape.addRoundedRect(rect(), 6, 6);
@@ -67,6 +65,9 @@ void Watermark::take_place() {
 }
 
 void Watermark::tick() {
+    // Below a panel, whose clock and icons the person needs; it may have come later.
+    const QRect screen = QGuiApplication::primaryScreen()->availableGeometry();
+    move(screen.x() + std::max(screen.width() - width() - edge, 0), screen.y() + from_top);
     update();
     clock_.start(1000 - QTime::currentTime().msec());
 }

@@ -16,7 +16,7 @@ protected:
     void paintEvent(QPaintEvent* event) override;
 
 private:
-    void take_place();
+    void take_shape();
     void tick();
 
     QString names_;

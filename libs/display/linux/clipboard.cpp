@@ -79,7 +79,7 @@ std::vector<Form> forms_of(const ClipboardContent& content) {
         marked += "\n" + uri;
     }
     offer({uri_list}, as_bytes(lines));
-    if (!lines.empty()) offer({"x-special/gnome-copied-files"}, as_bytes(marked));
+    if (!lines.empty()) offer({"x-special/gnome-copied-files", "x-special/mate-copied-files"}, as_bytes(marked));
     offer({"image/bmp"}, content.bmp);
     offer({"image/png"}, content.png);
     return forms;

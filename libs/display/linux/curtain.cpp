@@ -15,6 +15,7 @@ namespace {
 
 constexpr auto selection = "_QZ_CURTAIN";    // owned by the curtain's window while it is up
 constexpr auto above = "_QZ_ABOVE_CURTAIN";  // on windows that it leaves free
+constexpr auto painting = "_QZ_PAINTING";    // on the curtain's window: where the whole desktop is painted
 
 constexpr std::uint8_t kind_of(const xcb_generic_event_t& event) { return event.response_type & 0x7f; }
 
@@ -32,8 +33,8 @@ void let_clicks_through(const Connection& link, xcb_window_t window) {
                          nullptr);
 }
 
-std::vector<xcb_window_t> top_windows(const Connection& link) {  // bottom to top
-    auto tree = answer(link, xcb_query_tree_reply, xcb_query_tree(link, link.root()));
+std::vector<xcb_window_t> windows_in(const Connection& link, xcb_window_t parent) {  // bottom to top
+    auto tree = answer(link, xcb_query_tree_reply, xcb_query_tree(link, parent));
     if (!tree) return {};
     auto* first = xcb_query_tree_children(tree.get());
     return {first, first + xcb_query_tree_children_length(tree.get())};
@@ -59,25 +60,26 @@ Result<std::unique_ptr<Curtain>> Curtain::raise() {
         return fail("экран нельзя закрыть", missing);
     answer(link, xcb_composite_query_version_reply, xcb_composite_query_version(link, 0, 4));
     answer(link, xcb_xfixes_query_version_reply, xcb_xfixes_query_version(link, 5, 0));
-    // From here on every window keeps a picture of its own, whatever covers it.
-    xcb_composite_redirect_subwindows(link, link.root(), XCB_COMPOSITE_REDIRECT_AUTOMATIC);
     auto layer =
         answer(link, xcb_composite_get_overlay_window_reply, xcb_composite_get_overlay_window(link, link.root()));
     if (!layer) return fail("экран нельзя закрыть", busy);
     curtain->layer_ = layer->overlay_win;
 
-    const std::uint32_t events = XCB_EVENT_MASK_STRUCTURE_NOTIFY | XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY;
-    xcb_change_window_attributes(link, link.root(), XCB_CW_EVENT_MASK, &events);
+    for (auto parent : {link.root(), curtain->layer_}) {
+        // From here on every window keeps a picture of its own, whatever covers it.
+        xcb_composite_redirect_subwindows(link, parent, XCB_COMPOSITE_REDIRECT_AUTOMATIC);
+        const std::uint32_t events = XCB_EVENT_MASK_STRUCTURE_NOTIFY | XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY;
+        xcb_change_window_attributes(link, parent, XCB_CW_EVENT_MASK, &events);
+    }
     curtain->wallpaper_ = make_window(link, link.root(), XCB_CW_BACK_PIXMAP, XCB_BACK_PIXMAP_PARENT_RELATIVE);
     curtain->over_windows_ = make_window(link, link.root(), XCB_CW_BACK_PIXEL, link.screen()->black_pixel);
     curtain->over_layer_ = make_window(link, curtain->layer_, XCB_CW_BACK_PIXEL, link.screen()->black_pixel);
     for (auto window : {curtain->wallpaper_, curtain->layer_, curtain->over_windows_, curtain->over_layer_})
         let_clicks_through(link, window);
     // Those who capture must know before anything turns black.
-    xcb_set_selection_owner(link, curtain->over_windows_, link.atom(selection), XCB_CURRENT_TIME);
+    curtain->announce(curtain->find_painting());
     curtain->cover();
-    for (auto window : {curtain->wallpaper_, curtain->over_windows_, curtain->over_layer_})
-        xcb_map_window(link, window);
+    for (auto window : {curtain->over_windows_, curtain->over_layer_}) xcb_map_window(link, window);
     if (!visible_place(link, curtain->over_windows_)) return fail("экран нельзя закрыть");
     return curtain;
 }
@@ -85,27 +87,54 @@ Result<std::unique_ptr<Curtain>> Curtain::raise() {
 Curtain::~Curtain() {
     if (!over_windows_) return;
     for (auto window : {over_layer_, over_windows_, wallpaper_}) xcb_destroy_window(link_, window);
+    for (auto parent : {link_.root(), layer_})
+        xcb_composite_unredirect_subwindows(link_, parent, XCB_COMPOSITE_REDIRECT_AUTOMATIC);
     xcb_composite_release_overlay_window(link_, link_.root());
-    xcb_composite_unredirect_subwindows(link_, link_.root(), XCB_COMPOSITE_REDIRECT_AUTOMATIC);
     answer(link_, xcb_get_input_focus_reply, xcb_get_input_focus(link_));  // answered when all that is done
 }
 
 int Curtain::handle() const { return xcb_get_file_descriptor(link_); }
 
+// Some composite managers paint in a window of their own in the layer.
+xcb_window_t Curtain::find_painting() const {
+    const auto whole = visible_place(link_, link_.root());
+    for (auto window : windows_in(link_, layer_))
+        if (window != over_layer_ && whole && visible_place(link_, window) == whole) return window;
+    return 0;
+}
+
+// A manager's painting has what no window has: title bars, panels, menus. There our own window must not be in it, yet
+// black for the person should the painting end.
+void Curtain::announce(xcb_window_t found) {
+    painting_ = found;
+    xcb_change_property(link_, XCB_PROP_MODE_REPLACE, over_windows_, link_.atom(painting), XCB_ATOM_WINDOW, 32, 1,
+                        &found);
+    const std::uint32_t opacity = found ? 0 : ~0u;
+    xcb_change_property(link_, XCB_PROP_MODE_REPLACE, over_windows_, link_.atom("_NET_WM_WINDOW_OPACITY"),
+                        XCB_ATOM_CARDINAL, 32, 1, &opacity);
+    found ? xcb_unmap_window(link_, wallpaper_) : xcb_map_window(link_, wallpaper_);
+    xcb_set_selection_owner(link_, over_windows_, link_.atom(selection), XCB_CURRENT_TIME);
+}
+
 void Curtain::cover() {
     auto size = answer(link_, xcb_get_geometry_reply, xcb_get_geometry(link_, link_.root()));
     if (!size) return;
     std::vector<xcb_rectangle_t> free;
-    for (auto window : top_windows(link_)) {
+    for (auto window : windows_in(link_, link_.root())) {
         if (link_.values(window, above).empty()) continue;
         if (auto place = visible_place(link_, window))
             free.push_back({std::int16_t(place->x), std::int16_t(place->y), std::uint16_t(place->width),
                             std::uint16_t(place->height)});
     }
+    // Larger than the screen: GNOME puts its panel away for a window that just fills it.
+    constexpr int edge = 1;
     auto stack = [&](xcb_window_t window, std::uint32_t where) {
-        const std::uint32_t values[] = {size->width, size->height, where};
+        const std::uint32_t values[] = {std::uint32_t(-edge), std::uint32_t(-edge), size->width + 2u * edge,
+                                        size->height + 2u * edge, where};
         xcb_configure_window(link_, window,
-                             XCB_CONFIG_WINDOW_WIDTH | XCB_CONFIG_WINDOW_HEIGHT | XCB_CONFIG_WINDOW_STACK_MODE, values);
+                             XCB_CONFIG_WINDOW_X | XCB_CONFIG_WINDOW_Y | XCB_CONFIG_WINDOW_WIDTH |
+                                 XCB_CONFIG_WINDOW_HEIGHT | XCB_CONFIG_WINDOW_STACK_MODE,
+                             values);
     };
     stack(wallpaper_, XCB_STACK_MODE_BELOW);
     stack(over_windows_, XCB_STACK_MODE_ABOVE);
@@ -115,12 +144,14 @@ void Curtain::cover() {
         answer(link_, xcb_get_selection_owner_reply, xcb_get_selection_owner(link_, link_.atom("_NET_WM_CM_S0")));
     bool painted = manager && manager->owner;
     auto region = xcb_generate_id(link_), open = xcb_generate_id(link_);
-    const xcb_rectangle_t all{0, 0, size->width, size->height};
+    const xcb_rectangle_t all{-edge, -edge, std::uint16_t(size->width + 2 * edge),
+                              std::uint16_t(size->height + 2 * edge)};
     xcb_xfixes_create_region(link_, region, 1, &all);
     xcb_xfixes_create_region(link_, open, std::uint32_t(free.size()), free.data());
     xcb_xfixes_subtract_region(link_, region, open, region);
-    for (auto window : {over_windows_, over_layer_, painted ? 0 : layer_})
-        if (window) xcb_xfixes_set_window_shape_region(link_, window, XCB_SHAPE_SK_BOUNDING, 0, 0, region);
+    for (auto window : {over_windows_, over_layer_})
+        xcb_xfixes_set_window_shape_region(link_, window, XCB_SHAPE_SK_BOUNDING, edge, edge, region);
+    if (!painted) xcb_xfixes_set_window_shape_region(link_, layer_, XCB_SHAPE_SK_BOUNDING, 0, 0, region);
     xcb_xfixes_destroy_region(link_, region);
     xcb_xfixes_destroy_region(link_, open);
     xcb_flush(link_);
@@ -131,12 +162,16 @@ void Curtain::keep() {
     while (Owned<xcb_generic_event_t> event{xcb_poll_for_event(link_)}) {
         if (kind_of(*event) == XCB_MAP_NOTIFY)
             disturbed |= reinterpret_cast<xcb_map_notify_event_t*>(event.get())->window != over_windows_;
+        if (kind_of(*event) == XCB_UNMAP_NOTIFY)
+            disturbed |= reinterpret_cast<xcb_unmap_notify_event_t*>(event.get())->window == painting_;
         if (kind_of(*event) == XCB_CONFIGURE_NOTIFY) {
             auto window = reinterpret_cast<xcb_configure_notify_event_t*>(event.get())->window;
             disturbed |= window == link_.root() || !link_.values(window, above).empty();
         }
     }
-    if (disturbed) cover();
+    if (!disturbed) return;
+    if (const auto found = find_painting(); found != painting_) announce(found);
+    cover();
 }
 
 void keep_above_curtain(::Display* display, ::Window window) {
@@ -197,15 +232,18 @@ void UnderCurtain::drop_layers() {
 void UnderCurtain::list_windows() {
     drop_layers();
     outdated_ = false;
-    for (auto window : top_windows(link_)) {
+    const auto painted = link_.values(curtain_, painting);
+    const bool whole = !painted.empty() && painted[0];
+    for (auto window : whole ? painted : windows_in(link_, link_.root())) {
         if (window == curtain_) continue;
         auto look = answer(link_, xcb_get_window_attributes_reply, xcb_get_window_attributes(link_, window));
         auto place = visible_place(link_, window);
         if (!look || !place || overlap(*place, area_).empty()) continue;
-        Layer layer{window, *place, xcb_generate_id(link_), xcb_generate_id(link_), formats_[look->visual].transparent};
-        const std::uint32_t whole = XCB_SUBWINDOW_MODE_INCLUDE_INFERIORS;
+        Layer layer{window, *place, xcb_generate_id(link_), xcb_generate_id(link_),
+                    !whole && formats_[look->visual].transparent};
+        const std::uint32_t with_children = XCB_SUBWINDOW_MODE_INCLUDE_INFERIORS;
         xcb_render_create_picture(link_, layer.source, window, formats_[look->visual].number,
-                                  XCB_RENDER_CP_SUBWINDOW_MODE, &whole);
+                                  XCB_RENDER_CP_SUBWINDOW_MODE, &with_children);
         xcb_shape_select_input(link_, window, 1);
         xcb_damage_create(link_, layer.damage, window, XCB_DAMAGE_REPORT_LEVEL_NON_EMPTY);
         layers_.push_back(layer);

@@ -2,7 +2,8 @@
 //
 // The curtain is two windows: one above all others, and one in the layer over them that composite managers draw in.
 // Either alone leaves gaps. Under it lies a window with the wallpaper, which could not be read otherwise. Whoever
-// captures learns of the curtain by a selection that its window owns, so it also works across processes.
+// captures learns of the curtain by a selection that its window owns, so it also works across processes. Where a
+// composite manager paints the whole desktop in a window of its own, that is what lies under the curtain.
 #pragma once
 #include <X11/Xlib.h>
 #include <xcb/damage.h>
@@ -25,10 +26,12 @@ public:
 
 private:
     Curtain() = default;
+    xcb_window_t find_painting() const;
+    void announce(xcb_window_t painting);
     void cover();
 
     Connection link_;
-    xcb_window_t layer_ = 0, over_layer_ = 0, over_windows_ = 0, wallpaper_ = 0;
+    xcb_window_t layer_ = 0, over_layer_ = 0, over_windows_ = 0, wallpaper_ = 0, painting_ = 0;
 };
 void keep_above_curtain(::Display* display, ::Window window);
 

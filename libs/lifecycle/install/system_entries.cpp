@@ -90,6 +90,10 @@ Result<> add_system_entries(const platform::Path& install_dir, std::string_view 
         if (const auto written = write_system_file(file, content); !written) failures.push_back(written.error().text);
     };
     add(SystemFile::icon, icon);
+    // A running desktop looks for new icons only when the folder of their theme has changed.
+    const auto theme = lifecycle::place_of(SystemFile::icon).parent_path().parent_path().parent_path();
+    std::error_code ignored;
+    last_write_time(theme, std::filesystem::file_time_type::clock::now(), ignored);
     add(SystemFile::client_menu,
         menu_entry(client, "Q-Zandrel Client", removal(install_dir / product::service.name())));
     if (is_regular_file(symlink_status(admin))) add(SystemFile::admin_menu, menu_entry(admin, "Q-Zandrel Admin"));

@@ -42,7 +42,7 @@ Environment environment_of_logon(const std::string& logon, std::uint32_t user, b
         if (all.contains("QZ_SESSION")) continue;                    // ours, perhaps left from his last logon
 
         Environment found;
-        for (const char* name : {"DISPLAY", "XAUTHORITY", "WAYLAND_DISPLAY", "XDG_RUNTIME_DIR",
+        for (const char* name : {"DISPLAY", "XAUTHORITY", "WAYLAND_DISPLAY", "XDG_RUNTIME_DIR", "XDG_CURRENT_DESKTOP",
                                  "DBUS_SESSION_BUS_ADDRESS", "PULSE_SERVER", "PULSE_COOKIE"})
             if (auto set = value(name); !set.empty()) found[name] = std::move(set);
         const auto rank = found.size() + (of.empty() ? 0 : 100);
