@@ -60,25 +60,25 @@ Result<std::unique_ptr<Curtain>> Curtain::raise() {
         return fail("экран нельзя закрыть", missing);
     answer(link, xcb_composite_query_version_reply, xcb_composite_query_version(link, 0, 4));
     answer(link, xcb_xfixes_query_version_reply, xcb_xfixes_query_version(link, 5, 0));
+    // From here on every window keeps a picture of its own, whatever covers it: the layer does already.
+    xcb_composite_redirect_subwindows(link, link.root(), XCB_COMPOSITE_REDIRECT_AUTOMATIC);
     auto layer =
         answer(link, xcb_composite_get_overlay_window_reply, xcb_composite_get_overlay_window(link, link.root()));
     if (!layer) return fail("экран нельзя закрыть", busy);
     curtain->layer_ = layer->overlay_win;
+    xcb_composite_redirect_subwindows(link, curtain->layer_, XCB_COMPOSITE_REDIRECT_AUTOMATIC);
 
-    for (auto parent : {link.root(), curtain->layer_}) {
-        // From here on every window keeps a picture of its own, whatever covers it.
-        xcb_composite_redirect_subwindows(link, parent, XCB_COMPOSITE_REDIRECT_AUTOMATIC);
-        const std::uint32_t events = XCB_EVENT_MASK_STRUCTURE_NOTIFY | XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY;
+    const std::uint32_t events = XCB_EVENT_MASK_STRUCTURE_NOTIFY | XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY;
+    for (auto parent : {link.root(), curtain->layer_})
         xcb_change_window_attributes(link, parent, XCB_CW_EVENT_MASK, &events);
-    }
     curtain->wallpaper_ = make_window(link, link.root(), XCB_CW_BACK_PIXMAP, XCB_BACK_PIXMAP_PARENT_RELATIVE);
     curtain->over_windows_ = make_window(link, link.root(), XCB_CW_BACK_PIXEL, link.screen()->black_pixel);
     curtain->over_layer_ = make_window(link, curtain->layer_, XCB_CW_BACK_PIXEL, link.screen()->black_pixel);
     for (auto window : {curtain->wallpaper_, curtain->layer_, curtain->over_windows_, curtain->over_layer_})
         let_clicks_through(link, window);
+    curtain->cover();
     // Those who capture must know before anything turns black.
     curtain->announce(curtain->find_painting());
-    curtain->cover();
     for (auto window : {curtain->over_windows_, curtain->over_layer_}) xcb_map_window(link, window);
     if (!visible_place(link, curtain->over_windows_)) return fail("экран нельзя закрыть");
     return curtain;
@@ -87,9 +87,9 @@ Result<std::unique_ptr<Curtain>> Curtain::raise() {
 Curtain::~Curtain() {
     if (!over_windows_) return;
     for (auto window : {over_layer_, over_windows_, wallpaper_}) xcb_destroy_window(link_, window);
-    for (auto parent : {link_.root(), layer_})
-        xcb_composite_unredirect_subwindows(link_, parent, XCB_COMPOSITE_REDIRECT_AUTOMATIC);
+    xcb_composite_unredirect_subwindows(link_, layer_, XCB_COMPOSITE_REDIRECT_AUTOMATIC);
     xcb_composite_release_overlay_window(link_, link_.root());
+    xcb_composite_unredirect_subwindows(link_, link_.root(), XCB_COMPOSITE_REDIRECT_AUTOMATIC);
     answer(link_, xcb_get_input_focus_reply, xcb_get_input_focus(link_));  // answered when all that is done
 }
 
