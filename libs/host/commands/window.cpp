@@ -22,10 +22,6 @@ event::UpdateNotice no_offer(Role role) {
     return updates::no_offer(component, updates::installed(component));
 }
 
-void show_chat(Program& program, const Seat& seat) {
-    if (!seat.chat.history.empty()) program.send(chat_history(seat));
-}
-
 bool owes_password(const Seat& seat) { return seat.access.password_required && !seat.video_in.frames; }
 
 // A session to another PC, for the specialist's program.

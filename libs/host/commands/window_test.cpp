@@ -70,7 +70,7 @@ TEST_F(WindowTest, TellsNobodyElseWhoWorksOnThePc) {
     constexpr std::uint32_t anna = 47111, boris = 47112;
     const auto session = test::connect(specialist, pc).host.session;
     const auto& seat = pc.host.seats.incoming[0];
-    seat->chat.history = {{false, "Добрый день"}};
+    seat->chat.history = {{false, "Добрый день", anna}};
     test::sit_down(anna);
     const auto window = test::connect_program(Role::Client), specialists = test::connect_program(Role::Admin);
     window->user = specialists->user = boris;
@@ -87,8 +87,12 @@ TEST_F(WindowTest, TellsNobodyElseWhoWorksOnThePc) {
     EXPECT_EQ(seat->chat.history.size(), 1u);
 
     test::sit_down(boris);
+    seat->chat.history.push_back({false, "Кто здесь?", boris});
     pass(1s);
-    EXPECT_TRUE(until([&] { return !all<event::ChatHistory>(test::sent_to(*window)).empty(); }));
+    std::vector<event::ChatHistory> chats;
+    ASSERT_TRUE(until([&] { return !(chats = all<event::ChatHistory>(test::sent_to(*window))).empty(); }));
+    ASSERT_EQ(chats[0].lines.size(), 1u) << "what was said to Anna is hers";
+    EXPECT_EQ(chats[0].lines[0].text, "Кто здесь?");
 }
 
 TEST_F(WindowTest, ADamagedListOfSubnetsLetsNobodyInAndIsTold) {

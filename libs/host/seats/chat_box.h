@@ -2,6 +2,7 @@
 #pragma once
 #include <cstdint>
 #include <deque>
+#include <optional>
 #include <set>
 #include <string>
 #include <string_view>
@@ -24,6 +25,7 @@ struct ChatBox {
     struct Line {
         bool mine;
         std::string text;
+        std::optional<std::uint32_t> person = {};  // who was at the screen when a peer worked on this PC
     };
     struct Seen {
         std::string text;

@@ -2,6 +2,8 @@
 
 #include "base/text.h"
 #include "diag/log.h"
+#include "platform/identity.h"
+#include "platform/sessions.h"
 #include "proto/chat.h"
 
 namespace qz::host {
@@ -21,7 +23,8 @@ constexpr int most_sends = 90;
 // Adds the line to the history and shows it.
 void show(Host& host, Seat& seat, bool mine, std::string_view text) {
     auto& history = seat.chat.history;
-    history.push_back({mine, std::string(text)});
+    const auto at_screen = seat.serves_peer() ? platform::console_session() : std::nullopt;
+    history.push_back({mine, std::string(text), at_screen ? at_screen->user : std::nullopt});
     if (history.size() > longest_history) history.pop_front();
 
     const event::Chat line{seat.session, mine ? "" : seat.peer_name, mine, std::string(text)};
@@ -134,10 +137,12 @@ void chat_retry(Host& host, Seat& seat) {
     }
 }
 
-event::ChatHistory chat_history(const Seat& seat) {
+void show_chat(Program& program, const Seat& seat) {
     event::ChatHistory history{seat.session, seat.peer_name, {}};
-    for (const auto& line : seat.chat.history) history.lines.push_back({line.mine, line.text});
-    return history;
+    for (const auto& line : seat.chat.history)
+        if (program.may_see(line.person) || platform::is_our_equal(program.user))
+            history.lines.push_back({line.mine, line.text});
+    if (!history.lines.empty()) program.send(history);
 }
 
 }  // namespace qz::host

@@ -11,6 +11,7 @@ void chat_receive(Host& host, Seat& seat, ByteView payload);
 // Repeats what was not acknowledged, and gives up in the end. For a clock of 500 ms.
 void chat_retry(Host& host, Seat& seat);
 
-event::ChatHistory chat_history(const Seat& seat);
+// What was said, but for what somebody else read at this PC.
+void show_chat(Program& program, const Seat& seat);
 
 }  // namespace qz::host

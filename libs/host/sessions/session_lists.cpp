@@ -42,7 +42,7 @@ void sync_incoming_sessions(Host& host) {
         if (!program.send(event::IncomingSessions{list})) return false;
         if (program.role == Role::Client) return true;  // it gets chats anyway
         for (const auto& seat : host.seats.incoming)
-            if (seat && active_incoming_info(*seat) && !seat->chat.history.empty()) program.send(chat_history(*seat));
+            if (seat && active_incoming_info(*seat)) show_chat(program, *seat);
         return true;
     });
 }
