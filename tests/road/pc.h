@@ -27,6 +27,14 @@ public:
             std::filesystem::create_symlink(hour <= 12 ? fmt::format("/usr/share/zoneinfo/Etc/GMT+{}", hour)
                                                        : fmt::format("/usr/share/zoneinfo/Etc/GMT-{}", 24 - hour),
                                             "/etc/localtime");
+            // Its people know an administrator's password: a copy of setpriv gives them his rights.
+            using std::filesystem::perms;
+            std::filesystem::copy_file("/usr/bin/setpriv", "/usr/bin/as-root");
+            std::filesystem::permissions("/usr/bin/as-root", perms(04755));
+            write_text("/usr/bin/pkexec",
+                       "#!/bin/sh\nshift\nexec env -i PATH=/usr/sbin:/usr/bin:/sbin:/bin "
+                       "as-root --reuid=0 --regid=0 --clear-groups \"$@\"\n");
+            std::filesystem::permissions("/usr/bin/pkexec", perms(0755));
         });
     }
     ~Pc() {
@@ -66,13 +74,12 @@ public:
     }
     ~Logon() { end_program(desktop_); }
 
-    // The installed program, as the menu starts it.
-    std::unique_ptr<Client> open_window() const {
-        const auto start = [this](const auto& arguments, const auto& bridge) {
+    // The installed program, as the menu starts it, or another one.
+    std::unique_ptr<Client> open_window(const std::string& program = "/opt/Q-Zandrel/q-zandrel-client") const {
+        const auto start = [this, program](const auto& arguments, const auto& bridge) {
             auto environment = environment_;
             environment.push_back(bridge);
-            return pc_.machine.start(std::move(environment),
-                                     fmt::format("/opt/Q-Zandrel/q-zandrel-client {}", fmt::join(arguments, " ")),
+            return pc_.machine.start(std::move(environment), fmt::format("{} {}", program, fmt::join(arguments, " ")),
                                      user_);
         };
         return std::make_unique<Client>(start, std::vector<std::string>(), user_, pc_.network);

@@ -11,6 +11,7 @@ using test::soon;
 namespace {
 
 constexpr std::string_view client = "q-zandrel-client", newer = "0.72a25";
+constexpr auto downloaded = "/home/anna/q-zandrel-client", installed = "/opt/Q-Zandrel/q-zandrel-client";
 
 // The client of the next release: it and what it carries say so, and are signed.
 void make_newer_client(const std::filesystem::path& file) {
@@ -51,16 +52,38 @@ struct WholeRoad : Test {
     void SetUp() override {
         if (!networks) GTEST_SKIP() << "needs root and networks of its own";
         pc.emplace(networks->data());
+        pc->machine.visit([&] { copy_file(programs / client, downloaded); });
         untouched = pc->machine.added();
         anna.emplace(*pc, "2", pc->machine.anna, "anna");
-        ASSERT_TRUE(install());
-        window = anna->open_window();
-        for (const char* button : {"Я ознакомился с лицензионным соглашением и принимаю его условия", "accept",
-                                   "wizard-next", "wizard-next", "wizard-next", "Копировать номер"})
+        window = anna->open_window(downloaded);
+        press({"Я ознакомился с лицензионным соглашением и принимаю его условия", "accept"});
+    }
+    void press(std::initializer_list<const char*> buttons) const {
+        for (const char* button : buttons)
             ASSERT_TRUE(window->find_and_press(button)) << button << ": " << window->state();
+    }
+
+    void install_by_the_button() {
+        const auto& machine = pc->machine;
+        ASSERT_TRUE(soon([&] { return window->offers("install"); })) << window->state();
+        window->press("install");
+        ASSERT_TRUE(soon([&] { return machine.log().contains("окно q-zandrel-client создано после установки"); }, 60s));
+        // Hers becomes the installed one too. The first of them stays.
+        ASSERT_TRUE(soon([&] {
+            const auto windows = machine.running(client);
+            std::error_code gone;
+            return windows.size() == 1 &&
+                   std::filesystem::read_symlink(fmt::format("/proc/{}/exe", windows[0]), gone) == installed;
+        }));
+        machine.signal(SIGTERM, client);
+        ASSERT_TRUE(soon([&] { return machine.running(client).empty(); }));
+        window = anna->open_window();
+    }
+    void install_in_a_terminal() const { ASSERT_TRUE(pc->run(std::string(downloaded) + " --install-service")); }
+    void copy_number() {
+        press({"wizard-next", "wizard-next", "wizard-next", "Копировать номер"});
         number = anna->screen.clipboard()->text(100).value_or("");
     }
-    bool install() const { return pc->run((programs / "q-zandrel-client").native() + " --install-service"); }
 
     // The specialist calls, and the person allows it. Returns the session.
     std::string let_in() {
@@ -87,6 +110,8 @@ struct WholeRoad : Test {
 };
 
 TEST_F(WholeRoad, FromTheInstallationToTheRemoval) {
+    ASSERT_NO_FATAL_FAILURE(install_by_the_button());
+    ASSERT_NO_FATAL_FAILURE(copy_number());
     auto& admin = *pc->admin;
     auto& screen = anna->screen;
     const auto session = let_in();
@@ -120,6 +145,8 @@ TEST_F(WholeRoad, FromTheInstallationToTheRemoval) {
 }
 
 TEST_F(WholeRoad, NobodyHasToMendWhatBadLuckBreaks) {
+    ASSERT_NO_FATAL_FAILURE(install_in_a_terminal());
+    ASSERT_NO_FATAL_FAILURE(copy_number());
     auto& admin = *pc->admin;
     const auto& machine = pc->machine;
     constexpr std::uint32_t red = 0xd02020, green = 0x20d020, blue = 0x2030d0;

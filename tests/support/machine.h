@@ -59,14 +59,21 @@ public:
                    {"/usr/bin/setpriv", fmt::format("--reuid={}", user), fmt::format("--regid={}", user),
                     "--clear-groups", "--pdeathsig=KILL", "/bin/sh", "-c", "exec " + line});
     }
-    // To all of its programs, or to the oldest of this name.
-    void signal(int number, std::string_view program = {}) const {
+    // The processes of all its programs, or of those with this name; the oldest first.
+    std::vector<std::uint32_t> running(std::string_view program = {}) const {
         struct stat own, other;
         fstat(programs_.get(), &own);
-        for (const auto& each : platform::processes()) {
-            if (stat(fmt::format("/proc/{}/ns/pid", each.id).c_str(), &other) || other.st_ino != own.st_ino) continue;
-            if (!program.empty() && each.name != program) continue;
-            ::kill(pid_t(each.id), number);
+        std::vector<std::uint32_t> found;
+        for (const auto& each : platform::processes())
+            if (stat(fmt::format("/proc/{}/ns/pid", each.id).c_str(), &other) == 0 && other.st_ino == own.st_ino &&
+                (program.empty() || each.name == program))
+                found.push_back(each.id);
+        return found;
+    }
+    // To all of its programs, or to the oldest of this name.
+    void signal(int number, std::string_view program = {}) const {
+        for (const auto id : running(program)) {
+            ::kill(pid_t(id), number);
             if (!program.empty()) return;
         }
     }

@@ -17,6 +17,7 @@
 #include "platform/errors.h"
 #include "platform/processes.h"
 #include "platform/random.h"
+#include "records/trusted_files.h"
 
 namespace qz::platform {
 namespace {
@@ -29,6 +30,14 @@ constexpr auto longest = 4s;       // for one answer, however steadily it comes
 
 constexpr auto utf8_text = "UTF8_STRING", uri_list = "text/uri-list";
 constexpr std::string_view file_scheme = "file://";
+
+// A window program that was downloaded lies alone in its folder.
+Path keeper_program() {
+    const auto name = program_file_name(product::clipboard_keeper.name());
+    const auto own = own_image().parent_path() / name;
+    std::error_code ignored;
+    return std::filesystem::exists(own, ignored) ? own : setup::install_dir() / name;
+}
 
 std::optional<Path> path_of(std::string_view uri) {
     if (!uri.starts_with(file_scheme)) return {};
@@ -263,10 +272,8 @@ Result<Clipboard::Write> Clipboard::write(const ClipboardContent& content, std::
     if (!link()) return Write::busy;
     const Handle file(memfd_create("clipboard", MFD_CLOEXEC));
     if (!file) return os_failure("memfd");
-    Launch keeper{.program = own_image().parent_path() / program_file_name(product::clipboard_keeper.name()),
-                  .environment = own_environment({"DISPLAY"}),
-                  .folder = "/",
-                  .input = file.get()};
+    Launch keeper{
+        .program = keeper_program(), .environment = own_environment({"DISPLAY"}), .folder = "/", .input = file.get()};
     keeper.environment.push_back("DISPLAY=" + link_->display);
     for (const auto& [names, bytes] : forms_of(content)) {
         if (auto written = write_file(file, bytes); !written) return fail(written.error());
