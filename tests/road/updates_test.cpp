@@ -46,8 +46,12 @@ TEST_F(Updates, APersonAsksForTheNewRelease) {
     ASSERT_TRUE(offer);
     EXPECT_EQ(std::tuple(offer->offered, offer->progress), std::tuple("0.73", 0));
 
-    person->send(command::UpdateApply{});
-    EXPECT_TRUE(reaches(Notice::downloading));
+    // The look that found it may not have ended yet.
+    EXPECT_TRUE(test::soon([&] {
+        person->send(command::UpdateApply{});
+        return person->wait<Notice>([](const Notice& notice) { return notice.state == Notice::downloading; }, 1s)
+            .has_value();
+    }));
     EXPECT_TRUE(reaches(Notice::checking));
     EXPECT_TRUE(reaches(Notice::installing));
     EXPECT_EQ(reaches(Notice::failed).value_or(Notice()).note,
