@@ -51,9 +51,9 @@ void refresh_live(Host& host) {
     bool block_input = false, dark = false;
     for (auto& seat : host.seats.incoming) {
         if (!seat) continue;
-        // Of a peer that may be gone the person gets his PC back.
+        // Of a peer that may be gone the person gets his PC back. While another road is looked for it stays dark.
         block_input |= seat->input_locked && seat->input_ok && !seat->silent();
-        dark |= seat->screen_dark && seat->watched() && !seat->silent();
+        dark |= seat->screen_dark && seat->may_watch() && !seat->silent();
         if (seat->watched()) watching.push_back(seat.get());
     }
     part_by_road(host, watching);
