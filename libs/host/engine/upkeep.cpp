@@ -283,7 +283,7 @@ private:
         recorders_.clear();
         for (const auto& seat : host_.seats.incoming)
             if (seat && seat->recorded) recorders_.push_back(seat->serial);
-        if (gone && recorders_.empty()) tell_client(host_, sentence::not_recorded);
+        if (gone && recorders_.empty()) tell_client_end(host_, sentence::not_recorded);
     }
 
     void tell_that_nobody_sees() {
