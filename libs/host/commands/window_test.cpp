@@ -104,6 +104,17 @@ TEST_F(WindowTest, WhoHasLeftTheScreenLearnsWhatEndsThere) {
     EXPECT_TRUE(until_told(*pc.client, "Запись сеанса остановлена"));
 }
 
+// It is in both lists then, and another user's in one of them.
+TEST_F(WindowTest, ThePersonEndsASessionThatWasDialledFromThisVeryPc) {
+    constexpr std::uint32_t anna = 47111, boris = 47112;
+    pc.client->user = anna;
+    test::sit_down(anna);
+    const auto [viewer, host] = test::connect(pc, pc);
+    viewer.user = boris;
+    pc.ask(pc.client, command::Hangup{host.session});
+    EXPECT_FALSE(pc.host.seats.incoming[0]);
+}
+
 TEST_F(WindowTest, ADamagedListOfSubnetsLetsNobodyInAndIsTold) {
     test::write_text(pc.folder / "lan_allow", "192.168.1.0/24\n192.168.");
     const auto prepared = prepare(pc.host.cfg, {});
