@@ -77,8 +77,12 @@ struct VideoWriter::State {
 
     void recover();
     void start_over() {
-        given_up = current.has_value();
+        if (current && !std::exchange(given_up, true)) leave_queue(*current);
         recover();
+    }
+    void leave_queue(const Frame& frame) {
+        --figures.queued_frames;
+        figures.queued_bytes -= frame.bytes;
     }
     void changed() {
         progress = true;
@@ -108,10 +112,7 @@ void VideoWriter::start_over() { state_->start_over(); }
 void VideoWriter::State::recover() {
     ++recoveries;
     figures.need_key = true;
-    for (const auto& frame : queue) {
-        --figures.queued_frames;
-        figures.queued_bytes -= frame.bytes;
-    }
+    for (const auto& frame : queue) leave_queue(frame);
     queue.clear();
     changed();
 }
@@ -183,19 +184,18 @@ bool VideoWriter::State::next_frame() {
 }
 
 void VideoWriter::State::finish_frame(bool written) {
-    --figures.queued_frames;
-    figures.queued_bytes -= current->bytes;
+    const bool forgotten = std::exchange(given_up, false);
+    if (!forgotten) leave_queue(*current);
     figures.last_frame_age = elapsed(current->queued_at);
-    if (written) {
+    if (written && !forgotten) {
         figures.last_key = current->key;
         if (current->key && current->recoveries == recoveries) figures.need_key = false;
         changed();
-    } else {
+    } else if (!written) {
         figures.failed = road == Road::relay;
         recover();
     }
     current.reset();
-    given_up = false;
 }
 
 Task<> VideoWriter::State::run(std::shared_ptr<State> state) {
@@ -213,7 +213,7 @@ Task<> VideoWriter::State::run(std::shared_ptr<State> state) {
             const auto& packet = state->current->packets[i];
             if (i == state->current->repeats_from && state->queue.empty()) co_await pause_for(repeat_after);
             // Made for a road that was better: a smaller picture gets there sooner than the rest of this one.
-            if (time_for(left, state->pace) > too_long) state->start_over();
+            if (!state->given_up && time_for(left, state->pace) > too_long) state->start_over();
             if (state->given_up) break;
             left -= std::min<std::uint64_t>(left, packet.size());
             if (state->pace) {
@@ -226,6 +226,7 @@ Task<> VideoWriter::State::run(std::shared_ptr<State> state) {
                 }
             }
             if (state->closed) co_return;
+            if (state->given_up) break;
             const auto start = Clock::now();
             written = (co_await state->write(packet)).has_value();
             figures.write_time += elapsed(start);

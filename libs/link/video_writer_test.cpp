@@ -169,11 +169,15 @@ TEST_F(VideoWriterTest, StartsOverWithAKeyFrame) {
     EXPECT_TRUE(send(100, false).taken);
     const auto burst = written.size();
     writer.start_over();
-    pass(20ms);
-    EXPECT_LE(written.size(), burst + 1);
-    EXPECT_EQ(writer.figures().queued_frames, 0u);
+    EXPECT_TRUE(writer.take_progress()->need_key);
     EXPECT_FALSE(send(100, false).taken);
-    start();
+    writer.take_progress();
+    EXPECT_TRUE(send(100, true).taken) << "it need not wait for the pause to end";
+    pass(20ms);
+    EXPECT_EQ(written.size(), burst + 2) << "with its parity";
+    EXPECT_FALSE(writer.take_progress()->need_key) << "it would be made twice";
+    EXPECT_EQ(writer.figures().queued_frames, 0u);
+    EXPECT_EQ(writer.figures().queued_bytes, 0u);
 }
 
 TEST_F(VideoWriterTest, RepeatsSmallPicturesOnARoughRoad) {

@@ -375,6 +375,25 @@ TEST_F(ServerSession, ADirectRoadThatDiesIsReplaced) {
     EXPECT_THAT(test::texts_to(*specialist.admin), Contains("Связь с тем ПК прервалась. Ищем новый путь"));
 }
 
+// What the specialist does there is not for everybody in the room.
+TEST_F(ServerSession, ADarkScreenStaysDarkWhileTheRoadChanges) {
+    test::Visitor person;
+    person.fill(0, 0, 640, 480, 0x2040c0);
+    ASSERT_NO_FATAL_FAILURE(open_by_password());
+    specialist.ask(specialist.admin, command::SetBlank{true});
+    ASSERT_TRUE(until([&] { return person.pixel(320, 240) == 0; }));
+    host()->path.take_for_lost();
+    bool lit = false, away = false;
+    EXPECT_TRUE(comes(
+        [&] {
+            lit |= !pc.host.dark;
+            away |= !host()->usable();
+            return away && host()->reachable();
+        },
+        9s));
+    EXPECT_FALSE(lit);
+}
+
 TEST_F(ServerSession, ARelayThatFallsSilentIsReplaced) {
     const test::ScratchVariable no_direct_road{"QZ_FORCE_RELAY", "1"};
     ASSERT_NO_FATAL_FAILURE(open_by_password());

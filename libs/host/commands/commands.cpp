@@ -48,8 +48,12 @@ void refuse_account(Host& host, const HostCmd& from) {
 
 void obey(Host& host, HostCmd cmd) {
     const auto is_strangers = [&](std::string_view session) {
-        if (const auto* seat = host.seats.outgoing.by_id(session)) return !cmd.program->may_see(seat->user);
-        return host.seats.by_session(session) && !cmd.program->speaks_for_this_pc();
+        // In both lists when this PC was dialled from itself.
+        const bool works_here = std::ranges::any_of(host.seats.incoming,
+                                                    [&](const auto& seat) { return seat && seat->session == session; });
+        if (works_here && cmd.program->speaks_for_this_pc()) return false;
+        const auto* seat = host.seats.outgoing.by_id(session);
+        return seat ? !cmd.program->may_see(seat->user) : works_here;
     };
     if (cmd.scope && is_strangers(*cmd.scope)) return;
     if (cmd.scope) host.seats.outgoing.focus(cmd.user(), *cmd.scope);

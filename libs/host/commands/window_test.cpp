@@ -95,6 +95,30 @@ TEST_F(WindowTest, TellsNobodyElseWhoWorksOnThePc) {
     EXPECT_EQ(chats[0].lines[0].text, "Кто здесь?");
 }
 
+TEST_F(WindowTest, WhoHasLeftTheScreenLearnsWhatEndsThere) {
+    constexpr std::uint32_t anna = 47111, boris = 47112;
+    pc.client->user = anna;
+    test::sit_down(anna);
+    auto& viewer = test::connect(specialist, pc).viewer;
+    viewer.path.send_control(proto::control::RecordingNotice{true});
+    EXPECT_TRUE(until_told(*pc.client, "Сеанс записывается"));
+    test::sit_down(boris);
+    ASSERT_TRUE(until([&] { return !pc.client->at_screen; }));
+    viewer.path.send_control(proto::control::RecordingNotice{false});
+    EXPECT_TRUE(until_told(*pc.client, "Запись сеанса остановлена"));
+}
+
+// It is in both lists then, and another user's in one of them.
+TEST_F(WindowTest, ThePersonEndsASessionThatWasDialledFromThisVeryPc) {
+    constexpr std::uint32_t anna = 47111, boris = 47112;
+    pc.client->user = anna;
+    test::sit_down(anna);
+    const auto [viewer, host] = test::connect(pc, pc);
+    viewer.user = boris;
+    pc.ask(pc.client, command::Hangup{host.session});
+    EXPECT_FALSE(pc.host.seats.incoming[0]);
+}
+
 TEST_F(WindowTest, ADamagedListOfSubnetsLetsNobodyInAndIsTold) {
     test::write_text(pc.folder / "lan_allow", "192.168.1.0/24\n192.168.");
     const auto prepared = prepare(pc.host.cfg, {});

@@ -20,6 +20,7 @@
 #include "lan/addresses.h"
 #include "lan/settings.h"
 #include "lifecycle/windows.h"
+#include "platform/sessions.h"
 #include "state/policies.h"
 
 namespace qz::host {
@@ -84,16 +85,18 @@ private:
     // Nobody works on this PC unseen: when whoever is at the screen has no window that shows it, one is opened.
     void show_sessions() {
         const auto& incoming = host_.seats.incoming;
-        if (std::ranges::none_of(incoming, [](const auto& seat) { return seat && !seat->window_wanted; }) ||
+        if (std::ranges::none_of(incoming, [](const auto& seat) { return seat != nullptr; }) ||
             std::ranges::any_of(host_.programs, [](const auto& program) {
                 return !program->outbox->closed() && program->at_screen &&
                        (program->role == Role::Client || program->watch_sessions);
             }))
             return;
+        const auto session = platform::console_session();
+        if (!session || !session->user || session->environment.empty()) return;  // nobody, or his desktop isn't up yet
         bool wanted = false;
         for (auto& seat : host_.seats.incoming)
             if (seat && !seat->access.closing && (seat->access.admitted || pending_consent(*seat)))
-                wanted |= !std::exchange(seat->window_wanted, true);
+                wanted |= std::exchange(seat->window_for, session->logon) != session->logon;
         if (!wanted) return;
         host_.on_pool(lifecycle::open_client_window, [](Host&, const Result<>& opened) {
             diag("входящий сеанс без окна Client: {}", opened
@@ -280,7 +283,7 @@ private:
         recorders_.clear();
         for (const auto& seat : host_.seats.incoming)
             if (seat && seat->recorded) recorders_.push_back(seat->serial);
-        if (gone && recorders_.empty()) tell_client(host_, sentence::not_recorded);
+        if (gone && recorders_.empty()) tell_client_end(host_, sentence::not_recorded);
     }
 
     void tell_that_nobody_sees() {

@@ -3,6 +3,7 @@
 #include "host/sessions/opened.h"
 #include "platform/sessions.h"
 #include "records/state_files.h"
+#include "support/person.h"
 #include "support/session.h"
 
 namespace qz::host {
@@ -73,6 +74,22 @@ TEST_F(UpkeepTest, WhatTheServicesSayByThemselvesKeepsNoIdleSessionOpen) {
         live(500ms);
     }
     EXPECT_FALSE(pc.host.seats.by_session(session));
+}
+
+TEST_F(UpkeepTest, EverybodyWhoComesToTheScreenGetsAWindow) {
+    const auto window = machine / "programs/Q-Zandrel/q-zandrel-client", opened = machine / "opened";
+    test::write_text(window, "#!/bin/sh\necho >> " + opened.string() + "\n");
+    permissions(window, std::filesystem::perms::owner_all);
+    pc.client->outbox->close();
+    pc.admin->outbox->close();
+    visitor("s1", true);
+    for (std::uint64_t logon = 1; logon <= 2; ++logon) {
+        const platform::Session session{.user = geteuid(), .logon = logon, .environment = {{"DISPLAY", ":5"}}};
+        ASSERT_TRUE(platform::set_sessions({&session, 1}));
+        EXPECT_TRUE(until([&] { return test::read_text(opened).size() == logon; }));
+        test::leave_the_screen();
+        live(2s);
+    }
 }
 
 TEST_F(UpkeepTest, WhoNeverGivesThePasswordHoldsNoPlaceForEver) {

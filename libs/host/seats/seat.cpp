@@ -33,15 +33,15 @@ Seat::~Seat() {
     chat_end(host_, *this);
 }
 
-bool Seat::watched() const {
-    return hosts() && ready() && !access.peer_restricted && (access.rights & proto::policy::view);
+bool Seat::may_watch() const {
+    return hosts() && let_in() && !access.peer_restricted && (access.rights & proto::policy::view);
 }
 
 bool Seat::clipboard_ready() const {
     return ready() && !access.peer_restricted && (access.rights & proto::policy::clipboard);
 }
 
-bool Seat::silent() const { return path.lost() || elapsed(last_heard) >= longest_silence; }
+bool Seat::silent() const { return elapsed(last_heard) >= longest_silence; }
 
 void Seat::refresh_input() {
     input_ok = hosts() && path.has_road() && !path.lost() && let_in() && !access.peer_restricted &&

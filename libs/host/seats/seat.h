@@ -147,9 +147,9 @@ struct Seat {
     bool views() const { return usable() && viewer(); }  // one on the viewer side, with a road
     // Nothing more is owed, and the session goes on.
     bool let_in() const { return access.admitted && !access.awaiting_password && !access.closing; }
-    bool ready() const { return let_in() && usable(); }  // both ends may share things
-    // Host side: the peer gets pictures, and sound if it wants it.
-    bool watched() const;
+    bool ready() const { return let_in() && usable(); }       // both ends may share things
+    bool may_watch() const;                                   // host side: the peer may see this PC
+    bool watched() const { return may_watch() && usable(); }  // ... and gets pictures, and sound if it wants it
     // Who sees a text about this session: the person here while the peer works on this PC, else the specialist.
     bool serves_peer() const { return hosts() && usable(); }
     bool clipboard_ready() const;
@@ -178,7 +178,7 @@ struct Seat {
     const Instant opened_at = Clock::now();
     Instant last_heard = opened_at, last_activity = opened_at;
     bool idle_warned = false;
-    bool window_wanted = false;      // there was none for this session, so one was started
+    std::uint64_t window_for = 0;    // the logon that had no window to show this session, so one was started
     bool code_announced = false;     // to the programs of this PC
     bool loss_reported = false;      // to the server: the path is lost
     std::optional<Instant> greeted;  // when the programs last heard that the peer's control channel is open

@@ -178,7 +178,8 @@ public:
     void operator()(RecordingNotice& m) {
         seat_.recorded = m.on;
         log_action(seat_, m.on ? "Специалист: сеанс записывается" : "Специалист: запись сеанса остановлена");
-        tell_client(host_, host_.seats.any_incoming(&Seat::recorded) ? sentence::recorded : sentence::not_recorded);
+        host_.seats.any_incoming(&Seat::recorded) ? tell_client(host_, sentence::recorded)
+                                                  : tell_client_end(host_, sentence::not_recorded);
     }
     void operator()(Reboot&) { run_power(host_, seat_, platform::PowerAction::restart); }
     void operator()(LockScreen&) { run_power(host_, seat_, platform::PowerAction::lock); }

@@ -38,7 +38,7 @@ void part_by_road(Host& host, std::span<Seat* const> watching) {
 void tell_input_lock(Host& host) {
     const bool off = host.feed.local_input_blocked();
     if (std::exchange(host.input_off, off) == off) return;
-    tell_client(host, off ? sentence::input_off : sentence::input_on);
+    off ? tell_client(host, sentence::input_off) : tell_client_end(host, sentence::input_on);
     for (auto& seat : host.seats.incoming)
         if (off && seat && seat->input_locked) seat->path.send_control(proto::control::InputLock{true});
 }
@@ -51,9 +51,9 @@ void refresh_live(Host& host) {
     bool block_input = false, dark = false;
     for (auto& seat : host.seats.incoming) {
         if (!seat) continue;
-        // Of a peer that may be gone the person gets his PC back.
+        // Of a peer that may be gone the person gets his PC back. While another road is looked for it stays dark.
         block_input |= seat->input_locked && seat->input_ok && !seat->silent();
-        dark |= seat->screen_dark && seat->watched() && !seat->silent();
+        dark |= seat->screen_dark && seat->may_watch() && !seat->silent();
         if (seat->watched()) watching.push_back(seat.get());
     }
     part_by_road(host, watching);

@@ -15,6 +15,13 @@ void tell(Host& host, std::string_view text) {
 void tell_client(Host& host, std::string_view text) {
     fanout_client(host.programs, event::StatusLine{std::string(text)});
 }
+void tell_client_end(Host& host, std::string_view text) {
+    const event::StatusLine line{std::string(text)};
+    std::erase_if(host.programs, [&](const auto& program) {
+        const bool saw = program->at_screen || (program->sent_sessions && !program->sent_sessions->empty());
+        return program->role == Role::Client && saw && !program->send(line);
+    });
+}
 void tell_admin(Host& host, std::optional<std::uint32_t> user, std::string_view text) {
     fanout_admin(host.programs, user, event::StatusLine{std::string(text)});
 }

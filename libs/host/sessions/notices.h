@@ -8,6 +8,7 @@ namespace qz::host {
 // those of the specialist `user` (or `everybody`); or to the specialist's as news of a session.
 void tell(Host& host, std::string_view text);
 void tell_client(Host& host, std::string_view text);
+void tell_client_end(Host& host, std::string_view text);  // of something: also who has left the screen since it began
 void tell_admin(Host& host, std::optional<std::uint32_t> user, std::string_view text);
 void tell_about(Host& host, const About& about, std::string_view text);
 
