@@ -196,8 +196,9 @@ TEST_F(WholeRoad, NobodyHasToMendWhatBadLuckBreaks) {
     cable("up");
     EXPECT_TRUE(admin.wait<event::SessionClosed>());
 
+    const auto known = machine.log().size();
     machine.signal(SIGKILL, "q-service");
-    EXPECT_TRUE(soon([&] { return window->state()["online"] == false; }));
+    EXPECT_TRUE(soon([&] { return machine.log().find("окно Client принято", known) != std::string::npos; }));
     EXPECT_TRUE(soon([&] { return window->state()["online"] == true; }));
     let_in();
     ASSERT_TRUE(sees(red));
