@@ -66,7 +66,8 @@ const proto::DirectoryNode* NodeBook::find(std::string_view name) const {
 
 // Anew for each attempt: files that were missing may have been put back.
 Task<Result<>> NodeSearch::read_trust() {
-    auto found = co_await pool_.run([&cfg = cfg_] { return server_material(cfg.server_cert, cfg.server_sign); });
+    auto found = co_await pool_.run(
+        [certificate = cfg_.server_cert, key = cfg_.server_sign] { return server_material(certificate, key); });
     if (!found) co_return fail(found.error());
     trust_ = std::move(*found);
     co_return Result<>();
