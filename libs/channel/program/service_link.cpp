@@ -222,7 +222,8 @@ Task<> State::run() {
             });
         }
         while (locked([&] { return wish == from_wish && !ending; })) co_await changed.wait();
-        if (locked([&] { return ending; })) co_return;
+        // What was wished for just before the end still counts.
+        if (locked([&] { return ending && wish == from_wish; })) co_return;
     }
 }
 
