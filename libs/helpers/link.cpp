@@ -115,7 +115,7 @@ std::optional<HelperLink> call_back(Loop& loop, const std::string& address) {
         boost::system::error_code error;
         tcp::socket socket(loop);
         if (socket.connect({to->address, to->port}, error); error) continue;
-        Bytes message{pass->size(), 0, 0, 0};
+        Bytes message{std::uint8_t(pass->size()), 0, 0, 0};
         append(message, *pass);
         asio::write(socket, asio::buffer(message), error);
         return error ? std::nullopt : std::optional<HelperLink>(std::move(socket));

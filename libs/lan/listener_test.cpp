@@ -142,7 +142,10 @@ TEST(LanNetwork, ItsPcsFindAndWakeEachOther) {
     EXPECT_EQ(packet->data, wake::magic_packet({2, 3, 4, 5, 6, 7}));
 
     const test::Network alone;
-    const auto own = alone.run([&] { return std::system("ip link set lo up"), listen(); });
+    const auto own = alone.run([&] {
+        EXPECT_EQ(std::system("ip link set lo up"), 0);
+        return listen();
+    });
     ASSERT_TRUE(own);
     EXPECT_THAT(alone.run([&] { return drive(loop, discover(own->address())); }), testing::IsEmpty()) << "found itself";
 }
