@@ -234,7 +234,7 @@ struct Connect {
 };
 struct ConnectWithMode {
     std::string target;
-    std::uint8_t mode;
+    std::uint8_t screen;  // to begin with; other dials and sessions go on
 };
 struct ConnectAttempt {
     std::uint64_t attempt;

@@ -1,4 +1,4 @@
-#include "host/seats/host.h"
+#include "host/host.h"
 
 #include "host/commands/tunnels.h"
 #include "host/sessions/seat_files.h"

@@ -14,11 +14,11 @@
 #include "channel/service/program.h"
 #include "desk/feed.h"
 #include "diag/tasks.h"
-#include "host/seats/account.h"
+#include "host/seats/account_state.h"
 #include "host/seats/config.h"
 #include "host/seats/counters.h"
-#include "host/seats/hand_out.h"
-#include "host/seats/lan_mode.h"
+#include "host/seats/hand_out_state.h"
+#include "host/seats/lan_state.h"
 #include "host/seats/recovery_book.h"
 #include "host/seats/seats.h"
 #include "host/seats/server_state.h"
@@ -70,7 +70,7 @@ struct Host {
 
     link::ControlLink server;  // of the moment; without a connection its requests fail
     ServerState net;           // how it is kept up
-    LanMode lan;
+    LanState lan;
 
     // Files that peers send
     bool files_allowed = qz::files_allowed(cfg.state_dir);
@@ -78,7 +78,7 @@ struct Host {
     std::uint32_t last_file = 0;                               // number of the last one that went the older way
     bool files_move = false;                                   // a task goes on with them (sessions/seat_files.h)
 
-    Account account;  // of the specialist at this PC
+    AccountState account;  // of the specialist at this PC
 
     Programs programs;                      // the programs of this PC
     std::shared_ptr<LocalAttempt> attempt;  // the newest one that a program numbered
@@ -89,8 +89,8 @@ struct Host {
     sound::Ear ear;          // what this PC plays
     clip::Sync clipboard;
     Seats seats;
-    std::unique_ptr<HandOut> hand_out;  // while a file goes to many PCs
-    tunnel::Forwards forwards;          // into sessions of the specialist
+    std::unique_ptr<HandOutState> hand_out;  // while a file goes to many PCs
+    tunnel::Forwards forwards;               // into sessions of the specialist
     Counters counters;
 
     Inbox<ControlItem> items, disk_items;

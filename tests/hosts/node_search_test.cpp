@@ -43,8 +43,7 @@ struct NodeSearchTest : Test {
         std::optional<Result<host::ServerConn>> result;
         const auto keep = [&](Task<Result<host::ServerConn>> task) -> Task<> { result = co_await std::move(task); };
         asio::co_spawn(loop, keep(std::move(task)), asio::detached);
-        test::live_until(
-            loop, [&] { return result.has_value(); }, 20s, 50ms);
+        test::live_until(loop, [&] { return result.has_value(); }, 20s, 50ms);
         return std::move(result).value();
     }
     void learn_nodes() {

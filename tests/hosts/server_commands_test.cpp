@@ -113,7 +113,7 @@ TEST_F(ServerCommands, OfOneUserStayHisOwn) {
     specialist.ask(boris, command::AddressBook{});
     specialist.ask(boris, command::OrgLogout{});
     EXPECT_TRUE(until_told(*boris, "В аккаунт на этом ПК вошёл другой пользователь"));
-    EXPECT_EQ(specialist.host.account.specialist_name(boris->user), "");
+    EXPECT_EQ(specialist.host.account.name_of(boris->user), "");
 
     pc.ask(pc.client, command::SetAccessFactor{SecretText("1234")});
     set_password();

@@ -79,9 +79,7 @@ constexpr Gate gate_of = [] {
 
 // First frames carry the gate pass.
 template <class T>
-concept FirstFrame = requires(T frame) {
-    frame.token;
-};
+concept FirstFrame = requires(T frame) { frame.token; };
 
 // The commands of a program that has opened a session.
 class ProgramSession {

@@ -133,7 +133,7 @@ Task<> run(Host& host, const HostCmd& from, command::ProfilePut& wish) {
 }
 
 void run(Host& host, const HostCmd& from, command::ClaimName& wish) {
-    host.account.claimed_names[from.user()] = claimed_specialist_name(wish.name);
+    host.account.claimed_names[from.user()] = first_line_as_name(wish.name);
 }
 
 }  // namespace qz::host

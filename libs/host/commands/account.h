@@ -1,6 +1,6 @@
 // Signing the specialist at this PC in to his organisation.
 #pragma once
-#include "host/seats/host.h"
+#include "host/host.h"
 
 namespace qz::host {
 

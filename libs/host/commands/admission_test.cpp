@@ -121,9 +121,9 @@ TEST_F(FactorTest, HasFourCharactersAtLeast) {
 }
 
 TEST_F(FactorTest, IsStillWantedWhenItCouldNotLeave) {
-    using Target = HandOut::Target;
+    using Target = HandOutState::Target;
     auto& host = specialist.host;
-    host.hand_out = std::make_unique<HandOut>();
+    host.hand_out = std::make_unique<HandOutState>();
     host.hand_out->targets.push_back(std::make_unique<Target>(
         Target{.label = "333 333 333",
                .session = "s1",

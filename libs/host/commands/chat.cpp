@@ -1,6 +1,6 @@
 // Chat lines that the people at this PC write.
-#include "host/commands/commands.h"
 #include "host/sessions/chat.h"
+#include "host/commands/commands.h"
 
 namespace qz::host {
 

@@ -14,9 +14,7 @@ using Keeping =
                  command::SetLanAllow, command::SetLanDiscovery, command::SetLanDirect, command::SetLanPort,
                  command::SetAutoUpdate>;
 template <class T, class Set>
-constexpr bool is_in = requires {
-    proto::IndexIn<T, Set>::value;
-};
+constexpr bool is_in = requires { proto::IndexIn<T, Set>::value; };
 
 // The control server answers these as the account that is signed in.
 using InItsName = std::variant<command::OrgLogout, command::ProfilePut, command::AddressBook, command::AddressSave,

@@ -4,7 +4,7 @@
 // server, and must not wait. One that returns a Task is a control item: it follows all that came before it, and may
 // wait. `wish` is the command's own part of `from`; both last until the function has ended.
 #pragma once
-#include "host/seats/host.h"
+#include "host/host.h"
 
 namespace qz::host {
 

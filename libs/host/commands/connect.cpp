@@ -55,7 +55,7 @@ void opened(Host& host, const wire::SessionOpened& session, const Called& called
     seat->user = attempt->user;
     seat->access.password_required = session.needs_password;
     seat->specialist_name = std::move(name);
-    seat->video_in.requested_mode = called.screen;
+    seat->video_in.wanted_screen = called.screen;
     auto& opened = *seat;
     if (!host.seats.outgoing.push(std::move(seat))) {
         host.tell_server(wire::Hangup{session.session_id});
@@ -92,7 +92,7 @@ Task<> hang_up(Host& host, std::string session, std::optional<std::uint32_t> use
 
 Task<> connect_over_server(Host& host, Called called, std::shared_ptr<LocalAttempt> attempt) {
     if (!called.number.empty()) host.book.clear_target(called.number, attempt->user);
-    const std::string name = host.account.specialist_name(attempt->user);
+    const std::string name = host.account.name_of(attempt->user);
 
     Inbox<Answer> answers(host.loop, 1);
     attempt->on_cancel = [answers]() mutable { answers.close(); };

@@ -1,6 +1,6 @@
 // Sessions with other PCs over the control server, as the specialist here asks for them.
 #pragma once
-#include "host/seats/host.h"
+#include "host/host.h"
 
 namespace qz::host {
 

@@ -41,7 +41,7 @@ void run(Host& host, const HostCmd& from, command::Connect& wish) {
     dial(host, std::move(wish.target), {}, from.new_attempt());
 }
 void run(Host& host, const HostCmd& from, command::ConnectWithMode& wish) {
-    dial(host, std::move(wish.target), wish.mode, from.new_attempt());
+    dial(host, std::move(wish.target), wish.screen, from.new_attempt());
 }
 void run(Host& host, const HostCmd& from, command::ConnectAttempt& wish) {
     dial(host, std::move(wish.target), {}, from.attempt);

@@ -10,7 +10,7 @@ namespace qz::host {
 
 namespace {
 
-using Target = HandOut::Target;
+using Target = HandOutState::Target;
 using Door = Target::Door;
 namespace control = proto::control;
 namespace wire = proto::wire;
@@ -153,7 +153,7 @@ Task<> dial_next(Host& host) {
     const auto number = std::move(host.hand_out->waiting.front());
     host.hand_out->waiting.pop_front();
     const auto label = proto::grouped_number(number);
-    const auto answer = co_await host.server.connect_named(number, host.account.specialist_name(host.hand_out->user));
+    const auto answer = co_await host.server.connect_named(number, host.account.name_of(host.hand_out->user));
     host.hand_out->dialling = false;
     if (const auto* opened = answer ? std::get_if<wire::SessionOpened>(&*answer) : nullptr)
         open(host, label, *opened);
@@ -200,7 +200,7 @@ Task<> hand_out(Host& host) {
 
 }  // namespace
 
-Target* HandOut::find(std::string_view session) const {
+Target* HandOutState::find(std::string_view session) const {
     const auto found = std::ranges::find(targets, session, [](const auto& each) { return each->session; });
     return found == targets.end() ? nullptr : found->get();
 }
@@ -246,11 +246,11 @@ Task<> run(Host& host, const HostCmd& from, command::DropOpen& wish) {
     const auto count = numbers->size();
     tell_admin(host, user,
                fmt::format("Раздача: {} ПК, сразу {}. Файл {}", count, std::min(count, at_once), file->name));
-    host.hand_out = std::make_unique<HandOut>(HandOut{.user = user,
-                                                      .waiting = std::move(*numbers),
-                                                      .password = std::move(wish.password),
-                                                      .file = std::move(*file),
-                                                      .id = ++host.last_file});
+    host.hand_out = std::make_unique<HandOutState>(HandOutState{.user = user,
+                                                                .waiting = std::move(*numbers),
+                                                                .password = std::move(wish.password),
+                                                                .file = std::move(*file),
+                                                                .id = ++host.last_file});
     host.tasks.spawn("hand-out", hand_out(host));
 }
 

@@ -1,6 +1,6 @@
-// Leads the sessions of a file that is handed out (seats/hand_out.h).
+// Leads the sessions of a file that is handed out (seats/hand_out_state.h).
 #pragma once
-#include "host/seats/host.h"
+#include "host/host.h"
 
 namespace qz::host {
 

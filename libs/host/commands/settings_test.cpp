@@ -31,21 +31,15 @@ TEST_F(SettingsTest, AreKeptAndTold) {
          "Туннели разрешены к этому ПК и частным сетям"},
         {[&] { pc.ask(pc.client, command::SetPasswordRights{0x80}); }, "access_profile", "399",
          "Доступ по паролю: полный"},
-        {[&] {
-             pc.ask(pc.client, command::SetFilePolicy{1, 1});
-         },
-         "access_profile", "495", "Политика данных: просмотр, ввод, файлы только к ПК, буфер только текст"},
+        {[&] { pc.ask(pc.client, command::SetFilePolicy{1, 1}); }, "access_profile", "495",
+         "Политика данных: просмотр, ввод, файлы только к ПК, буфер только текст"},
         {[&] { pc.ask(pc.client, command::SetPasswordRights{0x1}); }, "access_profile", "385",
          "Доступ по паролю: только просмотр"},
         {[&] { pc.ask(pc.client, command::SetTunnelPolicy{0}); }, "access_profile", "1",
          "Туннели на этом ПК запрещены"},
-        {[&] {
-             pc.ask(pc.client, command::SetAllowedDevices{{"123 456 789", "", "-"}});
-         },
-         "allowed.txt", "123456789", "Список разрешённых сохранён"},
-        {[&] {
-             pc.ask(pc.client, command::SetLanAllow{{"# дом", " 10.1.0.0/16 ", "10.1.0.0/16", "192.168.7.7"}});
-         },
+        {[&] { pc.ask(pc.client, command::SetAllowedDevices{{"123 456 789", "", "-"}}); }, "allowed.txt", "123456789",
+         "Список разрешённых сохранён"},
+        {[&] { pc.ask(pc.client, command::SetLanAllow{{"# дом", " 10.1.0.0/16 ", "10.1.0.0/16", "192.168.7.7"}}); },
          "lan_allow", "10.1.0.0/16\n192.168.7.7/32", "Список подсетей сохранён"},
         {[&] { pc.ask(pc.client, command::SetFilesReceive{false}); }, "files_ok", "0", "Файлы запрещены"},
         {[&] { pc.ask(pc.client, command::SetLanOnly{true}); }, "lan-only", "on",

@@ -1,6 +1,6 @@
 // What a program of this PC must know of the host at its start, and again when it was told to begin anew.
 #pragma once
-#include "host/seats/host.h"
+#include "host/host.h"
 
 namespace qz::host {
 

@@ -1,6 +1,6 @@
 // What the control server tells this PC on its own.
 #pragma once
-#include "host/seats/host.h"
+#include "host/host.h"
 
 namespace qz::host {
 

@@ -41,7 +41,7 @@ void reopen(Host& host, Resume& resume, const wire::SessionOpened& opened, std::
 
 // A control item: what the server tells of the new session comes after it.
 Task<> ask(Host& host, std::string session, std::string peer, std::uint32_t user) {
-    const std::string name = host.account.specialist_name(user);
+    const std::string name = host.account.name_of(user);
     const auto answer = co_await host.server.connect_named(std::move(peer), name);
     host.net.resuming = false;
     auto* resume = host.book.planned(session);

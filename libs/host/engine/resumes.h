@@ -1,6 +1,6 @@
 // Sessions of the specialist that come back by themselves, after the server was away or the other PC has restarted.
 #pragma once
-#include "host/seats/host.h"
+#include "host/host.h"
 
 namespace qz::host {
 

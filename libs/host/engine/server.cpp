@@ -209,7 +209,7 @@ void give_up_sessions(Host& host) {
 }
 
 // Runs an attempt, and hands in its result as a control item.
-Task<> attempt(Host& host, Task<Result<ServerConn>> search, bool ServerState::*running, void (*failed)(Host&)) {
+Task<> attempt(Host& host, Task<Result<ServerConn>> search, bool ServerState::* running, void (*failed)(Host&)) {
     auto conn = co_await std::move(search);
     host.control([running, failed, conn = std::move(conn)](Host& host) mutable -> Task<> {
         host.net.*running = false;

@@ -1,7 +1,7 @@
 // The link to the control server over all its changes: found, lost, found again, moved to a nearer node. Sessions go on
 // meanwhile; the server hears of them again on the next link.
 #pragma once
-#include "host/seats/host.h"
+#include "host/host.h"
 
 namespace qz::host {
 

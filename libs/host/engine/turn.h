@@ -1,6 +1,6 @@
 // The host at work: control items in their order, and the clocks of the data plane.
 #pragma once
-#include "host/seats/host.h"
+#include "host/host.h"
 #include "lifecycle/installation_gate.h"
 
 namespace qz::host {

@@ -10,7 +10,7 @@
 
 namespace qz::host {
 
-struct Account {
+struct AccountState {
     std::optional<org_creds::Credentials> credentials;  // to sign in again on the next connection
 
     struct Organization {
@@ -25,7 +25,7 @@ struct Account {
 
     bool serves(std::uint32_t user) const { return !organization || !organization->user || organization->user == user; }
     // By which the people at other PCs know a user; may be empty.
-    std::string specialist_name(std::uint32_t user) const {
+    std::string name_of(std::uint32_t user) const {
         if (profile && !profile->name.empty() && serves(user)) return profile->name;
         const auto claimed = claimed_names.find(user);
         return claimed == claimed_names.end() ? "" : claimed->second;

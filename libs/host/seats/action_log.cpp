@@ -7,7 +7,7 @@
 #include <cctype>
 
 #include "base/text.h"
-#include "host/seats/host.h"
+#include "host/host.h"
 #include "platform/errors.h"
 #include "proto/files.h"
 #include "proto/pc_number.h"

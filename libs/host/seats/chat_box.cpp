@@ -2,8 +2,8 @@
 
 #include <fmt/ranges.h>
 
+#include "host/host.h"
 #include "host/seats/chat_history.h"
-#include "host/seats/host.h"
 
 namespace qz::host {
 

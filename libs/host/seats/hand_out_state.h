@@ -12,7 +12,7 @@
 
 namespace qz::host {
 
-struct HandOut {
+struct HandOutState {
     struct Target {
         std::string label;  // the PC's number as people read it
         std::string session;

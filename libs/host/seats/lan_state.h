@@ -10,8 +10,8 @@
 
 namespace qz::host {
 
-struct LanMode {
-    LanMode(Loop& loop, const DeviceKey& key, const platform::Path& state_dir)
+struct LanState {
+    LanState(Loop& loop, const DeviceKey& key, const platform::Path& state_dir)
         : events(loop), door(loop, key, state_dir) {}
 
     lan::ListenerRules rules;
@@ -23,8 +23,8 @@ struct LanMode {
 
     struct Dial {
         lan::LanDial dial;
-        std::optional<std::uint8_t> mode;  // screen to ask for in the session
-        std::uint32_t user;                // whose session it will be (Seat::user)
+        std::optional<std::uint8_t> screen;  // screen to ask for in the session
+        std::uint32_t user;                  // whose session it will be (Seat::user)
     };
     std::vector<Dial> dials;  // of this PC, not answered yet
     // Ends those of a user, also where the address is still being looked up.

@@ -1,7 +1,7 @@
 #include "host/seats/seat.h"
 
 #include "base/text.h"
-#include "host/seats/host.h"
+#include "host/host.h"
 #include "terminal/command.h"
 
 namespace qz::host {

@@ -17,7 +17,7 @@
 #include "desk/feed.h"
 #include "host/seats/action_log.h"
 #include "host/seats/chat_box.h"
-#include "host/seats/seat_files.h"
+#include "host/sessions/seat_files.h"
 #include "lan/session.h"
 #include "link/path.h"
 #include "proto/host_facts.h"
@@ -102,9 +102,9 @@ struct VideoIn {
     std::shared_ptr<Wanted> wanted = std::make_shared<Wanted>();  // the decode thread looks here
     std::uint64_t frames = 0;                                     // complete ones
 
-    std::uint8_t first_requests = 0;             // key frames asked for since the path went live
-    std::optional<Instant> last_key_request;     // for one a second at most
-    std::optional<std::uint8_t> requested_mode;  // screen to ask for once the peer names it
+    std::uint8_t first_requests = 0;            // key frames asked for since the path went live
+    std::optional<Instant> last_key_request;    // for one a second at most
+    std::optional<std::uint8_t> wanted_screen;  // screen to ask for once the peer names it
 
     // The peer's pointer shapes, piece by piece: the newest, and the one before, of which a piece may still come.
     struct CursorShape {

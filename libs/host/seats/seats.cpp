@@ -78,7 +78,7 @@ std::vector<std::string> Seats::live_ids() const {
     return ids;
 }
 
-bool Seats::any_incoming(bool Seat::*fact) const {
+bool Seats::any_incoming(bool Seat::* fact) const {
     return std::ranges::any_of(incoming, [&](const SeatPtr& seat) { return seat && (*seat).*fact; });
 }
 

@@ -54,7 +54,7 @@ struct Seats {
     // Incoming sessions that need no more answers.
     std::vector<std::string> live_ids() const;
     bool sound_wanted() const;  // by a peer that may hear this PC
-    bool any_incoming(bool Seat::*fact) const;
+    bool any_incoming(bool Seat::* fact) const;
 
     template <class F>
     void each(F visit) const {

@@ -41,7 +41,7 @@ bool count_attempt(Host& host, Seat& seat, bool right, bool final) {
 using Judged = void (*)(Host&, Seat&, bool right);
 
 // Compares off the loop. Whatever else the peer sends meanwhile does not count.
-Task<> compare(Host& host, std::uint64_t serial, SecretText attempt, std::optional<std::string> Host::*hash,
+Task<> compare(Host& host, std::uint64_t serial, SecretText attempt, std::optional<std::string> Host::* hash,
                Judged judged, Clock::duration pause) {
     if (pause > 0s) co_await pause_for(pause);
     const auto stored = host.*hash;
@@ -56,7 +56,7 @@ Task<> compare(Host& host, std::uint64_t serial, SecretText attempt, std::option
 }
 
 // Unless the peer's device may not try again yet.
-void judge(Host& host, Seat& seat, SecretText attempt, std::optional<std::string> Host::*hash, Judged judged) {
+void judge(Host& host, Seat& seat, SecretText attempt, std::optional<std::string> Host::* hash, Judged judged) {
     if (auto* guard = guard_of(seat); guard && !may_try(*guard)) {
         seat.access.closing = true;
         send_control_early(host, seat, control::AccessRefused{hash == &Host::factor_hash});

@@ -1,6 +1,6 @@
 // Letting peers in: by access password and second-factor code, or because the person here allowed it.
 #pragma once
-#include "host/seats/host.h"
+#include "host/host.h"
 
 namespace qz::host {
 

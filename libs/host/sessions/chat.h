@@ -1,7 +1,7 @@
 // The chat of a session. Each line is sent in two forms, for older peers and numbered, and shown once; numbered lines
 // are repeated until they are acknowledged.
 #pragma once
-#include "host/seats/host.h"
+#include "host/host.h"
 
 namespace qz::host {
 

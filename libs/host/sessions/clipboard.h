@@ -1,6 +1,6 @@
 // The clipboards of the two PCs of a session.
 #pragma once
-#include "host/seats/host.h"
+#include "host/host.h"
 
 namespace qz::host {
 

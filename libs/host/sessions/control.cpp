@@ -101,7 +101,7 @@ public:
     }
     void operator()(ResumeKey& m) { seat_.access.resume_key = m.key; }
     void operator()(SpecialistName& m) {
-        auto name = specialist_name(m.name);
+        auto name = clean_specialist_name(m.name);
         if (name.empty() || name == seat_.peer_name) return;
         seat_.peer_name = name;
         fanout_client(host_.programs, event::SpecialistName{seat_.session, std::move(name)});
@@ -155,7 +155,7 @@ public:
     void operator()(Monitors& m) {
         seat_.video_in.monitors = m.cards;
         // The first list may come before all screens are known.
-        if (auto& wanted = seat_.video_in.requested_mode; wanted && *wanted < m.cards.size())
+        if (auto& wanted = seat_.video_in.wanted_screen; wanted && *wanted < m.cards.size())
             seat_.path.send_control(PinMonitor{*std::exchange(wanted, std::nullopt)});
         to_admin_scoped(event::Monitors{m.cards});
     }

@@ -1,6 +1,6 @@
 // What the two ends of a session tell each other about the session itself.
 #pragma once
-#include "host/seats/host.h"
+#include "host/host.h"
 
 namespace qz::host {
 

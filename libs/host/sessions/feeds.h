@@ -1,6 +1,6 @@
 // What the peers that watch this PC ask of its desktop feeds together.
 #pragma once
-#include "host/seats/host.h"
+#include "host/host.h"
 
 namespace qz::host {
 

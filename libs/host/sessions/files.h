@@ -1,6 +1,6 @@
 // Files and remote disk inside a session.
 #pragma once
-#include "host/seats/host.h"
+#include "host/host.h"
 #include "proto/disk.h"
 
 namespace qz::host {

@@ -93,8 +93,7 @@ TEST_F(FilesTest, AreLaidDownAgainWhenAPeerThatConfirmsNothingHasDroppedThem) {
     test::write_text(specialist.folder / "new", "content");
     ask(command::Put{specialist.folder / "new", to_peer_path(machine.path())});
     const auto arrives = [&] {
-        return test::live_until(
-            loop, [&] { return test::read_text(machine / "new") == "content"; }, 10s, 10ms);
+        return test::live_until(loop, [&] { return test::read_text(machine / "new") == "content"; }, 10s, 10ms);
     };
     EXPECT_TRUE(arrives());
     std::filesystem::remove(machine / "new");

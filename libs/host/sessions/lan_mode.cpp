@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "diag/log.h"
-#include "host/seats/host.h"
+#include "host/host.h"
 #include "host/sessions/access.h"
 #include "host/sessions/diagnostics.h"
 #include "host/sessions/notices.h"
@@ -123,7 +123,7 @@ void handle(Host& host, const lan::DialFailed& failed) {
 void handle(Host& host, lan::DialAnswered& answered) {
     const auto found = dial_of(host, answered.answer.session_id);
     if (found == host.lan.dials.end()) return;
-    auto [dial, mode, user] = std::move(*found);
+    auto [dial, screen, user] = std::move(*found);
     host.lan.dials.erase(found);
     const bool password_needed = answered.answer.password_required;
     auto session = dial.finish(std::move(answered));
@@ -141,7 +141,7 @@ void handle(Host& host, lan::DialAnswered& answered) {
     seat.user = user;
     seat.lan = std::move(session->seat);
     seat.access.password_required = password_needed;
-    seat.video_in.requested_mode = mode;
+    seat.video_in.wanted_screen = screen;
     host.seats.outgoing.push(std::move(made));
 
     const auto note =
@@ -155,9 +155,9 @@ void handle(Host& host, lan::DialAnswered& answered) {
     seat_opened(host, seat);
 }
 
-void dial(Host& host, const lan::Endpoint& target, std::optional<std::uint8_t> mode,
+void dial(Host& host, const lan::Endpoint& target, std::optional<std::uint8_t> screen,
           const std::shared_ptr<LocalAttempt>& attempt) {
-    if (!mode) {
+    if (!screen) {
         const auto same_pc = [&](const lan::Endpoint& other) { return other.address() == target.address(); };
         auto* seat = host.seats.outgoing.first(attempt->user);
         if (seat && !(seat->lan && same_pc(seat->lan->peer))) seat = nullptr;
@@ -171,25 +171,25 @@ void dial(Host& host, const lan::Endpoint& target, std::optional<std::uint8_t> m
             return notify_admin(host, attempt->user, "Запрос к этому ПК уже ждёт ответа");
         host.lan.cancel_dials(attempt->user);
     }
-    const auto& specialist = host.account.specialist_name(attempt->user);
+    const auto& specialist = host.account.name_of(attempt->user);
     const auto& name = specialist.empty() ? host.cfg.computer_name : specialist;
     auto dial = lan::LanDial::start(host.loop, host.key, name, target, host.lan.events);
     if (!dial) return notify_admin(host, attempt->user, dial.error().text);
     const auto session = dial->session_id();
-    host.lan.dials.push_back({std::move(*dial), mode, attempt->user});
+    host.lan.dials.push_back({std::move(*dial), screen, attempt->user});
     tell_attempt(
         host, attempt,
         {session, true, false, card(host, admin_title, link::to_text(target) + "\nСоединяюсь по локальной сети")});
 }
 
-Task<> look_up(Host& host, std::string target, std::optional<std::uint8_t> mode,
+Task<> look_up(Host& host, std::string target, std::optional<std::uint8_t> screen,
                std::shared_ptr<LocalAttempt> attempt) {
     const auto start = Clock::now();
     const auto cancelled = host.lan.cancelled[attempt->user];
     const auto found = co_await lan::resolve_target(target);
     if (found) diag("адрес {} найден за {} мс", target, elapsed(start) / 1ms);
     if (cancelled != host.lan.cancelled[attempt->user] || attempt->cancelled) co_return;
-    found ? dial(host, *found, mode, attempt) : notify_admin(host, attempt->user, found.error().text);
+    found ? dial(host, *found, screen, attempt) : notify_admin(host, attempt->user, found.error().text);
 }
 
 }  // namespace
@@ -223,10 +223,10 @@ void on_lan_event(Host& host, lan::LanEvent event) {
     std::visit([&](auto& typed) { handle(host, typed); }, event);
 }
 
-void connect_lan(Host& host, std::string target, std::optional<std::uint8_t> mode,
+void connect_lan(Host& host, std::string target, std::optional<std::uint8_t> screen,
                  std::shared_ptr<LocalAttempt> attempt) {
     host.book.clear_target(target, attempt->user);
-    host.tasks.spawn("LAN target", look_up(host, std::move(target), mode, std::move(attempt)));
+    host.tasks.spawn("LAN target", look_up(host, std::move(target), screen, std::move(attempt)));
 }
 
 bool retire_dial(Host& host, std::string_view session) {

@@ -1,6 +1,6 @@
 // Sessions over the local network: what joins requests, dials and the listener to seats.
 #pragma once
-#include "host/seats/host.h"
+#include "host/host.h"
 
 namespace qz::host {
 
@@ -12,9 +12,9 @@ bool open_lan_listener(Host& host, std::uint16_t port);
 // What the listener and the dials report.
 void on_lan_event(Host& host, lan::LanEvent event);
 
-// Looks up the PC at an address or name and dials it, for the specialist here. With a mode, other dials go on beside
+// Looks up the PC at an address or name and dials it, for the specialist here. With a screen, other dials go on beside
 // this one.
-void connect_lan(Host& host, std::string target, std::optional<std::uint8_t> mode,
+void connect_lan(Host& host, std::string target, std::optional<std::uint8_t> screen,
                  std::shared_ptr<LocalAttempt> attempt);
 // Ends the dial of a session; false when there is none. The other PC is not told.
 bool retire_dial(Host& host, std::string_view session);

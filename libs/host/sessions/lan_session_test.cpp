@@ -150,7 +150,7 @@ TEST_F(LanSessionTest, TheMonitorThatHeAskedForWhenDiallingComesAfterThePassword
                      "xrandr --setmonitor right 320/100x480/100+320+0 none"),
               0);
     auto [viewer, host] = test::connect(specialist, pc, true);
-    viewer.video_in.requested_mode = 1;
+    viewer.video_in.wanted_screen = 1;
     test::live(loop, 1s);
     admit(pc.host, host, 15);
     EXPECT_TRUE(until([&] { return seen() == 0xc08020; }));

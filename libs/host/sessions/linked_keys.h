@@ -1,7 +1,7 @@
 // A specialist who is in a session with this PC gets into further ones without being asked for anything: this PC gives
 // him a key, which counts as long as that first session lasts.
 #pragma once
-#include "host/seats/host.h"
+#include "host/host.h"
 
 namespace qz::host {
 

@@ -1,6 +1,6 @@
 // Texts of the host for the people at its programs.
 #pragma once
-#include "host/seats/host.h"
+#include "host/host.h"
 
 namespace qz::host {
 

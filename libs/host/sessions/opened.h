@@ -1,6 +1,6 @@
 // The start of a session, once its path is up, its end, and what this PC tells the peer about itself.
 #pragma once
-#include "host/seats/host.h"
+#include "host/host.h"
 
 namespace qz::host {
 

@@ -1,6 +1,6 @@
 // What a peer's packet does on this PC.
 #pragma once
-#include "host/seats/host.h"
+#include "host/host.h"
 
 namespace qz::host {
 

@@ -1,6 +1,6 @@
 // What a peer's commands do to this PC as a whole.
 #pragma once
-#include "host/seats/host.h"
+#include "host/host.h"
 #include "platform/power.h"
 
 namespace qz::host {

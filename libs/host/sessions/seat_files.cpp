@@ -1,6 +1,6 @@
 #include "host/sessions/seat_files.h"
 
-#include "host/seats/host.h"
+#include "host/host.h"
 #include "host/sessions/access.h"
 #include "host/sessions/clipboard.h"
 #include "host/sessions/notices.h"

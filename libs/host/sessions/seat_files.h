@@ -1,8 +1,92 @@
-// The files of all sessions (seats/seat_files.h) in turn.
+// Files that go over sessions: those of one in `SeatFiles`, and all in turn.
 #pragma once
-#include "host/seats/host.h"
+#include <optional>
+#include <string>
+
+#include "proto/cipher.h"
+#include "transfer/checked/receive.h"
+#include "transfer/checked/send.h"
+#include "transfer/older/receive.h"
+#include "transfer/pull_job.h"
+#include "transfer/remote_disk.h"
 
 namespace qz::host {
+
+struct Host;
+struct Seat;
+
+class SeatFiles {
+public:
+    SeatFiles(Host& host, Seat& seat);
+
+    // From the peer, with what the owner's rights allow only.
+    void on_message(proto::DiskMsg message);
+    void on_message(const proto::FileMsg& message);
+
+    // For the programs of this PC. How it went is told to them.
+    void send(const std::string& name, const transfer::Path& path, const transfer::FileRights& rights);
+    void send(const std::string& name, Bytes content);
+    void put(const transfer::PutFile& file);  // viewer side
+    void cancel(const std::string& name);     // whatever is sent under this name
+    // Asks the peer for something of its disk. On a direct road the question or the answer may get lost: then `again`
+    // is asked, which does no harm when the question was heard.
+    void ask_disk(const Bytes& question, Bytes again);
+
+    bool may_send() const;  // to this peer
+    bool sending() const { return send_.has_value(); }
+    bool sending_content() const { return content_.has_value(); }
+    bool streaming() const { return content_ || pull_ || put_; }  // only one of all sessions may
+
+    // Moves everything on; false when nothing is left to do.
+    bool step(Instant now);
+    void revoke();  // the owner changed the largest size
+
+private:
+    void on(proto::disk::Page& message);
+    void on(const proto::disk::Pull& message);
+    void on(const proto::disk::Deny& message);
+    void on(const proto::disk::Fail& message);
+    void on(const proto::disk::File2& message);
+    void on(const proto::disk::Have& message) { on_confirmed(message); }
+    void on(const proto::disk::Ack& message) { on_confirmed(message); }
+    void on_confirmed(const auto& message);
+    void on(const proto::file::Deny& message);
+    void on(const auto& message);  // whoever receives it
+
+    transfer::Report report(bool receiving);
+    transfer::Terms terms() const;
+    transfer::CheckedSend::Peer checked_peer();
+    transfer::OlderSend::Peer older_peer(proto::Channel channel);
+    void take_shelf(std::vector<transfer::Path> files);
+    void ask_again(Instant now);
+    std::optional<event::DiskList> list_for_upload(const std::string& folder);
+
+    Host& host_;
+    Seat& seat_;
+
+    transfer::Intake intake_;
+    transfer::CheckedReceiver checked_;
+    transfer::OlderFileReceiver older_;
+    transfer::OlderOfferReceiver offers_;
+    transfer::DiskServer disk_;
+    transfer::OlderUploadReceiver uploads_;
+    transfer::Listing listing_;
+
+    std::optional<transfer::CheckedSend> send_;
+    std::optional<transfer::OlderSend> content_;
+    std::optional<transfer::PullJob> pull_;  // host side
+    std::optional<transfer::OlderSend> put_;
+    std::string put_name_;
+
+    struct Question {
+        Bytes again;
+        Instant asked;  // or since when nothing more of the answer came
+        int times = 1;
+        bool for_upload = false;  // the specialist has not asked it
+    };
+    std::optional<Question> question_;              // about the peer's disk, not answered yet
+    std::optional<event::DiskList> upload_folder_;  // the answer for an upload
+};
 
 // Goes on with the files of all sessions until nothing is left to do; to be called whenever there is something new.
 void move_files(Host& host);

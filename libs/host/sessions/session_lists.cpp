@@ -20,7 +20,7 @@ bool wants_requests(const Program& program) {
 
 // Sends `list` to those that want it and have another one; programs that are gone leave.
 template <class List>
-void sync(Programs& programs, bool (*wants)(const Program&), std::optional<List> Program::*sent, const List& list,
+void sync(Programs& programs, bool (*wants)(const Program&), std::optional<List> Program::* sent, const List& list,
           auto send) {
     std::erase_if(programs, [&](const auto& program) {
         if (!wants(*program)) return false;
@@ -106,13 +106,13 @@ std::optional<event::IncomingSessionInfo> active_incoming_info(const Seat& seat)
     };
 }
 
-std::string specialist_name(std::string_view claimed) {
+std::string clean_specialist_name(std::string_view claimed) {
     const auto shown = without_controls(claimed);
     return std::string(trim(first_chars(shown, longest_name)));
 }
 
-std::string claimed_specialist_name(std::string_view text) {
-    return specialist_name(trim(text.substr(0, text.find('\n'))));
+std::string first_line_as_name(std::string_view text) {
+    return clean_specialist_name(trim(text.substr(0, text.find('\n'))));
 }
 
 std::vector<WaitingQuestion> waiting_asks(const Seats& seats, std::string_view left_out) {

@@ -1,6 +1,6 @@
 // The sessions and requests of this PC as its programs list them.
 #pragma once
-#include "host/seats/host.h"
+#include "host/host.h"
 #include "state/policies.h"
 
 namespace qz::host {
@@ -23,8 +23,8 @@ std::optional<event::CheckCode> check_code(const Seat& seat);
 
 // The name that a specialist claims for himself, fit to be shown; may be empty. His own program gives it as a text
 // whose first line counts.
-std::string specialist_name(std::string_view claimed);
-std::string claimed_specialist_name(std::string_view text);
+std::string clean_specialist_name(std::string_view claimed);
+std::string first_line_as_name(std::string_view text);
 
 // Other requests that wait for an answer.
 std::vector<WaitingQuestion> waiting_asks(const Seats& seats, std::string_view left_out);

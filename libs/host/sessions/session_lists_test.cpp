@@ -79,9 +79,9 @@ TEST(RequestText, HasTheNumberOfTheSpecialist) {
 }
 
 TEST(SpecialistName, IsOneShortLine) {
-    EXPECT_EQ(claimed_specialist_name("  Анна\tМария \r\nещё"), "АннаМария");
-    EXPECT_EQ(claimed_specialist_name(std::string(50, 'a')), std::string(40, 'a'));
-    EXPECT_EQ(specialist_name("\x01  \n"), "");
+    EXPECT_EQ(first_line_as_name("  Анна\tМария \r\nещё"), "АннаМария");
+    EXPECT_EQ(first_line_as_name(std::string(50, 'a')), std::string(40, 'a'));
+    EXPECT_EQ(clean_specialist_name("\x01  \n"), "");
 }
 
 }  // namespace

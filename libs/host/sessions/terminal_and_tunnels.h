@@ -1,6 +1,6 @@
 // Commands that a peer runs on this PC, and TCP connections through the session.
 #pragma once
-#include "host/seats/host.h"
+#include "host/host.h"
 
 namespace qz::host {
 

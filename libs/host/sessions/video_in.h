@@ -1,6 +1,6 @@
 // The picture and the pointer of a peer's PC on their way to the specialist's program.
 #pragma once
-#include "host/seats/host.h"
+#include "host/host.h"
 
 namespace qz::host {
 

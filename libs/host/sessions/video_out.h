@@ -1,6 +1,6 @@
 // This PC's pictures and pointer on their way to the peers that watch.
 #pragma once
-#include "host/seats/host.h"
+#include "host/host.h"
 
 namespace qz::host {
 
