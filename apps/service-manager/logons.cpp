@@ -22,9 +22,7 @@ bool is_starting(const Session& session) { return session.console && session.env
 // Until the bus or logind has gone.
 void follow(sd_bus* bus, const std::stop_token& stop) {
     constexpr auto signals = "type='signal',sender='org.freedesktop.login1',path_namespace='/org/freedesktop/login1'";
-    if (sd_bus_add_match(
-            bus, nullptr, signals, [](auto...) { return 0; }, nullptr) < 0)
-        return;
+    if (sd_bus_add_match(bus, nullptr, signals, [](auto...) { return 0; }, nullptr) < 0) return;
     std::optional<std::vector<Session>> known;
     Instant changed;
     bool look = true;

@@ -19,8 +19,7 @@ TEST(Loop, LimitEndsASilentWaitOnAMovedClock) {
     Loop loop;
     Inbox<int> silent(loop);
     std::optional<std::optional<int>> answer = std::optional<int>(1);
-    asio::co_spawn(
-        loop, [&]() -> Task<> { answer = co_await within(1h, silent.pop()); }, asio::detached);
+    asio::co_spawn(loop, [&]() -> Task<> { answer = co_await within(1h, silent.pop()); }, asio::detached);
     loop.poll();
     advance_clock(1h);
     wake_timers(loop);

@@ -19,7 +19,7 @@ std::string lower_case(std::string_view text);  // of UTF-8, letter by letter in
 bool longer_than(std::string_view text, std::size_t chars);
 std::string_view first_chars(std::string_view text, std::size_t count);
 std::string_view first_bytes(std::string_view text, std::size_t size);  // at most so many, whole characters
-std::string_view next_line(std::string_view& text);  // taken off the text, without its end
+std::string_view next_line(std::string_view& text);                     // taken off the text, without its end
 
 // Decimal digits, with white space around them and a "+" before them at most.
 template <std::unsigned_integral T>

@@ -94,9 +94,8 @@ private:
     }
     void take(const bridge::BlockInput& wish) { parts_->block_input = wish.on; }
     void take(const bridge::Curtain& wish) {
-        overlay::send(overlay::Curtain{wish.on, [outbox = outbox_, on = wish.on](bool done) {
-                                           outbox->send(bridge::CurtainDone{on, done});
-                                       }});
+        overlay::send(overlay::Curtain{
+            wish.on, [outbox = outbox_, on = wish.on](bool done) { outbox->send(bridge::CurtainDone{on, done}); }});
     }
     void take(const bridge::FrameTaken&) {
         on_its_way_.reset();

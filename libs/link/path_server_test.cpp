@@ -255,8 +255,7 @@ TEST(PathServer, AFailedJoinIsTriedAgain) {
     EXPECT_EQ(joins, 2);
     // The server has to hear of it.
     EXPECT_FALSE(end.path.lost());
-    EXPECT_TRUE(test::live_until(
-        loop, [&] { return end.path.lost(); }, 10s, 1s));
+    EXPECT_TRUE(test::live_until(loop, [&] { return end.path.lost(); }, 10s, 1s));
     EXPECT_TRUE(test::drive(loop, end.path.on_wire(UseRelay{session})));
     ASSERT_TRUE(test::run_until(loop, [&] { return end.path.has_road(); }));
     EXPECT_FALSE(end.path.lost());
@@ -274,8 +273,7 @@ TEST(PathServer, ARefusedTicketIsALostRoad) {
         ASSERT_TRUE(test::run_until(loop, [&] { return !broker.busy[0]; }));
         EXPECT_EQ(broker.outcomes[0].back().error().text, "реле занято");
         EXPECT_FALSE(path.lost());
-        EXPECT_TRUE(test::live_until(
-            loop, [&] { return path.lost(); }, 10s, 1s));
+        EXPECT_TRUE(test::live_until(loop, [&] { return path.lost(); }, 10s, 1s));
         broker.refuses_relay = false;
         broker.push(0, UseRelay{session});
         ASSERT_TRUE(test::run_until(loop, [&] { return path.has_road(); }));

@@ -171,11 +171,8 @@ TEST_F(PathTest, WhatIsSaidSurelyArrivesThoughMuchElseWentAfterIt) {
     }
     EXPECT_TRUE(viewer.path.send_channel(Channel::control, as_bytes("later")));
     EXPECT_TRUE(test::live_until(
-        loop,
-        [&] {
-            return testing::Value(host.heard, testing::Contains(Message{Channel::control, "surely"}));
-        },
-        1s, 10ms));
+        loop, [&] { return testing::Value(host.heard, testing::Contains(Message{Channel::control, "surely"})); }, 1s,
+        10ms));
 }
 
 TEST_F(PathTest, APointersShapeArrivesWholeOrNotAtAll) {
@@ -204,11 +201,12 @@ TEST_F(PathTest, LastWordsArriveThoughThePathIsGone) {
     loop.poll();
     road.set_faults({.lost = 1});
     viewer.path.send_control(proto::control::HangUp{});
-    { const PathFollower gone = std::move(viewer.path); }
+    {
+        const PathFollower gone = std::move(viewer.path);
+    }
     loop.poll();
     road.set_faults({});
-    EXPECT_TRUE(test::live_until(
-        loop, [&] { return !host.heard.empty(); }, 1s, 10ms));
+    EXPECT_TRUE(test::live_until(loop, [&] { return !host.heard.empty(); }, 1s, 10ms));
 }
 
 TEST_F(PathTest, FollowsThePeerToANewPort) {
@@ -270,7 +268,9 @@ TEST_F(PathTest, AStrangerMovesNothingAndOpensNothing) {
 TEST_F(PathTest, EndsItsReceiverWhenItGoes) {
     loop.poll();
     EXPECT_FALSE(viewer.ended);
-    { const PathFollower gone = std::move(viewer.path); }
+    {
+        const PathFollower gone = std::move(viewer.path);
+    }
     ASSERT_TRUE(until([&] { return viewer.ended; }));
 }
 

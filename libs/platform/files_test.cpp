@@ -24,7 +24,8 @@ TEST(Files, FollowNoLinkOnTheWay) {
     const auto held = hold_folder(scratch.path());
     EXPECT_EQ(open_file(*held, "link").error().code, redirected);
     EXPECT_EQ(info_of(*held, "link")->kind, FileKind::link);
-    for (const auto* away : {"../x", "real/x", "..", ""}) EXPECT_FALSE(create_file(*held, away, private_file())) << away;
+    for (const auto* away : {"../x", "real/x", "..", ""})
+        EXPECT_FALSE(create_file(*held, away, private_file())) << away;
 }
 
 TEST(Files, AHeldFolderStaysTheSameWhenItsPathIsTaken) {

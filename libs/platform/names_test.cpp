@@ -95,8 +95,7 @@ TEST_F(Names, A_pipe_is_served_again_once_there_are_handles) {
     auto server = PipeServer::open(loop, "gate", PipeUsers::administrators).value();
     auto client = connect_pipe(loop, "gate").value();
     std::optional<Result<Pipe>> accepted;
-    asio::co_spawn(
-        loop, [&]() -> Task<> { accepted = co_await server.accept(); }, asio::detached);
+    asio::co_spawn(loop, [&]() -> Task<> { accepted = co_await server.accept(); }, asio::detached);
     rlimit before;
     getrlimit(RLIMIT_NOFILE, &before);
     const int free = dup(0);
@@ -157,7 +156,9 @@ TEST_F(Names, Shared_memory_is_written_by_one_side_and_read_by_the_other) {
         EXPECT_TRUE(as_user(find_user(1).value(), [&] { return SharedMemory::open(name, 10); }));
         EXPECT_EQ(as_user(find_user(2).value(), [&] { return SharedMemory::open(name, 10); }).error().code, denied);
     }
-    { const auto gone = std::move(ours); }
+    {
+        const auto gone = std::move(ours);
+    }
     EXPECT_EQ(SharedMemory::open(name, 10).error().code, missing);
     EXPECT_EQ(theirs.bytes()[99'999], 7) << "the reader keeps what it holds";
 }

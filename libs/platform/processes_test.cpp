@@ -189,7 +189,9 @@ TEST_F(Jobs, Nothing_that_a_command_started_outlives_the_job) {
     EXPECT_EQ(end_of(*job), 0);
     const int first = number_in(detached), second = number_in(other);
     EXPECT_TRUE(runs(first) && runs(second));
-    { const auto dropped = std::move(*job); }
+    {
+        const auto dropped = std::move(*job);
+    }
     EXPECT_TRUE(soon([&] { return kill(first, 0) != 0 && kill(second, 0) != 0; }));
 }
 

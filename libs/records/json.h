@@ -50,8 +50,7 @@ constexpr std::string_view enumerator() {
 template <class E>
 constexpr auto enumerators = []<std::size_t... i>(std::index_sequence<i...>) {
     return std::array{enumerator<E(i)>()...};
-}
-(std::make_index_sequence<16>());
+}(std::make_index_sequence<16>());
 
 template <class T>
 constexpr auto keys = proto::names::field_names<T>(std::make_index_sequence<boost::pfr::tuple_size_v<T>>());

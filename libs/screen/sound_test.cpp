@@ -180,8 +180,7 @@ TEST_F(Sound, LeavesWhoeverLeavesTheScreen) {
     std::optional<std::string> error;
     for (int i = 0; i < 300 && !(error = ear.take_error()); ++i) usleep(10'000);
     EXPECT_TRUE(error);
-    while (ear.take_packet())
-        ;
+    while (ear.take_packet());
     usleep(100'000);
     EXPECT_FALSE(ear.take_packet());
 }

@@ -31,7 +31,8 @@ Result<> Forwards::open(Forward forward) {
     if (!error) port->acceptor.set_option(asio::socket_base::reuse_address(true), error);
     if (!error) port->acceptor.bind(here, error);
     if (!error) port->acceptor.listen(asio::socket_base::max_listen_connections, error);
-    if (error) return fail(fmt::format("порт {} не открылся: {}", forward.local_port, platform::reason_of(error.value())));
+    if (error)
+        return fail(fmt::format("порт {} не открылся: {}", forward.local_port, platform::reason_of(error.value())));
     ports_.push_back(port);
     accept(port);
     return {};

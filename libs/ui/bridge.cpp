@@ -104,8 +104,7 @@ public:
         if (lines_.empty() && replies_.empty() && steps_.empty() && !press_.frames && !focus_.frames) return;
         window_.repaint_after(0);
         // This frame may open a file dialog, and ends only with it then.
-        QMetaObject::invokeMethod(
-            this, [this] { answer_beside_dialog(); }, Qt::QueuedConnection);
+        QMetaObject::invokeMethod(this, [this] { answer_beside_dialog(); }, Qt::QueuedConnection);
     }
 
 private:
@@ -217,9 +216,7 @@ private:
 
     void point(std::string_view command, QPointF at, QPointF way) {
         const auto add = [&](QEvent::Type type, QPointF where, Qt::MouseButton button = Qt::LeftButton,
-                             QPointF notches = {}) {
-            steps_.push_back({type, where, button, notches});
-        };
+                             QPointF notches = {}) { steps_.push_back({type, where, button, notches}); };
         const auto click = [&](QEvent::Type press, Qt::MouseButton button) {
             add(press, at, button);
             add(QEvent::MouseButtonRelease, at, button);

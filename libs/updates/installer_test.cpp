@@ -25,8 +25,7 @@ struct InstallerTest : testing::Test {
                             [this](std::string text) { failure = std::move(text); }));
     }
     bool fails() {
-        return test::live_until(
-            loop, [&] { return !failure.empty(); }, 10s, 20ms);
+        return test::live_until(loop, [&] { return !failure.empty(); }, 10s, 20ms);
     }
     bool open_again() {
         const auto open = [&] {

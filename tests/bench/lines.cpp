@@ -133,7 +133,7 @@ Figures play(const Load& load, Desktop& desktop, Specialist& specialist, test::L
 
 // The median of what the runs say; the worst where that matters.
 void print(const Load& load, const std::vector<Figures>& runs) {
-    const auto median = [&](double Figures::*figure, double part = 0.5) {
+    const auto median = [&](double Figures::* figure, double part = 0.5) {
         std::vector<double> values;
         for (const auto& run : runs) values.push_back(run.*figure);
         return bench::quantile(values, part);

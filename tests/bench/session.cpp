@@ -182,9 +182,7 @@ void run() {
     int number = 0;
     // Until the automatic quality has found what the road carries.
     const Scene warm_up{"", 30, 33, 33, &Desktop::film};
-    for (int i = 0; i < 12; ++i)
-        play(
-            warm_up, desktop, number, [] {}, [](int) {});
+    for (int i = 0; i < 12; ++i) play(warm_up, desktop, number, [] {}, [](int) {});
 
     std::vector<Measured> measured;
     for (const auto& scene : scenes) measured.push_back(measure(scene, pcs, specialist, desktop, number));

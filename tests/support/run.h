@@ -33,8 +33,7 @@ bool live_until(Loop& loop, const auto& done, Clock::duration limit,
     return true;
 }
 inline void live(Loop& loop, Clock::duration time, Clock::duration step = std::chrono::milliseconds(250)) {
-    live_until(
-        loop, [] { return false; }, time, step);
+    live_until(loop, [] { return false; }, time, step);
 }
 
 // Runs a task to its end and gives its result; with `time_goes_by` it also waits for nothing. What it throws, or that

@@ -37,8 +37,7 @@ struct UpdaterTest : test::UpdatesTest {
     ~UpdaterTest() { stop(); }
     void start() {
         updater.emplace(origin, programs);
-        tasks.spawn("updates", updater->run(
-                                   gate, [this] { return busy; }, ""));
+        tasks.spawn("updates", updater->run(gate, [this] { return busy; }, ""));
         live(5s, 100ms);
     }
     void stop() {
@@ -55,8 +54,7 @@ struct UpdaterTest : test::UpdatesTest {
         return int(std::ranges::count(text, '\n'));
     }
     bool starts_once() {
-        return test::live_until(
-            loop, [this] { return starts() == 1; }, 10s, 10ms);
+        return test::live_until(loop, [this] { return starts() == 1; }, 10s, 10ms);
     }
     static void go_to(int hour) {
         const auto now = std::time_t(unix_seconds());

@@ -64,7 +64,7 @@ public:
     }
 
     template <class E>
-    requires std::is_enum_v<E>
+        requires std::is_enum_v<E>
     void operator()(std::optional<E>& setting) {
         const auto names = names_of<E>();
         const auto found =

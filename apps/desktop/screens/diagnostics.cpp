@@ -52,7 +52,7 @@ void choose_lines(Ui& ui, Draft& draft) {
 std::vector<ReportLine> diagnostics(const WindowState& state, int screen_width, int screen_height) {
     using text::format, text::tr;
     const auto folder = platform::variable("QZ_CLIENT_DIR") ? "задан (путь скрыт)" : "по умолчанию (путь скрыт)";
-    const auto link = !state.linked ? "ожидание службы; состояние сервера неизвестно"
+    const auto link = !state.linked         ? "ожидание службы; состояние сервера неизвестно"
                       : state.server_online ? "служба на связи, сервер доступен"
                                             : "служба на связи, сервер недоступен";
     const auto port = !state.linked ? "неизвестен" : state.listening ? "включён" : "выключен";

@@ -60,9 +60,8 @@ bool leaves_none(std::uint32_t rights) {
 
 void ask_for_rights(const Ui& ui, View& view, std::uint32_t rights, ClientCommand command) {
     const double until = ui.window.now + 3;
-    view.done.send({.command = std::move(command), .then = [&view, rights, until] {
-                        view.asked_rights = {rights, until};
-                    }});
+    view.done.send(
+        {.command = std::move(command), .then = [&view, rights, until] { view.asked_rights = {rights, until}; }});
 }
 
 void settings_screen(Ui& ui, const WindowState& state, View& view) {

@@ -49,10 +49,8 @@ ClientWindow::ClientWindow()
       tray_({.open = [this] { show(); },
              .quit = [this] { quit(); },
              .copy_number = [this] { copy_number(); },
-             .answer =
-                 [this](const std::string& request, bool allow) {
-                     answer(command::ConsentAnswer{request, allow, 0});
-                 }}),
+             .answer = [this](const std::string& request,
+                              bool allow) { answer(command::ConsentAnswer{request, allow, 0}); }}),
       banner_([this] {
           for (const Session& session : link_.state().sessions) link_.send(command::Hangup{session.id});
       }) {

@@ -16,16 +16,16 @@ const char* name_of(Theme theme) {
 }
 
 bool brand(Ui& ui, bool leads_home) {
-    return pressable(
-        ui, {.name = "home", .label = "На главную", .hint = "На главную", .enabled = leads_home},
-        {.radius = 4, .margin = {0, 0, 0, 0}, .narrow = true}, [&] {
-            ui.row([&] {
-                ui.gap = 4;
-                draw_picture(ui.painter(), ui.take({26, 26}), Picture::logo);
-                label(ui, as_is("Q-Zandrel"), {.font = {16, Weight::bold}, .colour = palette().text_strong});
-                pill(ui, as_is("Client"), palette().accent_text, palette().accent_soft);
-            });
-        });
+    return pressable(ui, {.name = "home", .label = "На главную", .hint = "На главную", .enabled = leads_home},
+                     {.radius = 4, .margin = {0, 0, 0, 0}, .narrow = true}, [&] {
+                         ui.row([&] {
+                             ui.gap = 4;
+                             draw_picture(ui.painter(), ui.take({26, 26}), Picture::logo);
+                             label(ui, as_is("Q-Zandrel"),
+                                   {.font = {16, Weight::bold}, .colour = palette().text_strong});
+                             pill(ui, as_is("Client"), palette().accent_text, palette().accent_soft);
+                         });
+                     });
 }
 
 }  // namespace

@@ -20,8 +20,7 @@ Xlib open_xlib() {
     if (!display) return display;
     // The library keeps the lock of a display that has ended for the thread that met its end, which expects to exit
     // now: any other thread would wait for ever, even to close it.
-    XSetIOErrorExitHandler(
-        display.get(), [](::Display* ended, void*) { XUnlockDisplay(ended); }, nullptr);
+    XSetIOErrorExitHandler(display.get(), [](::Display* ended, void*) { XUnlockDisplay(ended); }, nullptr);
     // Extensions keep lists of their displays, made with the first one and deleted with the last, both without a lock.
     // So each display gets into them here, and leaves them under the same lock.
     int major = 2, minor = 2, event, error;

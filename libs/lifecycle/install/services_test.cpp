@@ -138,10 +138,11 @@ TEST_F(Installing, HasTheNewServiceProveItselfOrTheOldOneRunAgain) {
     for (const auto& [what, start, failure] : {
              Case{"is ready", as({}), ""},
              Case{"ends at once", [](auto&, auto&) {}, "SCM не подтвердил Running"},
-             Case{"never comes up", [](auto&, auto&service) { service.status.state = platform::service_start_pending; },
+             Case{"never comes up",
+                  [](auto&, auto& service) { service.status.state = platform::service_start_pending; },
                   "SCM не подтвердил Running"},
              Case{"ends before it is ready",
-                  [&](auto&pc, auto&service) {
+                  [&](auto& pc, auto& service) {
                       pc.run(service, {.ready = false});
                       after(5s, [&] { pc.end(service.status.process); });
                   },
@@ -150,7 +151,7 @@ TEST_F(Installing, HasTheNewServiceProveItselfOrTheOldOneRunAgain) {
              Case{"never gets ready nor ends", as({.ready = false, .stubborn = true}), "готовность не подтверждена"},
              Case{"is another program", as({.program = "/usr/bin/other"}), "P2/image не подтверждены"},
              Case{"is registered otherwise by then",
-                  [](auto&pc, auto&service) {
+                  [](auto& pc, auto& service) {
                       pc.run(service);
                       service.config.automatic = false;
                   },

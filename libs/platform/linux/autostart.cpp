@@ -19,9 +19,8 @@ Path pc_entry(std::string_view file) { return system_root() / "etc/xdg/autostart
 std::optional<bool> starts(const Path& entry) {
     const auto bytes = read_plain_file(entry, 65536);
     if (!bytes) return std::nullopt;
-    return std::ranges::none_of(std::views::split(as_text(*bytes), '\n'), [](auto line) {
-        return trim({line.begin(), line.end()}) == "Hidden=true";
-    });
+    return std::ranges::none_of(std::views::split(as_text(*bytes), '\n'),
+                                [](auto line) { return trim({line.begin(), line.end()}) == "Hidden=true"; });
 }
 bool pc_starts(std::string_view file) { return starts(pc_entry(file)).value_or(false); }
 

@@ -52,9 +52,7 @@ Result<Handle> take_name(std::string_view name) {
     Handle file(open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0600));
     if (!file) return os_failure(path.string());
     // Each session has a byte there: files of their own would pile up with every logon.
-    struct flock byte {
-        .l_type = F_WRLCK, .l_whence = SEEK_SET, .l_start = own_session(), .l_len = 1, .l_pid = 0
-    };
+    struct flock byte{.l_type = F_WRLCK, .l_whence = SEEK_SET, .l_start = own_session(), .l_len = 1, .l_pid = 0};
     if (fcntl(file.get(), F_OFD_SETLK, &byte) == 0) return file;
     auto failure = os_failure(path.string());
     if (failure.error().code == in_use) failure.error().code = already_there;

@@ -57,8 +57,7 @@ void FilesOut::start_next() {
         form.start = proto::pack<proto::FileMsg>(ShelfOffer{number, file.name, std::uint32_t(file.size)});
         return form;
     };
-    file_.emplace(
-        worker_, peer, report, [path = paths_[next_++]] { return open(path); }, form);
+    file_.emplace(worker_, peer, report, [path = paths_[next_++]] { return open(path); }, form);
     if (silent_) file_->expect_silence();
 }
 

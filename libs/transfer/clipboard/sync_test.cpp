@@ -85,9 +85,7 @@ struct Pc {
     transfer::OlderFileReceiver files{
         intake, [](const proto::FileMsg&) {},
         [this](const proto::DiskMsg& message) { out.emplace_back(Channel::disk, proto::pack(message)); },
-        [this](std::vector<platform::Path> shelf) {
-            sync.accept(peer(), Files{{shelf.begin(), shelf.end()}});
-        }};
+        [this](std::vector<platform::Path> shelf) { sync.accept(peer(), Files{{shelf.begin(), shelf.end()}}); }};
 
     Peer peer() {
         return {.session = 7,
