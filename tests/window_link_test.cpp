@@ -45,6 +45,7 @@ TEST_F(WindowLinkTest, FollowsASpecialistFromHisRequestToTheEnd) {
     const auto session = link.state().sessions[0];
     EXPECT_EQ(session.id, id);
     EXPECT_EQ(session.rights, proto::policy::view);
+    ASSERT_TRUE(pcs.admin->wait_picture());  // before his road is open nothing that he says leaves his PC
     pcs.admin->send(command::SetRecordingNotice{true});
     EXPECT_TRUE(becomes([](const auto& state) { return state.recorded; }));
     const auto before = changes.load();

@@ -12,6 +12,7 @@
 #include "platform/sessions.h"
 #include "support/program.h"
 #include "support/scratch.h"
+#include "support/soon.h"
 
 namespace qz::sound {
 namespace {
@@ -128,7 +129,7 @@ TEST_F(Sound, FailsWithoutAServer) {
     auto tap = platform::SoundTap::open("");
     ASSERT_TRUE(tap);
     server.stop();
-    EXPECT_FALSE((*tap)->read(1000ms));
+    EXPECT_TRUE(test::soon([&] { return !(*tap)->read(1000ms); })) << "what it had still played may come first";
     EXPECT_EQ(platform::SoundTap::open("").error().text, "нет устройства вывода");
 }
 

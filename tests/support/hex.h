@@ -10,7 +10,7 @@ namespace qz::test {
 inline Bytes from_hex(std::string_view text) {
     Bytes bytes;
     for (std::size_t i = 0; i + 1 < text.size(); i += text[i] == ' ' ? 1 : 2)
-        if (text[i] != ' ') std::from_chars(&text[i], &text[i + 2], bytes.emplace_back(), 16);
+        if (text[i] != ' ') std::from_chars(text.data() + i, text.data() + i + 2, bytes.emplace_back(), 16);
     return bytes;
 }
 

@@ -68,6 +68,10 @@ public:
             if (stat(fmt::format("/proc/{}/ns/pid", each.id).c_str(), &other) == 0 && other.st_ino == own.st_ino &&
                 (program.empty() || each.name == program))
                 found.push_back(each.id);
+        std::ranges::sort(found, {}, [](std::uint32_t id) {  // the numbers begin anew now and then
+            const auto process = platform::Process::hold(id);
+            return process ? process->started().value_or(Clock::duration::max()) : Clock::duration::max();
+        });
         return found;
     }
     // To all of its programs, or to the oldest of this name.

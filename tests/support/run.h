@@ -1,7 +1,11 @@
 // Driving a loop from a test.
 #pragma once
+#include <unistd.h>
 #include <boost/asio/co_spawn.hpp>
+
 #include <chrono>
+#include <filesystem>
+#include <fstream>
 #include <stdexcept>
 
 #include "base/loop.h"
@@ -20,13 +24,31 @@ bool run_until(Loop& loop, const auto& done) {
     return true;
 }
 
+// Whether a thread of this process or a program that it has started has something to do (or waits for a processor).
+inline bool others_work(const std::string& process = "self") {
+    std::error_code gone;
+    for (const auto& thread : std::filesystem::directory_iterator("/proc/" + process + "/task", gone)) {
+        std::string text;
+        std::getline(std::ifstream(thread.path() / "stat"), text);
+        const auto name_end = text.rfind(')');
+        if (name_end == text.npos || thread.path().filename() == std::to_string(gettid())) continue;
+        if (const char state = text[name_end + 2]; state == 'R' || state == 'D') return true;
+    }
+    for (const auto& thread : std::filesystem::directory_iterator("/proc/" + process + "/task", gone)) {
+        std::ifstream children(thread.path() / "children");
+        for (std::string child; children >> child;)
+            if (others_work(child)) return true;
+    }
+    return false;
+}
+
 // The same while time goes by: it takes a step whenever nothing is left to do. False when `limit` has passed.
 bool live_until(Loop& loop, const auto& done, Clock::duration limit,
                 Clock::duration step = std::chrono::milliseconds(250)) {
     for (const auto end = Clock::now() + limit; !done();) {
         if (Clock::now() >= end) return false;
         loop.restart();
-        if (loop.run_one_for(std::chrono::milliseconds(5))) continue;
+        if (loop.run_one_for(std::chrono::milliseconds(5)) || others_work() || loop.poll_one()) continue;
         advance_clock(step);
         wake_timers(loop);
     }
