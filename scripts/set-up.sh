@@ -17,7 +17,12 @@ done
 if ((${#missing[@]})); then
     command -v apt-get >/dev/null || { echo "This system has no apt-get. Debian 12 is what the project needs." >&2; exit 1; }
     echo "Installing: ${missing[*]}"
-    install="apt-get update -q && DEBIAN_FRONTEND=noninteractive apt-get install -qy --no-remove --no-install-recommends ${missing[*]}"
+    # Debian's own updates may be at work, as in the first minutes after a start. "update" fails then and has to be repeated.
+    install="for try in \$(seq 60); do
+            said=\$(LC_ALL=C apt-get -qq update 2>&1); echo \"\$said\"
+            case \$said in *'Could not get lock'*) echo 'Waiting for another installation to end'; sleep 5 ;; *) break ;; esac
+        done
+        DEBIAN_FRONTEND=noninteractive apt-get -o DPkg::Lock::Timeout=300 install -qy --no-remove --no-install-recommends ${missing[*]}"
     if ((!EUID)); then
         sh -c "$install"
     elif sudo true; then

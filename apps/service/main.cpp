@@ -51,6 +51,10 @@ int run_under_manager() {
 }
 
 int run_remove(bool quiet) {
+    // The package that installed us has to go too, or it can't be installed again. It calls us for the removal.
+    const auto package = platform::system_root() / "usr/lib/q-zandrel/remove";
+    if (std::error_code none; !getenv("DPKG_MAINTSCRIPT_NAME") && exists(package, none))
+        return refuse(platform::become(package).text);
     if (const auto removed = lifecycle::remove_product(); !removed) return refuse(removed.error().text);
     if (!quiet) say("Служба Q-Zandrel снята", stdout);
     return 0;
