@@ -1,11 +1,23 @@
 // What each event of the service changes in the window's state.
 #pragma once
+#include "base/one_of.h"
 #include "channel/events.h"
 #include "desktop/link/window_state.h"
 
 namespace qz::desktop {
 
 inline constexpr auto answered_within = 60s;  // else a request is declined
+
+// What only his program shows.
+template <class News>
+constexpr bool for_the_specialist =
+    one_of<News, event::AccountProfile, event::AddressBook, event::AddressBookGrouped, event::AddressRows,
+           event::AttemptState, event::BookError, event::CursorShape, event::Denied, event::Diagnostics,
+           event::DiskList, event::Frame, event::FrameAlt, event::FrameDelta, event::FrameInRing, event::FrameRing,
+           event::HostInfo, event::Invitation, event::Journal, event::LanCard, event::LanHosts, event::Monitors,
+           event::NodeOffer, event::OrgInfo, event::OrgSignedOut, event::PeerPong, event::Pong, event::Retired41,
+           event::SafeModeConfirmed, event::Scoped, event::SeatStatus, event::SessionClosed, event::Sound,
+           event::TerminalOutput, event::TextList, event::Tunnels, event::WindowFrame>;
 
 class WindowEvents {
 public:
@@ -55,7 +67,9 @@ public:
     void operator()(const event::LanPort& news) { state_.lan_port = news.port; }
     void operator()(const event::LanAllow& news) { state_.lan_allow = news.subnets; }
 
-    void operator()(const auto&) {}  // meant for the specialist's program
+    template <class News>
+        requires(for_the_specialist<News>)
+    void operator()(const News&) {}
 
 private:
     void say(std::string text, bool problem);

@@ -3,6 +3,7 @@
 #include <openssl/crypto.h>
 #include <boost/asio/write.hpp>
 
+#include "base/one_of.h"
 #include "channel/frame_stream.h"
 #include "channel/replies.h"
 #include "channel/sentences.h"
@@ -28,9 +29,6 @@ struct {
 } history;
 
 const char* name_of(Role role) { return role == Role::Admin ? "Admin" : "Client"; }
-
-template <class T, class... A>
-constexpr bool one_of = (std::same_as<T, A> || ...);
 
 // Who may send a command, and what everybody else is told.
 enum class Gate {

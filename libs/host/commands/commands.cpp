@@ -1,5 +1,6 @@
 #include "host/commands/commands.h"
 
+#include "base/one_of.h"
 #include "host/sessions/notices.h"
 
 namespace qz::host {
@@ -15,6 +16,14 @@ using Keeping =
                  command::SetAutoUpdate>;
 template <class T, class Set>
 constexpr bool is_in = requires { proto::IndexIn<T, Set>::value; };
+
+// What a program says to its own link, which sees to it (channel/service/program_link.cpp).
+template <class T>
+constexpr bool of_the_link =
+    one_of<T, command::GateProbe, command::Ping, command::SeenAsAdmin, command::TakenForAdmin, command::TakenForAdmin2,
+           command::TakenForAdmin3, command::TakenForAdmin4, command::WatchConsents, command::WatchSessions,
+           command::SetPicturesAlt, command::SetPicturesOff, command::SetPicturesRegions, command::FrameRingOpen,
+           command::FrameRingAttached>;
 
 // The control server answers these as the account that is signed in.
 using InItsName = std::variant<command::OrgLogout, command::ProfilePut, command::AddressBook, command::AddressSave,
@@ -59,18 +68,17 @@ void obey(Host& host, HostCmd cmd) {
     std::visit(
         [&]<class T>(T& wish) {
             if (is_strangers(named_in(wish))) return;
-            // The channel itself sees to all others.
-            if constexpr (requires { run(host, cmd, wish); }) {
-                if constexpr (std::is_void_v<decltype(run(host, cmd, wish))>) {
-                    run(host, cmd, wish);
-                } else {
-                    auto item = [cmd = std::move(cmd)](Host& host) -> Task<> {
-                        if constexpr (is_in<T, InItsName>)
-                            if (!host.account.serves(cmd.user())) co_return refuse_account(host, cmd);
-                        co_await run(host, cmd, std::get<T>(*cmd.command));
-                    };
-                    is_in<T, Keeping> ? host.keep(std::move(item)) : host.control(std::move(item));
-                }
+            if constexpr (of_the_link<T>) {
+                return;
+            } else if constexpr (std::is_void_v<decltype(run(host, cmd, wish))>) {
+                run(host, cmd, wish);
+            } else {
+                auto item = [cmd = std::move(cmd)](Host& host) -> Task<> {
+                    if constexpr (is_in<T, InItsName>)
+                        if (!host.account.serves(cmd.user())) co_return refuse_account(host, cmd);
+                    co_await run(host, cmd, std::get<T>(*cmd.command));
+                };
+                is_in<T, Keeping> ? host.keep(std::move(item)) : host.control(std::move(item));
             }
         },
         *command);

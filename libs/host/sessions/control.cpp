@@ -1,5 +1,6 @@
 #include "host/sessions/control.h"
 
+#include "base/one_of.h"
 #include "base/text.h"
 #include "channel/sentences.h"
 #include "diag/log.h"
@@ -25,14 +26,15 @@ namespace policy = proto::policy;
 constexpr auto greeting_pause = 1s;  // a peer can't flood the programs of this PC with notices
 constexpr std::size_t largest_payload = 1365;
 
-template <class M, class... Ms>
-concept one_of = (std::same_as<M, Ms> || ...);
-
 enum class Heard {
     yes,
     no,       // its sender may not say this now; the programs hear that the channel is open, and no more
     silence,  // nor that
 };
+
+// Nothing follows from these here: a path ends by itself, and peers of today don't send the others.
+template <class M>
+constexpr bool unheard = one_of<M, Closing, Retired27, Retired28, Retired29, Retired30, Retired31, Retired32>;
 
 template <class M>
 Heard hear(const Seat& seat, const M& message) {
@@ -69,8 +71,10 @@ Heard hear(const Seat& seat, const M& message) {
         return when(admitted);
     else if constexpr (one_of<M, ControlOpen>)
         return Heard::no;
-    else
+    else {
+        static_assert(unheard<M>, "Who may say this, and when?");
         return Heard::silence;
+    }
 }
 
 class Actions {
@@ -202,7 +206,10 @@ public:
             fanout_admin(host_.programs, seat_.user, event::PeerPong{m.stamp});
     }
 
-    void operator()(auto&) {}  // never heard
+    void operator()(ControlOpen&) {}
+    template <class M>
+        requires unheard<M>
+    void operator()(M&) {}
 
 private:
     DesktopFeed& feed() { return host_.feed.feed_of(seat_.video_out.feed); }

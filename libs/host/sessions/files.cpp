@@ -1,5 +1,6 @@
 #include "host/sessions/files.h"
 
+#include "base/one_of.h"
 #include "host/sessions/access.h"
 
 namespace qz::host {
@@ -18,9 +19,6 @@ struct Needs {
 constexpr Needs files_in{Action::files_in, Refuse::aloud}, files_out{Action::files_out, Refuse::aloud},
     more_in{Action::files_in, Refuse::silently}, more_out{Action::files_out, Refuse::silently},
     end_in{Action::files_in, Refuse::silently, true};
-
-template <class M, class... Ms>
-concept one_of = (std::same_as<M, Ms> || ...);
 
 std::optional<Needs> needs_of(const proto::DiskMsg& message) {
     using namespace proto::disk;
