@@ -1,6 +1,5 @@
 #include "service.h"
 
-#include <atomic>
 #include <boost/asio/experimental/awaitable_operators.hpp>
 
 #include "barrier.h"
@@ -17,7 +16,6 @@ using namespace qz;
 using platform::ServiceLink;
 
 constexpr auto restart_after = 3s;            // the host ends only when it crashes
-constexpr auto look_for_stop = 100ms;         // the order comes from another thread
 constexpr std::uint32_t stop_takes = 10'000;  // ms, as the manager is told
 constexpr std::uint32_t not_implemented = 120;
 
@@ -36,17 +34,15 @@ Task<> keep_host(Loop& loop, Pool& pool, lifecycle::InstallationGate& gate, cons
     }
 }
 
-Task<> stop_ordered(const std::atomic<bool>& stop) {
-    while (!stop) co_await pause_for(look_for_stop);
-}
+Task<> ordered(Inbox<std::monostate> stop) { co_await stop.pop(); }
 
-Task<> serve(Loop& loop, Pool& pool, ServiceLink& manager, const std::atomic<bool>& stop) {
+Task<> serve(Loop& loop, Pool& pool, ServiceLink& manager, const Inbox<std::monostate>& stop) {
     using namespace asio::experimental::awaitable_operators;
     lifecycle::InstallationGate gate;
     TaskGroup host(loop);
     bool stopping = false;
     host.spawn("хост", keep_host(loop, pool, gate, stopping));
-    const auto end = co_await (serve_barrier(loop, gate) || stop_ordered(stop));
+    const auto end = co_await (serve_barrier(loop, gate) || ordered(stop));
     if (const auto* sealed = std::get_if<0>(&end)) {
         if (*sealed)
             manager.report({.state = platform::service_stop_pending, .checkpoint = 1, .wait_hint = stop_takes});
@@ -64,18 +60,19 @@ void service_main(ServiceLink& manager) {
     // Here there is no screen: a helper in the user's session captures and takes the input.
     setenv("QZ_DESKTOP_BRIDGE", "1", 1);
     diag("служба запущена");
-    const auto stop = std::make_shared<std::atomic<bool>>(false);
+    Loop loop;
+    Inbox<std::monostate> stop(loop);  // the order comes from another thread
     manager.on_control([stop](std::uint32_t control) -> std::uint32_t {
-        if (control == ServiceLink::stop) *stop = true;
+        if (control == ServiceLink::stop) stop.push({});
         return control == ServiceLink::stop || control == ServiceLink::interrogate ? 0 : not_implemented;
     });
     manager.report({.state = platform::service_running, .controls = platform::accepts_stop});
     {
-        Loop loop;
         Pool pool;
-        spawn(loop, "служба", serve(loop, pool, manager, *stop));
+        spawn(loop, "служба", serve(loop, pool, manager, stop));
         loop.run();
     }
+    stop.close();
     manager.report({.state = platform::service_stopped});
 }
 

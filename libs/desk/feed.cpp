@@ -86,6 +86,7 @@ void DesktopFeed::set_live(bool on) {
     if (on) {
         if (!local_.joinable()) local_ = desk::start_worker(parts_);
         parts_->live = true;
+        parts_->bell.ring();
         return tell_helper();
     }
     parts_->live = false;

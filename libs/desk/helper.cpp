@@ -92,7 +92,10 @@ private:
     void take(const bridge::Chroma444& wish) {
         change([&](auto& settings) { settings.chroma444 = wish.on; });
     }
-    void take(const bridge::BlockInput& wish) { parts_->block_input = wish.on; }
+    void take(const bridge::BlockInput& wish) {
+        parts_->block_input = wish.on;
+        parts_->bell.ring();
+    }
     void take(const bridge::Curtain& wish) {
         overlay::send(overlay::Curtain{
             wish.on, [outbox = outbox_, on = wish.on](bool done) { outbox->send(bridge::CurtainDone{on, done}); }});

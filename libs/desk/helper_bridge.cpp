@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "base/beat.h"
 #include "desk/bridge.h"
 #include "diag/log.h"
 #include "diag/perf.h"
@@ -14,11 +15,11 @@
 namespace qz::desk {
 namespace {
 
-constexpr auto pass_within = 20s;                      // for a new helper to call back
-constexpr auto first_pause = 1s, longest_pause = 30s;  // between helpers that end early
-constexpr auto worked = 10s;                           // a helper that lived so long is replaced at once
-constexpr auto sender_busy = 5ms;                      // while a frame of this process's own waits
-constexpr auto look_every = 200ms;                     // whether somebody else is at the screen
+constexpr auto pass_within = 20s;                                 // for a new helper to call back
+constexpr auto first_pause = 1s, longest_pause = 30s;             // between helpers that end early
+constexpr auto worked = 10s;                                      // a helper that lived so long is replaced at once
+constexpr auto sender_busy = 5ms;                                 // while a frame of this process's own waits
+constexpr Clock::duration look_every = 200ms, look_at_rest = 1s;  // whether somebody else is at the screen
 
 // Who has the PC's own screen, and where: a helper works for one such place. Empty when this process has a screen
 // itself.
@@ -81,6 +82,7 @@ struct HelperBridge::Link {
         curtain_told = !curtain;
         co_await (take_results(link) || pass_wishes(link) || until_over());
         parts->helper_up = parts->input_blocked = false;
+        parts->bell.ring();
         parts->pictures.reset();  // nor may the last one pass for the next desktop
         if (auto frame = parts->window_frame(); frame.dragging) {
             frame.dragging = false;
@@ -91,7 +93,8 @@ struct HelperBridge::Link {
     }
     // The feed has gone, or the helper's place has.
     Task<> until_over() {
-        while (!closed && place == current_place()) co_await within(look_every, ended.pop());
+        while (!closed && place == current_place())
+            co_await within(parts->live ? look_every : till_beat(look_at_rest), ended.pop());
     }
 
     Task<> take_results(BridgeLink& link) {

@@ -21,7 +21,8 @@
 namespace qz::desk {
 namespace {
 
-constexpr auto rest_turn = 50ms;     // how often a resting worker looks whether it is needed
+constexpr auto rest_turn = 10s;      // of a worker that nobody needs
+constexpr auto look_again = 50ms;    // while there is no screen to show, or the person's input is locked
 constexpr auto turn = 10ms;          // the pointer is looked at this often,
 constexpr auto still_turn = 30ms;    // and a little less once both have been still
 constexpr auto still_after = 1s;     // for so long
@@ -98,7 +99,7 @@ public:
                 // Input that has come since somebody began to watch waits for the next turn.
                 if (!parts_.helper_up && (serving || !parts_.live)) parts_.input.take();
                 rest();
-                parts_.bell.wait(rest_turn);
+                parts_.bell.wait(serving || attendance_.blocks_input() ? look_again : rest_turn);
                 continue;
             }
             if (!std::exchange(serving_, true)) begin();

@@ -39,8 +39,16 @@ Host::Host(Loop& loop, Pool& pool, const HostCfg& cfg, RecoveryBook& book, Devic
       disk_items(loop),
       unanswered(loop),
       mentioned(loop),
+      begun(loop),
+      leaving(loop),
       video_news(loop),
       tasks(loop) {}
+
+bool Host::at_work() const {
+    bool seated = false;
+    seats.each([&](const Seat&) { seated = true; });
+    return seated || hand_out;
+}
 
 void Host::mention(proto::Wire request) {
     std::erase_if(mentions, [&](const proto::Wire& earlier) { return earlier.index() == request.index(); });

@@ -57,6 +57,9 @@ struct Host {
     // The same for what no person waits for: it holds up none of those. Only the newest of its kind leaves.
     void mention(proto::Wire request);
 
+    // Something goes on with other PCs.
+    bool at_work() const;
+
     Loop& loop;
     Pool& pool;
     const HostCfg& cfg;
@@ -98,6 +101,8 @@ struct Host {
     Inbox<proto::Wire> unanswered;
     std::vector<proto::Wire> mentions;
     Signal mentioned;
+    Signal begun;       // a session or a file for many PCs: the clocks that only they need stood still without any
+    Signal leaving;     // the service makes room for an installer
     Signal video_news;  // a feed has a picture or pointer pieces, or a peer can take the next ones
     TaskGroup tasks;    // last: they end before anything above goes
 };

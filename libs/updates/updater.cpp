@@ -3,6 +3,7 @@
 #include <cerrno>
 #include <ctime>
 
+#include "base/beat.h"
 #include "base/version.h"
 #include "diag/log.h"
 #include "diag/tasks.h"
@@ -53,7 +54,7 @@ Task<> Updater::run(lifecycle::InstallationGate& gate, std::function<bool()> bus
     between_looks_ = between_looks + delay_of(number);
     next_look_ = Clock::now() + first_look;
     co_await restore();
-    for (;; co_await pause_for(period)) {
+    for (;; co_await pause_for(till_beat(period))) {
         at_work_ = true;
         try {
             if (auto* next = next_to_install())

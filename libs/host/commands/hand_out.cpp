@@ -251,6 +251,7 @@ Task<> run(Host& host, const HostCmd& from, command::DropOpen& wish) {
                                                                 .password = std::move(wish.password),
                                                                 .file = std::move(*file),
                                                                 .id = ++host.last_file});
+    host.begun.raise();
     host.tasks.spawn("hand-out", hand_out(host));
 }
 

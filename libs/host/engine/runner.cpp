@@ -59,7 +59,7 @@ Task<std::string> run_once(Loop& loop, Pool& pool, const HostCfg& cfg, RecoveryB
         const auto tcp = cfg.local_tcp ? std::optional(programs.serve_tcp(*cfg.local_tcp)) : std::nullopt;
         if (!tcp || *tcp) {
             if (tcp && cfg.tcp_ready) cfg.tcp_ready(**tcp);
-            while (!gate.sealed()) co_await pause_for(look_at_gate);
+            while (!gate.sealed()) co_await host.leaving.wait();
         } else {
             failure = tcp->error().text;
         }

@@ -1,5 +1,6 @@
 #include "host/engine/turn.h"
 
+#include "base/beat.h"
 #include "host/engine/upkeep.h"
 #include "host/sessions/access.h"
 #include "host/sessions/clipboard.h"
@@ -17,21 +18,21 @@ namespace qz::host {
 
 namespace {
 
-constexpr auto turn_period = 40ms;  // also for whatever waits for no event of its own
+constexpr auto turn_period = 40ms;   // also for whatever waits for no event of its own
+constexpr auto idle_period = 500ms;  // the same without a session: an installer may wait
 constexpr auto probe_period = 200ms;
 constexpr auto window_frame_period = 50ms;
 
 // While any of this is at hand, no installer may end the service.
 bool busy(const Host& host) {
-    bool seated = false;
-    host.seats.each([&](const Seat&) { seated = true; });
-    return seated || !host.lan.dials.empty() || !host.book.resumes.empty() || !host.forwards.list().empty() ||
-           host.hand_out || host.net.pushes_waiting || host.server.push_backlog();
+    return host.at_work() || !host.lan.dials.empty() || !host.book.resumes.empty() || !host.forwards.list().empty() ||
+           host.net.pushes_waiting || host.server.push_backlog();
 }
 
 // An installer that waits hears of it between two control items: one of them may be about to open a session.
 void answer_installer(Host& host, lifecycle::InstallationGate& gate) {
     if (!host.items_in_hand) gate.decide(busy(host));
+    if (gate.sealed()) host.leaving.raise();
 }
 
 // What has to be right before anything else is handled.
@@ -54,8 +55,17 @@ void send_sound(Host& host) {
     }
 }
 
+Task<> work_begins(Host& host) { co_await host.begun.wait(); }
+
+Task<> idle_turn(Host& host) { co_await first_of(work_begins(host), pause_for(till_beat(idle_period))); }
+
+// For clocks that only sessions need.
+Task<> next_tick(Host& host, Clock::duration period) {
+    co_await (host.at_work() ? pause_for(period) : work_begins(host));
+}
+
 Task<> turn(Host& host, lifecycle::InstallationGate& gate) {
-    for (;; co_await pause_for(turn_period)) {
+    for (;; co_await (host.at_work() ? pause_for(turn_period) : idle_turn(host))) {
         begin_turn(host, gate);
         host.seats.each([&](Seat& seat) { tick_terminal_and_tunnels(seat); });
         send_sound(host);
@@ -99,11 +109,11 @@ Task<> send_pictures(Host& host) {
 }
 
 Task<> send_window_frame(Host& host) {
-    for (;; co_await pause_for(window_frame_period)) publish_window_frame(host);
+    for (;; co_await next_tick(host, window_frame_period)) publish_window_frame(host);
 }
 
 Task<> send_probes(Host& host) {
-    for (;; co_await pause_for(probe_period)) {
+    for (;; co_await next_tick(host, probe_period)) {
         host.seats.each([](Seat& seat) { seat.path.send_probes(); });
         if (!host.hand_out) continue;
         for (auto& target : host.hand_out->targets) target->path.send_probes();

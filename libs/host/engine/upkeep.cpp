@@ -3,6 +3,7 @@
 #include <map>
 #include <set>
 
+#include "base/beat.h"
 #include "channel/sentences.h"
 #include "diag/log.h"
 #include "host/commands/tunnels.h"
@@ -330,7 +331,7 @@ private:
 }  // namespace
 
 Task<> keep_up(Host& host) {
-    for (Upkeep upkeep(host);; co_await pause_for(period)) upkeep.pass();
+    for (Upkeep upkeep(host);; co_await pause_for(till_beat(period))) upkeep.pass();
 }
 
 }  // namespace qz::host

@@ -23,7 +23,9 @@ Seat::Seat(Host& host, std::string session, link::PathFollower path)
       path(std::move(path)),
       terminal(qz::terminal::start_command),
       files(host, *this),
-      host_(host) {}
+      host_(host) {
+    host.begun.raise();
+}
 
 Seat::~Seat() {
     input_ok = false;

@@ -51,7 +51,10 @@ Task<> keep_clipboard(Host& host) {
         host.seats.each([&](Seat& seat) { peers.push_back(peer_of(host, seat)); });
         const auto pause = host.clipboard.step(peers);
         peers.clear();
-        co_await pause_for(pause);
+        if (host.at_work())
+            co_await pause_for(pause);
+        else
+            co_await host.begun.wait();
     }
 }
 

@@ -35,10 +35,12 @@ std::optional<Output> Worker::take_output() {
 void Worker::run(const std::stop_token& stop) {
     std::unique_lock guard(lock_);
     while (!stop.stop_requested()) {
-        if (!news_.wait_for(guard, stop, idle, [&] { return job_.has_value(); })) {
+        const auto has_job = [&] { return job_.has_value(); };
+        if (!news_.wait_for(guard, stop, idle, has_job)) {
             guard.unlock();
             access_->rest();
             guard.lock();
+            news_.wait(guard, stop, has_job);
             continue;
         }
         auto job = *std::exchange(job_, {});
