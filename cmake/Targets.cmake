@@ -48,7 +48,7 @@ function(qz_program name)
 endfunction()
 
 # qz_test(<name> SOURCES <files>... DEPENDS <libraries of ours>... [TIMEOUT <seconds>]): a GoogleTest program; CTest runs
-# each test by itself, for two minutes at most unless told otherwise.
+# each test by itself, for two minutes at most unless told otherwise. Those that may take longer start first.
 function(qz_test name)
   cmake_parse_arguments(ARG "" "TIMEOUT" "SOURCES;DEPENDS" ${ARGN})
   if(NOT ARG_TIMEOUT)
@@ -57,6 +57,6 @@ function(qz_test name)
   qz_program(${name} SOURCES ${ARG_SOURCES} ${CMAKE_SOURCE_DIR}/tests/support/own_bus.cpp DEPENDS ${ARG_DEPENDS})
   target_include_directories(${name} PRIVATE ${CMAKE_SOURCE_DIR}/tests)
   target_link_libraries(${name} PRIVATE GTest::gmock GTest::gtest_main)
-  gtest_discover_tests(${name} DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT ${ARG_TIMEOUT}
+  gtest_discover_tests(${name} DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT ${ARG_TIMEOUT} COST ${ARG_TIMEOUT}
                        ENVIRONMENT ${QZ_TEST_ENVIRONMENT})
 endfunction()

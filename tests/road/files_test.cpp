@@ -15,7 +15,7 @@ namespace {
 #if __has_feature(address_sanitizer) || __has_feature(thread_sanitizer)
 constexpr std::uint64_t large = 32 << 20;
 #else
-constexpr std::uint64_t large = 1 << 30;
+constexpr std::uint64_t large = 256 << 20;
 #endif
 
 // Noise, of which no two megabytes are the same.

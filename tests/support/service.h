@@ -40,7 +40,7 @@ public:
           display_(width, height) {
         for (const auto* file : {"control.cert.der", "relay.cert.der", "server.ed25519.pub"})
             write_text(folder / "state" / file, as_text(trust_file(file)));
-        start();
+        launch();  // whoever needs it waits: two start in the time of one
     }
     ~Service() {
         kill();  // the next test's display may get the same name
@@ -49,29 +49,8 @@ public:
     }
 
     void start() {
-        const auto output = folder / "output";
-        const platform::Handle file(open(output.c_str(), O_RDWR | O_CREAT | O_TRUNC | O_CLOEXEC, 0600));
-        platform::Launch launch{
-            .program = platform::own_image().parent_path() / platform::program_file_name("q-service"),
-            .arguments = {"--console"},
-            .environment = platform::own_environment(
-                {"QZ_PLATFORM_ROOT", "QZ_CLIENT_DIR", "DISPLAY", "QZ_CONTROL_ADDR", "QZ_LAN_PORT", "QZ_LOCAL_TCP"}),
-            .output = file.get(),
-            .dies_with_us = true};
-        for (const auto& [name, value] :
-             std::initializer_list<std::pair<std::string, std::string>>{{"QZ_PLATFORM_ROOT", folder.path()},
-                                                                        {"QZ_CLIENT_DIR", folder / "state"},
-                                                                        {"DISPLAY", display_.name()},
-                                                                        {"QZ_CONTROL_ADDR", control_},
-                                                                        {"QZ_LAN_PORT", std::to_string(lan_port)},
-                                                                        {"QZ_LOCAL_TCP", "1"}})
-            launch.environment.push_back(name + "=" + value);
-        if (network_) network_->start_there(launch);
-        process_ = platform::start(launch).value();
-        // "ready 127.0.0.1:<port>"
-        std::string ready;
-        soon([&] { return (ready = read_text(output)).ends_with('\n'); });
-        programs_ = trim(ready.substr(std::string_view("ready ").size()));
+        launch();
+        wait_until_ready();
     }
     const std::string& display() const { return display_.name(); }
     std::uint32_t process() const { return process_->id(); }
@@ -84,8 +63,10 @@ public:
 
     // Where its programs reach it.
     Endpoint endpoint(Role role) const {
-        return {
-            .pipe = {}, .tcp = programs_, .pass = *read_pass(folder / "state" / "gate"), .admin = role == Role::Admin};
+        return {.pipe = {},
+                .tcp = wait_until_ready(),
+                .pass = *read_pass(folder / "state" / "gate"),
+                .admin = role == Role::Admin};
     }
     // A program of the person at this PC, or of the specialist.
     std::unique_ptr<Window> window(Role role) const {
@@ -126,6 +107,35 @@ public:
     const std::uint16_t lan_port;
 
 private:
+    void launch() {
+        programs_.clear();
+        const auto output = folder / "output";
+        const platform::Handle file(open(output.c_str(), O_RDWR | O_CREAT | O_TRUNC | O_CLOEXEC, 0600));
+        platform::Launch service{
+            .program = platform::own_image().parent_path() / platform::program_file_name("q-service"),
+            .arguments = {"--console"},
+            .environment = platform::own_environment(
+                {"QZ_PLATFORM_ROOT", "QZ_CLIENT_DIR", "DISPLAY", "QZ_CONTROL_ADDR", "QZ_LAN_PORT", "QZ_LOCAL_TCP"}),
+            .output = file.get(),
+            .dies_with_us = true};
+        for (const auto& [name, value] :
+             std::initializer_list<std::pair<std::string, std::string>>{{"QZ_PLATFORM_ROOT", folder.path()},
+                                                                        {"QZ_CLIENT_DIR", folder / "state"},
+                                                                        {"DISPLAY", display_.name()},
+                                                                        {"QZ_CONTROL_ADDR", control_},
+                                                                        {"QZ_LAN_PORT", std::to_string(lan_port)},
+                                                                        {"QZ_LOCAL_TCP", "1"}})
+            service.environment.push_back(name + "=" + value);
+        if (network_) network_->start_there(service);
+        process_ = platform::start(service).value();
+    }
+    // Where its programs reach it.
+    const std::string& wait_until_ready() const {
+        if (!programs_.empty()) return programs_;
+        std::string ready;  // "ready 127.0.0.1:<port>"
+        soon([&] { return (ready = read_text(folder / "output")).ends_with('\n'); });
+        return programs_ = trim(ready.substr(std::min(ready.size(), std::string_view("ready ").size())));
+    }
     std::unique_ptr<Window> open_window(Role role) const {
         const auto open = [&] { return std::make_unique<Window>(endpoint(role)); };
         return network_ ? network_->run(open) : open();
@@ -134,7 +144,7 @@ private:
     const std::string control_;
     Display display_;
     std::optional<platform::Child> process_;
-    std::string programs_;
+    mutable std::string programs_;
 };
 
 }  // namespace qz::test
