@@ -60,3 +60,10 @@ function(qz_test name)
   gtest_discover_tests(${name} DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT ${ARG_TIMEOUT} COST ${ARG_TIMEOUT}
                        ENVIRONMENT ${QZ_TEST_ENVIRONMENT})
 endfunction()
+
+# qz_precompile(<target> <header>): for a header that takes longer to compile than most sources that include it.
+function(qz_precompile target header)
+  target_precompile_headers(${target} PRIVATE <${header}>)
+  # Without the time in it, ccache knows what was compiled with it.
+  target_compile_options(${target} PRIVATE "SHELL:-Xclang -fno-pch-timestamp")
+endfunction()
