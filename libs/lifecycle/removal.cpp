@@ -117,10 +117,14 @@ Result<> remove_product() {
     if (!installation) return remove_remains(installation.error().text);
 
     Failures failures;
-    failures.note(close_installed_windows());
-    if (const auto retired = retire_services(); !retired)
+    auto retired = check_services();
+    if (retired) {
+        failures.note(close_installed_windows());
+        retired = retire_services();
+    }
+    if (!retired)
         return fail(retired.error().text + "; файлы и запись в списке программ сохранены — повторите штатное удаление");
-    // What keeps people's clipboards, or was opened meanwhile.
+    // What keeps people's clipboards, services that they have started themselves, and what was opened meanwhile.
     failures.note(end_programs(running_programs(), 2s));
     remove_files_elsewhere(failures);
 
