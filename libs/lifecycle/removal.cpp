@@ -16,6 +16,7 @@
 #include "lifecycle/system_files.h"
 #include "platform/errors.h"
 #include "platform/firewall.h"
+#include "records/install_journal.h"
 #include "records/removal_receipt.h"
 #include "records/trusted_files.h"
 #include "state/staging.h"
@@ -72,6 +73,7 @@ void remove_files_elsewhere(Failures& failures) {
         failures.note(remove_system_file(file));
     failures.note(platform::forget_incoming());
     failures.note(setup::update_staging::clear(platform::default_state_dir()));
+    failures.note(records::delete_install_journal(platform::default_state_dir()));
 }
 
 // The installed programs were deleted by other means. `reason`: why there is no installation to remove.
