@@ -149,6 +149,7 @@ TEST_F(Installer, InstallsRepairsAndIsRemovedWhole) {
 
     EXPECT_EQ(run(folder / "q-service", {"remove", "--quiet"}), Outcome(0, ""));
     EXPECT_THAT(installed(), ElementsAre(".qz-install.lock"));
+    EXPECT_FALSE(journal()) << "or no older version could be installed any more";
     EXPECT_THAT(lifecycle::running_programs(), IsEmpty());
     for (const auto& entry : std::filesystem::recursive_directory_iterator(dir / "system"))
         EXPECT_TRUE(entry.is_directory()) << entry.path();
@@ -183,6 +184,38 @@ TEST_F(Installer, KilledAtAnyStepItFinishesTheNextTime) {
         EXPECT_EQ(installed(), all_programs);
         EXPECT_EQ(journal()->phase, Phase::Committed);
     }
+}
+
+TEST_F(Installer, KilledAtAnyStepItLeavesThePcWithItsService) {
+    ASSERT_EQ(install(release()), Outcome(0, ""));
+    for (auto phase = Phase::Prepared; phase < Phase::Committed; phase = Phase(int(phase) + 1)) {
+        SCOPED_TRACE(int(phase));
+        const auto changed = release();
+        const auto old = test::read_text(changed / "q-service") + "old";
+        test::write_text(changed / "q-service", old);
+        ASSERT_EQ(install(changed), Outcome(0, ""));
+        install_until(phase);
+        const auto killed = Clock::now();
+        EXPECT_TRUE(test::soon([&] { return journal()->is_final(); }));
+        EXPECT_TRUE(works());
+        EXPECT_LT(Clock::now() - killed, 10s);
+        EXPECT_EQ(test::read_text(folder / "q-service") == old, journal()->phase != Phase::Committed);
+        EXPECT_TRUE(test::soon([&] { return installed() == all_programs; }));
+    }
+}
+
+TEST_F(Installer, APcThatWasSwitchedOffDuringAnInstallationStartsWithItsOldService) {
+    ASSERT_EQ(install(release()), Outcome(0, ""));
+    const auto old = test::read_text(folder / "q-service");
+    auto installer = start_program(programs / "qz-installer", {broken_release()});
+    const auto last = journal()->nonce;
+    ASSERT_TRUE(test::soon([&] { return journal()->nonce != last && journal()->phase >= Phase::ServicePublished; }));
+    (void)installer.kill();
+    ASSERT_TRUE(lifecycle::end_programs(lifecycle::running_programs(), 20s));
+    ASSERT_NE(test::read_text(folder / "q-service"), old);
+    const auto manager = start_program(folder / "q-service-manager", {});
+    EXPECT_TRUE(works());
+    EXPECT_EQ(test::read_text(folder / "q-service"), old);
 }
 
 TEST_F(Installer, WhatAKilledOneHasLeftIsUndoneWhenTheNextIsRefused) {

@@ -1,5 +1,5 @@
-// The parent of this PC's services: starts them, hands them orders, starts them again when they crash, and tells them
-// who is at the screen.
+// The parent of this PC's services: starts them, hands them orders, starts them again when they crash, also after an
+// installer that was killed, and tells them who is at the screen.
 // Registrations are made with platform/service_manager.h. Services end with this program.
 #include <systemd/sd-daemon.h>
 #include <unistd.h>
@@ -11,6 +11,7 @@
 
 #include "diag/log.h"
 #include "diag/tasks.h"
+#include "lifecycle/install/recovery.h"
 #include "logons.h"
 #include "platform/errors.h"
 #include "platform/linux/service_records.h"
@@ -22,9 +23,11 @@ using namespace qz::platform;
 
 namespace {
 
-constexpr auto question_limit = 5s;      // for whoever connects to say what he wants
-constexpr auto order_limit = 30s;        // for a service to answer an order, and for all to stop with us
-constexpr auto crashes_forgotten = 24h;  // after which the first crash counts as the first again
+constexpr auto question_limit = 5s;                     // for whoever connects to say what he wants
+constexpr auto order_limit = 30s;                       // for a service to answer an order, and for all to stop with us
+constexpr auto crashes_forgotten = 24h;                 // after which the first crash counts as the first again
+constexpr auto look_for_killed = 2s, undo_again = 30s;  // installers
+constexpr std::string_view undo_option = "--undo-installation";
 
 struct Running {
     explicit Running(Loop& loop) : answers(loop), hung_up(loop) {}
@@ -43,13 +46,13 @@ class Manager {
 public:
     Manager(Loop& loop, PipeServer server) : loop_(loop), server_(std::move(server)) {}
 
-    void start_all() {
-        (void)change_service_records([](ServiceRecords& all) -> Result<> {
-            std::erase_if(all, [](const auto& each) { return each.second.doomed; });
-            return {};
-        });
-        for (const auto& [name, record] : service_records())
-            if (record.config.automatic) (void)start(name);
+    // Programs that were exchanged halfway may not run at all: that is mended first.
+    Task<> keep_all() {
+        for (bool is_start = true;; is_start = false) {
+            const bool failed = install::installer_was_killed() && !co_await undo_installation();
+            if (is_start) start_all();
+            co_await pause_for(failed ? undo_again : look_for_killed);
+        }
     }
 
     Task<> accept() {
@@ -67,6 +70,33 @@ public:
     }
 
 private:
+    void start_all() {
+        (void)change_service_records([](ServiceRecords& all) -> Result<> {
+            std::erase_if(all, [](const auto& each) { return each.second.doomed; });
+            return {};
+        });
+        for (const auto& [name, record] : service_records())
+            if (record.config.automatic) (void)start(name);
+    }
+
+    // In a process of its own, which outlives this one: the old programs may include another manager.
+    Task<bool> undo_installation() {
+        diag("установщик был прерван: возвращается прежняя служба");
+        auto undo = platform::start({.program = own_image(),
+                                     .arguments = {std::string(undo_option)},
+                                     .environment = own_environment({"QZ_SESSION", "QZ_SERVICE_CONTROL"}),
+                                     .outlives_service = true});
+        if (!undo) diag("{}", undo.error().text);
+        if (!undo) co_return false;
+        co_await end_of(*undo);
+        co_return undo->exit_code() == 0;
+    }
+
+    Task<> end_of(const Child& child) {
+        asio::posix::stream_descriptor end(loop_, dup(child.handle()));
+        co_await end.async_wait(end.wait_read, as_value);
+    }
+
     Result<> start(const std::string& name) {
         if (running_.contains(name)) return fail("", service_runs);
         const auto config = service_config(name);
@@ -92,8 +122,7 @@ private:
     }
 
     Task<> watch(std::string name, Child child, std::shared_ptr<Running> running) {
-        asio::posix::stream_descriptor end(loop_, dup(child.handle()));
-        co_await end.async_wait(end.wait_read, as_value);
+        co_await end_of(child);
         // What it said last may still be on its way.
         while (running->link) co_await running->hung_up.wait();
         running_.erase(name);
@@ -177,12 +206,20 @@ private:
     std::map<std::string, Crashes> crashes_;
 };
 
+int undo_installation() {
+    for (const int signal : {SIGHUP, SIGINT, SIGTERM}) std::signal(signal, SIG_IGN);
+    const auto undone = install::undo_killed_installation();
+    if (!undone) diag("прерванная установка не отменена: {}", undone.error().text);
+    return undone ? 0 : 1;
+}
+
 }  // namespace
 
 int main(int count, char** words) {
     if (tells_version(count, words)) return 0;
     complete_streams();
     diag_panics();
+    if (count == 2 && words[1] == undo_option) return undo_installation();
     Loop loop;
     auto server = PipeServer::open(loop, manager_pipe, PipeUsers::everyone);
     if (!server) {
@@ -194,7 +231,7 @@ int main(int count, char** words) {
     const auto logons = variable("DISPLAY") ? std::jthread() : start_thread("сеансы", follow_logons);
     Manager manager(loop, std::move(*server));
     spawn(loop, "service manager", manager.accept());
-    manager.start_all();
+    spawn(loop, "service manager", manager.keep_all());
 
     asio::signal_set ends(loop, SIGTERM, SIGINT);
     ends.async_wait([&](auto, int) {

@@ -9,6 +9,7 @@
 #include "diag/tasks.h"
 #include "lifecycle/leftovers.h"
 #include "lifecycle/removal.h"
+#include "lifecycle/service_manager.h"
 #include "platform/errors.h"
 #include "platform/locks.h"
 #include "platform/machine.h"
@@ -50,7 +51,8 @@ int run_under_manager() {
     return 1;
 }
 
-int run_remove(bool quiet) {
+int run_remove(bool quiet, const std::vector<std::string>& arguments) {
+    lifecycle::leave_the_services(arguments);
     // The package that installed us has to go too, or it can't be installed again. It calls us for the removal.
     const auto package = platform::system_root() / "usr/lib/q-zandrel/remove";
     if (std::error_code none; !getenv("DPKG_MAINTSCRIPT_NAME") && exists(package, none))
@@ -68,7 +70,8 @@ int main(int count, char** words) {
     diag_panics();
     std::signal(SIGPIPE, SIG_IGN);
     platform::keep_no_large_memory();  // each check of a password takes 19 MiB
-    const auto command = choose(std::vector<std::string>(words + 1, words + count));
+    const std::vector<std::string> arguments(words + 1, words + count);
+    const auto command = choose(arguments);
     switch (command.mode) {
         case Mode::service:
             return run_under_manager();
@@ -80,7 +83,7 @@ int main(int count, char** words) {
                 "полного комплекта. Используйте актуальный Client или Admin со вложенной службой: "
                 "--install-service --quiet. Служба и файлы этой командой не изменены");
         case Mode::remove:
-            return run_remove(command.quiet);
+            return run_remove(command.quiet, arguments);
         case Mode::desktop_helper:
             desk::helper_main(command.value);
             return 0;

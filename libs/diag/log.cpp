@@ -13,7 +13,7 @@ namespace qz {
 namespace {
 
 constexpr std::uint64_t log_limit = 0x100000;
-// Longer than any healthy writer holds the folder; a stopped process must not stop the others.
+// Longer than any healthy writer holds the log; a stopped process must not stop the others.
 constexpr auto lock_limit = 20ms;
 
 std::mutex file_gate;
@@ -40,9 +40,9 @@ void append_line(const platform::Path& path, const std::string& program, std::st
     const platform::Handle folder(open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     if (!folder) return;
 
-    // Several processes write one log: only who holds the folder may decide that the log is full.
+    // Several processes write one log: only who holds its lock may decide that it is full.
     const auto log = program + ".log";
-    if (platform::lock_open(folder.get(), lock_limit))
+    if (platform::lock_private_file(path / ("." + program + ".lock"), lock_limit))
         if (const auto found = platform::info_of(folder, log); found && found->size > log_limit)
             (void)platform::rename_in(folder, log, program + ".old.log", true);
     (void)platform::append_to(folder, log, as_bytes(line));

@@ -11,7 +11,7 @@ namespace qz::lifecycle {
 
 // How long an installer waits for the host's answer.
 constexpr auto answer_limit = 10s;
-constexpr auto look_takes = 50ms;  // a service that looks whether the lock is free holds it itself for a moment
+constexpr auto short_work = 10s;  // the service manager undoes a killed installation; others only look at the lock
 
 bool InstallationGate::decide(bool busy) {
     if (!std::holds_alternative<Waiting>(phase_)) return sealed();
@@ -53,7 +53,7 @@ Result<platform::Handle> take_install_lock(const platform::Path& install_dir) {
     if (auto trusted = setup::acl::retain_policy(install_dir / install_lock_name, {}); !trusted)
         return fail(trusted.error());
     if (lock)
-        if (auto locked = platform::lock_open(lock->get(), look_takes); !locked) lock = fail(locked.error());
+        if (auto locked = platform::lock_open(lock->get(), short_work); !locked) lock = fail(locked.error());
     if (!lock) return fail("установка уже выполняется или блокировка недоступна: " + lock.error().text);
     return lock;
 }

@@ -14,13 +14,14 @@ namespace {
 
 constexpr auto end_limit = 10s;  // for one that makes room to stop by itself: its manager must not take it for a crash
 
-}  // namespace
-
+// False when it stays: it is busy, or can't be asked.
 bool end_service(const platform::Process& service) {
     const auto seal = request_install_seal(service);
     if (!seal || *seal != Seal::yielded) return false;
     return service.wait(end_limit) || (terminate_legacy_host(service) && service.ended());
 }
+
+}  // namespace
 
 void end_leftover_services() {
     const auto registered = platform::service_status(product::service_names.front());

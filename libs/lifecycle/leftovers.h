@@ -9,7 +9,4 @@ namespace qz::lifecycle {
 // minute with each that doesn't answer.
 void end_leftover_services();
 
-// The same with one. False when it stays: it is busy, or can't be asked.
-bool end_service(const platform::Process& service);
-
 }  // namespace qz::lifecycle

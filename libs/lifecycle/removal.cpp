@@ -16,6 +16,7 @@
 #include "lifecycle/system_files.h"
 #include "platform/errors.h"
 #include "platform/firewall.h"
+#include "records/install_journal.h"
 #include "records/removal_receipt.h"
 #include "records/trusted_files.h"
 #include "state/staging.h"
@@ -72,6 +73,7 @@ void remove_files_elsewhere(Failures& failures) {
         failures.note(remove_system_file(file));
     failures.note(platform::forget_incoming());
     failures.note(setup::update_staging::clear(platform::default_state_dir()));
+    failures.note(records::delete_install_journal(platform::default_state_dir()));
 }
 
 // The installed programs were deleted by other means. `reason`: why there is no installation to remove.
@@ -117,10 +119,14 @@ Result<> remove_product() {
     if (!installation) return remove_remains(installation.error().text);
 
     Failures failures;
-    failures.note(close_installed_windows());
-    if (const auto retired = retire_services(); !retired)
+    auto retired = check_services();
+    if (retired) {
+        failures.note(close_installed_windows());
+        retired = retire_services();
+    }
+    if (!retired)
         return fail(retired.error().text + "; файлы и запись в списке программ сохранены — повторите штатное удаление");
-    // What keeps people's clipboards, or was opened meanwhile.
+    // What keeps people's clipboards, services that they have started themselves, and what was opened meanwhile.
     failures.note(end_programs(running_programs(), 2s));
     remove_files_elsewhere(failures);
 

@@ -41,8 +41,7 @@ TEST_F(Removal, Trusts_no_program_that_others_could_have_changed) {
     EXPECT_THAT(refusal(program), StartsWith((folder / "qzandrel-admin").native() + ": ArtifactProvenance (None): "));
     std::filesystem::remove(folder / "qzandrel-admin");
     std::filesystem::create_hard_link(program, dir / "second name");
-    EXPECT_THAT(refusal(program), StartsWith(program.native() + ": ArtifactInfo (None): "))
-        << "the one that is removed last could not be, and nothing would be left to do it again";
+    EXPECT_EQ(refusal(program), "") << "a stranger's second name for it forbids nothing";
     std::filesystem::permissions(folder, std::filesystem::perms(0777));
     EXPECT_THAT(refusal(program), StartsWith("небезопасный каталог установки " + folder.native()));
 }

@@ -4,9 +4,11 @@
 
 namespace qz::lifecycle {
 
-// Stops the registered services that are ours and takes their registrations away, then the service manager, and makes
-// sure that no service program of the install folder is left running. One that isn't ours forbids it.
-// Blocks. What was done before a failure stays done: it can be called again.
+// Changes nothing. Fails when a service is registered under our names that isn't ours.
+Result<> check_services();
+
+// Stops the registered services and takes their registrations away, then the service manager. Blocks. What was done
+// before a failure stays done: it can be called again.
 Result<> retire_services();
 
 }  // namespace qz::lifecycle

@@ -61,6 +61,19 @@ Result<> systemctl(std::vector<std::string> arguments) {
     return fail(fmt::format("systemctl {}: код {}", fmt::join(arguments, " "), command->exit_code().value_or(-1)));
 }
 
+void leave_the_services(std::vector<std::string> arguments) {
+    constexpr std::string_view mark = "QZ_OWN_UNIT=1";
+    auto environment = platform::own_environment();
+    if (!has_systemd() || std::ranges::count(environment, mark)) return;
+    std::vector<std::string> command{"--quiet", "--collect", "--wait", "--pipe", fmt::format("--setenv={}", mark)};
+    for (const auto& entry : environment)
+        if (entry.starts_with("QZ_") || entry.starts_with("DPKG_") || entry.starts_with("LANG"))
+            command.push_back("--setenv=" + entry);
+    command.insert(command.end(), {"--", platform::own_image()});
+    std::ranges::move(arguments, std::back_inserter(command));
+    diag("{}", platform::become("/usr/bin/systemd-run", command).text);
+}
+
 Result<> run_service_manager() {
     const auto program = setup::install_dir() / product::service_manager.name();
     const auto managers = running_managers();

@@ -13,6 +13,10 @@ inline constexpr char manager_unit[] = "q-zandrel";
 bool has_systemd();
 Result<> systemctl(std::vector<std::string> arguments);
 
+// When the services end, so does all that runs in their terminals: perhaps this program too. It goes on as the same
+// command in a unit of its own, which also lives on when its caller ends. Comes back only there, and without systemd.
+void leave_the_services(std::vector<std::string> arguments);
+
 // Makes sure that it runs, and starts with the PC. One whose file has been replaced is started anew, and with it all
 // services. Blocks.
 Result<> run_service_manager();

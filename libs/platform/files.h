@@ -76,6 +76,9 @@ Result<Handle> create_folder(const Handle& folder, const std::string& name, cons
 // New ones too, open to the same people as the folder that they lie in.
 Result<Handle> create_plain_file(const Handle& folder, const std::string& name);
 Result<Handle> create_plain_folder(const Handle& folder, const std::string& name);
+// Without a name: it is gone with its handle, unless it gets one that is free. Not every disk has such files.
+Result<Handle> create_plain_file(const Handle& folder);
+Result<> name_file(const Handle& file, const Handle& folder, const std::string& name);
 // For this process alone: it has no name, and is gone with its handle.
 Result<Handle> create_nameless_file(const Handle& folder);
 

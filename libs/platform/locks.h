@@ -12,6 +12,10 @@ namespace qz::platform {
 // Waits at most `limit`, then fails with `in_use`.
 Result<> lock_open(int handle, Clock::duration limit = {});
 
+// The same with a file that only this process's user can open, so that nobody else can hold it. It is created if need
+// be, and stays.
+Result<Handle> lock_private_file(const Path& file, Clock::duration limit = {});
+
 // Takes a name that only one process of this user's session can have: a program that runs once takes its own.
 // `already_there` while another one has it. Held until the handle goes.
 Result<Handle> take_name(std::string_view name);

@@ -96,7 +96,7 @@ Result<Child> start(const Launch& launch);
 void complete_streams();
 
 // This process goes on as another program, with its environment. Comes back only when that can't be run.
-Error become(const Path& program);
+Error become(const Path& program, const std::vector<std::string>& arguments = {});
 
 struct JobLimits {
     unsigned processes;

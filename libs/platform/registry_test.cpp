@@ -1,11 +1,13 @@
 #include "platform/registry.h"
 
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include "platform/errors.h"
 #include "platform/firewall.h"
+#include "platform/locks.h"
 #include "support/scratch.h"
 
 using namespace testing;
@@ -16,6 +18,14 @@ struct Registry : Test {
     test::ScratchDir dir;
     test::ScratchVariable root{"QZ_PLATFORM_ROOT", dir.path()};
 };
+
+TEST_F(Registry, Is_held_up_by_nobody_who_can_only_look_at_it) {
+    ASSERT_TRUE(write_registry("Software", "number", 1u));
+    const Handle folder(open(records().c_str(), O_RDONLY)), file(open((records() / "registry.json").c_str(), O_RDONLY));
+    ASSERT_TRUE(lock_open(folder.get()));
+    ASSERT_TRUE(lock_open(file.get()));
+    EXPECT_TRUE(write_registry("Software", "number", 2u));
+}
 
 TEST_F(Registry, Keeps_types_and_tells_what_is_missing) {
     EXPECT_EQ(read_registry("Software\\Run", "Q").error().code, missing);

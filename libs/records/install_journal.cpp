@@ -15,13 +15,18 @@ Result<> check(const InstallJournal& journal) {
     return {};
 }
 
-// The newest record of a committed installation that an interrupted write left under its draft name.
+// What interrupted writes have left in the folder.
+std::vector<std::string> drafts_in(const platform::Path& state_dir) {
+    const auto folder = platform::hold_folder(state_dir);
+    auto names = folder ? platform::names_in(*folder).value_or(std::vector<std::string>()) : std::vector<std::string>();
+    std::erase_if(names, [](const auto& name) { return !name.starts_with(".qz-state-") || !name.ends_with(".tmp"); });
+    return names;
+}
+
+// The newest record of a committed installation that was never put in place.
 std::optional<InstallJournal> find_draft(const platform::Path& state_dir, const InstallJournal* unfinished) {
     std::optional<InstallJournal> newest;
-    const auto folder = platform::hold_folder(state_dir);
-    const auto names = folder ? platform::names_in(*folder) : std::unexpected(folder.error());
-    for (const auto& name : names.value_or(std::vector<std::string>())) {
-        if (!name.starts_with(".qz-state-") || !name.ends_with(".tmp")) continue;
+    for (const auto& name : drafts_in(state_dir)) {
         auto draft = journal_file;
         draft.name = name;
         const auto found = read_record<InstallJournal>(state_dir, draft);
@@ -47,6 +52,16 @@ Result<std::optional<InstallJournal>> read_install_journal(const platform::Path&
 
 Result<> write_install_journal(const platform::Path& state_dir, const InstallJournal& journal) {
     return write_record(state_dir, journal_file, journal);
+}
+
+Result<> delete_install_journal(const platform::Path& state_dir) {
+    auto names = drafts_in(state_dir);
+    names.push_back(journal_file.name);
+    std::error_code error;
+    for (const auto& name : names)
+        if (std::filesystem::remove(state_dir / name, error); error)
+            return fail(fmt::format("{}: {}", (state_dir / name).native(), error.message()));
+    return {};
 }
 
 }  // namespace qz::records

@@ -63,5 +63,7 @@ struct InstallJournal {
 // Nothing when there is none. An installation whose last record was written but never put in place counts as committed.
 Result<std::optional<InstallJournal>> read_install_journal(const platform::Path& state_dir);
 Result<> write_install_journal(const platform::Path& state_dir, const InstallJournal& journal);
+// After a removal: any version may be installed then.
+Result<> delete_install_journal(const platform::Path& state_dir);
 
 }  // namespace qz::records

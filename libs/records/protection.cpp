@@ -40,11 +40,10 @@ Access folder_access(FolderUse use) {
         case FolderUse::closed:
             return access_of("(A;OICI;FA;;;SY)(A;OICI;FA;;;BA)");
         case FolderUse::state:
-            return access_of("(A;OICI;FA;;;SY)(A;OICI;FA;;;BA)(A;OICIIO;FA;;;CO)(A;;0x1200af;;;BU)");
         case FolderUse::readable:
             return access_of("(A;OICI;FA;;;SY)(A;OICI;FA;;;BA)(A;OICIIO;FA;;;CO)(A;OICI;0x1200a9;;;BU)");
         case FolderUse::shared:
-            return access_of("(A;OICI;FA;;;SY)(A;OICI;FA;;;BA)(A;OICIIO;FA;;;CO)(A;OICI;0x1301bf;;;BU)");
+            return access_of("(A;OICI;FA;;;SY)(A;OICI;FA;;;BA)(A;OICIIO;FA;;;CO)(A;;0x1200af;;;BU)");
     }
     std::unreachable();
 }

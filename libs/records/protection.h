@@ -13,9 +13,9 @@ using platform::Path;
 // What all users of this PC may do; the service and the administrators may do everything.
 enum class FolderUse {
     closed,    // nothing: downloaded updates
-    state,     // list it, and create entries of their own
+    state,     // list it, and read what isn't protected by itself
     readable,  // read all of it: logs, session records
-    shared,    // read, change and delete: received files
+    shared,    // list it, and do what they like with files of their own: received ones
 };
 Access folder_access(FolderUse use);
 Access file_access(bool users_read);

@@ -8,6 +8,7 @@
 #include "platform/errors.h"
 #include "platform/random.h"
 #include "records/protection.h"
+#include "records/trusted_files.h"
 
 namespace qz::secure_state {
 namespace {
@@ -20,12 +21,13 @@ std::unexpected<Error> failed(std::string_view step, const Error& error) {
     return std::unexpected(error);
 }
 
-Result<> check_target(const platform::Handle& folder, const std::string& name) {
+// What can't be replaced by a file, somebody else has left there.
+Result<> make_room(const platform::Handle& folder, const std::string& name) {
     const auto found = platform::info_of(folder, name);
     if (!found) return found.error().code == platform::missing ? Result<>() : std::unexpected(found.error());
-    if (found->kind == platform::FileKind::link) return fail("reparse цели запрещён");
-    if (found->kind != platform::FileKind::file) return fail("цель состояния не обычный файл");
-    return {};
+    if (found->kind == platform::FileKind::file) return {};
+    diag("{}: не файл, переносится в сторону", name);
+    return setup::acl::quarantine_untrusted(folder, name);
 }
 
 }  // namespace
@@ -44,13 +46,11 @@ Result<> write(const platform::Path& file, ByteView content) {
 Result<> publish(const platform::Handle& folder, const std::string& name, ByteView content, Kind kind) {
     if (name.empty() || name == "." || name == ".." || name.find_first_of("/\\") != name.npos)
         return fail("имя публикации обязано быть точным leaf");
-    const bool is_state = kind == Kind::state_file;
-    if (is_state)
-        if (auto fit = check_target(folder, name); !fit) return fit;
+    if (auto free = make_room(folder, name); !free) return failed("цель", free.error());
 
     const auto id = platform::random_bytes<16>();
     if (!id) return failed("temp создание", id.error());
-    const auto draft = fmt::format(".qz-{}-{}.tmp", is_state ? "state" : "launch", to_hex(*id));
+    const auto draft = fmt::format(".qz-{}-{}.tmp", kind == Kind::state_file ? "state" : "launch", to_hex(*id));
     const auto file = platform::create_file(
         folder, draft, setup::acl::file_access(std::ranges::find(readable_files, name) != readable_files.end()));
     if (!file) return failed("temp создание", file.error());
@@ -58,7 +58,6 @@ Result<> publish(const platform::Handle& folder, const std::string& name, ByteVi
     std::string_view step = "temp запись";
     auto done = platform::write_file(*file, content);
     if (done) step = "temp flush", done = platform::flush(*file);
-    if (done && is_state) step = "цель", done = check_target(folder, name);
     if (done) step = "замена", done = platform::rename_in(folder, draft, name, true);
     if (done) return {};
     platform::remove_in(folder, draft);

@@ -26,13 +26,12 @@ inline constexpr std::array<std::string_view, 10> private_files{"device.key",
                                                                 "update-blocked-client.v1.json",
                                                                 "update-blocked-admin.v1.json"};
 
-// Replaces the whole file. Whoever reads it, and whenever this process ends, finds the old or the new content.
-// Waits for the disk, some 10 ms.
+// Replaces the whole file; what is none is moved aside. Whoever reads it, and whenever this process ends, finds the old
+// or the new content. Waits for the disk, some 10 ms.
 Result<> write(const platform::Path& file, ByteView content);
 inline Result<> write(const platform::Path& file, std::string_view text) { return write(file, as_bytes(text)); }
 
-// The same in a folder that the caller holds open. A launch record is written under a draft name of its own kind and
-// also replaces what is no plain file.
+// The same in a folder that the caller holds open. A launch record is written under a draft name of its own kind.
 enum class Kind { state_file, launch_record };
 Result<> publish(const platform::Handle& folder, const std::string& name, ByteView content,
                  Kind kind = Kind::state_file);

@@ -29,22 +29,24 @@ TEST(StateFiles, AreReplacedWholeAndClosedToOthers) {
     EXPECT_EQ(std::distance(fs::directory_iterator(scratch.path()), {}), 2);
 }
 
-TEST(StateFiles, NeverWriteThroughWhatIsNoPlainFile) {
+TEST(StateFiles, MoveAsideWhatIsNoPlainFileAndNeverWriteThroughIt) {
     test::ScratchDir scratch;
     test::write_text(scratch / "real/victim", "old");
     fs::create_symlink(scratch / "real/victim", scratch / "real/link");
     fs::create_directory(scratch / "real/folder");
     fs::create_directory_symlink(scratch / "real", scratch / "way");
 
-    EXPECT_EQ(write(scratch / "real/link", "new").error().text, "reparse цели запрещён");
-    EXPECT_EQ(write(scratch / "real/folder", "new").error().text, "цель состояния не обычный файл");
+    for (const auto* name : {"real/link", "real/folder"}) {
+        EXPECT_TRUE(write(scratch / name, "new"));
+        EXPECT_EQ(test::read_text(scratch / name), "new");
+    }
     EXPECT_EQ(write(scratch / "way/file", "new").error().text, "lease предков: reparse в пути состояния запрещён");
     const auto folder = platform::hold_folder(scratch / "real");
     for (const auto* name : {"", ".", "..", "a/b", "a\\b"})
         EXPECT_EQ(publish(*folder, name, {}).error().text, "имя публикации обязано быть точным leaf") << name;
 
     EXPECT_EQ(test::read_text(scratch / "real/victim"), "old");
-    EXPECT_EQ(std::distance(fs::directory_iterator(scratch / "real"), {}), 3);
+    EXPECT_EQ(std::distance(fs::directory_iterator(scratch / "real"), {}), 5);
 }
 
 // Each file holds one letter over and over: a half-written or mixed one shows.

@@ -31,6 +31,11 @@ Result<> check_path(const Path& path) {
     return {};
 }
 
+bool only_trusted_create_in(const Handle& folder) {
+    const auto access = platform::read_access(folder);
+    return access && acl::validate_trusted(*access, true, acl::any_write);
+}
+
 // The first component of the path that is no folder.
 Path culprit(const Path& path) {
     Path so_far;
@@ -111,7 +116,8 @@ Result<std::optional<RetainedFile>> retain_policy(const Path& path, std::optiona
         return fault("ArtifactProvenance", trusted.error());
     const auto opened = platform::info_of(*file);
     if (!opened) return fault("ArtifactInfo", opened.error());
-    if (opened->kind != FileKind::file || opened->names != 1)
+    // A second name elsewhere changes nothing, as long as this one can't be a stranger's.
+    if (opened->kind != FileKind::file || (opened->names != 1 && !only_trusted_create_in(*folder)))
         return fault("ArtifactInfo", {"нужен обычный файл без hardlink/reparse"});
 
     RetainedFile retained{std::move(*file), {}};
@@ -124,16 +130,18 @@ Result<std::optional<RetainedFile>> retain_policy(const Path& path, std::optiona
 }
 
 Result<> quarantine_untrusted(const Path& file) {
-    const std::string name = file.filename();
+    const auto folder = lock_chain(file.parent_path());
+    return folder ? quarantine_untrusted(*folder, file.filename()) : fail(folder.error());
+}
+
+Result<> quarantine_untrusted(const Handle& folder, const std::string& name) {
     if (name.empty()) return fail("нет имени файла для quarantine");
     const auto suffix = platform::random_bytes<8>();
     if (!suffix) return fail(suffix.error());
-    const auto folder = lock_chain(file.parent_path());
-    if (!folder) return fail(folder.error());
-    const auto moved = platform::rename_in(*folder, name, name + ".untrusted-" + to_hex(*suffix), false);
+    const auto moved = platform::rename_in(folder, name, name + ".untrusted-" + to_hex(*suffix), false);
     if (!moved)
-        return fail(
-            fmt::format("{}: недоверенный файл не перемещён в quarantine: {}", file.native(), moved.error().text));
+        return fail(fmt::format("{}: недоверенный файл не перемещён в quarantine: {}", name, moved.error().text),
+                    moved.error().code);
     return {};
 }
 

@@ -1,5 +1,6 @@
 // Files that the service acts on although others can reach the folders they lie in. One is read only when its path
-// leads there without a link, it has a single name, and nobody but trusted accounts owns it or may write to it.
+// leads there without a link, and nobody but trusted accounts owns it or may write to it. Where others may create
+// files, it must also have a single name.
 #pragma once
 #include <cstdint>
 #include <optional>
@@ -44,6 +45,7 @@ Result<std::optional<RetainedFile>> retain_policy(const Path& file, std::optiona
 
 // Renames the file to "<name>.untrusted-<random>" where it lies.
 Result<> quarantine_untrusted(const Path& file);
+Result<> quarantine_untrusted(const Handle& folder, const std::string& name);
 
 // Rights that only trusted accounts may hold: on a file or folder; and on the folder that the state folder lies in,
 // where others may create things of their own.

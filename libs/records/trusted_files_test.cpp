@@ -34,7 +34,7 @@ TEST(TrustedFiles, AreReadUpToTheirLimit) {
     EXPECT_EQ(*read_trusted_service_file(scratch / "no/such", 100), std::nullopt);
 }
 
-TEST(TrustedFiles, AreReachedDirectlyAndByOneNameOnly) {
+TEST(TrustedFiles, AreReachedDirectlyAndByANameOfOurs) {
     test::ScratchDir scratch;
     test::write_text(scratch / "real/file", "x");
     fs::create_directory_symlink(scratch / "real", scratch / "way");
@@ -43,6 +43,8 @@ TEST(TrustedFiles, AreReachedDirectlyAndByOneNameOnly) {
     EXPECT_EQ(refusal("real/file"), "ArtifactChain (None): для защиты нужен абсолютный путь");
     EXPECT_EQ(refusal(scratch / "real/../file"), "ArtifactChain (None): относительные компоненты запрещены");
     fs::create_hard_link(scratch / "real/file", scratch / "second");
+    EXPECT_EQ(refusal(scratch / "real/file"), "") << "a stranger's second name for it takes nothing away";
+    chmod((scratch / "real").c_str(), 01777);
     EXPECT_EQ(refusal(scratch / "real/file"), "ArtifactInfo (None): нужен обычный файл без hardlink/reparse");
 }
 

@@ -7,7 +7,7 @@ void Intake::tell_limit() {
 }
 
 IncomingFile Intake::new_file() const {
-    return {worker, [folder = folder]() -> Result<Path> { return folder; }, FileRights()};
+    return {worker, [folder = folder]() -> Result<Path> { return folder; }, rights()};
 }
 
 std::shared_ptr<const void> Intake::take_place() {

@@ -24,7 +24,8 @@ struct Intake {
     Worker worker;
     Report report;
     std::function<Terms()> terms;
-    Path folder;  // where files go
+    Path folder;                                                       // where files go
+    std::function<FileRights()> rights = [] { return FileRights(); };  // whose they are
 
     std::uint64_t received = 0;  // bytes, in the whole session
     bool limit_told = false;

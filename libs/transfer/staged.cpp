@@ -29,6 +29,11 @@ Result<std::optional<platform::User>> FileRights::user() const {
     return std::move(*person);
 }
 
+void Staged::keep() {
+    if (is_nameless_) (void)platform::name_file(handle_, folder_, name_);
+    folder_ = {};
+}
+
 Result<Staged> Staged::create(const Path& path, bool is_folder) {
     Staged staged;
     auto folder = platform::make_folders(path);
@@ -36,8 +41,9 @@ Result<Staged> Staged::create(const Path& path, bool is_folder) {
     const auto random = platform::random_bytes<16>();
     if (!random) return fail(random.error());
     staged.name_ = fmt::format(".qz-{}.{}", to_hex(*random), is_folder ? "folder" : "part");
-    auto made = is_folder ? platform::create_plain_folder(*folder, staged.name_)
-                          : platform::create_plain_file(*folder, staged.name_);
+    auto made = is_folder ? platform::create_plain_folder(*folder, staged.name_) : platform::create_plain_file(*folder);
+    staged.is_nameless_ = !is_folder && made;
+    if (!made && !is_folder) made = platform::create_plain_file(*folder, staged.name_);
     if (!made) return fail(made.error());
     staged.path_ = path;
     staged.folder_ = std::move(*folder);
@@ -65,7 +71,8 @@ Result<Path> Staged::publish(const std::string& name, const std::stop_token& sto
     const std::string extension = is_folder_ ? "" : wanted.extension().string();
     for (int number = 1; number < 1000; ++number) {
         const std::string free = number == 1 ? wanted.string() : fmt::format("{}-{}{}", stem, number, extension);
-        const auto renamed = platform::rename_in(folder_, name_, free, false);
+        const auto renamed = is_nameless_ ? platform::name_file(handle_, folder_, free)
+                                          : platform::rename_in(folder_, name_, free, false);
         if (renamed) {
             folder_ = {};
             return path_ / free;

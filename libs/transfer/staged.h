@@ -30,7 +30,7 @@ private:
 };
 inline constexpr FileRights as_person_here{.of_person_here = true, .of_user = {}};
 
-// A new file or folder that is not complete yet. It lies in its folder under a name that nobody takes for a real one,
+// A new file or folder that is not complete yet. It has no name in its folder, or one that nobody takes for a real one,
 // until it appears, whole and flushed, under the first free name of its own. What is never published is deleted.
 class Staged {
 public:
@@ -43,7 +43,7 @@ public:
     const platform::Handle& handle() const { return handle_; }
     // Never replaces anything: report.pdf becomes report-2.pdf, photos becomes photos-2.
     Result<Path> publish(const std::string& name, const std::stop_token& stop = {});
-    void keep() { folder_ = {}; }  // leaves it where it is
+    void keep();  // leaves it where it is
 
 private:
     Staged() = default;
@@ -52,7 +52,7 @@ private:
     Path path_;  // of the folder that it lies in
     platform::Handle folder_, handle_;
     std::string name_;
-    bool is_folder_ = false;
+    bool is_folder_ = false, is_nameless_ = false;
 };
 
 }  // namespace qz::transfer

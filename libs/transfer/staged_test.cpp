@@ -40,7 +40,7 @@ TEST(Staged, LeavesNothingUnfinished) {
     {
         const auto file = Staged::file(scratch.path());
         const auto folder = Staged::folder(scratch.path());
-        EXPECT_EQ(test::names_in(scratch.path()).size(), 2u);
+        EXPECT_EQ(test::names_in(scratch.path()).size(), 1u) << "a file has no name before it is whole";
         ASSERT_TRUE(platform::create_plain_folder(folder->handle(), "below"));
         ASSERT_TRUE(platform::create_plain_file(folder->handle(), "x"));
     }
@@ -58,6 +58,18 @@ TEST(Staged, IsOpenToWhoeverUsesTheFolder) {
     EXPECT_EQ(mode_in(0777), 0666u);
     EXPECT_EQ(mode_in(01777), 0644u);
     EXPECT_EQ(mode_in(0700), 0600u);
+}
+
+TEST(Staged, IsAPersonsOwnInAFolderThatAllShare) {
+    if (geteuid()) GTEST_SKIP() << "only root can act as others";
+    const test::ScratchDir scratch;
+    chmod(scratch.path().c_str(), 01777);
+    const auto path = FileRights{.of_user = 1}.run(
+        [&]() -> Result<Path> { return Staged::file(scratch.path()).value().publish("letter.txt"); });
+    ASSERT_TRUE(path) << path.error().text;
+    struct stat found;
+    ASSERT_EQ(stat(path->c_str(), &found), 0);
+    EXPECT_EQ(std::pair(found.st_uid, found.st_mode & 0777), std::pair(uid_t(1), mode_t(0600)));
 }
 
 struct FileRightsTest : test::PersonHere, testing::Test {

@@ -3,13 +3,22 @@
 #include <mutex>
 #include <vector>
 
-#include "platform/files.h"
+#include "platform/access.h"
 
 namespace qz::desktop {
 namespace {
 
 namespace fs = std::filesystem;
 using platform::Path;
+
+// All users of this PC had their files there.
+bool is_own(const Path& file) {
+    std::error_code error;
+    if (!is_regular_file(symlink_status(file, error))) return false;
+    const auto opened = platform::open_plain_file(file);
+    const auto access = opened ? platform::read_access(*opened) : std::unexpected(opened.error());
+    return access && access->owner == platform::own_sid();
+}
 
 }  // namespace
 
@@ -30,7 +39,7 @@ void bring_older_files(const Path& folder) {
     for (const auto& entry : fs::directory_iterator(old, error))
         if (entry.path().native().ends_with("_geom.cfg")) names.push_back(entry.path().filename());
     for (const auto& name : names)
-        if (is_regular_file(symlink_status(old / name, error))) copy_file(old / name, folder / name, error);
+        if (is_own(old / name)) copy_file(old / name, folder / name, error);
     if (const auto opened = platform::hold_folder(folder))
         (void)platform::append_to(*opened, std::string(marker), as_bytes("1"));
 }

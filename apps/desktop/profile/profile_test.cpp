@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include "desktop/profile/autorun.h"
 #include "desktop/profile/folder.h"
@@ -52,6 +53,8 @@ TEST_F(Person, FindsTheFilesOfAnOlderVersion) {
     write_text(old / "theme.txt", "light");
     write_text(old / "client_geom.cfg", "1 2 480 724");
     write_text(old / "device.key", "not his");
+    write_text(old / "master.hash", "another user's");
+    if (geteuid() != 0 || chown((old / "master.hash").c_str(), 1234, 1234) != 0) remove(old / "master.hash");
     write_text(folder / "data/Q-Zandrel/ui/theme.txt", "dark");
     bring_older_files(own_folder());
     EXPECT_EQ(read_text(own_folder() / "theme.txt"), "dark");

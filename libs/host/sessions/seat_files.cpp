@@ -36,7 +36,8 @@ bool any_streaming(const Host& host) {
 SeatFiles::SeatFiles(Host& host, Seat& seat)
     : host_(host),
       seat_(seat),
-      intake_{host.worker(), report(true), [this] { return terms(); }, host.cfg.state_dir / "incoming"},
+      intake_{host.worker(), report(true), [this] { return terms(); }, host.cfg.state_dir / "incoming",
+              [this] { return rights_of_receiver(); }},
       checked_(
           intake_, [this](const File2Msg& message) { checked_peer().send(message); },
           [this] { return seat_.viewer() || policy_gate(host_, seat_, Action::files_in, Refuse::aloud); }),
@@ -63,6 +64,14 @@ Report SeatFiles::report(bool receiving) {
                 ensure_seat_log(host_, seat_);
                 log_action(seat_, actions::file_line(!seat_.viewer(), receiving, name, size, ok));
             }};
+}
+
+// While nobody is at the screen, what comes is the service's.
+FileRights SeatFiles::rights_of_receiver() const {
+    if (!host_.cfg.harden_state) return {};  // one person's own folder
+    if (seat_.viewer()) return {.of_user = seat_.user};
+    const auto session = platform::console_session();
+    return {.of_user = session ? session->user : std::nullopt};
 }
 
 Terms SeatFiles::terms() const {

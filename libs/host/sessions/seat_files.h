@@ -55,6 +55,7 @@ private:
 
     transfer::Report report(bool receiving);
     transfer::Terms terms() const;
+    transfer::FileRights rights_of_receiver() const;
     transfer::CheckedSend::Peer checked_peer();
     transfer::OlderSend::Peer older_peer(proto::Channel channel);
     void take_shelf(std::vector<transfer::Path> files);

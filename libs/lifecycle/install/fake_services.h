@@ -127,13 +127,11 @@ struct FakeServices final : Services {
         const auto found = processes.find(process);
         return found != processes.end() && found->second.ready;
     }
-    std::vector<Host> hosts() override {
-        std::vector<Host> all;
-        for (const auto& [id, process] : processes) all.push_back({id, process.parent});
-        return all;
-    }
-    void end_strays() override {
-        std::erase_if(processes, [](const auto& each) { return each.second.parent == 1 && !each.second.busy; });
+    std::vector<std::uint32_t> helpers_of(std::uint32_t process) override {
+        std::vector<std::uint32_t> helpers;
+        for (const auto& [id, each] : processes)
+            if (each.parent == process) helpers.push_back(id);
+        return helpers;
     }
     void pause(Clock::duration time) override {
         advance_clock(time);

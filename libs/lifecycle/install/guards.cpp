@@ -29,25 +29,24 @@ std::optional<std::string> committed_window(const Facts& facts) {
 
 Result<> refuse_downgrade(const platform::Path& install_dir, const Part& part,
                           const std::optional<std::string>& committed) {
+    const auto program = install_dir / part.program;
+    const auto version = platform::program_version(program);
+    if (version && is_newer(*version, product::version))
+        return fail(fmt::format("{} {}; восстановление сборкой {} запрещено. Скачайте актуальное приложение Q-Zandrel",
+                                part.newer, *version, product::version));
     if (committed && is_newer(*committed, product::version))
         return fail(
             fmt::format("подтверждённая запись установки хранит {} версии {}; восстановление более старой сборкой {} "
                         "запрещено. Скачайте актуальное приложение Q-Zandrel",
                         part.name, *committed, product::version));
-    const auto program = install_dir / part.program;
-    std::error_code ignored;
-    if (!exists(symlink_status(program, ignored))) return {};
-    const auto version = platform::program_version(program);
     // A damaged program can neither run nor remove itself, so it must not forbid its repair.
-    if (!version && !committed)
+    std::error_code ignored;
+    if (!version && !committed && exists(symlink_status(program, ignored)))
         return fail(
             fmt::format("версия установленного образа {} не доказана (файл есть, VERSIONINFO отсутствует или не "
                         "читается); автоматическое восстановление сборкой {} запрещено, комплект не изменён. Выполните "
                         "штатное удаление и установите актуальную версию",
                         part.name, product::version));
-    if (version && is_newer(*version, product::version))
-        return fail(fmt::format("{} {}; восстановление сборкой {} запрещено. Скачайте актуальное приложение Q-Zandrel",
-                                part.newer, *version, product::version));
     return {};
 }
 

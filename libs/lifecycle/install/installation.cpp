@@ -10,6 +10,7 @@
 #include "lifecycle/install/guards.h"
 #include "lifecycle/install/new_service.h"
 #include "lifecycle/install/programs.h"
+#include "lifecycle/install/recovery.h"
 #include "lifecycle/install/system_entries.h"
 #include "lifecycle/install/trust_files.h"
 #include "lifecycle/install/window_plan.h"
@@ -58,54 +59,31 @@ Result<std::optional<InstallJournal>> last_journal(const platform::Path& state_d
     return std::nullopt;
 }
 
-// The old programs, where an installation was interrupted before the new ones had proven themselves.
-struct Backups {
-    std::optional<std::string> service, window;  // their names
-
-    std::vector<std::string> names() const {
-        std::vector<std::string> all;
-        for (const auto& backup : {service, window})
-            if (backup) all.push_back(*backup);
-        return all;
-    }
-};
-Backups unproven_backups(const std::optional<InstallJournal>& last, const platform::Path& install_dir) {
-    if (!last || last->phase >= Phase::Running) return {};
-    const auto name_of = [&](const platform::Path& backup) -> std::optional<std::string> {
-        if (backup.parent_path() != install_dir || !lifecycle::is_staged(backup.filename().native())) return {};
-        return setup::acl::retain_policy(backup, {}).value_or(std::nullopt)
-                   ? std::optional<std::string>(backup.filename())
-                   : std::nullopt;
-    };
-    return {last->paths.service_backup.and_then(name_of), last->paths.window_backup.and_then(name_of)};
-}
-
-void enter(Transaction& installation, Phase phase) {
+void enter(Transaction& installation, Phase phase, std::string_view fault = {}) {
     installation.journal.phase = phase;
     installation.journal.fault.reset();
+    if (!fault.empty()) installation.journal.fault = first_chars(fault, longest_fault);
     if (const auto written = records::write_install_journal(installation.state_dir, installation.journal); !written)
         diag("журнал транзакции не обновлён: {}", written.error().text);
 }
 
-Result<> stage_programs(Transaction& installation, const Carried& carried, const Backups& old) {
-    const auto stage = [&](std::string_view name, ByteView content, const std::optional<std::string>& backup) {
-        auto program = stage_program(installation, std::string(name), content, backup);
+Result<> stage_programs(Transaction& installation, const Carried& carried) {
+    const auto stage = [&](std::string_view name, ByteView content) {
+        auto program = stage_program(installation, std::string(name), content);
         if (!program) return Result<>(fail(program.error()));
         installation.programs.push_back(std::move(*program));
         return try_program(installation, installation.programs.back());
     };
     for (const auto& [name, content] : carried.programs)
-        if (auto staged = stage(name, content, name == product::service.name() ? old.service : std::nullopt); !staged)
-            return staged;
+        if (auto staged = stage(name, content); !staged) return staged;
     const auto own = platform::read_plain_file("/proc/self/exe", largest_program + 1);
     if (!own) return fail("окно не прочитано полностью: " + own.error().text);
     if (own->size() > largest_program) return fail("недопустимый размер оконного EXE");
-    return stage(product::client.name(), *own, old.window);
+    return stage(product::client.name(), *own);
 }
 
 // Nothing that is installed changes in here.
-Result<> prepare(Transaction& installation, const Request& request, const std::optional<InstallJournal>& last,
-                 const Backups& backups) {
+Result<> prepare(Transaction& installation, const Request& request, const std::optional<InstallJournal>& last) {
     const auto &install_dir = installation.install_dir, &state_dir = installation.state_dir;
     if (auto parent = setup::acl::ensure_dir(state_dir.parent_path()); !parent) return fail(parent.error());
     if (auto ready = host_steps::prepare_state_dir(state_dir, true); !ready) return ready;
@@ -127,10 +105,7 @@ Result<> prepare(Transaction& installation, const Request& request, const std::o
     auto& journal = installation.journal;
     journal = {.nonce = *nonce,
                .created = std::uint64_t(unix_seconds()),
-               .paths = {.service_destination = service,
-                         .service_backup = backups.service.transform(path_of),
-                         .window_destination = window,
-                         .window_backup = backups.window.transform(path_of)},
+               .paths = {.service_destination = service, .window_destination = window},
                .committed = last ? last->committed : std::nullopt};
     const auto old = setup::read_install_artifact(service);
     if (!old) return fail(old.error());
@@ -141,8 +116,8 @@ Result<> prepare(Transaction& installation, const Request& request, const std::o
     if (exists(window)) journal.origin.window_image = window;
     if (auto written = records::write_install_journal(state_dir, journal); !written) return written;
 
-    sweep_staged(installation.install_folder, backups.names());
-    if (auto staged = stage_programs(installation, request.carried, backups); !staged) return staged;
+    sweep_staged(installation.install_folder);
+    if (auto staged = stage_programs(installation, request.carried); !staged) return staged;
     const auto &new_service = installation.programs.end()[-2], &new_window = installation.programs.back();
     journal.paths.service_staged = path_of(new_service.staged);
     journal.paths.service_backup = new_service.backup.transform(path_of);
@@ -193,40 +168,32 @@ std::vector<std::string> undo(Services& pc, Transaction& installation, const std
     note(restore_state(installation));
     note(restore_old_service(pc, old));
     note(settle_unfinished_plan(installation.state_dir, old && old->is_wanted ? Stage::Rollback : Stage::Cancelled));
-    if (failures.empty()) enter(installation, Phase::RolledBack);
     return failures;
 }
 
-// An installation that was killed may have left the PC without its service, and people without their windows.
-Result<> undo_killed(Services& pc, const Transaction& installation, const Backups& backups) {
-    const auto old = find_old_service(pc, true);
-    if (!old) return fail(old.error());
-    if (*old && !(*old)->process) {
-        for (const auto& [backup, program] :
-             {std::pair(backups.service, product::service), std::pair(backups.window, product::client)})
-            if (backup)
-                if (auto back =
-                        platform::rename_in(installation.install_folder, *backup, std::string(program.name()), true);
-                    !back)
-                    return back;
-        if (auto runs = restore_old_service(pc, *old); !runs) return runs;
-    }
-    return settle_unfinished_plan(installation.state_dir, Stage::Rollback);
+// Nobody has noticed anything yet.
+std::unexpected<Error> refuse(Transaction& installation, const Error& why) {
+    if (installation.journal.nonce != ByteArray<16>()) enter(installation, Phase::Cancelled, why.text);
+    sweep_staged(installation.install_folder);
+    // People may still miss what a killed installer had closed.
+    if (const auto settled = settle_unfinished_plan(installation.state_dir, Stage::Rollback); !settled)
+        diag("{}", settled.error().text);
+    return fail(why);
 }
 
-std::unexpected<Error> refuse(Transaction& installation, const Error& why, const Backups& backups,
-                              const std::vector<std::string>& failures = {}) {
-    if (!installation.journal.is_final()) {
-        installation.journal.fault = first_chars(why.text, longest_fault);
-        if (const auto written = records::write_install_journal(installation.state_dir, installation.journal); !written)
-            diag("журнал транзакции: отказ не записан: {}", written.error().text);
-    }
-    // Copies of the old programs are needed as long as they aren't back.
+std::unexpected<Error> go_back(Services& pc, Transaction& installation, const std::optional<OldService>& old,
+                               const Error& why) {
+    const auto failures = undo(pc, installation, old);
+    auto text = "установка не завершена: " + why.text;
     if (failures.empty()) {
-        sweep_staged(installation.install_folder, backups.names());
-        return fail("установка не завершена: " + why.text);
+        enter(installation, Phase::RolledBack, why.text);
+        sweep_staged(installation.install_folder);
+    } else {
+        // The service manager goes on with it, and needs the copies of the old programs.
+        enter(installation, installation.journal.phase, why.text);
+        text += fmt::format("; не отменено: {}", fmt::join(failures, "; "));
     }
-    return fail(fmt::format("установка не завершена: {}; не отменено: {}", why.text, fmt::join(failures, "; ")));
+    return fail(std::move(text));
 }
 
 // Of earlier versions: programs under other names, and the server's address, which is part of the build now.
@@ -240,12 +207,6 @@ void remove_old_files(const Transaction& installation) {
             if (!removed && removed.error().code != platform::missing)
                 diag("старый образ не выметен {}: {}", name, removed.error().text);
         }
-}
-
-InstallJournal::Component component(const platform::Path& program) {
-    const auto content = setup::read_install_artifact(program);
-    if (!content || !*content) return {.present = exists(program)};
-    return {.present = true, .version = platform::program_version(program), .digest = digest_of(**content)};
 }
 
 // The new service runs: nothing is taken back any more.
@@ -265,11 +226,7 @@ Result<> finish(Transaction& installation, const Carried& carried) {
                         settled.error().text));
     auto& journal = installation.journal;
     journal.phase = Phase::Committed;
-    journal.committed = {.service_version = std::string(product::version),
-                         .service_digest = digest_of(carried.programs.back().content),
-                         .window_version = std::string(product::version),
-                         .window_role = "client",
-                         .opposite_window = component(install_dir / product::admin.name())};
+    journal.committed = installed_facts(install_dir);
     auto written = records::write_install_journal(state_dir, journal);
     if (!written) {
         diag("терминальная запись журнала: повтор после отказа: {}", written.error().text);
@@ -291,30 +248,30 @@ Result<> install(Services& pc, const Request& request) {
     const auto lock = lifecycle::take_install_lock(installation.install_dir);
     if (!lock) return fail(lock.error());
     if (auto sound = check_registrations(pc); !sound) return sound;
-    const auto last = last_journal(installation.state_dir);
+    auto last = last_journal(installation.state_dir);
     if (!last) return fail(last.error());
     const bool was_interrupted = *last && !(*last)->is_final();
-    const auto backups = unproven_backups(*last, installation.install_dir);
-    auto fit = refuse_downgrade(installation.install_dir, *last ? (*last)->committed : std::nullopt);
-    if (fit) fit = prepare(installation, request, *last, backups);
-    if (!fit) {
-        sweep_staged(installation.install_folder, backups.names());
-        if (was_interrupted)
-            if (const auto undone = undo_killed(pc, installation, backups); !undone)
-                diag("прерванная установка не отменена: {}", undone.error().text);
-        return fit;
+    if (was_interrupted) {
+        installation.journal = **last;
+        const auto undone = undo_killed(pc, installation);
+        if (!undone) diag("прерванная установка не отменена: {}", undone.error().text);
+        // Without the old programs nothing could be taken back.
+        if (const auto left = unproven_backups(installation); !undone && (left.service || left.window)) return undone;
+        *last = std::exchange(installation.journal, {});
     }
+    auto fit = refuse_downgrade(installation.install_dir, *last ? (*last)->committed : std::nullopt);
+    if (fit) fit = prepare(installation, request, *last);
+    if (!fit) return refuse(installation, fit.error());
     const auto old = find_old_service(pc, was_interrupted);
-    if (!old) return refuse(installation, old.error(), backups);
-    auto done = *old ? stop_old_service(pc, **old) : await_no_host(pc, 15s);
-    if (!done && *old && still_runs(pc, **old)) return refuse(installation, done.error(), backups);
+    if (!old) return refuse(installation, old.error());
+    auto done = *old ? stop_old_service(pc, **old) : Result<>();
+    if (!done && *old && still_runs(pc, **old)) return refuse(installation, done.error());
     if (done) {
         enter(installation, Phase::ServiceRetired);
         done = publish(pc, installation, *old);
     }
-    const auto failures = done ? std::vector<std::string>() : undo(pc, installation, *old);
     const auto finished =
-        done ? finish(installation, request.carried) : refuse(installation, done.error(), backups, failures);
+        done ? finish(installation, request.carried) : Result<>(go_back(pc, installation, *old, done.error()));
     // The service opens the windows as soon as the lock is free.
     (void)poll_until(pc, people_limit, [&] { return knows_people(installation.windows); });
     return finished;

@@ -79,8 +79,8 @@ Result<> start_service(Services& pc, const platform::Path& image) {
     if (!*ready) return fault("Ready", {"готовность не подтверждена"});
     const auto now = pc.status(own_name);
     if (!now || now->process != *process) return fault("ReadyGeneration", {"поколение сменилось при подтверждении"});
-    if (pc.config(own_name) != registration_of(image)) return fault("ConfigDrift", {"регистрация изменилась"});
-    return await_no_host(pc, {}, *process);
+    return pc.config(own_name) == registration_of(image) ? Result<>()
+                                                         : fault("ConfigDrift", {"регистрация изменилась"});
 }
 
 Result<> stop_new_service(Services& pc) {
@@ -94,10 +94,14 @@ Result<> stop_new_service(Services& pc) {
     if (const auto quiet = config ? pc.configure(own_name, *config) : fail(config.error()); !quiet)
         diag("новая служба может запуститься ещё раз: {}", quiet.error().text);
 
+    const auto helpers = pc.helpers_of(status->process);
     const auto has_ended = [&] { return pc.has_ended(status->process); };
-    if (pc.stop(own_name) && *poll_until(pc, stop_limit, has_ended)) return {};
-    diag("новая служба не остановилась сама и завершается принудительно");
-    return kill_service(pc, status->process);
+    if (!pc.stop(own_name) || !*poll_until(pc, stop_limit, has_ended)) {
+        diag("новая служба не остановилась сама и завершается принудительно");
+        if (auto killed = kill_service(pc, status->process); !killed) return killed;
+    }
+    end_helpers(pc, helpers);
+    return {};
 }
 
 Result<> restore_old_service(Services& pc, const std::optional<OldService>& old) {

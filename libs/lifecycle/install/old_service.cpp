@@ -20,8 +20,7 @@ using setup::fault;
 constexpr auto absence_limit = 60s;  // for a registration to go
 constexpr auto order_limit = 30s;    // for a service without a barrier to take the order to stop
 constexpr auto exit_limit = 45s;     // for the process to end then
-constexpr auto host_limit = 15s;     // for whatever else runs of the old service
-constexpr auto strays_limit = 2s;    // after it was asked to end
+constexpr auto helpers_limit = 2s;   // for what it had started
 constexpr auto kill_limit = 5s;
 
 // All of ours, today's name first. One that waits for its removal is waited for.
@@ -103,25 +102,26 @@ Result<> stop_old_service(Services& pc, const OldService& old) {
     if (status->process != old.process) return fault("PreStop", {"поколение изменилось"});
     if (const auto config = pc.config(old.name); !config || *config != old.config)
         return fault("ConfigDrift", {"исходная config изменилась"});
-    if (old.process) {
-        const auto answer = pc.ask_for_room(old.process);
-        if (!answer) return fail(answer.error());
-        if (*answer == lifecycle::Seal::no_barrier)
-            if (auto ordered = order_stop(pc, old); !ordered) return ordered;
-        const auto stopped = poll_until(pc, exit_limit, [&]() -> Result<bool> {
-            const auto now = pc.status(old.name);
-            if (now && now->process && now->process != old.process)
-                return fault("StopExit", {"новое поколение SCM после accepted stop"});
-            return now && lifecycle::is_stopped(*now) && pc.has_ended(old.process);
-        });
-        if (!stopped) return fail(stopped.error());
-        if (!*stopped) {
-            // It has agreed to go, and only a new start makes this PC reachable again.
-            if (auto killed = kill_service(pc, old.process); !killed) return killed;
-            return fault("StopExit", {"выход закреплённого P1 не подтверждён"});
-        }
+    if (!old.process) return {};
+    const auto helpers = pc.helpers_of(old.process);
+    const auto answer = pc.ask_for_room(old.process);
+    if (!answer) return fail(answer.error());
+    if (*answer == lifecycle::Seal::no_barrier)
+        if (auto ordered = order_stop(pc, old); !ordered) return ordered;
+    const auto stopped = poll_until(pc, exit_limit, [&]() -> Result<bool> {
+        const auto now = pc.status(old.name);
+        if (now && now->process && now->process != old.process)
+            return fault("StopExit", {"новое поколение SCM после accepted stop"});
+        return now && lifecycle::is_stopped(*now) && pc.has_ended(old.process);
+    });
+    if (!stopped) return fail(stopped.error());
+    if (!*stopped) {
+        // It has agreed to go, and only a new start makes this PC reachable again.
+        if (auto killed = kill_service(pc, old.process); !killed) return killed;
+        return fault("StopExit", {"выход закреплённого P1 не подтверждён"});
     }
-    return await_no_host(pc, host_limit);
+    end_helpers(pc, helpers);
+    return {};
 }
 
 bool still_runs(Services& pc, const OldService& old) { return old.process && !pc.has_ended(old.process); }
@@ -133,15 +133,12 @@ Result<> kill_service(Services& pc, std::uint32_t process) {
                                                   : fault("UnprovenExit", {"запечатанный host не завершился"});
 }
 
-Result<> await_no_host(Services& pc, Clock::duration limit, std::uint32_t allowed) {
-    const auto none = [&] {
-        return std::ranges::all_of(pc.hosts(), [&](const Services::Host& host) {
-            return allowed && (host.process == allowed || host.parent == allowed);
-        });
-    };
-    if (*poll_until(pc, limit, none)) return {};
-    pc.end_strays();
-    return *poll_until(pc, strays_limit, none) ? Result<>() : fault("Host", {"живой host целевой установки"});
+void end_helpers(Services& pc, const std::vector<std::uint32_t>& helpers) {
+    const auto has_ended = [&](std::uint32_t helper) { return pc.has_ended(helper); };
+    (void)poll_until(pc, helpers_limit, [&] { return std::ranges::all_of(helpers, has_ended); });
+    for (const auto helper : helpers)
+        if (!has_ended(helper))
+            if (const auto killed = kill_service(pc, helper); !killed) diag("{}", killed.error().text);
 }
 
 }  // namespace qz::install

@@ -22,8 +22,7 @@ Result<> check_registrations(Services& pc);
 // `was_interrupted`: the last installation, which may have stopped it.
 Result<std::optional<OldService>> find_old_service(Services& pc, bool was_interrupted);
 
-// Fails at once and leaves it running while somebody works over it. When this succeeds no service program of the
-// install folder runs any more.
+// Fails at once and leaves it running while somebody works over it. Its helpers end with it.
 Result<> stop_old_service(Services& pc, const OldService& old);
 
 // After such a failure: nobody noticed anything. Otherwise it has ended and must be started again.
@@ -32,7 +31,7 @@ bool still_runs(Services& pc, const OldService& old);
 // For one that nobody works over and that doesn't end by itself.
 Result<> kill_service(Services& pc, std::uint32_t process);
 
-// Waits until no service program of the install folder runs, apart from `allowed` and what that started.
-Result<> await_no_host(Services& pc, Clock::duration limit, std::uint32_t allowed = 0);
+// Of a service that has ended: they do so too, or are killed.
+void end_helpers(Services& pc, const std::vector<std::uint32_t>& helpers);
 
 }  // namespace qz::install

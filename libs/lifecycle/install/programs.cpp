@@ -54,17 +54,14 @@ bool is_released(ByteView program) {
     return proto::verify_signature(trust::release_signing_key, content, program.last(signature_size));
 }
 
-Result<StagedProgram> stage_program(const Transaction& installation, std::string name, ByteView content,
-                                    std::optional<std::string> backup) {
-    StagedProgram program{.name = std::move(name), .staged = {}, .backup = std::move(backup)};
-    if (!program.backup) {
-        const auto old = setup::read_install_artifact(installation.install_dir / program.name);
-        if (!old) return fail(old.error());
-        if (*old) {
-            auto copy = write_beside(installation.install_folder, **old);
-            if (!copy) return fail(copy.error());
-            program.backup = std::move(*copy);
-        }
+Result<StagedProgram> stage_program(const Transaction& installation, std::string name, ByteView content) {
+    StagedProgram program{.name = std::move(name), .staged = {}, .backup = {}};
+    const auto old = setup::read_install_artifact(installation.install_dir / program.name);
+    if (!old) return fail(old.error());
+    if (*old) {
+        auto copy = write_beside(installation.install_folder, **old);
+        if (!copy) return fail(copy.error());
+        program.backup = std::move(*copy);
     }
     auto staged = write_beside(installation.install_folder, content);
     if (!staged) return fail(staged.error());
@@ -112,11 +109,11 @@ Result<> put_back(const Transaction& installation, StagedProgram& program) {
     return platform::flush(folder);
 }
 
-void sweep_staged(const platform::Handle& install_folder, std::span<const std::string> kept) {
+void sweep_staged(const platform::Handle& install_folder) {
     const auto names = platform::names_in(install_folder);
     if (!names) return diag("каталог установки не прочитан: {}", names.error().text);
     for (const auto& name : *names) {
-        if (!lifecycle::is_staged(name) || std::ranges::find(kept, name) != kept.end()) continue;
+        if (!lifecycle::is_staged(name)) continue;
         if (const auto removed = platform::remove_in(install_folder, name); !removed)
             diag("хвост «staged до журнала» не выметен {}: {}", name, removed.error().text);
     }

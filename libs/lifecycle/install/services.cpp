@@ -3,8 +3,6 @@
 #include <map>
 #include <thread>
 
-#include "diag/log.h"
-#include "lifecycle/leftovers.h"
 #include "lifecycle/registration.h"
 #include "lifecycle/running_programs.h"
 #include "lifecycle/service_manager.h"
@@ -12,12 +10,6 @@
 
 namespace qz::install {
 namespace {
-
-std::vector<lifecycle::RunningProgram> running_hosts() {
-    auto hosts = lifecycle::running_programs();
-    std::erase_if(hosts, [](const auto& each) { return !lifecycle::service_image_name(each.name); });
-    return hosts;
-}
 
 class ThisPc final : public Services {
 public:
@@ -53,17 +45,14 @@ public:
         return platform::connect_pipe(loop, lifecycle::barrier_pipe(process), held_.at(process)).has_value();
     }
 
-    std::vector<Host> hosts() override {
-        std::vector<Host> all;
-        for (const auto& host : running_hosts()) all.push_back({host.process.id(), host.parent});
-        return all;
-    }
-    void end_strays() override {
-        int ended = 0, left = 0;
-        for (const auto& host : running_hosts())
-            if (host.parent <= 1)
-                ++(lifecycle::end_service(host.process) ? ended : left);  // whoever started it has gone
-        if (left) diag("сиротские host-процессы не завершены: {} (завершено {})", left, ended);
+    std::vector<std::uint32_t> helpers_of(std::uint32_t process) override {
+        std::vector<std::uint32_t> helpers;
+        for (auto& [program, parent, name] : lifecycle::running_programs()) {
+            if (parent != process || !lifecycle::service_image_name(name)) continue;
+            helpers.push_back(program.id());
+            held_.emplace(program.id(), std::move(program));
+        }
+        return helpers;
     }
 
     void pause(Clock::duration time) override { std::this_thread::sleep_for(time); }

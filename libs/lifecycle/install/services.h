@@ -35,12 +35,8 @@ public:
     virtual Result<lifecycle::Seal> ask_for_room(std::uint32_t process) = 0;
     virtual bool is_ready(std::uint32_t process) = 0;  // to be asked for room
 
-    // Service programs of the install folder, whoever started them.
-    struct Host {
-        std::uint32_t process, parent;
-    };
-    virtual std::vector<Host> hosts() = 0;
-    virtual void end_strays() = 0;  // those that nobody looks after, as far as they let themselves be asked
+    // What a service has started for its own work in people's sessions; held.
+    virtual std::vector<std::uint32_t> helpers_of(std::uint32_t process) = 0;
 
     virtual void pause(Clock::duration time) = 0;
 };

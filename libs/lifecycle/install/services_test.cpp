@@ -113,17 +113,15 @@ TEST_F(Installing, LeavesAServiceThatIsNoLongerTheOneItFound) {
     EXPECT_TRUE(still_runs(pc, old));
 }
 
-TEST_F(Installing, ReplacesNoProgramThatStillRuns) {
+TEST_F(Installing, EndsTheHelpersOfTheServiceAndLeavesWhatPeopleHaveStarted) {
     pc.run(add("QService"));
-    pc.processes[7] = {.program = image, .busy = true};  // started by hand
-    const auto old = find_old_service(pc, false).value().value();
-    EXPECT_THAT(why(stop_old_service(pc, old)), HasSubstr("живой host"));
-    pc.processes[7].busy = false;
-    EXPECT_TRUE(await_no_host(pc, 1s)) << "it makes room when it is asked";
-    pc.processes[8] = {.program = image, .parent = 7, .busy = true};
-    pc.processes[7] = {.program = image, .busy = true};
-    EXPECT_TRUE(await_no_host(pc, 1s, 7));
-    EXPECT_FALSE(await_no_host(pc, 1s, 8));
+    pc.processes[7] = {.program = image, .busy = true};  // a person's own
+    pc.processes[8] = {.program = image, .parent = 7};
+    pc.processes[9] = {.program = image, .parent = 100};  // hangs
+    const auto begin = Clock::now();
+    EXPECT_TRUE(stop_old_service(pc, find_old_service(pc, false).value().value()));
+    EXPECT_THAT(pc.processes, UnorderedElementsAre(Key(7), Key(8)));
+    EXPECT_LT(Clock::now() - begin, 5s) << "meanwhile the PC is without its service";
 }
 
 TEST_F(Installing, HasTheNewServiceProveItselfOrTheOldOneRunAgain) {

@@ -89,7 +89,7 @@ Result<> add_system_entries(const platform::Path& install_dir, std::string_view 
     const auto add = [&](SystemFile file, std::string_view content) {
         if (const auto written = write_system_file(file, content); !written) failures.push_back(written.error().text);
     };
-    add(SystemFile::icon, icon);
+    if (!icon.empty()) add(SystemFile::icon, icon);
     // A running desktop looks for new icons only when the folder of their theme has changed.
     const auto theme = lifecycle::place_of(SystemFile::icon).parent_path().parent_path().parent_path();
     std::error_code ignored;

@@ -54,11 +54,11 @@ FileInfo info_from(const struct stat& found) {
                          .index_low = std::uint32_t(found.st_ino)}};
 }
 
-// Of what the folder allows others, a shared one like /tmp passes on no right to write.
+// In a shared folder, like /tmp, a person's files are his own; others may read what the service leaves there.
 Result<> open_like(const Handle& folder, const Handle& handle, mode_t rights) {
-    struct stat found;
-    if (fstat(folder.get(), &found) < 0) return os_failure();
-    if (found.st_mode & S_ISVTX) rights &= ~mode_t(S_IWGRP | S_IWOTH);
+    struct stat found, created;
+    if (fstat(folder.get(), &found) < 0 || fstat(handle.get(), &created) < 0) return os_failure();
+    if (found.st_mode & S_ISVTX) rights &= created.st_uid == geteuid() ? 0755 : 0700;
     return outcome(fchmod(handle.get(), found.st_mode & rights));
 }
 
@@ -142,6 +142,19 @@ Result<Handle> create_plain_file(const Handle& folder, const std::string& name) 
     if (!file) return file;
     if (auto set = open_like(folder, *file, 0666); !set) return fail(set.error());
     return file;
+}
+
+Result<Handle> create_plain_file(const Handle& folder) {
+    auto file = create_nameless_file(folder);
+    if (!file) return file;
+    if (auto set = open_like(folder, *file, 0666); !set) return fail(set.error());
+    return file;
+}
+
+Result<> name_file(const Handle& file, const Handle& folder, const std::string& name) {
+    const auto path = fmt::format("/proc/self/fd/{}", file.get());
+    if (linkat(AT_FDCWD, path.c_str(), folder.get(), entry(name), AT_SYMLINK_FOLLOW) < 0) return os_failure();
+    return flush(folder);
 }
 
 Result<Handle> create_plain_folder(const Handle& folder, const std::string& name) {

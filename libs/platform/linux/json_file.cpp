@@ -19,9 +19,8 @@ Json read_json(const Path& path) {
 Result<> change_json(const Path& path, const std::function<Result<>(Json&)>& change) {
     std::error_code error;
     create_directories(path.parent_path(), error);
-    const Handle folder(open(path.parent_path().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-    if (!folder) return os_failure(path.string());
-    if (auto locked = lock_open(folder.get(), 5s); !locked) return locked;
+    const auto lock = lock_private_file(Path(path) += ".lock", 5s);
+    if (!lock) return fail(lock.error());
 
     auto json = read_json(path);
     if (auto changed = change(json); !changed) return changed;

@@ -12,6 +12,15 @@
 #include "platform/sessions.h"
 
 namespace qz::platform {
+namespace {
+
+Result<Handle> open_private_file(const Path& path) {
+    Handle file(open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0600));
+    if (!file) return os_failure(path.string());
+    return file;
+}
+
+}  // namespace
 
 Result<> lock_open(int handle, Clock::duration limit) {
     // Real time: a test's clock doesn't move while this waits.
@@ -24,15 +33,20 @@ Result<> lock_open(int handle, Clock::duration limit) {
     return {};
 }
 
+Result<Handle> lock_private_file(const Path& path, Clock::duration limit) {
+    auto file = open_private_file(path);
+    if (file)
+        if (auto locked = lock_open(file->get(), limit); !locked) return fail(locked.error());
+    return file;
+}
+
 Result<Handle> lock_file(const Path& path) {
     for (;;) {
-        Handle file(open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0600));
-        if (!file) return os_failure(path.string());
-        if (auto locked = lock_open(file.get()); !locked)
-            return fail(locked.error().text, locked.error().code == in_use ? already_there : locked.error().code);
+        auto file = lock_private_file(path);
+        if (!file) return fail(file.error().text, file.error().code == in_use ? already_there : file.error().code);
         // Its last holder may have removed it in between.
         struct stat held, there;
-        if (fstat(file.get(), &held) == 0 && stat(path.c_str(), &there) == 0 && held.st_ino == there.st_ino)
+        if (fstat(file->get(), &held) == 0 && stat(path.c_str(), &there) == 0 && held.st_ino == there.st_ino)
             return file;
     }
 }
@@ -49,11 +63,11 @@ Result<Handle> take_name(std::string_view name) {
     std::error_code error;
     create_directories(folder, error);
     const auto path = folder / file_name_of(name);
-    Handle file(open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0600));
-    if (!file) return os_failure(path.string());
+    auto file = open_private_file(path);
+    if (!file) return file;
     // Each session has a byte there: files of their own would pile up with every logon.
     struct flock byte{.l_type = F_WRLCK, .l_whence = SEEK_SET, .l_start = own_session(), .l_len = 1, .l_pid = 0};
-    if (fcntl(file.get(), F_OFD_SETLK, &byte) == 0) return file;
+    if (fcntl(file->get(), F_OFD_SETLK, &byte) == 0) return file;
     auto failure = os_failure(path.string());
     if (failure.error().code == in_use) failure.error().code = already_there;
     return failure;

@@ -183,8 +183,9 @@ void complete_streams() {
     close(handle);
 }
 
-Error become(const Path& program) {
-    execl(program.c_str(), program.c_str(), nullptr);
+Error become(const Path& program, const std::vector<std::string>& arguments) {
+    const Launch launch{.program = program, .arguments = arguments};
+    execv(program.c_str(), Spawn(launch).arguments.data());
     return os_failure(program.string()).error();
 }
 

@@ -1,0 +1,117 @@
+#include "lifecycle/install/recovery.h"
+
+#include "base/product.h"
+#include "diag/log.h"
+#include "lifecycle/install/new_service.h"
+#include "lifecycle/install/programs.h"
+#include "lifecycle/install/system_entries.h"
+#include "lifecycle/installation_gate.h"
+#include "lifecycle/staged_names.h"
+#include "platform/program_version.h"
+#include "proto/sha256.h"
+#include "records/trusted_files.h"
+
+namespace qz::install {
+namespace {
+
+using records::InstallJournal;
+using Phase = InstallJournal::Phase;
+
+constexpr auto ready_limit = 5s;  // for a service that runs already
+
+bool is_ready(Services& pc, const OldService& service) {
+    if (!service.process) return false;
+    const auto ready = [&]() -> Result<bool> {
+        if (pc.has_ended(service.process)) return fail("");
+        return pc.is_ready(service.process);
+    };
+    return poll_until(pc, ready_limit, ready).value_or(false);
+}
+
+Result<> put_back(const Transaction& killed, const Backups& backups) {
+    for (const auto& [backup, program] :
+         {std::pair(backups.service, product::service), std::pair(backups.window, product::client)})
+        if (backup)
+            if (auto back = platform::rename_in(killed.install_folder, *backup, std::string(program.name()), true);
+                !back)
+                return fail(fmt::format("{} не возвращён: {}", program.name(), back.error().text), back.error().code);
+    return {};
+}
+
+InstallJournal::Component component(const platform::Path& program) {
+    const auto content = setup::read_install_artifact(program);
+    if (!content || !*content) return {.present = exists(program)};
+    return {.present = true, .version = platform::program_version(program), .digest = to_hex(proto::sha256(**content))};
+}
+
+}  // namespace
+
+InstallJournal::Facts installed_facts(const platform::Path& install_dir) {
+    const auto service = component(install_dir / product::service.name());
+    return {.service_version = service.version.value_or(std::string(product::version)),
+            .service_digest = service.digest.value_or(""),
+            .window_version =
+                platform::program_version(install_dir / product::client.name()).value_or(std::string(product::version)),
+            .window_role = "client",
+            .opposite_window = component(install_dir / product::admin.name())};
+}
+
+Backups unproven_backups(const Transaction& killed) {
+    if (killed.journal.phase >= Phase::Running) return {};
+    const auto name_of = [&](const platform::Path& backup) -> std::optional<std::string> {
+        if (backup.parent_path() != killed.install_dir || !lifecycle::is_staged(backup.filename().native())) return {};
+        return setup::acl::retain_policy(backup, {}).value_or(std::nullopt)
+                   ? std::optional<std::string>(backup.filename())
+                   : std::nullopt;
+    };
+    const auto& paths = killed.journal.paths;
+    return {paths.service_backup.and_then(name_of), paths.window_backup.and_then(name_of)};
+}
+
+Result<> undo_killed(Services& pc, Transaction& killed) {
+    auto& journal = killed.journal;
+    const auto old = find_old_service(pc, true);
+    if (!old) return fail(old.error());
+    bool is_new = *old && journal.phase >= Phase::WindowPublished;  // and whole
+    if (*old && !is_ready(pc, **old)) {
+        if (const auto backups = unproven_backups(killed); backups.service || backups.window) {
+            is_new = false;
+            if (auto stopped = stop_new_service(pc); !stopped) return stopped;
+            if (auto back = put_back(killed, backups); !back) return back;
+        }
+        if (auto runs = restore_old_service(pc, *old); !runs) return runs;
+    }
+    if (is_new) {
+        const bool starts_at_sign_in = !exists(killed.state_dir / "autorun.off");
+        if (const auto added = add_system_entries(killed.install_dir, {}, starts_at_sign_in); !added)
+            diag("{}", added.error().text);
+        journal.committed = installed_facts(killed.install_dir);
+    }
+    journal.phase = is_new ? Phase::Committed : Phase::RolledBack;
+    if (!journal.fault) journal.fault = "установщик был прерван";
+    if (auto closed = records::write_install_journal(killed.state_dir, journal); !closed) return closed;
+    sweep_staged(killed.install_folder);
+    diag("прерванная установка {}", is_new ? "завершена" : "отменена: работает прежняя версия");
+    return {};
+}
+
+bool installer_was_killed() {
+    const auto journal = records::read_install_journal(platform::default_state_dir());
+    return journal && *journal && !(*journal)->is_final() && lifecycle::installation_complete(setup::install_dir());
+}
+
+Result<> undo_killed_installation() {
+    Transaction killed{.install_dir = setup::install_dir(), .state_dir = platform::default_state_dir()};
+    auto folder = setup::hold_install_directory(killed.install_dir);
+    if (!folder) return fail(folder.error());
+    killed.install_folder = std::move(*folder);
+    const auto lock = lifecycle::take_install_lock(killed.install_dir);
+    if (!lock) return fail(lock.error());
+    auto journal = records::read_install_journal(killed.state_dir);
+    if (!journal) return fail(journal.error());
+    if (!*journal || (*journal)->is_final()) return {};
+    killed.journal = std::move(**journal);
+    return undo_killed(*services_of_this_pc(), killed);
+}
+
+}  // namespace qz::install

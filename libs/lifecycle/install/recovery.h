@@ -1,0 +1,25 @@
+// An installer that was killed may leave a PC without its service, and people without their windows. This gives them
+// back what ran last and closes the journal.
+#pragma once
+#include "lifecycle/install/services.h"
+#include "lifecycle/install/transaction.h"
+
+namespace qz::install {
+
+// For whoever holds the install lock. `killed` has the journal of that installation.
+Result<> undo_killed(Services& pc, Transaction& killed);
+// What remains of the programs that it replaced. Nothing once they are back, or the new ones have proven themselves.
+struct Backups {
+    std::optional<std::string> service, window;  // their names
+};
+Backups unproven_backups(const Transaction& killed);
+
+// Whether an installation has neither ended nor anybody at work on it. Cheap.
+bool installer_was_killed();
+// Undoes that one. Blocks, for some seconds as a rule.
+Result<> undo_killed_installation();
+
+// What is installed now.
+records::InstallJournal::Facts installed_facts(const platform::Path& install_dir);
+
+}  // namespace qz::install
