@@ -80,6 +80,11 @@ DesktopFeed::WindowFrame DesktopFeed::window_frame() const { return parts_->wind
 DesktopFeed::Load DesktopFeed::load() const { return {parts_->overloaded, parts_->slow_capture}; }
 bool DesktopFeed::hidden() const { return parts_->hidden; }
 bool DesktopFeed::local_input_blocked() const { return parts_->input_blocked; }
+bool DesktopFeed::local_input_unblockable() const { return parts_->input_unblockable; }
+bool DesktopFeed::dismissed() const {
+    return parts_->dismissed ||
+           std::ranges::any_of(satellites_, [](const auto& satellite) { return satellite->dismissed(); });
+}
 
 bool DesktopFeed::live() const { return parts_->live; }
 void DesktopFeed::set_live(bool on) {

@@ -55,7 +55,9 @@ public:
     Load load() const;
     // Whether the person's desktop gives no pictures: the peers then see an explanation in its place.
     bool hidden() const;
-    bool local_input_blocked() const;  // as wished below; a desktop may refuse it
+    bool local_input_blocked() const;      // as wished below
+    bool local_input_unblockable() const;  // the desktop refuses that for good
+    bool dismissed() const;                // the person wants everybody to go, who watches this or a satellite
 
     // What the peers want.
 

@@ -81,7 +81,7 @@ struct HelperBridge::Link {
         frame_waits = parts->hidden = false;
         curtain_told = !curtain;
         co_await (take_results(link) || pass_wishes(link) || until_over());
-        parts->helper_up = parts->input_blocked = false;
+        parts->helper_up = parts->input_blocked = parts->input_unblockable = parts->dismissed = false;
         parts->bell.ring();
         parts->pictures.reset();  // nor may the last one pass for the next desktop
         if (auto frame = parts->window_frame(); frame.dragging) {
@@ -129,7 +129,14 @@ struct HelperBridge::Link {
         parts->put_window_frame({0, frame.x, frame.y, frame.width, frame.height, frame.dragging});
     }
     void take(const bridge::Hidden& result) { parts->hidden = result.on; }
-    void take(const bridge::InputBlocked& result) { parts->input_blocked = result.on; }
+    void take(const bridge::InputBlocked& result) {
+        parts->input_blocked = result.on;
+        parts->input_unblockable = result.impossible;
+    }
+    void take(const bridge::Dismissed& result) {
+        parts->dismissed = result.on;
+        parts->wake();
+    }
     void take(const bridge::Log& result) { write_log(result.line); }
     void take(const bridge::CurtainDone& result) {
         if (result.on != curtain) return;

@@ -85,14 +85,12 @@ public:
         if (parts_.in_helper) platform::release_left_over();  // by a service that was killed
         while (!stop.stop_requested()) {
             account_.count_turn();
-            bool serving = parts_.live && !parts_.helper_up;
+            bool serving = parts_.live && !parts_.helper_up && !has_come_up();
+            if (!serving) rest();  // as long as the desktop still knows of the visit
             // Also while the specialist watches another feed.
-            const bool blocked = attendance_.blocks_input();
             attendance_.update(serving, parts_.block_input && !parts_.helper_up);
-            if (attendance_.blocks_input() != blocked) {
-                parts_.input_blocked = !blocked;
-                parts_.wake();
-            }
+            if (!parts_.helper_up) tell_attendance();
+            serving &= !parts_.dismissed;
             if (!parts_.helper_up) look_for_screens();
             auto screen = serving ? prepare() : std::nullopt;
             if (!screen) {
@@ -120,6 +118,18 @@ private:
         work();
         sum += elapsed(start);
     }
+
+    void tell_attendance() {
+        const auto tell = [this](std::atomic<bool>& fact, bool now) {
+            if (fact.exchange(now) != now) parts_.wake();
+        };
+        tell(parts_.input_blocked, attendance_.blocks_input());
+        tell(parts_.input_unblockable, !attendance_.can_block_input());
+        tell(parts_.dismissed, attendance_.dismissed());
+    }
+
+    // A desktop that gave no picture while it was starting: all begins anew there.
+    bool has_come_up() const { return serving_ && parts_.hidden && !platform::gives_no_picture(); }
 
     bool still() const { return elapsed(moved_at_) >= still_after; }
     bool awaits_effect() const { return elapsed(input_at_) < effect_time(); }
@@ -152,7 +162,7 @@ private:
 
     void begin() {
         platform::release_left_over();  // by a helper that was killed
-        parts_.hidden = platform::is_guest_display();
+        parts_.hidden = platform::gives_no_picture();
         taken_for_ = {};
         seen_at_ = Clock::now();
         dark_ = false;
@@ -169,7 +179,7 @@ private:
         if (auto frame = window_.forget()) parts_.put_window_frame(*frame);
         encoding_.rest();
         source_ = {};
-        pointer_.start_over();
+        pointer_.rest();
         first_picture_ = true;
     }
 

@@ -22,8 +22,8 @@ struct Picture {
     explicit operator bool() const { return pixels != nullptr; }
 };
 
-// Whether this display only puts windows on the screen of another one, as under Wayland. Its own is black then.
-bool is_guest_display();
+// Whether this desktop lets nobody see it, as on Wayland: GNOME's alone does.
+bool gives_no_picture();
 
 // Follows one part of the screen; used by one thread. The pointer is never in the picture, nor is the curtain
 // (overlay.h): while that is up, the picture shows what lies under it.
@@ -44,10 +44,17 @@ public:
     // `all` doubts its reports.
     Result<Picture> picture(bool all = false);
 
+    class Source {  // an X11 display, or the compositor that has one as its guest
+    public:
+        virtual ~Source() = default;
+        virtual Result<std::vector<Rect>> changes(std::chrono::milliseconds limit) = 0;
+        virtual void wait(Clock::duration limit, const Bell& bell) = 0;
+        virtual Result<Picture> picture(bool all) = 0;
+    };
+
 private:
-    struct State;
-    explicit ScreenWatch(std::unique_ptr<State>);
-    std::unique_ptr<State> state_;
+    explicit ScreenWatch(std::unique_ptr<Source>);
+    std::unique_ptr<Source> source_;
 };
 
 // Reads a part of the screen once. Slower, and needs nothing of the display but its pixels.

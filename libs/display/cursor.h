@@ -27,9 +27,15 @@ public:
     std::optional<Pointer> pointer();  // nothing without a display
     std::optional<CursorShape> shape();
 
+    class Source {  // as that of a ScreenWatch
+    public:
+        virtual ~Source() = default;
+        virtual std::optional<Pointer> pointer() = 0;
+        virtual std::optional<CursorShape> shape() = 0;
+    };
+
 private:
-    struct State;
-    std::unique_ptr<State> state_;
+    std::unique_ptr<Source> source_;
 };
 
 }  // namespace qz::platform

@@ -48,12 +48,15 @@ struct ForegroundWindow {
 ForegroundWindow foreground_window();
 bool left_button_down();
 
-// While it lives, the screen does not go dark by itself.
-class KeepAwake {
+// While it lives, somebody from elsewhere is at this screen: it does not go dark by itself.
+class Visit {
 public:
-    KeepAwake();
-    ~KeepAwake();
-    KeepAwake(const KeepAwake&) = delete;
+    Visit();
+    ~Visit();
+    Visit(const Visit&) = delete;
+
+    // Whether the person has ended it, by a sign that his desktop itself shows him.
+    bool dismissed() const;
 
 private:
     struct Link;

@@ -22,10 +22,10 @@ Result<platform::Launch> plan(const boost::asio::ip::tcp::endpoint& address, std
     return launch;
 }
 
-Result<> run_as_person(platform::Launch& launch, const platform::Session& session) {
-    auto user = platform::find_user(*session.user);
+Result<> run_as(std::uint32_t id, platform::Launch& launch) {
+    auto user = platform::find_user(id);
     if (!user) return fail(user.error());
-    // He is no service, and his programs keep their files in his own home.
+    // That is no service, and its programs keep their files in a home of its own.
     std::erase_if(launch.environment, [](const std::string& entry) {
         return entry.starts_with("QZ_SERVICE_CONTROL=") || entry.starts_with("HOME=");
     });
@@ -45,11 +45,9 @@ Result<platform::Child> launch_session_helper(const boost::asio::ip::tcp::endpoi
     if (!launch) return fail(launch.error());
     launch->dies_with_us = helper == Helper::clipboard;
 
-    if (session->user) {
-        if (const auto person = run_as_person(*launch, *session); !person) return fail(person.error());
-    } else if (!platform::is_local_system()) {
+    if (!session->user && !platform::is_local_system())
         return fail(fmt::format("сеанс не назначен: {}", int(platform::denied)));
-    }
+    if (const auto done = run_as(session->user.value_or(session->owner), *launch); !done) return fail(done.error());
     platform::append_session(launch->environment, *session);
 
     auto child = platform::start(*launch);

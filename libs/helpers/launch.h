@@ -10,8 +10,8 @@ namespace qz::helpers {
 
 enum class Helper { desktop, clipboard };
 
-// Starts a helper in the console session, with the rights of the person there; at the sign-in screen with the service's
-// own. The clipboard helper is killed when the service ends.
+// Starts a helper in the console session, with the rights of the person there, or of the sign-in screen's own user. The
+// clipboard helper is killed when the service ends.
 Result<platform::Child> launch_session_helper(const boost::asio::ip::tcp::endpoint& address, std::string_view pass,
                                               Helper helper);
 

@@ -59,9 +59,9 @@ TEST_F(Helpers, They_run_in_the_persons_session_with_his_rights) {
               "qz_helpers_tests --clipboard" + rest);
 }
 
-TEST_F(Helpers, At_the_sign_in_screen_they_need_the_services_rights) {
+TEST_F(Helpers, At_the_sign_in_screen_they_run_as_its_own_user) {
     put_at_console({});
-    EXPECT_THAT(started(launch_desktop_helper(address, "0a1b")), HasSubstr("service=manager"));
+    EXPECT_THAT(started(launch_desktop_helper(address, "0a1b")), HasSubstr("service=-"));
     platform::pretend_local_system(false);
     EXPECT_EQ(started(launch_desktop_helper(address, "0a1b")), "сеанс не назначен: 5");
     ASSERT_TRUE(platform::set_sessions({}));

@@ -18,6 +18,7 @@ namespace qz::platform {
 struct Session {
     std::uint32_t id = 1;               // never 0: services run there, without a screen
     std::optional<std::uint32_t> user;  // nothing: the sign-in screen
+    std::uint32_t owner = 0;            // whose programs run there, also at the sign-in screen
     std::uint64_t logon = 1;            // never 0, and another one at every logon
     bool console = true;
     bool locked = false;

@@ -35,7 +35,8 @@ void shrink(platform::CursorShape& shape) {
 }  // namespace
 
 std::vector<Bytes> Teller::packets(const platform::Rect& screen) {
-    auto pointer = watch_.pointer();
+    if (!watch_) watch_.emplace();
+    auto pointer = watch_->pointer();
     if (!pointer) return {};
     Told now{fraction(pointer->x - screen.x, screen.width), fraction(pointer->y - screen.y, screen.height),
              pointer->shape};
@@ -46,7 +47,7 @@ std::vector<Bytes> Teller::packets(const platform::Rect& screen) {
     proto::CursorPiece piece{.x = now.x, .y = now.y};
     if (!before || before->shape != now.shape) {
         shape_before_ = std::exchange(shape_told_, Clock::now());
-        auto shape = watch_.shape();
+        auto shape = watch_->shape();
         if (shape && shape->width > 0 && shape->height > 0) {
             shrink(*shape);
             piece.shape = std::max<std::uint16_t>(std::uint16_t(now.shape), 1);
@@ -58,6 +59,11 @@ std::vector<Bytes> Teller::packets(const platform::Rect& screen) {
         }
     }
     return {proto::pack(piece)};
+}
+
+void Teller::rest() {
+    watch_.reset();
+    start_over();
 }
 
 }  // namespace qz::cursor

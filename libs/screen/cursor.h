@@ -18,13 +18,15 @@ public:
     std::vector<Bytes> packets(const platform::Rect& screen);
     // A viewer joined who knows nothing yet.
     void start_over() { told_.reset(); }
+    void rest();  // nobody watches
+
 
 private:
     struct Told {
         std::uint16_t x, y;
         std::uint32_t shape;
     };
-    platform::CursorWatch watch_;
+    std::optional<platform::CursorWatch> watch_;
     std::optional<Told> told_;
     Instant shape_told_, shape_before_;  // the last two
 };

@@ -1,4 +1,4 @@
-// Desktops that give no picture: under Wayland a program sees neither the screen nor other programs.
+// Desktops that give no picture: on Wayland a program sees neither the screen nor other programs, but for GNOME's.
 #pragma once
 #include "base/result.h"
 #include "display/capture.h"

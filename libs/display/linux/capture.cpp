@@ -11,6 +11,8 @@
 #include <bit>
 
 #include "display/linux/curtain.h"
+#include "display/linux/gnome/compositor.h"
+#include "display/linux/gnome/watch.h"
 #include "display/linux/x11.h"
 #include "platform/errors.h"
 
@@ -81,9 +83,65 @@ void in_8_bits(const std::uint8_t* pixels, int depth, const xcb_visualtype_t& vi
     depth > 16 ? convert(std::uint32_t()) : convert(std::uint16_t());
 }
 
-}  // namespace
+class DisplayWatch : public ScreenWatch::Source {
+public:
+    Result<> open(const Rect& wanted) {
+        if (!link.alive()) return x11::no_display();
+        area = wanted;
+        auto* reports = link.extension(&xcb_damage_id);
+        if (!reports || !link.extension(&xcb_xfixes_id) || !link.extension(&xcb_shm_id))
+            return fail("экран не сообщает о переменах");
+        if (depth() != 24) {
+            unlike = visual_of(link, link.screen()->root_visual);
+            if (!has_colours(unlike)) return lost();
+        }
+        damage_event = reports->first_event + XCB_DAMAGE_NOTIFY;
+        x11::answer(link, xcb_damage_query_version_reply, xcb_damage_query_version(link, 1, 1));
+        x11::answer(link, xcb_xfixes_query_version_reply, xcb_xfixes_query_version(link, 5, 0));
 
-struct ScreenWatch::State {
+        region = xcb_generate_id(link);
+        xcb_xfixes_create_region(link, region, 0, nullptr);
+        damage = xcb_generate_id(link);
+        // A new damage object starts with the whole screen in it.
+        xcb_damage_create(link, damage, link.root(), XCB_DAMAGE_REPORT_LEVEL_NON_EMPTY);
+        curtain_event = x11::watch_curtain(link);
+        look_for_curtain();
+        changed.clear();
+        auto size = x11::answer(link, xcb_get_geometry_reply, xcb_get_geometry(link, link.root()));
+        if (!size || overlap({0, 0, size->width, size->height}, area) != area || area.empty()) return lost();
+        return {};
+    }
+
+    Result<std::vector<Rect>> changes(std::chrono::milliseconds limit) override {
+        using Steady = std::chrono::steady_clock;
+        for (auto until = Steady::now() + limit;;) {
+            if (auto taken = take_events(); !taken) return std::unexpected(taken.error());
+            auto left = std::chrono::ceil<std::chrono::milliseconds>(until - Steady::now());
+            if (!changed.empty() || left.count() <= 0) return std::exchange(changed, {});
+            link.wait(int(left.count()));
+        }
+    }
+
+    void wait(Clock::duration limit, const Bell& bell) override {
+        if (!take_events() || !changed.empty()) return;
+        xcb_flush(link);
+        bell.wait(limit, {xcb_get_file_descriptor(link)});
+    }
+
+    Result<Picture> picture(bool all) override {
+        if (all) mark({0, 0, area.width, area.height});
+        auto sheet = free_sheet();
+        if (!sheet) return std::unexpected(sheet.error());
+        for (bool covered = !under_curtain; covered != (under_curtain != nullptr);) {
+            covered = under_curtain != nullptr;
+            if (auto done = refresh(**sheet); !done) return std::unexpected(done.error());
+            // A curtain that rose meanwhile is in this picture.
+            if (auto taken = take_events(); !taken) return std::unexpected(taken.error());
+        }
+        return Picture{(*sheet)->memory, std::uint32_t(area.width), std::uint32_t(area.height)};
+    }
+
+private:
     x11::Connection link;
     Rect area;
     xcb_damage_damage_t damage = 0;
@@ -211,82 +269,38 @@ struct ScreenWatch::State {
     }
 };
 
-bool is_guest_display() {
+}  // namespace
+
+bool gives_no_picture() {
     const auto link = x11::shared();
-    if (!link || !link->extension(&xcb_randr_id)) return false;
-    const auto monitors =
-        x11::answer(*link, xcb_randr_get_monitors_reply, xcb_randr_get_monitors(*link, link->root(), 1 /* active */));
-    if (!monitors || !monitors->nMonitors) return false;
-    const auto first = xcb_randr_get_monitors_monitors_iterator(monitors.get()).data->name;
-    const auto name = x11::answer(*link, xcb_get_atom_name_reply, xcb_get_atom_name(*link, first));
-    return name && std::string_view(xcb_get_atom_name_name(name.get()), name->name_len).starts_with("XWAYLAND");
+    return link && x11::is_guest(*link) && !gnome::draws_the_screen();
 }
 
 Result<std::unique_ptr<ScreenWatch>> ScreenWatch::open(const Rect& area) {
-    auto state = std::make_unique<State>();
-    auto& link = state->link;
-    if (!link.alive()) return x11::no_display();
-    state->area = area;
-    auto* damage = link.extension(&xcb_damage_id);
-    if (!damage || !link.extension(&xcb_xfixes_id) || !link.extension(&xcb_shm_id))
-        return fail("экран не сообщает о переменах");
-    if (state->depth() != 24) {
-        state->unlike = visual_of(link, link.screen()->root_visual);
-        if (!has_colours(state->unlike)) return lost();
+    std::unique_ptr<Source> source;
+    if (gnome::draws_the_screen()) {
+        auto opened = gnome::watch(area);
+        if (!opened) return std::unexpected(opened.error());
+        source = std::move(*opened);
+    } else {
+        auto display = std::make_unique<DisplayWatch>();
+        if (auto opened = display->open(area); !opened) return std::unexpected(opened.error());
+        source = std::move(display);
     }
-    state->damage_event = damage->first_event + XCB_DAMAGE_NOTIFY;
-    x11::answer(link, xcb_damage_query_version_reply, xcb_damage_query_version(link, 1, 1));
-    x11::answer(link, xcb_xfixes_query_version_reply, xcb_xfixes_query_version(link, 5, 0));
-
-    state->region = xcb_generate_id(link);
-    xcb_xfixes_create_region(link, state->region, 0, nullptr);
-    state->damage = xcb_generate_id(link);
-    // A new damage object starts with the whole screen in it.
-    xcb_damage_create(link, state->damage, link.root(), XCB_DAMAGE_REPORT_LEVEL_NON_EMPTY);
-    state->curtain_event = x11::watch_curtain(link);
-    state->look_for_curtain();
-    state->changed.clear();
-    auto size = x11::answer(link, xcb_get_geometry_reply, xcb_get_geometry(link, link.root()));
-    if (!size || overlap({0, 0, size->width, size->height}, area) != area || area.empty()) return lost();
-    return std::unique_ptr<ScreenWatch>(new ScreenWatch(std::move(state)));
+    return std::unique_ptr<ScreenWatch>(new ScreenWatch(std::move(source)));
 }
 
-ScreenWatch::ScreenWatch(std::unique_ptr<State> state) : state_(std::move(state)) {}
+ScreenWatch::ScreenWatch(std::unique_ptr<Source> source) : source_(std::move(source)) {}
 ScreenWatch::~ScreenWatch() = default;
-
-Result<std::vector<Rect>> ScreenWatch::changes(std::chrono::milliseconds limit) {
-    using Steady = std::chrono::steady_clock;
-    auto& state = *state_;
-    for (auto until = Steady::now() + limit;;) {
-        if (auto taken = state.take_events(); !taken) return std::unexpected(taken.error());
-        auto left = std::chrono::ceil<std::chrono::milliseconds>(until - Steady::now());
-        if (!state.changed.empty() || left.count() <= 0) return std::exchange(state.changed, {});
-        state.link.wait(int(left.count()));
-    }
-}
-
-void ScreenWatch::wait(Clock::duration limit, const Bell& bell) {
-    auto& link = state_->link;
-    if (!state_->take_events() || !state_->changed.empty()) return;
-    xcb_flush(link);
-    bell.wait(limit, {xcb_get_file_descriptor(link)});
-}
-
-Result<Picture> ScreenWatch::picture(bool all) {
-    auto& state = *state_;
-    if (all) state.mark({0, 0, state.area.width, state.area.height});
-    auto sheet = state.free_sheet();
-    if (!sheet) return std::unexpected(sheet.error());
-    for (bool covered = !state.under_curtain; covered != (state.under_curtain != nullptr);) {
-        covered = state.under_curtain != nullptr;
-        if (auto done = state.refresh(**sheet); !done) return std::unexpected(done.error());
-        // A curtain that rose meanwhile is in this picture.
-        if (auto taken = state.take_events(); !taken) return std::unexpected(taken.error());
-    }
-    return Picture{(*sheet)->memory, std::uint32_t(state.area.width), std::uint32_t(state.area.height)};
-}
+Result<std::vector<Rect>> ScreenWatch::changes(std::chrono::milliseconds limit) { return source_->changes(limit); }
+void ScreenWatch::wait(Clock::duration limit, const Bell& bell) { source_->wait(limit, bell); }
+Result<Picture> ScreenWatch::picture(bool all) { return source_->picture(all); }
 
 Result<Picture> read_screen(const Rect& area) {
+    if (gnome::draws_the_screen()) {
+        auto watch = gnome::watch(area);
+        return watch ? (*watch)->picture(true) : std::unexpected(watch.error());
+    }
     auto link = x11::shared();
     if (!link) return x11::no_display();
     if (area.empty() || x11::curtain_window(*link)) return lost();  // a curtain would be all that is seen

@@ -4,6 +4,8 @@
 
 #include <string_view>
 
+#include "display/linux/gnome/compositor.h"
+#include "display/linux/gnome/pointer.h"
 #include "display/linux/x11.h"
 
 namespace qz::platform {
@@ -31,9 +33,30 @@ std::uint32_t plain(std::uint32_t pixel) {
     return result;
 }
 
-}  // namespace
+class DisplayPointer : public CursorWatch::Source {
+public:
+    std::optional<CursorWatch::Pointer> pointer() override {
+        if (!ready()) return {};
+        auto place = x11::answer(*link, xcb_query_pointer_reply, xcb_query_pointer(*link, link->root()));
+        if (!place) return {};
+        while (x11::Owned<xcb_generic_event_t> event{xcb_poll_for_event(*link)})
+            if ((event->response_type & 0x7f) == changed_event)
+                serial = reinterpret_cast<xcb_xfixes_cursor_notify_event_t*>(event.get())->cursor_serial;
+        return CursorWatch::Pointer{place->root_x, place->root_y, serial};
+    }
 
-struct CursorWatch::State {
+    std::optional<CursorShape> shape() override {
+        if (!ready()) return {};
+        auto image = x11::answer(*link, xcb_xfixes_get_cursor_image_reply, xcb_xfixes_get_cursor_image(*link));
+        if (!image) return link->alive() ? std::optional(arrow()) : std::nullopt;
+        CursorShape shape{image->width, image->height, image->xhot, image->yhot, {}};
+        auto* pixels = xcb_xfixes_get_cursor_image_cursor_image(image.get());
+        shape.pixels.reserve(std::size_t(shape.width) * shape.height * 4);
+        for (int i = 0; i < shape.width * shape.height; ++i) append_le(shape.pixels, plain(pixels[i]));
+        return shape;
+    }
+
+private:
     std::unique_ptr<x11::Connection> link;
     std::uint8_t changed_event = 0;
     std::uint32_t serial = 0;
@@ -54,30 +77,16 @@ struct CursorWatch::State {
     }
 };
 
-CursorWatch::CursorWatch() : state_(std::make_unique<State>()) {}
+}  // namespace
+
+CursorWatch::CursorWatch() {
+    if (gnome::draws_the_screen())
+        source_ = gnome::follow_pointer();
+    else
+        source_ = std::make_unique<DisplayPointer>();
+}
 CursorWatch::~CursorWatch() = default;
-
-std::optional<CursorWatch::Pointer> CursorWatch::pointer() {
-    if (!state_->ready()) return {};
-    auto& link = *state_->link;
-    auto place = x11::answer(link, xcb_query_pointer_reply, xcb_query_pointer(link, link.root()));
-    if (!place) return {};
-    while (x11::Owned<xcb_generic_event_t> event{xcb_poll_for_event(link)})
-        if ((event->response_type & 0x7f) == state_->changed_event)
-            state_->serial = reinterpret_cast<xcb_xfixes_cursor_notify_event_t*>(event.get())->cursor_serial;
-    return Pointer{place->root_x, place->root_y, state_->serial};
-}
-
-std::optional<CursorShape> CursorWatch::shape() {
-    if (!state_->ready()) return {};
-    auto& link = *state_->link;
-    auto image = x11::answer(link, xcb_xfixes_get_cursor_image_reply, xcb_xfixes_get_cursor_image(link));
-    if (!image) return link.alive() ? std::optional(arrow()) : std::nullopt;
-    CursorShape shape{image->width, image->height, image->xhot, image->yhot, {}};
-    auto* pixels = xcb_xfixes_get_cursor_image_cursor_image(image.get());
-    shape.pixels.reserve(std::size_t(shape.width) * shape.height * 4);
-    for (int i = 0; i < shape.width * shape.height; ++i) append_le(shape.pixels, plain(pixels[i]));
-    return shape;
-}
+std::optional<CursorWatch::Pointer> CursorWatch::pointer() { return source_->pointer(); }
+std::optional<CursorShape> CursorWatch::shape() { return source_->shape(); }
 
 }  // namespace qz::platform

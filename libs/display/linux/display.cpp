@@ -4,7 +4,10 @@
 #include <xcb/screensaver.h>
 
 #include <charconv>
+#include <optional>
 
+#include "display/linux/gnome/compositor.h"
+#include "display/linux/gnome/visit.h"
 #include "display/linux/x11.h"
 
 namespace qz::platform {
@@ -97,18 +100,24 @@ bool left_button_down() {
     return pointer && pointer->mask & XCB_BUTTON_MASK_1;
 }
 
-// The display ends the suspension with the connection that asked for it.
-struct KeepAwake::Link {
-    x11::Connection connection;
+struct Visit::Link {
+    std::shared_ptr<gnome::Visit> at_gnome;
+    std::optional<x11::Connection> display;  // it suspends its saver as long as this lasts
 };
 
-KeepAwake::KeepAwake() : link_(std::make_unique<Link>()) {
-    auto& link = link_->connection;
+Visit::Visit() : link_(std::make_unique<Link>()) {
+    if (gnome::draws_the_screen()) {
+        link_->at_gnome = gnome::Visit::join();
+        return;
+    }
+    auto& link = link_->display.emplace();
     if (!link.alive() || !link.extension(&xcb_screensaver_id)) return;
     x11::answer(link, xcb_screensaver_query_version_reply, xcb_screensaver_query_version(link, 1, 1));
     xcb_screensaver_suspend(link, 1);
     xcb_flush(link);
 }
-KeepAwake::~KeepAwake() = default;
+Visit::~Visit() = default;
+
+bool Visit::dismissed() const { return link_->at_gnome && link_->at_gnome->dismissed(); }
 
 }  // namespace qz::platform

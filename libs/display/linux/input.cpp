@@ -12,6 +12,8 @@
 #include <vector>
 
 #include "display/display.h"
+#include "display/linux/gnome/compositor.h"
+#include "display/linux/gnome/visit.h"
 #include "display/linux/keys.h"
 #include "display/linux/x11.h"
 #include "display/linux/xlib.h"
@@ -167,6 +169,7 @@ private:
 }  // namespace
 
 Injected inject(std::span<const InputStep> steps) {
+    if (gnome::draws_the_screen()) return gnome::Visit::join()->act(steps);
     static std::mutex lock;
     static Hand& hand = *new Hand;  // a thread may still act while the process ends
     std::lock_guard guard(lock);
@@ -201,6 +204,8 @@ struct LocalInputBlock::State {
 };
 
 Result<std::unique_ptr<LocalInputBlock>> LocalInputBlock::start() {
+    if (const auto link = x11::shared(); link && x11::is_guest(*link))
+        return fail("рабочий стол на Wayland этого не позволяет", denied);
     auto state = std::make_unique<State>();
     state->display = x11::open_xlib();
     if (!state->display) return x11::no_display();

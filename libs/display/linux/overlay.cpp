@@ -180,6 +180,9 @@ void Overlay::destroy(Window window) {
 }
 
 Result<> Overlay::raise_curtain() {
+    // It would hide the screen from whoever watches it too.
+    if (const auto link = x11::shared(); link && x11::is_guest(*link))
+        return fail("рабочий стол на Wayland этого не позволяет", denied);
     auto curtain = x11::Curtain::raise();
     if (!curtain) return std::unexpected(curtain.error());
     state_->curtain = std::move(*curtain);

@@ -1,8 +1,10 @@
 #include "display/linux/x11.h"
 
 #include <poll.h>
+#include <xcb/randr.h>
 
 #include <cstring>
+#include <string_view>
 
 #include "platform/errors.h"
 
@@ -83,6 +85,16 @@ std::shared_ptr<const Connection> shared() {
         if (held.link && !held.link->alive()) held.link = nullptr;
     }
     return held.link;
+}
+
+bool is_guest(const Connection& link) {
+    if (!link.extension(&xcb_randr_id)) return false;
+    const auto monitors =
+        answer(link, xcb_randr_get_monitors_reply, xcb_randr_get_monitors(link, link.root(), 1 /* active */));
+    if (!monitors || !monitors->nMonitors) return false;
+    const auto first = xcb_randr_get_monitors_monitors_iterator(monitors.get()).data->name;
+    const auto name = answer(link, xcb_get_atom_name_reply, xcb_get_atom_name(link, first));
+    return name && std::string_view(xcb_get_atom_name_name(name.get()), name->name_len).starts_with("XWAYLAND");
 }
 
 std::unexpected<Error> no_display() { return fail("нет связи с экраном", missing); }

@@ -58,6 +58,9 @@ std::mutex& connecting();
 // The one that short questions of this process share; null without a display. Keep it only for the question.
 std::shared_ptr<const Connection> shared();
 
+// Whether this display only puts windows on the screen of another one, as under Wayland. Its own is black then.
+bool is_guest(const Connection& link);
+
 // "нет связи с экраном"
 std::unexpected<Error> no_display();
 

@@ -35,6 +35,7 @@ Task<std::string> run_once(Loop& loop, Pool& pool, const HostCfg& cfg, RecoveryB
     host.account.credentials = std::move(prepared->account);
     host.number = std::move(prepared->number);
     host.access_hash = std::move(prepared->access_hash);
+    host.feed.show_logon_screen(host.access_hash.has_value());
     host.factor_hash = std::move(prepared->factor_hash);
     host.relay_certificate = std::move(prepared->relay_certificate);
     host.lan.rules.allowed = std::move(prepared->lan_allowed);

@@ -6,6 +6,7 @@
 #include "base/beat.h"
 #include "channel/sentences.h"
 #include "diag/log.h"
+#include "host/commands/commands.h"
 #include "host/commands/tunnels.h"
 #include "host/commands/window.h"
 #include "host/engine/resumes.h"
@@ -70,6 +71,7 @@ public:
         tell_end_of_recording();
         watch_last_session();
         tell_that_nobody_sees();
+        follow_dismissal();
         try_resume(host_);
     }
 
@@ -293,9 +295,28 @@ private:
                 return program->role == Role::Client && program->at_screen;
             });
         if (std::exchange(unseen_, unseen) || !unseen) return;
-        tell_client(host_,
-                    "Специалист не видит экран: рабочий стол работает на Wayland. Выйдите из системы и при входе "
-                    "выберите вариант «на Xorg»");
+        const auto desktop = platform::console_session().value_or(platform::Session()).environment;
+        const auto kind = desktop.find("XDG_CURRENT_DESKTOP");
+        if (kind != desktop.end() && kind->second == "KDE")
+            tell_client(host_,
+                        "Специалист не видит экран: рабочий стол работает на Wayland. Выйдите из системы и при входе "
+                        "выберите вариант «X11»");
+        else
+            tell_client(host_,
+                        "Специалист не видит экран: рабочий стол работает на Wayland. Выйдите из системы и при входе "
+                        "выберите вариант «на Xorg»");
+    }
+
+    // The desktop itself shows the person that somebody watches, and he has ended that there.
+    void follow_dismissal() {
+        if (!host_.feed.dismissed()) return;
+        std::vector<std::string> watching;
+        for (const auto& seat : host_.seats.incoming)
+            if (seat && seat->watched()) watching.push_back(seat->session);
+        for (auto& session : watching) {
+            command::Hangup wish{std::move(session)};
+            run(host_, {}, wish);
+        }
     }
 
     // Opens the action logs, and locks this PC after the last session when its owner wants that.

@@ -48,9 +48,9 @@ Heard hear(const Seat& seat, const M& message) {
     else if constexpr (one_of<M, TakesMoveHints, TakesFullChroma, TakesWindowFrame>)
         return when(seat.hosts());
     // The specialist works on this PC, and learns whether it did what he asked
-    else if constexpr (one_of<M, InputLock>)
+    else if constexpr (one_of<M, InputLock, ScreenBlank>)
         return seat.input_ok || (seat.views() && admitted) ? Heard::yes : Heard::silence;
-    else if constexpr (one_of<M, ScreenBlank, Reboot, LockScreen, SignOut, PowerOff, SafeModeReboot>)
+    else if constexpr (one_of<M, Reboot, LockScreen, SignOut, PowerOff, SafeModeReboot>)
         return seat.input_ok ? Heard::yes : Heard::silence;
     else if constexpr (one_of<M, KillProcess>)
         return seat.input_ok && policy::allows(seat.access.rights, policy::Action::processes) ? Heard::yes
@@ -172,8 +172,13 @@ public:
     // The PC itself
     void operator()(ScreenBlank& m);
     void operator()(InputLock& m) {
-        if (seat_.viewer())
+        if (seat_.viewer()) {
+            // It is still wanted: the other PC says that it can't be.
+            if (!m.on && std::exchange(seat_.grip.input, false))
+                return tell_admin(host_, seat_.user,
+                                  "Ввод на том ПК не выключить: его рабочий стол этого не позволяет");
             return tell_admin(host_, seat_.user, m.on ? "Ввод на том ПК выключен" : "Ввод на том ПК включён");
+        }
         seat_.input_locked = m.on;
         refresh_live(host_);
         log_action(seat_, m.on ? "Ввод на этом ПК выключен специалистом" : "Ввод на этом ПК включён");
@@ -243,6 +248,11 @@ void Actions::operator()(QualityReply& m) {
 }
 
 void Actions::operator()(ScreenBlank& m) {
+    if (seat_.viewer()) {
+        if (!m.on && std::exchange(seat_.grip.screen, false))
+            tell_admin(host_, seat_.user, "Экран того ПК не затемнить: его рабочий стол этого не позволяет");
+        return;
+    }
     // The screen gets light again when nobody watches any more. Who never did may not make it dark.
     if (m.on && !seat_.watched()) return;
     seat_.screen_dark = m.on;
@@ -250,9 +260,15 @@ void Actions::operator()(ScreenBlank& m) {
         if (seat && !m.on) seat->screen_dark = false;
     host_.dark = m.on;
     host_.feed.set_curtain(m.on, [&host = host_, on = m.on, serial = seat_.serial](bool done) {
-        if (!done) return diag("затемнение экрана не {}", on ? "включилось" : "снялось");
-        if (auto* seat = host.seats.by_serial(serial))
-            log_action(*seat, on ? "Специалист: экран этого ПК затемнён" : "Специалист: затемнение экрана снято");
+        auto* seat = host.seats.by_serial(serial);
+        if (!done) {
+            diag("затемнение экрана не {}", on ? "включилось" : "снялось");
+            if (!on || !seat) return;
+            seat->screen_dark = false;
+            seat->path.send_control(ScreenBlank{false});
+            return;
+        }
+        if (seat) log_action(*seat, on ? "Специалист: экран этого ПК затемнён" : "Специалист: затемнение экрана снято");
         tell(host, on ? "Картинка на том ПК скрыта" : "Картинка на том ПК снова видна");
     });
 }

@@ -36,6 +36,9 @@ void part_by_road(Host& host, std::span<Seat* const> watching) {
 
 // The person here and the specialists who asked for it learn that the person's input is off once it is.
 void tell_input_lock(Host& host) {
+    for (auto& seat : host.seats.incoming)
+        if (host.feed.local_input_unblockable() && seat && std::exchange(seat->input_locked, false))
+            seat->path.send_control(proto::control::InputLock{false});
     const bool off = host.feed.local_input_blocked();
     if (std::exchange(host.input_off, off) == off) return;
     off ? tell_client(host, sentence::input_off) : tell_client_end(host, sentence::input_on);

@@ -79,6 +79,7 @@ std::optional<std::vector<Session>> read_logons() {
         const logind::Session logon{id, path};
         if (const auto state = logon.text(bus, "State"); state.empty() || state == "closing") continue;
         Session session{.id = number_of(id),
+                        .owner = user,
                         .logon = logon.value<std::uint64_t>(bus, "Timestamp", 't'),
                         .console = logon.id == active.id,
                         .locked = logon.value<int>(bus, "LockedHint", 'b') != 0,

@@ -16,15 +16,20 @@ namespace {
 constexpr auto table = "sessions.json";
 
 Json to_json(const Session& session) {
-    return {{"id", session.id},         {"user", session.user ? Json(*session.user) : Json()},
-            {"logon", session.logon},   {"console", session.console},
-            {"locked", session.locked}, {"environment", session.environment}};
+    return {{"id", session.id},
+            {"user", session.user ? Json(*session.user) : Json()},
+            {"owner", session.owner},
+            {"logon", session.logon},
+            {"console", session.console},
+            {"locked", session.locked},
+            {"environment", session.environment}};
 }
 
 Session from_json(const Json& json) {
     Session session;
     json.at("id").get_to(session.id);
     if (const auto& user = json.at("user"); !user.is_null()) session.user = user.get<std::uint32_t>();
+    session.owner = json.value("owner", session.user.value_or(0));
     json.at("logon").get_to(session.logon);
     json.at("console").get_to(session.console);
     json.at("locked").get_to(session.locked);
