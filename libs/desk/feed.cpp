@@ -80,6 +80,7 @@ DesktopFeed::WindowFrame DesktopFeed::window_frame() const { return parts_->wind
 DesktopFeed::Load DesktopFeed::load() const { return {parts_->overloaded, parts_->slow_capture}; }
 bool DesktopFeed::hidden() const { return parts_->hidden; }
 bool DesktopFeed::local_input_blocked() const { return parts_->input_blocked; }
+bool DesktopFeed::local_input_taken_back() const { return parts_->input_taken_back; }
 
 bool DesktopFeed::live() const { return parts_->live; }
 void DesktopFeed::set_live(bool on) {

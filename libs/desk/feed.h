@@ -55,7 +55,8 @@ public:
     Load load() const;
     // Whether the person's desktop gives no pictures: the peers then see an explanation in its place.
     bool hidden() const;
-    bool local_input_blocked() const;  // as wished below; a desktop may refuse it
+    bool local_input_blocked() const;     // as wished below; a desktop may refuse it
+    bool local_input_taken_back() const;  // by the person, from those who wish that now
 
     // What the peers want.
 

@@ -114,15 +114,17 @@ private:
 
     Task<> give_results() {
         std::uint64_t window_told = 0;
-        bool hidden_told = false, blocked_told = false;
+        bool hidden_told = false;
+        std::pair<bool, bool> blocked_told;
         Instant load_told;
         do {
             for (auto& message : outbox_->take())
                 if (!co_await link_.write(message)) co_return;
             if (const bool hidden = parts_->hidden; std::exchange(hidden_told, hidden) != hidden)
                 if (!co_await link_.write(bridge::Hidden{hidden})) co_return;
-            if (const bool blocked = parts_->input_blocked; std::exchange(blocked_told, blocked) != blocked)
-                if (!co_await link_.write(bridge::InputBlocked{blocked})) co_return;
+            const std::pair<bool, bool> blocked{parts_->input_blocked, parts_->input_taken_back};
+            if (std::exchange(blocked_told, blocked) != blocked)
+                if (!co_await link_.write(bridge::InputBlocked{blocked.first, blocked.second})) co_return;
             if (parts_->screens.take_changed() && !co_await link_.write(all_screens())) co_return;
             if (auto pieces = parts_->take_cursor(); !pieces.empty())
                 if (!co_await link_.write(bridge::Cursor{std::move(pieces)})) co_return;

@@ -81,7 +81,7 @@ struct HelperBridge::Link {
         frame_waits = parts->hidden = false;
         curtain_told = !curtain;
         co_await (take_results(link) || pass_wishes(link) || until_over());
-        parts->helper_up = parts->input_blocked = false;
+        parts->helper_up = parts->input_blocked = parts->input_taken_back = false;
         parts->bell.ring();
         parts->pictures.reset();  // nor may the last one pass for the next desktop
         if (auto frame = parts->window_frame(); frame.dragging) {
@@ -129,7 +129,10 @@ struct HelperBridge::Link {
         parts->put_window_frame({0, frame.x, frame.y, frame.width, frame.height, frame.dragging});
     }
     void take(const bridge::Hidden& result) { parts->hidden = result.on; }
-    void take(const bridge::InputBlocked& result) { parts->input_blocked = result.on; }
+    void take(const bridge::InputBlocked& result) {
+        parts->input_blocked = result.on;
+        parts->input_taken_back = result.taken_back;
+    }
     void take(const bridge::Log& result) { write_log(result.line); }
     void take(const bridge::CurtainDone& result) {
         if (result.on != curtain) return;

@@ -87,10 +87,11 @@ public:
             account_.count_turn();
             bool serving = parts_.live && !parts_.helper_up;
             // Also while the specialist watches another feed.
-            const bool blocked = attendance_.blocks_input();
             attendance_.update(serving, parts_.block_input && !parts_.helper_up);
-            if (attendance_.blocks_input() != blocked) {
-                parts_.input_blocked = !blocked;
+            const std::pair input(attendance_.blocks_input(), attendance_.taken_back());
+            if (std::exchange(input_told_, input) != input) {
+                parts_.input_blocked = input.first;
+                parts_.input_taken_back = input.second;
                 parts_.wake();
             }
             if (!parts_.helper_up) look_for_screens();
@@ -264,6 +265,7 @@ private:
     FeedParts& parts_;
     Follower follower_;
     Attendance attendance_;
+    std::pair<bool, bool> input_told_;  // whether it is blocked, and taken back
     WindowTracker window_;
     cursor::Teller pointer_;
     input::Held held_;

@@ -174,6 +174,7 @@ public:
     void operator()(InputLock& m) {
         if (seat_.viewer())
             return tell_admin(host_, seat_.user, m.on ? "Ввод на том ПК выключен" : "Ввод на том ПК включён");
+        if (m.on && seat_.input_taken_back) return void(seat_.path.send_control(InputLock{false}));
         seat_.input_locked = m.on;
         refresh_live(host_);
         log_action(seat_, m.on ? "Ввод на этом ПК выключен специалистом" : "Ввод на этом ПК включён");
@@ -275,7 +276,7 @@ void greet(Host& host, Seat& seat) {
     const auto now = Clock::now();
     if (seat.greeted && elapsed(*seat.greeted, now) < greeting_pause) return;
     seat.greeted = now;
-    notify_both(host, seat, "Канал управления открыт");
+    notify_both(host, seat, sentence::control_open);
 }
 
 }  // namespace
