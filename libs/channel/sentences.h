@@ -15,12 +15,14 @@ inline constexpr Text connects = "Подключается ", local_network = "�
 // Notices: below the product's name and this line
 inline constexpr Text number = "Номер: ";
 inline constexpr Text password_set = "Пароль доступа задан";
+inline constexpr Text control_open = "Канал управления открыт", session_closed = "Сеанс закрыт";
 inline constexpr Text road_direct = "Путь: прямой", road_relayed = "Путь: реле";
 
 // Lines about a session
 inline constexpr Text recorded = "Сеанс записывается", not_recorded = "Запись сеанса остановлена";
 inline constexpr Text input_off = "Клавиатура и мышь этого ПК выключены специалистом",
                       input_on = "Ввод на этом ПК снова работает";
+inline constexpr Text file_came = "Получен файл от ";
 inline constexpr Text idle = "Сеанс бездействует: через минуту он закроется";
 
 // Why a setting was not taken

@@ -85,6 +85,7 @@ bool DesktopFeed::dismissed() const {
     return parts_->dismissed ||
            std::ranges::any_of(satellites_, [](const auto& satellite) { return satellite->dismissed(); });
 }
+bool DesktopFeed::local_input_taken_back() const { return parts_->input_taken_back; }
 
 bool DesktopFeed::live() const { return parts_->live; }
 void DesktopFeed::set_live(bool on) {

@@ -57,6 +57,7 @@ public:
     bool hidden() const;
     bool local_input_blocked() const;      // as wished below
     bool local_input_unblockable() const;  // the desktop refuses that for good
+    bool local_input_taken_back() const;   // by the person, from those who wish that now
     bool dismissed() const;                // the person wants everybody to go, who watches this or a satellite
 
     // What the peers want.

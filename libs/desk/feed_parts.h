@@ -46,7 +46,7 @@ struct FeedParts {
     std::atomic<bool> helper_up = false;  // a helper does the work, and this process only passes on
     std::atomic<bool> overloaded = false, slow_capture = false;
     std::atomic<bool> hidden = false;  // this desktop gives no picture (screen/hidden.h)
-    std::atomic<bool> input_blocked = false, input_unblockable = false;
+    std::atomic<bool> input_blocked = false, input_unblockable = false, input_taken_back = false;
     std::atomic<bool> dismissed = false;  // the person wants the visit to end
     FrameAdmission<std::shared_ptr<const Bytes>> pictures;
     // A new place replaces the old one, a new shape everything.

@@ -115,16 +115,19 @@ private:
     Task<> give_results() {
         std::uint64_t window_told = 0;
         bool hidden_told = false, dismissed_told = false;
-        std::pair blocked_told(false, false);
+        std::tuple blocked_told(false, false, false);
         Instant load_told;
         do {
             for (auto& message : outbox_->take())
                 if (!co_await link_.write(message)) co_return;
             if (const bool hidden = parts_->hidden; std::exchange(hidden_told, hidden) != hidden)
                 if (!co_await link_.write(bridge::Hidden{hidden})) co_return;
-            const std::pair<bool, bool> blocked(parts_->input_blocked, parts_->input_unblockable);
-            if (std::exchange(blocked_told, blocked) != blocked)
-                if (!co_await link_.write(bridge::InputBlocked{blocked.first, blocked.second})) co_return;
+            const std::tuple<bool, bool, bool> blocked(parts_->input_blocked, parts_->input_unblockable,
+                                                       parts_->input_taken_back);
+            if (std::exchange(blocked_told, blocked) != blocked) {
+                const auto [on, impossible, taken_back] = blocked;
+                if (!co_await link_.write(bridge::InputBlocked{on, impossible, taken_back})) co_return;
+            }
             if (const bool dismissed = parts_->dismissed; std::exchange(dismissed_told, dismissed) != dismissed)
                 if (!co_await link_.write(bridge::Dismissed{dismissed})) co_return;
             if (parts_->screens.take_changed() && !co_await link_.write(all_screens())) co_return;

@@ -81,7 +81,8 @@ struct HelperBridge::Link {
         frame_waits = parts->hidden = false;
         curtain_told = !curtain;
         co_await (take_results(link) || pass_wishes(link) || until_over());
-        parts->helper_up = parts->input_blocked = parts->input_unblockable = parts->dismissed = false;
+        parts->helper_up = parts->input_blocked = parts->input_unblockable = parts->input_taken_back = false;
+        parts->dismissed = false;
         parts->bell.ring();
         parts->pictures.reset();  // nor may the last one pass for the next desktop
         if (auto frame = parts->window_frame(); frame.dragging) {
@@ -132,6 +133,7 @@ struct HelperBridge::Link {
     void take(const bridge::InputBlocked& result) {
         parts->input_blocked = result.on;
         parts->input_unblockable = result.impossible;
+        parts->input_taken_back = result.taken_back;
     }
     void take(const bridge::Dismissed& result) {
         parts->dismissed = result.on;

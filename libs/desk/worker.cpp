@@ -125,6 +125,7 @@ private:
         };
         tell(parts_.input_blocked, attendance_.blocks_input());
         tell(parts_.input_unblockable, !attendance_.can_block_input());
+        tell(parts_.input_taken_back, attendance_.taken_back());
         tell(parts_.dismissed, attendance_.dismissed());
     }
 

@@ -48,6 +48,11 @@ struct ForegroundWindow {
 ForegroundWindow foreground_window();
 bool left_button_down();
 
+// Whether the person sees the middle of this part of a window: it is on the virtual desktop in view, and no window of
+// another program lies over it.
+bool in_view(std::uint32_t window, const Rect& part);
+void fetch_into_view(std::uint32_t window);  // from another virtual desktop
+
 // While it lives, somebody from elsewhere is at this screen: it does not go dark by itself.
 class Visit {
 public:

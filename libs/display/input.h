@@ -44,6 +44,8 @@ public:
 
     // Takes in devices plugged in since; call it now and then. An error: the block is gone.
     Result<> renew();
+    // The person pressed Ctrl+Alt+Del: nobody may keep his own mouse and keyboard from him then.
+    bool taken_back() const;
 
 private:
     struct State;

@@ -161,6 +161,20 @@ TEST(Input, ThePersonsDevicesStandStillWhileBlocked) {
     EXPECT_TRUE((*block)->renew());
     inject({KeyStep{'A', true}, KeyStep{'A', false}});
     EXPECT_THAT(program.seen(), ElementsAre("key+38", "key-38"));
+
+    constexpr int control = 37, alt = 64, del = 119;
+    inject({KeyStep{0xa2, true}, KeyStep{0xa4, true}});
+    person.key(del, true);
+    person.key(del, false);
+    EXPECT_TRUE((*block)->renew());
+    EXPECT_FALSE((*block)->taken_back()) << "the specialist's hand held Ctrl and Alt";
+    inject({KeyStep{0xa2, false}, KeyStep{0xa4, false}});
+    program.seen();
+    for (const int key : {control, alt, del}) person.key(key, true);
+    for (const int key : {del, alt, control}) person.key(key, false);
+    EXPECT_TRUE((*block)->renew());
+    EXPECT_TRUE((*block)->taken_back());
+    EXPECT_THAT(program.seen(), IsEmpty());
     block->reset();
     person.key(38, true);
     person.key(38, false);

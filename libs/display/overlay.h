@@ -46,33 +46,27 @@ public:
     static Result<std::unique_ptr<Overlay>> open();
     ~Overlay();
 
-    using Window = std::uint32_t;
-    enum class Kind {
-        clickable,  // a whole rectangle
-        cut_out,    // only what is drawn on it is there, and clicks go through it
-    };
-    Window make(Kind kind, std::string_view title);
+    using Window = std::uint32_t;  // only what is drawn on it is there, and clicks go through it
+    Window make(std::string_view title);
     void draw(Window window, const Rect& place, const std::function<void(Canvas&)>& picture);
     void show(Window window, const Rect& place);  // on top of all others
     void hide(Window window);
-    void destroy(Window window);
 
-    // Makes the whole desktop black, but for clickable windows of any Overlay. Clicks and keys reach what lies under
-    // it, and captured pictures (capture.h) show that.
+    // Makes the whole desktop black. Clicks and keys reach what lies under it, and captured pictures (capture.h) show
+    // that.
     Result<> raise_curtain();
     void drop_curtain();
 
-    struct Click {
-        Window window;
-        Point place;
-    };
-    // Waits for a click, the bell or the end of `limit`. An error: the display is gone, and this with it.
-    Result<std::vector<Click>> wait(const Bell& bell, std::chrono::milliseconds limit);
+    // Waits for the bell or the end of `limit`. An error: the display is gone, and this with it.
+    Result<> wait(const Bell& bell, std::chrono::milliseconds limit);
 
 private:
     struct State;
     explicit Overlay(std::unique_ptr<State>);
     std::unique_ptr<State> state_;
 };
+
+// The curtain of any Overlay leaves this window free; nothing happens without a display.
+void keep_above_curtain(std::uint32_t window);
 
 }  // namespace qz::platform

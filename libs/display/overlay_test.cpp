@@ -36,7 +36,7 @@ TEST(Overlay, CutOutWindowsShowOnlyTheirStrokesAndLetClicksThrough) {
     test::Visitor program;
     program.window(0, 0, 800, 600, 0x0000ff, XCB_EVENT_MASK_BUTTON_PRESS);
     auto overlay = *Overlay::open();
-    auto ink = overlay->make(Overlay::Kind::cut_out, "ink");
+    auto ink = overlay->make("ink");
     overlay->draw(ink, {0, 0, 800, 600}, [](Canvas& canvas) {
         const Point stroke[] = {{100, 100}, {200, 100}, {200, 200}};
         canvas.line(stroke, 5, 0x000000);
@@ -53,33 +53,29 @@ TEST(Overlay, CutOutWindowsShowOnlyTheirStrokesAndLetClicksThrough) {
     EXPECT_EQ(program.pixel(150, 100), 0xffu);
 }
 
-TEST(Overlay, ClickableWindowsTellWhere) {
+TEST(Overlay, WaitsForTheBellWhileThereIsADisplay) {
     test::Display display(800, 600);
-    test::Visitor program;
-    program.window(0, 0, 800, 600, 0x0000ff, XCB_EVENT_MASK_BUTTON_PRESS);
     auto overlay = *Overlay::open();
-    auto window = overlay->make(Overlay::Kind::clickable, "banner");
-    overlay->draw(window, {100, 100, 300, 40}, [](Canvas& canvas) {
-        canvas.fill({0, 0, 300, 40}, 0x202020);
-        canvas.text({100, 0, 100, 40}, "Очень длинный текст, который не поместится", {}, 0xffffff, false);
-    });
-    overlay->show(window, {100, 100, 300, 40});
-    int light = 0, outside = 0;
-    for (int x = 100; x < 400; ++x)
-        for (int y = 110; y < 130; ++y)
-            if ((program.pixel(x, y) & 0xff) > 0x80) ++(x >= 190 && x < 310 ? light : outside);
-    EXPECT_GT(light, 50);
-    EXPECT_EQ(outside, 0);
-    EXPECT_FALSE(clicked(program, 150, 120));
     Bell bell;
-    auto clicks = overlay->wait(bell, 1s).value();
-    ASSERT_EQ(clicks.size(), 1u);
-    EXPECT_EQ(clicks[0].window, window);
-    EXPECT_EQ(std::pair(clicks[0].place.x, clicks[0].place.y), std::pair(50, 20));
     bell.ring();
-    EXPECT_THAT(*overlay->wait(bell, 1min), testing::IsEmpty());
+    EXPECT_TRUE(overlay->wait(bell, 1min));
     display.stop();
     EXPECT_FALSE(overlay->wait(bell, 1s));
+}
+
+TEST(Overlay, TextIsCutWhereItsPlaceEnds) {
+    test::Display display(800, 600);
+    const auto picture =
+        draw_picture(300, 40, [](Canvas& canvas) {
+            canvas.fill({0, 0, 300, 40}, 0x202020);
+            canvas.text({100, 0, 100, 40}, "Очень длинный текст, который не поместится", {}, 0xffffff, false);
+        }).value();
+    int light = 0, outside = 0;
+    for (int x = 0; x < 300; ++x)
+        for (int y = 10; y < 30; ++y)
+            if (picture.pixels.get()[(y * 300 + x) * 4] > 0x80) ++(x >= 90 && x < 210 ? light : outside);
+    EXPECT_GT(light, 50);
+    EXPECT_EQ(outside, 0);
 }
 
 TEST(Overlay, TheCurtainHidesTheScreenFromThePersonOnly) {
@@ -101,9 +97,7 @@ TEST(Overlay, TheCurtainHidesTheScreenFromThePersonOnly) {
     EXPECT_EQ(captured(*watch, 200, 200), 0x00ff00u);
 
     auto overlay = *Overlay::open();
-    auto banner = overlay->make(Overlay::Kind::clickable, "banner");
-    overlay->draw(banner, {300, 0, 200, 40}, [](Canvas& canvas) { canvas.fill({0, 0, 200, 40}, 0xf0f0f0); });
-    overlay->show(banner, {300, 0, 200, 40});
+    keep_above_curtain(program.window(300, 0, 200, 40, 0xf0f0f0));
     ASSERT_TRUE(overlay->raise_curtain());
     EXPECT_EQ(program.pixel(200, 200), 0u);
     EXPECT_EQ(program.pixel(10, 10), 0u);
@@ -188,7 +182,7 @@ TEST(Overlay, MarksUnderTheCurtainCoverNothingButTheirStrokes) {
     test::Visitor program;
     auto window = program.window(0, 0, 800, 600, 0x00ff00);
     auto overlay = *Overlay::open();
-    auto ink = overlay->make(Overlay::Kind::cut_out, "ink");
+    auto ink = overlay->make("ink");
     const Rect whole{0, 0, 800, 600};
     auto draw = [&](Point from, Point to) {
         overlay->draw(ink, whole, [&](Canvas& canvas) { canvas.line(std::array{from, to}, 9, 0xff0000); });

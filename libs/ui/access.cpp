@@ -117,6 +117,7 @@ void tell_accessibility(Layer& layer, const std::vector<Item>& before) {
         const auto old = std::ranges::find(before, item.id, &Item::id);
         if (old == before.end()) {
             tell(QAccessibleEvent(access->of(item.id), QAccessible::ObjectShow));
+            if (item.role == QAccessible::AlertMessage) tell(QAccessibleEvent(access->of(item.id), QAccessible::Alert));
         } else if (old->checked != item.checked || old->enabled != item.enabled) {
             QAccessible::State changed;
             changed.checked = old->checked != item.checked;

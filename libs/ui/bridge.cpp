@@ -83,7 +83,8 @@ public:
     void before_frame() {
         if (clients_ > 0) report_ = report();
         while (!replies_.empty() && replies_.front().due <= window_.frame_number) {
-            if (replies_.front().socket) replies_.front().socket->write((report_ + "}\n").c_str());
+            const char* end = window_.file_dialog ? ",\"modal\":true}\n" : "}\n";
+            if (replies_.front().socket) replies_.front().socket->write((report_ + end).c_str());
             replies_.pop_front();
         }
         const bool busy = !steps_.empty() || press_.frames || focus_.frames;
@@ -103,8 +104,6 @@ public:
         }
         if (lines_.empty() && replies_.empty() && steps_.empty() && !press_.frames && !focus_.frames) return;
         window_.repaint_after(0);
-        // This frame may open a file dialog, and ends only with it then.
-        QMetaObject::invokeMethod(this, [this] { answer_beside_dialog(); }, Qt::QueuedConnection);
     }
 
 private:
@@ -137,20 +136,10 @@ private:
                 lines_.push_back({&socket, std::move(line)});
                 window_.repaint_after(0);
             }
-            answer_beside_dialog();
             if (socket.bytesAvailable() >= longest_line) socket.abort();
         };
         connect(&socket, &QTcpSocket::readyRead, this, read);
         read();
-    }
-
-    void answer_beside_dialog() {
-        if (!window_.file_dialog) return;
-        const auto answer = [this](const auto& asked) {
-            if (asked.socket) asked.socket->write((report_ + ",\"modal\":true}\n").c_str());
-        };
-        std::ranges::for_each(std::exchange(replies_, {}), answer);
-        std::erase_if(lines_, [&](const Line& line) { return line.asks_state() && (answer(line), true); });
     }
 
     std::string report() const {  // without its last "}"

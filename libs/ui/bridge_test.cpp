@@ -32,12 +32,6 @@ protected:
         allowed_ += button(ui, {.text = "Разрешить…", .enabled = linked_, .name = allow_name_});
         text_field(ui, chat_, {.name = "chat"});
         text_field(ui, password_, {.name = "password", .secret = true});
-        if (ask_for_file_) {
-            ask_for_file_ = false;
-            stage_.window.file_dialog = true;
-            modal_ = ask("state");
-            stage_.window.file_dialog = false;
-        }
     }
     std::string ask(const char* line) {
         client_.write(line);
@@ -49,8 +43,8 @@ protected:
     const quint16 port_ = free_port();
     qz::test::ScratchVariable variable_{"QZ_UI_BRIDGE", std::to_string(port_)};
     int allowed_ = 0;
-    bool linked_ = true, ask_for_file_ = false;
-    std::string allow_name_, chat_, password_ = "secret", modal_;
+    bool linked_ = true;
+    std::string allow_name_, chat_, password_ = "secret";
     Stage stage_;
     QTcpSocket client_;
 };
@@ -84,15 +78,6 @@ TEST_F(Bridge, TypesAndPointsLikeAPerson) {
     ask("click 40 20\nstate");
     EXPECT_TRUE(QTest::qWaitFor([&] { return allowed_ == 1; }));
     ask("drop /tmp/отчёт.txt\nstate");
-}
-
-TEST_F(Bridge, AnswersWhileAFileDialogIsOpen) {
-    ask("state");
-    ask_for_file_ = true;
-    client_.write("state\n");  // just before it opens
-    EXPECT_TRUE(QTest::qWaitFor([&] { return !modal_.empty() && client_.canReadLine(); }));
-    for (const std::string& answer : {modal_, client_.readLine().toStdString()})
-        EXPECT_THAT(answer, testing::EndsWith("\"last\":\"\",\"modal\":true}\n"));
 }
 
 TEST_F(Bridge, ServesNobodyElse) {

@@ -31,7 +31,7 @@ void describe(Widget& widget, const TextField& field) {
 
 void draw_field(Ui& ui, const TextField& field, const QRectF& place, double hover, double focus) {
     const Palette& colours = palette();
-    const QColor border = mix(mix(colours.border_strong, colours.text_muted, hover), colours.accent, focus);
+    const QColor border = mix(mix(colours.rim, colours.text_muted, hover), colours.accent, focus);
     draw_box(ui, place,
              {.fill = field.enabled ? colours.control_bg : colours.surface_sunken,
               .border = field.error ? colours.danger : border,

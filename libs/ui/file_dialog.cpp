@@ -1,6 +1,7 @@
 #include "ui/file_dialog.h"
 
 #include <QFileDialog>
+#include <QPointer>
 
 #include "base/text.h"
 #include "platform/places.h"
@@ -10,39 +11,48 @@
 namespace qz::ui {
 namespace {
 
-std::optional<std::string> unless_blank(std::string path) {
-    return trim(path).empty() ? std::nullopt : std::optional(std::move(path));
+void open(Window& window, QFileDialog* dialog, Chosen then) {
+    static QPointer<QFileDialog> last;
+    if (last) last->close();
+    last = dialog;
+    dialog->setAttribute(Qt::WA_DeleteOnClose);
+    window.file_dialog = true;
+    QObject::connect(dialog, &QObject::destroyed, &window, [&window, dialog] {
+        if (!last || last == dialog) window.file_dialog = false;  // else another one is open
+    });
+    QObject::connect(dialog, &QFileDialog::fileSelected, &window, [&window, then](const QString& path) {
+        if (trim(path.toStdString()).empty()) return;
+        then(path.toStdString());
+        window.repaint_after(0);
+    });
+    dialog->show();
+    dialog->activateWindow();
 }
 
-template <class Ask>
-std::optional<std::string> with_dialog(Ui& ui, const Ask& ask) {
-    ui.window.file_dialog = true;
-    const QString chosen = ask();
-    ui.window.file_dialog = false;
-    return unless_blank(chosen.toStdString());
+// A test has no hand for the dialog.
+bool answered_by_test(const char* variable, const Chosen& then) {
+    const auto path = qa_mode() ? platform::variable(variable) : std::nullopt;
+    if (path && !trim(*path).empty()) then(*path);
+    return path.has_value();
 }
 
 }  // namespace
 
-std::optional<std::string> pick_file(Ui& ui) {
-    if (qa_mode())
-        if (const auto path = unless_blank(platform::variable("QZ_UI_FILE").value_or(""))) return path;
-    return with_dialog(ui, [&] {
-        return QFileDialog::getOpenFileName(&ui.window, {}, {}, Text("Все файлы").shown() + QStringLiteral(" (*)"));
-    });
+void pick_file(Ui& ui, Chosen then) {
+    if (answered_by_test("QZ_UI_FILE", then)) return;
+    auto* dialog = new QFileDialog(nullptr, {}, {}, Text("Все файлы").shown() + QStringLiteral(" (*)"));
+    dialog->setFileMode(QFileDialog::ExistingFile);
+    open(ui.window, dialog, std::move(then));
 }
 
-std::optional<std::string> save_file(Ui& ui, const std::string& suggested, const Text& kind,
-                                     const std::string& extension) {
-    if (qa_mode())
-        if (auto path = platform::variable("QZ_UI_SAVE")) return unless_blank(std::move(*path));
-    QFileDialog dialog(&ui.window, {}, {},
-                       QStringLiteral("%1 (*.%2)").arg(kind.shown(), QString::fromStdString(extension)));
-    dialog.setAcceptMode(QFileDialog::AcceptSave);
-    dialog.setDefaultSuffix(QString::fromStdString(extension));
-    dialog.selectFile(QString::fromStdString(suggested));
-    return with_dialog(
-        ui, [&] { return dialog.exec() == QDialog::Accepted ? dialog.selectedFiles().value(0) : QString(); });
+void save_file(Ui& ui, const std::string& suggested, const Text& kind, const std::string& extension, Chosen then) {
+    if (answered_by_test("QZ_UI_SAVE", then)) return;
+    auto* dialog = new QFileDialog(nullptr, {}, {},
+                                   QStringLiteral("%1 (*.%2)").arg(kind.shown(), QString::fromStdString(extension)));
+    dialog->setAcceptMode(QFileDialog::AcceptSave);
+    dialog->setDefaultSuffix(QString::fromStdString(extension));
+    dialog->selectFile(QString::fromStdString(suggested));
+    open(ui.window, dialog, std::move(then));
 }
 
 }  // namespace qz::ui

@@ -53,7 +53,8 @@ bool dialog(Ui& ui, const Dialog& dialog, const Content& content) {
         Frame card = card_frame();
         card.width = std::clamp(dialog.width, 180.0, std::max(ui.width() - 48, 180.0));
         card.centred = true;
-        const QRectF place = ui.frame(card, content);
+        QRectF place;
+        ui.frame({.margin = {0, 12, 0, 12}, .height = ui.height()}, [&] { place = ui.frame(card, content); });
         dismissed =
             ui.take_key(Qt::Key_Escape) || std::ranges::any_of(window.events, [&](const Event& event) {
                 return event.kind == Event::Kind::press && event.layer == &ui.layer() && !place.contains(event.at);

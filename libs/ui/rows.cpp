@@ -35,7 +35,7 @@ bool marked_row(Ui& ui, const Mark& mark) {
     const double strength = mark.enabled ? 1 : 0.5;
     const double hover = ui.animate(response.id, "hover", response.hovered || response.focused);
     const double on = ui.animate(response.id, "on", mark.on);
-    const QColor rim = mix(colours.border_strong, colours.text_muted, hover);
+    const QColor rim = mix(colours.rim, colours.text_muted, hover);
     const QRectF box(row.left(), std::floor(row.center().y() - 9), 18, 18);
     const QPointF middle = box.center();
     if (mark.round) {
@@ -71,7 +71,7 @@ bool wide_row(Ui& ui, const Text& text, bool on, bool enabled, bool round) {
 
 void draw_switch(Ui& ui, const QRectF& track, double on, double hover, bool enabled) {
     const Palette& colours = palette();
-    const QColor off = enabled ? mix(colours.border_strong, colours.text_muted, hover / 2) : colours.border;
+    const QColor off = enabled ? mix(colours.rim, colours.text_muted, hover / 2) : colours.border;
     const QColor full = enabled ? accent(hover) : mix(colours.border, accent(0), 0.45);
     draw_box(ui, track, {.fill = mix(off, full, on), .radius = 11});
     ui.painter().setPen(Qt::NoPen);
@@ -237,7 +237,7 @@ std::optional<int> drop_down(Ui& ui, const Choice& choice) {
     const double focus = ui.animate(response.id, "focus", response.focused);
     draw_box(ui, box,
              {.fill = choice.enabled ? mix(colours.surface, colours.hover_bg, hover) : colours.disabled_bg,
-              .border = mix(mix(colours.border_strong, colours.text_muted, hover), colours.accent, focus),
+              .border = mix(mix(colours.rim, colours.text_muted, hover), colours.accent, focus),
               .border_width = 1 + focus / 2});
     const QColor text =
         choice.enabled ? mix(colours.text_secondary, colours.text_strong, hover) : colours.disabled_text;

@@ -12,6 +12,7 @@ struct Ui::Scrolled {
     double view = 0;                // height that can be seen
     double grabbed = 0;             // the offset when the bar was pressed
     Id shown = 0;                   // the last thing with the keyboard that was moved into view
+    bool only_text = false;         // nothing in it takes the keyboard
 
     double hidden() const { return std::max(height - view, 0.0); }
     bool operator==(const Scrolled&) const = default;
@@ -22,9 +23,15 @@ void Ui::scroll(const Scroll& scroll, const Content& content) {
     Scrolled& state = window.memory<Scrolled>(id);
     const double most = scroll.height > 0 ? scroll.height : height();
     const QRectF view = take({width(), scroll.shrinks ? std::min(most, state.height) : most});
+    if (state.only_text && state.hidden() > 0) {
+        const Id text =
+            tell(std::string(scroll.name) + " text", view, QAccessible::Pane, Text("Прокручивается стрелками").shown());
+        draw_focus(*this, {.id = text, .focused = window.focused == text}, view, 4);
+    }
     const std::size_t first_item = on_.layer->items.size();
 
     const Sheet around = on_;
+    on_.scrolled |= state.hidden() > 0;
     on_.scope = id;
     on_.clip &= view;
     on_.painter->save();
@@ -46,11 +53,24 @@ void Ui::scroll(const Scroll& scroll, const Content& content) {
     state.height = inside.used.height();
     state.view = most;
     if (scroll.newest_last && at_end) state.offset = state.hidden();
+    state.only_text = std::ranges::none_of(std::span(on_.layer->items).subspan(first_item), &Item::takes_focus);
     follow_wheel(state, view);
+    follow_keys(state, first_item);
     follow_focus(state, view, first_item);
     if (state.hidden() > 0) scroll_bar(state, view, std::string(scroll.name) + " bar");
     state.offset = std::clamp(state.offset, 0.0, state.hidden());
     if (state != before) window.settled_ = false;
+}
+
+void Ui::scroll(Scroll scroll, const Content& content, const Content& below) {
+    Layer::Measure known;
+    const auto measured = measure(known);
+    const double room = std::max(height() - gap - known.size.height(), 60.0);
+    scroll.height = scroll.height > 0 ? std::min(scroll.height, room) : room;
+    this->scroll(scroll, content);
+    const double above = flow_.used.height();
+    column(width(), below);
+    remember(measured, {{0, flow_.used.height() - above - gap}});
 }
 
 void Ui::follow_wheel(Scrolled& state, const QRectF& view) {
@@ -60,6 +80,23 @@ void Ui::follow_wheel(Scrolled& state, const QRectF& view) {
         state.offset = std::clamp(before - event.notches * 60, 0.0, state.hidden());
         return state.offset != before;  // at its end, what lies around it scrolls
     });
+}
+
+void Ui::follow_keys(Scrolled& state, std::size_t first_item) {
+    // What takes the keyboard in it stands behind the item of its text, if it has one.
+    const std::size_t first =
+        first_item - (first_item > 0 && on_.layer->items[first_item - 1].role == QAccessible::Pane);
+    const auto items = std::span(on_.layer->items).subspan(first);
+    if (state.hidden() <= 0 || (on_.scrolled && !std::ranges::count(items, window.focused, &Item::id))) return;
+    const double page = std::max(state.view - 40, 40.0);
+    const std::pair<Qt::Key, double> ways[]{{Qt::Key_Up, -40},
+                                            {Qt::Key_Down, 40},
+                                            {Qt::Key_PageUp, -page},
+                                            {Qt::Key_PageDown, page},
+                                            {Qt::Key_Home, -state.height},
+                                            {Qt::Key_End, state.height}};
+    for (const auto& [key, way] : ways)
+        if (take_key(key)) state.offset = std::clamp(state.offset + way, 0.0, state.hidden());
 }
 
 void Ui::follow_focus(Scrolled& state, const QRectF& view, std::size_t first_item) {

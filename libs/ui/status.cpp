@@ -87,14 +87,15 @@ bool Status::draw(Ui& ui) {
 
     bool hovered = false, acted = false;
     ui.over("status", QRectF(corner - layer, size).adjusted(-edge, -edge, edge, edge), [&] {
-        ui.layer().introduce(QAccessible::AlertMessage, text_.shown());
+        ui.layer().role = QAccessible::AlertMessage;
         ui.faded(fade->out, [&] {
             const QRectF card(QPointF(edge, edge), size);
             const QRectF middle(card.left() + 40, card.top(), words.width(), card.height());
             const auto [icon, colour] = sign_of(kind_);
             draw_shadow(ui, card, 8, {.colour = QColor(0, 0, 0, dark_mode() ? 60 : 30), .down = 3, .blur = 8});
             draw_box(ui, card, {.fill = palette().surface, .border = palette().border, .radius = 8});
-            const Response all = ui.interact("card", card, {.role = QAccessible::AlertMessage, .label = text_.shown()});
+            const Response all = ui.interact(text_.shown().toStdString(), card,  // each text is told
+                                             {.role = QAccessible::AlertMessage, .label = text_.shown()});
             draw_icon(ui, {card.left() + 14, card.center().y() - 8, 16, 16}, icon, colour);
             write(ui, text_.shown(), words_font, middle, palette().text_strong, Qt::AlignVCenter);
             draw_icon(ui, {card.right() - 28, card.center().y() - 7, 14, 14}, Icon::close, palette().text_muted);

@@ -14,6 +14,9 @@ namespace qz::ui {
 
 inline QString to_qt(std::string_view text) { return QString::fromUtf8(text.data(), qsizetype(text.size())); }
 
+// In a line with other texts: one that is read from right to left doesn't turn them round.
+inline std::string isolated(std::string_view text) { return "\u2068" + std::string(text) + "\u2069"; }
+
 class Text {
 public:
     Text() = default;

@@ -21,7 +21,8 @@ struct Palette {
     QColor surface_sunken;  // pressed secondary surfaces, insets
     QColor hover_bg;
     QColor border;         // also dividers and the track of a progress bar
-    QColor border_strong;  // hovered borders, rims of check boxes
+    QColor border_strong;  // hovered borders
+    QColor rim;            // of fields, boxes and switches: 3:1 against what they lie on
     QColor text_strong;    // headings, the PC's number
     QColor text_secondary;
     QColor text_body;

@@ -105,7 +105,9 @@ QRectF Ui::frame(const Frame& frame, const Content& content) {
     const QSizeF needed = known.size + edges;
     const QSizeF size(frame.narrow ? std::min(needed.width(), most) : most, std::max(needed.height(), frame.height));
     const QRectF place = frame.centred ? in_middle(take(around.size()), size) : take(size);
-    const double below = frame.height > 0 ? frame.height : around.bottom() - place.top();
+    const double below = frame.height > 0 ? frame.height
+                         : frame.centred  ? around.height()
+                                          : around.bottom() - place.top();
     draw_shadow(*this, place, frame.radius, frame.shadow);
     draw_box(*this, place, {frame.fill, frame.border, frame.border_width, frame.radius});
     const QPointF corner = place.topLeft() + QPointF(frame.margin.left(), frame.margin.top());

@@ -77,7 +77,10 @@ public:
     void spring();                                      // in a row: what follows stands at its right end
     void column(double width, const Content& content);  // in a row: things below each other; 0: as wide as they are
     QRectF frame(const Frame& frame, const Content& content);
-    void scroll(const Scroll& scroll, const Content& content);  // its bar stands in the margin on its right
+    // Its bar stands in the margin on its right. Keys move the one that has the keyboard, else the outermost.
+    void scroll(const Scroll& scroll, const Content& content);
+    // With `below` it, such as buttons, which are always in sight.
+    void scroll(Scroll scroll, const Content& content, const Content& below);
     // Above everything drawn so far, also above text fields; `place` counts from this layer's corner.
     void over(std::string_view name, const QRectF& place, const Content& content);
 
@@ -129,6 +132,7 @@ private:
 
     struct Scrolled;
     void follow_wheel(Scrolled& state, const QRectF& view);
+    void follow_keys(Scrolled& state, std::size_t first_item);
     void follow_focus(Scrolled& state, const QRectF& view, std::size_t first_item);
     void scroll_bar(Scrolled& state, const QRectF& view, std::string_view name);
 
@@ -136,7 +140,8 @@ private:
         Layer* layer = nullptr;
         QPainter* painter = nullptr;
         QRectF clip;
-        Id scope = 0;  // of the names
+        Id scope = 0;           // of the names
+        bool scrolled = false;  // with something around it
     };
     Sheet on_;
     Flow flow_;

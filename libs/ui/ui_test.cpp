@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <QFileDialog>
+#include <QPlainTextEdit>
 #include <thread>
 
 #include "support/stage.h"
@@ -105,6 +107,36 @@ TEST(Ui, ScrollsToWhatHasTheKeyboardAndStaysAtTheNewest) {
     EXPECT_FALSE(stage.item("line 39").visible.isEmpty());
 }
 
+TEST(Ui, KeysScrollWhatIsReadAndButtonsStayBelow) {
+    Stage stage([&](Ui& ui) {
+        const auto lines = [&] {
+            for (int line = 0; line < 60; ++line) label(ui, as_is("line " + std::to_string(line)));
+        };
+        ui.scroll({.name = "text"}, lines, [&] { (void)button(ui, {.text = "Принять"}); });
+    });
+    const auto button = stage.item("Принять").rect;
+    EXPECT_EQ(button.bottom(), 724);
+    stage.key(Qt::Key_End);
+    EXPECT_FALSE(stage.item("line 59").visible.isEmpty());
+    EXPECT_EQ(stage.item("Принять").rect, button);
+    stage.key(Qt::Key_Home);
+    stage.key(Qt::Key_PageDown);
+    EXPECT_TRUE(stage.item("line 0").visible.isEmpty());
+    EXPECT_FALSE(stage.item("line 30").visible.isEmpty());
+}
+
+TEST(Ui, TheWheelLeavesTextsWhereTheyAre) {
+    const std::string digits(64, 'f');
+    Stage stage([&](Ui& ui) { value_row(ui, {.name = "SHA-256", .value = as_is(digits), .selectable = true}); });
+    auto* text = stage.window.findChild<QPlainTextEdit*>();
+    ASSERT_TRUE(text);
+    const int shown = text->cursorForPosition({0, 0}).position();
+    QWheelEvent wheel({5, 5}, text->viewport()->mapToGlobal(QPointF(5, 5)), {}, {0, -240}, {}, {}, Qt::NoScrollPhase,
+                      false);
+    QApplication::sendEvent(text->viewport(), &wheel);
+    EXPECT_EQ(text->cursorForPosition({0, 0}).position(), shown);
+}
+
 TEST(Ui, RemembersThingsOfOneNameApart) {
     Stage stage([](Ui& ui) {
         std::string& text = ui.keep<std::string>("list", "kept");
@@ -131,21 +163,26 @@ TEST(Ui, NothingRunsWhileNothingHappens) {
     EXPECT_TRUE(QTest::qWaitFor([&] { return stage.window.frame_number == before + 1; }));
 }
 
-TEST(Ui, FramesGoOnAfterOneThatWaitedForADialog) {
-    bool waited = false;
+TEST(Ui, TheWindowGoesOnBesideAFileDialog) {
+    std::string chosen;
     Stage stage([&](Ui& ui) {
-        if (!button(ui, {.text = "Выбрать файл"})) return;
-        ui.window.repaint_after(0);
-        QTest::qWait(50);
-        waited = true;
+        if (button(ui, {.text = "Выбрать файл"})) pick_file(ui, [&](const std::string& path) { chosen = path; });
+        if (button(ui, {.text = "Разрешить"})) chosen = "allowed";
     });
-    const QPointF middle = stage.middle("Выбрать файл");
-    stage.mouse(QEvent::MouseButtonPress, middle);
-    stage.mouse(QEvent::MouseButtonRelease, middle);
-    EXPECT_TRUE(QTest::qWaitFor([&] { return waited; }));
-    const auto before = stage.window.frame_number;
-    stage.window.repaint_after(0);
-    EXPECT_TRUE(QTest::qWaitFor([&] { return stage.window.frame_number > before; }));
+    const auto dialog = [] {
+        for (QWidget* widget : QApplication::topLevelWidgets())
+            if (auto* found = qobject_cast<QFileDialog*>(widget); found && found->isVisible()) return found;
+        return static_cast<QFileDialog*>(nullptr);
+    };
+    stage.click("Выбрать файл");
+    ASSERT_TRUE(dialog());
+    EXPECT_TRUE(stage.window.file_dialog);
+    stage.click("Разрешить");
+    EXPECT_EQ(chosen, "allowed");
+    Q_EMIT dialog()->fileSelected(QStringLiteral("/tmp/отчёт.txt"));
+    EXPECT_EQ(chosen, "/tmp/отчёт.txt");
+    dialog()->close();
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !stage.window.file_dialog; }));
 }
 
 TEST(Ui, ScreenReadersFindAndPressWhatIsShown) {
@@ -164,4 +201,9 @@ TEST(Ui, ScreenReadersFindAndPressWhatIsShown) {
     EXPECT_EQ(pressed, 1);
     EXPECT_EQ(all->child(2)->role(), QAccessible::CheckBox);
     EXPECT_TRUE(all->child(2)->state().checked && all->child(2)->state().disabled);
+    stage.window.alert(QStringLiteral("Анна хочет подключиться"));
+    stage.frames();
+    ASSERT_EQ(all->childCount(), 4);
+    EXPECT_EQ(all->child(3)->role(), QAccessible::AlertMessage);
+    EXPECT_EQ(all->child(3)->text(QAccessible::Name), QStringLiteral("Анна хочет подключиться"));
 }

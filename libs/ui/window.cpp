@@ -18,7 +18,7 @@ Id id_of(Id scope, std::string_view name) {
 bool Item::takes_focus() const {
     const bool only_pointer =
         role == QAccessible::TitleBar || role == QAccessible::ScrollBar || role == QAccessible::AlertMessage;
-    return enabled && (edit || (reacts && !only_pointer));
+    return enabled && (edit || (reacts && !only_pointer) || role == QAccessible::Pane);
 }
 
 QWidget* Edit::widget() const { return line ? static_cast<QWidget*>(line) : lines; }
@@ -51,7 +51,7 @@ void Window::wake() {
 }
 
 void Window::frame() {
-    if (running_ || !draw) return;  // a file dialog opened by a frame runs the event loop too
+    if (running_ || !draw) return;  // a window that comes up draws its first frame at once
     running_ = true;
     if (before_frame) before_frame();
     dress_dialogs();
@@ -95,6 +95,8 @@ void Window::show_layers() {
         widget->deleteLater();
         return true;
     });
+    if (now > alerted_at_ + 10) alerts_.clear();
+    std::ranges::copy(alerts_, std::back_inserter(drawn_.front()->items));
     bool covered = false;
     for (auto layer = drawn_.rbegin(); layer != drawn_.rend(); ++layer) {
         (*layer)->covered_ = covered;
@@ -178,10 +180,25 @@ void Window::focus(Id id) {
     repaint_after(0);
 }
 
+void Window::alert(const QString& text) {
+    const Id id = id_of(id_of(0, "alerts"), std::to_string(++alert_count_));
+    alerts_.push_back({.id = id, .role = QAccessible::AlertMessage, .label = text, .visible = {0, 0, 1, 1}});
+    alerted_at_ = now;
+    repaint_after(0);
+}
+
 const Item* Window::find(Id id) const {
     for (const Layer* layer : stacked_)
         if (const Item* item = layer->find(id)) return item;
     return nullptr;
+}
+
+QRect Window::place_of(const QString& button) const {
+    for (const Layer* layer : stacked_)
+        for (const Item& item : layer->items)
+            if (item.name == button && item.enabled && item.visible == item.rect)
+                return QRectF(item.rect.topLeft() * zoom, item.rect.size() * zoom).toRect().translated(layer->pos());
+    return {};
 }
 
 void Window::push(Event event) {
@@ -204,6 +221,13 @@ bool Window::focusNextPrevChild(bool next) {
 bool Window::eventFilter(QObject* object, QEvent* event) {
     if (event->type() == QEvent::MouseButtonPress)  // Qt itself does this only for a real mouse
         static_cast<QWidget*>(object)->setFocus(Qt::MouseFocusReason);
+    // What the person only reads stays where it is: the page around it scrolls.
+    const auto* lines = qobject_cast<QPlainTextEdit*>(
+        object->isWidgetType() && !object->inherits("QPlainTextEdit") ? object->parent() : object);
+    if (event->type() == QEvent::Wheel && (!lines || lines->isReadOnly())) {
+        event->ignore();
+        return true;
+    }
     if (event->type() == QEvent::FocusIn)
         for (const auto& [id, edit] : edits)
             if (edit.widget() == object) focused = id;

@@ -105,7 +105,7 @@ private:
 
 class Window : public QWidget {
 public:
-    Window(QSizeF points, double zoom);  // can't be resized
+    Window(QSizeF points, double zoom);  // the person can't resize it
 
     std::function<void(Ui&)> draw;       // everything, in each frame
     std::function<void()> before_frame;  // may send events to the window
@@ -120,13 +120,16 @@ public:
     bool typing() const;                                            // a text field has the keyboard
     void press(Id id);                                              // in the next frame, as if clicked
     void focus(Id id);                                              // 0: nothing has the keyboard
+    void alert(const QString& text);                                // a screen reader says it at once
     const std::vector<Layer*>& layers() const { return stacked_; }  // shown, from the bottom up
     const Item* find(Id id) const;
+    // Where a person can press the button of this name now; empty when he can't.
+    QRect place_of(const QString& button) const;
 
     const double zoom;          // pixels for a point; the desktop's own scale comes on top
     double now = 0;             // seconds; stands still within a frame
     quint64 frame_number = 0;   // completed frames
-    bool file_dialog = false;   // is open, and frames wait for it
+    bool file_dialog = false;   // is open
     std::vector<Event> events;  // that nobody has taken yet in this frame
     Id hovered = 0, active = 0, focused = 0;
 
@@ -164,7 +167,10 @@ private:
     Layer* pointer_layer_ = nullptr;
     QPointF pointer_, pressed_at_;
     bool running_ = false;
-    bool settled_ = false;  // everything had the size that the frame had reckoned with
+    bool settled_ = false;      // everything had the size that the frame had reckoned with
+    std::vector<Item> alerts_;  // the last ones, until a screen reader has surely read them
+    double alerted_at_ = 0;
+    int alert_count_ = 0;
     std::atomic_flag woken_;
     QElapsedTimer clock_;
     QTimer timer_;

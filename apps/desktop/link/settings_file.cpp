@@ -123,7 +123,8 @@ private:
 
     void read_subnets(const std::vector<std::string>& entries, std::optional<std::vector<std::string>>& setting) {
         const auto subnets = lan_allow::parse_lines(entries);
-        if (!subnets) return complain("поле «lan_allow»: подсеть не разобрана: {}", subnets.error().text);
+        if (!subnets)
+            return complain("поле «lan_allow»: подсеть не разобрана: {}", text::tr_message(subnets.error().text));
         setting.emplace();
         for (const auto& subnet : *subnets)
             setting->push_back(fmt::format("{}/{}", subnet.address.to_string(), subnet.prefix));
@@ -162,7 +163,7 @@ void read_format(const nlohmann::json& json, Problems& problems) {
 
 std::expected<FileSettings, Problems> read_settings(const platform::Path& file) {
     const auto content = platform::read_plain_file(file, largest_file + 1);
-    if (!content) return refuse(text::format("файл не открылся: {}", content.error().text));
+    if (!content) return refuse(text::format("файл не открылся: {}", text::tr_message(content.error().text)));
     if (content->size() > largest_file) return refuse("файл больше 64 КБ — это не файл настроек Q-Zandrel");
     auto written = as_text(*content);
     if (!is_utf8(written))

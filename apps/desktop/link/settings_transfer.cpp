@@ -219,7 +219,7 @@ int export_settings(const platform::Path& file) {
     const auto state = ask_for_settings(*service);
     if (!state) return refuse(1, state.error().text);
     if (const auto written = save_settings(file, settings_of(*state, autorun_on())); !written)
-        return refuse(2, text::format("Файл не записан: {}", written.error().text));
+        return refuse(2, text::format("Файл не записан: {}", text::tr_message(written.error().text)));
     print(stdout, text::format("Настройки сохранены в {}", file.native()));
     return 0;
 }

@@ -13,7 +13,7 @@
 namespace qz::desktop {
 namespace {
 
-constexpr std::size_t longest_name = 40, most_chat_lines = 400;
+constexpr std::size_t longest_name = 40, most_chat_lines = 400, most_missed = 3;
 
 Request read_request(const event::ConsentRequest& news) {
     Request request{.id = news.session,
@@ -58,13 +58,18 @@ void WindowEvents::note(std::string line) {
 
 void WindowEvents::say(std::string text, bool problem) {
     if (text.empty()) return;
-    state_.said = {state_.said.count + 1, text, problem};
+    state_.said = {state_.said.count + 1, text, problem, text.starts_with(sentence::file_came)};
     note(std::move(text));
 }
 
 void WindowEvents::end_of_conversation() {
     greeted_ = state_.linked = false;
     if (state_.update) state_.update->may_retry = false;
+}
+
+void WindowEvents::missed(const Request& request) {
+    state_.missed.push_back({request.id, request.name, wall_now()});
+    if (state_.missed.size() > most_missed) state_.missed.pop_front();
 }
 
 // ---- The service and this PC
@@ -100,8 +105,14 @@ void WindowEvents::operator()(const event::Notice& news) {
     for (auto line : lines) {
         line = trim(line);
         if (line.starts_with(sentence::password_set)) state_.password_set = true;
-        if (line == sentence::road_direct || line == sentence::road_relayed) state_.path = line;
-        if (!line.empty()) text += (text.empty() ? "" : " · ") + std::string(line);
+        const bool road = line == sentence::road_direct || line == sentence::road_relayed;
+        if (road) state_.path = line;
+        // The specialist's business, and the end of one who was never let in.
+        if (road || line == sentence::control_open ||
+            (line.starts_with(sentence::session_closed) && !std::exchange(left_, false)))
+            note(std::string(line));
+        else if (!line.empty())
+            text += (text.empty() ? "" : " · ") + std::string(line);
     }
     const bool problem = sentence::refuses(text);
     say(std::move(text), problem);
@@ -114,7 +125,9 @@ void WindowEvents::operator()(const event::StatusLine& news) {
     if (text == sentence::input_off) state_.input_off = true;
     if (text == sentence::input_on) state_.input_off = false;
     if (text == sentence::idle) state_.idle_since = Clock::now();
-    say(std::string(text), sentence::refuses(text));
+    say(text == sentence::input_off ? "Клавиатура и мышь этого ПК выключены специалистом. Ctrl+Alt+Del вернёт их"
+                                    : std::string(text),
+        sentence::refuses(text));
 }
 
 void WindowEvents::operator()(const event::LinkState& news) {
@@ -144,6 +157,7 @@ void WindowEvents::operator()(const event::FileLimit& news) {
 // ---- People
 
 void WindowEvents::operator()(const event::ConsentRequest& news) {
+    left_ = false;
     auto request = read_request(news);
     auto& requests = state_.requests;
     std::erase_if(requests,
@@ -154,8 +168,9 @@ void WindowEvents::operator()(const event::ConsentRequest& news) {
 }
 
 void WindowEvents::operator()(const event::WaitingRequests& news) {
-    std::erase_if(state_.requests,
-                  [&](const Request& request) { return !find(news.rows, request.id, &proto::AddressRow::public_id); });
+    std::erase_if(state_.requests, [&](const Request& request) {
+        return !find(news.rows, request.id, &proto::AddressRow::public_id) && (missed(request), true);
+    });
 }
 
 void WindowEvents::operator()(const event::LiveSessions& news) {
@@ -181,10 +196,14 @@ void WindowEvents::operator()(const event::LiveSessions& news) {
         if (state_.sessions.empty()) state_.in_session_since = Clock::now();
         state_.session_ended = false;
     }
-    for (const Session& session : state_.sessions)
-        if (!runs(session.id)) state_.check_codes.erase(session.number);
+    for (const Session& session : state_.sessions) {
+        if (runs(session.id)) continue;
+        state_.check_codes.erase(session.number);
+        left_ = true;
+    }
     state_.sessions = std::move(sessions);
     std::erase_if(state_.requests, [&](const Request& request) { return runs(request.id); });
+    std::erase_if(state_.missed, [&](const MissedRequest& request) { return runs(request.id); });
     std::erase_if(state_.chat, [&](const ChatLine& line) { return !runs(line.session); });
     if (state_.chat.empty()) state_.unread = 0;
     if (state_.terminal && !runs(state_.terminal->session)) state_.terminal.reset();

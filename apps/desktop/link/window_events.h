@@ -25,6 +25,7 @@ public:
 
     void note(std::string line);  // in the log, which never repeats its newest line
     void end_of_conversation();
+    void missed(const Request& request);
 
     void operator()(const event::Ready& news);
     void operator()(const event::Notice& news);
@@ -77,6 +78,7 @@ private:
     WindowState& state_;
     std::string noted_;
     bool greeted_ = false;                             // in this conversation
+    bool left_ = false;                                // a session ended, and the service hasn't said so yet
     std::vector<event::IncomingSessionInfo> details_;  // of sessions, also of some that don't run yet
 };
 

@@ -38,6 +38,25 @@ TEST_F(WindowEventsTest, ASpecialistHasOneRequest) {
     EXPECT_THAT(state.requests, ElementsAre(HasId("s3")));
 }
 
+TEST_F(WindowEventsTest, RemembersWhomNobodyAnswered) {
+    const auto over = [&](const std::vector<std::string>& live) {
+        tell(event::LiveSessions{live});
+        tell(event::Notice{"Q-Zandrel Client\nНомер: 123456789\nСеанс закрыт"});
+    };
+    ask("s1", "123456789");
+    over({});
+    tell(event::WaitingRequests{});
+    EXPECT_THAT(state.missed, ElementsAre(Field(&MissedRequest::name, "Анна 2")));
+    EXPECT_EQ(state.said.count, 0u) << "nobody was in a session";
+
+    ask("s2", "123456789");
+    tell(event::WaitingRequests{});
+    tell(event::LiveSessions{{"s2"}});  // he had the password
+    EXPECT_THAT(state.missed, ElementsAre(HasId("s1")));
+    over({});
+    EXPECT_EQ(state.said.text, "Сеанс закрыт");
+}
+
 TEST_F(WindowEventsTest, FollowsASessionFromTheQuestionToItsEnd) {
     ask("s1", "123456789");
     tell(event::CheckCode{"654321", true, "123456789"});
@@ -119,6 +138,9 @@ TEST_F(WindowEventsTest, NoticesAreReadBelowTheirTitle) {
     tell(event::Notice{title + "Путь: реле"});
     tell(event::Notice{title + "Канал управления открыт"});
     EXPECT_EQ(state.path, "Путь: реле");
+    EXPECT_EQ(state.said.text, "Туннель: закрыт") << "these are for the log";
+    tell(event::StatusLine{"Получен файл от «Анна»: отчёт.txt"});
+    EXPECT_TRUE(state.said.file_came);
 }
 
 TEST_F(WindowEventsTest, OffersOnlyNewerVersionsOfThisProgram) {

@@ -125,6 +125,7 @@ struct WindowLink::Keeper {
             const bool over = now >= request.declined_at;
             if (over && state.linked) {
                 service.send(command::ConsentAnswer{request.id, false, 0});
+                events.missed(request);
                 events.note(text::format("Подключение отклонено по истечении {} секунд", answered_within.count()));
                 return declined = true;
             }
@@ -221,6 +222,9 @@ void WindowLink::look_now() {
 
 void WindowLink::chat_seen() {
     keeper_->change([&] { keeper_->state.unread = 0; });
+}
+void WindowLink::missed_seen() {
+    keeper_->change([&] { keeper_->state.missed.clear(); });
 }
 void WindowLink::hide_session_ended() {
     keeper_->change([&] { keeper_->state.session_ended = false; });

@@ -30,6 +30,7 @@ public:
 
     // What only the window does.
     void chat_seen();
+    void missed_seen();
     void hide_session_ended();
     void terminal_answered();
 

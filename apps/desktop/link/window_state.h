@@ -24,6 +24,12 @@ struct Request {
     Instant declined_at;  // when it is declined by itself
 };
 
+// One that nobody answered.
+struct MissedRequest {
+    std::string id, name;
+    WallTime at;
+};
+
 // The digits by which both people see that nobody sits between them.
 struct CheckCode {
     std::string digits;
@@ -64,6 +70,7 @@ struct Said {
     std::uint64_t count = 0;  // grows with each
     std::string text;
     bool problem = false;
+    bool file_came = false;  // its text names it and who sent it
 };
 
 struct WindowState {
@@ -76,6 +83,7 @@ struct WindowState {
 
     // People
     std::vector<Request> requests;                 // the oldest first
+    std::deque<MissedRequest> missed;              // until somebody uses the window; the newest last
     std::vector<Session> sessions;                 // a session runs while there is one
     Instant in_session_since;                      // the first of them
     std::map<std::string, CheckCode> check_codes;  // by the specialist's number

@@ -1,5 +1,4 @@
 // What the person and the specialists write to each other, and small files for them.
-#include <QDateTime>
 #include <deque>
 #include <filesystem>
 
@@ -8,6 +7,7 @@
 #include "desktop/screens/specialist.h"
 #include "diag/log.h"
 #include "platform/files.h"
+#include "proto/policy.h"
 #include "ui/kit.h"
 
 namespace qz::desktop {
@@ -21,8 +21,7 @@ constexpr std::uint64_t largest_file = 700'000;
 std::string heading_of(const ChatLine& line) {
     const std::string sender = line.own ? std::string(text::tr("Вы")) : specialist_name(line.sender);
     if (!line.at) return sender;
-    const auto time = QDateTime::fromSecsSinceEpoch(unix_seconds(*line.at)).toString(QStringLiteral("HH:mm"));
-    return fmt::format("{} · {}", sender, time.toStdString());
+    return fmt::format("{} · {}", sender, clock_text(*line.at));
 }
 
 void bubble(Ui& ui, const ChatLine& line) {
@@ -43,12 +42,12 @@ void bubble(Ui& ui, const ChatLine& line) {
     });
 }
 
-void messages(Ui& ui, const WindowState& state, double height) {
+void messages(Ui& ui, const WindowState& state, bool files, double height) {
     ui.frame({.fill = palette().surface_sunken, .radius = 6, .margin = {8, 8, 8, 8}, .height = height}, [&] {
         if (state.chat.empty())
             return label(ui,
-                         state.files_receive ? "Сообщений пока нет.\nНапишите специалисту или отправьте файл."
-                                             : "Сообщений пока нет.\nНапишите специалисту.",
+                         files ? "Сообщений пока нет.\nНапишите специалисту или отправьте файл."
+                               : "Сообщений пока нет.\nНапишите специалисту.",
                          note());
         ui.scroll({.name = "messages", .newest_last = true, .shade = palette().surface_sunken}, [&] {
             for (const ChatLine& line : state.chat) bubble(ui, line);
@@ -91,6 +90,13 @@ Result<Bytes> read_for_specialist(const std::filesystem::path& path) {
     return content;
 }
 
+// To somebody who may take them.
+bool may_give_files(const WindowState& state) {
+    return std::ranges::any_of(state.sessions, [](const Session& session) {
+        return allows(session.rights, proto::policy::Action::files_out);
+    });
+}
+
 struct ChosenFile {
     std::filesystem::path path;
     Instant session;  // when that began: whoever comes in the next one isn't meant
@@ -100,14 +106,16 @@ void file_button(Ui& ui, const WindowState& state, View& view) {
     auto& waiting = ui.keep<std::deque<ChosenFile>>("files");
     auto& reading = ui.keep<std::shared_future<Result<Bytes>>>("reading");
     auto& file = ui.keep<ChosenFile>("file");
-    const auto choose = [&](const std::string& path) { waiting.push_back({path, state.in_session_since}); };
+    const auto choose = [&waiting, session = state.in_session_since](const std::string& path) {
+        waiting.push_back({path, session});
+    };
     if (button(ui, {.text = "Отправить файл специалисту (до 700 КБ)",
                     .enabled = !reading.valid(),
                     .icon = Icon::paperclip,
                     .width = ui.width(),
                     .height = 36,
                     .name = "file"}))
-        if (const auto path = pick_file(ui)) choose(*path);
+        pick_file(ui, choose);
     std::ranges::for_each(ui.window.take_dropped_files(), choose);
     if (!reading.valid() && !waiting.empty()) {
         file = std::move(waiting.front());
@@ -131,17 +139,18 @@ void file_button(Ui& ui, const WindowState& state, View& view) {
 
 }  // namespace
 
-void chat_panel(Ui& ui, const WindowState& state, View& view) {
+void chat_panel(Ui& ui, const WindowState& state, View& view, double height) {
+    const bool files = state.files_receive && may_give_files(state);
     Frame frame = panel_frame();
     frame.margin = {16, 12, 16, 12};
-    frame.height = ui.height();
+    frame.height = height;
     ui.frame(frame, [&] {
         ui.gap = 8;
         label(ui, "Чат со специалистом", {.font = {14, Weight::medium}, .colour = palette().text_strong});
-        const double below = ui.gap + 40 + (state.files_receive ? ui.gap + 36 : 0);
-        messages(ui, state, std::max(ui.height() - below, 0.0));
+        const double below = ui.gap + 40 + (files ? ui.gap + 36 : 0);
+        messages(ui, state, files, std::max(ui.height() - below, 0.0));
         message_line(ui, view);
-        if (state.files_receive) file_button(ui, state, view);
+        if (files) file_button(ui, state, view);
     });
     if (state.unread == 0 || !ui.window.isVisible() || ui.window.isMinimized()) return;
     view.done.saw_chat = true;

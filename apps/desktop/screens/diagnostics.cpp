@@ -126,9 +126,10 @@ void diagnostics_card(Ui& ui, const WindowState& state, View& view) {
                              .enabled = !saving.valid(),
                              .icon = Icon::download,
                              .width = ui.width()}))
-                 if (const auto file = save_file(ui, "qzandrel-diagnostics.txt", "Text", "txt"))
-                     saving = std::async(std::launch::async,
-                                         [file = *file, text = draft->text] { return save_text(file, text); });
+                 save_file(ui, "qzandrel-diagnostics.txt", "Text", "txt",
+                           [&saving, text = draft->text](const std::string& file) {
+                               saving = std::async(std::launch::async, [=] { return save_text(file, text); });
+                           });
              if (button(ui, {.text = "Закрыть без экспорта", .kind = ButtonKind::link, .height = 28})) draft.reset();
          });
 }

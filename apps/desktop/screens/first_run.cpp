@@ -9,6 +9,7 @@
 #include "desktop/screens/long_texts.h"
 #include "desktop/screens/screens.h"
 #include "desktop/screens/settings.h"
+#include "desktop/screens/specialist.h"
 #include "platform/files.h"
 
 namespace qz::desktop {
@@ -127,7 +128,7 @@ Summary summary_of(const WindowState& state, bool has_number) {
 void summary_step(Ui& ui, const WindowState& state) {
     const bool has_number = !group_number(state.number).empty();
     const Summary summary = summary_of(state, has_number);
-    card(ui, Icon::check, summary.title, "Настройка завершена", [&] {
+    card(ui, Icon::check, summary.title, state.linked ? "Настройка завершена" : "Служба пока не отвечает", [&] {
         label(ui, summary.text);
         if (state.linked && state.server_online && has_number) {
             label(ui, "Номер этого компьютера уже выдан — сообщите его специалисту:", note());
@@ -149,7 +150,7 @@ Screen first_screen() {
     return kept && trim(as_text(*kept)) == agreement_digest() ? after_agreement() : Screen::agreement;
 }
 
-void agreement_screen(Ui& ui, const WindowState&, View& view) {
+void agreement_screen(Ui& ui, const WindowState& state, View& view) {
     ui.gap = 12;
     ui.row([&] {
         label(ui, "Лицензионное соглашение", {.font = {17, Weight::bold}, .colour = palette().text_strong});
@@ -159,6 +160,9 @@ void agreement_screen(Ui& ui, const WindowState&, View& view) {
             ui.window.repaint_after(0);
         }
     });
+    if (!state.requests.empty())
+        warning_note(ui, filled("{} хочет подключиться и ждёт ответа. Запрос откроется, когда вы примете соглашение.",
+                                specialist_name(state.requests.front().name)));
     Frame frame = panel_frame();
     frame.margin = {16, 12, 16, 12};
     ui.frame(frame, [&] {

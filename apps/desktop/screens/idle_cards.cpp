@@ -23,7 +23,7 @@ void service_status(Ui& ui, const WindowState& state, View& view) {
         return ui.hinted(
             "Подключение по номеру и вход в организацию заработают, когда появится связь с сервером. По IP в локальной "
             "сети можно подключиться с паролем доступа. Сеть и порты — в настройках.",
-            [&] { status_chip(ui, "Сервер недоступен · возможен вход по IP", Tone::danger); });
+            [&] { status_chip(ui, "Сервер недоступен", Tone::danger); });
     const bool installed = !view.installation.unfinished();
     if (installed && state.link_text == WindowState().link_text)  // it has just begun
         return status_chip(ui, of_service(state.link_text), Tone::neutral);
@@ -41,6 +41,15 @@ void service_status(Ui& ui, const WindowState& state, View& view) {
     }
     if (button(ui, {.text = "Открыть настройки сети", .kind = ButtonKind::link, .height = 28}))
         open_settings(view, SettingsTab::network);
+}
+
+Text what_to_say(const WindowState& state, bool has_number) {
+    if (state.server_online) return has_number ? "Назовите этот номер специалисту" : "Ожидание номера от сервера";
+    if (!state.listening || !state.lan_direct || state.lan_addresses.empty())
+        return "Подключиться к этому ПК можно будет, когда появится связь с сервером";
+    return state.password_set
+               ? "По номеру сейчас не подключиться. Назовите специалисту адрес, который стоит ниже"
+               : "По номеру сейчас не подключиться. Чтобы специалист вошёл по адресу, задайте пароль доступа";
 }
 
 // A text in large type that copies itself, with a button that says so.
@@ -117,7 +126,7 @@ void number_card(Ui& ui, const WindowState& state, View& view) {
         if (wants_copy(ui, "client-own-main-copy", "Копировать номер", known,
                        [&] { number_display(ui, state.number); }))
             view.done.copy_number = true;
-        if (state.linked) label(ui, known ? "Назовите этот номер специалисту" : "Ожидание номера от сервера");
+        if (state.linked) label(ui, what_to_say(state, known));
         service_status(ui, state, view);
     });
 }

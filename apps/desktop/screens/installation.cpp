@@ -75,20 +75,23 @@ void install_prompt(Ui& ui, View& view) {
     bool cancelled = false;
     const bool dismissed = dialog(ui, {.name = "qz-install-service", .title = title, .width = 438}, [&] {
         heading(ui, Icon::download, title);
-        label(ui, body_of(service));
-        ui.space(8);
-        if (!service.failure.empty() && !service.running) {
+        const auto explanation = [&] {
+            label(ui, body_of(service));
+            if (service.failure.empty() || service.running) return;
+            ui.space(8);
             failure_panel(ui, install_failure(service.failure));
+        };
+        ui.scroll({.name = "explanation", .shrinks = true, .shade = palette().surface}, explanation, [&] {
             ui.space(4);
-        }
-        ui.row([&] {
-            if (service.running) {
-                spinner(ui);
-                return label(ui, "Ожидаем установщик и подтверждение прав…", caption());
-            }
-            const auto kind = is_complete(service.failure) ? ButtonKind::secondary : ButtonKind::primary;
-            if (button(ui, {.text = action_of(service), .kind = kind, .name = "install"})) view.done.install = true;
-            cancelled = button(ui, {.text = "Отмена", .name = "cancel"});
+            ui.row([&] {
+                if (service.running) {
+                    spinner(ui);
+                    return label(ui, "Ожидаем установщик и подтверждение прав…", caption());
+                }
+                const auto kind = is_complete(service.failure) ? ButtonKind::secondary : ButtonKind::primary;
+                if (button(ui, {.text = action_of(service), .kind = kind, .name = "install"})) view.done.install = true;
+                cancelled = button(ui, {.text = "Отмена", .name = "cancel"});
+            });
         });
     });
     if (service.running || (!cancelled && !dismissed)) return;

@@ -24,9 +24,8 @@ bool is_journal(std::string_view name) {
 void journal_line(Ui& ui, const platform::Path& folder, const Journal& journal, View& view) {
     ui.part(journal.name, [&] {
         label(ui, filled("{} · {} байт", journal.name, journal.size), {.font = {13}});
-        if (button(ui, {.text = "Открыть журнал", .kind = ButtonKind::link, .height = 28}) &&
-            !open_outside(folder / journal.name))
-            view.status.error(ui, filled("Не удалось открыть журнал: {}", journal.name));
+        if (button(ui, {.text = "Открыть журнал", .kind = ButtonKind::link, .height = 28}))
+            open_outside(ui, view, folder / journal.name);
     });
 }
 
@@ -69,7 +68,7 @@ void journals_card(Ui& ui, const WindowState&, View& view) {
              if (button(ui, {.text = "Открыть папку журналов", .icon = Icon::folder, .width = ui.width()})) {
                  std::error_code ignored;
                  std::filesystem::create_directories(log_folder(), ignored);
-                 (void)open_outside(log_folder());
+                 open_outside(ui, view, log_folder());
              }
              separator(ui);
 

@@ -20,15 +20,15 @@ Text with_version(std::string_view source, std::string_view version) {
 }  // namespace
 
 std::optional<Layer> top_layer(const WindowState& state, const View& view) {
-    if (view.screen == Screen::agreement) return std::nullopt;
+    if (view.screen == Screen::agreement || !state.requests.empty()) return std::nullopt;
+    if (state.terminal) return Layer::terminal;
     if (view.master_gate) return Layer::master_gate;
     if (view.access_reset) return Layer::access_reset;
     if (view.settings_import) return Layer::settings_import;
-    if (state.terminal && state.requests.empty()) return Layer::terminal;
-    if (view.installation.asks && state.requests.empty()) return Layer::installation;
-    if (view.update && state.requests.empty()) return Layer::update;
-    if (view.news && state.requests.empty()) return Layer::news;
-    if (view.agreement && state.requests.empty()) return Layer::agreement;
+    if (view.installation.asks) return Layer::installation;
+    if (view.update) return Layer::update;
+    if (view.news) return Layer::news;
+    if (view.agreement) return Layer::agreement;
     return std::nullopt;
 }
 

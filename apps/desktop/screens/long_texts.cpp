@@ -97,7 +97,7 @@ void news_body(Ui& ui) {
     }
 }
 
-void viewer(Ui& ui, std::string_view name, const Text& title, bool& open, const Content& content) {
+void viewer(Ui& ui, const std::string& name, const Text& title, bool& open, const Content& content) {
     bool close = false;
     close |= dialog(ui, {.name = name, .title = title, .width = 560}, [&] {
         ui.row([&] {
@@ -110,12 +110,14 @@ void viewer(Ui& ui, std::string_view name, const Text& title, bool& open, const 
                                  .hint = "Закрыть"});
         });
         ui.space(4);
-        content();
-        ui.space(4);
-        ui.row([&] {
-            ui.spring();
-            close |= button(ui, {.text = "Закрыть", .width = 120, .name = "close-viewer"});
+        ui.scroll({.name = name + "-scroll", .shrinks = true, .shade = palette().surface}, content, [&] {
+            ui.space(4);
+            ui.row([&] {
+                ui.spring();
+                close |= button(ui, {.text = "Закрыть", .width = 120, .name = "close-viewer"});
+            });
         });
+        close |= ui.take_key(Qt::Key_Return);
     });
     if (close) open = false;
 }
@@ -184,18 +186,11 @@ std::vector<NewsSection> read_news(std::string_view text) {
 }
 
 void news_viewer(Ui& ui, bool& open) {
-    viewer(ui, "qz-news", "Что нового в Q-Zandrel Client", open, [&] {
-        ui.scroll({.name = "qz-news-scroll", .height = 420, .shrinks = true, .shade = palette().surface},
-                  [&] { news_body(ui); });
-        if (ui.take_key(Qt::Key_Return)) open = false;
-    });
+    viewer(ui, "qz-news", "Что нового в Q-Zandrel Client", open, [&] { news_body(ui); });
 }
 
 void agreement_viewer(Ui& ui, bool& open) {
-    viewer(ui, "qz-license", "Лицензионное соглашение", open, [&] {
-        ui.scroll({.name = "qz-license-scroll", .height = 400, .shrinks = true, .shade = palette().surface},
-                  [&] { agreement_view(ui); });
-    });
+    viewer(ui, "qz-license", "Лицензионное соглашение", open, [&] { agreement_view(ui); });
 }
 
 }  // namespace qz::desktop

@@ -1,7 +1,11 @@
 // This PC's number and who can reach it; or who asks to be let in, and who works here.
 #include "desktop/screens/main_screen.h"
 
+#include <QDateTime>
+#include <algorithm>
+
 #include "desktop/screens/screens.h"
+#include "desktop/screens/specialist.h"
 #include "ui/kit.h"
 
 namespace qz::desktop {
@@ -10,7 +14,8 @@ using namespace ui;
 
 namespace {
 
-constexpr double least_chat = 170, least_tiles = 64;  // what is lower can't be used
+constexpr double least_chat = 200,  // what is lower can't be used
+    least_for_number = 500;
 
 Frame slim_frame() {
     return {.fill = palette().surface, .border = palette().border, .radius = 6, .margin = {12, 6, 12, 6}};
@@ -28,14 +33,28 @@ void ended_note(Ui& ui, View& view) {
     });
 }
 
+void missed_note(Ui& ui, const MissedRequest& request) {
+    ui.frame(slim_frame(), [&] {
+        ui.row([&] {
+            icon(ui, Icon::clock, palette().warning);
+            label(ui, filled("Пропущенный запрос: {}, {}", specialist_name(request.name), clock_text(request.at)),
+                  {.font = {13, Weight::medium}, .colour = palette().text_strong});
+        });
+    });
+}
+
 void idle(Ui& ui, const WindowState& state, View& view) {
-    number_card(ui, state, view);
-    if (state.linked && view.installation.unfinished())
-        ui.frame(slim_frame(), [&] { unfinished_installation(ui, {}, view); });
-    if (state.session_ended) ended_note(ui, view);
-    local_network_card(ui, state, view);
-    access_card(ui, state, view);
-    if (ui.height() >= least_tiles) support_tiles(ui, view);
+    ui.scroll({.name = "idle", .shade = palette().window_bg}, [&] {
+        ui.gap = 12;
+        for (const MissedRequest& request : state.missed) missed_note(ui, request);
+        number_card(ui, state, view);
+        if (state.linked && view.installation.unfinished())
+            ui.frame(slim_frame(), [&] { unfinished_installation(ui, {}, view); });
+        if (state.session_ended) ended_note(ui, view);
+        local_network_card(ui, state, view);
+        access_card(ui, state, view);
+        support_tiles(ui, view);
+    });
 }
 
 void busy(Ui& ui, const WindowState& state, View& view) {
@@ -45,12 +64,21 @@ void busy(Ui& ui, const WindowState& state, View& view) {
             request_card(ui, state.requests.front(), state, view);
             if (!state.sessions.empty()) session_panel(ui, state, view);
         });
-    own_number_line(ui, state.number, view.status);
-    session_panel(ui, state, view);
-    if (ui.height() >= least_chat) chat_panel(ui, state, view);
+    if (ui.height() >= least_for_number) own_number_line(ui, state.number, view.status);
+    const double room = ui.height();
+    ui.scroll({.name = "session", .shade = palette().window_bg}, [&] {
+        ui.gap = 12;
+        const double top = ui.room().top();
+        session_panel(ui, state, view);
+        chat_panel(ui, state, view, std::max(top + room - ui.room().top(), least_chat));
+    });
 }
 
 }  // namespace
+
+std::string clock_text(WallTime time) {
+    return QDateTime::fromSecsSinceEpoch(unix_seconds(time)).toString(QStringLiteral("HH:mm")).toStdString();
+}
 
 void main_screen(Ui& ui, const WindowState& state, View& view) {
     ui.gap = 12;

@@ -8,9 +8,11 @@ namespace qz::desktop {
 // While a specialist asks to be let in, or works here
 void request_card(ui::Ui& ui, const Request& request, const WindowState& state, View& view);
 void session_panel(ui::Ui& ui, const WindowState& state, View& view);
-void chat_panel(ui::Ui& ui, const WindowState& state, View& view);  // takes all the room that is left
-std::string duration_text(Clock::duration time);                    // "1:02:03"
-std::string spaced_code(std::string_view check_code);               // "123 456"
+void chat_panel(ui::Ui& ui, const WindowState& state, View& view, double height);
+std::string duration_text(Clock::duration time);       // "1:02:03"
+std::string spaced_code(std::string_view check_code);  // "123 456"
+
+std::string clock_text(WallTime time);  // "14:05"
 
 // Else
 void number_card(ui::Ui& ui, const WindowState& state, View& view);

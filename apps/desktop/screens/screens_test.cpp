@@ -56,6 +56,27 @@ TEST_F(Question, IsTakenBackByEscapeWhateverElseIsPressed) {
     EXPECT_EQ(yes, 0);
 }
 
+TEST(Layers, EverythingGivesWayToARequest) {
+    WindowState state;
+    View view{.master_gate = true, .access_reset = wanted_update("1"), .news = true};
+    EXPECT_EQ(top_layer(state, view), Layer::master_gate);
+    state.requests.push_back({.id = "s1"});
+    EXPECT_FALSE(top_layer(state, view));
+}
+
+TEST(Layers, ALongQuestionScrollsAboveItsButtons) {
+    std::string lines;
+    for (int line = 0; line < 60; ++line) lines += "Настройка\n";
+    std::optional<Confirmation> asked =
+        Confirmation{.title = "Импорт", .text = ui::as_is(lines), .confirm = "Применить"};
+    Stage stage([&](ui::Ui& ui) { (void)confirmed(ui, "question", asked); });
+    for (const int height : {724, 500}) {
+        stage.window.setFixedSize(480, height);
+        stage.frames();
+        EXPECT_LT(stage.middle("confirm").y(), height - 40) << height;
+    }
+}
+
 TEST(Layers, AnUpdateWaitsForRequestsAndSessions) {
     WindowState state;
     View view{.update = offered_update("0.73")};
@@ -216,7 +237,7 @@ TEST_F(MainScreen, KeepsAMessageThatCouldNotBeSent) {
 }
 
 TEST_F(MainScreen, SendsFilesOfUpTo700000Bytes) {
-    let_in(1);
+    let_in(5);
     const test::ScratchDir folder;
     const test::ScratchVariable qa("QZ_QA_MODE", "1"), file("QZ_UI_FILE", (folder / "file").native());
     constexpr struct {
@@ -241,7 +262,7 @@ TEST_F(MainScreen, SendsFilesOfUpTo700000Bytes) {
 }
 
 TEST_F(MainScreen, SendsEveryFileThatIsDroppedOnIt) {
-    let_in(1);
+    let_in(5);
     const test::ScratchDir folder;
     for (const char* name : {"a", "b"}) {
         test::write_text(folder / name, name);
@@ -255,7 +276,7 @@ TEST_F(MainScreen, SendsEveryFileThatIsDroppedOnIt) {
 }
 
 TEST_F(MainScreen, KeepsFilesOfOneSessionFromTheNextSpecialist) {
-    let_in(1);
+    let_in(5);
     const test::ScratchDir folder;
     const auto drop = [&](const char* name) {
         test::write_text(folder / name, name);
@@ -283,6 +304,47 @@ TEST_F(MainScreen, LeadsToTheJournalsAndNotJustToTheirTab) {
     Stage settings{[this](ui::Ui& ui) { settings_screen(ui, state, view); }};
     const auto& button = settings.item("show-journals");
     EXPECT_EQ(button.visible, button.rect);
+}
+
+TEST_F(MainScreen, OffersNoFileToWhoOnlyWatches) {
+    let_in(1);
+    EXPECT_FALSE(stage.shows("Отправить файл специалисту (до 700 КБ)"));
+}
+
+TEST_F(MainScreen, NamesOnlyWhatWorksWithoutAServer) {
+    state.number = "123456789";
+    state.server_online = false;
+    const struct {
+        bool listening, password;
+        const char* text;
+    } cases[]{
+        {false, true, "Подключиться к этому ПК можно будет, когда появится связь с сервером"},
+        {true, false, "По номеру сейчас не подключиться. Чтобы специалист вошёл по адресу, задайте пароль доступа"},
+        {true, true, "По номеру сейчас не подключиться. Назовите специалисту адрес, который стоит ниже"}};
+    state.lan_addresses = {"192.168.0.5"};
+    for (const auto& [listening, password, text] : cases) {
+        state.listening = listening;
+        state.password_set = password;
+        stage.frames();
+        EXPECT_TRUE(stage.shows(text)) << text;
+        EXPECT_FALSE(stage.shows("Назовите этот номер специалисту"));
+    }
+}
+
+// On the lowest screens that people have, in points.
+TEST_F(MainScreen, KeepsItsButtonsInSightOnLowScreens) {
+    stage.window.setFixedSize(480, 500);
+    const auto in_sight = [&](const char* name) {
+        const auto& item = stage.item(name);
+        return item.visible == item.rect && stage.middle(name).y() < 500;
+    };
+    let_in(7);
+    for (const char* name : {"end", "chat", "send"}) EXPECT_TRUE(in_sight(name)) << name;
+    state.sessions.clear();
+    stage.frames();
+    EXPECT_FALSE(in_sight("Открыть диагностику"));
+    stage.key(Qt::Key_End);
+    EXPECT_TRUE(in_sight("Открыть диагностику"));
 }
 
 TEST_F(MainScreen, CountsTheAddressesOfThisPc) {

@@ -28,8 +28,27 @@ void show_if_looked_for(Ui& ui, View& view, SupportCard card, std::string_view b
     ui.window.focus(ui.id(button));
 }
 
-bool open_outside(const platform::Path& path) {
-    return QProcess::startDetached(QStringLiteral("xdg-open"), {to_qt(path.native())});
+void open_outside(Ui& ui, View& view, const platform::Path& path) {
+    auto* opener = new QProcess;
+    const auto ended = [opener, &view, &window = ui.window, name = path.native()](bool opened) {
+        opener->deleteLater();
+        if (!opened) view.status.set(window, StatusKind::error, filled("Не удалось открыть: {}", name));
+    };
+    QObject::connect(opener, &QProcess::finished, &ui.window, [ended](int code) { ended(code == 0); });
+    QObject::connect(opener, &QProcess::errorOccurred, &ui.window, [ended](QProcess::ProcessError error) {
+        if (error == QProcess::FailedToStart) ended(false);
+    });
+    for (const auto redirect : {&QProcess::setStandardOutputFile, &QProcess::setStandardErrorFile})
+        (opener->*redirect)(QProcess::nullDevice(), QIODevice::Truncate);
+    opener->start(QStringLiteral("xdg-open"), {to_qt(path.native())});
+}
+
+void open_received_files(Ui& ui, View& view, bool linked) {
+    auto folder = platform::default_state_dir();
+    if (linked) folder /= "incoming";
+    std::error_code ignored;
+    std::filesystem::create_directories(folder, ignored);
+    open_outside(ui, view, folder);
 }
 
 bool save_text(const platform::Path& file, std::string_view text) {

@@ -14,7 +14,9 @@ DrawScreen transfer_card, master_password_card, access_password_card, access_cod
 
 void card(ui::Ui& ui, ui::Icon icon, const ui::Text& title, const ui::Text& subtitle, const ui::Content& content);
 
-bool open_outside(const platform::Path& path);  // a file or folder, in the program that this desktop has for it
+// A file or folder, in the program that this desktop has for it; says so when nothing opened.
+void open_outside(ui::Ui& ui, View& view, const platform::Path& path);
+void open_received_files(ui::Ui& ui, View& view, bool linked);
 // Where the person wants it, in one go.
 bool save_text(const platform::Path& file, std::string_view text);
 

@@ -23,14 +23,6 @@ void send_policy(Ui& ui, const WindowState& state, View& view, std::optional<int
     ask_for_rights(ui, view, changed, command::SetFilePolicy{files, texts});
 }
 
-void open_received_files(bool linked) {
-    auto folder = platform::default_state_dir();
-    if (linked) folder /= "incoming";
-    std::error_code ignored;
-    std::filesystem::create_directories(folder, ignored);
-    (void)open_outside(folder);
-}
-
 void size_limit(Ui& ui, const WindowState& state, View& view, const Choice& common) {
     constexpr std::uint16_t megabytes[]{1, 10, 50, 100, 2048};
     Choice sizes = common;
@@ -75,7 +67,7 @@ void file_transfer_card(Ui& ui, const WindowState& state, View& view) {
         size_limit(ui, state, view, common);
         ui.space(4);
         if (button(ui, {.text = "Открыть полученные файлы", .icon = Icon::folder, .width = ui.width()}))
-            open_received_files(state.linked);
+            open_received_files(ui, view, state.linked);
     });
 }
 

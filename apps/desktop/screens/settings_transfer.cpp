@@ -19,7 +19,7 @@ struct Transfer {
 };
 
 void tell_written(Ui& ui, const Transfer& transfer, const Result<>& written, View& view) {
-    if (!written) return view.status.error(ui, filled("Файл не записан: {}", written.error().text));
+    if (!written) return view.status.error(ui, filled("Файл не записан: {}", text::tr_message(written.error().text)));
     write_log(text::format("Настройки сохранены в {}", transfer.file));
     view.status.info(ui, "Настройки экспортированы");
 }
@@ -88,15 +88,16 @@ void transfer_card(Ui& ui, const WindowState& state, View& view) {
         label(ui, "Пароли, коды и ключ устройства не экспортируются.", caption());
 
         if (take_out)
-            if (const auto file = save_file(ui, "q-zandrel-client.json", "Настройки Q-Zandrel", "json")) {
-                transfer.file = *file;
-                transfer.written = std::async(std::launch::async, [file = *file, state, on = autorun_on()] {
-                    return save_settings(file, settings_of(state, on));
-                });
-            }
+            save_file(ui, "q-zandrel-client.json", "Настройки Q-Zandrel", "json",
+                      [&transfer, settings = settings_of(state, autorun_on())](const std::string& file) {
+                          transfer.file = file;
+                          transfer.written =
+                              std::async(std::launch::async, [=] { return save_settings(file, settings); });
+                      });
         if (bring_in)
-            if (const auto file = pick_file(ui))
-                transfer.read = std::async(std::launch::async, [file = *file] { return read_settings(file); });
+            pick_file(ui, [&transfer](const std::string& file) {
+                transfer.read = std::async(std::launch::async, [file] { return read_settings(file); });
+            });
     });
 }
 

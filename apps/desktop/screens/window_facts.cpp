@@ -78,11 +78,12 @@ void window_facts_card(Ui& ui, const WindowState&, View& view) {
                              .kind = ButtonKind::primary,
                              .width = ui.width(),
                              .name = "save-facts"}))
-                 if (const auto file = save_file(ui, "qzandrel-ui-repro.json", "JSON", "json")) {
-                     saving = std::async(std::launch::async,
-                                         [file = *file, facts = *facts] { return save_facts(file, facts); });
+                 save_file(ui, "qzandrel-ui-repro.json", "JSON", "json", [&](const std::string& file) {
+                     if (!facts) return;
+                     saving =
+                         std::async(std::launch::async, [file, facts = *facts] { return save_facts(file, facts); });
                      facts.reset();
-                 }
+                 });
              if (button(ui, {.text = "Отменить подготовку", .kind = ButtonKind::link, .height = 28})) facts.reset();
          });
 }

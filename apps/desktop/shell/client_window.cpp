@@ -12,9 +12,11 @@
 #include "desktop/screens/first_run.h"
 #include "desktop/screens/layers.h"
 #include "desktop/screens/screens.h"
+#include "desktop/screens/settings.h"
 #include "desktop/screens/specialist.h"
 #include "desktop/shell/title_bar.h"
 #include "diag/log.h"
+#include "display/display.h"
 #include "lifecycle/registration.h"
 #include "records/trusted_files.h"
 #include "ui/bridge.h"
@@ -30,7 +32,8 @@ constexpr double ask_for_updates_every = 1800;
 constexpr QColor edge(0x20, 0x2a, 0x44);
 
 constexpr const char *too_late = "Показанный запрос уже завершён; другим запросам ответ не отправлен",
-                     *no_link = "Ответ не отправлен: нет связи со службой. Запрос оставлен для повторного решения";
+                     *received_files = "Открыть полученные файлы",
+                     *unanswered = "Ответ не отправлен: нет связи со службой. Запрос оставлен для повторного решения";
 
 QString shown(const char* russian) { return Text(russian).shown(); }
 
@@ -74,18 +77,23 @@ ClientWindow::ClientWindow()
 // ---- Coming and going
 
 void ClientWindow::show() {
+    leaving_ = false;
     link_.look_now();
+    place_.fit();
     window_.showNormal();
+    platform::fetch_into_view(std::uint32_t(window_.winId()));
     window_.raise();
     window_.activateWindow();
     window_.repaint_after(0);
 }
 
 void ClientWindow::hide() {
-    if (tray_.there())
-        window_.hide();
-    else
-        window_.showMinimized();
+    if (view_.screen == Screen::settings) go_to(Screen::main);  // whoever comes next may be somebody else
+    leaving_ = true;
+    tray_.find([this](bool there) {
+        if (!std::exchange(leaving_, false)) return;
+        there ? window_.hide() : window_.showMinimized();
+    });
 }
 
 void ClientWindow::quit() { QApplication::exit(); }
@@ -106,36 +114,34 @@ void ClientWindow::before_frame() {
 
 void ClientWindow::draw(Ui& ui) {
     const auto layer = top_layer(state_, view_);
-    if (!layer && !state_.requests.empty() && (view_.screen == Screen::settings || view_.screen == Screen::first_steps))
-        view_.screen = Screen::main;
-
-    const bool request_waits = layer && !state_.requests.empty();
+    if (!state_.requests.empty() && view_.screen == Screen::settings) view_.screen = Screen::main;
+    // The first steps go on when nobody asks or works here any more.
+    const bool somebody = !state_.requests.empty() || !state_.sessions.empty();
+    const Screen shown = view_.screen == Screen::first_steps && somebody ? Screen::main : view_.screen;
+    const bool used = std::ranges::any_of(ui.window.events, [](const Event& event) {
+        return event.kind == Event::Kind::press || event.kind == Event::Kind::key;
+    });
+    if (used && shown == Screen::main && !state_.missed.empty()) link_.missed_seen();
     ui.frame({.fill = palette().window_bg, .border = edge, .radius = 0, .margin = {1, 1, 1, 1}, .height = ui.height()},
              [&] {
                  ui.gap = 0;
-                 const BarClick click = title_bar(ui, view_.screen);
+                 const BarClick click = title_bar(ui, shown, state_.linked && !state_.sessions.empty());
                  if (click == BarClick::home) go_to(Screen::main);
                  if (click == BarClick::settings)
                      go_to(view_.screen == Screen::settings ? Screen::main : Screen::settings);
                  if (click == BarClick::news) view_.news = true;
+                 if (click == BarClick::end)
+                     for (const Session& session : state_.sessions) view_.done.send({command::Hangup{session.id}});
                  if (click == BarClick::theme) set_theme(next(theme()));
                  separator(ui);
-                 screen(ui, screen_names[std::size_t(view_.screen)], [&] {
-                     ui.frame({.margin = {20, 20, 20, 20}, .height = ui.height()}, [&] {
-                         if (!request_waits) drawn_by(view_.screen)(ui, state_, view_);
-                     });
+                 screen(ui, screen_names[std::size_t(shown)], [&] {
+                     ui.frame({.margin = {20, 20, 20, 20}, .height = ui.height()},
+                              [&] { drawn_by(shown)(ui, state_, view_); });
                  });
              });
     if (layer) draw_layer(ui, *layer, state_, view_);
-    if (request_waits)  // above the dialog's shade, where it can be read
-        ui.over("request waits", {20, 62, window_size.width() - 40, 76}, [&] {
-            ui.frame(panel_frame(), [&] {
-                label(ui, "Сначала завершите решение в открытом диалоге. Входящий запрос ожидает ответа.",
-                      {.font = {14, Weight::medium}, .colour = palette().warning});
-            });
-        });
     take_keys(ui, layer.has_value());
-    view_.status.draw(ui);
+    if (view_.status.draw(ui) || std::exchange(open_files_, false)) open_received_files(ui, view_, state_.linked);
     switch (window_buttons(ui)) {
         case WindowClick::none:
             break;
@@ -166,7 +172,7 @@ void ClientWindow::carry_out(Done done) {
         if (link_.send_if_linked(*done.terminal_answer))
             link_.terminal_answered();
         else
-            view_.status.set(window_, StatusKind::error, no_link);
+            view_.status.set(window_, StatusKind::error, unanswered);
     }
     for (Sending& sending : done.sendings) {
         const bool sent = link_.send_if_linked(std::move(sending.command));
@@ -196,7 +202,7 @@ void ClientWindow::answer(const Answer& given) {
     if (std::visit([&](const auto& answer) { return link_.answer(answer); }, given)) return;
     const auto& id = std::visit([](const auto& answer) -> const std::string& { return answer.request; }, given);
     const bool waits = std::ranges::count(link_.state().requests, id, &Request::id) > 0;
-    const char* text = waits ? no_link : too_late;
+    const char* text = waits ? unanswered : too_late;
     write_log(text);
     view_.status.set(window_, StatusKind::error, text);
     if (window_.isActiveWindow()) return;
@@ -241,10 +247,11 @@ void ClientWindow::announce_requests() {
     for (const Request& request : state_.requests) {
         if (!announced_.insert(request.id).second) continue;
         any = true;
-        if (window_.isActiveWindow()) continue;
         const std::string name = name_of(request);
         const QString text =
             (name.empty() ? Text("Кто-то хочет подключиться") : filled("{} хочет подключиться", name)).shown();
+        window_.alert(text);
+        if (window_.isActiveWindow()) continue;
         notifications_.show(request.id, {.title = QStringLiteral("Q-Zandrel Client"),
                                          .text = text,
                                          .buttons = {{"open", shown("Открыть запрос")}, {"deny", shown("Отклонить")}},
@@ -264,6 +271,7 @@ void ClientWindow::announce_terminal() {
     terminal_ = state_.terminal;
     if (!asks) return;
     if (view_.screen != Screen::agreement) view_.screen = Screen::main;
+    window_.alert(shown("Специалист просит разрешения запускать команды"));
     come_forward();
 }
 
@@ -275,12 +283,13 @@ void ClientWindow::come_forward() {
 
 void ClientWindow::tell_of_chat() {
     const bool more = state_.unread > std::exchange(unread_, state_.unread);
-    if (!more || (window_.isVisible() && !window_.isMinimized())) return;
     const auto line =
         std::find_if(state_.chat.rbegin(), state_.chat.rend(), [](const auto& line) { return !line.own; });
-    if (line == state_.chat.rend()) return;
+    if (!more || line == state_.chat.rend()) return;
     const QString title = filled("{} — сообщение", specialist_name(line->sender)).shown(),
                   words = to_qt(first_chars(line->text, 160));
+    window_.alert(title + u'\n' + words);
+    if (window_.isVisible() && !window_.isMinimized()) return;
     notifications_.show("chat", {.title = title,
                                  .text = words,
                                  .chosen = [this](const std::string&) { show(); },
@@ -290,8 +299,15 @@ void ClientWindow::tell_of_chat() {
 
 void ClientWindow::tell_of_service() {
     if (std::exchange(said_, state_.said.count) == state_.said.count) return;
-    view_.status.set(window_, state_.said.problem ? StatusKind::error : StatusKind::information,
-                     of_service(state_.said.text));
+    const Text text = of_service(state_.said.text);
+    view_.status.set(window_, state_.said.problem ? StatusKind::error : StatusKind::information, text,
+                     state_.said.file_came ? received_files : Text());
+    if (!state_.said.file_came || window_.isActiveWindow()) return;
+    notifications_.show("file", {.title = QStringLiteral("Q-Zandrel Client"),
+                                 .text = text.shown(),
+                                 .buttons = {{"folder", shown(received_files)}},
+                                 .chosen = [this](const std::string&) { open_files_ = true, window_.wake(); },
+                                 .not_shown = [this, words = text.shown()] { tray_.say({}, words); }});
 }
 
 void ClientWindow::follow_installer() {
@@ -349,9 +365,25 @@ void ClientWindow::show_outside() {
     tray_.show(facts);
     std::vector<std::string> names;
     if (state_.linked) std::ranges::transform(state_.sessions, std::back_inserter(names), &Session::name);
-    watermark_.show(names);
-    const bool in_sight = window_.isVisible() && !window_.isMinimized();
-    banner_.show(in_sight ? std::nullopt : session_banner(state_));
+    look_for_end();
+    banner_.show(window_.now > end_seen_at_ + 1 ? session_banner(state_) : std::nullopt);
+    watermark_.show(names, banner_.bottom(), window_);
+}
+
+void ClientWindow::look_for_end() {
+    if (state_.sessions.empty()) {
+        end_seen_at_ = window_.now;
+        return;
+    }
+    window_.repaint_after(0.5);
+    if (window_.now < looked_at_ + 0.4) return;
+    looked_at_ = window_.now;
+    const QRect button = window_.place_of(QStringLiteral("end"));
+    if (button.isEmpty() || !window_.isVisible() || window_.isMinimized()) return;
+    const double scale = window_.devicePixelRatioF();
+    const platform::Rect pixels{int(button.x() * scale), int(button.y() * scale), int(button.width() * scale),
+                                int(button.height() * scale)};
+    if (platform::in_view(std::uint32_t(window_.winId()), pixels)) end_seen_at_ = window_.now;
 }
 
 }  // namespace qz::desktop

@@ -1,42 +1,128 @@
 #include "desktop/shell/session_banner.h"
 
+#include <fmt/format.h>
+
+#include <QGuiApplication>
+#include <QHBoxLayout>
+#include <QLabel>
+#include <QPushButton>
+#include <QScreen>
 #include <algorithm>
 
+#include "desktop/screens/main_screen.h"
 #include "desktop/screens/specialist.h"
+#include "display/overlay.h"
 #include "proto/policy.h"
+#include "ui/paint.h"
 
 namespace qz::desktop {
 namespace {
 
-constexpr std::size_t longest_name = 48;
-enum Mode : std::uint8_t { control, view, files };
+constexpr int from_top = 6, least_width = 700;
 
 }  // namespace
 
-std::optional<overlay::BannerInfo> session_banner(const WindowState& state) {
+std::optional<BannerFacts> session_banner(const WindowState& state) {
     if (!state.linked || state.sessions.empty()) return std::nullopt;
     const bool controlled = std::ranges::any_of(
         state.sessions, [](const Session& session) { return allows(session.rights, proto::policy::Action::control); });
-    overlay::BannerInfo banner{.since = state.in_session_since,
-                               .mode = !state.files_on_their_way.empty() ? files
-                                       : controlled                      ? control
-                                                                         : view};
+    BannerFacts facts{.since = state.in_session_since, .input_off = state.input_off};
+    if (!state.files_on_their_way.empty())
+        facts.what = text::tr("обмен файлами"), facts.colour = {0x4c, 0xc3, 0x8a};
+    else if (controlled)
+        facts.what = text::tr("управление"), facts.colour = {0xf0, 0xb3, 0x5c};
+    else
+        facts.what = text::tr("просмотр"), facts.colour = {0x38, 0xbd, 0xf8};
     for (const Session& session : state.sessions)
-        banner.names.emplace_back(first_chars(specialist_name(session.name), longest_name));
-    return banner;
+        facts.who += (facts.who.empty() ? "" : ", ") + ui::isolated(specialist_name(session.name));
+    return facts;
 }
 
-SessionBanner::~SessionBanner() {
-    if (!shown_) return;
-    show(std::nullopt);
-    overlay::on_disconnect({});
+class SessionBanner::Bar : public QWidget {
+public:
+    explicit Bar(const std::function<void()>& end) {
+        setWindowFlags(Qt::Tool | Qt::FramelessWindowHint | Qt::X11BypassWindowManagerHint | Qt::WindowStaysOnTopHint |
+                       Qt::WindowDoesNotAcceptFocus);
+        setAttribute(Qt::WA_ShowWithoutActivating);
+        setAttribute(Qt::WA_StyledBackground);
+        setWindowTitle(QStringLiteral("Q-Zandrel Session Overlay"));
+        platform::keep_above_curtain(std::uint32_t(winId()));
+        setStyleSheet(QStringLiteral(
+            "QWidget { background: #12141a; color: #e6eaf2 }"
+            "QPushButton { background: #c8322b; color: white; border: 0; border-radius: 6px; padding: 6px 16px }"
+            "QPushButton:hover { background: #a92a24 }"));
+        auto* row = new QHBoxLayout(this);
+        row->setContentsMargins(0, 0, 10, 0);
+        row->setSpacing(14);
+        edge_.setFixedWidth(5);
+        row->addWidget(&edge_);
+        auto* lines = new QVBoxLayout;
+        lines->setContentsMargins(0, 6, 0, 7);
+        lines->setSpacing(1);
+        for (QLabel* line : {&what_, &who_, &help_}) {
+            line->setTextFormat(Qt::PlainText);
+            line->setFont(ui::qt_font({13.5, line == &what_ ? ui::Weight::bold : ui::Weight::regular}));
+            lines->addWidget(line);
+        }
+        row->addLayout(lines, 1);
+        end_.setFont(ui::qt_font({14, ui::Weight::bold}));
+        end_.setFocusPolicy(Qt::NoFocus);
+        connect(&end_, &QPushButton::clicked, this, end);
+        row->addWidget(&end_);
+    }
+
+    void show(const BannerFacts& facts, const QRect& screen) {
+        edge_.setStyleSheet(QStringLiteral("background: ") + facts.colour.name());
+        what_.setText(ui::to_qt(fmt::format("{} · {} · {}", text::tr("Специалист подключён к этому ПК"), facts.what,
+                                            duration_text(elapsed(facts.since)))));
+        help_.setText(ui::Text("Ваши мышь и клавиатура выключены. Ctrl+Alt+Del вернёт их").shown());
+        help_.setVisible(facts.input_off);
+        end_.setText(ui::Text("Завершить сеанс").shown());
+        // Only names of no end are cut.
+        const QString who = ui::to_qt(facts.who);
+        who_.setText(who);
+        const int most = screen.width() - 16, width = std::min(std::max(sizeHint().width(), least_width), most);
+        who_.setText(
+            who_.fontMetrics().elidedText(who, Qt::ElideRight, width - (sizeHint().width() - who_.sizeHint().width())));
+        setFixedSize(width, sizeHint().height());
+        move(screen.x() + (screen.width() - width) / 2, screen.y() + from_top);
+        QWidget::show();
+        raise();
+    }
+
+private:
+    QWidget edge_;
+    QLabel what_, who_, help_;
+    QPushButton end_;
+};
+
+SessionBanner::SessionBanner(std::function<void()> end) : end_(std::move(end)) {
+    connect(&clock_, &QTimer::timeout, this, [this] { tick(); });
+}
+SessionBanner::~SessionBanner() = default;
+
+void SessionBanner::show(std::optional<BannerFacts> facts) {
+    if (facts == facts_) return;
+    facts_ = std::move(facts);
+    if (facts_) {
+        tick();
+        clock_.start(1000);
+    } else {
+        clock_.stop();
+        bars_.clear();
+    }
 }
 
-void SessionBanner::show(std::optional<overlay::BannerInfo> banner) {
-    if (banner == shown_) return;
-    if (!shown_) overlay::on_disconnect(end_);
-    shown_ = std::move(banner);
-    overlay::send(overlay::Banner{shown_});
+int SessionBanner::bottom() const { return bars_.empty() ? 0 : from_top + bars_.front()->height(); }
+
+// Screens and their panels come and go.
+void SessionBanner::tick() {
+    const auto screens = QGuiApplication::screens();
+    bars_.resize(std::size_t(screens.size()));
+    for (std::size_t index = 0; index < bars_.size(); ++index) {
+        if (!bars_[index]) bars_[index] = std::make_unique<Bar>(end_);
+        bars_[index]->show(*facts_, screens[qsizetype(index)]->availableGeometry());
+    }
 }
 
 }  // namespace qz::desktop

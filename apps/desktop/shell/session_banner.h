@@ -1,22 +1,41 @@
-// A bar above everything on the screen while specialists work here and the window is out of sight: who it is, what they
-// may do, for how long, and a button that ends it.
+// A bar above everything on the screen while specialists work here and nobody sees the window's button that ends it:
+// who it is, what they may do, for how long, and a button that ends it too.
 #pragma once
+#include <QColor>
+#include <QTimer>
+#include <functional>
+#include <memory>
+#include <vector>
+
 #include "desktop/link/window_state.h"
-#include "screen/overlay.h"
 
 namespace qz::desktop {
 
-std::optional<overlay::BannerInfo> session_banner(const WindowState& state);
+struct BannerFacts {
+    std::string who, what;
+    Instant since;
+    bool input_off = false;  // of the person here
+    QColor colour;
 
-class SessionBanner {
+    bool operator==(const BannerFacts&) const = default;
+};
+std::optional<BannerFacts> session_banner(const WindowState& state);
+
+class SessionBanner : public QObject {
 public:
-    explicit SessionBanner(std::function<void()> end) : end_(std::move(end)) {}  // called on a thread of the banner
-    ~SessionBanner();
-    void show(std::optional<overlay::BannerInfo> banner);  // nothing: it goes
+    explicit SessionBanner(std::function<void()> end);
+    ~SessionBanner() override;
+    void show(std::optional<BannerFacts> facts);  // nothing: it goes
+    int bottom() const;                           // below the upper edge of the screen; 0 while it isn't there
 
 private:
-    std::function<void()> end_;
-    std::optional<overlay::BannerInfo> shown_;
+    void tick();
+
+    class Bar;
+    const std::function<void()> end_;
+    std::optional<BannerFacts> facts_;
+    std::vector<std::unique_ptr<Bar>> bars_;  // one for each screen
+    QTimer clock_;
 };
 
 }  // namespace qz::desktop

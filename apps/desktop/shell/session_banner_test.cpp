@@ -9,12 +9,12 @@ TEST(SessionBanner, TellsTheMostThatSpecialistsDoHere) {
     WindowState state{.linked = true};
     EXPECT_FALSE(session_banner(state));
     state.sessions = {{.name = "Анна", .rights = 1}, {.name = " \n", .rights = 1}};
-    EXPECT_EQ(session_banner(state)->mode, 1);
-    EXPECT_THAT(session_banner(state)->names, testing::ElementsAre("Анна", "Специалист"));
+    EXPECT_EQ(session_banner(state)->what, "просмотр");
+    EXPECT_EQ(session_banner(state)->who, "\u2068Анна\u2069, \u2068Специалист\u2069");
     state.sessions[1].rights = 3;
-    EXPECT_EQ(session_banner(state)->mode, 0);
+    EXPECT_EQ(session_banner(state)->what, "управление");
     state.files_on_their_way = {"отчёт.txt"};
-    EXPECT_EQ(session_banner(state)->mode, 2);
+    EXPECT_EQ(session_banner(state)->what, "обмен файлами");
     state.linked = false;
     EXPECT_FALSE(session_banner(state));
 }

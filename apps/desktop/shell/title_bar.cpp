@@ -30,7 +30,7 @@ bool brand(Ui& ui, bool leads_home) {
 
 }  // namespace
 
-BarClick title_bar(Ui& ui, Screen screen) {
+BarClick title_bar(Ui& ui, Screen screen, bool in_session) {
     BarClick click = BarClick::none;
     const auto chosen = [&](bool clicked, BarClick meaning) {
         if (clicked) click = meaning;
@@ -44,8 +44,17 @@ BarClick title_bar(Ui& ui, Screen screen) {
             chosen(brand(ui, screen != Screen::agreement), BarClick::home);
             ui.spring();
             ui.gap = 4;
+            const bool has_end = in_session && screen != Screen::main;
+            if (has_end)
+                chosen(button(ui, {.text = "Завершить",
+                                   .kind = ButtonKind::danger,
+                                   .height = 30,
+                                   .name = "end",
+                                   .hint = "Завершить сеанс",
+                                   .font = {13, Weight::bold}}),
+                       BarClick::end);
             if (screen == Screen::main || screen == Screen::settings) {  // not in the first steps
-                chosen(top_bar_button(ui, "news", Icon::sparkle, "Что нового"), BarClick::news);
+                if (!has_end) chosen(top_bar_button(ui, "news", Icon::sparkle, "Что нового"), BarClick::news);
                 chosen(top_bar_button(ui, "settings", Icon::gear, "Настройки (Ctrl+,)", screen == Screen::settings),
                        BarClick::settings);
             }

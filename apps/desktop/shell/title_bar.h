@@ -4,10 +4,10 @@
 
 namespace qz::desktop {
 
-enum class BarClick { none, home, settings, news, theme };
+enum class BarClick { none, home, settings, news, theme, end };
 
-// Also moves the window when the person drags it.
-BarClick title_bar(ui::Ui& ui, Screen screen);
+// Also moves the window when the person drags it. In a session it has the button that ends it, unless the screen has.
+BarClick title_bar(ui::Ui& ui, Screen screen, bool in_session);
 
 // Drawn last: they work while a dialog covers everything else.
 enum class WindowClick { none, close, minimize };

@@ -69,22 +69,32 @@ Tray::Tray(TrayActions actions) : actions_(std::move(actions)) {
     look_for_place();
 }
 
-// Qt looks for a place only when the first icon is made: before there is one, none may be.
-void Tray::look_for_place() {
-    if (icon_) return;
+void Tray::ask_for_place(std::function<void(bool has_place, bool silent)> answered) {
     auto question =
         QDBusMessage::createMethodCall(watcher, QStringLiteral("/StatusNotifierWatcher"),
                                        QStringLiteral("org.freedesktop.DBus.Properties"), QStringLiteral("Get"));
     question << watcher << QStringLiteral("IsStatusNotifierHostRegistered");
     auto* waiting = new QDBusPendingCallWatcher(QDBusConnection::sessionBus().asyncCall(question, 1000), this);
-    connect(waiting, &QDBusPendingCallWatcher::finished, this, [this, waiting] {
+    connect(waiting, &QDBusPendingCallWatcher::finished, this, [waiting, answered = std::move(answered)] {
         waiting->deleteLater();
         const QDBusPendingReply<QDBusVariant> there = *waiting;
+        const bool silent = there.error().type() == QDBusError::NoReply;
+        answered((there.isValid() && there.value().variant().toBool()) || has_older_panel(), silent);
+    });
+}
+
+void Tray::find(std::function<void(bool)> answered) {
+    if (!icon_) return answered(false);
+    ask_for_place([answered = std::move(answered)](bool has_place, bool silent) { answered(has_place && !silent); });
+}
+
+// Qt looks for a place only when the first icon is made: before there is one, none may be.
+void Tray::look_for_place() {
+    if (icon_) return;
+    ask_for_place([this](bool has_place, bool silent) {
         if (icon_) return;
         // Qt asks again while it makes the icon, and the window would stand still until a silent desktop answers.
-        const bool silent = there.error().type() == QDBusError::NoReply;
-        const bool has_place = there.isValid() && there.value().variant().toBool();
-        if (!silent && (has_place || has_older_panel())) return make();
+        if (has_place && !silent) return make();
         if (++looks_ < most_looks) again_.start(1000);
         if (looks_ == most_looks) diag("Значок не показан: у рабочего стола нет области уведомлений");
     });

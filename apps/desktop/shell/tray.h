@@ -36,7 +36,8 @@ class Tray : public QObject {
 
 public:
     explicit Tray(TrayActions actions);  // the icon comes once the desktop has a place for it
-    bool there() const { return icon_ != nullptr; }
+    // Whether the person finds the icon now: panels come and go. A silent desktop counts as one without.
+    void find(std::function<void(bool there)> answered);
     void show(const TrayFacts& facts);
     void say(const QString& title, const QString& text);  // in a balloon at the icon
 
@@ -44,6 +45,7 @@ public Q_SLOTS:
     void look_for_place();
 
 private:
+    void ask_for_place(std::function<void(bool has_place, bool silent)> answered);
     void make();
     void update_icon();
     void fill_menu();

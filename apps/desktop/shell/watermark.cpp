@@ -15,7 +15,7 @@ namespace qz::desktop {
 namespace {
 
 constexpr std::size_t most_names = 3;
-constexpr int thickness = 26, edge = 12, from_top = 8;
+constexpr int thickness = 26, edge = 12, gap = 8;
 
 QFont letters() { return ui::qt_font({11.5, ui::Weight::medium}); }
 
@@ -39,17 +39,19 @@ Watermark::Watermark()
     connect(&clock_, &QTimer::timeout, this, [this] { tick(); });
 }
 
-void Watermark::show(const std::vector<std::string>& specialists) {
+void Watermark::show(const std::vector<std::string>& specialists, int top, const QWidget& window) {
+    window_ = &window;
     QStringList names;
     for (const auto& specialist : specialists)
-        if (names.size() < qsizetype(most_names)) names << ui::to_qt(specialist_name(specialist));
+        if (names.size() < qsizetype(most_names)) names << ui::to_qt(ui::isolated(specialist_name(specialist)));
     const QString joined = names.join(QStringLiteral(", "));
     if (specialists.empty()) {
         hide();
         clock_.stop();
         names_.clear();
-    } else if (!isVisible() || joined != names_) {
+    } else if (!isVisible() || joined != names_ || top != top_) {
         names_ = joined;
+        top_ = top;
         take_shape();
         tick();
         QWidget::show();
@@ -57,7 +59,8 @@ void Watermark::show(const std::vector<std::string>& specialists) {
 }
 
 void Watermark::take_shape() {
-    setFixedSize(std::clamp(widest(names_) + 2 * edge, 180, 420), thickness);
+    const int most = QGuiApplication::primaryScreen()->availableGeometry().width() - 2 * edge;
+    setFixedSize(std::min(std::max(widest(names_) + 2 * edge, 180), most), thickness);
     // Where nothing blends windows, the corners would be black.
     QPainterPath shape;
     shape.addRoundedRect(rect(), 6, 6);
@@ -67,7 +70,11 @@ void Watermark::take_shape() {
 void Watermark::tick() {
     // Below a panel, whose clock and icons the person needs; it may have come later.
     const QRect screen = QGuiApplication::primaryScreen()->availableGeometry();
-    move(screen.x() + std::max(screen.width() - width() - edge, 0), screen.y() + from_top);
+    const int left = screen.x() + edge, right = std::max(screen.right() - width() - edge, left);
+    const QRect usual(right, screen.y() + top_ + gap, width(), thickness);
+    const bool covers = window_->isVisible() && !window_->isMinimized() && window_->geometry().intersects(usual);
+    move(covers ? left : right, usual.y());
+    raise();
     update();
     clock_.start(1000 - QTime::currentTime().msec());
 }

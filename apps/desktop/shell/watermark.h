@@ -10,7 +10,8 @@ namespace qz::desktop {
 class Watermark : public QWidget {
 public:
     Watermark();
-    void show(const std::vector<std::string>& specialists);  // nobody: it goes
+    // Nobody: it goes. It stands below `top`, and not over the buttons of `window` while there is room elsewhere.
+    void show(const std::vector<std::string>& specialists, int top, const QWidget& window);
 
 protected:
     void paintEvent(QPaintEvent* event) override;
@@ -20,6 +21,8 @@ private:
     void tick();
 
     QString names_;
+    int top_ = 0;
+    const QWidget* window_ = nullptr;
     QTimer clock_;
 };
 

@@ -14,8 +14,6 @@
 namespace qz::desktop {
 namespace {
 
-constexpr int least_width = 120, least_height = 48;
-
 int distance(const QRect& from, const QRect& to) {
     const int across = std::max({to.left() - from.right(), from.left() - to.right(), 0});
     const int down = std::max({to.top() - from.bottom(), from.top() - to.bottom(), 0});
@@ -30,20 +28,30 @@ platform::Path file() { return own_file("client_geom.cfg"); }
 
 }  // namespace
 
-QPoint within_reach(const QRect& window, const std::vector<QRect>& screens) {
+QRect within(const QRect& window, const std::vector<QRect>& screens) {
     const auto nearest = std::ranges::min_element(
         screens, {}, [&](const QRect& screen) { return std::pair(distance(window, screen), -common(window, screen)); });
-    if (nearest == screens.end()) return window.topLeft();
-    return {std::clamp(window.x(), nearest->left() - window.width() + least_width,
-                       nearest->left() + nearest->width() - least_width),
-            std::clamp(window.y(), nearest->top(), nearest->top() + nearest->height() - least_height)};
+    if (nearest == screens.end()) return window;
+    const QSize size = window.size().boundedTo(nearest->size());
+    return {QPoint(std::clamp(window.x(), nearest->x(), nearest->x() + nearest->width() - size.width()),
+                   std::clamp(window.y(), nearest->y(), nearest->y() + nearest->height() - size.height())),
+            size};
 }
 
-WindowPlace::WindowPlace(QWidget& window) : window_(window) {
+WindowPlace::WindowPlace(QWidget& window) : window_(window), usual_(window.size()) {
     soon_.setSingleShot(true);
     soon_.setInterval(500);
-    connect(&soon_, &QTimer::timeout, this, [this] { save(); });
+    connect(&soon_, &QTimer::timeout, this, [this] {
+        if (on_screen().size() != window_.size()) fit();  // dragged to a lower one, or a higher one
+        save();
+    });
     window.installEventFilter(this);
+    const auto follow = [this](QScreen* screen) {
+        connect(screen, &QScreen::availableGeometryChanged, this, [this] { fit(); });
+    };
+    std::ranges::for_each(QGuiApplication::screens(), follow);
+    connect(qGuiApp, &QGuiApplication::screenAdded, this, follow);
+    connect(qGuiApp, &QGuiApplication::screenRemoved, this, [this] { fit(); }, Qt::QueuedConnection);
 
     const auto kept = platform::read_plain_file(file(), 256);
     if (!kept) return;
@@ -51,13 +59,24 @@ WindowPlace::WindowPlace(QWidget& window) : window_(window) {
     int x, y, width, height;
     if (!(words >> x >> y >> width >> height)) return;
     if (width < 320 || width > 7680 || height < 240 || height > 4320 || x < -32000 || y < -32000) return;
-    std::vector<QRect> screens;
-    for (const QScreen* screen : QGuiApplication::screens()) screens.push_back(screen->availableGeometry());
-    window.move(within_reach({QPoint(x, y), window.size()}, screens));
+    window.move(x, y);
+    place_ = window.geometry();
 }
 
 WindowPlace::~WindowPlace() {
     if (soon_.isActive()) save();
+}
+
+QRect WindowPlace::on_screen() const {
+    std::vector<QRect> screens;
+    for (const QScreen* screen : QGuiApplication::screens()) screens.push_back(screen->availableGeometry());
+    return within({window_.pos(), usual_}, screens);
+}
+
+void WindowPlace::fit() {
+    const QRect place = on_screen();
+    window_.setFixedSize(place.size());
+    if (!place_.isNull()) window_.move(place.topLeft());  // else the desktop finds its first place
 }
 
 bool WindowPlace::eventFilter(QObject*, QEvent* event) {

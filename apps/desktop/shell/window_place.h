@@ -1,4 +1,5 @@
-// Keeps the window where it stood last, also when the session ends without a word.
+// Keeps the window where it stood last, also when the session ends without a word, and wholly on a screen when that is
+// smaller now or has gone.
 #pragma once
 #include <QTimer>
 #include <QWidget>
@@ -11,18 +12,22 @@ public:
     explicit WindowPlace(QWidget& window);  // moves it there; before it is shown
     ~WindowPlace() override;
 
+    void fit();  // on the screen where most of it is
+
 protected:
     bool eventFilter(QObject* window, QEvent* event) override;
 
 private:
     void save();
+    QRect on_screen() const;
 
     QWidget& window_;
+    const QSize usual_;
     QRect place_;
     QTimer soon_;
 };
 
-// So much of the window stays on the screen next to it that it can be seen and dragged.
-QPoint within_reach(const QRect& window, const std::vector<QRect>& screens);
+// All of the window on the screen next to it; on a smaller screen it is smaller.
+QRect within(const QRect& window, const std::vector<QRect>& screens);
 
 }  // namespace qz::desktop

@@ -1,6 +1,5 @@
 #include "display/linux/curtain.h"
 
-#include <X11/Xatom.h>
 #include <xcb/composite.h>
 #include <xcb/shape.h>
 #include <xcb/xfixes.h>
@@ -174,10 +173,10 @@ void Curtain::keep() {
     cover();
 }
 
-void keep_above_curtain(::Display* display, ::Window window) {
-    const long yes = 1;
-    XChangeProperty(display, window, XInternAtom(display, above, False), XA_CARDINAL, 32, PropModeReplace,
-                    reinterpret_cast<const unsigned char*>(&yes), 1);
+void keep_above_curtain(const Connection& link, xcb_window_t window) {
+    const std::uint32_t yes = 1;
+    xcb_change_property(link, XCB_PROP_MODE_REPLACE, window, link.atom(above), XCB_ATOM_CARDINAL, 32, 1, &yes);
+    xcb_flush(link);
 }
 
 xcb_window_t curtain_window(const Connection& link) {

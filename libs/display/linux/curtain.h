@@ -33,7 +33,7 @@ private:
     Connection link_;
     xcb_window_t layer_ = 0, over_layer_ = 0, over_windows_ = 0, wallpaper_ = 0, painting_ = 0;
 };
-void keep_above_curtain(::Display* display, ::Window window);
+void keep_above_curtain(const Connection& link, xcb_window_t window);
 
 // The curtain's window; 0 while there is none.
 xcb_window_t curtain_window(const Connection& link);

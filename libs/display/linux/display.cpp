@@ -1,5 +1,6 @@
 #include "display/display.h"
 
+#include <unistd.h>
 #include <xcb/randr.h>
 #include <xcb/screensaver.h>
 
@@ -91,6 +92,79 @@ ForegroundWindow foreground_window() {
                  frame.height + int(edge[2] + edge[3])};
     }
     return {window, frame};
+}
+
+namespace {
+
+constexpr auto desktop_of_window = "_NET_WM_DESKTOP", desktop_in_view = "_NET_CURRENT_DESKTOP";
+
+bool on_another_desktop(const x11::Connection& link, xcb_window_t window) {
+    constexpr std::uint32_t all = ~0u;
+    const auto own = link.values(window, desktop_of_window), current = link.values(link.root(), desktop_in_view);
+    return !own.empty() && !current.empty() && own[0] != all && own[0] != current[0];
+}
+
+// From the bottom up.
+std::vector<xcb_window_t> windows_of_root(const x11::Connection& link) {
+    const auto tree = x11::answer(link, xcb_query_tree_reply, xcb_query_tree(link, link.root()));
+    if (!tree) return {};
+    const auto* first = xcb_query_tree_children(tree.get());
+    return {first, first + xcb_query_tree_children_length(tree.get())};
+}
+
+// The frame that a window manager has put around it, or itself.
+xcb_window_t frame_of(const x11::Connection& link, xcb_window_t window) {
+    for (;;) {
+        const auto tree = x11::answer(link, xcb_query_tree_reply, xcb_query_tree(link, window));
+        if (!tree || !tree->parent || tree->parent == link.root()) return window;
+        window = tree->parent;
+    }
+}
+
+bool covers(const x11::Connection& link, xcb_window_t window, int x, int y) {
+    const auto state = x11::answer(link, xcb_get_window_attributes_reply, xcb_get_window_attributes(link, window));
+    if (!state || state->map_state != XCB_MAP_STATE_VIEWABLE || state->_class != XCB_WINDOW_CLASS_INPUT_OUTPUT)
+        return false;
+    const auto place = x11::answer(link, xcb_get_geometry_reply, xcb_get_geometry(link, window));
+    if (!place || x < place->x || y < place->y || x >= place->x + place->width || y >= place->y + place->height)
+        return false;
+    const auto owner = link.values(window, "_NET_WM_PID");
+    return owner.empty() || owner[0] != std::uint32_t(getpid());
+}
+
+}  // namespace
+
+bool in_view(std::uint32_t window, const Rect& part) {
+    const auto link = x11::shared();
+    if (!link || on_another_desktop(*link, window)) return false;
+    const auto state = x11::answer(*link, xcb_get_window_attributes_reply, xcb_get_window_attributes(*link, window));
+    const auto middle =
+        x11::answer(*link, xcb_translate_coordinates_reply,
+                    xcb_translate_coordinates(*link, window, link->root(), std::int16_t(part.x + part.width / 2),
+                                              std::int16_t(part.y + part.height / 2)));
+    if (!state || state->map_state != XCB_MAP_STATE_VIEWABLE || !middle) return false;
+    const auto all = windows_of_root(*link);
+    const auto own = std::ranges::find(all, frame_of(*link, window));
+    return own != all.end() && std::none_of(own + 1, all.end(), [&](xcb_window_t above) {
+               return covers(*link, above, middle->dst_x, middle->dst_y);
+           });
+}
+
+void fetch_into_view(std::uint32_t window) {
+    const auto link = x11::shared();
+    if (!link || !on_another_desktop(*link, window)) return;
+    constexpr std::uint32_t from_a_program = 1;
+    xcb_client_message_event_t wish{};
+    wish.response_type = XCB_CLIENT_MESSAGE;
+    wish.format = 32;
+    wish.window = window;
+    wish.type = link->atom(desktop_of_window);
+    wish.data.data32[0] = link->values(link->root(), desktop_in_view)[0];
+    wish.data.data32[1] = from_a_program;
+    xcb_send_event(*link, false, link->root(),
+                   XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY | XCB_EVENT_MASK_SUBSTRUCTURE_REDIRECT,
+                   reinterpret_cast<const char*>(&wish));
+    xcb_flush(*link);
 }
 
 bool left_button_down() {

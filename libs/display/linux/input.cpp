@@ -188,18 +188,32 @@ std::size_t release_left_over() {
 struct LocalInputBlock::State {
     x11::Xlib display;
     std::vector<int> held;
+    int events = 0;  // the kind of those that XInput gives
+    bool taken_back = false;
 
     Result<> hold_new() {
         for (const auto& device : devices(display.get())) {
             if (device.ours || std::ranges::find(held, device.id) != held.end()) continue;
-            unsigned char nothing[1] = {};
-            XIEventMask mask{device.id, sizeof nothing, nothing};
+            unsigned char keys[XIMaskLen(XI_KeyPress)] = {};
+            if (device.keyboard) XISetMask(keys, XI_KeyPress);
+            XIEventMask mask{device.id, sizeof keys, keys};
             if (XIGrabDevice(display.get(), device.id, DefaultRootWindow(display.get()), CurrentTime, 0,
                              XIGrabModeAsync, XIGrabModeAsync, False, &mask) != 0)
                 return fail("ввод не заблокирован", busy);
             held.push_back(device.id);
         }
         return {};
+    }
+    bool takes_back(XEvent& event) const {
+        if (event.type != GenericEvent || event.xcookie.extension != events || event.xcookie.evtype != XI_KeyPress ||
+            !XGetEventData(display.get(), &event.xcookie))
+            return false;
+        const auto& press = *static_cast<XIDeviceEvent*>(event.xcookie.data);
+        constexpr int both = ControlMask | Mod1Mask;
+        const KeySym key = XkbKeycodeToKeysym(display.get(), KeyCode(press.detail), 0, 0);
+        const bool pressed = (press.mods.effective & both) == both && (key == XK_Delete || key == XK_KP_Delete);
+        XFreeEventData(display.get(), &event.xcookie);
+        return pressed;
     }
 };
 
@@ -214,6 +228,7 @@ Result<std::unique_ptr<LocalInputBlock>> LocalInputBlock::start() {
     if (!XQueryExtension(display, "XInputExtension", &opcode, &event, &error) ||
         XIQueryVersion(display, &major, &minor))
         return fail("ввод не заблокирован", missing);
+    state->events = opcode;
     unsigned char changes[XIMaskLen(XI_HierarchyChanged)] = {};
     XISetMask(changes, XI_HierarchyChanged);
     XIEventMask mask{XIAllDevices, sizeof changes, changes};
@@ -225,6 +240,7 @@ Result<std::unique_ptr<LocalInputBlock>> LocalInputBlock::start() {
 
 LocalInputBlock::LocalInputBlock(std::unique_ptr<State> state) : state_(std::move(state)) {}
 LocalInputBlock::~LocalInputBlock() = default;
+bool LocalInputBlock::taken_back() const { return state_->taken_back; }
 
 Result<> LocalInputBlock::renew() {
     auto* display = state_->display.get();
@@ -233,6 +249,7 @@ Result<> LocalInputBlock::renew() {
     while (XPending(display) > 0) {
         XEvent event;
         XNextEvent(display, &event);
+        state_->taken_back |= state_->takes_back(event);
         changed = true;
     }
     return changed ? state_->hold_new() : Result<>{};

@@ -1,11 +1,9 @@
 #include "display/overlay.h"
 
-#include <X11/Xatom.h>
 #include <X11/Xft/Xft.h>
 #include <X11/extensions/shape.h>
 
 #include <algorithm>
-#include <map>
 
 #include "display/linux/curtain.h"
 #include "display/linux/x11.h"
@@ -15,11 +13,11 @@
 namespace qz::platform {
 namespace {
 
-// Draws into a pixmap that becomes the window's background, so the display repaints it without us. For a cut-out
-// window the same strokes go into a mask.
+// Draws into a pixmap that becomes the window's background, so the display repaints it without us. The same strokes go
+// into a mask, which cuts the window out.
 class Paper final : public Canvas {
 public:
-    Paper(::Display* display, ::Window window, const Rect& size, bool cut_out) : display_(display), cut_out_(cut_out) {
+    Paper(::Display* display, ::Window window, const Rect& size) : display_(display) {
         int screen = DefaultScreen(display);
         colours_ = XCreatePixmap(display, window, size.width, size.height, DefaultDepth(display, screen));
         ink_ = XCreateGC(display, colours_, 0, nullptr);
@@ -39,7 +37,7 @@ public:
     }
     void put_on(::Window window) const {
         XSetWindowBackgroundPixmap(display_, window, colours_);
-        if (cut_out_) XShapeCombineMask(display_, window, ShapeBounding, 0, 0, mask_, ShapeSet);
+        XShapeCombineMask(display_, window, ShapeBounding, 0, 0, mask_, ShapeSet);
         XClearWindow(display_, window);
     }
 
@@ -105,7 +103,6 @@ private:
     }
 
     ::Display* display_;
-    bool cut_out_;
     Pixmap colours_, mask_;
     GC ink_, hole_;
     XftDraw* text_;
@@ -117,14 +114,13 @@ Result<Picture> draw_picture(int width, int height, const std::function<void(Can
     const auto display = x11::open_xlib();
     if (!display) return x11::no_display();
     const Rect size{0, 0, width, height};
-    Paper paper(display.get(), DefaultRootWindow(display.get()), size, false);
+    Paper paper(display.get(), DefaultRootWindow(display.get()), size);
     draw(paper);
     return paper.picture(size);
 }
 
 struct Overlay::State {
     x11::Xlib display;
-    std::map<Window, Kind> windows;
     std::unique_ptr<x11::Curtain> curtain;
 };
 
@@ -137,27 +133,22 @@ Result<std::unique_ptr<Overlay>> Overlay::open() {
 Overlay::Overlay(std::unique_ptr<State> state) : state_(std::move(state)) {}
 Overlay::~Overlay() = default;
 
-Overlay::Window Overlay::make(Kind kind, std::string_view title) {
+Overlay::Window Overlay::make(std::string_view title) {
     auto* display = state_->display.get();
     XSetWindowAttributes values{};
     values.override_redirect = True;
-    values.event_mask = kind == Kind::clickable ? ButtonPressMask : 0;
     ::Window window = XCreateWindow(display, DefaultRootWindow(display), 0, 0, 1, 1, 0, CopyFromParent, InputOutput,
-                                    CopyFromParent, CWOverrideRedirect | CWEventMask, &values);
+                                    CopyFromParent, CWOverrideRedirect, &values);
     std::string name(title);
     XStoreName(display, window, name.c_str());
-    if (kind == Kind::cut_out)
-        XShapeCombineRectangles(display, window, ShapeInput, 0, 0, nullptr, 0, ShapeSet, Unsorted);
-    else
-        x11::keep_above_curtain(display, window);
-    state_->windows[Window(window)] = kind;
+    XShapeCombineRectangles(display, window, ShapeInput, 0, 0, nullptr, 0, ShapeSet, Unsorted);
     return Window(window);
 }
 
 void Overlay::draw(Window window, const Rect& place, const std::function<void(Canvas&)>& picture) {
     auto* display = state_->display.get();
     XMoveResizeWindow(display, window, place.x, place.y, place.width, place.height);
-    Paper paper(display, window, place, state_->windows[window] == Kind::cut_out);
+    Paper paper(display, window, place);
     picture(paper);
     paper.put_on(window);
 }
@@ -173,12 +164,6 @@ void Overlay::hide(Window window) {
     XSync(state_->display.get(), False);
 }
 
-void Overlay::destroy(Window window) {
-    XDestroyWindow(state_->display.get(), window);
-    XSync(state_->display.get(), False);
-    state_->windows.erase(window);
-}
-
 Result<> Overlay::raise_curtain() {
     // It would hide the screen from whoever watches it too.
     if (const auto link = x11::shared(); link && x11::is_guest(*link))
@@ -190,20 +175,18 @@ Result<> Overlay::raise_curtain() {
 }
 void Overlay::drop_curtain() { state_->curtain = nullptr; }
 
-Result<std::vector<Overlay::Click>> Overlay::wait(const Bell& bell, std::chrono::milliseconds limit) {
+Result<> Overlay::wait(const Bell& bell, std::chrono::milliseconds limit) {
     auto* display = state_->display.get();
     const bool idle = x11::alive(display) && !XPending(display);
     bell.wait(idle ? limit : 0ms, {ConnectionNumber(display), state_->curtain ? state_->curtain->handle() : -1});
     if (!x11::alive(display)) return x11::no_display();
-    std::vector<Click> clicks;
-    while (XPending(display)) {
-        XEvent event;
-        XNextEvent(display, &event);
-        if (event.type == ButtonPress && event.xbutton.button == Button1)
-            clicks.push_back({Window(event.xbutton.window), {event.xbutton.x, event.xbutton.y}});
-    }
+    for (XEvent event; XPending(display);) XNextEvent(display, &event);
     if (state_->curtain) state_->curtain->keep();
-    return clicks;
+    return {};
+}
+
+void keep_above_curtain(std::uint32_t window) {
+    if (const auto link = x11::shared()) x11::keep_above_curtain(*link, window);
 }
 
 }  // namespace qz::platform

@@ -264,7 +264,7 @@ private:
         }
         if (closed) {
             tell_live_sessions();
-            notify_client(host_, "Сеанс закрыт");
+            notify_client(host_, sentence::session_closed);
         }
         host_.seats.outgoing.drop_if([&](Seat& seat) {
             if (!seat.access.closing) return false;

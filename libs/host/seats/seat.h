@@ -194,6 +194,7 @@ struct Seat {
     input::Held held;                                   // what the peer holds down here
     std::map<std::uint32_t, std::uint64_t> last_input;  // by key or button: the counter of its newest message
     bool input_locked = false;                          // the peer wants the person's own input blocked
+    bool input_taken_back = false;                      // the person doesn't, and is no more asked in this session
     bool screen_dark = false;                           // ... and his screens black
     bool collects_diagnostics = false;                  // for the peer; one card at a time
     bool recorded = false;                              // host side: the peer says that it records what it sees

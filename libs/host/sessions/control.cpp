@@ -175,10 +175,12 @@ public:
         if (seat_.viewer()) {
             // It is still wanted: the other PC says that it can't be.
             if (!m.on && std::exchange(seat_.grip.input, false))
-                return tell_admin(host_, seat_.user,
-                                  "Ввод на том ПК не выключить: его рабочий стол этого не позволяет");
+                return tell_admin(
+                    host_, seat_.user,
+                    "Ввод на том ПК остаётся включён: человек вернул его себе, или рабочий стол не даёт его выключать");
             return tell_admin(host_, seat_.user, m.on ? "Ввод на том ПК выключен" : "Ввод на том ПК включён");
         }
+        if (m.on && seat_.input_taken_back) return void(seat_.path.send_control(InputLock{false}));
         seat_.input_locked = m.on;
         refresh_live(host_);
         log_action(seat_, m.on ? "Ввод на этом ПК выключен специалистом" : "Ввод на этом ПК включён");
@@ -291,7 +293,7 @@ void greet(Host& host, Seat& seat) {
     const auto now = Clock::now();
     if (seat.greeted && elapsed(*seat.greeted, now) < greeting_pause) return;
     seat.greeted = now;
-    notify_both(host, seat, "Канал управления открыт");
+    notify_both(host, seat, sentence::control_open);
 }
 
 }  // namespace

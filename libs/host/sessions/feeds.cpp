@@ -34,6 +34,15 @@ void part_by_road(Host& host, std::span<Seat* const> watching) {
     }
 }
 
+void give_input_back(Host& host) {
+    if (!host.feed.local_input_taken_back()) return;
+    for (auto& seat : host.seats.incoming) {
+        if (!seat || std::exchange(seat->input_taken_back, true)) continue;
+        if (std::exchange(seat->input_locked, false)) seat->path.send_control(proto::control::InputLock{false});
+        log_action(*seat, "Человек за этим ПК вернул себе мышь и клавиатуру");
+    }
+}
+
 // The person here and the specialists who asked for it learn that the person's input is off once it is.
 void tell_input_lock(Host& host) {
     for (auto& seat : host.seats.incoming)
@@ -94,6 +103,7 @@ void tick_quality(Host& host) {
         probe_road(*seat);
         if (seat->video_out.behind_since) host.video_news.raise();  // the others wait for it only so long
     }
+    give_input_back(host);
     refresh_live(host);
     tell_input_lock(host);
 }

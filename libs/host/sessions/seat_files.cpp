@@ -1,5 +1,6 @@
 #include "host/sessions/seat_files.h"
 
+#include "channel/sentences.h"
 #include "host/host.h"
 #include "host/sessions/access.h"
 #include "host/sessions/clipboard.h"
@@ -63,6 +64,9 @@ Report SeatFiles::report(bool receiving) {
             [this, receiving](const std::string& name, std::uint64_t size, bool ok) {
                 ensure_seat_log(host_, seat_);
                 log_action(seat_, actions::file_line(!seat_.viewer(), receiving, name, size, ok));
+                if (!receiving || !ok || seat_.viewer()) return;
+                const auto who = seat_.peer_name.empty() ? "специалиста" : fmt::format("«{}»", seat_.peer_name);
+                tell_client(host_, fmt::format("{}{}: {}", sentence::file_came, who, name));
             }};
 }
 
