@@ -68,6 +68,7 @@ int main(int count, char** words) {
     diag_panics();
     std::signal(SIGPIPE, SIG_IGN);
     platform::keep_no_large_memory();  // each check of a password takes 19 MiB
+    platform::allow_many_handles();
     const auto command = choose(std::vector<std::string>(words + 1, words + count));
     switch (command.mode) {
         case Mode::service:

@@ -27,6 +27,8 @@ Result<Memory> memory();
 // From now on this process gives large blocks (8 MiB and more) back as soon as they are freed.
 void keep_no_large_memory();
 
+// ... and may have as many files and connections open as a busy service needs.
+void allow_many_handles();
 // One network adapter that is up, in the system's order.
 struct Adapter {
     std::string name;

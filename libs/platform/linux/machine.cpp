@@ -8,6 +8,7 @@
 #include <mntent.h>
 #include <net/if.h>
 #include <netpacket/packet.h>
+#include <sys/resource.h>
 #include <sys/statvfs.h>
 #include <systemd/sd-device.h>
 #include <unistd.h>
@@ -87,6 +88,14 @@ void keep_no_large_memory() { mallopt(M_MMAP_THRESHOLD, 8 << 20); }
 
 Result<Memory> memory() {
     std::ifstream file("/proc/meminfo");
+void allow_many_handles() {
+    constexpr rlim_t enough = 16384;
+    rlimit limit{};
+    if (getrlimit(RLIMIT_NOFILE, &limit) != 0 || limit.rlim_cur >= enough) return;
+    limit.rlim_cur = std::min(limit.rlim_max, enough);
+    setrlimit(RLIMIT_NOFILE, &limit);
+}
+
     Memory memory{};
     for (std::string line; std::getline(file, line);) {
         std::istringstream words(line);
