@@ -69,6 +69,7 @@ struct Host {
     const DeviceKey key;
     std::string number;                                   // as the server gave it; empty before
     std::optional<std::string> access_hash, factor_hash;  // without a password nobody is let in by one
+    bool copied = false;                                  // it is a new one, and nobody here has heard of it yet
     Bytes relay_certificate;
 
     link::ControlLink server;  // of the moment; without a connection its requests fail

@@ -58,6 +58,8 @@ std::string computer_name() {
     return *name ? name : "localhost";
 }
 
+std::string machine_id() { return first_line("/etc/machine-id"); }
+
 std::string system_name() {
     std::ifstream file("/etc/os-release");
     for (std::string line; std::getline(file, line);)
@@ -86,8 +88,6 @@ Result<ProcessorTimes> processor_times() {
 
 void keep_no_large_memory() { mallopt(M_MMAP_THRESHOLD, 8 << 20); }
 
-Result<Memory> memory() {
-    std::ifstream file("/proc/meminfo");
 void allow_many_handles() {
     constexpr rlim_t enough = 16384;
     rlimit limit{};
@@ -96,6 +96,8 @@ void allow_many_handles() {
     setrlimit(RLIMIT_NOFILE, &limit);
 }
 
+Result<Memory> memory() {
+    std::ifstream file("/proc/meminfo");
     Memory memory{};
     for (std::string line; std::getline(file, line);) {
         std::istringstream words(line);
