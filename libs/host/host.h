@@ -89,6 +89,7 @@ struct Host {
     updates::Updater updater;
     DesktopFeed feed;
     bool input_off = false;  // the person's own, as everybody was told
+    Repeats repeats;                        // of what they were told
     bool dark = false;       // his screens shall be black
     sound::Ear ear;          // what this PC plays
     clip::Sync clipboard;

@@ -65,6 +65,7 @@ public:
         drop_closed();
         end_forwards(host_);
         if (passes_ % look_at_port == 0) follow_port_setting();
+        write_counts();
         announce_codes();
         tell_live_sessions();
         tell_end_of_recording();
@@ -237,6 +238,13 @@ private:
         if ((host_.lan.listener && !is_new) || lan_sessions(host_) || !open_lan_listener(host_, port)) return;
         fanout(host_.programs, link_state(host_));
         if (is_new) tell(host_, "Новый порт локальной сети применён");
+    }
+
+    void write_counts() {
+        host_.seats.each([](Seat& seat) {
+            if (seat.action_log) seat.action_log->write_counts();
+        });
+        for (const auto& line : host_.repeats.due()) tell(host_, line);
     }
 
     // Each once. Who dialled by an address has read the code with the answer.

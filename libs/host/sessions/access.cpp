@@ -192,8 +192,8 @@ bool policy_gate(Host& host, Seat& seat, proto::policy::Action action, Refuse re
     if (proto::policy::allows(seat.access.rights, action)) return true;
     if (refuse == Refuse::aloud) {
         const std::string text(proto::policy::refusal(action));
-        alog(seat, "Отказ по политике: {}", text);
-        tell(host, text);
+        log_action(seat, "Отказ по политике: " + text);
+        tell_counted(host, text, text);
     }
     return false;
 }

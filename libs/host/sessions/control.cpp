@@ -193,8 +193,7 @@ public:
     void operator()(KillProcess& m) {
         const auto answer = kill_process(m.pid);
         alog(seat_, "Специалист завершает процесс {}: {}", m.pid, answer);
-        tell_client(host_, fmt::format("Специалист: {}", answer));
-        tell_admin(host_, seat_.user, answer);
+        tell_counted(host_, "process", fmt::format("Специалист: {}", answer));
     }
     void operator()(DiagnosticsAsk&);
     void operator()(Diagnostics& m) { to_admin_scoped(event::Diagnostics{m.card}); }

@@ -61,7 +61,7 @@ Report SeatFiles::report(bool receiving) {
     return {tell, [tell](std::string text) { tell(event::StatusLine{std::move(text)}); },
             [this, receiving](const std::string& name, std::uint64_t size, bool ok) {
                 ensure_seat_log(host_, seat_);
-                log_action(seat_, actions::file_line(!seat_.viewer(), receiving, name, size, ok));
+                log_transfer(seat_, actions::file_line(!seat_.viewer(), receiving, name, size, ok));
             }};
 }
 
