@@ -9,6 +9,7 @@
 #include "host/sessions/packet.h"
 #include "host/sessions/session_lists.h"
 
+#include "proto/pc_number.h"
 namespace qz::host {
 
 namespace {
@@ -114,6 +115,9 @@ Task<> run(Host& host, const HostCmd& from, command::JoinByInvite& wish) {
     host.attempt.reset();
     host.lan.cancel_dials(from.user());
     return connect_over_server(host, {{}, std::move(wish.code), {}}, from.new_attempt());
+    // People type it in groups, as they heard it.
+    const auto& typed = wish.code.reveal();
+    if (typed.find_first_not_of("0123456789- ") == typed.npos) wish.code = SecretText(proto::digits_of(typed));
 }
 
 void run(Host& host, const HostCmd& from, command::CancelAttempt&) {
