@@ -200,8 +200,11 @@ bool policy_gate(Host& host, Seat& seat, proto::policy::Action action, Refuse re
 
 void remember_admitted_lan(Host& host, const Seat& seat) {
     if (!seat.lan || !seat.lan->code_confirmed || !seat.let_in() || !seat.usable()) return;
-    auto remember = [folder = host.cfg.state_dir, address = seat.lan->peer.address().to_string(),
-                     key = seat.lan->peer_key] { return lan::remember_device(folder, address, key); };
+    const auto address = seat.lan->peer.address().to_string();
+    host.lan.note_known(address);
+    auto remember = [folder = host.cfg.state_dir, address, key = seat.lan->peer_key] {
+        return lan::remember_device(folder, address, key);
+    };
     // One after the other: each reads the list and writes it anew.
     host.keep([remember, for_specialist = seat.viewer(), user = seat.user](Host& host) -> Task<> {
         const auto kept = co_await host.pool.run(remember);
