@@ -109,10 +109,10 @@ private:
 
     void expire_requests() {
         for (auto& seat : host_.seats.incoming) {
-            if (!seat || seat->lan || !seat->access.awaiting_consent || !seat->access.consent_asked_at ||
+            if (!seat || !seat->access.awaiting_consent || !seat->access.consent_asked_at ||
                 elapsed(*seat->access.consent_asked_at) < question_stands)
                 continue;
-            host_.tell_server(proto::wire::Hangup{seat->session});
+            say_goodbye(host_, *seat);
             diag("запрос {} закрыт: «Разрешить» не нажали за {} с", seat->short_key(), question_stands / 1s);
             seat.reset();
         }

@@ -111,7 +111,7 @@ public:
         fanout_client(host_.programs, event::SpecialistName{seat_.session, std::move(name)});
     }
     void operator()(HangUp&) {
-        seat_.end_reason = "специалист завершил сеанс";
+        seat_.end_reason = seat_.viewer() ? "завершён на том ПК" : "специалист завершил сеанс";
         seat_.access.closing = true;
         seat_.refresh_input();
     }

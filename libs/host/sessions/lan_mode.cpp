@@ -23,9 +23,8 @@ constexpr auto keep_alive_every = 5s;
 constexpr auto silence_limit = 25s;
 constexpr auto answers_within = 3s;  // else the session is dead, and no reason to refuse a new one
 
-lan::LanDoor::House house(Host& host, const std::string& session) {
-    return {.has_password = host.access_hash.has_value(),
-            .has_place = host.seats.place_for(session) || host.seats.guest_to_go()};
+lan::LanDoor::House house(const Host& host) {
+    return {.has_password = host.access_hash.has_value(), .has_place = !host.seats.all_at_work()};
 }
 
 template <class Message>
@@ -44,14 +43,15 @@ template <class Message>
 void take_in(Host& host, const lan::From<Message>& asked, Result<lan::LanSession> agreed) {
     if (!agreed) return refuse(host, asked, agreed.error());
     auto& session = *agreed;
-    if (!host.seats.place_for(session.session_id)) make_place(host);
-    auto* place = host.seats.place_for(session.session_id);
+    auto* place = place_in_line(host, session.session_id);
+    if (!place) return refuse(host, asked, {"слишком много запросов сразу"});
     *place = std::make_unique<Seat>(host, session.session_id, std::move(session.path));
     auto& seat = **place;
     seat.peer_name = std::move(session.label);
     seat.lan = std::move(session.seat);
     seat.access.requester = "lan:" + seat.lan->peer.address().to_string();
     seat.access.awaiting_password = seat.access.password_required = true;
+    seat.access.known = lan::is_known_device(host.cfg.state_dir, seat.lan->peer_key);
     answer(host, *seat.lan);
     start_receiving(host, seat);
     seat_opened(host, seat);
@@ -74,21 +74,19 @@ bool answered_before(Host& host, const lan::From<Message>& asked) {
 }
 
 void handle(Host& host, const lan::From<lan::OneStepRequest>& request) {
-    if (!answered_before(host, request))
-        take_in(host, request, host.lan.door.on_one_step(request, house(host, request.message.session_id)));
+    if (!answered_before(host, request)) take_in(host, request, host.lan.door.on_one_step(request, house(host)));
 }
 
 void handle(Host& host, const lan::From<lan::CommitRequest>& request) {
     if (answered_before(host, request)) return;
-    if (const auto answer = host.lan.door.on_commit(request, house(host, request.message.session_id)))
+    if (const auto answer = host.lan.door.on_commit(request, house(host)))
         host.lan.listener->send(request.from, *answer, request.own);
     else
         refuse(host, request, answer.error());
 }
 
 void handle(Host& host, const lan::From<lan::Reveal>& reveal) {
-    if (!answered_before(host, reveal))
-        take_in(host, reveal, host.lan.door.on_reveal(reveal, house(host, reveal.message.session_id)));
+    if (!answered_before(host, reveal)) take_in(host, reveal, host.lan.door.on_reveal(reveal, house(host)));
 }
 
 void handle(Host& host, const lan::From<lan::CheckCode>& code) {
