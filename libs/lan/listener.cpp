@@ -13,9 +13,9 @@ namespace qz::lan {
 namespace {
 
 constexpr std::size_t max_datagram = 1500;
-// Within a second. Whoever forges addresses can send thousands; a request costs signatures and a look at files.
-constexpr std::size_t questions_of_one = 4, questions_of_all = 256;
-constexpr std::size_t requests_of_one = 8, requests_of_all = 256;
+// Within a second. Whoever forges addresses can send thousands; a request costs a third of a millisecond.
+constexpr std::size_t questions_of_one = 4, questions_of_all = 500;
+constexpr std::size_t requests_of_one = 8, requests_of_all = 1000;
 constexpr auto collect_limit = 5s;
 
 }  // namespace

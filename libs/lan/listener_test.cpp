@@ -98,8 +98,9 @@ TEST_F(Listening, AFloodOfDatagramsDrownsNobodysRequest) {
                              CommitRequest{"lan-12345", {}, {}, ""}};
     rules.known = {asio::ip::make_address("127.0.0.1")};
     for (const auto& flood : floods) {
+        const bool costs_work = std::holds_alternative<CommitRequest>(flood);
         advance_clock(1s);
-        for (std::uint32_t i = 0; i < 960; ++i) {
+        for (std::uint32_t i = 0; i < (costs_work ? 1500 : 960); ++i) {
             UdpSocket stranger(loop, {asio::ip::address_v4(0x7f010000 + i / 4), 0});
             stranger.send_to(asio::buffer(encode(flood)), address);
             if (i % 32 == 0) posted();
@@ -107,7 +108,7 @@ TEST_F(Listening, AFloodOfDatagramsDrownsNobodysRequest) {
         posted();
         send(CommitRequest{"lan-12345", {}, {}, "known"});
         EXPECT_EQ(posted(), 1u) << "of a known address, kind " << flood.index();
-        if (std::holds_alternative<CommitRequest>(flood)) break;
+        if (costs_work) break;
         UdpSocket new_one(loop, {asio::ip::make_address("127.0.0.9"), 0});
         new_one.send_to(asio::buffer(encode(CommitRequest{"lan-12345", {}, {}, "new"})), address);
         EXPECT_EQ(posted(), 1u) << "of a new one, kind " << flood.index();

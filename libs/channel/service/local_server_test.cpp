@@ -1,6 +1,7 @@
 #include "channel/service/local_server.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <thread>
 
@@ -12,6 +13,23 @@
 using namespace qz;
 
 namespace {
+
+// Under this name the test is a program that takes all that it gets.
+const bool is_test_run = [] {
+    if (platform::own_image().filename() != "q-zandrel-client") return true;
+    Loop loop;
+    std::vector<platform::Pipe> pipes;
+    for (int i = 0; i < 200; ++i)
+        if (auto pipe = platform::connect_pipe(loop, "p")) pipes.push_back(std::move(*pipe));
+    std::this_thread::sleep_for(1s);
+    _exit(int(std::ranges::count_if(pipes, [](platform::Pipe& pipe) {
+        pipe.non_blocking(true);
+        boost::system::error_code error;
+        char byte;
+        pipe.receive(asio::buffer(&byte, 1), 0, error);
+        return error == asio::error::would_block;
+    })));
+}();
 
 TEST(LocalServer, KnowsProgramsByTheirNames) {
     const std::pair<const char*, std::optional<Role>> cases[] = {
@@ -66,30 +84,11 @@ TEST(LocalServer, GivesNoUserMoreThanHisShare) {
     LocalServer server(loop, GatePass{}, [](HostCmd) { return true; });
     server.serve_pipe("p");
     loop.poll();
-    platform::Launch launch{.program = program,
-                            .arguments = {"--gtest_filter=Greedy.*", "--gtest_also_run_disabled_tests"},
-                            .environment = platform::own_environment(),
-                            .dies_with_us = true};
+    const platform::Launch launch{.program = program, .environment = platform::own_environment(), .dies_with_us = true};
     auto greedy = platform::start(launch);
     ASSERT_TRUE(greedy);
     EXPECT_TRUE(test::run_until(loop, [&] { return greedy->ended(); }));
-    EXPECT_EQ(greedy->exit_code(), 0);
-}
-
-TEST(Greedy, DISABLED_TakesAllThatItGets) {
-    Loop loop;
-    std::vector<platform::Pipe> pipes;
-    for (int i = 0; i < 200; ++i)
-        if (auto pipe = platform::connect_pipe(loop, "p")) pipes.push_back(std::move(*pipe));
-    std::this_thread::sleep_for(1s);
-    const auto open = std::ranges::count_if(pipes, [](platform::Pipe& pipe) {
-        pipe.non_blocking(true);
-        boost::system::error_code error;
-        char byte;
-        pipe.receive(asio::buffer(&byte, 1), 0, error);
-        return error == asio::error::would_block;
-    });
-    EXPECT_EQ(open, 16);
+    EXPECT_EQ(greedy->exit_code(), 16) << "connections that stay open";
 }
 
 }  // namespace
