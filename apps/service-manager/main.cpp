@@ -107,6 +107,7 @@ private:
 
         Launch launch{.program = command.substr(1, command.size() - 2),
                       .environment = own_environment({"QZ_SESSION", "QZ_SERVICE_CONTROL"}),
+                      .output = STDERR_FILENO,
                       .dies_with_us = true};
         launch.environment.push_back(std::string("QZ_SERVICE_CONTROL=") + manager_pipe);
         auto child = platform::start(launch);

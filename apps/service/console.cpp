@@ -1,6 +1,7 @@
 #include <boost/asio/signal_set.hpp>
 #include <csignal>
 #include <cstdio>
+#include <cstring>
 
 #include "channel/endpoint.h"
 #include "configuration.h"
@@ -62,7 +63,8 @@ void console() {
     // In the background of a script, or under nohup, it was told to outlive some of them.
     for (const int signal : {SIGINT, SIGTERM, SIGHUP})
         if (std::signal(signal, SIG_IGN) != SIG_IGN) ends.add(signal);
-    ends.async_wait([&](auto, int) {
+    ends.async_wait([&](auto, int signal) {
+        diag("останавливаюсь по сигналу {} ({})", signal, sigdescr_np(signal));
         ends.clear();  // who asks again doesn't want to wait
         stopping = true;
         spawn(loop, "остановка", [](Loop& loop, TaskGroup& host) -> Task<> {

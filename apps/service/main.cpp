@@ -70,6 +70,7 @@ int main(int count, char** words) {
     diag_panics();
     std::signal(SIGPIPE, SIG_IGN);
     platform::keep_no_large_memory();  // each check of a password takes 19 MiB
+    platform::allow_many_handles();
     const std::vector<std::string> arguments(words + 1, words + count);
     const auto command = choose(arguments);
     switch (command.mode) {

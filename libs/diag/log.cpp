@@ -3,9 +3,12 @@
 #include <fcntl.h>
 #include <fmt/chrono.h>
 
+#include <cerrno>
+#include <cstdio>
 #include <mutex>
 
 #include "base/product.h"
+#include "platform/errors.h"
 #include "platform/locks.h"
 #include "platform/places.h"
 
@@ -45,7 +48,10 @@ void append_line(const platform::Path& path, const std::string& program, std::st
     if (platform::lock_private_file(path / ("." + program + ".lock"), lock_limit))
         if (const auto found = platform::info_of(folder, log); found && found->size > log_limit)
             (void)platform::rename_in(folder, log, program + ".old.log", true);
-    (void)platform::append_to(folder, log, as_bytes(line));
+    // That the disk is full has to be said somewhere.
+    if (const auto done = platform::append_to(folder, log, as_bytes(line));
+        !done && done.error().code == platform::code_of(ENOSPC))
+        std::fputs(std::string(line).c_str(), stderr);
 }
 
 }  // namespace

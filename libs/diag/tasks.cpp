@@ -1,8 +1,12 @@
 #include "diag/tasks.h"
 
+#include <string.h>
+#include <unistd.h>
+
 #include <boost/asio/bind_cancellation_slot.hpp>
 #include <cassert>
 #include <condition_variable>
+#include <csignal>
 #include <mutex>
 
 #include "diag/log.h"
@@ -21,13 +25,43 @@ void report_escaped(std::string_view name, std::exception_ptr error) {
     }
 }
 
+namespace {
+
+// No place to write a log; but this is the last that the program does, and the alarm ends it if that hangs.
+void report_signal(int number, siginfo_t* info, void*) {
+    std::signal(SIGALRM, SIG_DFL);
+    alarm(2);
+    const auto* name = sigdescr_np(number);
+    if (info->si_code <= 0)  // somebody has sent it
+        diag("программа завершена сигналом {} ({}) от процесса {}", number, name, info->si_pid);
+    else
+        diag("сбой: сигнал {} ({}), адрес {}", number, name, info->si_addr);
+    raise(number);  // ends the program as soon as this returns
+}
+
+void report_signals() {
+    struct sigaction report{};
+    report.sa_sigaction = report_signal;
+    report.sa_flags = SA_SIGINFO | SA_RESETHAND;
+    for (const int number : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGSYS, SIGABRT, SIGTERM, SIGINT, SIGHUP, SIGQUIT}) {
+        struct sigaction before{};
+        // Some were told to be ignored, and sanitizers have reports of their own.
+        if (sigaction(number, nullptr, &before) == 0 && before.sa_handler == SIG_DFL)
+            sigaction(number, &report, nullptr);
+    }
+}
+
+}  // namespace
+
 void diag_panics() {
+    report_signals();
     static const std::terminate_handler before = std::get_terminate();
     std::set_terminate([] {
         if (auto error = std::current_exception())
             report_escaped("программа", error);
         else
             diag("сбой: программа");
+        std::signal(SIGABRT, SIG_DFL);
         before();
     });
 }

@@ -1,8 +1,13 @@
 #include "diag/tasks.h"
 
+#include <fmt/format.h>
 #include <gtest/gtest.h>
+#include <sys/wait.h>
+
+#include <csignal>
 
 #include "support/run.h"
+#include "support/scratch.h"
 
 using namespace qz;
 
@@ -36,6 +41,26 @@ TEST(TaskGroup, EndsWhateverItsTasksWaitFor) {
     loop.run_for(10ms);
     test::drive(loop, group.end());
     EXPECT_EQ(ended, 6);
+}
+
+TEST(Panics, AProgramThatASignalEndsSaysSo) {
+    const test::ScratchDir folder;
+    const test::ScratchVariable state("QZ_CLIENT_DIR", folder.path());
+    for (const int signal : {SIGTERM, SIGSEGV}) {
+        const auto program = fork();
+        if (program == 0) {
+            diag_panics();
+            signal == SIGSEGV ? void(*reinterpret_cast<volatile int*>(8) = 1) : void(raise(signal));
+            _exit(0);
+        }
+        int status = 0;
+        ASSERT_EQ(waitpid(program, &status, 0), program);
+        EXPECT_TRUE(WIFSIGNALED(status));
+        EXPECT_EQ(WTERMSIG(status), signal);
+    }
+    const auto log = test::read_text(folder / "logs/qz_diag_tests.log");
+    EXPECT_NE(log.find(fmt::format("программа завершена сигналом 15 (Terminated) от процесса")), log.npos) << log;
+    EXPECT_NE(log.find("сбой: сигнал 11 (Segmentation fault)"), log.npos) << log;
 }
 
 }  // namespace

@@ -10,6 +10,7 @@
 #include <thread>
 
 #include "base/address.h"
+#include "diag/tasks.h"
 #include "platform/places.h"
 #include "platform/random.h"
 
@@ -36,19 +37,21 @@ std::optional<Pass> pass_of_environment() {
     return pass;
 }
 
-// The first one that shows the pass: others on this PC can connect too.
-Task<HelperLink> admit(tcp::acceptor& door, const Pass& pass) {
+Task<> hear(HelperLink link, Pass pass, Inbox<HelperLink> admitted) {
+    const auto shown = co_await within(one_pass_within, link.read(pass.size()));
+    if (shown && *shown && (*shown)->size() == pass.size() &&
+        CRYPTO_memcmp((*shown)->data(), pass.data(), pass.size()) == 0)
+        admitted.push(std::move(link));
+}
+
+// Others on this PC can connect, too, and say nothing: all are heard at once.
+Task<> hear_all(Loop& loop, tcp::acceptor& door, const Pass& pass, const Inbox<HelperLink>& admitted) {
     for (;;) {
         auto [error, socket] = co_await door.async_accept(as_value);
-        if (error) {
+        if (error)
             co_await pause_for(connect_pause);
-            continue;
-        }
-        HelperLink link(std::move(socket));
-        const auto shown = co_await within(one_pass_within, link.read(pass.size()));
-        if (shown && *shown && (*shown)->size() == pass.size() &&
-            CRYPTO_memcmp((*shown)->data(), pass.data(), pass.size()) == 0)
-            co_return link;
+        else
+            spawn(loop, "helper", hear(HelperLink(std::move(socket)), pass, admitted));
     }
 }
 
@@ -101,10 +104,12 @@ Task<Result<HelperLink>> call_helper(Loop& loop, StartHelper start, Clock::durat
     if (!pass) co_return fail(pass.error());
     const auto process = start(door.local_endpoint(), to_hex(*pass));
     if (!process) co_return fail(process.error());
-    auto called = co_await within(limit, admit(door, *pass) || until_ended(**process));
+    Inbox<HelperLink> admitted(loop, 1);
+    auto called =
+        co_await within(limit, admitted.pop() || until_ended(**process) || hear_all(loop, door, *pass, admitted));
     if (!called) co_return fail(fmt::format("мост не принят (пропуск не предъявлен за {} с)", limit / 1s));
-    if (called->index() == 1) co_return fail("мост не принят: процесс завершился");
-    co_return std::get<0>(std::move(*called));
+    if (called->index() != 0) co_return fail("мост не принят: процесс завершился");
+    co_return std::move(*std::get<0>(*called));
 }
 
 std::optional<HelperLink> call_back(Loop& loop, const std::string& address) {

@@ -37,6 +37,7 @@ Host::Host(Loop& loop, Pool& pool, const HostCfg& cfg, RecoveryBook& book, Devic
       forwards(loop, [this](auto connection, const auto& forward) { carry(*this, std::move(connection), forward); }),
       items(loop),
       disk_items(loop),
+      strangers(loop),
       unanswered(loop),
       mentioned(loop),
       begun(loop),

@@ -9,6 +9,7 @@
 // Ending a session and taking a right from a peer happen at once too; the server is told afterwards.
 #pragma once
 #include <functional>
+#include <map>
 
 #include "channel/service/host_cmd.h"
 #include "channel/service/program.h"
@@ -68,8 +69,12 @@ struct Host {
     // This PC
     const DeviceKey key;
     std::string number;                                   // as the server gave it; empty before
+    bool copied = false;                                  // it is a new one, and nobody here has heard of it yet
     std::optional<std::string> access_hash, factor_hash;  // without a password nobody is let in by one
     Bytes relay_certificate;
+
+    SharedBrake brake;                              // against many devices that guess the password together
+    std::map<proto::PublicKey, Instant> sent_away;  // devices whose sessions the person here has ended
 
     link::ControlLink server;  // of the moment; without a connection its requests fail
     ServerState net;           // how it is kept up
@@ -84,6 +89,7 @@ struct Host {
     AccountState account;  // of the specialist at this PC
 
     Programs programs;                      // the programs of this PC
+    Repeats repeats;                        // of what they were told
     std::shared_ptr<LocalAttempt> attempt;  // the newest one that a program numbered
     updates::Updater updater;
     DesktopFeed feed;
@@ -97,6 +103,7 @@ struct Host {
     Counters counters;
 
     Inbox<ControlItem> items, disk_items;
+    Inbox<ControlItem> strangers;  // passwords from devices that were never let in
     int items_in_hand = 0;
     Inbox<proto::Wire> unanswered;
     std::vector<proto::Wire> mentions;

@@ -19,17 +19,8 @@ void add(std::vector<std::string>& list, const std::string& address) {
 // The address from which the system would reach a typical private network, or the internet.
 std::vector<std::string> addresses_by_route() {
     std::vector<std::string> found;
-    Loop loop;
-    for (const auto [host, port] : {std::pair("192.168.0.1", 9), std::pair("192.168.1.1", 9), std::pair("10.0.0.1", 9),
-                                    std::pair("172.16.0.1", 9), std::pair("8.8.8.8", 53)}) {
-        boost::system::error_code error;
-        UdpSocket socket(loop);
-        socket.open(asio::ip::udp::v4(), error);
-        socket.connect({asio::ip::make_address(host), std::uint16_t(port)}, error);
-        if (error) continue;
-        const auto local = socket.local_endpoint(error);
-        if (!error) add(found, local.address().to_string());
-    }
+    for (const auto* host : {"192.168.0.1", "192.168.1.1", "10.0.0.1", "172.16.0.1", "8.8.8.8"})
+        if (const auto own = address_towards(asio::ip::make_address(host))) add(found, own->to_string());
     return found;
 }
 
@@ -45,7 +36,7 @@ bool private_ip(const Address& address) {
 bool virtual_adapter(std::string_view name) {
     const auto lower = lower_case(name);
     constexpr std::string_view signs[] = {
-        "br-",       "lxcbr",      "lxdbr",    "podman",   "vboxnet", "virbr",   "vethernet", "hyper-v",  "wsl",
+        "br-",       "lxcbr",      "lxdbr",    "podman",   "vboxnet", "virbr",   "veth",      "hyper-v",  "wsl",
         "docker",    "virtualbox", "vmware",   "vmnet",    "vpn",     "tap-",    "tap ",      "tunnel",   "wintun",
         "wireguard", "tailscale",  "zerotier", "loopback", "npcap",   "virtual", "bluetooth", "miniport", "pseudo"};
     return std::ranges::any_of(signs, [&](auto sign) { return lower.contains(sign); });
@@ -65,6 +56,15 @@ std::vector<std::string> local_addrs(const std::vector<platform::Adapter>& adapt
 std::vector<std::string> local_addrs() {
     auto found = local_addrs(platform::adapters().value_or(std::vector<platform::Adapter>()));
     return found.empty() ? addresses_by_route() : found;
+}
+
+std::optional<Address> address_towards(const Address& other) {
+    Loop loop;
+    UdpSocket socket(loop);
+    boost::system::error_code error;
+    socket.connect({other, 9}, error);  // sends nothing
+    const auto own = error ? Endpoint() : socket.local_endpoint(error);
+    return error ? std::nullopt : std::optional(own.address());
 }
 
 std::vector<Address> broadcast_addresses() {

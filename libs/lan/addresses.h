@@ -1,5 +1,6 @@
 // Which addresses belong to a local network, and which of them are this PC's.
 #pragma once
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -19,6 +20,9 @@ bool virtual_adapter(std::string_view name);  // of a VPN, a virtual machine and
 // This PC's IPv4 addresses that others can dial, those of real adapters if there are any.
 std::vector<std::string> local_addrs();
 std::vector<std::string> local_addrs(const std::vector<platform::Adapter>& adapters);
+
+// From which of its addresses this PC reaches another one; nothing when it doesn't.
+std::optional<Address> address_towards(const Address& other);
 
 // What is sent to all of these reaches every PC of this PC's networks. The first alone goes to one network at most.
 std::vector<Address> broadcast_addresses();

@@ -4,6 +4,7 @@
 
 #include "lan/allow.h"
 #include "lan/target.h"
+#include "lan/wake.h"
 #include "support/run.h"
 
 using namespace qz;
@@ -63,6 +64,17 @@ TEST(LanAddresses, PreferRealAdapters) {
     EXPECT_THAT(local_addrs({loopback}), ElementsAre());
 }
 
+TEST(Wake, NamesTheCardByWhichOthersReachThisPc) {
+    using platform::Adapter;
+    const auto mac = [](std::uint8_t last) { return ByteArray<6>{2, 0, 0, 0, 0, last}; };
+    const Adapter containers{"docker0", {"172.17.0.1"}, {}, mac(1)}, second{"enp4s0", {"10.0.0.4"}, {}, mac(2)},
+        card{"enp3s0", {"192.168.1.4"}, {}, mac(3)}, vpn{"office", {"10.8.0.2"}, {}, {}};
+    const std::vector all{containers, second, card, vpn};
+    EXPECT_EQ(wake::card_of(all, ip("192.168.1.4")), mac(3));
+    EXPECT_EQ(wake::card_of(all, ip("10.8.0.2")), mac(2));
+    EXPECT_EQ(wake::card_of({containers}, {}), mac(1));
+}
+
 TEST(LanTarget, IsAnAddressOrAName) {
     EXPECT_TRUE(is_lan_target(" office-pc "));
     EXPECT_TRUE(is_lan_target("10.0.0.1"));
@@ -78,8 +90,9 @@ TEST(LanTarget, IsAnAddressOrAName) {
     };
     EXPECT_EQ(resolve(" 192.168.1.20 "), "192.168.1.20:47230");
     EXPECT_EQ(resolve("192.168.1.20:5000"), "192.168.1.20:5000");
-    EXPECT_EQ(resolve("fd00::1"), "[fd00::1]:47230");
-    EXPECT_EQ(resolve("[fd00::1]:9"), "[fd00::1]:9");
+    EXPECT_EQ(resolve("::ffff:10.0.0.1"), "10.0.0.1:47230");
+    for (const std::string other : {"fd00::1", "[fd00::1]:9"})
+        EXPECT_EQ(resolve(other), other + " — адрес IPv6. Напрямую подключаются по адресу IPv4");
     EXPECT_EQ(resolve("localhost"), "127.0.0.1:47230");
     EXPECT_EQ(resolve("localhost:5000"), "127.0.0.1:5000");
     for (const std::string bad : {"", "192.168.1.20:0", "[fd00::1]", "123 456 789", "pc", "-office", "office.", "a..b",

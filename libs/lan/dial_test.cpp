@@ -39,25 +39,26 @@ struct Dialling : testing::Test {
 
     Dialling() { spawn(loop, "other PC", serve()); }
 
-    void answer(const Endpoint& to, const std::string& session_id, const Result<Bytes>& reply) {
+    template <class Message>
+    void answer(const From<Message>& asked, const Result<Bytes>& reply) {
         if (reply)
-            listener.send(to, *reply);
+            listener.send(asked.from, *reply, asked.own);
         else if (reply.error().code != LanDoor::ignored)
-            listener.send(to, Refuse{session_id, reply.error().text});
+            listener.send(asked.from, encode(Refuse{asked.message.session_id, reply.error().text}), asked.own);
     }
-    void let_in(const Endpoint& from, const std::string& session_id, Result<LanSession> session) {
-        if (!session) return answer(from, session_id, fail(session.error()));
+    template <class Message>
+    void let_in(const From<Message>& asked, Result<LanSession> session) {
+        if (!session) return answer(asked, fail(session.error()));
         guest = std::move(*session);
-        listener.send(from, guest->seat.answer);
+        answer(asked, guest->seat.answer);
     }
     Task<> serve() {
         while (auto event = co_await requests.next()) {
             if (auto* commit = std::get_if<From<CommitRequest>>(&*event))
-                answer(commit->from, commit->message.session_id, door.on_commit(*commit, house));
-            if (auto* reveal = std::get_if<From<Reveal>>(&*event))
-                let_in(reveal->from, reveal->message.session_id, door.on_reveal(*reveal, house));
+                answer(*commit, door.on_commit(*commit, house));
+            if (auto* reveal = std::get_if<From<Reveal>>(&*event)) let_in(*reveal, door.on_reveal(*reveal, house));
             if (auto* one_step = std::get_if<From<OneStepRequest>>(&*event))
-                let_in(one_step->from, one_step->message.session_id, door.on_one_step(*one_step, house));
+                let_in(*one_step, door.on_one_step(*one_step, house));
             if (auto* code = std::get_if<From<CheckCode>>(&*event); code && guest)
                 codes.push_back(check_code(guest->seat, *code));
         }
@@ -94,6 +95,19 @@ TEST_F(Dialling, OpensASessionWithOneCodeOnBothSides) {
     const auto opened = guest->path.take_channel(packet, plain);
     ASSERT_TRUE(opened);
     EXPECT_EQ(as_text(opened->payload), "hello");
+}
+
+// A PC with two cards in one network: the system would answer from the first.
+TEST_F(Dialling, IsAnsweredFromTheAddressThatItAsked) {
+    const auto second = asio::ip::make_address("127.0.0.5");
+    auto event = call({second, target.port()});
+    ASSERT_TRUE(std::holds_alternative<DialAnswered>(event));
+    auto session = dial->finish(std::move(std::get<DialAnswered>(event)));
+    ASSERT_TRUE(session && guest);
+    EXPECT_TRUE(guest->path.send_channel(proto::Channel::chat, as_bytes("hello")));
+    link::PathPacket packet;
+    ASSERT_TRUE(test::drive(loop, session->path.receive(packet)));
+    EXPECT_EQ(packet.from.address(), second);
 }
 
 TEST_F(Dialling, HearsWhyItWasRefused) {

@@ -12,7 +12,7 @@
 namespace qz::lan {
 namespace {
 
-constexpr std::size_t most_pending = 64, most_of_one_address = 2;
+constexpr std::size_t most_pending = 1000, most_of_one_address = 2;
 constexpr auto reveal_limit = 10s;  // a dialling PC gives up after 5 s
 constexpr std::size_t most_opened = 1000;
 
@@ -58,7 +58,7 @@ void LanDoor::make_room(const Address& address) {
 }
 
 Result<Bytes> LanDoor::on_commit(const From<CommitRequest>& request, House house) {
-    const auto& [from, commit] = request;
+    const auto& [from, commit, own] = request;
     std::erase_if(pending_, [](const Pending& peer) { return elapsed(peer.since) >= reveal_limit; });
     for (const auto& peer : pending_)
         if (peer.request.message.session_id == commit.session_id) {
@@ -77,7 +77,7 @@ Result<Bytes> LanDoor::on_commit(const From<CommitRequest>& request, House house
 }
 
 Result<LanSession> LanDoor::on_reveal(const From<Reveal>& reveal, House house) {
-    const auto& [from, message] = reveal;
+    const auto& [from, message, own] = reveal;
     const auto found = std::ranges::find_if(pending_, [&](const Pending& peer) {
         return peer.request.from == from && peer.request.message.session_id == message.session_id;
     });
@@ -91,7 +91,7 @@ Result<LanSession> LanDoor::on_reveal(const From<Reveal>& reveal, House house) {
     const auto key = finish(peer.half, false, commit.device_key, message.share);
     if (!kept || !key) return fail("половинка не сошлась с обязательством");
     if (!house.has_place) return fail(no_place);
-    auto socket = any_port(loop_.get_executor());
+    auto socket = any_port(loop_.get_executor(), own, from);
     if (!socket) return fail(not_started);
     note_opened(commit.session_id);
     const auto port = socket->local_endpoint().port();
@@ -100,6 +100,7 @@ Result<LanSession> LanDoor::on_reveal(const From<Reveal>& reveal, House house) {
         .label = label_of(from, commit.name),
         .path = link::PathFollower::lan(std::move(*socket), from, commit.session_id, *key, false),
         .seat = {.peer = from,
+                 .own = own,
                  .peer_key = commit.device_key,
                  .code = lan_code_digits_v2(*key, commit.session_id, {commit.device_key, message.share.share},
                                             peer.half.keys()),
@@ -108,7 +109,7 @@ Result<LanSession> LanDoor::on_reveal(const From<Reveal>& reveal, House house) {
 }
 
 Result<LanSession> LanDoor::on_one_step(const From<OneStepRequest>& request, House house) {
-    const auto& [from, message] = request;
+    const auto& [from, message, own] = request;
     if (!proto::verify_key_share(message.device_key, as_bytes(message.session_id), message.share.share,
                                  message.share.signature))
         return ignore();
@@ -117,7 +118,7 @@ Result<LanSession> LanDoor::on_one_step(const From<OneStepRequest>& request, Hou
     if (!house.has_place) return fail(no_place);
     const auto half = LanHalf::make(key_, message.session_id);
     const auto key = half ? finish(*half, false, message.device_key, message.share) : fail(half.error());
-    auto socket = any_port(loop_.get_executor());
+    auto socket = any_port(loop_.get_executor(), own, from);
     if (!key || !socket) return fail(not_started);
     note_opened(message.session_id);
     const auto port = socket->local_endpoint().port();
@@ -125,6 +126,7 @@ Result<LanSession> LanDoor::on_one_step(const From<OneStepRequest>& request, Hou
                       .label = label_of(from, message.name),
                       .path = link::PathFollower::lan(std::move(*socket), from, message.session_id, *key, false),
                       .seat = {.peer = from,
+                               .own = own,
                                .peer_key = message.device_key,
                                .code = lan_code_digits(*key),
                                .guard = std::move(*guard),

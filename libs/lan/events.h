@@ -14,6 +14,7 @@ template <class Message>
 struct From {
     Endpoint from;
     Message message;
+    Address own = {};  // of this PC, to which it was sent: the answer leaves from there
 };
 
 struct DialPending {  // the person there is being asked

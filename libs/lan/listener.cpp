@@ -4,6 +4,7 @@
 
 #include "base/text.h"
 #include "diag/tasks.h"
+#include "lan/exchange.h"
 #include "lan/wake.h"
 #include "platform/firewall.h"
 #include "proto/pc_number.h"
@@ -12,8 +13,9 @@ namespace qz::lan {
 namespace {
 
 constexpr std::size_t max_datagram = 1500;
-constexpr std::size_t questions_a_second = 4, requests_a_second = 8;  // of one address
-constexpr std::size_t max_handled = 512;                              // of all addresses within a second
+// Within a second. Whoever forges addresses can send thousands; a request costs a third of a millisecond.
+constexpr std::size_t questions_of_one = 4, questions_of_all = 500;
+constexpr std::size_t requests_of_one = 8, requests_of_all = 1000;
 constexpr auto collect_limit = 5s;
 
 }  // namespace
@@ -26,11 +28,15 @@ std::optional<std::string> discovery_id(std::string_view text) {
     return proto::digits9(number) == number ? std::optional<std::string>(number) : std::nullopt;
 }
 
-bool LanRateBook::rate_ok(const Address& source, std::size_t limit, Instant now) {
-    while (!handled_.empty() && now - handled_.front().time >= 1s) handled_.pop_front();
-    if (handled_.size() >= max_handled || std::size_t(std::ranges::count(handled_, source, &Handled::source)) >= limit)
-        return false;
-    handled_.push_back({source, now});
+bool LanRateBook::rate_ok(const Address& source, Instant now) {
+    if (now - since_ >= 1s) {
+        since_ = now;
+        handled_ = 0;
+        sources_.clear();
+    }
+    if (handled_ >= of_all_ || sources_[source] >= of_one_) return false;
+    ++handled_;
+    ++sources_[source];
     return true;
 }
 
@@ -48,60 +54,61 @@ struct LanListener::State : std::enable_shared_from_this<State> {
     Task<> listen() {
         const auto self = shared_from_this();
         Bytes buffer(max_datagram);
-        Endpoint from;
         while (socket.is_open()) {
-            const auto [error, size] = co_await socket.async_receive_from(asio::buffer(buffer), from, as_value);
+            const auto [error] = co_await socket.async_wait(UdpSocket::wait_read, as_value);
             if (!socket.is_open()) co_return;
-            if (error)
+            const auto arrival = error ? std::nullopt : receive_at(socket, buffer);
+            if (!arrival)
                 co_await pause_for(50ms);
-            else if (private_ip(from.address()) && lan_allow::allows(rules.allowed, from.address()))
-                if (auto message = decode(ByteView(buffer).first(size)))
-                    std::visit([&](auto& received) { handle(from, received); }, *message);
+            else if (private_ip(arrival->from.address()) && lan_allow::allows(rules.allowed, arrival->from.address()))
+                if (auto message = decode(ByteView(buffer).first(arrival->size)))
+                    std::visit([&](auto& received) { handle(*arrival, received); }, *message);
         }
     }
 
-    void send(const Endpoint& to, ByteView datagram) {
-        boost::system::error_code ignored;
-        socket.send_to(asio::buffer(datagram.data(), datagram.size()), to, 0, ignored);
+    void answer(const Arrival& question, const LanMsg& message) {
+        send_from(socket, question.own, question.from, encode(message));
     }
 
-    void handle(const Endpoint& from, const Discover&) {
-        if (rules.visible && may_ask(from)) send(from, encode(DiscoverReply{name, mac()}));
+    void handle(const Arrival& from, const Discover&) {
+        if (rules.visible && may_ask(from)) answer(from, DiscoverReply{name, mac()});
     }
-    void handle(const Endpoint& from, const DiscoverV2&) {
+    void handle(const Arrival& from, const DiscoverV2&) {
         if (rules.visible && may_ask(from))
-            send(from, encode(DiscoverReplyV2{name, mac(), rules.number ? discovery_id(*rules.number) : std::nullopt}));
+            answer(from, DiscoverReplyV2{name, mac(), rules.number ? discovery_id(*rules.number) : std::nullopt});
     }
-    void handle(const Endpoint& from, const DiagnosticsRequest&) {
+    void handle(const Arrival& from, const DiagnosticsRequest&) {
         if (!rules.visible || !may_ask(from) || std::exchange(collecting, true)) return;
-        spawn(loop, "LAN diagnostics", answer(from));
+        spawn(loop, "LAN diagnostics", diagnose(from));
     }
-    void handle(const Endpoint& from, OneStepRequest& request) { take_request(from, request); }
-    void handle(const Endpoint& from, CommitRequest& request) { take_request(from, request); }
-    void handle(const Endpoint& from, Reveal& reveal) {
-        if (may_request(from)) events.post(From<Reveal>{from, std::move(reveal)});
-    }
-    void handle(const Endpoint& from, CheckCode& code) {
-        if (may_request(from)) events.post(From<CheckCode>{from, std::move(code)});
-    }
-    void handle(const Endpoint&, const auto&) {}  // answers to a dial or a search, which have sockets of their own
+    void handle(const Arrival& from, OneStepRequest& request) { take_request(from, request); }
+    void handle(const Arrival& from, CommitRequest& request) { take_request(from, request); }
+    void handle(const Arrival& from, Reveal& reveal) { take_step(from, reveal); }
+    void handle(const Arrival& from, CheckCode& code) { take_step(from, code); }
+    void handle(const Arrival&, const auto&) {}  // answers to a dial or a search, which have sockets of their own
 
     template <class Request>
-    void take_request(const Endpoint& from, Request& request) {
-        if (!rules.direct || !valid_session_id(request.session_id) || !may_request(from)) return;
+    void take_request(const Arrival& from, Request& request) {
+        if (!rules.direct || !valid_session_id(request.session_id)) return;
+        const auto& address = from.from.address();
+        if (!(rules.known.contains(address) ? requests_of_known : requests).rate_ok(address)) return;
         request.name = discovery_name(request.name);
-        events.post(From<Request>{from, std::move(request)});
+        events.post(From<Request>{from.from, std::move(request), from.own});
+    }
+    // Costs nothing unless its request was let through.
+    template <class Step>
+    void take_step(const Arrival& from, Step& step) {
+        if (steps.rate_ok(from.from.address())) events.post(From<Step>{from.from, std::move(step), from.own});
     }
     // The service starts with the PC, often before there is a network.
     static wake::Mac mac() { return wake::local_mac().value_or(wake::Mac{}); }
-    bool may_ask(const Endpoint& from) { return rates.rate_ok(from.address(), questions_a_second); }
-    bool may_request(const Endpoint& from) { return rates.rate_ok(from.address(), requests_a_second); }
+    bool may_ask(const Arrival& from) { return questions.rate_ok(from.from.address()); }
 
-    Task<> answer(Endpoint to) {
+    Task<> diagnose(Arrival from) {
         const auto self = shared_from_this();
         if (auto card = co_await within(collect_limit, pool.run(collect))) {
             card->processes.clear();  // nobody has proved anything yet
-            send(to, encode(Diagnostics{std::move(*card)}));
+            answer(from, Diagnostics{std::move(*card)});
         }
         collecting = false;
     }
@@ -113,7 +120,8 @@ struct LanListener::State : std::enable_shared_from_this<State> {
     Pool& pool;
     Collect collect;
     const std::string name;
-    LanRateBook rates;
+    LanRateBook questions{questions_of_one, questions_of_all}, steps{requests_of_one};
+    LanRateBook requests{requests_of_one, requests_of_all}, requests_of_known = requests;
     bool collecting = false;  // one answer at a time
 };
 
@@ -125,6 +133,7 @@ Result<LanListener> LanListener::start(Loop& loop, std::uint16_t port, std::stri
     if (!error) socket.bind({asio::ip::udp::v4(), port}, error);
     if (!error) socket.non_blocking(true, error);
     if (error) return fail(error.message());
+    tell_own_address(socket);
     pool.post([] { (void)platform::allow_incoming("Q-Zandrel LAN", platform::own_image()); });
     const auto state =
         std::make_shared<State>(loop, std::move(socket), pc_name, rules, std::move(events), pool, std::move(collect));
@@ -138,6 +147,8 @@ LanListener::~LanListener() {
 }
 
 Endpoint LanListener::address() const { return state_->socket.local_endpoint(); }
-void LanListener::send(const Endpoint& to, ByteView datagram) const { state_->send(to, datagram); }
+void LanListener::send(const Endpoint& to, ByteView datagram, const Address& own) const {
+    send_from(state_->socket, own, to, datagram);
+}
 
 }  // namespace qz::lan

@@ -1,10 +1,11 @@
 // This PC's ear on the local network. It answers discovery and questions about the PC itself; everything else that is
 // well-formed, allowed and not too frequent goes to the host as a LanEvent.
 #pragma once
-#include <deque>
 #include <functional>
+#include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -19,6 +20,7 @@ struct ListenerRules {
     std::optional<std::string> number;     // this PC's, as it is shown
     bool visible = false;                  // answers discovery and questions about the PC
     bool direct = false;                   // takes session requests
+    std::set<Address> known;               // of devices that had sessions here: strangers don't use up their share
 };
 
 class LanListener {
@@ -35,9 +37,8 @@ public:
     ~LanListener();
 
     Endpoint address() const;
-    // Answers leave from the port that was asked. A lost one is asked for again.
-    void send(const Endpoint& to, ByteView datagram) const;
-    void send(const Endpoint& to, const LanMsg& message) const { send(to, encode(message)); }
+    // Answers leave from the port that was asked, and from the address (From::own). A lost one is asked for again.
+    void send(const Endpoint& to, ByteView datagram, const Address& own) const;
 
 private:
     struct State;
@@ -45,18 +46,17 @@ private:
     std::shared_ptr<State> state_;
 };
 
-// How much each address may ask within a second.
+// How many datagrams of a kind are handled within a second: of each address, and of all together.
 class LanRateBook {
 public:
+    explicit LanRateBook(std::size_t of_one, std::size_t of_all = SIZE_MAX) : of_one_(of_one), of_all_(of_all) {}
     // Counts the datagram when it may be handled.
-    bool rate_ok(const Address& source, std::size_t limit, Instant now = Clock::now());
+    bool rate_ok(const Address& source, Instant now = Clock::now());
 
 private:
-    struct Handled {
-        Address source;
-        Instant time;
-    };
-    std::deque<Handled> handled_;
+    std::size_t of_one_, of_all_, handled_ = 0;
+    std::map<Address, std::size_t> sources_;
+    Instant since_{};
 };
 
 // A PC's name and number as discovery shows them: no control characters, at most 40 characters; nine digits or nothing.

@@ -80,12 +80,39 @@ TEST_F(Listening, PassesWellFormedRequestsOnAndNotTooMany) {
     rules.direct = false;
     send(CommitRequest{"lan-12345", {}, {}, ""});
     for (int i = 0; i < 20; ++i) send(Reveal{"lan-12345", {}});
-    EXPECT_EQ(posted(), 7u);
+    EXPECT_EQ(posted(), 8u);
+    for (int i = 0; i < 4; ++i) {
+        send(Discover{});
+        EXPECT_TRUE(answer());
+    }
     send(Discover{});
     EXPECT_FALSE(answer()) << "that address has asked enough";
     advance_clock(1s);
     send(Discover{});
     EXPECT_TRUE(answer());
+}
+
+// Forged addresses cost a sender nothing.
+TEST_F(Listening, AFloodOfDatagramsDrownsNobodysRequest) {
+    const LanMsg floods[] = {Discover{}, Reveal{"lan-12345", {}}, CheckCode{"lan-12345", 1},
+                             CommitRequest{"lan-12345", {}, {}, ""}};
+    rules.known = {asio::ip::make_address("127.0.0.1")};
+    for (const auto& flood : floods) {
+        const bool costs_work = std::holds_alternative<CommitRequest>(flood);
+        advance_clock(1s);
+        for (std::uint32_t i = 0; i < (costs_work ? 1500 : 960); ++i) {
+            UdpSocket stranger(loop, {asio::ip::address_v4(0x7f010000 + i / 4), 0});
+            stranger.send_to(asio::buffer(encode(flood)), address);
+            if (i % 32 == 0) posted();
+        }
+        posted();
+        send(CommitRequest{"lan-12345", {}, {}, "known"});
+        EXPECT_EQ(posted(), 1u) << "of a known address, kind " << flood.index();
+        if (costs_work) break;
+        UdpSocket new_one(loop, {asio::ip::make_address("127.0.0.9"), 0});
+        new_one.send_to(asio::buffer(encode(CommitRequest{"lan-12345", {}, {}, "new"})), address);
+        EXPECT_EQ(posted(), 1u) << "of a new one, kind " << flood.index();
+    }
 }
 
 TEST_F(Listening, TellsHowThePcIsDoing) {
@@ -127,6 +154,9 @@ TEST(LanNetwork, ItsPcsFindAndWakeEachOther) {
         }
     };
     spawn(loop, "clock", hurry());
+    // It answers from each of its addresses.
+    host.run([&] { return std::system("ip addr add 10.78.0.1/24 broadcast + dev cable"); });
+    viewer.run([&] { return std::system("ip addr add 10.78.0.2/24 broadcast + dev cable"); });
     const auto found = viewer.run([&] { return drive(loop, discover(std::nullopt)); });
     ASSERT_EQ(found.size(), 1u);
     EXPECT_EQ(found[0].name, "Office");

@@ -13,6 +13,7 @@ namespace qz::lan {
 // What the seat of a LAN session keeps about the peer.
 struct LanSeat {
     Endpoint peer;       // its LAN port, or the port that it asked from
+    Address own = {};    // incoming sessions: which address of this PC it asked
     PublicKey peer_key;  // its device key
     std::uint32_t code;  // six digits; both people see them
     bool code_confirmed = false;

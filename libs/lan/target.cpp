@@ -61,12 +61,18 @@ Task<Result<Endpoint>> resolve_target(std::string text) {
     const std::string target(trim(text));
     const auto not_read = [&] { return fail(fmt::format("адрес {} не разобран", target)); };
     if (target.empty() || target.size() > 256) co_return not_read();
+    const auto reachable = [&](const Endpoint& endpoint) -> Result<Endpoint> {
+        const auto address = lan_allow::plain(endpoint.address());
+        if (address.is_v4()) return Endpoint(address, endpoint.port());
+        return fail(fmt::format("{} — адрес IPv6. Напрямую подключаются по адресу IPv4", target));
+    };
     if (const auto endpoint = link::parse_endpoint(target)) {
         if (!endpoint->port()) co_return not_read();
-        co_return *endpoint;
+        co_return reachable(*endpoint);
     }
     boost::system::error_code error;
-    if (const auto address = asio::ip::make_address(target, error); !error) co_return Endpoint(address, default_port);
+    if (const auto address = asio::ip::make_address(target, error); !error)
+        co_return reachable({address, default_port});
     if (target.starts_with('[') || !is_lan_target(target)) co_return not_read();
 
     const auto colon = target.find(':');
@@ -80,7 +86,7 @@ Task<Result<Endpoint>> resolve_target(std::string text) {
         co_return fail(fmt::format("не удалось проверить имя {} (ошибка DNS/NetBIOS)", target));
     if (!*found || (*found)->empty()) co_return fail(fmt::format("имя {} не найдено в сети (DNS/NetBIOS)", target));
     const auto v4 = std::ranges::find_if(**found, [](const Endpoint& each) { return each.address().is_v4(); });
-    co_return v4 != (*found)->end() ? *v4 : (*found)->front();
+    co_return reachable(v4 != (*found)->end() ? *v4 : (*found)->front());
 }
 
 }  // namespace qz::lan

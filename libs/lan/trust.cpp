@@ -64,6 +64,12 @@ bool is_known_device(const Path& state_dir, const PublicKey& device_key) {
     return std::ranges::count(load_trusted(state_dir), device_fingerprint(device_key), &Trusted::fingerprint) > 0;
 }
 
+std::vector<std::string> known_addresses(const Path& state_dir) {
+    std::vector<std::string> addresses;
+    for (auto& device : load_trusted(state_dir)) addresses.push_back(std::move(device.address));
+    return addresses;
+}
+
 std::string lan_trust_note(const Path& state_dir, std::string_view address, const PublicKey& device_key) {
     const auto devices = load_trusted(state_dir);
     const auto newest =

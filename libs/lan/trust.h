@@ -3,6 +3,7 @@
 #pragma once
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "platform/places.h"
 #include "proto/keys.h"
@@ -20,6 +21,7 @@ Result<> remember_device(const Path& state_dir, const std::string& address, cons
 
 // Whether it was let in before, from whatever address.
 bool is_known_device(const Path& state_dir, const PublicKey& device_key);
+std::vector<std::string> known_addresses(const Path& state_dir);
 
 // "Знакомое устройство", a warning that the key has changed, or nothing for an unknown address.
 std::string lan_trust_note(const Path& state_dir, std::string_view address, const PublicKey& device_key);

@@ -3,8 +3,6 @@
 #include <boost/asio/ip/udp.hpp>
 #include <filesystem>
 
-#include "lan/addresses.h"
-#include "platform/machine.h"
 #include "proto/pc_number.h"
 #include "records/state_files.h"
 
@@ -32,10 +30,19 @@ Result<> send_magic(Loop& loop, const Mac& mac) {
 }
 
 std::optional<Mac> local_mac() {
-    if (const auto adapters = platform::adapters())
-        for (const auto& adapter : *adapters)
-            if (adapter.hardware) return adapter.hardware;
-    return std::nullopt;
+    return card_of(platform::adapters().value_or(std::vector<platform::Adapter>()),
+                   lan::address_towards(asio::ip::make_address("8.8.8.8")));
+}
+
+std::optional<Mac> card_of(const std::vector<platform::Adapter>& adapters, const std::optional<lan::Address>& address) {
+    const auto rank = [&](const platform::Adapter& adapter) {
+        const bool used = address && std::ranges::count(adapter.addresses, address->to_string());
+        return std::pair(!lan::virtual_adapter(adapter.name), used);
+    };
+    const platform::Adapter* best = nullptr;
+    for (const auto& adapter : adapters)
+        if (adapter.hardware && (!best || rank(adapter) > rank(*best))) best = &adapter;
+    return best ? best->hardware : std::nullopt;
 }
 
 Result<> remember(const platform::Path& state_dir, const std::string& number, const Mac& mac) {

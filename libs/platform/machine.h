@@ -12,6 +12,7 @@
 namespace qz::platform {
 
 std::string computer_name();  // COMPUTERNAME, else the host name; never empty
+std::string machine_id();     // of this installation of the system; a copy of its disk gets one of its own
 std::string system_name();    // such as "Debian GNU/Linux 12 (bookworm)"
 
 // Since the start of the PC, all processors together; the load is what grew between two readings.
@@ -26,6 +27,8 @@ struct Memory {
 Result<Memory> memory();
 // From now on this process gives large blocks (8 MiB and more) back as soon as they are freed.
 void keep_no_large_memory();
+// ... and may have as many files and connections open as a busy service needs.
+void allow_many_handles();
 
 // One network adapter that is up, in the system's order.
 struct Adapter {

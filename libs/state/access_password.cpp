@@ -83,12 +83,9 @@ std::shared_ptr<PasswordGuard> PasswordGuards::peer(ByteView device, bool known)
     return guards_[key] = std::make_shared<PasswordGuard>();
 }
 
-Clock::duration SharedBrake::take_turn() {
-    const auto now = Clock::now();
-    while (!failures_.empty() && elapsed(failures_.front(), now) >= forgotten_after) failures_.pop_front();
-    if (failures_.size() < failures_let_pass) return {};
-    next_ = std::max(next_, now) + braked_pause;
-    return next_ - now;
+Clock::duration SharedBrake::pause() {
+    while (!failures_.empty() && elapsed(failures_.front()) >= forgotten_after) failures_.pop_front();
+    return failures_.size() < failures_let_pass ? 0s : braked_pause;
 }
 
 void SharedBrake::note_failure() {

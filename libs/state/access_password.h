@@ -51,15 +51,14 @@ private:
     std::shared_ptr<PasswordGuard> shared_ = std::make_shared<PasswordGuard>(PasswordGuard{.shared = true});
 };
 
-// Holds up everybody's attempts once many have failed lately: new numbers are easily had.
+// Slows all strangers' attempts down once many have failed lately: new devices are easily had.
 class SharedBrake {
 public:
-    Clock::duration take_turn();  // how long the next attempt has to wait
+    Clock::duration pause();  // before the next attempt
     void note_failure();
 
 private:
     std::deque<Instant> failures_;
-    Instant next_;
 };
 
 }  // namespace qz

@@ -91,13 +91,12 @@ TEST(LanGuard, ManyFailuresOfStrangersKeepNobodyOut) {
 TEST(SharedBrake, HoldsEverybodyUpOnceManyHaveFailed) {
     SharedBrake brake;
     for (int i = 0; i < 20; ++i) {
-        EXPECT_EQ(brake.take_turn(), 0s);
+        EXPECT_EQ(brake.pause(), 0s);
         brake.note_failure();
     }
-    EXPECT_GT(brake.take_turn(), 2s);
-    EXPECT_GT(brake.take_turn(), 5s) << "one after the other";
+    EXPECT_EQ(brake.pause(), 3s);
     advance_clock(10min);
-    EXPECT_EQ(brake.take_turn(), 0s);
+    EXPECT_EQ(brake.pause(), 0s);
 }
 
 }  // namespace

@@ -8,6 +8,7 @@
 #include <mutex>
 
 #include "platform/errors.h"
+#include "platform/machine.h"
 #include "platform/random.h"
 #include "platform/sealing.h"
 #include "records/state_files.h"
@@ -117,6 +118,21 @@ Result<DeviceKey> load_device_key(const Path& state_dir, const std::optional<std
         if (key || (platform::is_local_system() && key.error().code != KeyStore::algorithm_refused)) return key;
     }
     return *seed ? DeviceKey(**seed) : first_key(*record);
+}
+
+bool forget_copied_key(const Path& state_dir) {
+    const auto record = device_key_path(state_dir);
+    const auto machine = platform::machine_id();
+    if (!record || machine.empty()) return false;
+    const auto beside = record->parent_path() / "device.machine";
+    const auto maker = setup::read_trusted_text(beside);
+    if (!maker || *maker == machine) return false;
+    std::error_code error;
+    const bool copied = *maker && std::filesystem::remove(*record, error);
+    if (error) return false;
+    if (copied) std::filesystem::remove(state_dir / "public_id.txt", error);
+    if (std::filesystem::exists(beside.parent_path(), error)) (void)secure_state::write(beside, machine);
+    return copied;
 }
 
 Result<Path> device_key_path(const Path& state_dir) {

@@ -36,6 +36,10 @@ private:
 Result<DeviceKey> load_device_key(const platform::Path& state_dir, const std::optional<std::string>& key_name,
                                   platform::KeyStore& store = platform::key_store());
 
+// PCs made from one disk image have the same key, and would answer in each other's place. Before the key is loaded: the
+// one that another machine made is forgotten, with its number. Whether there was one.
+bool forget_copied_key(const platform::Path& state_dir);
+
 // Where this process finds its sealed key, and the key in there; nothing when there is none. A record of an older
 // form is sealed anew.
 Result<platform::Path> device_key_path(const platform::Path& state_dir);

@@ -84,6 +84,19 @@ TEST_F(DeviceKeys, StayTheSameFromTheFirstStartOn) {
     EXPECT_THAT(test::read_text(record), testing::StartsWith("QZ02M"));
 }
 
+TEST_F(DeviceKeys, AreNewOnAPcThatWasCopied) {
+    EXPECT_FALSE(forget_copied_key(state));
+    const auto first = loaded();
+    test::write_text(state / "public_id.txt", "123456789");
+    EXPECT_FALSE(forget_copied_key(state));
+    EXPECT_EQ(loaded(), first);
+    test::write_text(state / "device.machine", "another machine");
+    EXPECT_TRUE(forget_copied_key(state));
+    EXPECT_NE(loaded(), first);
+    EXPECT_FALSE(std::filesystem::exists(state / "public_id.txt"));
+    EXPECT_FALSE(forget_copied_key(state));
+}
+
 TEST_F(DeviceKeys, OfOlderRecordsAreSealedAnew) {
     const auto seed = seed_of(7);
     const std::string bare(32, 7);

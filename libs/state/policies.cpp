@@ -12,7 +12,7 @@ namespace {
 using namespace proto::policy;
 using platform::Path;
 
-constexpr std::size_t most_questions = 3, longest_name = 48;
+constexpr std::size_t longest_name = 48;
 
 bool is_digit(char c) { return c >= '0' && c <= '9'; }
 bool is_letter(char c) { return (c | 0x20) >= 'a' && (c | 0x20) <= 'z'; }
@@ -102,12 +102,6 @@ ByteArray<32> gate_token(const Path& state_dir) {
     const auto content = platform::read_plain_file(state_dir / "gate", 33);
     if (content && content->size() == token.size()) std::ranges::copy(*content, token.begin());
     return token;
-}
-
-AskVerdict ask_verdict(const std::vector<WaitingQuestion>& waiting, std::string_view requester) {
-    const auto same = std::ranges::find(waiting, requester, &WaitingQuestion::requester);
-    if (!requester.empty() && same != waiting.end()) return {AskVerdict::already_asked, same->seat};
-    return {waiting.size() >= most_questions ? AskVerdict::too_many : AskVerdict::ask};
 }
 
 std::string invite::clean_name(std::string_view name) {

@@ -37,17 +37,6 @@ std::optional<std::vector<std::string>> acl_keys(std::string_view text);
 // The pass that local programs show to the service; zeros when there is none.
 ByteArray<32> gate_token(const platform::Path& state_dir);
 
-// May another question to the person be put, while these wait for an answer?
-struct WaitingQuestion {
-    std::size_t seat;
-    std::string requester;
-};
-struct AskVerdict {
-    enum { ask, already_asked, too_many } answer;
-    std::size_t seat = 0;  // where the question of the same requester waits
-};
-AskVerdict ask_verdict(const std::vector<WaitingQuestion>& waiting, std::string_view requester);
-
 namespace invite {
 
 // The name that an invitation carries, fit to be shown.

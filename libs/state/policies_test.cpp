@@ -129,14 +129,6 @@ TEST_F(Policies, GatePassIsExactlyThirtyTwoBytes) {
     EXPECT_EQ(gate_token(with("gate", std::string(31, 'g'))), ByteArray<32>());
 }
 
-TEST(Questions, WaitForThreeRequestersAtMost) {
-    const std::vector<WaitingQuestion> waiting{{0, ""}, {4, "a"}, {2, "b"}};
-    EXPECT_EQ(ask_verdict({}, "a").answer, AskVerdict::ask);
-    EXPECT_EQ(ask_verdict(waiting, "a").seat, 4u);
-    EXPECT_EQ(ask_verdict(waiting, "c").answer, AskVerdict::too_many);
-    EXPECT_EQ(ask_verdict({{0, ""}}, "").answer, AskVerdict::ask);
-}
-
 TEST(Invitations, CarryNamesThatCanBeShown) {
     EXPECT_EQ(invite::clean_name(" \x01\xc2\x9f\t"), "коллега");
     EXPECT_EQ(invite::clean_name("А\x7fня \n"), "Аня");

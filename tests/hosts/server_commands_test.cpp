@@ -282,7 +282,8 @@ TEST_F(ServerCommands, InviteAColleagueIntoTheSession) {
 
     test::Workplace colleague(loop, pool, "333333333");
     colleague.sign_in(node.address().port());
-    colleague.ask(colleague.admin, command::JoinByInvite{SecretText(invitation.code)});
+    const auto read_out = invitation.code.substr(0, 3) + "-" + invitation.code.substr(3);
+    colleague.ask(colleague.admin, command::JoinByInvite{SecretText(read_out)});
     EXPECT_TRUE(until_told(*pc.client, "по приглашению Анна"));
     pc.host.seats.each([](const auto& seat) { EXPECT_TRUE(seat.access.admitted); });
     ASSERT_TRUE(until([&] { return !colleague.host.seats.outgoing.empty(); }));

@@ -49,6 +49,7 @@ struct ServerSession : test::TwoPcs<ScreenAndServers> {
         specialist.ask(specialist.admin, command::Access{viewer()->session, SecretText("верный пароль")});
         ASSERT_TRUE(until([&] { return sees(); }));
     }
+    int calls = 0;
     bool comes(auto done, Clock::duration limit) { return test::live_until(loop, done, limit); }
     // What the person at the PC is asked; the session's id.
     std::string question() {
@@ -141,16 +142,31 @@ TEST_F(ServerSession, OneWhoAsksAgainReplacesHisQuestion) {
     EXPECT_TRUE(viewer());
 }
 
-TEST_F(ServerSession, ThreeQuestionsAreEnoughForOnePerson) {
-    for (int i = 0; i < 3; ++i) {
-        auto& seat = pc.host.seats.incoming[i] = open_seat(pc.host, std::to_string(i));
-        seat->access.awaiting_consent = true;
-        seat->access.requester = "id:" + std::to_string(i);
-        seat->access.consent_asked_at = Clock::now();
+// Six of them call all the time, and know nothing that lets them in.
+TEST_F(ServerSession, StrangersWhoKeepCallingKeepNobodyOut) {
+    for (const bool by_password : {false, true}) {
+        if (by_password) set_password("верный пароль");
+        const auto strangers_call = [&](int times) {
+            for (int i = 0; i < times; ++i)
+                device(pc).tell({proto::wire::Incoming{
+                    std::to_string(++calls), "Мимо", std::to_string(900'000'000 + calls % 6), true, {}}});
+            ASSERT_TRUE(until([&] { return pc.host.seats.by_session(std::to_string(calls)); }));
+        };
+        device(pc).tell(proto::wire::Incoming{"first", "Анна", "800000000", true, {}});
+        const auto first = by_password ? "" : question();
+        strangers_call(30);
+        call();
+        strangers_call(60);
+        ASSERT_TRUE(until([&] { return pc.host.seats.by_session(viewer()->session); }));
+        EXPECT_EQ(pc.host.seats.by_session(first) != nullptr, !by_password) << "somebody reads it right now";
+        if (by_password)
+            specialist.ask(specialist.admin, command::Access{viewer()->session, SecretText("верный пароль")});
+        else
+            pc.ask(pc.client, command::ConsentReply{viewer()->session, true});
+        EXPECT_TRUE(until([&] { return sees(); }));
+        specialist.ask(specialist.admin, command::Hangup{viewer()->session});
+        ASSERT_TRUE(until([&] { return !viewer() && pc.host.seats.live_ids().empty(); }));
     }
-    call();
-    EXPECT_TRUE(until([&] { return !viewer(); }));
-    EXPECT_EQ(host(0)->session, "0");
 }
 
 TEST_F(ServerSession, APasswordThatTheServerRefusesToPassOnIsNotSentOverAndOver) {
@@ -426,7 +442,8 @@ TEST_F(ServerSession, ASpecialistWhoVanishedLeavesHisPlaceToOthers) {
 
 TEST_F(ServerSession, AFourthSpecialistIsTurnedAway) {
     set_password("верный пароль");
-    for (int i = 0; i < 3; ++i) pc.host.seats.incoming[i] = open_seat(pc.host, std::to_string(i));
+    for (int i = 0; i < 3; ++i)
+        (pc.host.seats.incoming[i] = open_seat(pc.host, std::to_string(i)))->access.admitted = true;
     call();
     EXPECT_TRUE(until_told(*specialist.admin, "Сеанс закрыт"));
     EXPECT_TRUE(until([&] { return !viewer(); }));

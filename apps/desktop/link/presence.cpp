@@ -83,7 +83,17 @@ std::optional<std::string> make_sure_service_runs() {
     return std::nullopt;
 }
 
+// It starts with making its key, and its log can't tell what was in the way.
+static bool disk_is_full() {
+    constexpr std::uintmax_t a_few_files = 64 << 10;
+    const auto folder = platform::default_state_dir();
+    std::error_code unknown;
+    const auto room = std::filesystem::space(exists(folder, unknown) ? folder : folder.parent_path(), unknown);
+    return !unknown && room.free < a_few_files;
+}
+
 std::optional<std::string> recent_service_problem() {
+    if (disk_is_full()) return "На диске нет места: служба не может работать";
     const auto file =
         platform::open_plain_file(file_of_service(platform::default_state_dir() / "logs", [](std::string_view program) {
             return std::string(program) + ".log";

@@ -1,7 +1,7 @@
 #include "channel/service/local_server.h"
 
 #include <boost/asio/experimental/awaitable_operators.hpp>
-#include <set>
+#include <map>
 
 #include "diag/log.h"
 #include "diag/tasks.h"
@@ -17,6 +17,7 @@ constexpr auto retry_name = 500ms;    // while another process serves the pipe
 constexpr int failures_a_line = 120;  // one line a minute
 constexpr int failures_a_call = 60;   // one clean-up in 30 s
 constexpr auto retry_accept = 200ms;
+constexpr int most_of_one_user = 16;
 constexpr int send_buffer = 4 << 20;  // whole pictures leave at once
 }  // namespace
 
@@ -29,8 +30,8 @@ struct LocalServer::State {
     Loop& loop;
     const GatePass gate;
     const HostCommands host;
-    std::set<Stream*> connections;
-    Timer stop{loop, Instant::max()};  // cancelled at the end
+    std::map<Stream*, std::optional<std::uint32_t>> connections;  // whose; unknown over TCP
+    Timer stop{loop, Instant::max()};                             // cancelled at the end
     bool ended = false;
 };
 
@@ -40,7 +41,7 @@ LocalServer::LocalServer(Loop& loop, const GatePass& gate, HostCommands host)
 LocalServer::~LocalServer() {
     state_->ended = true;
     state_->stop.cancel();
-    for (Stream* connection : state_->connections) hang_up(*connection);
+    for (const auto& [connection, user] : state_->connections) hang_up(*connection);
 }
 
 namespace {
@@ -48,12 +49,12 @@ namespace {
 using StateRef = std::shared_ptr<LocalServer::State>;
 
 Task<> serve(StateRef state, Stream stream, Caller caller) {
+    state->connections[&stream] = caller.role ? std::optional(caller.user) : std::nullopt;
     struct Listed {
-        Listed(std::set<Stream*>& all, Stream& stream) : all(all), at(all.insert(&stream).first) {}
-        ~Listed() { all.erase(at); }
-        std::set<Stream*>& all;
-        std::set<Stream*>::iterator at;
-    } listed(state->connections, stream);
+        ~Listed() { state.connections.erase(&stream); }
+        LocalServer::State& state;
+        Stream& stream;
+    } const listed{*state, stream};
     co_await serve_program(stream, std::move(caller), state->gate, state->host);
 }
 
@@ -87,13 +88,19 @@ Task<platform::PipeServer> hold_name(StateRef state, std::string name, std::func
     }
 }
 
+// No user of this PC may take the service away from the others.
+bool may_connect(const LocalServer::State& state, const Caller& caller) {
+    const auto theirs = [&](const auto& connection) { return connection.second == caller.user; };
+    return std::ranges::count_if(state.connections, theirs) < most_of_one_user;
+}
+
 Task<> accept_pipes(StateRef state, std::string name, std::function<void()> taken) {
     auto server = co_await hold_name(state, std::move(name), std::move(taken));
     for (;;) {
         auto pipe = co_await server.accept();
         if (!pipe)
             co_await pause_for(retry_accept);
-        else if (auto caller = caller_of(*pipe))
+        else if (auto caller = caller_of(*pipe); caller && may_connect(*state, *caller))
             spawn(state->loop, "окно", serve(state, std::move(*pipe), std::move(*caller)));
     }
 }

@@ -1,14 +1,35 @@
 #include "channel/service/local_server.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <thread>
 
 #include "platform/pipes.h"
+#include "platform/processes.h"
 #include "support/run.h"
 #include "support/scratch.h"
 
 using namespace qz;
 
 namespace {
+
+// Under this name the test is a program that takes all that it gets.
+const bool is_test_run = [] {
+    if (platform::own_image().filename() != "q-zandrel-client") return true;
+    Loop loop;
+    std::vector<platform::Pipe> pipes;
+    for (int i = 0; i < 200; ++i)
+        if (auto pipe = platform::connect_pipe(loop, "p")) pipes.push_back(std::move(*pipe));
+    std::this_thread::sleep_for(1s);
+    _exit(int(std::ranges::count_if(pipes, [](platform::Pipe& pipe) {
+        pipe.non_blocking(true);
+        boost::system::error_code error;
+        char byte;
+        pipe.receive(asio::buffer(&byte, 1), 0, error);
+        return error == asio::error::would_block;
+    })));
+}();
 
 TEST(LocalServer, KnowsProgramsByTheirNames) {
     const std::pair<const char*, std::optional<Role>> cases[] = {
@@ -51,6 +72,23 @@ TEST(LocalServer, WaitsForAPipeThatAnotherServiceStillHolds) {
     // The name is free once the server has gone.
     server.reset();
     ASSERT_TRUE(test::run_until(loop, [&] { return !platform::connect_pipe(loop, "p"); }));
+}
+
+// Others need the service, too.
+TEST(LocalServer, GivesNoUserMoreThanHisShare) {
+    test::ScratchDir folder;
+    test::ScratchVariable state("QZ_CLIENT_DIR", folder.path()), root("QZ_PLATFORM_ROOT", folder.path());
+    const auto program = folder / "q-zandrel-client";
+    std::filesystem::copy_file(platform::own_image(), program);
+    Loop loop;
+    LocalServer server(loop, GatePass{}, [](HostCmd) { return true; });
+    server.serve_pipe("p");
+    loop.poll();
+    const platform::Launch launch{.program = program, .environment = platform::own_environment(), .dies_with_us = true};
+    auto greedy = platform::start(launch);
+    ASSERT_TRUE(greedy);
+    EXPECT_TRUE(test::run_until(loop, [&] { return greedy->ended(); }));
+    EXPECT_EQ(greedy->exit_code(), 16) << "connections that stay open";
 }
 
 }  // namespace

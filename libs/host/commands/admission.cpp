@@ -26,11 +26,13 @@ Seat* asking(Host& host, std::string_view request) {
 void answer(Host& host, const std::string& request, bool allow, std::uint32_t rights) {
     if (auto* seat = asking(host, request)) {
         seat->access.awaiting_consent = false;
-        tell_consent(host, request, allow);
-        if (allow)
+        tell_consent(host, *seat, allow);
+        if (allow) {
             admit(host, *seat, rights);
-        else
+        } else {
+            if (seat->access.password_required) send_away(host, *seat);
             seat->access.closing = true;
+        }
         diag("ответ на запрос {}: {}", seat->short_key(), allow ? "разрешено" : "отказано");
         notify(host, allow ? "Разрешено" : "Отказано");
     }

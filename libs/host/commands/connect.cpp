@@ -2,12 +2,14 @@
 
 #include "diag/log.h"
 #include "host/commands/commands.h"
+#include "host/sessions/access.h"
 #include "host/sessions/feeds.h"
 #include "host/sessions/lan_mode.h"
 #include "host/sessions/notices.h"
 #include "host/sessions/opened.h"
 #include "host/sessions/packet.h"
 #include "host/sessions/session_lists.h"
+#include "proto/pc_number.h"
 
 namespace qz::host {
 
@@ -113,6 +115,9 @@ Task<> connect_over_server(Host& host, Called called, std::shared_ptr<LocalAttem
 Task<> run(Host& host, const HostCmd& from, command::JoinByInvite& wish) {
     host.attempt.reset();
     host.lan.cancel_dials(from.user());
+    // People type it in groups, as they heard it.
+    const auto& typed = wish.code.reveal();
+    if (typed.find_first_not_of("0123456789- ") == typed.npos) wish.code = SecretText(proto::digits_of(typed));
     return connect_over_server(host, {{}, std::move(wish.code), {}}, from.new_attempt());
 }
 
@@ -140,7 +145,7 @@ void run(Host& host, const HostCmd& from, command::CancelAttempt&) {
         from.program->send(event::AttemptState{attempt.number, {}});
 }
 
-void run(Host& host, const HostCmd&, command::Hangup& wish) {
+void run(Host& host, const HostCmd& from, command::Hangup& wish) {
     const auto& session = wish.session;
     host.book.clear_session(session);
     bool over = retire_dial(host, session);
@@ -150,9 +155,18 @@ void run(Host& host, const HostCmd&, command::Hangup& wish) {
         say_goodbye(host, *seat);
         over = true;
     }
-    if (host.seats.outgoing.by_id(session)) drop_outgoing(host, session);
-    for (auto& seat : host.seats.incoming)
-        if (seat && seat->session == session) seat.reset();
+    // A specialist who works on this very PC ends his own session.
+    const bool his_own = from.role == Role::Admin && host.seats.outgoing.by_id(session);
+    if (auto* own = host.seats.outgoing.by_id(session)) {
+        own->end_reason = "завершён на этом ПК";
+        drop_outgoing(host, session);
+    }
+    for (auto& seat : host.seats.incoming) {
+        if (!seat || seat->session != session) continue;
+        if (!his_own && !seat->presses()) send_away(host, *seat);
+        seat->end_reason = his_own ? "специалист завершил сеанс" : "завершил человек за этим ПК";
+        seat.reset();
+    }
     refresh_live(host);
     announce_live_sessions(host);
     if (over)

@@ -56,24 +56,17 @@ std::optional<std::string_view> refusal_of(const Host& host, const wire::Incomin
     return {};
 }
 
-// A place for one more question to the person here. False: the specialist was turned away.
-bool make_room_to_ask(Host& host, const wire::Incoming& request, std::string_view requester) {
-    const auto verdict = ask_verdict(waiting_asks(host.seats, request.session_id), requester);
-    if (verdict.answer == AskVerdict::too_many) {
-        diag("запрос подключения от {} отклонён без показа: ждущих слишком много",
-             proto::masked_number(request.specialist_public_id));
-        turn_away(host, request.session_id);
-        return false;
-    }
-    // He asks again: only his new question stands.
-    if (const auto& seat = host.seats.incoming[verdict.seat]; verdict.answer == AskVerdict::already_asked && seat)
-        turn_away(host, std::string(seat->session));
-    return true;
+// He asks again: only his new question stands.
+void drop_question_of(Host& host, std::string_view requester, std::string_view new_session) {
+    for (const auto& seat : host.seats.incoming)
+        if (seat && seat->access.awaiting_consent && seat->access.requester == requester &&
+            seat->session != new_session)
+            return turn_away(host, std::string(seat->session));
 }
 
 void admit_invited(Host& host, Seat& seat, const wire::Incoming& request, const Seat& inviter, std::string_view name) {
     admit(host, seat, inviter.access.rights);
-    tell_consent(host, seat.session, true);
+    tell_consent(host, seat, true);
     ensure_seat_log(host, seat);
     alog(seat, "Допущен без запроса, по приглашению {}", name);
     fanout_here(host.programs,
@@ -81,21 +74,17 @@ void admit_invited(Host& host, Seat& seat, const wire::Incoming& request, const 
                                    fmt::format("Подключён {} по приглашению {}", request.specialist_name, name))});
 }
 
-void ask_person(Host& host, Seat& seat, const wire::Incoming& request, std::string_view inviter) {
-    auto text = fmt::format("{}{}\n{}", sentence::connects, request.specialist_name, request.specialist_public_id);
-    if (!inviter.empty()) text += fmt::format("\nпо приглашению {}", inviter);
-    auto& access = seat.access;
-    access.request_text = card(host, client_title, text);
+void ask_about(Host& host, Seat& seat, const wire::Incoming& request, std::string_view inviter) {
+    auto who = fmt::format("{}\n{}", request.specialist_name, request.specialist_public_id);
+    if (!inviter.empty()) who += fmt::format("\nпо приглашению {}", inviter);
     diag("запрос подключения от {} ({})", proto::masked_number(request.specialist_public_id), request.specialist_name);
-    access.awaiting_consent = true;
-    access.consent_asked_at = Clock::now();
-    fanout_here(host.programs, event::ConsentRequest{seat.session, access.request_text});
+    ask_person(host, seat, who);
 }
 
 // Whoever asks anew has lost his earlier session when its road is gone.
 bool drop_dead_session(Host& host, std::string_view requester) {
     for (auto& seat : host.seats.incoming) {
-        if (seat->access.requester != requester || !seat->opened || seat->reachable()) continue;
+        if (!seat || seat->access.requester != requester || !seat->opened || seat->reachable()) continue;
         turn_away(host, std::string(seat->session));
         return true;
     }
@@ -122,9 +111,9 @@ void take_request(Host& host, wire::Incoming& request) {
         return turn_away(host, session);
     }
     const bool has_password = host.access_hash.has_value();
-    if (!has_password && !make_room_to_ask(host, request, requester)) return;
-    auto* seat = ensure_in(host, session);
-    if (!seat && (drop_dead_session(host, requester) || make_place(host))) seat = ensure_in(host, session);
+    if (!has_password) drop_question_of(host, requester, session);
+    const bool may_wait = !host.seats.all_at_work() || drop_dead_session(host, requester);
+    auto* seat = may_wait ? ensure_in(host, session) : nullptr;
     if (!seat) {
         notify_client(host,
                       fmt::format("Подключение {} отклонено: на ПК уже три сеанса", request.specialist_public_id));
@@ -150,17 +139,18 @@ void take_request(Host& host, wire::Incoming& request) {
     if (inviter != host.seats.incoming.end() && ((*inviter)->access.rights & proto::policy::view))
         admit_invited(host, *seat, request, **inviter, name);
     else
-        ask_person(host, *seat, request, name);
+        ask_about(host, *seat, request, name);
 }
 
 void end_session(Host& host, const wire::Revoke& end) {
     const auto& [session, reason] = end;
     auto& outgoing = host.seats.outgoing;
-    const auto* seat = host.seats.by_session(session);
+    auto* seat = host.seats.by_session(session);
     if (!seat)
         return diag("сессия {}… закрыта: {} (она уже не активна, окна не уведомляются)", first_chars(session, 8),
                     reason);
     diag("сессия {} закрыта: {}", seat->short_key(), reason);
+    seat->end_reason = reason;
     const auto text = fmt::format("Сеанс закрыт: {}", reason);
     const auto user = seat->user;
     if (outgoing.by_id(session)) {

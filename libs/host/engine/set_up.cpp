@@ -85,6 +85,8 @@ Result<Prepared> prepare(const HostCfg& cfg, const std::optional<GatePass>& gate
     std::error_code ignored;
     std::filesystem::remove(cfg.state_dir / "server.conf", ignored);  // of earlier versions
 
+    const bool copied = forget_copied_key(cfg.state_dir);
+    if (copied) diag("этот ПК сделан из образа другого: ключ и номер будут новыми");
     auto key = load_device_key(cfg.state_dir, cfg.device_key_name);
     if (!key) return fail(key.error());
     auto access = stored_hash(cfg.state_dir, "access.hash");
@@ -107,6 +109,7 @@ Result<Prepared> prepare(const HostCfg& cfg, const std::optional<GatePass>& gate
                     .gate = *pass,
                     .relay_certificate = std::move(*relay),
                     .number = known_number(cfg.state_dir),
+                    .copied = copied,
                     .access_hash = std::move(*access),
                     .factor_hash = std::move(*factor),
                     .lan_allowed = std::move(*allowed)};

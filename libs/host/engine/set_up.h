@@ -21,6 +21,7 @@ struct Prepared {
     GatePass gate;
     Bytes relay_certificate;
     std::string number;  // of the last time that a server gave one; empty before
+    bool copied;         // this PC came with the key and number of another one, and has lost them
     std::optional<std::string> access_hash, factor_hash;
     std::vector<lan_allow::Cidr> lan_allowed;
 };

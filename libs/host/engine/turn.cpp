@@ -130,6 +130,7 @@ void start_turning(Host& host, lifecycle::InstallationGate& gate) {
     host.tasks.spawn("turn", turn(host, gate));
     host.tasks.spawn("control", handle_items(host, gate, host.items));
     host.tasks.spawn("disk", handle_items(host, gate, host.disk_items));
+    host.tasks.spawn("strangers", handle_items(host, gate, host.strangers));
     host.tasks.spawn("server", send_unanswered(host));
     host.tasks.spawn("mentions", send_mentions(host));
     host.tasks.spawn("video", send_pictures(host));

@@ -66,6 +66,7 @@ public:
         drop_closed();
         end_forwards(host_);
         if (passes_ % look_at_port == 0) follow_port_setting();
+        write_counts();
         announce_codes();
         tell_live_sessions();
         tell_end_of_recording();
@@ -110,10 +111,10 @@ private:
 
     void expire_requests() {
         for (auto& seat : host_.seats.incoming) {
-            if (!seat || seat->lan || !seat->access.awaiting_consent || !seat->access.consent_asked_at ||
+            if (!seat || !seat->access.awaiting_consent || !seat->access.consent_asked_at ||
                 elapsed(*seat->access.consent_asked_at) < question_stands)
                 continue;
-            host_.tell_server(proto::wire::Hangup{seat->session});
+            say_goodbye(host_, *seat);
             diag("запрос {} закрыт: «Разрешить» не нажали за {} с", seat->short_key(), question_stands / 1s);
             seat.reset();
         }
@@ -239,6 +240,13 @@ private:
         if ((host_.lan.listener && !is_new) || lan_sessions(host_) || !open_lan_listener(host_, port)) return;
         fanout(host_.programs, link_state(host_));
         if (is_new) tell(host_, "Новый порт локальной сети применён");
+    }
+
+    void write_counts() {
+        host_.seats.each([](Seat& seat) {
+            if (seat.action_log) seat.action_log->write_counts();
+        });
+        for (const auto& line : host_.repeats.due()) tell(host_, line);
     }
 
     // Each once. Who dialled by an address has read the code with the answer.

@@ -101,15 +101,29 @@ std::optional<ActionLog> ActionLog::create(const platform::Path& path, std::stri
     return std::nullopt;
 }
 
-void ActionLog::write(std::string_view text) {
-    if (capped_) return;
-    const auto time = local_time();
-    auto line = fmt::format("{:%Y-%m-%d %H:%M:%S} {}\n", time, first_chars(without_controls(text, " "), longest_line));
-    if (written_ + line.size() > most_bytes) {
-        capped_ = true;
-        line = fmt::format("{:%Y-%m-%d %H:%M:%S} журнал достиг предела размера, дальнейшие записи не ведутся\n", time);
-    }
+ActionLog::~ActionLog() {
+    if (!file_) return;
+    for (const auto& line : repeats_.due(true)) add(line);
+}
+
+void ActionLog::add(std::string_view text) {
+    const auto line =
+        fmt::format("{:%Y-%m-%d %H:%M:%S} {}\n", local_time(), first_chars(without_controls(text, " "), longest_line));
     if (platform::write_file(file_, as_bytes(line))) written_ += line.size();
+}
+
+void ActionLog::write(std::string_view text, std::string_view kind) {
+    if (const auto line = repeats_.say(kind, text)) add(*line);
+}
+
+void ActionLog::write_counts() {
+    for (const auto& line : repeats_.due()) add(line);
+}
+
+void ActionLog::list(std::string_view text) {
+    if (written_ < most_bytes) return add(text);
+    if (std::exchange(listed_all_, false))
+        add("журнал достиг предела размера, дальнейшие файлы в нём не перечисляются");
 }
 
 void ensure_seat_log(Host& host, Seat& seat) {
@@ -120,8 +134,12 @@ void ensure_seat_log(Host& host, Seat& seat) {
     log_action(seat, opening.line);
 }
 
-void log_action(Seat& seat, std::string_view text) {
-    if (seat.action_log) seat.action_log->write(text);
+void log_action(Seat& seat, std::string_view text, std::string_view kind) {
+    if (seat.action_log) seat.action_log->write(text, kind);
+}
+
+void log_transfer(Seat& seat, std::string_view text) {
+    if (seat.action_log) seat.action_log->list(text);
 }
 
 namespace actions {

@@ -11,6 +11,7 @@ namespace {
 
 using testing::ElementsAre;
 using testing::EndsWith;
+using testing::HasSubstr;
 using testing::MatchesRegex;
 using testing::SizeIs;
 
@@ -37,16 +38,26 @@ TEST(ActionLog, IsNewEachTimeAndPushesOutTheOldest) {
     EXPECT_EQ(logs[2].filename(), "old-002-actions.log");
 }
 
-TEST(ActionLog, EndsWithALineThatSaysSo) {
+// Whoever works here would do it before what nobody shall read.
+TEST(ActionLog, CantBeFilled) {
     test::ScratchDir folder;
     auto log = ActionLog::create(folder.path(), "");
-    log->write("раз\nдва\t");
     const auto file = logs_in(folder.path()).at(0);
+    log->list("раз\nдва\t");
     EXPECT_THAT(test::read_text(file), MatchesRegex("20[-0-9]+ [0-9:]+ раз два \n"));
-    for (int i = 0; i < 2000; ++i) log->write(std::string(400, 'x'));
-    const auto text = test::read_text(file);
-    EXPECT_THAT(text, EndsWith(" журнал достиг предела размера, дальнейшие записи не ведутся\n"));
-    EXPECT_LE(text.size(), 0x80000 + 200);
+    for (int i = 0; i < 2000; ++i) log->list(std::string(400, 'x'));
+    for (int i = 0; i < 100'000; ++i) log->write(fmt::format("завершён процесс {}", i), "process");
+    auto text = test::read_text(file);
+    EXPECT_THAT(text, EndsWith(" завершён процесс 0\n"));
+    EXPECT_THAT(text, HasSubstr(" журнал достиг предела размера, дальнейшие файлы в нём не перечисляются\n"));
+    EXPECT_LE(text.size(), 0x80000 + 1000);
+
+    advance_clock(1min);
+    log->write_counts();
+    log->write("Ввод на этом ПК выключен специалистом", "input");
+    text = test::read_text(file);
+    EXPECT_THAT(text, HasSubstr(" завершён процесс 99999 (за минуту раз: 99999)\n"));
+    EXPECT_THAT(text, EndsWith(" Ввод на этом ПК выключен специалистом\n"));
 }
 
 struct SeatLog : test::TwoPcs<> {

@@ -15,6 +15,11 @@ struct LanState {
         : events(loop), door(loop, key, state_dir) {}
 
     lan::ListenerRules rules;
+    // That a device with sessions here has.
+    void note_known(const std::string& address) {
+        boost::system::error_code none;
+        if (const auto known = asio::ip::make_address(address, none); !none) rules.known.insert(known);
+    }
     lan::LanEvents events;
     std::uint16_t port = 0;                    // that this PC listens on
     std::uint16_t taken_port = 0;              // that it was last refused, until one opens

@@ -79,7 +79,7 @@ TEST_F(RecoveryTest, AfterTwoMinutesItIsTooLate) {
     EXPECT_THAT(book.resumes, IsEmpty());
 }
 
-TEST_F(RecoveryTest, AtMostFourSessionsGoOutAndThreeComeIn) {
+TEST_F(RecoveryTest, AtMostFourSessionsGoOut) {
     for (const auto* session : {"1", "2", "3", "4"}) EXPECT_TRUE(seats.push(open_seat(specialist.host, session)));
     EXPECT_FALSE(seats.push(open_seat(specialist.host, "5")));
     EXPECT_TRUE(seats.push(open_seat(specialist.host, "2")));
@@ -88,10 +88,6 @@ TEST_F(RecoveryTest, AtMostFourSessionsGoOutAndThreeComeIn) {
     EXPECT_EQ(seats.first(1)->session, "3");
     seats.focus(1, "5");
     EXPECT_EQ(seats.first(1)->session, "1");
-
-    for (const auto* session : {"a", "b", "c"}) EXPECT_TRUE(ensure_in(pc.host, session));
-    EXPECT_FALSE(ensure_in(pc.host, "d"));
-    EXPECT_EQ(ensure_in(pc.host, "b"), pc.host.seats.by_session("b"));
 }
 
 }  // namespace

@@ -9,6 +9,7 @@ namespace qz::host {
 namespace {
 
 constexpr auto longest_silence = 10s;  // a peer is heard every few seconds
+constexpr auto click_lasts = 1s;       // until the program that it was meant for has told us of it
 
 std::uint64_t next_serial() {
     static std::uint64_t last = 0;
@@ -60,6 +61,8 @@ void Seat::note_activity() {
 void Seat::release_input() {
     for (const auto& event : held.release()) host_.feed.feed_of(video_out.feed).push_input(event);
 }
+
+bool Seat::presses() const { return pressed && elapsed(*pressed) < click_lasts; }
 
 std::string_view Seat::label() const {
     if (outgoing_to && !outgoing_to->empty()) return *outgoing_to;

@@ -47,6 +47,7 @@ struct Admission {
     bool factor_asked = false;       // the second factor is owed
     bool judging = false;            // host side: a password or code is being compared
     bool closing = false;            // refused or ended: the seat goes at the next upkeep
+    bool known = false;              // host side: the peer's device was let in before, as its key proves
     bool peer_restricted = false;    // this session only hands over files
     std::optional<Instant> consent_asked_at;
 
@@ -159,6 +160,7 @@ struct Seat {
     void refresh_input();
     void note_activity();  // the person at the other end did something
     void release_input();  // lets go of what the peer holds down here
+    bool presses() const;  // what is clicked here now may be the peer's own click
 
     About about() const { return {session, user}; }
     // What the programs call it: whom it was opened to, else the peer's name, else the session.
@@ -192,6 +194,7 @@ struct Seat {
 
     bool input_ok = false;                              // host side: the peer's input is applied
     input::Held held;                                   // what the peer holds down here
+    std::optional<Instant> pressed;                     // when it last pressed or let go of something here
     std::map<std::uint32_t, std::uint64_t> last_input;  // by key or button: the counter of its newest message
     bool input_locked = false;                          // the peer wants the person's own input blocked
     bool input_taken_back = false;                      // the person doesn't, and is no more asked in this session

@@ -1,10 +1,9 @@
 #include "host/seats/seats.h"
 
 #include <algorithm>
+#include <tuple>
 
 namespace qz::host {
-
-constexpr auto guest_time = 60s;
 
 bool OutSeats::push(SeatPtr seat) {
     drop(seat->session);
@@ -53,21 +52,30 @@ SeatPtr* Seats::place_for(std::string_view session) {
     return nullptr;
 }
 
-Seat* Seats::guest_to_go() const {
-    const auto is_guest = [](const SeatPtr& seat) {
-        const auto& access = seat->access;
-        return access.awaiting_password && !access.factor_asked && !access.judging;
-    };
-    Seat* oldest = nullptr;
+bool Seats::all_at_work() const {
+    return std::ranges::count_if(incoming, [](const SeatPtr& seat) { return seat && seat->let_in(); }) >=
+           std::ptrdiff_t(most_at_work);
+}
+
+Seat* Seats::gives_way() const {
+    std::map<std::string_view, int> in_line;
+    const Seat* on_screen = nullptr;
     for (const auto& seat : incoming) {
-        if (!seat || !is_guest(seat)) continue;
-        const auto from_there = std::ranges::count_if(incoming, [&](const SeatPtr& other) {
-            return other && is_guest(other) && other->access.requester == seat->access.requester;
-        });
-        if (from_there == 1 && elapsed(seat->opened_at) < guest_time) continue;
-        if (!oldest || seat->opened_at < oldest->opened_at) oldest = seat.get();
+        if (!seat || seat->access.admitted) continue;
+        ++in_line[seat->access.requester];
+        if (seat->access.awaiting_consent &&
+            (!on_screen || seat->access.consent_asked_at < on_screen->access.consent_asked_at))
+            on_screen = seat.get();
     }
-    return oldest;
+    const auto order = [&](const Seat& seat) {
+        return std::tuple(seat.access.known, -in_line[seat.access.requester], seat.opened_at, seat.serial);
+    };
+    Seat* first = nullptr;
+    for (const auto& seat : incoming)
+        if (seat && !seat->access.admitted && !seat->access.factor_asked && seat.get() != on_screen &&
+            (!first || order(*seat) < order(*first)))
+            first = seat.get();
+    return first;
 }
 
 std::vector<std::string> Seats::live_ids() const {

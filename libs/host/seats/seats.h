@@ -1,4 +1,4 @@
-// All sessions of this PC: three places for those that others open to it, and a list of those that it opens.
+// All sessions of this PC: those that others open to it, and a list of those that it opens.
 #pragma once
 #include <array>
 #include <map>
@@ -11,7 +11,11 @@
 namespace qz::host {
 
 using SeatPtr = std::unique_ptr<Seat>;
-using IncomingSeats = std::array<SeatPtr, 3>;
+
+// Three peers may work here. Whoever still owes the password, or waits for the person's answer, takes none of these
+// places: he stands in line.
+inline constexpr std::size_t most_at_work = 3, most_in_line = 16;
+using IncomingSeats = std::array<SeatPtr, most_at_work + most_in_line>;
 
 class OutSeats {
 public:
@@ -45,11 +49,13 @@ struct Seats {
 
     Seat* by_session(std::string_view session) const;  // incoming ones first
     Seat* by_serial(std::uint64_t serial) const;
+    bool all_at_work() const;  // nobody else can be let in
     // The place that holds the session or a free one; null when all hold other sessions.
     SeatPtr* place_for(std::string_view session);
-    // When they are all taken: who makes room for somebody new. Whoever still owes the password is a guest; he goes
-    // after a minute, or at once when others from the same address owe it too. Null when nobody has to.
-    Seat* guest_to_go() const;
+    // Who makes room for somebody new when the line is full: a stranger before a known device, of the one that has most
+    // sessions in line the oldest. Neither the question that the person reads nor who has shown the password. Null when
+    // nobody has to.
+    Seat* gives_way() const;
 
     // Incoming sessions that need no more answers.
     std::vector<std::string> live_ids() const;

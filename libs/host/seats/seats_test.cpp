@@ -4,25 +4,33 @@
 namespace qz::host {
 namespace {
 
-struct SeatsTest : test::TwoPcs<> {};
-
-TEST_F(SeatsTest, WhoStillOwesThePasswordMakesRoomForOthers) {
-    auto& places = pc.host.seats.incoming;
-    for (const auto* session : {"s0", "s1", "s2"}) {
-        auto& access = (*pc.host.seats.place_for(session) = open_seat(pc.host, session))->access;
-        access.awaiting_password = true;
-        access.requester = session;
+struct SeatsTest : test::TwoPcs<> {
+    Seat& call(int number, std::string requester) {
+        auto& seat = *ensure_in(pc.host, std::to_string(number));
+        seat.access.awaiting_password = true;
+        seat.access.requester = std::move(requester);
+        return seat;
     }
-    const auto guest = [&] { return pc.host.seats.guest_to_go(); };
-    EXPECT_EQ(guest(), nullptr);
-    places[2]->access.requester = places[1]->access.requester;
-    EXPECT_EQ(guest(), places[1].get()) << "nobody needs two places";
-    places[2]->access.awaiting_password = false;
-    EXPECT_EQ(guest(), nullptr);
-    pass(60s);
-    EXPECT_EQ(guest(), places[0].get());
-    places[0]->access.judging = true;
-    EXPECT_EQ(guest(), places[1].get());
+    bool waits(int number) { return pc.host.seats.by_session(std::to_string(number)); }
+};
+
+TEST_F(SeatsTest, WhoCallsOverAndOverPushesNobodyElseOutOfTheLine) {
+    for (int i = 0; i < 3; ++i) call(i, "works here").access = {.admitted = true};
+    EXPECT_TRUE(pc.host.seats.all_at_work());
+    call(10, "honest");
+    auto& question = call(11, "asks").access;
+    question.awaiting_password = false;
+    question.awaiting_consent = true;
+    question.consent_asked_at = Clock::now();
+    call(12, "many").access.known = true;
+    call(13, "many").access.factor_asked = true;
+    for (int i = 20; i < 100; ++i) call(i, "many");
+    EXPECT_TRUE(waits(10) && waits(11) && waits(12) && waits(13));
+    EXPECT_FALSE(waits(20));
+    EXPECT_TRUE(waits(99));
+    for (int i = 100; i < 200; ++i) call(i, std::to_string(i));
+    EXPECT_FALSE(waits(10));
+    EXPECT_TRUE(waits(0) && waits(11) && waits(12) && waits(13));
 }
 
 }  // namespace

@@ -28,7 +28,6 @@ struct ServerState {
     bool passing_consents = false;
 
     PasswordGuards guards;  // against guessing the access password over it, by the number of the PC that asks
-    SharedBrake brake;      // and for all of them together
 
     std::deque<proto::wire::InviteNote> invitations;  // of the server, for sessions to come
 

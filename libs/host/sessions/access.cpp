@@ -1,12 +1,14 @@
 #include "host/sessions/access.h"
 
 #include "base/text.h"
+#include "channel/sentences.h"
 #include "diag/log.h"
 #include "host/sessions/feeds.h"
 #include "host/sessions/notices.h"
 #include "host/sessions/opened.h"
 #include "lan/trust.h"
 #include "link/frames.h"
+#include "proto/chat.h"
 #include "state/policies.h"
 
 namespace qz::host {
@@ -19,22 +21,33 @@ namespace {
 constexpr std::size_t longest_password = 256;
 constexpr auto relay_pause = 1s;  // after the server has refused to pass a password on
 
+constexpr auto has_to_ask = 10min;  // whom the person has sent away
+constexpr auto no_place = "на ПК уже три сеанса";
+
 PasswordGuard* guard_of(const Seat& seat) { return (seat.lan ? seat.lan->guard : seat.access.guard).get(); }
+
+// The key that the peer has proved to be his; nothing before.
+std::optional<proto::PublicKey> device_of(const Seat& seat) {
+    return seat.lan ? std::optional(seat.lan->peer_key) : std::nullopt;
+}
+
+bool was_sent_away(const Host& host, const Seat& seat) {
+    const auto device = device_of(seat);
+    const auto found = device ? host.sent_away.find(*device) : host.sent_away.end();
+    return found != host.sent_away.end() && elapsed(found->second) < has_to_ask;
+}
 
 void refuse(Host& host, Seat& seat, bool code) {
     send_control_early(host, seat, control::AccessRefused{code});
     if (!seat.lan) host.tell_server(wire::AccessFail{seat.session});
 }
 
-void let_in_by_password(Host& host, Seat& seat) {
-    admit(host, seat, access_profile(host.cfg.state_dir));
-    if (!seat.lan) host.tell_server(wire::Access{seat.session, true});
-}
+void let_in_by_password(Host& host, Seat& seat) { let_in(host, seat, access_profile(host.cfg.state_dir)); }
 
 // Whether the peer may go on after this attempt.
 bool count_attempt(Host& host, Seat& seat, bool right, bool final) {
     if (auto* guard = guard_of(seat); guard && note_attempt(*guard, right, final)) seat.access.closing = true;
-    if (!seat.lan && !right) host.net.brake.note_failure();
+    if (!seat.access.known && !right) host.brake.note_failure();
     return right && !seat.access.closing;
 }
 
@@ -42,8 +55,7 @@ using Judged = void (*)(Host&, Seat&, bool right);
 
 // Compares off the loop. Whatever else the peer sends meanwhile does not count.
 Task<> compare(Host& host, std::uint64_t serial, SecretText attempt, std::optional<std::string> Host::* hash,
-               Judged judged, Clock::duration pause) {
-    if (pause > 0s) co_await pause_for(pause);
+               Judged judged) {
     const auto stored = host.*hash;
     const bool right = co_await host.pool.run(
         [attempt = std::move(attempt), stored] { return access_password_matches(attempt.reveal(), stored); });
@@ -63,8 +75,15 @@ void judge(Host& host, Seat& seat, SecretText attempt, std::optional<std::string
         return;
     }
     seat.access.judging = true;
-    host.tasks.spawn("password", compare(host, seat.serial, std::move(attempt), hash, judged,
-                                         seat.lan ? 0s : host.net.brake.take_turn()));
+    if (seat.access.known)
+        return host.tasks.spawn("password", compare(host, seat.serial, std::move(attempt), hash, judged));
+    // Strangers stand in a line of their own. Who has left it meanwhile holds up nobody.
+    host.strangers.push(
+        [serial = seat.serial, attempt = std::move(attempt), hash, judged](Host& host) mutable -> Task<> {
+            if (!host.seats.by_serial(serial)) co_return;
+            co_await pause_for(host.brake.pause());
+            co_await compare(host, serial, std::move(attempt), hash, judged);
+        });
 }
 
 void password_judged(Host& host, Seat& seat, bool right) {
@@ -117,9 +136,28 @@ void judge_factor(Host& host, Seat& seat, SecretText code) {
     judge(host, seat, std::move(code), &Host::factor_hash, factor_judged);
 }
 
+void let_in(Host& host, Seat& seat, std::uint32_t rights) {
+    if (was_sent_away(host, seat)) {
+        seat.access.awaiting_password = seat.access.factor_asked = false;
+        seat.path.send_surely(proto::Channel::chat, proto::chat_line("Ваш сеанс здесь завершили. Ждём разрешения "
+                                                                     "человека за этим ПК"));
+        return ask_person(host, seat,
+                          seat.lan ? fmt::format("{}\n{}{}", seat.peer_name, sentence::local_network,
+                                                 seat.lan->peer.address().to_string())
+                                   : fmt::format("{}\n{}", seat.peer_name, seat.access.specialist));
+    }
+    admit(host, seat, rights);
+    if (!seat.lan && seat.let_in()) host.tell_server(wire::Access{seat.session, true});
+}
+
 void admit(Host& host, Seat& seat, std::uint32_t rights) {
     auto& access = seat.access;
     if (access.closing) return;
+    if (!access.admitted && host.seats.all_at_work()) {
+        access.closing = true;
+        seat.end_reason = no_place;
+        return notify_client(host, fmt::format("Подключение {} отклонено: {}", seat.peer_name, no_place));
+    }
     access.awaiting_password = access.awaiting_consent = access.factor_asked = false;
     access.admitted = true;
     access.rights = rights;
@@ -133,8 +171,27 @@ void admit(Host& host, Seat& seat, std::uint32_t rights) {
     tell_mac(seat);
 }
 
-void tell_consent(Host& host, std::string session, bool allow) {
-    host.net.consents.push_back({std::move(session), allow});
+void ask_person(Host& host, Seat& seat, std::string_view who) {
+    auto& access = seat.access;
+    access.request_text = card(host, client_title, fmt::format("{}{}", sentence::connects, who));
+    access.awaiting_consent = true;
+    access.consent_asked_at = Clock::now();
+    fanout_here(host.programs, event::ConsentRequest{seat.session, access.request_text});
+}
+
+void send_away(Host& host, const Seat& seat) {
+    std::erase_if(host.sent_away, [](const auto& entry) { return elapsed(entry.second) >= has_to_ask; });
+    if (const auto device = device_of(seat)) host.sent_away[*device] = Clock::now();
+}
+
+void tell_consent(Host& host, const Seat& seat, bool allow) {
+    if (seat.lan) return;
+    // The server waits for no answer where the password decides.
+    if (seat.access.password_required) {
+        if (allow) host.tell_server(wire::Access{seat.session, true});
+        return;
+    }
+    host.net.consents.push_back({seat.session, allow});
     host.tasks.spawn("consents", pass_consents(host));
 }
 
@@ -154,8 +211,8 @@ Task<> pass_consents(Host& host) {
 
 bool pending_consent(const Seat& seat) {
     const auto& access = seat.access;
-    return !seat.lan && access.awaiting_consent && !access.awaiting_password && !access.factor_asked &&
-           !access.closing && access.consent_asked_at && elapsed(*access.consent_asked_at) < question_stands;
+    return access.awaiting_consent && !access.awaiting_password && !access.factor_asked && !access.closing &&
+           access.consent_asked_at && elapsed(*access.consent_asked_at) < question_stands;
 }
 
 void queue_bound_access(Seat& seat, SecretText password) {
@@ -192,16 +249,19 @@ bool policy_gate(Host& host, Seat& seat, proto::policy::Action action, Refuse re
     if (proto::policy::allows(seat.access.rights, action)) return true;
     if (refuse == Refuse::aloud) {
         const std::string text(proto::policy::refusal(action));
-        alog(seat, "Отказ по политике: {}", text);
-        tell(host, text);
+        log_action(seat, "Отказ по политике: " + text);
+        tell_counted(host, text, text);
     }
     return false;
 }
 
 void remember_admitted_lan(Host& host, const Seat& seat) {
     if (!seat.lan || !seat.lan->code_confirmed || !seat.let_in() || !seat.usable()) return;
-    auto remember = [folder = host.cfg.state_dir, address = seat.lan->peer.address().to_string(),
-                     key = seat.lan->peer_key] { return lan::remember_device(folder, address, key); };
+    const auto address = seat.lan->peer.address().to_string();
+    host.lan.note_known(address);
+    auto remember = [folder = host.cfg.state_dir, address, key = seat.lan->peer_key] {
+        return lan::remember_device(folder, address, key);
+    };
     // One after the other: each reads the list and writes it anew.
     host.keep([remember, for_specialist = seat.viewer(), user = seat.user](Host& host) -> Task<> {
         const auto kept = co_await host.pool.run(remember);

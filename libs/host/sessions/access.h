@@ -9,11 +9,18 @@ namespace qz::host {
 void judge_password(Host& host, Seat& seat, SecretText password);
 void judge_factor(Host& host, Seat& seat, SecretText code);
 
-// Lets the peer in, whatever it still owed.
+// For a peer that has shown what lets it in unasked. Whom the person here has sent away has to ask nevertheless.
+void let_in(Host& host, Seat& seat, std::uint32_t rights);
+void send_away(Host& host, const Seat& seat);
+
+// Lets the peer in, whatever it still owed, if there is a place.
 void admit(Host& host, Seat& seat, std::uint32_t rights);
 
+// Puts the question to the person here: a name, and what else there is to say about him in further lines.
+void ask_person(Host& host, Seat& seat, std::string_view who);
+
 // What the person here answered to a request. When this link to the server fails, the next one gets it.
-void tell_consent(Host& host, std::string session, bool allow);
+void tell_consent(Host& host, const Seat& seat, bool allow);
 Task<> pass_consents(Host& host);  // for a new link
 
 // Is the person here still to answer?

@@ -27,7 +27,7 @@ clip::Peer peer_of(Host& host, Seat& seat) {
         .note =
             [&host, &seat](const std::string& line) {
                 ensure_seat_log(host, seat);
-                alog(seat, "{}", line);
+                log_transfer(seat, line);
             },
         .tell =
             [&host, &seat](const std::string& text) {

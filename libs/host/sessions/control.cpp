@@ -111,7 +111,7 @@ public:
         fanout_client(host_.programs, event::SpecialistName{seat_.session, std::move(name)});
     }
     void operator()(HangUp&) {
-        seat_.end_reason = "специалист завершил сеанс";
+        seat_.end_reason = seat_.viewer() ? "завершён на том ПК" : "специалист завершил сеанс";
         seat_.access.closing = true;
         seat_.refresh_input();
     }
@@ -200,8 +200,7 @@ public:
     void operator()(KillProcess& m) {
         const auto answer = kill_process(m.pid);
         alog(seat_, "Специалист завершает процесс {}: {}", m.pid, answer);
-        tell_client(host_, fmt::format("Специалист: {}", answer));
-        tell_admin(host_, seat_.user, answer);
+        tell_counted(host_, "process", fmt::format("Специалист: {}", answer));
     }
     void operator()(DiagnosticsAsk&);
     void operator()(Diagnostics& m) { to_admin_scoped(event::Diagnostics{m.card}); }

@@ -23,30 +23,36 @@ constexpr auto keep_alive_every = 5s;
 constexpr auto silence_limit = 25s;
 constexpr auto answers_within = 3s;  // else the session is dead, and no reason to refuse a new one
 
-lan::LanDoor::House house(Host& host, const std::string& session) {
-    return {.has_password = host.access_hash.has_value(),
-            .has_place = host.seats.place_for(session) || host.seats.guest_to_go()};
+lan::LanDoor::House house(const Host& host) {
+    return {.has_password = host.access_hash.has_value(), .has_place = !host.seats.all_at_work()};
 }
 
-void refuse(Host& host, const lan::Endpoint& to, const std::string& session, const Error& reason) {
+template <class Message>
+void refuse(Host& host, const lan::From<Message>& asked, const Error& reason) {
     if (reason.code == lan::LanDoor::ignored) return;
-    host.lan.listener->send(to, lan::Refuse{session, reason.text});
+    host.lan.listener->send(asked.from, lan::encode(lan::Refuse{asked.message.session_id, reason.text}), asked.own);
     if (reason.code == lan::LanDoor::no_password)
         tell_client(host, fmt::format("По локальной сети от {} отклонён запрос: пароль доступа не задан",
-                                      to.address().to_string()));
+                                      asked.from.address().to_string()));
 }
 
+void answer(Host& host, const lan::LanSeat& seat) { host.lan.listener->send(seat.peer, seat.answer, seat.own); }
+
 // The peer is in, as far as the access password lets it.
-void take_in(Host& host, lan::LanSession session) {
-    if (!host.seats.place_for(session.session_id)) make_place(host);
-    auto* place = host.seats.place_for(session.session_id);
+template <class Message>
+void take_in(Host& host, const lan::From<Message>& asked, Result<lan::LanSession> agreed) {
+    if (!agreed) return refuse(host, asked, agreed.error());
+    auto& session = *agreed;
+    auto* place = place_in_line(host, session.session_id);
+    if (!place) return refuse(host, asked, {"слишком много запросов сразу"});
     *place = std::make_unique<Seat>(host, session.session_id, std::move(session.path));
     auto& seat = **place;
     seat.peer_name = std::move(session.label);
     seat.lan = std::move(session.seat);
     seat.access.requester = "lan:" + seat.lan->peer.address().to_string();
     seat.access.awaiting_password = seat.access.password_required = true;
-    host.lan.listener->send(seat.lan->peer, seat.lan->answer);
+    seat.access.known = lan::is_known_device(host.cfg.state_dir, seat.lan->peer_key);
+    answer(host, *seat.lan);
     start_receiving(host, seat);
     seat_opened(host, seat);
 
@@ -59,38 +65,28 @@ void take_in(Host& host, lan::LanSession session) {
 }
 
 // Whether the session has a seat already. The peer that has it only missed our answer.
-bool answered_before(Host& host, const lan::Endpoint& from, const std::string& session) {
-    const auto* seat = host.seats.by_session(session);
+template <class Message>
+bool answered_before(Host& host, const lan::From<Message>& asked) {
+    const auto* seat = host.seats.by_session(asked.message.session_id);
     if (!seat) return false;
-    if (seat->lan && lan::is_repeat(*seat->lan, from)) host.lan.listener->send(from, seat->lan->answer);
+    if (seat->lan && lan::is_repeat(*seat->lan, asked.from)) answer(host, *seat->lan);
     return true;
 }
 
 void handle(Host& host, const lan::From<lan::OneStepRequest>& request) {
-    const auto& id = request.message.session_id;
-    if (answered_before(host, request.from, id)) return;
-    if (auto session = host.lan.door.on_one_step(request, house(host, id)))
-        take_in(host, std::move(*session));
-    else
-        refuse(host, request.from, id, session.error());
+    if (!answered_before(host, request)) take_in(host, request, host.lan.door.on_one_step(request, house(host)));
 }
 
 void handle(Host& host, const lan::From<lan::CommitRequest>& request) {
-    const auto& id = request.message.session_id;
-    if (answered_before(host, request.from, id)) return;
-    if (const auto answer = host.lan.door.on_commit(request, house(host, id)))
-        host.lan.listener->send(request.from, *answer);
+    if (answered_before(host, request)) return;
+    if (const auto answer = host.lan.door.on_commit(request, house(host)))
+        host.lan.listener->send(request.from, *answer, request.own);
     else
-        refuse(host, request.from, id, answer.error());
+        refuse(host, request, answer.error());
 }
 
 void handle(Host& host, const lan::From<lan::Reveal>& reveal) {
-    const auto& id = reveal.message.session_id;
-    if (answered_before(host, reveal.from, id)) return;
-    if (auto session = host.lan.door.on_reveal(reveal, house(host, id)))
-        take_in(host, std::move(*session));
-    else
-        refuse(host, reveal.from, id, session.error());
+    if (!answered_before(host, reveal)) take_in(host, reveal, host.lan.door.on_reveal(reveal, house(host)));
 }
 
 void handle(Host& host, const lan::From<lan::CheckCode>& code) {
@@ -99,7 +95,8 @@ void handle(Host& host, const lan::From<lan::CheckCode>& code) {
     const auto checked = lan::check_code(*seat->lan, code);
     if (checked == lan::CodeCheck::confirmed) remember_admitted_lan(host, *seat);
     if (checked != lan::CodeCheck::wrong) return;
-    host.lan.listener->send(seat->lan->peer, lan::Refuse{seat->session, lan::wrong_code});
+    const auto refused = lan::encode(lan::Refuse{seat->session, lan::wrong_code});
+    host.lan.listener->send(seat->lan->peer, refused, seat->lan->own);
     seat->access.closing = true;
     seat->refresh_input();
 }
@@ -199,6 +196,7 @@ void start_lan(Host& host) {
     host.lan.rules.number = proto::digits9(host.number);
     host.lan.rules.visible = lan::lan_discovery_enabled(folder);
     host.lan.rules.direct = lan::lan_direct_enabled(folder);
+    for (const auto& address : lan::known_addresses(folder)) host.lan.note_known(address);
     host.lan.port = lan::configured_lan_port(folder);
     open_lan_listener(host, host.lan.port);
 }

@@ -2,7 +2,9 @@
 #include "host/sessions/lan_mode.h"
 
 #include "diag/log.h"
+#include "host/sessions/access.h"
 #include "lan/exchange.h"
+#include "lan/trust.h"
 #include "support/session.h"
 
 namespace qz::host {
@@ -30,6 +32,25 @@ struct LanModeTest : test::TwoPcs<> {
         if (heard.starts_with("Введите пароль доступа")) return true;
         EXPECT_EQ(heard, "Сеанс закрыт: Вход ограничен из-за неверных или слишком частых попыток пароля");
         return false;
+    }
+    // A device that nobody knows gets as far as to the password, and stays there.
+    lan::LanSession loiter() {
+        const DeviceKey key(Key32(*platform::random_bytes<32>()));
+        const lan::LanEvents events(loop);
+        const lan::Endpoint pc_address(asio::ip::address_v4::loopback(), pc.host.lan.port);
+        auto dial = *lan::LanDial::start(loop, key, "Мимо", pc_address, events);
+        auto answer = *test::drive(loop, events.next());
+        pass(1s);  // no address may ask more often
+        return *dial.finish(std::move(std::get<lan::DialAnswered>(answer)));
+    }
+    void hang_up(test::Workplace& from) {
+        from.ask(from.admin, command::Hangup{from.host.seats.outgoing.first()->session});
+        ASSERT_TRUE(until([&] { return pc.host.seats.live_ids().empty(); }));
+    }
+    void become_known(test::Workplace& from) {
+        ASSERT_TRUE(dial(from) && enter(from, "верный"));
+        ASSERT_TRUE(until([&] { return lan::is_known_device(pc.folder.path(), from.host.key.public_key()); }));
+        hang_up(from);
     }
     // Whether the PC lets him in with this password.
     bool enter(test::Workplace& from, const std::string& password) {
@@ -63,10 +84,64 @@ TEST_F(LanModeTest, WhoGuessesThePasswordIsShutOutAndNobodyElse) {
 }
 
 TEST_F(LanModeTest, DialsWithoutAPasswordKeepNobodyOut) {
-    std::deque<test::Workplace> others;
-    for (int i = 0; i < 3; ++i) EXPECT_TRUE(dial(others.emplace_back(loop, pool, "444444444")));
+    ASSERT_NO_FATAL_FAILURE(become_known(specialist));
     ASSERT_TRUE(dial(specialist));
-    EXPECT_TRUE(enter(specialist, "верный"));
+    for (int i = 0; i < 20; ++i) loiter();
+    EXPECT_TRUE(enter(specialist, "верный")) << "who was in before is not pushed out of the line";
+    test::Workplace colleague{loop, pool, "333333333"};
+    ASSERT_TRUE(dial(colleague));
+    EXPECT_TRUE(enter(colleague, "верный"));
+}
+
+TEST_F(LanModeTest, ManyDevicesGuessNoFasterThanOne) {
+    ASSERT_NO_FATAL_FAILURE(become_known(specialist));
+    for (int i = 0; i < 20; ++i) {
+        auto session = loiter();
+        session.path.send_control(proto::control::AccessPassword{SecretText("догадка")});
+        const auto* seat = pc.host.seats.by_session(session.session_id);
+        ASSERT_TRUE(until([&] { return seat->access.judging; }));
+        ASSERT_TRUE(until([&] { return !seat->access.judging; })) << i;
+    }
+    auto lucky = loiter();
+    lucky.path.send_control(proto::control::AccessPassword{SecretText("верный")});
+    const auto& seat = *pc.host.seats.by_session(lucky.session_id);
+    ASSERT_TRUE(until([&] { return seat.access.judging; }));
+    ASSERT_TRUE(dial(specialist));
+    EXPECT_TRUE(enter(specialist, "верный")) << "a known device waits for nobody";
+    EXPECT_FALSE(seat.access.admitted);
+    pass(3s);
+    EXPECT_TRUE(until([&] { return seat.access.admitted; }));
+}
+
+TEST_F(LanModeTest, WhomThePersonSentAwayHasToAsk) {
+    const auto comes_back = [&] { return dial(specialist) && enter(specialist, "верный"); };
+    ASSERT_TRUE(comes_back());
+    hang_up(specialist);
+    ASSERT_TRUE(comes_back()) << "he went by himself";
+
+    const auto seat = [&] { return pc.host.seats.by_session(specialist.host.seats.outgoing.first()->session); };
+    for (const bool allowed : {false, true}) {
+        pc.ask(pc.client, command::Hangup{seat()->session});
+        ASSERT_TRUE(until([&] { return specialist.host.seats.outgoing.empty(); }));
+        ASSERT_TRUE(dial(specialist));
+        forget();
+        specialist.ask(specialist.admin, command::Access{seat()->session, SecretText("верный")});
+        ASSERT_TRUE(until([&] { return pending_consent(*seat()); }));
+        EXPECT_FALSE(seat()->access.admitted);
+        EXPECT_TRUE(until([&] {
+            return std::ranges::any_of(test::sent_to(*specialist.admin), [](const ServiceEvent& event) {
+                const auto* line = std::get_if<event::Chat>(&event);
+                return line && line->text.contains("Ждём разрешения");
+            });
+        }));
+        pc.ask(pc.client, command::ConsentReply{seat()->session, allowed});
+        ASSERT_TRUE(until([&] { return allowed ? seat()->ready() : specialist.host.seats.outgoing.empty(); }));
+        if (!allowed) ASSERT_TRUE(dial(specialist));
+    }
+    pc.ask(pc.client, command::Hangup{seat()->session});
+    ASSERT_TRUE(until([&] { return specialist.host.seats.outgoing.empty(); }));
+    pass(10min);
+    EXPECT_TRUE(comes_back());
 }
 
 TEST_F(LanModeTest, ADialThatWasGivenUpOpensNothing) {

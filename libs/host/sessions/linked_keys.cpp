@@ -50,8 +50,7 @@ void admit_linked(Host& host, Seat& seat) {
             CRYPTO_memcmp(other->access.link_key->reveal().data(), shown->reveal().data(), 32) != 0)
             continue;
         diag("сеанс {}: допущен по ключу связанного сеанса", seat.session);
-        if (!seat.lan) host.tell_server(proto::wire::Access{seat.session, true});
-        return admit(host, seat, other->access.rights);
+        return let_in(host, seat, other->access.rights);
     }
 }
 

@@ -25,6 +25,9 @@ void tell_client_end(Host& host, std::string_view text) {
 void tell_admin(Host& host, std::optional<std::uint32_t> user, std::string_view text) {
     fanout_admin(host.programs, user, event::StatusLine{std::string(text)});
 }
+void tell_counted(Host& host, std::string_view kind, std::string_view text) {
+    if (const auto line = host.repeats.say(kind, text)) tell(host, *line);
+}
 void tell_about(Host& host, const About& about, std::string_view text) {
     fanout_admin_scoped(host.programs, about, event::StatusLine{std::string(text)});
 }

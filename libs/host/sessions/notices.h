@@ -11,6 +11,8 @@ void tell_client(Host& host, std::string_view text);
 void tell_client_end(Host& host, std::string_view text);  // of something: also who has left the screen since it began
 void tell_admin(Host& host, std::optional<std::uint32_t> user, std::string_view text);
 void tell_about(Host& host, const About& about, std::string_view text);
+// To both, of what a peer can bring about over and over (seats/repeats.h).
+void tell_counted(Host& host, std::string_view kind, std::string_view text);
 
 // The same as a card that stays: whose it is, this PC's number, then the text.
 void notify(Host& host, std::string_view text);

@@ -33,8 +33,18 @@ std::unique_ptr<Seat> open_seat(Host& host, std::string session) {
     return seat;
 }
 
+SeatPtr* place_in_line(Host& host, const std::string& session) {
+    if (auto* place = host.seats.place_for(session)) return place;
+    auto* gone = host.seats.gives_way();
+    if (!gone) return nullptr;
+    diag("сеанс {}: очередь входа полна, место занял другой", gone->short_key());
+    say_goodbye(host, *gone);
+    std::ranges::find(host.seats.incoming, gone, &SeatPtr::get)->reset();
+    return host.seats.place_for(session);
+}
+
 Seat* ensure_in(Host& host, const std::string& session) {
-    auto* place = host.seats.place_for(session);
+    auto* place = place_in_line(host, session);
     if (!place) return nullptr;
     if (!*place) {
         *place = open_seat(host, session);
@@ -94,15 +104,6 @@ void on_path(Host& host, Seat& seat, const Result<link::PathOutcome>& outcome) {
 void say_goodbye(Host& host, Seat& seat) {
     seat.path.send_control(control::HangUp{});
     if (!seat.lan) host.tell_server(proto::wire::Hangup{seat.session});
-}
-
-bool make_place(Host& host) {
-    auto* guest = host.seats.guest_to_go();
-    if (!guest) return false;
-    diag("сеанс {}: место занял другой, пароль так и не пришёл", guest->short_key());
-    say_goodbye(host, *guest);
-    std::ranges::find(host.seats.incoming, guest, &SeatPtr::get)->reset();
-    return true;
 }
 
 void drop_pictures(Host& host, const About& about) {

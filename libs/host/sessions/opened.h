@@ -9,7 +9,10 @@ link::PathSetup path_setup(Host& host, std::function<void(Result<link::PathOutco
 // A seat with such a path.
 std::unique_ptr<Seat> open_seat(Host& host, std::string session);
 
-// The incoming seat of the session, opened when there is none yet; null when all places hold other sessions.
+// Where the seat of an incoming session is or can be. When the line is full, somebody has to go (Seats::gives_way);
+// null when nobody does.
+SeatPtr* place_in_line(Host& host, const std::string& session);
+// The incoming seat of the session, opened when there is none yet; null without a place.
 Seat* ensure_in(Host& host, const std::string& session);
 
 void seat_opened(Host& host, Seat& seat, bool relayed = false);
@@ -20,8 +23,6 @@ void on_path(Host& host, Seat& seat, const Result<link::PathOutcome>& outcome);
 
 // For a session that this PC ends: tells the peer, over whatever road there is, and the server.
 void say_goodbye(Host& host, Seat& seat);
-// With all places taken: sends a guest away (Seats::guest_to_go). False when there is none.
-bool make_place(Host& host);
 // Forgets the session of this PC's specialist.
 void drop_outgoing(Host& host, const std::string& session);
 // What the session showed last must not appear after its end.

@@ -53,6 +53,7 @@ void on_input(Host& host, Seat& seat, ByteView payload, std::uint64_t counter) {
     auto* key = std::get_if<proto::input::Key>(&*event);
     if (button) host.counters.buttons += button->down;
     if (key) host.counters.keys += key->down;
+    if (button || key) seat.pressed = Clock::now();
     if (!overtaken(seat, *event, counter)) return apply(host, seat, *event);
     // Nobody would let go of a key whose release has come already.
     auto& down = key ? key->down : button->down;

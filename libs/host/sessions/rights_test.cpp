@@ -89,6 +89,7 @@ TEST_F(RightsTest, APeerDoesWhatItsRightsAllowAndNoMore) {
     for (auto& [what, without, act, done, refused] : cases) {
         SCOPED_TRACE(what);
         forget();
+        pc.host.repeats = {};  // some are refused in the same words
         for (const bool expected : {!refused, refused}) {
             admit(pc.host, host, refused == expected ? without : all);
             act();

@@ -115,12 +115,4 @@ std::string first_line_as_name(std::string_view text) {
     return clean_specialist_name(trim(text.substr(0, text.find('\n'))));
 }
 
-std::vector<WaitingQuestion> waiting_asks(const Seats& seats, std::string_view left_out) {
-    std::vector<WaitingQuestion> waiting;
-    for (std::size_t i = 0; i < seats.incoming.size(); ++i)
-        if (const auto& seat = seats.incoming[i]; seat && seat->access.awaiting_consent && seat->session != left_out)
-            waiting.push_back({i, seat->access.requester});
-    return waiting;
-}
-
 }  // namespace qz::host

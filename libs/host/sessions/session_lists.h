@@ -1,7 +1,6 @@
 // The sessions and requests of this PC as its programs list them.
 #pragma once
 #include "host/host.h"
-#include "state/policies.h"
 
 namespace qz::host {
 
@@ -25,8 +24,5 @@ std::optional<event::CheckCode> check_code(const Seat& seat);
 // whose first line counts.
 std::string clean_specialist_name(std::string_view claimed);
 std::string first_line_as_name(std::string_view text);
-
-// Other requests that wait for an answer.
-std::vector<WaitingQuestion> waiting_asks(const Seats& seats, std::string_view left_out);
 
 }  // namespace qz::host

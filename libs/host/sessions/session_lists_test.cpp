@@ -64,14 +64,6 @@ TEST_F(ListsTest, GoToThePersonInAnyCase) {
     EXPECT_THAT(std::get<event::WaitingRequests>(events[0]).rows, IsEmpty());
 }
 
-TEST_F(ListsTest, OtherQuestionsThatWait) {
-    ask(0, "s1");
-    ask(2, "s3");
-    const auto waiting = waiting_asks(pc.host.seats, "s1");
-    ASSERT_THAT(waiting, SizeIs(1));
-    EXPECT_EQ(waiting[0].seat, 2);
-}
-
 TEST(RequestText, HasTheNumberOfTheSpecialist) {
     EXPECT_EQ(specialist_number("Q\nПодключается Анна\r\n1234\r\n123 456 789\r\n"), "123456789");
     EXPECT_EQ(specialist_number("Подключается Анна"), "");

@@ -8,6 +8,7 @@
 #include <mntent.h>
 #include <net/if.h>
 #include <netpacket/packet.h>
+#include <sys/resource.h>
 #include <sys/statvfs.h>
 #include <systemd/sd-device.h>
 #include <unistd.h>
@@ -57,6 +58,8 @@ std::string computer_name() {
     return *name ? name : "localhost";
 }
 
+std::string machine_id() { return first_line("/etc/machine-id"); }
+
 std::string system_name() {
     std::ifstream file("/etc/os-release");
     for (std::string line; std::getline(file, line);)
@@ -84,6 +87,14 @@ Result<ProcessorTimes> processor_times() {
 }
 
 void keep_no_large_memory() { mallopt(M_MMAP_THRESHOLD, 8 << 20); }
+
+void allow_many_handles() {
+    constexpr rlim_t enough = 16384;
+    rlimit limit{};
+    if (getrlimit(RLIMIT_NOFILE, &limit) != 0 || limit.rlim_cur >= enough) return;
+    limit.rlim_cur = std::min(limit.rlim_max, enough);
+    setrlimit(RLIMIT_NOFILE, &limit);
+}
 
 Result<Memory> memory() {
     std::ifstream file("/proc/meminfo");
