@@ -91,7 +91,7 @@ TEST_F(ClientSettings, ShowWhatOthersSetAndGoBackWhenRefused) {
     other->send(command::SetLanPort{port});
     EXPECT_TRUE(shows(fmt::format("lan-port={}", port)));
 
-    std::filesystem::create_directory(service.folder / "state/allowed.txt");  // can't be written
+    const test::Detour detour(service.folder / "state");
     act({"focus devices", "text 123456789", "press devices-save"});
     EXPECT_TRUE(test::soon([&] { return client.state()["toast"] == "Список не сохранился"; }));
     EXPECT_TRUE(shows("devices="));

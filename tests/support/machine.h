@@ -35,7 +35,7 @@ public:
             for (const char* folder : {"/var/lib", "/run", "/home"})
                 must(mount("none", folder, "tmpfs", 0, "mode=755,size=200m"));
             std::ofstream people("/etc/passwd", std::ios::app);
-            for (const auto& [name, id] : {std::pair("anna", anna), {"boris", boris}}) {
+            for (const auto& [name, id] : {std::pair("anna", anna), {"boris", boris}, {"greeter", greeter}}) {
                 const auto home = std::string("/home/") + name;
                 people << fmt::format("{0}:x:{1}:{1}::{2}:/bin/sh\n", name, id, home);
                 std::filesystem::create_directory(home);

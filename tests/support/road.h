@@ -42,7 +42,7 @@ public:
                                                                                               servers_->relay_port()})
                      : nullptr),
           forced_("QZ_FORCE_RELAY", road == Road::relay ? std::optional<std::string>("1") : std::nullopt),
-          pc(networks, control(), width, height),
+          pc(networks, control(), width, height, false),
           specialist(networks ? networks + 1 : nullptr, control()) {}
 
     // What the specialist dials.

@@ -33,14 +33,17 @@ public:
     explicit Service(std::string control = "127.0.0.1:1", int width = 800, int height = 600)
         : Service(nullptr, std::move(control), width, height) {}
     // In a network of its own it has the usual LAN port.
-    explicit Service(const Network* network, std::string control = "127.0.0.1:1", int width = 800, int height = 600)
+    // Without `waits` it may still be starting when this returns: a second one then starts in the same time.
+    explicit Service(const Network* network, std::string control = "127.0.0.1:1", int width = 800, int height = 600,
+                     bool waits = true)
         : lan_port(network ? lan::default_port : free_lan_port()),
           network_(network),
           control_(std::move(control)),
           display_(width, height) {
         for (const auto* file : {"control.cert.der", "relay.cert.der", "server.ed25519.pub"})
             write_text(folder / "state" / file, as_text(trust_file(file)));
-        launch();  // whoever needs it waits: two start in the time of one
+        launch();
+        if (waits) wait_until_ready();
     }
     ~Service() {
         kill();  // the next test's display may get the same name

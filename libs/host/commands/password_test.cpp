@@ -41,11 +41,13 @@ TEST_F(PasswordTest, HasBounds) {
 }
 
 TEST_F(PasswordTest, CountsOnlyWhenItIsKept) {
-    std::filesystem::create_directory(pc.folder / "access.hash");
+    {
+        const test::Detour detour(pc.folder.path());
+        set("верный пароль");
+        EXPECT_TRUE(until_told(*pc.client, "Пароль не сохранился"));
+        EXPECT_FALSE(pc.host.access_hash);
+    }
     test::write_text(pc.folder / "access.hash/in the way", "");
-    set("верный пароль");
-    EXPECT_TRUE(until_told(*pc.client, "Пароль не сохранился"));
-    EXPECT_FALSE(pc.host.access_hash);
     pc.host.access_hash = "set";
     pc.ask(pc.client, command::AccessReset{});
     EXPECT_TRUE(until_told(*pc.client, "Пароль не стёрся"));
