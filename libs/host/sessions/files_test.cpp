@@ -41,6 +41,13 @@ struct FilesTest : test::TwoPcs<> {
                 if (std::holds_alternative<event::DiskList>(*scoped->event)) return true;
         return false;
     }
+    // A file that isn't whole yet may have no name: but it is open.
+    static bool arrives_in(const std::filesystem::path& folder) {
+        std::error_code gone;
+        return std::ranges::any_of(std::filesystem::directory_iterator("/proc/self/fd"), [&](const auto& open) {
+            return read_symlink(open, gone).native().starts_with(folder.native() + "/");
+        });
+    }
     std::string received(test::Workplace& at, const std::string& name) {
         return test::read_text(at.folder / "incoming" / name);
     }
@@ -181,32 +188,29 @@ TEST_F(FilesTest, StopWhenTheRightIsTakenBack) {
     test::write_text(machine / "large", std::string(8 << 20, 'x'));
     ask(command::SendFile{machine / "large"});
     const auto incoming = pc.folder / "incoming";
-    const auto arrives = [](const auto& folder) { return exists(folder) && !test::names_in(folder).empty(); };
-    EXPECT_TRUE(until([&] { return arrives(incoming); }));
+    EXPECT_TRUE(until([&] { return arrives_in(incoming); }));
     pc.host.files_allowed = false;
     EXPECT_TRUE(until_told(*specialist.admin, "Файл large: приём"));
-    EXPECT_TRUE(until([&] { return test::names_in(incoming).empty(); }));
+    EXPECT_TRUE(until([&] { return !arrives_in(incoming); }));
 
     pc.host.files_allowed = true;
     ask(command::FileToSpecialist{"small", Bytes(700'000)});
-    EXPECT_TRUE(until([&] { return arrives(incoming); }));
+    EXPECT_TRUE(until([&] { return arrives_in(incoming); }));
     pc.host.files_allowed = false;
     EXPECT_TRUE(until_told(*specialist.admin, "Файлы запрещены"));
-    EXPECT_TRUE(until([&] { return test::names_in(incoming).empty() && !session.viewer.files.streaming(); }));
+    EXPECT_TRUE(until([&] { return !arrives_in(incoming) && !session.viewer.files.streaming(); }));
 
     pc.host.files_allowed = true;
     session.host.access.rights = policy::view | policy::files;
     ask(command::Pull{to_peer_path(machine / "large")});
-    EXPECT_TRUE(until([&] { return arrives(specialist.folder / "incoming"); }));
+    EXPECT_TRUE(until([&] { return arrives_in(specialist.folder / "incoming"); }));
     session.host.access.rights |= policy::no_files_out;
     EXPECT_TRUE(until_told(*specialist.admin, "Файл large: передача отменена"));
 }
 
 TEST_F(FilesTest, AreCancelledInWhateverSessionTheSpecialistLooksAt) {
     std::filesystem::resize_file(file("large"), 64 << 20);
-    const auto arrives = [&] {
-        return exists(pc.folder / "incoming") && !test::names_in(pc.folder / "incoming").empty();
-    };
+    const auto arrives = [&] { return arrives_in(pc.folder / "incoming"); };
     ask(command::SendFile{machine / "large"});
     EXPECT_TRUE(until(arrives));
     test::connect(specialist, pc, false, "lan-2222222222222222");
@@ -228,9 +232,7 @@ TEST_F(FilesTest, AnUploadStopsToo) {
     ask(command::DiskList{to_peer_path(machine.path())});
     EXPECT_TRUE(until([&] { return listed(); }));
     test::write_text(specialist.folder / "new", std::string(8 << 20, 'x'));
-    const auto arrives = [&] {
-        return std::ranges::any_of(test::names_in(machine.path()), [](auto& name) { return name.starts_with(".qz-"); });
-    };
+    const auto arrives = [&] { return arrives_in(machine.path()); };
     ask(command::Put{specialist.folder / "new", to_peer_path(machine.path())});
     EXPECT_TRUE(until(arrives));
     pc.host.files_allowed = false;
@@ -243,10 +245,10 @@ TEST_F(FilesTest, StopWhenTheOwnerWantsNoneOfThatSize) {
     std::filesystem::resize_file(file("large"), 64 << 20);
     ask(command::SendFile{machine / "large"});
     const auto incoming = pc.folder / "incoming";
-    EXPECT_TRUE(until([&] { return exists(incoming) && !test::names_in(incoming).empty(); }));
+    EXPECT_TRUE(until([&] { return arrives_in(incoming); }));
     pc.ask(pc.client, command::SetFileLimit{50});
     EXPECT_TRUE(until_told(*specialist.admin, "отозван сменой политики размера"));
-    EXPECT_TRUE(until([&] { return test::names_in(incoming).empty(); }));
+    EXPECT_TRUE(until([&] { return !arrives_in(incoming); }));
 }
 
 }  // namespace
