@@ -5,10 +5,7 @@
 namespace qz::host {
 
 void run(Host& host, const HostCmd& from, command::UpdateCheck&) { host.updater.look(from.program); }
-void run(Host& host, const HostCmd& from, command::UpdateApply&) {
-    if (from.program->speaks_for_this_pc()) return host.updater.install(from.program);
-    from.program->send(event::StatusLine{"Обновить этот ПК может тот, кто сейчас за ним работает"});
-}
+void run(Host& host, const HostCmd& from, command::UpdateApply&) { host.updater.install(from.program); }
 void run(Host& host, const HostCmd& from, command::HelloUpdateRetry& wish) {
     const bool allowed = host.updater.may_retry(from.role, wish.text);
     from.answer(update_retry::Reply{std::uint8_t(from.role), std::move(wish.text), allowed});
