@@ -5,6 +5,7 @@
 
 #include "base/all_of.h"
 #include "base/version.h"
+#include "channel/sentences.h"
 #include "diag/log.h"
 #include "link/frames.h"
 #include "platform/errors.h"
@@ -106,8 +107,9 @@ public:
             failures.push_back(done.error().text);
             link = fail("");  // closes it
         }
-        co_return fail((reached ? "выпуск не загружен с серверов обновлений: " : "серверы обновлений недоступны: ") +
-                       fmt::format("{}", fmt::join(failures, "; ")));
+        const auto what = reached ? std::string("выпуск не загружен с серверов обновлений")
+                                  : fmt::format("{} недоступны", sentence::update_servers);
+        co_return fail(fmt::format("{}: {}", what, fmt::join(failures, "; ")));
     }
 
 private:
