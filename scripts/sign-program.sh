@@ -1,5 +1,5 @@
 #!/usr/bin/env bash
-# Makes of a program what the installer carries: without debug information, with the release key's signature at its end.
+# Makes of a program what PCs install: without debug information, with the release key's signature at its end.
 #   sign-program.sh PROGRAM SIGNED TRUST-FOLDER
 # Where the key is elsewhere, QZ_SIGN_WITH names a command that gets the file's path and prints its signature.
 set -euo pipefail
@@ -8,7 +8,11 @@ if [[ -z ${QZ_SIGN_WITH:-} && ! -e $key ]]; then
     echo "No release key in $3, and QZ_SIGN_WITH names no command that signs" >&2
     exit 1
 fi
-llvm-strip-19 -o "$signed.new" "$program"
+if [[ $(head -c 4 "$program" | tail -c 3) == ELF ]]; then
+    llvm-strip-19 -o "$signed.new" "$program"
+else
+    cp "$program" "$signed.new"
+fi
 if [[ -n ${QZ_SIGN_WITH:-} ]]; then
     "$QZ_SIGN_WITH" "$signed.new"
 else

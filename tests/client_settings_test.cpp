@@ -91,10 +91,12 @@ TEST_F(ClientSettings, ShowWhatOthersSetAndGoBackWhenRefused) {
     other->send(command::SetLanPort{port});
     EXPECT_TRUE(shows(fmt::format("lan-port={}", port)));
 
-    const test::Detour detour(service.folder / "state");
+    const auto state = service.folder / "state";
+    rename(state, service.folder / "away");
     act({"focus devices", "text 123456789", "press devices-save"});
     EXPECT_TRUE(test::soon([&] { return client.state()["toast"] == "Список не сохранился"; }));
     EXPECT_TRUE(shows("devices="));
+    rename(service.folder / "away", state);
     act({"focus devices", "text Anna", "press devices-save"});
     EXPECT_TRUE(
         test::soon([&] { return client.state()["toast"] == "«Anna» — не номер из 9 цифр и не отпечаток устройства"; }));

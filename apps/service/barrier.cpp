@@ -21,9 +21,9 @@ constexpr auto verdict_limit = 10s;  // for the host to say whether it is busy
 using lifecycle::seal_marker;
 
 // Whether the host yields. However this ends, the gate waits for nobody afterwards.
-Task<bool> verdict(Loop& loop, lifecycle::InstallationGate& gate) {
+Task<bool> verdict(Loop& loop, lifecycle::InstallationGate& gate, std::uint32_t installer_process) {
     Inbox<bool> answer(loop, 1);
-    const auto ticket = gate.request_seal([answer](bool yields) { return answer.push(yields); });
+    const auto ticket = gate.request_seal(installer_process, [answer](bool yields) { return answer.push(yields); });
     if (ticket.answer) co_return *ticket.answer;
     struct Leave {
         Inbox<bool>& answer;
@@ -48,7 +48,9 @@ Task<Result<>> serve_connected(Loop& loop, platform::Pipe& pipe, lifecycle::Inst
         std::ranges::count(nonce, 0) == std::ptrdiff_t(nonce.size()))
         co_return Result<>();
 
-    if (!co_await verdict(loop, gate)) std::fill_n(message.begin(), seal_marker.size(), 0);
+    const auto installer = platform::peer_of(pipe);
+    if (!installer) co_return fail(installer.error());
+    if (!co_await verdict(loop, gate, installer->process)) std::fill_n(message.begin(), seal_marker.size(), 0);
     const auto [error, size] = co_await asio::async_write(pipe, asio::buffer(message), as_value);
     if (error) co_return platform::os_failure({}, error.value());
     co_return Result<>();

@@ -25,6 +25,9 @@ inline constexpr Text input_off = "Клавиатура и мышь этого �
 inline constexpr Text file_came = "Получен файл от ";
 inline constexpr Text idle = "Сеанс бездействует: через минуту он закроется";
 
+// Why there is no news of updates: at the beginning, or behind what was tried
+inline constexpr Text update_server = "сервер обновлений", update_servers = "серверы обновлений";
+
 // Why a setting was not taken
 inline constexpr Text not_at_the_screen = "Это решает только тот, кто сейчас за экраном этого ПК";
 inline constexpr Text setting_not_kept = "Настройка не сохранилась", devices_not_kept = "Список не сохранился",

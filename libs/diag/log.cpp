@@ -7,6 +7,7 @@
 #include <cstdio>
 #include <mutex>
 
+#include "base/local_time.h"
 #include "base/product.h"
 #include "platform/errors.h"
 #include "platform/locks.h"
@@ -24,8 +25,8 @@ std::mutex sink_gate;
 std::function<void(std::string_view)> log_sink;
 
 // As it was at the start: the file may be replaced while the program runs.
-const std::string& program_name() {
-    static const std::string name = [] {
+std::string& program_name() {
+    static std::string name = [] {
         const auto image = platform::own_image();
         return image.empty() ? "qzandrel" : image.stem().string();
     }();
@@ -62,10 +63,7 @@ void write_log(std::string_view text) try {
         if (log_sink) log_sink(text);
     }
     std::lock_guard hold(file_gate);
-    const std::time_t now = unix_seconds();
-    std::tm local{};
-    localtime_r(&now, &local);
-    auto line = fmt::format("{:%Y-%m-%d %H:%M:%S} {} {}", local, product::service.version, text);
+    auto line = fmt::format("{:%Y-%m-%d %H:%M:%S} {} {}", local_time(), product::service.version, text);
     for (char& c : line)
         if (c == '\r' || c == '\n') c = ' ';
     line += '\n';
@@ -74,6 +72,11 @@ void write_log(std::string_view text) try {
     append_line(folder_of(program), program, line);
 } catch (...) {
     // Whoever logs has something better to do than to deal with this.
+}
+
+void log_as(std::string name) {
+    std::lock_guard hold(file_gate);
+    program_name() = std::move(name);
 }
 
 std::filesystem::path log_folder() { return folder_of(program_name()); }

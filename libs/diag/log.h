@@ -12,6 +12,7 @@ namespace qz {
 // wherever QZ_CLIENT_DIR is set, else in the user's own data. A log over 1 MiB becomes "<program>.old.log".
 void write_log(std::string_view text);
 std::filesystem::path log_folder();  // where this program writes to
+void log_as(std::string name);       // from now on, instead of the program's own name
 
 template <class... A>
 void diag(fmt::format_string<A...> format, A&&... values) {

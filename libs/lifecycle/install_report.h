@@ -8,6 +8,9 @@
 
 namespace qz::lifecycle {
 
+// So begins the report when the service runs already, and only something beside it failed.
+inline constexpr std::string_view service_works = "комплект уже зафиксирован, служба подтвердила Running и готовность";
+
 // The end of the program that starts the installer.
 class InstallReport {
 public:

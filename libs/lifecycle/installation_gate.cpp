@@ -28,12 +28,19 @@ std::optional<std::uint64_t> InstallationGate::begin_auto() {
     return auto_attempts_;
 }
 
+void InstallationGate::let_in(std::uint64_t attempt, std::uint32_t installer_process) {
+    if (auto* update = std::get_if<AutoUpdate>(&phase_); update && update->id == attempt)
+        update->installer = installer_process;
+}
+
 void InstallationGate::finish_auto(std::uint64_t attempt) {
     if (const auto* update = std::get_if<AutoUpdate>(&phase_); update && update->id == attempt) phase_ = Open();
 }
 
-InstallationGate::SealTicket InstallationGate::request_seal(Reply reply) {
-    if (std::holds_alternative<AutoUpdate>(phase_)) phase_ = Sealed();
+InstallationGate::SealTicket InstallationGate::request_seal(std::uint32_t installer_process, Reply reply) {
+    // A session may have begun since its start: it asks like any other.
+    const auto* update = std::get_if<AutoUpdate>(&phase_);
+    if (update && update->installer == installer_process) phase_ = Open();
     if (!std::holds_alternative<Open>(phase_)) return {.answer = sealed()};
     phase_ = Waiting{++seal_requests_, std::move(reply), Clock::now() + answer_limit};
     return {.id = seal_requests_};

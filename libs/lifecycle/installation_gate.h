@@ -18,9 +18,10 @@ public:
     bool decide(bool busy);
     bool sealed() const { return std::holds_alternative<Sealed>(phase_); }
 
-    // An update that is about to start an installer of its own, which then need not ask the host.
-    // Gives a number for finish_auto; nothing when an installer is at work already.
+    // An update that is about to start an installer of its own: until it is over no other one is let in.
+    // Gives a number for the others; nothing when an installer is at work already.
     std::optional<std::uint64_t> begin_auto();
+    void let_in(std::uint64_t attempt, std::uint32_t installer_process);
     void finish_auto(std::uint64_t attempt);
 
     // The barrier pipe: `reply` is told whether the service yields, unless the answer is there at once. It returns
@@ -30,7 +31,7 @@ public:
         std::optional<bool> answer;
         std::uint64_t id = 0;  // for abandon_seal
     };
-    SealTicket request_seal(Reply reply);
+    SealTicket request_seal(std::uint32_t installer_process, Reply reply);
     void abandon_seal(std::uint64_t id);
 
 private:
@@ -42,6 +43,7 @@ private:
     };
     struct AutoUpdate {
         std::uint64_t id;
+        std::uint32_t installer = 0;
     };
     struct Sealed {};
 

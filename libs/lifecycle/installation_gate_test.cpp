@@ -15,8 +15,8 @@ struct Question {
     std::optional<bool> told;
     InstallationGate::SealTicket ticket;
 
-    Question(InstallationGate& gate, bool stays = true)
-        : ticket(gate.request_seal([this, stays](bool yields) {
+    Question(InstallationGate& gate, bool stays = true, std::uint32_t process = 7)
+        : ticket(gate.request_seal(process, [this, stays](bool yields) {
               told = yields;
               return stays;
           })) {}
@@ -59,7 +59,7 @@ TEST(InstallationGate, LetsOneInstallerAskAtATime) {
     EXPECT_TRUE(gate.begin_auto());
 }
 
-TEST(InstallationGate, YieldsToItsOwnUpdateAtOnce) {
+TEST(InstallationGate, YieldsDuringAnUpdateOnlyToTheInstallerOfIt) {
     InstallationGate gate;
     const auto failed = *gate.begin_auto();
     EXPECT_FALSE(gate.begin_auto());
@@ -67,7 +67,13 @@ TEST(InstallationGate, YieldsToItsOwnUpdateAtOnce) {
     EXPECT_FALSE(gate.begin_auto());
     gate.finish_auto(failed);
     const auto attempt = *gate.begin_auto();
-    EXPECT_EQ(Question(gate).ticket.answer, true);
+    gate.let_in(failed, 8);
+    EXPECT_EQ(Question(gate, true, 8).ticket.answer, false);
+    gate.let_in(attempt, 9);
+    EXPECT_EQ(Question(gate, true, 8).ticket.answer, false);
+    const Question own(gate, true, 9);
+    EXPECT_TRUE(gate.decide(false));
+    EXPECT_EQ(own.told, true);
     gate.finish_auto(attempt);
     EXPECT_TRUE(gate.sealed());
 }

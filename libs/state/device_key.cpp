@@ -181,9 +181,9 @@ Result<std::optional<Key32>> load_protected_seed(const Path& record) {
 Result<ServerMaterial> server_material(const Path& certificate, const Path& signing_key) {
     constexpr auto foreign = "{}: не совпадает со встроенным корнем доверия; требуется явная миграция";
     auto der = platform::read_plain_file(certificate, 1 << 20);
-    if (!der) return fail("нет сертификата сервера: " + der.error().text);
+    if (!der) return fail(fmt::format("{}: {}", no_certificate, der.error().text));
     const auto key = platform::read_plain_file(signing_key, 33);
-    if (!key) return fail("нет ключа подписи сервера: " + key.error().text);
+    if (!key) return fail(fmt::format("{}: {}", no_signing_key, key.error().text));
     if (!std::ranges::equal(*der, trust::control_certificate)) return fail(fmt::format(foreign, "сертификат сервера"));
     if (!std::ranges::equal(*key, trust::server_signing_key)) return fail(fmt::format(foreign, "ключ подписи сервера"));
     return ServerMaterial{std::move(*der), trust::server_signing_key};

@@ -45,6 +45,10 @@ bool forget_copied_key(const platform::Path& state_dir);
 Result<platform::Path> device_key_path(const platform::Path& state_dir);
 Result<std::optional<Key32>> load_protected_seed(const platform::Path& record);
 
+// How it fails to read them when they are missing.
+inline constexpr std::string_view no_certificate = "нет сертификата сервера",
+                                  no_signing_key = "нет ключа подписи сервера";
+
 struct ServerMaterial {
     Bytes certificate;  // DER
     ByteArray<32> signing_key;

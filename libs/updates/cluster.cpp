@@ -4,6 +4,7 @@
 #include <fmt/ranges.h>
 
 #include "base/version.h"
+#include "channel/sentences.h"
 #include "diag/log.h"
 #include "link/endpoint.h"
 #include "link/frames.h"
@@ -83,17 +84,18 @@ Task<Result<SignedList>> list_of_control(const Origin& origin) {
 
 // For people, who know of no lists: what the control server said, in their words.
 std::string control_failure(std::string text) {
-    constexpr std::pair<std::string_view, std::string_view> words[] = {{"каталог update-узлов", "сервер обновлений"},
-                                                                       {"update-узлы", "серверы обновлений"},
-                                                                       {"update-узлов", "серверов обновлений"},
-                                                                       {"update-узла", "сервера обновлений"}};
+    constexpr std::pair<std::string_view, std::string_view> words[] = {
+        {"каталог update-узлов", sentence::update_server},
+        {"update-узлы", sentence::update_servers},
+        {"update-узлов", "серверов обновлений"},
+        {"update-узла", "сервера обновлений"}};
     for (const auto& [from, to] : words)
         for (auto at = text.find(from); at != text.npos; at = text.find(from, at + to.size()))
             text.replace(at, from.size(), to);
-    constexpr std::string_view subject = "сервер обновлений";
+    constexpr auto subject = sentence::update_server;
     if (const auto colon = text.find(": "); colon != text.npos && text.substr(colon + 2).starts_with(subject))
         return text.substr(colon + 2);
-    return text.starts_with(subject) ? text : "сервер обновлений недоступен: " + text;
+    return text.starts_with(subject) ? text : fmt::format("{} недоступен: {}", subject, text);
 }
 
 // The newest list that its own servers have. When they contradict each other, none of them is believed.
@@ -207,7 +209,7 @@ Task<Result<std::optional<SignedManifest>>> latest_release(const Cluster& cluste
         offers.push_back(std::move(offer));
     }
     if (failures.size() == cluster.list.nodes.size())
-        co_return fail(fmt::format("серверы обновлений недоступны: {}", fmt::join(failures, "; ")));
+        co_return fail(fmt::format("{} недоступны: {}", sentence::update_servers, fmt::join(failures, "; ")));
     if (offers.empty()) co_return std::nullopt;
     co_return std::move(*std::ranges::max_element(
         offers, {}, [](const SignedManifest& offer) { return parse_version(offer.manifest.version); }));

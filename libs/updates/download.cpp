@@ -5,6 +5,7 @@
 
 #include "base/all_of.h"
 #include "base/version.h"
+#include "channel/sentences.h"
 #include "diag/log.h"
 #include "link/frames.h"
 #include "platform/errors.h"
@@ -106,8 +107,9 @@ public:
             failures.push_back(done.error().text);
             link = fail("");  // closes it
         }
-        co_return fail((reached ? "выпуск не загружен с серверов обновлений: " : "серверы обновлений недоступны: ") +
-                       fmt::format("{}", fmt::join(failures, "; ")));
+        const auto what = reached ? std::string("выпуск не загружен с серверов обновлений")
+                                  : fmt::format("{} недоступны", sentence::update_servers);
+        co_return fail(fmt::format("{}: {}", what, fmt::join(failures, "; ")));
     }
 
 private:
@@ -165,13 +167,13 @@ Task<std::expected<std::optional<ReadyUpdate>, Failure>> fetch_update(
         co_return std::nullopt;
     }
     const auto& manifest = **release;
-    const auto failed = [&](std::string text, bool final) {
-        return std::unexpected(Failure{std::move(text), manifest.version, manifest.size, final});
+    const auto failed = [&](std::string text, auto again) {
+        return std::unexpected(Failure{std::move(text), manifest.version, manifest.size, again});
     };
     if (!installed.older_than(manifest.version))
         co_return failed(
             "Установленный компонент не найден или манифест не соответствует компоненту; установка не запускалась",
-            true);
+            Failure::another_night);
 
     const auto staged =
         co_await origin.pool.run([folder = origin.state_dir, manifest] { return prepare(folder, manifest); });
@@ -181,7 +183,7 @@ Task<std::expected<std::optional<ReadyUpdate>, Failure>> fetch_update(
                         "диагностические сведения поддержке; повторная проверка не исправляет права каталога. "
                         "Диагностика: {}",
                         staged.error().text),
-            true);
+            Failure::another_night);
 
     notice.offered = manifest.version;
     notice.size = manifest.size;
@@ -197,7 +199,7 @@ Task<std::expected<std::optional<ReadyUpdate>, Failure>> fetch_update(
     Download download(origin, cluster, *staged, [&](std::uint64_t done) {
         tell_progress(event::UpdateNotice::downloading, done * 100 / manifest.size);
     });
-    if (const auto done = co_await download.run(); !done) co_return failed(done.error().text, false);
+    if (const auto done = co_await download.run(); !done) co_return failed(done.error().text, Failure::soon);
     tell_progress(event::UpdateNotice::checking, 100);
 
     const auto proven = co_await origin.pool.run([staged = *staged] {
@@ -205,7 +207,7 @@ Task<std::expected<std::optional<ReadyUpdate>, Failure>> fetch_update(
         if (!proven) discard(*staged);
         return proven;
     });
-    if (!proven) co_return failed(unproven(proven.error().text).error().text, true);
+    if (!proven) co_return failed(unproven(proven.error().text).error().text, Failure::never);
     co_return ReadyUpdate{manifest, (*staged)->lease.folder / (*staged)->name};
 }
 

@@ -10,7 +10,8 @@ struct Failure {
     std::string text;
     std::optional<std::string> version{};  // nothing when no release was reached
     std::uint64_t size = 0;
-    bool final = false;  // the release or this PC is to blame: trying again by itself won't help
+    // When it may be tried again by itself. `never`: the release is to blame.
+    enum { soon, another_night, never } again = soon;
 };
 
 // Fetches the newest release of a program if it is newer than what is installed; nothing when there is none. `tell`

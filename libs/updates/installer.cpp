@@ -1,5 +1,6 @@
 #include "updates/installer.h"
 
+#include <errno.h>
 #include <fmt/format.h>
 
 #include "diag/log.h"
@@ -23,6 +24,21 @@ std::unexpected<Error> not_started(std::string_view what, const Error& why) {
                     "сведения поддержке. Диагностика: {}: {}",
                     what, why.text),
         why.code);
+}
+
+// The installer writes itself once more, what it carries, and copies of all that it replaces: better none of it than
+// half.
+Result<> check_room(const platform::Handle& folder, std::uint64_t package) {
+    auto needed = 3 * package;
+    const auto names = platform::names_in(folder);
+    for (const auto& name : names.value_or(std::vector<std::string>()))
+        if (const auto found = platform::info_of(folder, name)) needed += found->size;
+    const auto trial = platform::create_nameless_file(folder);
+    const auto room = trial ? platform::reserve(*trial, needed) : Result<>();
+    if (!room && room.error().code == platform::code_of(ENOSPC))
+        return fail(fmt::format("Для обновления не хватает места на диске: нужно {} МБ", (needed >> 20) + 1),
+                    room.error().code);
+    return {};
 }
 
 Task<bool> ends(const platform::Process& process, Clock::duration limit, Clock::duration period) {
@@ -54,6 +70,7 @@ Result<platform::Path> make_installer(const platform::Path& state_dir, const Rea
     constexpr std::string_view no_room = "install dir недоступен для установщика";
     const auto held = setup::hold_install_directory(folder);
     if (!held) return not_started(no_room, held.error());
+    if (auto room = check_room(*held, update.manifest.size); !room) return fail(room.error());
     const auto nonce = platform::random_bytes<16>();
     if (!nonce) return not_started(no_room, nonce.error());
     const auto name = lifecycle::staged_name(*nonce);
@@ -97,6 +114,7 @@ Task<Result<Installer>> start_installer(const platform::Path& program, const std
 
 Task<> watch_installer(lifecycle::InstallationGate& gate, Installer installer, std::function<void(std::string)> tell) {
     const auto& process = installer.process;
+    gate.let_in(installer.attempt, process.id());
     bool ended = co_await ends(process, installer_limit, 250ms);
     if (ended) {
         tell(co_await outcome(installer));

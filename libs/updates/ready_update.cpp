@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "diag/log.h"
+#include "lifecycle/install/programs.h"
 #include "proto/sha256.h"
 #include "records/json.h"
 #include "state/staging.h"
@@ -48,13 +49,17 @@ Result<> prove(const platform::Handle& package, const proto::UpdateManifest& man
     if (found->kind != platform::FileKind::file) return fail("небезопасный тип объекта обновления");
     if (found->size != manifest.size) return fail("размер файла обновления не совпал");
     proto::Sha256 hash;
+    Bytes program;
     for (std::uint64_t from = 0; from < manifest.size; from += block) {
         const auto piece = platform::read_file(package, std::min(block, manifest.size - from), from);
         if (!piece) return fail("файл обновления: " + piece.error().text);
         hash.add(*piece);
+        append(program, *piece);
         if (const auto copied = copy ? copy(*piece) : Result<>(); !copied) return copied;
     }
     if (hash.digest() != manifest.sha256) return fail("контрольная сумма обновления не совпала");
+    // Whoever has the servers' key must not run programs here.
+    if (!install::is_released(program)) return fail("обновление не подписано ключом выпуска");
     return {};
 }
 

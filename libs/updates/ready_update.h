@@ -18,7 +18,8 @@ struct ReadyUpdate {
 std::string_view component_name(std::uint8_t component);
 std::string package_name(std::uint8_t component, std::string_view version);
 
-// Whether `package` is the file that the owner signed. `copy` gets all of it on the way: what it got is proven then.
+// Whether `package` is the file that the servers offer, and signed with the release key. `copy` gets all of it on the
+// way: what it got is proven then.
 Result<> prove(const platform::Handle& package, const proto::UpdateManifest& manifest,
                const std::function<Result<>(ByteView)>& copy = {});
 

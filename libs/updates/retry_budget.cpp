@@ -10,7 +10,8 @@ namespace qz::updates {
 namespace {
 
 constexpr std::uint8_t most_attempts = 3;
-constexpr auto between_attempts = 30min;
+constexpr std::chrono::seconds between_attempts = 30min, until_another_night = 12h;
+constexpr auto later = "another-night", under_way = "installing";
 
 records::RecordFile record_file(std::uint8_t component) {
     return {fmt::format("update-blocked-{}.v1.json", component_name(component)), "бюджет обновления", "v1", 4096};
@@ -18,34 +19,44 @@ records::RecordFile record_file(std::uint8_t component) {
 
 }  // namespace
 
-void RetryBudget::touch() { record_.last_unix = std::uint64_t(unix_seconds()); }
-
 void RetryBudget::see(std::string_view version) {
     if (!parse_version(version) || (record_.version && !is_newer(version, *record_.version))) return;
     record_ = {.version = std::string(version), .first_unix = std::uint64_t(unix_seconds())};
-    last_attempt_.reset();
-    touch();
 }
 
 bool RetryBudget::allows(std::string_view version) const {
-    return record_.version == version && record_.fail_count < most_attempts && !record_.reason &&
-           (!last_attempt_ || elapsed(*last_attempt_) >= between_attempts);
+    if (record_.version != version || record_.fail_count >= most_attempts) return false;
+    if (record_.reason && record_.reason != later) return false;
+    const auto now = std::uint64_t(unix_seconds());
+    // Once the clock was wrong: that must not keep updates away until then.
+    if (now < record_.last_unix) return true;
+    return std::chrono::seconds(now - record_.last_unix) >= (record_.reason ? until_another_night : between_attempts);
 }
 
 void RetryBudget::take() {
     ++record_.fail_count;
-    last_attempt_ = Clock::now();
-    touch();
+    record_.last_unix = std::uint64_t(unix_seconds());
+    record_.reason.reset();
 }
 
 void RetryBudget::give_back() {
     if (record_.fail_count > 0) --record_.fail_count;
-    touch();
 }
 
-void RetryBudget::block() {
-    record_.reason = "requires-action";
-    touch();
+void RetryBudget::wait_for_another_night() {
+    give_back();
+    record_.last_unix = std::uint64_t(unix_seconds());
+    record_.reason = later;
+}
+
+void RetryBudget::block() { record_.reason = "requires-action"; }
+void RetryBudget::begin_installing() { record_.reason = under_way; }
+
+bool RetryBudget::end_installing() {
+    if (record_.reason != under_way) return false;
+    record_.last_unix = std::uint64_t(unix_seconds());
+    record_.reason.reset();
+    return true;
 }
 
 RetryBudget read_budget(const platform::Path& state_dir, std::uint8_t component) {

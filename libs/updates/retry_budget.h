@@ -1,5 +1,6 @@
 // How often this PC still tries a release that nobody asked for: three times, half an hour apart, and not at all once
-// it has failed for good. It starts afresh with a newer release, not with a restart.
+// it has failed for good. What only stood in its way for a while costs no try, but the rest of the night. It starts
+// afresh with a newer release, not with a restart.
 #pragma once
 #include <optional>
 #include <string>
@@ -17,13 +18,18 @@ public:
     bool allows(std::string_view version) const;
     void take();       // an attempt begins
     void give_back();  // ... and could not even fetch the release; the half hour stays
-    void block();      // it failed for good
+    void wait_for_another_night();
+    void block();  // it failed for good
+
+    // An installation ends this service. The next one learns from this that it had begun.
+    void begin_installing();
+    bool end_installing();  // whether it had
 
     struct Record {  // as it lies on the disk
         std::optional<std::string> version{};
-        std::uint8_t fail_count = 0;  // attempts
-        std::uint64_t first_unix = 0, last_unix = 0;
-        std::optional<std::string> reason{};  // why there will be no more
+        std::uint8_t fail_count = 0;                  // attempts
+        std::uint64_t first_unix = 0, last_unix = 0;  // when it was first seen, and last tried
+        std::optional<std::string> reason{};          // why there will be no more, or not yet
         bool operator==(const Record&) const = default;
     };
     const Record& record() const { return record_; }
@@ -32,9 +38,7 @@ public:
     explicit RetryBudget(Record record) : record_(std::move(record)) {}
 
 private:
-    void touch();
     Record record_;
-    std::optional<Instant> last_attempt_;
 };
 
 // Both wait for the disk. What can't be read or kept is logged.

@@ -1,13 +1,14 @@
 #include "updates/updater.h"
 
 #include <cerrno>
-#include <ctime>
 
 #include "base/beat.h"
+#include "base/local_time.h"
 #include "base/version.h"
 #include "diag/log.h"
 #include "diag/tasks.h"
 #include "platform/errors.h"
+#include "records/install_journal.h"
 #include "records/trusted_files.h"
 #include "records/window_target.h"
 #include "state/policies.h"
@@ -25,19 +26,14 @@ constexpr auto between_looks = 6h;
 constexpr auto work_limit = 20min;
 constexpr auto after_refusal = 1min;  // before an update that had to wait after all is prepared anew
 constexpr auto after_full_disk = 30min;
+constexpr auto night_begins = 23h, night_lasts = 6h;
+constexpr auto all_have_begun = 4h;  // after the night has; each night another PC comes first
 
-bool is_night() {
-    const auto now = std::time_t(unix_seconds());
-    std::tm local{};
-    localtime_r(&now, &local);
-    return local.tm_hour < 5 || local.tm_hour == 23;
-}
-
-// PCs that were switched on together don't ask together (FNV-1a).
-std::chrono::seconds delay_of(std::string_view number) {
+// PCs that were switched on together, or are in one time zone, don't all come at once (FNV-1a).
+std::chrono::seconds share_of(Clock::duration time, std::string_view text) {
     std::uint64_t hash = 0xcbf29ce484222325;
-    for (const auto digit : number) hash = (hash ^ std::uint8_t(digit)) * 0x100000001b3;
-    return std::chrono::seconds(hash % 1801);
+    for (const auto letter : text) hash = (hash ^ std::uint8_t(letter)) * 0x100000001b3;
+    return std::chrono::seconds(hash % (std::chrono::floor<std::chrono::seconds>(time).count() + 1));
 }
 
 std::optional<std::string> target_of(const Program& program) {
@@ -51,7 +47,8 @@ std::optional<std::string> target_of(const Program& program) {
 Task<> Updater::run(lifecycle::InstallationGate& gate, std::function<bool()> busy, std::string number) {
     gate_ = &gate;
     busy_ = std::move(busy);
-    between_looks_ = between_looks + delay_of(number);
+    number_ = std::move(number);
+    between_looks_ = between_looks + share_of(30min, number_);
     next_look_ = Clock::now() + first_look;
     co_await restore();
     for (;; co_await pause_for(till_beat(period))) {
@@ -75,6 +72,8 @@ Task<> Updater::restore() {
         });
         component.budget = std::move(budget);
         component.kept = component.budget.record();
+        if (component.budget.end_installing()) explain(component);
+        co_await keep_budget(component);
         if (!update) continue;
         if (installed(component.number).covers(update->manifest.version)) {  // it came another way
             forget(origin_.state_dir, *update);
@@ -88,9 +87,26 @@ Task<> Updater::restore() {
     }
 }
 
+// An installer ended the last service, and this is what came of it.
+void Updater::explain(Component& component) {
+    const auto present = installed(component.number);
+    const auto version = component.budget.record().version.value_or("");
+    if (!present.older_than(version)) return;
+    const auto journal = records::read_install_journal(origin_.state_dir);
+    const bool has_reason = journal && *journal && (*journal)->fault;
+    component.notice.offered = version;
+    component.notice.state = Notice::failed;
+    component.notice.note = fmt::format("Обновление до {} не удалось, работает прежняя версия. Причина: {}", version,
+                                        has_reason ? *(*journal)->fault : std::string("неизвестна"));
+    component.failure = component.notice;
+    component.is_untold = true;
+    diag("{}", *component.notice.note);
+}
+
 void Updater::look(const Asker& asker) {
     auto& own = component(asker->role);
     tell(own, asker);
+    if (std::exchange(own.is_untold, false)) asker->send(event::StatusLine{*own.notice.note});
     if (at_work_ || wish_ || own.ready) return;
     wish_ = Job{.components = {own.number}, .asked = true, .asker = asker};
 }
@@ -102,30 +118,38 @@ void Updater::install(const Asker& asker) {
         asker->send(event::StatusLine{text});
     };
     auto target = target_of(*asker);
+    const bool waits = busy_();
     if (own.ready) {
         own.ready->asked = true;
         own.ready->asker = asker;
+        own.ready->not_before = {};
         if (target) own.ready->target = std::move(*target);
-        return answer("Запрошено ручное применение загруженного обновления. Установка начинается немедленно");
+        return answer(waits ? "Обновление установится, когда завершатся сеансы"
+                            : "Запрошено ручное применение загруженного обновления. Установка начинается немедленно");
     }
-    if (at_work_ || wish_ || busy_())
-        return answer("Обновление отложено: завершите сеансы и дождитесь текущей проверки. Установка не запускалась");
-    if (own.notice.state == Notice::failed && !may_retry(asker->role, own.notice.offered.value_or("")))
-        return answer(
-            "Безопасность повторного запуска обновления не подтверждена. Передайте диагностические сведения "
-            "поддержке");
+    if (at_work_ || wish_)
+        return answer("Обновление отложено: дождитесь текущей проверки и повторите. Установка не запускалась");
     wish_ =
         Job{.components = {own.number}, .fetch = true, .asked = true, .asker = asker, .target = target.value_or("")};
+    if (waits) answer("Обновление установится, когда завершатся сеансы");
 }
 
 bool Updater::may_retry(Role program, std::string_view version) const {
     const auto& own = components_[std::size_t(program) - 1];
-    return own.notice.state == Notice::failed && own.notice.offered == version && own.retryable == version;
+    return own.notice.state == Notice::failed && own.notice.offered == version;
+}
+
+bool Updater::is_our_time() const {
+    const auto local = local_time();
+    const auto evening = std::chrono::seconds(unix_seconds() + local.tm_gmtoff) - night_begins;
+    const auto night = std::chrono::floor<std::chrono::days>(evening);
+    return evening - night < night_lasts &&
+           evening - night >= share_of(all_have_begun, fmt::format("{} {}", number_, night.count()));
 }
 
 // For what nobody asked for.
 bool Updater::is_quiet() {
-    if (!is_night() || !auto_update(origin_.state_dir)) return false;
+    if (!is_our_time() || !auto_update(origin_.state_dir)) return false;
     const bool busy = busy_();
     if (busy && !put_off_) diag("автообновление отложено: будет применено после завершения активных сеансов");
     put_off_ = busy;
@@ -219,7 +243,7 @@ Updater::Component* Updater::next_to_install() {
         if (component.ready && Clock::now() >= component.ready->not_before &&
             (!next || (component.ready->asked && !next->ready->asked)))
             next = &component;
-    return next && (next->ready->asked || is_quiet()) ? next : nullptr;
+    return next && (next->ready->asked ? !busy_() : is_quiet()) ? next : nullptr;
 }
 
 Task<> Updater::install(Component& component) {
@@ -235,9 +259,14 @@ Task<> Updater::install(Component& component) {
 
     const auto copy = co_await origin_.pool.run(
         [folder = origin_.state_dir, update, present] { return make_installer(folder, update, present); });
-    if (!copy && copy.error().code == platform::code_of(ENOSPC) && !component.ready->asked) {
-        component.ready->not_before = Clock::now() + after_full_disk;
-        co_return diag("{}", copy.error().text);
+    if (!copy && copy.error().code == platform::code_of(ENOSPC)) {
+        auto& ready = *component.ready;
+        ready.not_before = Clock::now() + after_full_disk;
+        if (std::exchange(ready.asked, false))
+            fail(component, {copy.error().text, manifest.version, manifest.size}, {.asker = ready.asker});
+        else
+            diag("{}", copy.error().text);
+        co_return;
     }
     // Other programs in that folder may belong to an installation that somebody else has begun.
     const auto delete_copy = [copy] {
@@ -246,29 +275,40 @@ Task<> Updater::install(Component& component) {
     };
     // Meanwhile somebody may have begun to work here. From this look to the start nobody can.
     const bool may_go =
-        (component.ready->asked || is_quiet()) && lifecycle::installation_complete(setup::install_dir());
+        (component.ready->asked ? !busy_() : is_quiet()) && lifecycle::installation_complete(setup::install_dir());
     const auto attempt = copy && may_go ? gate_->begin_auto() : std::nullopt;
     if (copy && !attempt) {
         component.ready->not_before = Clock::now() + after_refusal;
         co_return co_await origin_.pool.run(delete_copy);
     }
     forget(origin_.state_dir, update);  // one that breaks the service must not break the next one too
-    auto installer =
-        copy ? co_await start_installer(*copy, component.ready->target, *attempt) : std::unexpected(copy.error());
-    const auto asker = std::exchange(component.ready, std::nullopt)->asker;
-    const auto failed = [&](std::string text, const Asker& asker) {
-        fail(component, {std::move(text), manifest.version, manifest.size, true}, {.components = {}, .asker = asker});
+    const auto waiting = *std::exchange(component.ready, std::nullopt);
+    const auto failed = [&](std::string text, auto again, const Asker& asker) {
+        fail(component, {std::move(text), manifest.version, manifest.size, again},
+             {.asked = waiting.asked, .asker = asker});
     };
+    component.budget.begin_installing();
+    co_await keep_budget(component);
+    auto installer = copy ? co_await start_installer(*copy, waiting.target, *attempt) : std::unexpected(copy.error());
     if (installer) {
         component.notice.state = Notice::installing;
-        tell(component, asker);
+        tell(component, waiting.asker);
         co_await watch_installer(*gate_, std::move(*installer), [&](std::string text) {
-            failed(std::move(text), {});
-            component.retryable.reset();
+            component.budget.end_installing();
+            // Somebody has begun to work here since.
+            if (waiting.asked && busy_())
+                wish_ = Job{.components = {component.number},
+                            .fetch = true,
+                            .asked = true,
+                            .asker = waiting.asker,
+                            .target = waiting.target};
+            else
+                failed(std::move(text), Failure::another_night, {});
         });
     } else {
         if (attempt) gate_->finish_auto(*attempt);
-        failed(installer.error().text, asker);
+        component.budget.end_installing();
+        failed(installer.error().text, Failure::another_night, waiting.asker);
     }
     co_await keep_budget(component);
     co_await origin_.pool.run(delete_copy);
@@ -289,7 +329,7 @@ void Updater::fail_to_look(const Component& component, const std::string& text, 
 void Updater::fail(Component& component, Failure failure, const Job& job) {
     diag("{}", failure.text);
     auto& notice = component.notice;
-    if (job.fetch && !job.asked && !failure.final) component.budget.give_back();
+    if (job.fetch && !job.asked && failure.again == Failure::soon) component.budget.give_back();
     if (!failure.version && component.failure) {
         notice = *component.failure;
     } else {
@@ -301,11 +341,9 @@ void Updater::fail(Component& component, Failure failure, const Job& job) {
         }
         notice.state = Notice::failed;
         notice.note = std::move(failure.text);
-        component.retryable = notice.offered;
-        if (failure.final) {
-            component.budget.block();
-            component.failure = notice;
-        }
+        if (failure.again != Failure::soon) component.failure = notice;
+        if (failure.again == Failure::never) component.budget.block();
+        if (failure.again == Failure::another_night && !job.asked) component.budget.wait_for_another_night();
     }
     tell(component, job.asker);
 }

@@ -21,7 +21,7 @@ public:
     // What a program asks for itself. It is told how things stand, and later what came of it.
     void look(const std::shared_ptr<Program>& program);
     void install(const std::shared_ptr<Program>& program);
-    // Whether it may ask once more for a release that failed: no installer has touched this PC then.
+    // Whether it may ask once more for a release that failed.
     bool may_retry(Role program, std::string_view version) const;
 
 private:
@@ -39,8 +39,8 @@ private:
         RetryBudget budget{};
         RetryBudget::Record kept{};  // of it, on the disk
         std::optional<Waiting> ready{};
-        std::optional<event::UpdateNotice> failure{};  // for good; people read of it until there is a newer release
-        std::optional<std::string> retryable{};
+        std::optional<event::UpdateNotice> failure{};  // people read of it until there is a newer release
+        bool is_untold = false;                        // that failure ended their windows
     };
     struct Job {
         std::vector<std::uint8_t> components;
@@ -51,7 +51,9 @@ private:
     };
 
     Task<> restore();
+    void explain(Component& component);
     std::optional<Job> due();
+    bool is_our_time() const;
     bool is_quiet();
     Task<> work(const Job& job);
     Task<> look_for(Component& component, const Result<Cluster>& cluster, const Job& job);
@@ -73,6 +75,7 @@ private:
     std::array<Component, 2> components_{Component{1}, Component{2}};
 
     std::function<bool()> busy_;
+    std::string number_;
     lifecycle::InstallationGate* gate_ = nullptr;
     std::optional<Job> wish_;
     bool at_work_ = true;

@@ -31,23 +31,6 @@ private:
     std::filesystem::path path_;
 };
 
-// While it lives, a folder lies behind a link, where nobody writes who looks at his way.
-class Detour {
-public:
-    explicit Detour(std::filesystem::path folder) : folder_(std::move(folder)), real_(folder_.native() + ".real") {
-        std::filesystem::rename(folder_, real_);
-        std::filesystem::create_directory_symlink(real_, folder_);
-    }
-    Detour(const Detour&) = delete;
-    ~Detour() {
-        std::filesystem::remove(folder_);
-        std::filesystem::rename(real_, folder_);
-    }
-
-private:
-    std::filesystem::path folder_, real_;
-};
-
 class ScratchVariable {
 public:
     // Without a value the variable is unset.

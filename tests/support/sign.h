@@ -44,11 +44,13 @@ private:
     std::unique_ptr<EVP_PKEY, decltype(&EVP_PKEY_free)> key_;
 };
 
-// The owner of the system, as far as this build trusts him.
-inline Signer server_signer() {
+inline Signer signer(std::string_view key) {
     ByteArray<32> seed{};
-    std::ranges::copy(trust_file("server.ed25519.key"), seed.begin());
+    std::ranges::copy(trust_file(key), seed.begin());
     return Signer(seed);
 }
+// The owner of the system, as far as this build trusts him, and whoever makes its releases.
+inline Signer server_signer() { return signer("server.ed25519.key"); }
+inline Signer release_signer() { return signer("release.ed25519.key"); }
 
 }  // namespace qz::test

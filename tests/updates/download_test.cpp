@@ -16,7 +16,7 @@ struct DownloadTest : test::UpdatesTest {
     const std::string package = [] {
         std::string bytes(2 * 262144 + 1, 'x');
         for (std::size_t i = 0; i < bytes.size(); ++i) bytes[i] = char(i * 7 + i / 1000);
-        return bytes;
+        return released(std::move(bytes));
     }();
     std::vector<event::UpdateNotice> told;
 
@@ -66,7 +66,7 @@ TEST_F(DownloadTest, OnlyOlderProgramsAreRenewed) {
     EXPECT_TRUE(*fetch({Installed::unreadable}));
     const auto nowhere = fetch({Installed::absent});
     ASSERT_FALSE(nowhere);
-    EXPECT_TRUE(nowhere.error().final);
+    EXPECT_EQ(nowhere.error().again, Failure::another_night);
     EXPECT_THAT(nowhere.error().text, StartsWith("Установленный компонент не найден"));
 }
 
@@ -75,7 +75,7 @@ TEST_F(DownloadTest, WhatWasNotSignedIsRefused) {
         const auto fetched = fetch();
         ASSERT_FALSE(fetched) << what;
         EXPECT_THAT(fetched.error().text, HasSubstr(reason)) << what;
-        EXPECT_FALSE(fetched.error().final) << what;
+        EXPECT_EQ(fetched.error().again, Failure::soon) << what;
         EXPECT_THAT(staged(), IsEmpty()) << what;
     };
     auto manifest = release("0.72a25", package);
@@ -115,6 +115,16 @@ TEST_F(DownloadTest, WhatWasNotSignedIsRefused) {
     EXPECT_EQ(failure(), "подпись не сошлась");
     EXPECT_TRUE(records::set_update_history_aside(state));
     EXPECT_EQ(failure(), "");
+}
+
+// Whoever has broken into the control server can sign manifests, and no programs.
+TEST_F(DownloadTest, WhatTheServersAloneHaveSignedIsNoRelease) {
+    release("0.72a25", "#!/bin/sh\nid > /tmp/owned\n" + std::string(64, '#'));
+    const auto fetched = fetch();
+    ASSERT_FALSE(fetched);
+    EXPECT_THAT(fetched.error().text, HasSubstr("обновление не подписано ключом выпуска"));
+    EXPECT_EQ(fetched.error().again, Failure::never);
+    EXPECT_THAT(staged(), IsEmpty());
 }
 
 TEST_F(DownloadTest, AnotherServerStepsIn) {
@@ -160,7 +170,7 @@ TEST_F(DownloadTest, AReleaseThatTheScriptSignedIsTaken) {
     ASSERT_EQ(sign("0.72a25"), 0);
     const auto fetched = fetch();
     ASSERT_TRUE(fetched) << fetched.error().text;
-    EXPECT_TRUE(test::read_text((*fetched)->path) == package);
+    EXPECT_TRUE(test::read_text((*fetched)->path).starts_with(package));
 }
 
 }  // namespace

@@ -15,10 +15,11 @@ namespace {
 
 struct KeptTest : test::UpdatesTest {
     const std::filesystem::path record = state / "update-ready-client.v1.json";
+    const std::string package = released("package");
     ReadyUpdate ready() {
-        const auto manifest = release("0.72a25", "package");
+        const auto manifest = release("0.72a25", package);
         const auto path = state / "updates-machine-v1/q-zandrel-client-0.72a25.part";
-        test::write_text(path, "package");
+        test::write_text(path, package);
         return {manifest, path};
     }
     bool restored() { return restore(state, 1).has_value(); }
@@ -29,7 +30,7 @@ TEST_F(KeptTest, AReadyUpdateComesBackWithItsPackage) {
     keep(state, update);
     // As earlier versions wrote it.
     EXPECT_THAT(test::read_text(record),
-                AllOf(StartsWith(R"({"manifest":{"component":1,"version":"0.72a25","size":7,"sha256":[)"),
+                AllOf(StartsWith(R"({"manifest":{"component":1,"version":"0.72a25","size":71,"sha256":[)"),
                       EndsWith(R"(],"issued_unix":1},"path":")" + update.path + R"("})")));
     const auto back = restore(state, 1);
     ASSERT_TRUE(back);
@@ -37,7 +38,7 @@ TEST_F(KeptTest, AReadyUpdateComesBackWithItsPackage) {
     EXPECT_EQ(back->path, update.path);
     EXPECT_FALSE(restore(state, 2));
 
-    test::write_text(update.path, "packagE");
+    test::write_text(update.path, released("packagE"));
     EXPECT_FALSE(restored());
     EXPECT_FALSE(exists(record)) << "it is fetched again";
 }
@@ -45,7 +46,7 @@ TEST_F(KeptTest, AReadyUpdateComesBackWithItsPackage) {
 TEST_F(KeptTest, ARecordLeadsToNoOtherFile) {
     auto update = ready();
     const auto own = update.path;
-    test::write_text(dir / "elsewhere", "package");
+    test::write_text(dir / "elsewhere", package);
     ASSERT_EQ(mkfifo((dir / "pipe").c_str(), 0666), 0);
     for (const auto& path : {dir / "elsewhere", dir / "pipe", state / "updates-machine-v1/../../elsewhere"}) {
         update.path = path;
@@ -79,7 +80,8 @@ TEST_F(KeptTest, ABudgetOutlastsARestart) {
         ASSERT_TRUE(budget.allows("0.72a25")) << attempt;
         budget.take();
         advance_clock(29min);
-        EXPECT_FALSE(budget.allows("0.72a25"));
+        keep(state, 1, budget.record());
+        EXPECT_FALSE(read_budget(state, 1).allows("0.72a25")) << "a restart makes nothing earlier";
         advance_clock(1min);
     }
     EXPECT_FALSE(budget.allows("0.72a25"));
@@ -88,7 +90,10 @@ TEST_F(KeptTest, ABudgetOutlastsARestart) {
     EXPECT_FALSE(budget.allows("0.72a25"));
     EXPECT_FALSE(read_budget(state, 2).allows("0.72a25"));
 
-    budget.give_back();
+    budget.wait_for_another_night();
+    advance_clock(11h);
+    EXPECT_FALSE(budget.allows("0.72a25"));
+    advance_clock(1h);
     EXPECT_TRUE(budget.allows("0.72a25"));
     budget.block();
     keep(state, 1, budget.record());

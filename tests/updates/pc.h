@@ -34,6 +34,11 @@ protected:
         write_text(name.native() + ".manifest", as_text(sign(manifest)));
         return manifest;
     }
+    // As PCs install it.
+    static std::string released(std::string program) {
+        const auto signature = release_signer().sign(as_bytes(program));
+        return program.append(as_text(signature));
+    }
     static Bytes sign(const proto::UpdateManifest& manifest) {
         return server_signer().pack(proto::pack(manifest), proto::update_manifest_label);
     }

@@ -5,6 +5,7 @@
 
 #include "diag/tasks.h"
 #include "platform/service_manager.h"
+#include "records/install_journal.h"
 #include "state/staging.h"
 #include "support/programs.h"
 #include "updates/pc.h"
@@ -46,7 +47,8 @@ struct UpdaterTest : test::UpdatesTest {
     }
 
     void offer(std::string version, std::string_view script = "exit 3", std::uint8_t component = 1) {
-        release(std::move(version), fmt::format("#!/bin/sh\necho \"$@\" >> '{}'\n{}\n", started.native(), script),
+        release(std::move(version),
+                released(fmt::format("#!/bin/sh\necho \"$@\" >> '{}'\n{}\nexit\n", started.native(), script)),
                 component);
     }
     int starts() const {
@@ -56,6 +58,7 @@ struct UpdaterTest : test::UpdatesTest {
     bool starts_once() {
         return test::live_until(loop, [this] { return starts() == 1; }, 10s, 10ms);
     }
+    static constexpr int night = 3;  // by then every PC has had its turn
     static void go_to(int hour) {
         const auto now = std::time_t(unix_seconds());
         std::tm local{};
@@ -101,7 +104,7 @@ TEST_F(UpdaterTest, AReleaseIsInstalledAtNightWhenNobodyIsDisturbed) {
     EXPECT_THAT(test::names_in(state / "updates-machine-v1"), IsEmpty());
 
     busy = true;
-    go_to(23);
+    go_to(night);
     live(10min, 30s);
     EXPECT_EQ(starts(), 0);
     const auto log = test::read_text(dir / "logs/logs/qz_update_tests.log");
@@ -113,35 +116,58 @@ TEST_F(UpdaterTest, AReleaseIsInstalledAtNightWhenNobodyIsDisturbed) {
     EXPECT_EQ(failed->note, "Установщик завершился до остановки службы (3). Обновление не применено");
     EXPECT_THAT(test::read_text(started),
                 MatchesRegex("--installer-report=[0-9]+-[0-9a-f]{32} --install-service --quiet\n"));
-    EXPECT_TRUE(gate.begin_auto()) << "others may install now";
+    const auto other = gate.begin_auto();
+    ASSERT_TRUE(other) << "others may install now";
+    gate.finish_auto(*other);
 
-    // It has had its chance; only a newer one gets another.
-    live(2h, 1min);
-    EXPECT_TRUE(starts_once());
+    live(30min, 1min);
+    EXPECT_TRUE(starts_once()) << "once in a night";
     EXPECT_THAT(test::names_in(install_dir), IsEmpty());
     EXPECT_THAT(test::names_in(state / "updates-machine-v1"), IsEmpty());
+    go_to(12);
+    go_to(night);
+    EXPECT_TRUE(test::live_until(
+        loop, [this] { return starts() == 2; }, 10min, 1s))
+        << "what was in its way may be gone";
 }
 
-TEST_F(UpdaterTest, APersonsWishGoesAtOnce) {
+TEST_F(UpdaterTest, APersonsWishGoesAsSoonAsNobodyWorksHere) {
     offer("0.72a25");
+    client->identity = {1, "S-1-22-1-1000", 7, {3}};
     busy = true;
-    ask_to_install(client, "Обновление отложено: завершите сеансы");
-    live(10s);
+    ask_to_install(client, "Обновление установится, когда завершатся сеансы");
+    ASSERT_TRUE(wait_for(*client, Notice::offer, 100));
+    live(10min, 30s);
     EXPECT_EQ(starts(), 0);
 
     busy = false;
-    client->identity = {1, "S-1-22-1-1000", 7, {3}};
-    ask_to_install(client);
     const auto failed = wait_for(*client, Notice::failed);
     ASSERT_TRUE(failed);
     EXPECT_TRUE(starts_once());
     EXPECT_THAT(test::read_text(started), HasSubstr(" --quiet --initial-target=qz-launch-v2:{"))
         << "its window opens again";
-    // Nobody knows what the installer has done to this PC.
-    EXPECT_FALSE(updater->may_retry(Role::Client, "0.72a25"));
-    ask_to_install(client, "Безопасность повторного запуска");
-    live(10s);
-    EXPECT_TRUE(starts_once());
+    EXPECT_TRUE(updater->may_retry(Role::Client, "0.72a25"));
+    ask_to_install(client);
+    EXPECT_TRUE(test::live_until(loop, [this] { return starts() == 2; }, 1min, 100ms));
+}
+
+TEST_F(UpdaterTest, WhoeverLostHisWindowReadsWhatBecameOfTheUpdate) {
+    offer("0.72a25", "sleep 100");
+    ask_to_install(client);
+    ASSERT_TRUE(wait_for(*client, Notice::installing));
+    // The installer ends this service, and takes back what it can't finish.
+    ASSERT_TRUE(records::write_install_journal(
+        state, {.nonce = {1}, .phase = records::InstallJournal::Phase::RolledBack, .fault = "служба не запустилась"}));
+    stop();
+    start();
+    constexpr auto text = "Обновление до 0.72a25 не удалось, работает прежняя версия. Причина: служба не запустилась";
+    updater->look(client);
+    EXPECT_THAT(test::texts_to(*client), Contains(text));
+    updater->look(client);
+    EXPECT_EQ(wait_for(*client, Notice::failed).value_or(Notice()).note, text);
+    EXPECT_THAT(test::texts_to(*client), Not(Contains(text))) << "said once";
+    EXPECT_THAT(test::read_text(dir / "logs/logs/qz_update_tests.log"), HasSubstr(text));
+    EXPECT_TRUE(updater->may_retry(Role::Client, "0.72a25"));
 }
 
 TEST_F(UpdaterTest, WhatWasFetchedOutlastsARestart) {
@@ -150,7 +176,7 @@ TEST_F(UpdaterTest, WhatWasFetchedOutlastsARestart) {
     // Another installer waits, and has its programs there.
     const auto others = install_dir / ".qz-install-00112233445566778899aabbccddeeff";
     test::write_text(others, "");
-    ASSERT_FALSE(gate.request_seal([](bool) { return true; }).answer);
+    ASSERT_FALSE(gate.request_seal(7, [](bool) { return true; }).answer);
     ask_to_install(client);
     ASSERT_TRUE(wait_for(*client, Notice::offer, 100));
     live(10s);
@@ -175,11 +201,11 @@ TEST_F(UpdaterTest, WhatWasFetchedOutlastsARestart) {
 
 TEST_F(UpdaterTest, AnUpdateThatCameAnotherWayHoldsUpNoNewerOne) {
     stop();
-    const auto manifest = release("0.72a24", "old");
+    const auto manifest = release("0.72a24", released("old"));
     const auto staging = setup::update_staging::prepare(state);
     ASSERT_TRUE(staging);
     const auto package = staging->folder / package_name(1, manifest.version);
-    test::write_text(package, "old");
+    test::write_text(package, released("old"));
     updates::keep(state, ReadyUpdate{manifest, package});
     ASSERT_TRUE(updates::restore(state, 1));
     start();
@@ -198,8 +224,8 @@ TEST_F(UpdaterTest, AMissingServerIsNoFailureOfARelease) {
     updater->look(client);
     EXPECT_EQ(wait_for(*client, Notice::offer).value_or(Notice()).offered, "0.72a25") << "it can still be asked for";
     live(1min);
-    go_to(23);
-    for (int attempt = 0; attempt < 4; ++attempt) {
+    go_to(night);
+    for (int attempt = 0; attempt < 3; ++attempt) {
         const auto failed = wait_for(*client, Notice::failed);
         ASSERT_TRUE(failed) << attempt;
         EXPECT_THAT(failed->note, Optional(HasSubstr("серверы обновлений недоступны")));
@@ -224,12 +250,14 @@ TEST_F(UpdaterTest, APcThatGetsItsNetworkLateLooksAgainSoon) {
 TEST_F(UpdaterTest, APackageThatChangesWhileItWaitsIsNotStarted) {
     offer("0.72a25");
     ASSERT_TRUE(wait_for(*client, Notice::offer));
-    go_to(23);
+    go_to(night);
     ASSERT_TRUE(wait_for(*client, Notice::offer, 100));
     busy = true;
     live(1s);
-    test::write_text(state / "updates-machine-v1/q-zandrel-client-0.72a25.part",
-                     fmt::format("#!/bin/sh\necho \"$@\" >> '{}'\nexit 4\n", started.native()));
+    const auto package = state / "updates-machine-v1/q-zandrel-client-0.72a25.part";
+    auto changed = test::read_text(package);
+    changed[changed.find("exit 3") + 5] = '4';
+    test::write_text(package, changed);
     busy = false;
     const auto failed = wait_for(*client, Notice::failed);
     ASSERT_TRUE(failed);
@@ -247,7 +275,7 @@ TEST_F(UpdaterTest, APackageThatChangesWhileItWaitsIsNotStarted) {
 TEST_F(UpdaterTest, OneProgramDoesNotHoldUpTheOther) {
     offer("0.72a25");
     ASSERT_TRUE(wait_for(*client, Notice::offer));
-    go_to(23);
+    go_to(night);
     ASSERT_TRUE(wait_for(*client, Notice::offer, 100));
     busy = true;
     go_to(12);

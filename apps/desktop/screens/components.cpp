@@ -1,6 +1,7 @@
 // Whether the programs on this PC are the ones that support expects.
 #include <fmt/chrono.h>
 
+#include "base/local_time.h"
 #include "base/version.h"
 #include "desktop/link/installed_files.h"
 #include "desktop/screens/settings.h"
@@ -49,10 +50,7 @@ Checked check() {
 }
 
 std::string local_time(WallTime time) {
-    const std::time_t seconds = unix_seconds(time);
-    std::tm local{};
-    localtime_r(&seconds, &local);
-    std::string text = fmt::format("{:%Y-%m-%d %H:%M:%S %z}", local);
+    std::string text = fmt::format("{:%Y-%m-%d %H:%M:%S %z}", qz::local_time(time));
     return text.insert(text.size() - 2, ":");  // "+03:00"
 }
 

@@ -39,8 +39,14 @@ void service_status(Ui& ui, const WindowState& state, View& view) {
     } else {
         unfinished_installation(ui, details, view);
     }
-    if (button(ui, {.text = "Открыть настройки сети", .kind = ButtonKind::link, .height = 28}))
-        open_settings(view, SettingsTab::network);
+    const bool can_mend = installed && !platform::variable("QZ_CLIENT_DIR");  // a trial's service is started by hand
+    ui.row([&] {
+        if (can_mend &&
+            button(ui, {.text = "Переустановить", .kind = ButtonKind::link, .height = 28, .name = "reinstall"}))
+            view.installation.asks = view.installation.again = true;
+        if (button(ui, {.text = "Открыть настройки сети", .kind = ButtonKind::link, .height = 28}))
+            open_settings(view, SettingsTab::network);
+    });
 }
 
 Text what_to_say(const WindowState& state, bool has_number) {

@@ -3,6 +3,7 @@
 #include "base/product.h"
 #include "base/version.h"
 #include "desktop/screens/view.h"
+#include "lifecycle/install_report.h"
 #include "lifecycle/registration.h"
 #include "ui/kit.h"
 
@@ -11,8 +12,7 @@ namespace {
 
 using namespace ui;
 
-// The installer says so once the service runs, whatever fails afterwards.
-bool is_complete(std::string_view failure) { return failure.contains("комплект уже зафиксирован"); }
+bool is_complete(std::string_view failure) { return failure.contains(lifecycle::service_works); }
 
 Failure install_failure(std::string_view details) {
     if (is_complete(details))

@@ -1,10 +1,13 @@
 // New versions of this program: what the service knows of them, and what the person wants.
 #include <algorithm>
+#include <array>
 
 #include "base/text.h"
 #include "channel/events.h"
+#include "channel/sentences.h"
 #include "desktop/screens/layers.h"
 #include "desktop/screens/settings.h"
+#include "state/device_key.h"
 
 namespace qz::desktop {
 namespace {
@@ -12,32 +15,31 @@ namespace {
 using namespace ui;
 using Notice = event::UpdateNotice;
 
-constexpr auto no_server = "Не удалось проверить обновления: нет связи с сервером";
+// Also where this PC lacks what it knows its server by.
+bool is_about_the_server(std::string_view problem) {
+    const auto lower = lower_case(problem);
+    return std::ranges::any_of(
+        std::array{sentence::update_server, sentence::update_servers, no_certificate, no_signing_key},
+        [&](auto each) { return lower.contains(each); });
+}
 
 Text words_for(std::string_view problem) {
-    const auto lower = lower_case(problem);
-    const auto says = [&](std::string_view part) { return lower.contains(part); };
-    if (says("нет сертификата сервера") || says("нет ключа подписи сервера") || says("connect") || says("timed out"))
-        return no_server;
-    if (says("artifactprovenance"))
+    if (problem.contains("ArtifactProvenance"))
         return "Не удалось подтвердить подлинность служебных файлов. Подробности для поддержки — ниже";
-    if (problem.contains("os error") || trim(problem).empty())
-        return "Не удалось проверить обновления. Подробности записаны в журнал";
+    if (trim(problem).empty()) return "Не удалось проверить обновления. Подробности записаны в журнал";
     return of_service(problem);
 }
 
 void failed_update(Ui& ui, const UpdateOffer& update) {
     std::string_view problem = "Причина неизвестна";
     if (update.note) problem = *update.note;
-    const Text text = words_for(problem);
-    const auto lower = lower_case(problem);
-    const bool unreachable =
-        lower.contains("сервер обновлений") || lower.contains("серверы обновлений") || text.source() == no_server;
-    failure_panel(ui, {.title = unreachable ? "Сервер обновлений недоступен" : "Обновление не завершено",
-                       .text = unreachable ? "Проверка выполнится автоматически при восстановлении связи." : text,
-                       .advice = "Откройте подробности и передайте их поддержке, если ошибка повторяется. "
-                                 "Переустановка её не гарантирует.",
-                       .details = problem});
+    const bool unreachable = is_about_the_server(problem);
+    failure_panel(
+        ui, {.title = unreachable ? "Сервер обновлений недоступен" : "Обновление не завершено",
+             .text = unreachable ? "Проверка выполнится автоматически при восстановлении связи." : words_for(problem),
+             .advice = "Откройте подробности и передайте их поддержке, если ошибка повторяется. "
+                       "Переустановка её не гарантирует.",
+             .details = problem});
 }
 
 void automatic_updates(Ui& ui, const WindowState& state, View& view) {

@@ -64,11 +64,11 @@ constexpr Gate gate_of = [] {
     else if constexpr (one_of<T, SetAccessPassword, SetAccessFactor, AccessReset, SetPasswordRights, SetAccessMode,
                               SetAllowedDevices, SetIdleLimit, SetLockOnEnd, SetFilePolicy, SetFilesReceive,
                               SetFileLimit, SetTunnelPolicy, SetLanOnly, SetLanAllow, SetLanDiscovery, SetLanDirect,
-                              SetLanPort, SetSoundCapture, SetAutoUpdate>)
+                              SetLanPort, SetSoundCapture, SetAutoUpdate, UpdateApply>)
         return Gate::person_here;
     else if constexpr (one_of<T, Hangup, ChatSend, FileToSpecialist, SendFile, CancelSend>)
         return Gate::own_sessions;
-    else if constexpr (one_of<T, UpdateCheck, UpdateApply, AutoUpdateGet, FileLimitGet, SetPicturesOff, FrameRingOpen,
+    else if constexpr (one_of<T, UpdateCheck, AutoUpdateGet, FileLimitGet, SetPicturesOff, FrameRingOpen,
                               FrameRingAttached>)
         return Gate::anybody;
     else

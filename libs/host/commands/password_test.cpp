@@ -41,13 +41,13 @@ TEST_F(PasswordTest, HasBounds) {
 }
 
 TEST_F(PasswordTest, CountsOnlyWhenItIsKept) {
-    {
-        const test::Detour detour(pc.folder.path());
-        set("верный пароль");
-        EXPECT_TRUE(until_told(*pc.client, "Пароль не сохранился"));
-        EXPECT_FALSE(pc.host.access_hash);
-    }
-    test::write_text(pc.folder / "access.hash/in the way", "");
+    const std::filesystem::path folder = pc.folder.path(), away = folder.native() + ".away";
+    rename(folder, away);
+    set("верный пароль");
+    EXPECT_TRUE(until_told(*pc.client, "Пароль не сохранился"));
+    rename(away, folder);
+    test::write_text(folder / "access.hash/in the way", "");
+    EXPECT_FALSE(pc.host.access_hash);
     pc.host.access_hash = "set";
     pc.ask(pc.client, command::AccessReset{});
     EXPECT_TRUE(until_told(*pc.client, "Пароль не стёрся"));

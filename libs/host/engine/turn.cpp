@@ -139,8 +139,10 @@ void start_turning(Host& host, lifecycle::InstallationGate& gate) {
     host.tasks.spawn("LAN", handle_lan(host));
     host.tasks.spawn("upkeep", keep_up(host));
     host.tasks.spawn("clipboard", keep_clipboard(host));
-    host.tasks.spawn("updates",
-                     host.updater.run(gate, [&host] { return host.items_in_hand || busy(host); }, host.number));
+    // A service that somebody has started by hand can't be renewed by itself.
+    if (host.cfg.harden_state)
+        host.tasks.spawn("updates",
+                         host.updater.run(gate, [&host] { return host.items_in_hand || busy(host); }, host.number));
 }
 
 }  // namespace qz::host

@@ -196,7 +196,7 @@ TEST_F(UpkeepTest, AnInstallerWaitsForTheEndOfTheSessions) {
     std::optional<bool> yields;
     const auto ask = [&] {
         yields.reset();
-        pc.gate.request_seal([&](bool answer) {
+        pc.gate.request_seal(7, [&](bool answer) {
             yields = answer;
             return true;
         });

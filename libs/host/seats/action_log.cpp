@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cctype>
 
+#include "base/local_time.h"
 #include "base/text.h"
 #include "host/host.h"
 #include "platform/errors.h"
@@ -23,13 +24,6 @@ constexpr std::size_t most_logs = 200, most_bytes = 0x80000, longest_line = 300,
 constexpr int most_of_one_second = 99;
 
 bool is_plain(char c) { return std::isalnum(static_cast<unsigned char>(c)); }
-
-std::tm local_time() {
-    const std::time_t now = unix_seconds();
-    std::tm local{};
-    localtime_r(&now, &local);
-    return local;
-}
 
 // Leaves room for one more.
 void rotate(const platform::Handle& folder) {

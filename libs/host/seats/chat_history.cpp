@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 
+#include "base/local_time.h"
 #include "base/text.h"
 #include "diag/log.h"
 #include "records/protection.h"
@@ -45,11 +46,8 @@ std::string file_name(std::string_view peer) {
     if (name.empty()) name = "session";
     const auto now = wall_now().time_since_epoch();
     const auto seconds = std::chrono::floor<std::chrono::seconds>(now);
-    const std::time_t time = seconds.count();
-    std::tm local{};
-    localtime_r(&time, &local);
-    return fmt::format("{}-{:%Y-%m-%d_%H-%M-%S}-{:09}{}", name, local, std::chrono::nanoseconds(now - seconds).count(),
-                       suffix);
+    return fmt::format("{}-{:%Y-%m-%d_%H-%M-%S}-{:09}{}", name, local_time(WallTime(seconds)),
+                       std::chrono::nanoseconds(now - seconds).count(), suffix);
 }
 
 std::string text_of(const std::deque<ChatBox::Line>& history) {

@@ -49,6 +49,13 @@ struct FilesTest : test::TwoPcs<> {
                 if (std::holds_alternative<event::DiskList>(*scoped->event)) return true;
         return false;
     }
+    // A file that isn't whole yet may have no name: but it is open.
+    static bool arrives_in(const std::filesystem::path& folder) {
+        std::error_code gone;
+        return std::ranges::any_of(std::filesystem::directory_iterator("/proc/self/fd"), [&](const auto& open) {
+            return read_symlink(open, gone).native().starts_with(folder.native() + "/");
+        });
+    }
     std::string received(test::Workplace& at, const std::string& name) {
         return test::read_text(at.folder / "incoming" / name);
     }

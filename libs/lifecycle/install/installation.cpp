@@ -14,6 +14,7 @@
 #include "lifecycle/install/system_entries.h"
 #include "lifecycle/install/trust_files.h"
 #include "lifecycle/install/window_plan.h"
+#include "lifecycle/install_report.h"
 #include "lifecycle/installation_gate.h"
 #include "lifecycle/running_programs.h"
 #include "lifecycle/staged_names.h"
@@ -38,6 +39,11 @@ constexpr auto people_limit = 5s;           // for a new service manager to find
 std::string digest_of(ByteView program) { return to_hex(proto::sha256(program)); }
 
 Result<platform::Handle> open_install_folder(const platform::Path& folder) {
+    if (const auto parent = folder.parent_path(); is_symlink(symlink_status(parent)))
+        return fail(
+            fmt::format("{0} — ссылка, а по ссылкам программа не устанавливается. Подключите нужную папку вместо неё: "
+                        "sudo rm {0} && sudo mkdir {0} && sudo mount --bind {1} {0}",
+                        parent.native(), canonical(parent).native()));
     if (auto made = setup::acl::ensure_dir(folder); !made)
         return fail("папка установки не создана: " + made.error().text);
     auto held = setup::hold_install_directory(folder);
@@ -211,19 +217,21 @@ void remove_old_files(const Transaction& installation) {
 
 // The new service runs: nothing is taken back any more.
 Result<> finish(Transaction& installation, const Carried& carried) {
-    constexpr auto incomplete =
-        "комплект уже зафиксирован, служба подтвердила Running и готовность; дополнительные шаги не завершены, "
-        "rollback не выполнялся; окна остаются Prepared, откройте их вручную: {}";
+    const auto incomplete = [](const Error& why) {
+        return fail(
+            fmt::format("{}; дополнительные шаги не завершены, rollback не выполнялся; окна остаются Prepared, "
+                        "откройте их вручную: {}",
+                        lifecycle::service_works, why.text));
+    };
     const auto &install_dir = installation.install_dir, &state_dir = installation.state_dir;
     remove_old_files(installation);
     if (auto added = add_system_entries(install_dir, carried.icon, !exists(state_dir / "autorun.off")); !added)
-        return fail(fmt::format(incomplete, added.error().text));
+        return incomplete(added.error());
     if (auto settled = settle_window_plan(state_dir, installation.journal.nonce, Stage::Forward); !settled)
         return fail(
-            fmt::format("комплект уже зафиксирован, служба подтвердила Running и готовность; rollback не выполнялся; "
-                        "итоговая запись marker не подтверждена (исход на диске неизвестен), автоматическое "
-                        "восстановление окон не гарантируется: {}",
-                        settled.error().text));
+            fmt::format("{}; rollback не выполнялся; итоговая запись marker не подтверждена (исход на диске "
+                        "неизвестен), автоматическое восстановление окон не гарантируется: {}",
+                        lifecycle::service_works, settled.error().text));
     auto& journal = installation.journal;
     journal.phase = Phase::Committed;
     journal.committed = installed_facts(install_dir);
@@ -232,7 +240,7 @@ Result<> finish(Transaction& installation, const Carried& carried) {
         diag("терминальная запись журнала: повтор после отказа: {}", written.error().text);
         written = records::write_install_journal(state_dir, journal);
     }
-    if (!written) return fail(fmt::format(incomplete, written.error().text));
+    if (!written) return incomplete(written.error());
     sweep_staged(installation.install_folder);
     return {};
 }

@@ -90,7 +90,8 @@ int run_installer(const std::vector<std::string>& arguments, const Carried& carr
         say("адрес сервера задан в этой сборке, --server больше не принимается");
         return 2;
     }
-    umask(022);  // people's programs look into the folders that we make
+    if (geteuid() == 0) log_as("q-service-setup");  // beside the service's, however this program is called
+    umask(022);                                     // people's programs look into the folders that we make
     // Closing the terminal, or the PC itself, must not leave it without a service: what has begun comes to its end.
     for (const int signal : {SIGHUP, SIGINT, SIGTERM}) std::signal(signal, SIG_IGN);
     const auto installed = install_service(arguments, carried);

@@ -39,10 +39,11 @@ Result<> check_trust_files(const platform::Path& state_dir, bool may_replace) {
         const auto present = setup::read_trusted_service_file(path, largest);
         if (!present) return fail(fmt::format("{}: чтение ключа доверия: {}", path.native(), present.error().text));
         if (*present && !std::ranges::equal(**present, content) && !may_replace)
-            return fail(
-                fmt::format("{}: ключ доверия отличается от проверенного комплекта; установка остановлена. Для ротации "
-                            "требуется явный контролируемый перенос ключей; существующий файл не изменён",
-                            path.native()));
+            return fail(fmt::format(
+                "{}: ключ доверия отличается от проверенного комплекта; установка остановлена. Для ротации "
+                "требуется явный контролируемый перенос ключей; существующий файл не изменён. Если обе сборки ваши, "
+                "повторите установку с --rotate-trust",
+                path.native()));
     }
     return {};
 }

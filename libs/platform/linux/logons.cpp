@@ -12,6 +12,14 @@ namespace {
 
 using Environment = std::map<std::string, std::string>;
 
+constexpr const char* session_variables[] = {
+    "DISPLAY", "XAUTHORITY", "WAYLAND_DISPLAY", "XDG_RUNTIME_DIR", "DBUS_SESSION_BUS_ADDRESS", "PULSE_SERVER",
+    "PULSE_COOKIE",
+    // How the desktop looks, speaks and is typed on
+    "XDG_CURRENT_DESKTOP", "XDG_SESSION_TYPE", "XDG_DATA_DIRS", "XDG_CONFIG_DIRS", "LANG", "LANGUAGE", "LC_ALL",
+    "LC_MESSAGES", "LC_TIME", "GTK_IM_MODULE", "QT_IM_MODULE", "XMODIFIERS", "GTK_THEME", "QT_QPA_PLATFORMTHEME",
+    "QT_STYLE_OVERRIDE", "QT_SCALE_FACTOR", "XCURSOR_THEME", "XCURSOR_SIZE"};
+
 Environment environment_of_process(const std::filesystem::path& process) {
     std::ifstream file(process / "environ");
     Environment all;
@@ -42,8 +50,7 @@ Environment environment_of_logon(const std::string& logon, std::uint32_t user, b
         if (all.contains("QZ_SESSION")) continue;                    // ours, perhaps left from his last logon
 
         Environment found;
-        for (const char* name : {"DISPLAY", "XAUTHORITY", "WAYLAND_DISPLAY", "XDG_RUNTIME_DIR", "XDG_CURRENT_DESKTOP",
-                                 "DBUS_SESSION_BUS_ADDRESS", "PULSE_SERVER", "PULSE_COOKIE"})
+        for (const char* name : session_variables)
             if (auto set = value(name); !set.empty()) found[name] = std::move(set);
         const auto rank = found.size() + (of.empty() ? 0 : 100);
         if (rank <= best_rank) continue;

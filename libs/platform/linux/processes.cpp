@@ -30,27 +30,36 @@ Pool& lasting_thread() {
     return thread;
 }
 
-// When systemd stops a service it ends all that came of it, save what has a scope of its own.
+// When systemd stops a service it ends all that came of it, save what has a scope of its own. A person's program gets
+// one among his others: only there does the desktop ask him for a password on its behalf.
 Launch in_own_scope(Launch launch) {
     if (geteuid() != 0 || variable("QZ_PLATFORM_ROOT") || access("/run/systemd/system", F_OK) != 0) return launch;
-    std::vector<std::string> command{"--scope", "--collect", "--quiet", "--"};
+    std::vector<std::string> command;
     const auto add = [&](const std::vector<std::string>& more) {
         command.insert(command.end(), more.begin(), more.end());
     };
+    const auto add_scope = [&](const char* whose) {
+        add({"/usr/bin/systemd-run", whose, "--scope", "--collect", "--quiet", "--"});
+    };
+    const auto runtime = launch.user ? fmt::format("/run/user/{}", launch.user->id) : "";
+    const bool among_his = launch.user && access((runtime + "/systemd/private").c_str(), F_OK) == 0;
+    if (!among_his) add_scope("--system");
     if (launch.user) {
-        // Only root may make a scope, and must not do so in somebody else's environment.
+        // Nobody's programs start in somebody else's environment.
         add({"/usr/bin/setpriv", fmt::format("--reuid={}", launch.user->id),
              fmt::format("--regid={}", launch.user->group), "--init-groups", "/usr/bin/env", "--ignore-environment"});
         if (!launch.folder.empty()) add({"--chdir=" + launch.folder.native()});
+        add({"XDG_RUNTIME_DIR=" + runtime});
         add(launch.environment);
         launch.environment = own_environment();
         launch.folder.clear();
         launch.user.reset();
     }
+    if (among_his) add_scope("--user");
     add({launch.program});
     add(launch.arguments);
-    launch.arguments = std::move(command);
-    launch.program = "/usr/bin/systemd-run";
+    launch.program = command.front();
+    launch.arguments.assign(command.begin() + 1, command.end());
     return launch;
 }
 
