@@ -8,6 +8,7 @@
 #include <algorithm>
 
 #include "desktop/screens/specialist.h"
+#include "display/display.h"
 #include "ui/paint.h"
 #include "ui/text.h"
 
@@ -69,7 +70,13 @@ void Watermark::take_shape() {
 
 void Watermark::tick() {
     // Below a panel, whose clock and icons the person needs; it may have come later.
-    const QRect screen = QGuiApplication::primaryScreen()->availableGeometry();
+    const QScreen& primary = *QGuiApplication::primaryScreen();
+    QRect screen = primary.availableGeometry();
+    // With several monitors Qt knows of no panels.
+    for (const auto& monitor : platform::monitors())
+        if (monitor.primary)
+            screen.setTop(std::max(screen.top(), primary.geometry().top() + int((monitor.work.y - monitor.area.y) /
+                                                                                primary.devicePixelRatio())));
     const int left = screen.x() + edge, right = std::max(screen.right() - width() - edge, left);
     const QRect usual(right, screen.y() + top_ + gap, width(), thickness);
     const bool covers = window_->isVisible() && !window_->isMinimized() && window_->geometry().intersects(usual);

@@ -30,7 +30,7 @@ private:
 };
 
 struct Size {
-    int width = 0, height = 0;
+    int width = 0, height = 0;  // none of a monitor that is switched off
 };
 
 // One of a monitor's modes; nothing unless it is the one that it shows.
@@ -56,10 +56,11 @@ std::map<std::string, Size> read_sizes(sd_bus_message* message) {
     while (const Inside monitor{message, 'r', "(ssss)a(siiddada{sv})a{sv}"}) {
         const char *connector = "", *vendor, *product, *serial;
         sd_bus_message_read(message, "(ssss)", &connector, &vendor, &product, &serial);
+        auto& shown = sizes[connector];
         {
             const Inside modes(message, 'a', "(siiddada{sv})");
             while (const Inside mode{message, 'r', "siiddada{sv}"})
-                if (const auto size = read_mode(message)) sizes[connector] = *size;
+                if (const auto size = read_mode(message)) shown = *size;
         }
         sd_bus_message_skip(message, "a{sv}");
     }
@@ -111,7 +112,7 @@ std::vector<Output> outputs(sd_bus* bus) {
     std::vector<Output> found;
     const Inside all(message, 'a', "(iiduba(ssss)a{sv})");
     while (const Inside one{message, 'r', "iiduba(ssss)a{sv}"}) {
-        Output output;
+        Output output{.only = sizes.size() == 1};
         double scale;
         std::uint32_t transform = 0;
         int primary;

@@ -21,6 +21,7 @@ bool has_compositor(sd_bus*);  // now
 struct Output {
     std::string connector;  // as "HDMI-1"; the compositor's name for it
     Rect area;              // among the pixels of the whole desktop
+    bool only = false;      // no other monitor is connected, even one that is switched off
 };
 std::vector<Output> outputs(sd_bus* bus);
 std::vector<Output> outputs();

@@ -5,6 +5,7 @@
 #include <sys/eventfd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cstring>
 #include <mutex>
 #include <utility>
@@ -18,9 +19,9 @@ namespace {
 
 constexpr auto service = "org.gnome.Mutter.ScreenCast", of_session = "org.gnome.Mutter.ScreenCast.Session",
                of_stream = "org.gnome.Mutter.ScreenCast.Stream", monitors = "org.gnome.Mutter.DisplayConfig";
-constexpr auto patience = std::chrono::seconds(3);           // with a compositor that doesn't start
-constexpr std::uint32_t no_pointer = 0, pointer_beside = 2;  // never drawn in the pictures
-constexpr int largest_pointer = 384;                         // pixels a side; a larger one is not told
+constexpr auto patience = std::chrono::seconds(3);  // with a compositor that doesn't start
+constexpr std::uint32_t pointer_painted = 1, pointer_beside = 2;
+constexpr int largest_pointer = 384;  // pixels a side; a larger one is not told
 constexpr int buffers = 4;
 constexpr int stripe_rows = 32;  // what changed is found and copied in stripes of this height
 
@@ -58,10 +59,7 @@ private:
 }  // namespace
 
 struct ScreenCast::State {
-    explicit State(Wanted wanted) : wanted(wanted) {}
-
     const PipeWire& pw = *pipewire();
-    const Wanted wanted;
     Bus bus;
     pw_thread_loop* loop = nullptr;
     pw_context* context = nullptr;
@@ -78,7 +76,7 @@ struct ScreenCast::State {
     pw_buffer* newest = nullptr;  // the one that we keep
     std::optional<CursorWatch::Pointer> pointer;
     CursorShape shape;
-    std::uint32_t shapes = 0;
+    std::uint32_t shape_number = 0;
     std::uint64_t pictures = 0;
 
     std::vector<Sheet> sheets;
@@ -151,7 +149,7 @@ struct ScreenCast::State {
     void take_buffers() {
         while (auto* buffer = pw.stream_dequeue_buffer(stream)) {
             take_pointer(*buffer->buffer);
-            const bool drawn = wanted != Wanted::pointer && buffer->buffer->datas[0].chunk->size;
+            const bool drawn = buffer->buffer->datas[0].chunk->size;  // else only the pointer has moved
             if (auto* spare = drawn ? std::exchange(newest, buffer) : buffer) pw.stream_queue_buffer(stream, spare);
             if (!drawn) continue;
             ++pictures;
@@ -173,20 +171,21 @@ struct ScreenCast::State {
                 shape.pixels.push_back(alpha);
             }
         }
-        ++shapes;
+        static std::atomic<std::uint32_t> last_number = 0;  // of all streams
+        shape_number = ++last_number;
     }
 
     void take_pointer(spa_buffer& buffer) {
         auto* told =
             static_cast<spa_meta_cursor*>(spa_buffer_find_meta_data(&buffer, SPA_META_Cursor, sizeof(spa_meta_cursor)));
-        if (!told || wanted == Wanted::pictures) return;
+        if (!told) return;
         if (!spa_meta_cursor_is_valid(told)) return pointer.reset();
         if (told->bitmap_offset) take_shape(*told, *SPA_PTROFF(told, told->bitmap_offset, spa_meta_bitmap));
-        pointer = CursorWatch::Pointer{told->position.x, told->position.y, shapes};
+        pointer = CursorWatch::Pointer{told->position.x, told->position.y, shape_number};
     }
 
     // The compositor ends the session with our connection to the bus.
-    Result<> start_session(const std::string& connector) {
+    Result<> start_session(const std::string& connector, Pointer where) {
         bus = connect();
         if (!bus) return lost();
         const auto owner =
@@ -200,7 +199,7 @@ struct ScreenCast::State {
         // Every program hears the signals of every session.
         sd_bus_match_signal(bus.get(), nullptr, service, path, of_session, "Closed", on_end, this);
         auto added = call(bus.get(), service, path, of_session, "RecordMonitor", "sa{sv}", connector.c_str(), 1,
-                          "cursor-mode", "u", wanted == Wanted::pictures ? no_pointer : pointer_beside);
+                          "cursor-mode", "u", where == Pointer::beside ? pointer_beside : pointer_painted);
         if (!added) return std::unexpected(added.error());
         const char* added_path = "";
         sd_bus_message_read(added->get(), "o", &added_path);
@@ -302,9 +301,9 @@ struct ScreenCast::State {
     }
 };
 
-Result<std::unique_ptr<ScreenCast>> ScreenCast::open(const std::string& connector, Wanted wanted) {
-    auto state = std::make_unique<State>(wanted);
-    if (auto started = state->start_session(connector); !started) return std::unexpected(started.error());
+Result<std::unique_ptr<ScreenCast>> ScreenCast::open(const std::string& connector, Pointer pointer) {
+    auto state = std::make_unique<State>();
+    if (auto started = state->start_session(connector, pointer); !started) return std::unexpected(started.error());
     if (!state->connect_stream()) return lost();
     return std::unique_ptr<ScreenCast>(new ScreenCast(std::move(state)));
 }
@@ -326,7 +325,7 @@ Result<std::shared_ptr<ScreenCast>> ScreenCast::of_only_monitor(const std::strin
     const std::lock_guard guard(lock);
     auto cast = known.lock();
     if (!cast || cast->over() || (for_pictures && taken)) {
-        auto opened = open(connector, Wanted::both);
+        auto opened = open(connector, Pointer::beside);
         if (!opened) return std::unexpected(opened.error());
         known = cast = std::move(*opened);
         taken = false;

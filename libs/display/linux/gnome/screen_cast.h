@@ -16,13 +16,15 @@ namespace qz::platform::gnome {
 // After an error (the person ended it, monitors came or went, the desktop ended) it is of no further use: open another.
 class ScreenCast {
 public:
-    // The compositor drops pictures of a stream that tells the pointer too, once there are two monitors.
-    enum class Wanted { pictures, pointer, both };
-    static Result<std::unique_ptr<ScreenCast>> open(const std::string& connector, Wanted wanted);
+    enum class Pointer {
+        beside,   // the pictures. Only of a single monitor: the compositor (GNOME 43) crashes when such a one is
+                  // switched off, and drops pictures when there are two.
+        painted,  // in them
+    };
+    static Result<std::unique_ptr<ScreenCast>> open(const std::string& connector, Pointer pointer);
     ~ScreenCast();
 
-    // Of a single monitor one stream gives both, which spares the compositor half of its work: whoever takes the
-    // pictures shares it with those who only follow the pointer.
+    // With the pointer beside the pictures. Whoever takes these shares it with those who only follow the pointer.
     static Result<std::shared_ptr<ScreenCast>> of_only_monitor(const std::string& connector, bool for_pictures);
     static void give_back(const std::shared_ptr<ScreenCast>& cast);  // its pictures
 

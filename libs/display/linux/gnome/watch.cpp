@@ -37,13 +37,13 @@ public:
             std::ranges::find_if(all, [&](auto& one) { return !area_.empty() && overlap(one.area, area_) == area_; });
         if (output == all.end()) return lost();
         ScreenCast::give_back(cast_);
-        if (all.size() == 1) {
+        if (output->only) {
             auto opened = ScreenCast::of_only_monitor(output->connector, true);
             if (!opened) return std::unexpected(opened.error());
             cast_ = std::move(*opened);
             cast_->start_over();
         } else {
-            auto opened = ScreenCast::open(output->connector, ScreenCast::Wanted::pictures);
+            auto opened = ScreenCast::open(output->connector, ScreenCast::Pointer::painted);
             if (!opened) return std::unexpected(opened.error());
             cast_ = std::move(*opened);
         }
