@@ -19,7 +19,7 @@ constexpr auto double_click = 500ms;
 
 void code_card(Ui& ui, const Request& request, const WindowState& state) {
     const Palette& colours = palette();
-    const auto code = state.check_codes.find(request.number);
+    const auto code = state.check_codes.find(request.lan ? request.address : request.number);
     ui.frame({.fill = colours.accent_soft, .border = colours.accent, .radius = 6, .margin = {12, 8, 12, 8}}, [&] {
         ui.gap = 4;
         ui.row([&] {
