@@ -284,10 +284,12 @@ TEST_F(ServerCommands, InviteAColleagueIntoTheSession) {
     colleague.sign_in(node.address().port());
     const auto read_out = invitation.code.substr(0, 3) + "-" + invitation.code.substr(3);
     colleague.ask(colleague.admin, command::JoinByInvite{SecretText(read_out)});
-    EXPECT_TRUE(until_told(*pc.client, "по приглашению Анна"));
-    pc.host.seats.each([](const auto& seat) { EXPECT_TRUE(seat.access.admitted); });
     ASSERT_TRUE(until([&] { return !colleague.host.seats.outgoing.empty(); }));
-    EXPECT_EQ(colleague.host.seats.outgoing.first()->label(), "по приглашению");
+    auto& there = *colleague.host.seats.outgoing.first();
+    EXPECT_EQ(there.label(), "по приглашению");
+    ASSERT_TRUE(until([&] { return pc.host.seats.by_session(there.session); }));
+    pc.ask(pc.client, command::ConsentReply{there.session, true});
+    EXPECT_TRUE(until([&] { return there.usable(); }));
 }
 
 TEST_F(ServerCommands, AWrongPasswordIsToldThroughTheServer) {

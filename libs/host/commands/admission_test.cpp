@@ -127,7 +127,7 @@ TEST_F(FactorTest, IsStillWantedWhenItCouldNotLeave) {
     host.hand_out->targets.push_back(std::make_unique<Target>(
         Target{.label = "333 333 333",
                .session = "s1",
-               .path = link::PathFollower(loop, path_setup(host, [](const auto&) {})),  // not up yet
+               .path = link::PathFollower(loop, path_setup(host, true, [](const auto&) {})),  // not up yet
                .password = {},
                .door = Target::Door::wants_code}));
     specialist.ask(specialist.admin, command::Factor{SecretText("1234")});

@@ -142,7 +142,7 @@ void open(Host& host, const std::string& label, const wire::SessionOpened& opene
     run.targets.push_back(std::make_unique<Target>(
         Target{.label = label,
                .session = session,
-               .path = link::PathFollower(host.loop, path_setup(host, std::move(report))),
+               .path = link::PathFollower(host.loop, path_setup(host, true, std::move(report))),
                .password = opened.needs_password ? std::optional(run.password.clone()) : std::nullopt}));
     host.tasks.spawn("hand-out", receive(host, session));
 }

@@ -9,6 +9,7 @@
 #include "host/sessions/diagnostics.h"
 #include "host/sessions/feeds.h"
 #include "host/sessions/notices.h"
+#include "host/sessions/opened.h"
 #include "host/sessions/session_lists.h"
 #include "link/frames.h"
 #include "platform/machine.h"
@@ -32,6 +33,7 @@ constexpr unsigned most_pushes = 16;  // that wait here
 constexpr auto look_again = 50ms;     // whether some have been handled
 constexpr auto screens_silent = 8s;   // a PC that shows its screens names them every 5 s
 constexpr auto report_again = 1s;     // a lost path that the server did not hear of
+constexpr auto agreement_limit = 10s;
 
 void search_node(Host& host);
 
@@ -229,6 +231,22 @@ Task<> report_loss(Host& host, std::uint64_t serial, std::string session) {
     }
 }
 
+// What the two ends had still to say about their key went down with somebody's link to the server.
+void end_calls_without_key(Host& host) {
+    const auto is_over = [](const SeatPtr& seat) {
+        return !seat->lan && !seat->open() && !seat->access.closing && elapsed(seat->opened_at) >= agreement_limit;
+    };
+    for (;;) {
+        const auto found = std::ranges::find_if(host.seats.outgoing, is_over);
+        if (found == host.seats.outgoing.end()) return;
+        const std::string session = (*found)->session;
+        notify_about(host, (*found)->about(), "Связь с сервером прервалась во время вызова. Подключитесь ещё раз");
+        host.tell_server(proto::wire::Hangup{session});
+        host.book.clear_session(session);
+        drop_outgoing(host, session);
+    }
+}
+
 void search_node(Host& host) {
     if (std::exchange(host.net.searching, true)) return;
     auto search = host.net.search.connect_node(std::exchange(host.net.wanted_node, {}));
@@ -247,6 +265,7 @@ void connect_server(Host& host) {
 
 void look_after_server(Host& host, unsigned passes) {
     offer_node(host);
+    end_calls_without_key(host);
     if (host.net.wanted_node) search_node(host);
     if (!host.server.connected()) {
         if (passes % retry_every == retry_first) connect_server(host);

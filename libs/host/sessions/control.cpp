@@ -23,7 +23,8 @@ namespace {
 using namespace proto::control;
 namespace policy = proto::policy;
 
-constexpr auto greeting_pause = 1s;  // a peer can't flood the programs of this PC with notices
+constexpr auto screens_known_after = 15s;  // a PC that has just started may name some of them first
+constexpr auto greeting_pause = 1s;        // a peer can't flood the programs of this PC with notices
 constexpr std::size_t largest_payload = 1365;
 
 enum class Heard {
@@ -157,10 +158,15 @@ public:
     void operator()(TakesWindowFrame& m) { seat_.video_out.takes_window_frame = m.on; }
     void operator()(WindowFrame& m) { to_admin_scoped(event::WindowFrame{m.x, m.y, m.width, m.height, m.dragging}); }
     void operator()(Monitors& m) {
-        seat_.video_in.monitors = m.cards;
+        const bool known = !std::exchange(seat_.video_in.monitors, m.cards).empty();
         // The first list may come before all screens are known.
-        if (auto& wanted = seat_.video_in.wanted_screen; wanted && *wanted < m.cards.size())
+        if (auto& wanted = seat_.video_in.wanted_screen; wanted && *wanted < m.cards.size()) {
+            seat_.video_in.pinned_screen = wanted;
             seat_.path.send_control(PinMonitor{*std::exchange(wanted, std::nullopt)});
+        } else if (wanted && known && elapsed(seat_.opened_at) >= screens_known_after) {
+            wanted.reset();
+            tell_admin(host_, seat_.user, "Выбранного экрана на том ПК больше нет");
+        }
         to_admin_scoped(event::Monitors{m.cards});
     }
     void operator()(SoundWanted& m) {
