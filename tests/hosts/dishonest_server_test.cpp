@@ -67,6 +67,7 @@ TEST_F(DishonestServer, GetsNoPasswordWithoutCommitments) {
     ASSERT_FALSE(viewer()->open());
     ask(command::Access{viewer()->session, SecretText(password)});
     EXPECT_TRUE(tells(specialist.admin, "Связь не защищена от подмены, пароль не отправлен"));
+    ASSERT_TRUE(until([&] { return host(pc) && host(pc)->code_announced; }));
     EXPECT_FALSE(host(pc)->let_in());
     std::vector<event::CheckCode> codes;
     for (const auto& event : test::sent_to(*pc.client))
@@ -84,12 +85,15 @@ TEST_F(DishonestServer, GetsNoPasswordWithoutCommitments) {
 }
 
 TEST_F(DishonestServer, GetsNoSecretByAnotherPcThatAnswers) {
+    test::write_text(machine / "news", "content");
     struct {
         const char* what;
         std::function<void()> happens;
         const char* told;
     } cases[] = {
         {"a second window", [&] { ask(command::ConnectWithMode{number(pc), 0}); }, "Отвечает другой ПК"},
+        {"a file for many PCs", [&] { ask(command::DropOpen{{number(pc)}, machine / "news", SecretText(password)}); },
+         "отвечает другой ПК, чем раньше. Подключитесь к нему"},
         {"the session comes back",
          [&] {
              ask(command::Reboot{});
@@ -118,6 +122,9 @@ TEST_F(DishonestServer, GetsNoSecretByAnotherPcThatAnswers) {
         while (viewer()) ask(command::Hangup{viewer()->session});
         ASSERT_TRUE(test::live_until(loop, [&] { return !host(pc) && !host(thief); }, 10s));
     }
+    // The PC itself still gets the file by the same password.
+    ask(command::DropOpen{{number(pc)}, machine / "news", SecretText(password)});
+    EXPECT_TRUE(until_told(*specialist.admin, "файл ушёл"));
 }
 
 TEST_F(DishonestServer, LetsNobodyInByAnInvitationOfItsOwn) {

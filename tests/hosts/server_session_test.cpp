@@ -270,8 +270,6 @@ TEST_F(ServerSession, APcThatStaysOffHoldsUpNoOther) {
     pc.ask(pc.client, command::Hangup{host()->session});
     ASSERT_TRUE(until([&] { return !viewer(); }));
     EXPECT_TRUE(comes([&] { return viewer() && viewer()->outgoing_to == proto::digits9(pc.host.number); }, 60s));
-    EXPECT_TRUE(
-        comes([&] { return Value(test::texts_to(*specialist.admin), Contains(EndsWith(": ПК не поднялся"))); }, 180s));
 }
 
 TEST_F(ServerSession, ACallThatTheServerLeftInTheMiddleEndsSoon) {

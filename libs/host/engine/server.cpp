@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "diag/log.h"
 #include "host/commands/account.h"
+#include "host/commands/hand_out.h"
 #include "host/commands/window.h"
 #include "host/engine/pushes.h"
 #include "host/sessions/access.h"
@@ -141,6 +142,7 @@ Task<bool> follow(Host& host, const proto::wire::ConnectElsewhere& there) {
 // A session of which the server knows nothing goes on as long as its road does.
 void server_forgot(Host& host, std::string_view session) {
     if (auto* seat = host.seats.by_session(session); seat && !seat->reachable()) seat->access.closing = true;
+    target_forgotten(host, session);
 }
 
 // Tells the server on a new link which sessions there are.
@@ -149,6 +151,8 @@ Task<> announce_sessions(Host& host) {
     host.seats.each([&](const Seat& seat) {
         if (!seat.lan) sessions.push_back(seat.session);
     });
+    if (host.hand_out)
+        for (const auto& target : host.hand_out->targets) sessions.push_back(target->session);
     bool moved = false;
     for (const auto& session : sessions) {
         const auto redirect = co_await host.server.path_down(session);

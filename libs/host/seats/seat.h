@@ -73,6 +73,11 @@ struct Admission {
     bool link_key_withheld = false;   // ... it is another PC's
     bool let_in_there = false;        // viewer side: the peer says so
 
+    // Host side: what the rights come to.
+    std::uint32_t rights_in_use() const {
+        using namespace proto::policy;
+        return peer_restricted ? (rights & (files | no_files_in)) | no_files_out | no_sound : rights;
+    }
     // Viewer side: the specialist still has to type what lets him in.
     bool specialist_owes() const {
         return factor_asked || (password_required && !let_in_there && (!access_sent || access_refused));

@@ -259,7 +259,7 @@ void flush_access_early(Host& host, Seat& seat) {
 }
 
 bool policy_gate(Host& host, Seat& seat, proto::policy::Action action, Refuse refuse) {
-    if (proto::policy::allows(seat.access.rights, action)) return true;
+    if (proto::policy::allows(seat.access.rights_in_use(), action)) return true;
     if (refuse == Refuse::aloud) {
         const std::string text(proto::policy::refusal(action));
         log_action(seat, "Отказ по политике: " + text);

@@ -94,7 +94,8 @@ public:
         tell_admin(host_, seat_.user, m.code ? "Неверный код доступа" : "Неверный пароль доступа");
     }
     void operator()(DropOnly&) {
-        seat_.access.peer_restricted = true;
+        if (std::exchange(seat_.access.peer_restricted, true)) return;
+        alog(seat_, "Сеанс только передаёт файл, доступ: {}", actions::describe_flags(seat_.access.rights_in_use()));
         seat_.sound_wanted = false;
         seat_.refresh_input();
         refresh_live(host_);
@@ -325,7 +326,8 @@ void on_relayed(Host& host, Seat& seat, ByteView body) {
     if (!message) return;
     std::visit(
         [&]<class M>(M& m) {
-            if (seat.viewer() ? one_of<M, CodeNeeded, AccessRefused> : one_of<M, AccessPassword, AccessCode, ResumeKey>)
+            if (seat.viewer() ? one_of<M, CodeNeeded, AccessRefused>
+                              : one_of<M, AccessPassword, AccessCode, ResumeKey, DropOnly>)
                 Actions(host, seat)(m);
         },
         *message);

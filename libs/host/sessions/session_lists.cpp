@@ -123,7 +123,7 @@ std::optional<event::IncomingSessionInfo> active_incoming_info(const Seat& seat)
         .name = trim(seat.peer_name).empty() ? "Специалист" : seat.peer_name,
         .peer = specialist_of(seat),
         .connected = seat.serves_peer(),
-        .rights = access.rights,
+        .rights = access.rights_in_use(),
         .lan = seat.lan.has_value(),
     };
 }
