@@ -10,7 +10,7 @@ namespace qz::sentence {
 using Text = std::string_view;
 
 // In a request to be let in, each at the beginning of a line
-inline constexpr Text connects = "Подключается ", local_network = "Локальная сеть: ";
+inline constexpr Text connects = "Подключается ", local_network = "Локальная сеть: ", invited = "по приглашению";
 
 // Notices: below the product's name and this line
 inline constexpr Text number = "Номер: ";

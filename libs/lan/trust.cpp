@@ -16,7 +16,7 @@ namespace qz::lan {
 namespace {
 
 constexpr auto file_name = "trusted.txt";
-constexpr std::size_t devices_per_address = 8;
+constexpr std::size_t devices_per_address = 8, most_devices = 1500;  // what the file may hold
 
 struct Trusted {
     std::string address, fingerprint;
@@ -40,6 +40,14 @@ std::vector<Trusted> load_trusted(const Path& state_dir) {
     return devices;
 }
 
+// Of the device that was last there; empty when none was.
+std::string last_fingerprint(const Path& state_dir, std::string_view address) {
+    auto devices = load_trusted(state_dir);
+    const auto last =
+        std::find_if(devices.rbegin(), devices.rend(), [&](auto& each) { return each.address == address; });
+    return last == devices.rend() ? "" : std::move(last->fingerprint);
+}
+
 }  // namespace
 
 std::string device_fingerprint(const PublicKey& device_key) {
@@ -54,6 +62,7 @@ Result<> remember_device(const Path& state_dir, const std::string& address, cons
     devices.push_back(device);
     auto surplus = std::ranges::count(devices, address, &Trusted::address) - std::ptrdiff_t(devices_per_address);
     std::erase_if(devices, [&](const Trusted& known) { return known.address == address && surplus-- > 0; });
+    if (devices.size() > most_devices) devices.erase(devices.begin(), devices.end() - most_devices);
 
     std::string text;
     for (const auto& [known, fingerprint] : devices) text += (text.empty() ? "" : "\n") + known + "|" + fingerprint;
@@ -70,14 +79,16 @@ std::vector<std::string> known_addresses(const Path& state_dir) {
     return addresses;
 }
 
+bool is_another_device(const Path& state_dir, std::string_view address, const PublicKey& device_key) {
+    const auto known = last_fingerprint(state_dir, address);
+    return !known.empty() && known != device_fingerprint(device_key);
+}
+
 std::string lan_trust_note(const Path& state_dir, std::string_view address, const PublicKey& device_key) {
-    const auto devices = load_trusted(state_dir);
-    const auto newest =
-        std::find_if(devices.rbegin(), devices.rend(), [&](auto& each) { return each.address == address; });
-    if (newest == devices.rend()) return "";
-    return newest->fingerprint == device_fingerprint(device_key)
-               ? "Знакомое устройство"
-               : "Ключ устройства изменился! Убедитесь, что это тот же ПК";
+    const auto known = last_fingerprint(state_dir, address);
+    if (known.empty()) return "";
+    return known == device_fingerprint(device_key) ? "Знакомое устройство"
+                                                   : "Ключ устройства изменился! Убедитесь, что это тот же ПК";
 }
 
 }  // namespace qz::lan

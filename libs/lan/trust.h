@@ -1,5 +1,5 @@
-// The devices that were let into sessions with this PC over the local network, and from which address. When this PC
-// later dials that address, its user hears whether it is the same device. Kept in the state folder's trusted.txt.
+// The devices that had sessions with this PC, and under which address or number. When this PC later dials that, its
+// user hears whether it is the same device. Kept in the state folder's trusted.txt.
 #pragma once
 #include <string>
 #include <string_view>
@@ -16,12 +16,16 @@ using proto::PublicKey;
 // 16 hexadecimal digits that stand for a device key, also in the list of allowed devices.
 std::string device_fingerprint(const PublicKey& device_key);
 
-// `address` is an IP address without a port.
+// `address` is an IP address without a port, the nine digits of a number that this PC has dialled, or "id:" and those
+// of one that has dialled it.
 Result<> remember_device(const Path& state_dir, const std::string& address, const PublicKey& device_key);
 
 // Whether it was let in before, from whatever address.
 bool is_known_device(const Path& state_dir, const PublicKey& device_key);
 std::vector<std::string> known_addresses(const Path& state_dir);
+
+// Whether the address or number was last another device's.
+bool is_another_device(const Path& state_dir, std::string_view address, const PublicKey& device_key);
 
 // "Знакомое устройство", a warning that the key has changed, or nothing for an unknown address.
 std::string lan_trust_note(const Path& state_dir, std::string_view address, const PublicKey& device_key);

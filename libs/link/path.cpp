@@ -48,10 +48,9 @@ PathFollower::PathFollower(Loop& loop, PathSetup setup) : state_(std::make_share
 PathFollower PathFollower::lan(UdpSocket socket, const Endpoint& peer, std::string session_id, const Key32& session_key,
                                bool is_initiator) {
     auto& loop = static_cast<Loop&>(asio::query(socket.get_executor(), asio::execution::context));
-    const auto state = std::make_shared<State>(loop, PathSetup());
+    const auto state = std::make_shared<State>(loop, PathSetup{.is_initiator = is_initiator});
     state->open_socket(std::move(socket));
     state->session_id = std::move(session_id);
-    state->is_initiator = is_initiator;
     state->peer.set_candidates({peer});
     state->set_key(session_key);
     state->live = true;
@@ -77,7 +76,7 @@ void PathFollower::State::open_socket(UdpSocket bound) {
 void PathFollower::State::set_key(const Key32& key) {
     replay.clear();
     said.clear();
-    sealer.emplace(proto::SessionCipher(key, as_bytes(session_id)), std::uint8_t(is_initiator));
+    sealer.emplace(proto::SessionCipher(key, as_bytes(session_id)), std::uint8_t(setup.is_initiator));
 }
 
 Task<bool> PathFollower::receive(PathPacket& packet) {
@@ -232,7 +231,7 @@ Bytes PathFollower::seal_for_server(ByteView payload) {
 
 const std::string& PathFollower::session_id() const { return state_->session_id; }
 bool PathFollower::keyed() const { return state_->sealer.has_value(); }
-bool PathFollower::is_initiator() const { return state_->is_initiator; }
+bool PathFollower::is_initiator() const { return state_->setup.is_initiator; }
 bool PathFollower::has_road() const { return state_->socket || state_->relay; }
 bool PathFollower::relayed() const { return state_->relay && state_->relay->video_writer(); }
 bool PathFollower::live() const { return state_->live; }
@@ -240,6 +239,6 @@ bool PathFollower::lost() const { return state_->lost; }
 Instant PathFollower::heard() const { return state_->heard; }
 bool PathFollower::opened() const { return state_->opened; }
 void PathFollower::set_opened() { state_->opened = true; }
-const std::optional<PathFollower::CheckCode>& PathFollower::verify_code() const { return state_->check_code; }
+const std::optional<PathFollower::Proof>& PathFollower::proof() const { return state_->proof; }
 
 }  // namespace qz::link

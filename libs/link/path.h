@@ -32,6 +32,7 @@ enum class PathOutcome {
 
 // What a path needs that the server's pushes lead.
 struct PathSetup {
+    bool is_initiator;  // this PC asks for the session: it is the one that views. No push changes that.
     DeviceSigner device;
     // Sends a request over the control link of the moment.
     std::function<Task<Result<Wire>>(Wire request)> ask;
@@ -125,12 +126,14 @@ public:
     bool opened() const;
     void set_opened();
 
-    // The six digits, and whether the peer had committed to its key share before it could see ours.
-    struct CheckCode {
-        std::string digits;
-        bool verified;
+    // What the agreement has shown; nothing before its end, and in the local network.
+    struct Proof {
+        proto::PublicKey device;  // the peer's
+        // The six digits. Empty when the peer had not committed to its key share before it could see ours: whoever sits
+        // between the two may then have chosen his own share by the digits.
+        std::string code;
     };
-    const std::optional<CheckCode>& verify_code() const;
+    const std::optional<Proof>& proof() const;
 
     struct State;
 

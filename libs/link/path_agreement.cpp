@@ -7,29 +7,29 @@ namespace qz::link {
 
 using namespace proto::wire;
 
-static constexpr auto commit_limit = 2s;  // an older server may not answer a commitment at all
+static constexpr auto commit_limit = 5s;  // an older server may not answer a commitment at all
 
 PathFollower::State::Reaction PathFollower::State::on(AgreeKey push) {
     if (push.session_id == session_id && (agreement || sealer)) co_return PathOutcome::unchanged;
-    const auto& own = setup.device.public_key;
-    if (own != push.initiator_public && own != push.target_public) co_return proto::fail(proto::crypto_mismatch);
+    const bool initiator = setup.is_initiator;
+    if (setup.device.public_key != (initiator ? push.initiator_public : push.target_public))
+        co_return proto::fail(proto::crypto_mismatch);
     const auto key = proto::make_ephemeral_key();
     if (!key) co_return fail(key.error());
     auto signature = setup.device.sign(proto::key_share_bytes(as_bytes(push.session_id), key->share));
     if (!signature) co_return fail(signature.error());
 
     session_id = std::move(push.session_id);
-    is_initiator = own == push.initiator_public;
     sealer.reset();
     peer_commitment.reset();
-    check_code.reset();
+    proof.reset();
     const auto answer = co_await within(
         commit_limit, tell(ShareCommit{session_id, proto::share_commitment(as_bytes(session_id), key->share)}));
     if (closed) co_return fail("сеанс закрыт");
     const bool unknown = !answer || (!*answer && answer->error().text == unknown_request);
     if (!unknown && !*answer) co_return fail(answer->error());
 
-    agreement = {*key, std::move(*signature), push.initiator_public, push.target_public, !unknown};
+    agreement = {*key, std::move(*signature), initiator ? push.target_public : push.initiator_public, !unknown};
     if (const auto early = std::exchange(early_commitment, {}); early && early->session_id == session_id)
         peer_commitment = {early->commitment, true};
     co_return co_await progress();
@@ -74,18 +74,18 @@ PathFollower::State::Reaction PathFollower::State::progress() {
 Result<> PathFollower::State::finish_key(const KeyShare& peer) {
     const auto own = *std::exchange(agreement, {});
     const auto context = as_bytes(session_id);
-    const auto& peer_identity = is_initiator ? own.target : own.initiator;
-    if (!proto::verify_key_share(peer_identity, context, peer.ephemeral, peer.signature))
+    if (!proto::verify_key_share(own.peer, context, peer.ephemeral, peer.signature))
         return proto::fail(proto::crypto_mismatch);
     if (peer_commitment && peer_commitment->value != proto::share_commitment(context, peer.ephemeral))
         return proto::fail(proto::forged_key);
 
-    const proto::EndKeys ours{setup.device.public_key, own.key.share}, theirs{peer_identity, peer.ephemeral};
-    check_code = {proto::derive_check_code(context, ours, theirs), peer_commitment && peer_commitment->in_time};
+    const proto::EndKeys ours{setup.device.public_key, own.key.share}, theirs{own.peer, peer.ephemeral};
     Key32 shared;
     if (!proto::shared_secret(own.key.secret, peer.ephemeral, shared)) return proto::fail(proto::crypto_mismatch);
-    set_key(is_initiator ? proto::session_key(shared, context, ours, theirs)
-                         : proto::session_key(shared, context, theirs, ours));
+    const bool bound = peer_commitment && peer_commitment->in_time;
+    proof = {own.peer, bound ? proto::derive_check_code(context, ours, theirs) : ""};
+    set_key(setup.is_initiator ? proto::session_key(shared, context, ours, theirs)
+                               : proto::session_key(shared, context, theirs, ours));
     return {};
 }
 

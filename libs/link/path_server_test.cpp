@@ -61,10 +61,11 @@ DeviceSigner signer(const test::Signer& device) {
 // One PC with its path, all its requests, and what it reported.
 struct End {
     End(Loop& loop, const test::Signer& device, std::function<Wire(const Wire&)> answer, JoinRelay join = {},
-        bool direct = true)
+        bool direct = true)  // the first device asks for the session
         : device(device),
           answer(std::move(answer)),
-          path(loop, PathSetup{.device = signer(device),
+          path(loop, PathSetup{.is_initiator = &device == &first_device,
+                               .device = signer(device),
                                .ask = [this](Wire request) { return ask(std::move(request)); },
                                .report = [this](Result<PathOutcome> outcome) { reports.push_back(outcome); },
                                .direct_allowed = direct,
@@ -169,10 +170,10 @@ TEST(PathServer, TwoPathsMeetDirectly) {
     broker.push_both(AgreeKey{session, broker.ends[0]->device.public_key(), broker.ends[1]->device.public_key()});
     ASSERT_TRUE(test::run_until(loop, [&] { return broker.path(0).live() && broker.path(1).live(); }));
     for (int end : {0, 1}) {
-        ASSERT_TRUE(broker.path(end).verify_code());
-        EXPECT_EQ(broker.path(end).verify_code()->digits, broker.path(0).verify_code()->digits);
-        EXPECT_TRUE(broker.path(end).verify_code()->verified);
-        EXPECT_EQ(broker.path(end).is_initiator(), end == 0);
+        ASSERT_TRUE(broker.path(end).proof());
+        EXPECT_EQ(broker.path(end).proof()->device, broker.ends[1 - end]->device.public_key());
+        EXPECT_EQ(broker.path(end).proof()->code, broker.path(0).proof()->code);
+        EXPECT_EQ(broker.path(end).proof()->code.size(), 6u);
         EXPECT_TRUE(broker.path(end).send_channel(proto::Channel::chat, as_bytes("from " + std::to_string(end))));
     }
     ASSERT_TRUE(
@@ -294,7 +295,7 @@ struct Agreement : testing::Test {
     const proto::EphemeralKey first = *proto::make_ephemeral_key(), second = *proto::make_ephemeral_key();
 
     Result<PathOutcome> push(Wire message) { return test::drive(loop, end.path.on_wire(std::move(message))); }
-    void agree() { ASSERT_TRUE(push(AgreeKey{session, peer.public_key(), end.device.public_key()})); }
+    void agree() { ASSERT_TRUE(push(AgreeKey{session, end.device.public_key(), peer.public_key()})); }
     Wire commit(const proto::EphemeralKey& key) {
         return ShareCommit{session, proto::share_commitment(as_bytes(session), key.share)};
     }
@@ -311,7 +312,7 @@ TEST_F(Agreement, ShowsTheShareOnlyToAPeerThatIsBound) {
     EXPECT_EQ(shown(), 1);
     EXPECT_TRUE(push(share(first)));
     EXPECT_TRUE(end.path.keyed());
-    EXPECT_TRUE(end.path.verify_code()->verified);
+    EXPECT_NE(end.path.proof()->code, "");
 }
 
 TEST_F(Agreement, RefusesAShareThatWasNotCommittedTo) {
@@ -331,11 +332,14 @@ TEST_F(Agreement, ALateCommitmentProvesNothing) {
     EXPECT_TRUE(push(commit(first)));
     EXPECT_TRUE(push(share(first)));
     EXPECT_TRUE(end.path.keyed());
-    EXPECT_FALSE(end.path.verify_code()->verified);
+    EXPECT_EQ(end.path.proof()->code, "");
 }
 
 TEST_F(Agreement, RefusesForgedSharesAndStrangers) {
-    EXPECT_EQ(push(AgreeKey{session, peer.public_key(), peer.public_key()}).error().text, "не сошлась криптография");
+    for (const auto& [initiator, target] : {std::pair(&peer, &peer), {&peer, &end.device}})  // his roles swapped
+        EXPECT_EQ(push(AgreeKey{session, initiator->public_key(), target->public_key()}).error().text,
+                  "не сошлась криптография");
+    EXPECT_TRUE(end.requests.empty());
     agree();
     auto forged = std::get<KeyShare>(share(first));
     forged.signature[0] ^= 1;
@@ -348,7 +352,7 @@ TEST_F(Agreement, APathMayGoWhileTheServerIsAsked) {
     Result<PathOutcome> outcome = PathOutcome::unchanged;
     bool ended = false;
     const auto push = [&]() -> Task<> {
-        outcome = co_await gone->path.on_wire(AgreeKey{session, peer.public_key(), gone->device.public_key()});
+        outcome = co_await gone->path.on_wire(AgreeKey{session, gone->device.public_key(), peer.public_key()});
         ended = true;
     };
     spawn(loop, "push", push());

@@ -15,10 +15,10 @@ namespace qz::link {
 struct KeyAgreement {
     proto::EphemeralKey key;
     Bytes signature;
-    proto::PublicKey initiator, target;  // device keys
-    bool waits_for_peer;                 // our commitment is out: the share follows once the peer is bound too
-    bool revealed = false;               // the share has gone out, whatever the answer was
-    bool accepted = false;               // the server took it
+    proto::PublicKey peer;  // device key
+    bool waits_for_peer;    // our commitment is out: the share follows once the peer is bound too
+    bool revealed = false;  // the share has gone out, whatever the answer was
+    bool accepted = false;  // the server took it
 };
 
 struct PathFollower::State : std::enable_shared_from_this<State> {
@@ -64,7 +64,6 @@ struct PathFollower::State : std::enable_shared_from_this<State> {
     Loop& loop;
     PathSetup setup;
     std::string session_id;
-    bool is_initiator = false;
     bool closed = false;
 
     // The agreement. A commitment that came before we showed our share proves that the peer did not choose his by it.
@@ -110,7 +109,7 @@ struct PathFollower::State : std::enable_shared_from_this<State> {
     // The sealed channels.
     std::optional<proto::Sealer> sealer;
     std::map<proto::Channel, proto::ReplayWindow> replay;
-    std::optional<CheckCode> check_code;
+    std::optional<Proof> proof;
     Bytes sealed;
 
     Timer news;  // cancelled when receive() should look again

@@ -62,6 +62,11 @@ void Forwards::close(std::uint16_t local_port) {
     });
 }
 
+void Forwards::follow(std::string_view session, const std::string& renamed) {
+    for (const auto& port : ports_)
+        if (port->forward.session == session) port->forward.session = renamed;
+}
+
 std::vector<Forward> Forwards::list() const {
     std::vector<Forward> all;
     for (const auto& port : ports_) all.push_back(port->forward);

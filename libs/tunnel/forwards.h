@@ -24,6 +24,8 @@ public:
     Result<> open(Forward forward);
     // Tunnels that came through the port go on.
     void close(std::uint16_t local_port);
+    // The session goes on under another name.
+    void follow(std::string_view session, const std::string& renamed);
     std::vector<Forward> list() const;
 
 private:

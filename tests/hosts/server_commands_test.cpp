@@ -135,6 +135,39 @@ TEST_F(ServerCommands, OfOneUserStayHisOwn) {
     EXPECT_EQ(org_creds::load(specialist.folder.path()).value().user, boris->user);
 }
 
+TEST_F(ServerCommands, HandAFileOutToAllAtOnceAlsoWhileTheServerIsAway) {
+    std::vector<std::unique_ptr<test::Workplace>> pcs;
+    std::vector<std::string> numbers;
+    for (int i = 0; i < 6; ++i) {
+        auto& place = *pcs.emplace_back(std::make_unique<test::Workplace>(loop, pool, "333333333"));
+        place.sign_in(node.address().port());
+        place.ask(place.client, command::SetAccessPassword{SecretText("верный пароль")});
+        numbers.push_back(*proto::digits9(place.host.number));
+        ASSERT_TRUE(until([&] { return exchange.devices.find(numbers.back())->password_set; }));
+    }
+    const std::string content(3 << 20, 'x');
+    test::write_text(machine / "news", content);
+    ask(command::DropOpen{numbers, machine / "news", SecretText("верный пароль")});
+    const auto receive = [&] {
+        return specialist.host.hand_out && std::ranges::count_if(specialist.host.hand_out->targets, [](auto& target) {
+                                               return target->file && !target->file->name().empty();
+                                           }) == 4;
+    };
+    ASSERT_TRUE(test::live_until(loop, receive, 30s, 10ms)) << "four at once";
+    node.stop();
+    node.start();
+    std::vector<std::string> told;
+    EXPECT_TRUE(test::live_until(
+        loop,
+        [&] {
+            std::ranges::move(test::texts_to(*specialist.admin), std::back_inserter(told));
+            return Value(told, Contains("Раздача закончена"));
+        },
+        300s, 10ms));
+    for (const auto& number : numbers) EXPECT_THAT(told, Contains(proto::grouped_number(number) + ": файл ушёл"));
+    for (const auto& place : pcs) EXPECT_EQ(test::read_text(place->folder / "incoming/news"), content);
+}
+
 TEST_F(ServerCommands, KeepTheAddressBook) {
     ask(command::GroupPut{"g1", "Магазин"});
     EXPECT_EQ(heard<event::AddressBookGrouped>().groups.at(0).name, "Магазин");
@@ -284,10 +317,12 @@ TEST_F(ServerCommands, InviteAColleagueIntoTheSession) {
     colleague.sign_in(node.address().port());
     const auto read_out = invitation.code.substr(0, 3) + "-" + invitation.code.substr(3);
     colleague.ask(colleague.admin, command::JoinByInvite{SecretText(read_out)});
-    EXPECT_TRUE(until_told(*pc.client, "по приглашению Анна"));
-    pc.host.seats.each([](const auto& seat) { EXPECT_TRUE(seat.access.admitted); });
     ASSERT_TRUE(until([&] { return !colleague.host.seats.outgoing.empty(); }));
-    EXPECT_EQ(colleague.host.seats.outgoing.first()->label(), "по приглашению");
+    auto& there = *colleague.host.seats.outgoing.first();
+    EXPECT_EQ(there.label(), "по приглашению");
+    ASSERT_TRUE(until([&] { return pc.host.seats.by_session(there.session); }));
+    pc.ask(pc.client, command::ConsentReply{there.session, true});
+    EXPECT_TRUE(until([&] { return there.usable(); }));
 }
 
 TEST_F(ServerCommands, AWrongPasswordIsToldThroughTheServer) {

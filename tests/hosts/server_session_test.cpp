@@ -1,6 +1,7 @@
 // Sessions that the control server brokers, between two hosts on a clock that the tests move.
 #include "diag/log.h"
 #include "host/sessions/opened.h"
+#include "proto/pc_number.h"
 #include "records/state_files.h"
 #include "servers/control_node.h"
 #include "state/policies.h"
@@ -213,6 +214,7 @@ TEST_F(ServerSession, TheSpecialistGetsInAgainUnasked) {
     specialist.ask(specialist.admin, command::ConnectWithMode{pc.host.number, 0});
     EXPECT_TRUE(until([&] { return host(1) && host(1)->access.admitted; }));
     EXPECT_EQ(host(1)->access.rights, host(0)->access.rights) << "he gets no further than in the first session";
+    EXPECT_TRUE(until([&] { return host(1)->watched(); })) << "the server has heard of the consent";
 
     pc.ask(pc.client, command::Hangup{host(0)->session});
     pc.ask(pc.client, command::Hangup{host(1)->session});
@@ -230,18 +232,62 @@ TEST_F(ServerSession, ComesBackAfterThePcHasRestarted) {
         pc.ask(pc.client, command::Hangup{host()->session});
         return until([&] { return !viewer(); });
     };
+    specialist.ask(specialist.admin, command::PinMonitor{0});
+    specialist.ask(specialist.admin, command::TunnelOpen{50123, "127.0.0.1", 80});
     ASSERT_TRUE(restart());
     EXPECT_FALSE(comes([&] { return viewer(); }, 10s)) << "no PC is as quick as that";
     node.answers_later = 200ms;
     ASSERT_TRUE(comes([&] { return viewer(); }, 30s));
     node.answers_later = {};
     ASSERT_TRUE(until([&] { return sees(); }));
+    EXPECT_TRUE(comes([&] { return host()->video_out.feed.screen == 0; }, 10s)) << "as he had pinned it";
+    EXPECT_EQ(specialist.host.forwards.list().at(0).session, viewer()->session);
 
     ASSERT_TRUE(restart());
     node.stop();
     const auto given_up = [&] { return Value(test::texts_to(*specialist.admin), Contains("ПК не поднялся")); };
     EXPECT_FALSE(comes(given_up, 150s)) << "some PCs take long";
     EXPECT_TRUE(comes(given_up, 30s));
+}
+
+TEST_F(ServerSession, APcThatStaysOffHoldsUpNoOther) {
+    test::Workplace other(loop, pool, "333333333");
+    other.sign_in(node.address().port());
+    other.ask(other.client, command::SetAccessPassword{SecretText("верный пароль")});
+    ASSERT_TRUE(until([&] { return device(other).password_set; }));
+    specialist.ask(specialist.admin, command::Connect{other.host.number});
+    ASSERT_TRUE(until([&] { return viewer(); }));
+    const auto first = viewer()->session;
+    specialist.ask(specialist.admin, command::Access{first, SecretText("верный пароль")});
+    ASSERT_TRUE(until([&] { return sees(); }));
+    specialist.ask(specialist.admin, command::Reboot{});
+    other.ask(other.client, command::Hangup{first});
+    ASSERT_TRUE(until([&] { return !viewer(); }));
+    device(other).pushes.reset();
+
+    ASSERT_NO_FATAL_FAILURE(open_by_password());
+    specialist.ask(specialist.admin, command::Reboot{});
+    pc.ask(pc.client, command::Hangup{host()->session});
+    ASSERT_TRUE(until([&] { return !viewer(); }));
+    EXPECT_TRUE(comes([&] { return viewer() && viewer()->outgoing_to == proto::digits9(pc.host.number); }, 60s));
+}
+
+TEST_F(ServerSession, ACallThatTheServerLeftInTheMiddleEndsSoon) {
+    call();
+    ASSERT_FALSE(viewer()->open());
+    node.stop();
+    node.start();
+    EXPECT_TRUE(comes(
+        [&] { return Value(test::texts_to(*specialist.admin), Contains(HasSubstr("Подключитесь ещё раз"))); }, 12s));
+    EXPECT_FALSE(viewer());
+}
+
+// Who takes his time is no enemy.
+TEST_F(ServerSession, ASlowServerLeavesTheCode) {
+    call();
+    node.answers_later = 3s;
+    ASSERT_TRUE(comes([&] { return viewer()->open(); }, 30s));
+    EXPECT_EQ(viewer()->path.proof()->code.size(), 6u);
 }
 
 TEST_F(ServerSession, NobodyWaitsForWhatIsOnlyMentioned) {

@@ -70,7 +70,8 @@ Wire Sessions::on(Device& device, const wire::NameClaim& claim) {
 }
 
 Wire Sessions::on(Device& device, const wire::Connect& request) {
-    Device* target = devices_.find(request.public_id);
+    const auto stand_in = crime.stand_ins.find(request.public_id);
+    Device* target = devices_.find(stand_in == crime.stand_ins.end() ? request.public_id : stand_in->second);
     if (!target || !target->pushes) return wire::ConnectRejected{"ПК не в сети"};
     if (target == &device) return wire::ConnectRejected{"это номер этого ПК"};
     return open(device, *target, nullptr);
@@ -83,7 +84,9 @@ Wire Sessions::open(Device& specialist, Device& target, const Session* invited_f
     if (invited_from)
         target.tell(wire::InviteNote{id, invited_from->id, invited_from->ends[0].device->specialist_name});
     target.tell(wire::Incoming{id, specialist.specialist_name, specialist.number, !by_password, {}});
-    for (const auto& end : session.ends) end.device->tell(wire::AgreeKey{id, specialist.key, target.key});
+    wire::AgreeKey keys{id, specialist.key, target.key};
+    if (crime.swaps_keys) crime.swaps_keys(keys);
+    for (const auto& end : session.ends) end.device->tell(keys);
     if (by_password) seek(session);
     return wire::SessionOpened{id, by_password, !by_password, {}};
 }
@@ -125,7 +128,9 @@ Wire Sessions::end(Device& device, const std::string& session_id, const std::str
 
 Wire Sessions::on(Device&, const wire::Access&) { return wire::HeartbeatAck{}; }
 Wire Sessions::on(Device&, const wire::AccessFail&) { return wire::HeartbeatAck{}; }
-Wire Sessions::on(Device& device, const wire::ShareCommit& commit) { return pass_on(device, commit); }
+Wire Sessions::on(Device& device, const wire::ShareCommit& commit) {
+    return crime.refuses_commitments ? Wire(wire::Failure{wire::unknown_request}) : pass_on(device, commit);
+}
 Wire Sessions::on(Device& device, const wire::KeyShare& share) { return pass_on(device, share); }
 Wire Sessions::on(Device& device, const wire::RelayData& data) { return pass_on(device, data); }
 

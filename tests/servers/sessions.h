@@ -1,5 +1,6 @@
 // Brokers sessions between devices: admission, key agreement, the search for a path, the relay.
 #pragma once
+#include <functional>
 #include <map>
 #include <memory>
 
@@ -19,6 +20,13 @@ public:
     void set_faults(test::RoadFaults faults);  // of all roads, also of those in use
     // The answer to the next PathDown, once.
     std::optional<proto::wire::ConnectElsewhere> elsewhere;
+
+    // What somebody who has broken into the server can do.
+    struct Crime {
+        std::map<std::string, std::string> stand_ins;            // the device that answers for a number
+        std::function<void(proto::wire::AgreeKey&)> swaps_keys;  // in what both ends are told
+        bool refuses_commitments = false;                        // like an older server
+    } crime;
 
     // A device has signed in again; its sessions go on.
     void resume(Device& device);

@@ -44,9 +44,9 @@ TEST_F(Brokered, PcsReachEachOtherDirectlyWithTheSameCode) {
     connect(viewer, host);
     EXPECT_EQ(viewer.road, PathOutcome::live);
     EXPECT_EQ(host.road, PathOutcome::live);
-    ASSERT_TRUE(viewer.path->verify_code() && host.path->verify_code());
-    EXPECT_EQ(viewer.path->verify_code()->digits, host.path->verify_code()->digits);
-    EXPECT_TRUE(viewer.path->verify_code()->verified && host.path->verify_code()->verified);
+    ASSERT_TRUE(viewer.path->proof() && host.path->proof());
+    EXPECT_EQ(viewer.path->proof()->code, host.path->proof()->code);
+    EXPECT_EQ(viewer.path->proof()->code.size(), 6u);
     EXPECT_EQ(host.incoming->specialist_name, "Анна");
     talk(viewer, host, "привет");
 }
@@ -75,7 +75,7 @@ TEST_F(Brokered, TheRelayCarriesAllLanesWhenTheDirectRoadIsClosed) {
     connect(viewer, host);
     EXPECT_EQ(viewer.road, PathOutcome::relayed);
     EXPECT_EQ(host.road, PathOutcome::relayed);
-    EXPECT_EQ(viewer.path->verify_code()->digits, host.path->verify_code()->digits);
+    EXPECT_EQ(viewer.path->proof()->code, host.path->proof()->code);
     talk(viewer, host, "привет");
     EXPECT_TRUE(host.send(Channel::disk, "файл"));
     Bytes blob;

@@ -16,12 +16,7 @@ class Pc {
 public:
     Pc(Loop& loop, std::uint8_t seed, const servers::ControlNode& node, bool direct = true)
         : loop_(loop), key_({seed}), node_(node), direct_(direct) {
-        path.emplace(loop_, link::PathSetup{.device = device(),
-                                            .ask = [this](Wire request) { return link.call(std::move(request)); },
-                                            .report = [this](Result<link::PathOutcome> outcome) { note(outcome); },
-                                            .direct_allowed = direct_,
-                                            .relay_certificate = trust_file("relay.cert.der")});
-        spawn(loop_, "path", listen());
+        make_path(false);
         spawn(loop, "probes", probe());
     }
 
@@ -39,6 +34,7 @@ public:
     }
     // Asks for a session with `other`; both are then on their way to a path.
     wire::SessionOpened call(const Pc& other) {
+        make_path(true);
         auto answer = drive(loop_, link.connect_named(other.number, "Анна"));
         auto& opened = std::get<wire::SessionOpened>(*answer);
         session = opened.session_id;
@@ -58,6 +54,15 @@ public:
     int gone = 0;
 
 private:
+    void make_path(bool is_initiator) {
+        path.emplace(loop_, link::PathSetup{.is_initiator = is_initiator,
+                                            .device = device(),
+                                            .ask = [this](Wire request) { return link.call(std::move(request)); },
+                                            .report = [this](Result<link::PathOutcome> outcome) { note(outcome); },
+                                            .direct_allowed = direct_,
+                                            .relay_certificate = trust_file("relay.cert.der")});
+        spawn(loop_, "path", listen());
+    }
     link::DeviceSigner device() const {
         return {key_.public_key(), [this](ByteView message) -> Result<Bytes> {
                     const auto signature = key_.sign(message);

@@ -85,6 +85,7 @@ inline LanSession connect(Workplace& viewer, Workplace& host, bool password = fa
     here->outgoing_to = "127.0.0.1";
     here->user = viewer.admin->user;
     there->access.awaiting_password = password;
+    there->access.admitted = !password;
     viewer.host.seats.outgoing.push(std::move(here));
     *host.host.seats.place_for(session) = std::move(there);
     start_receiving(viewer.host, joined.viewer);

@@ -28,6 +28,8 @@ Request read_request(const event::ConsentRequest& news) {
             const auto address = line.substr(sentence::local_network.size());
             request.address = trim(address.substr(0, address.find(" · ")));
             request.lan = true;
+        } else if (line.starts_with(sentence::invited)) {
+            request.invited = line;
         }
     }
     return request;
@@ -223,7 +225,7 @@ void WindowEvents::operator()(const event::SpecialistName& news) {
 }
 
 void WindowEvents::operator()(const event::CheckCode& news) {
-    if (!news.label.empty()) state_.check_codes[news.label] = {news.code, news.verified};
+    if (!news.label.empty()) state_.check_codes[news.label] = news.code;
 }
 
 void WindowEvents::operator()(const event::TerminalAsk& news) {

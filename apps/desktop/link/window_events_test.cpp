@@ -66,7 +66,7 @@ TEST_F(WindowEventsTest, FollowsASessionFromTheQuestionToItsEnd) {
     EXPECT_EQ(state.sessions[0].name, "Анна 2");
     tell(event::IncomingSessions{{{"s1", "Анна", "123456789", true, 3, false}}});
     EXPECT_EQ(state.sessions[0].rights, 3u);
-    EXPECT_THAT(state.check_codes, ElementsAre(Pair("123456789", Field(&CheckCode::digits, "654321"))));
+    EXPECT_THAT(state.check_codes, ElementsAre(Pair("123456789", "654321")));
 
     tell(event::StatusLine{"Сеанс записывается"});
     tell(event::Chat{"s1", "Анна", false, "Добрый день"});
@@ -89,7 +89,7 @@ TEST_F(WindowEventsTest, KnowsTheCodeOfWhoComesWithThePassword) {
     tell(event::CheckCode{"654321", true, "123456789"});
     tell(event::LiveSessions{{"s1"}});
     tell(event::IncomingSessions{{{"s1", "Анна", "123456789", true, 15, false}}});
-    EXPECT_EQ(state.check_codes[state.sessions.at(0).number].digits, "654321");
+    EXPECT_EQ(state.check_codes[state.sessions.at(0).number], "654321");
 }
 
 // The service greets again when its server returns.

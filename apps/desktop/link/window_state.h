@@ -10,6 +10,7 @@
 
 #include "base/clock.h"
 #include "lan/settings.h"
+#include "proto/policy.h"
 #include "proto/terminal.h"
 
 namespace qz::desktop {
@@ -20,6 +21,7 @@ struct Request {
     std::string name;     // as the specialist gave it; may be empty
     std::string number;   // nine digits; empty when he calls over the local network
     std::string address;  // there
+    std::string invited;  // "по приглашению" and by whom; may be empty
     bool lan = false;
     Instant declined_at;  // when it is declined by itself
 };
@@ -30,17 +32,13 @@ struct MissedRequest {
     WallTime at;
 };
 
-// The digits by which both people see that nobody sits between them.
-struct CheckCode {
-    std::string digits;
-    bool committed = true;  // the other end can't have chosen its key to fit
-};
-
 // One who is let in.
 struct Session {
     std::string id, name, number;
-    std::uint32_t rights = 0;  // proto/policy.h
+    std::uint32_t rights = 0;  // proto/policy.h; 0: not known yet
     bool lan = false;
+
+    bool only_brings_files() const { return rights && !(rights & proto::policy::view); }
 };
 
 struct ChatLine {
@@ -82,11 +80,12 @@ struct WindowState {
     Said said;
 
     // People
-    std::vector<Request> requests;                 // the oldest first
-    std::deque<MissedRequest> missed;              // until somebody uses the window; the newest last
-    std::vector<Session> sessions;                 // a session runs while there is one
-    Instant in_session_since;                      // the first of them
-    std::map<std::string, CheckCode> check_codes;  // by the specialist's number
+    std::vector<Request> requests;     // the oldest first
+    std::deque<MissedRequest> missed;  // until somebody uses the window; the newest last
+    std::vector<Session> sessions;     // a session runs while there is one
+    Instant in_session_since;          // the first of them
+    // By the specialist's number: the digits by which both people see that nobody sits between them. None: unprotected.
+    std::map<std::string, std::string> check_codes;
     std::optional<TerminalQuestion> terminal;
     std::optional<std::string> path;  // how the last session is connected
     std::optional<Instant> idle_since;

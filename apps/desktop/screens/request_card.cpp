@@ -20,18 +20,17 @@ constexpr auto double_click = 500ms;
 void code_card(Ui& ui, const Request& request, const WindowState& state) {
     const Palette& colours = palette();
     const auto code = state.check_codes.find(request.lan ? request.address : request.number);
+    if (code != state.check_codes.end() && code->second.empty())
+        return warning_note(ui, "Не защищено от подмены: кода сверки нет");
     ui.frame({.fill = colours.accent_soft, .border = colours.accent, .radius = 6, .margin = {12, 8, 12, 8}}, [&] {
         ui.gap = 4;
         ui.row([&] {
             label(ui, "Код сверки:", {.font = {13.5}, .colour = colours.accent_text});
-            label(ui, code == state.check_codes.end() ? "вычисление ключей…" : as_is(spaced_code(code->second.digits)),
+            label(ui, code == state.check_codes.end() ? "вычисление ключей…" : as_is(spaced_code(code->second)),
                   {.font = {20, Weight::medium}, .colour = colours.accent_text});
         });
         label(ui, "Сверьте код со специалистом. Пока вы не ответили, экран не виден.",
               {.font = {13}, .colour = colours.accent_text});
-        if (code != state.check_codes.end() && !code->second.committed)
-            label(ui, "Вторая сторона старой версии: без защиты обязательством",
-                  {.font = {13}, .colour = colours.warning});
     });
 }
 
@@ -96,6 +95,7 @@ void request_card(Ui& ui, const Request& request, const WindowState& state, View
             const std::string from = request.lan ? request.address : group_number(request.number);
             const std::string_view road = text::tr(request.lan ? "Локальная сеть" : "Через сервер");
             label(ui, from.empty() ? as_is(road) : filled("{} · {}", road, from), note());
+            if (!request.invited.empty()) label(ui, as_is(text::tr_message(request.invited)), note());
             ui.space(2);
             code_card(ui, request, state);
             ui.space(4);

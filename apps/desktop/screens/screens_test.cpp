@@ -202,14 +202,24 @@ TEST_F(MainScreen, LetsNobodyInByAccident) {
 TEST_F(MainScreen, ShowsTheCodeThatTheServiceGaveAndNoOther) {
     ask("s1", "Анна код сверки 111111");
     EXPECT_TRUE(stage.shows("вычисление ключей…"));
-    state.check_codes["123456789"] = {"412907", true};
+    state.check_codes["123456789"] = "412907";
     stage.frames();
     EXPECT_TRUE(stage.shows("412 907"));
+    state.check_codes["123456789"] = "";
+    stage.frames();
+    EXPECT_TRUE(stage.shows("Не защищено от подмены: кода сверки нет"));
 }
 
 TEST_F(MainScreen, TellsWhatTheSpecialistMayDo) {
     let_in(1);
     EXPECT_TRUE(stage.shows("Анна просматривает экран"));
+    EXPECT_FALSE(stage.shows("Не защищено от подмены"));
+    state.check_codes[state.sessions.front().number] = "";
+    state.sessions.front().rights = 4;
+    stage.frames();
+    EXPECT_TRUE(stage.shows("Не защищено от подмены"));
+    EXPECT_TRUE(stage.shows("Анна передаёт файл"));
+    state.sessions.front().rights = 1;
     EXPECT_TRUE(stage.shows("Сеанс · 1:00:00"));
     state.sessions.push_back({.id = "s2", .rights = 3});
     stage.frames();

@@ -37,9 +37,19 @@ std::string connected(const std::vector<Session>& sessions) {
 Text what_happens(const std::vector<Session>& sessions) {
     const bool controls = std::ranges::any_of(
         sessions, [](const Session& session) { return allows(session.rights, proto::policy::Action::control); });
-    const auto does = text::tr(controls ? "управляет экраном" : "просматривает экран");
+    const auto does = text::tr(controls                                                     ? "управляет экраном"
+                               : std::ranges::all_of(sessions, &Session::only_brings_files) ? "передаёт файл"
+                                                                                            : "просматривает экран");
     if (sessions.size() == 1) return filled("{} {}", specialist_name(sessions.front().name), does);
     return filled("{} {} · {} {}", text::tr("Специалист"), does, text::tr("всего"), sessions.size());
+}
+
+// Somebody may sit between this PC and one of them.
+bool is_open_to_forgery(const WindowState& state) {
+    return std::ranges::any_of(state.sessions, [&](const Session& session) {
+        const auto code = state.check_codes.find(session.number);
+        return code != state.check_codes.end() && code->second.empty();
+    });
 }
 
 Text protection(const WindowState& state) {
@@ -47,7 +57,7 @@ Text protection(const WindowState& state) {
     const auto road = text::tr(lan ? "Защищено (локальная сеть)" : "Защищено (через сервер)");
     const auto code = state.check_codes.find(state.sessions.front().number);
     if (state.sessions.size() > 1 || code == state.check_codes.end()) return as_is(road);
-    return filled("{} · {}: {}", road, text::tr("Код сверки"), spaced_code(code->second.digits));
+    return filled("{} · {}: {}", road, text::tr("Код сверки"), spaced_code(code->second));
 }
 
 }  // namespace
@@ -85,7 +95,10 @@ void session_panel(Ui& ui, const WindowState& state, View& view) {
         label(ui, what_happens(sessions), title);
         if (const auto who = connected(sessions); !who.empty())
             label(ui, filled("{} {}", text::tr("Подключён:"), who), note());
-        label(ui, protection(state), {.font = {13}, .colour = colours.success});
+        if (is_open_to_forgery(state))
+            warning_note(ui, "Не защищено от подмены");
+        else
+            label(ui, protection(state), {.font = {13}, .colour = colours.success});
         ui.row([&] {
             if (state.recorded)
                 pill(ui, "Идёт запись", colours.danger, colours.danger_soft);

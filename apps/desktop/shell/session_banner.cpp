@@ -27,7 +27,7 @@ std::optional<BannerFacts> session_banner(const WindowState& state) {
     const bool controlled = std::ranges::any_of(
         state.sessions, [](const Session& session) { return allows(session.rights, proto::policy::Action::control); });
     BannerFacts facts{.since = state.in_session_since, .input_off = state.input_off};
-    if (!state.files_on_their_way.empty())
+    if (!state.files_on_their_way.empty() || std::ranges::all_of(state.sessions, &Session::only_brings_files))
         facts.what = text::tr("обмен файлами"), facts.colour = {0x4c, 0xc3, 0x8a};
     else if (controlled)
         facts.what = text::tr("управление"), facts.colour = {0xf0, 0xb3, 0x5c};

@@ -125,9 +125,10 @@ TEST_F(FactorTest, IsStillWantedWhenItCouldNotLeave) {
     auto& host = specialist.host;
     host.hand_out = std::make_unique<HandOutState>();
     host.hand_out->targets.push_back(std::make_unique<Target>(
-        Target{.label = "333 333 333",
+        Target{.number = "333333333",
                .session = "s1",
-               .path = link::PathFollower(loop, path_setup(host, [](const auto&) {})),  // not up yet
+               .link = 0,
+               .path = link::PathFollower(loop, path_setup(host, true, [](const auto&) {})),  // not up yet
                .password = {},
                .door = Target::Door::wants_code}));
     specialist.ask(specialist.admin, command::Factor{SecretText("1234")});

@@ -52,8 +52,7 @@ void opened(Host& host, const wire::SessionOpened& session, const Called& called
             const std::shared_ptr<LocalAttempt>& attempt) {
     const std::string label = called.number.empty() ? "по приглашению" : called.number;
     host.book.begin(session.session_id, called.number, attempt->user);
-    auto seat = open_seat(host, session.session_id);
-    seat->outgoing_to = label;
+    auto seat = open_seat(host, session.session_id, label);
     seat->user = attempt->user;
     seat->access.password_required = session.needs_password;
     seat->specialist_name = std::move(name);

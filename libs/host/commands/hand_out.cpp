@@ -2,8 +2,10 @@
 
 #include "host/commands/commands.h"
 #include "host/sessions/access.h"
+#include "host/sessions/linked_keys.h"
 #include "host/sessions/notices.h"
 #include "host/sessions/opened.h"
+#include "lan/trust.h"
 #include "proto/pc_number.h"
 
 namespace qz::host {
@@ -17,11 +19,12 @@ namespace wire = proto::wire;
 
 constexpr std::size_t most_targets = 40, at_once = 4;
 constexpr auto patience = question_stands + 15s;  // with a PC that owes an answer: a person may be asked there
-constexpr auto knock_every = 2s;                  // until it lets the file in: on a direct road messages get lost
+constexpr auto agreement_limit = 10s;
+constexpr auto knock_every = 2s;  // until it lets the file in: on a direct road messages get lost
 constexpr auto turn_period = 40ms, sending_period = 3ms;
 
-void say(Host& host, std::string_view label, std::string_view text) {
-    tell_admin(host, host.hand_out->user, fmt::format("{}: {}", label, text));
+void say(Host& host, std::string_view number, std::string_view text) {
+    tell_admin(host, host.hand_out->user, fmt::format("{}: {}", proto::grouped_number(number), text));
 }
 
 Result<std::deque<std::string>> numbers_of(const std::vector<std::string>& targets) {
@@ -38,12 +41,12 @@ Result<std::deque<std::string>> numbers_of(const std::vector<std::string>& targe
 }
 
 transfer::OlderSend send_file(Host& host, Target& target) {
-    const transfer::Report report{
-        [&host, user = host.hand_out->user, label = target.label](event::FileProgress progress) {
-            progress.name = fmt::format("{}: {}", label, progress.name);
-            fanout_admin(host.programs, user, progress);
-        },
-        [](const std::string&) {}, [](const std::string&, std::uint64_t, bool) {}};
+    const transfer::Report report{[&host, user = host.hand_out->user,
+                                   label = proto::grouped_number(target.number)](event::FileProgress progress) {
+                                      progress.name = fmt::format("{}: {}", label, progress.name);
+                                      fanout_admin(host.programs, user, progress);
+                                  },
+                                  [](const std::string&) {}, [](const std::string&, std::uint64_t, bool) {}};
     const transfer::OlderSend::Peer peer{
         [&path = target.path](ByteView payload) { return path.send_channel(proto::Channel::legacy_files, payload); },
         [&path = target.path] { return path.bulk_room(); }};
@@ -51,12 +54,23 @@ transfer::OlderSend send_file(Host& host, Target& target) {
             [id = host.hand_out->id](const transfer::Source& file) { return transfer::file_form(id, file); }};
 }
 
+// Nobody looks at the code of these sessions.
+std::string_view doubt_about(const Host& host, const Target& target) {
+    const auto& proof = *target.path.proof();
+    if (target.password && proof.code.empty()) return "связь не защищена от подмены, пароль не отправлен";
+    if (lan::is_another_device(host.cfg.state_dir, target.number, proof.device))
+        return "отвечает другой ПК, чем раньше. Подключитесь к нему и сверьте код";
+    return {};
+}
+
 // A PC that wants no password opens with the first thing that it says; that may get lost, though.
-void knock(Target& target, Instant now) {
+void knock(const Host& host, Target& target, Instant now) {
     const auto& path = target.path;
     if (target.door != Door::closed || !path.keyed() || !path.live() || !path.has_road() ||
         (target.knocked && now - *target.knocked < knock_every))
         return;
+    if (!target.knocked) target.failure = doubt_about(host, target);
+    if (!target.failure.empty()) return;
     if (std::exchange(target.knocked, now) && !target.password) {
         target.door = Door::open;
         return;
@@ -65,18 +79,23 @@ void knock(Target& target, Instant now) {
     if (target.password) target.path.send_control(control::AccessPassword{target.password->clone()});
 }
 
-// False once the PC has got the file, or won't get it. `road_free`: nobody is being sent to.
-bool serve(Host& host, Target& target, Instant now, bool& road_free) {
+// Before anybody is asked there: he reads what this session is for.
+void announce(Host& host, Target& target) {
+    if (!target.path.keyed() || std::exchange(target.announced, true)) return;
+    auto sealed = target.path.seal_for_server(proto::pack<proto::ControlMessage>(control::DropOnly{}));
+    host.tell_server(wire::RelayData{target.session, std::move(sealed)});
+}
+
+// False once the PC has got the file, or won't get it.
+bool serve(Host& host, Target& target, Instant now) {
+    announce(host, target);
+    if (target.failure.empty()) knock(host, target, now);
     if (!target.failure.empty()) return false;
-    knock(target, now);
     if (target.door != Door::open) {
-        if (now - target.asked >= patience) target.failure = "нет ответа";
+        if (now - target.asked >= (target.path.keyed() ? patience : agreement_limit)) target.failure = "нет ответа";
         return target.failure.empty();
     }
-    if (!target.file) {
-        if (!std::exchange(road_free, false)) return true;
-        target.file.emplace(send_file(host, target));
-    }
+    if (!target.file) target.file.emplace(send_file(host, target));
     const auto state = target.file->step(now);
     if (state == transfer::OlderSend::State::failed) target.failure = target.file->failure();
     return state == transfer::OlderSend::State::sending;
@@ -87,11 +106,12 @@ void on_control(Host& host, Target& target, const proto::ControlMessage& message
         if (target.door != Door::closed) return;
         target.door = Door::wants_code;
         target.asked = Clock::now();
-        say(host, target.label, "нужен код доступа");
+        say(host, target.number, "нужен код доступа");
     } else if (const auto* refused = std::get_if<control::AccessRefused>(&message)) {
         target.failure = refused->code ? "Неверный код доступа" : "Неверный пароль доступа";
     } else if (!target.password || std::holds_alternative<control::Monitors>(message) ||
-               std::holds_alternative<control::WakeAddress>(message)) {
+               std::holds_alternative<control::WakeAddress>(message) ||
+               std::holds_alternative<control::LinkedKey>(message)) {
         target.door = Door::open;
     }
 }
@@ -128,23 +148,33 @@ Task<> receive(Host& host, std::string session) {
     }
 }
 
-void open(Host& host, const std::string& label, const wire::SessionOpened& opened) {
+void open(Host& host, const std::string& number, const wire::SessionOpened& opened) {
     auto& run = *host.hand_out;
     const auto& session = opened.session_id;
     if (opened.needs_password && run.password.empty()) {
         host.tell_server(wire::Hangup{session});
-        return say(host, label, "нет пароля доступа");
+        return say(host, number, "нет пароля доступа");
     }
-    if (opened.needs_allow) say(host, label, "ждём разрешения на том ПК");
+    if (opened.needs_allow) say(host, number, "ждём разрешения на том ПК");
     auto report = [&host, session](const Result<link::PathOutcome>& outcome) {
         if (auto* target = find(host, session); target && !outcome) target->failure = outcome.error().text;
     };
     run.targets.push_back(std::make_unique<Target>(
-        Target{.label = label,
+        Target{.number = number,
                .session = session,
-               .path = link::PathFollower(host.loop, path_setup(host, std::move(report))),
+               .link = host.net.link,
+               .path = link::PathFollower(host.loop, path_setup(host, true, std::move(report))),
                .password = opened.needs_password ? std::optional(run.password.clone()) : std::nullopt}));
     host.tasks.spawn("hand-out", receive(host, session));
+}
+
+// A call that broke off because the server was away begins anew, once. False: it was something else.
+bool call_again(Host& host, const std::string& number, unsigned link) {
+    auto& run = *host.hand_out;
+    if (link == host.net.link && host.server.connected()) return false;
+    if (!run.again.insert(number).second) return false;
+    run.waiting.push_back(number);
+    return true;
 }
 
 // A control item: what the server tells of the new session comes after it. Only others of these end the run meanwhile.
@@ -152,20 +182,23 @@ Task<> dial_next(Host& host) {
     if (!host.hand_out) co_return;
     const auto number = std::move(host.hand_out->waiting.front());
     host.hand_out->waiting.pop_front();
-    const auto label = proto::grouped_number(number);
+    const auto link = host.net.link;
     const auto answer = co_await host.server.connect_named(number, host.account.name_of(host.hand_out->user));
     host.hand_out->dialling = false;
     if (const auto* opened = answer ? std::get_if<wire::SessionOpened>(&*answer) : nullptr)
-        open(host, label, *opened);
+        open(host, number, *opened);
     else if (answer && std::holds_alternative<wire::ConnectElsewhere>(*answer))
-        say(host, label, "ПК на другом узле");
-    else
-        say(host, label, refusal(answer, "подключение не принято"));
+        say(host, number, "ПК на другом узле");
+    else if (answer || !call_again(host, number, link))
+        say(host, number, refusal(answer, "подключение не принято"));
 }
 
 void settle(Host& host, const Target& target) {
     host.tell_server(wire::Hangup{target.session});
-    say(host, target.label, target.failure.empty() ? "файл ушёл" : target.failure);
+    if (!target.failure.empty() && !target.knocked && call_again(host, target.number, target.link)) return;
+    say(host, target.number, target.failure.empty() ? "файл ушёл" : target.failure);
+    const auto& proof = target.path.proof();
+    if (target.failure.empty() && proof && !proof->code.empty()) remember_pc(host, target.number, proof->device);
 }
 
 Task<> hand_out(Host& host) {
@@ -178,16 +211,14 @@ Task<> hand_out(Host& host) {
     for (; host.hand_out && host.hand_out->id == id; co_await pause()) {
         auto& run = *host.hand_out;
         const auto now = Clock::now();
-        // Whoever has begun goes on to the end: a pause would count as a break.
-        bool road_free =
-            std::ranges::none_of(run.targets, [](const auto& each) { return each->file && !each->file->all_sent(); });
         std::erase_if(run.targets, [&](const auto& target) {
-            if (serve(host, *target, now, road_free)) return false;
+            if (serve(host, *target, now)) return false;
             settle(host, *target);
             return true;
         });
         if (run.dialling) continue;
         if (!run.waiting.empty() && run.targets.size() < at_once) {
+            if (!host.server.connected()) continue;
             run.dialling = true;
             host.control(dial_next);
         } else if (run.waiting.empty() && run.targets.empty()) {
@@ -218,17 +249,22 @@ Task<> lead_target(Host& host, std::string session, proto::Wire push) {
     }
 }
 
+void target_forgotten(Host& host, std::string_view session) {
+    auto* target = find(host, session);
+    if (target && !(target->path.live() && target->path.has_road())) target->failure = "связь оборвалась";
+}
+
 bool send_code(Host& host, std::uint32_t user, const SecretText& code) {
     if (!host.hand_out || host.hand_out->user != user) return false;
     for (const auto& target : host.hand_out->targets) {
         if (target->door != Door::wants_code) continue;
         if (!target->path.send_control(control::AccessCode{code.clone()})) {
-            say(host, target->label, "код не отправлен");
+            say(host, target->number, "код не отправлен");
             return true;
         }
         target->door = Door::judges_code;
         target->asked = Clock::now();
-        say(host, target->label, "код отправлен");
+        say(host, target->number, "код отправлен");
         return true;
     }
     return false;

@@ -30,7 +30,8 @@ void run(Host& host, const HostCmd& from, command::PickMonitor& wish) {
     tell_peer(host, from, control::PickScreen{wish.index});
 }
 void run(Host& host, const HostCmd& from, command::PinMonitor& wish) {
-    tell_peer(host, from, control::PinMonitor{wish.index});
+    if (auto* seat = steered(host, from); seat && seat->path.send_control(control::PinMonitor{wish.index}))
+        seat->video_in.pinned_screen = wish.index;
 }
 void run(Host& host, const HostCmd& from, command::SetQualityMode& wish) {
     tell_peer(host, from, control::QualityMode{wish.mode});

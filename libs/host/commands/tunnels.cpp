@@ -38,11 +38,16 @@ void carry(Host& host, tunnel::Connection connection, const tunnel::Forward& for
 void end_forwards(Host& host) {
     bool ended = false;
     for (const auto& forward : host.forwards.list()) {
-        if (host.seats.outgoing.by_id(forward.session)) continue;
+        if (host.seats.outgoing.by_id(forward.session) || host.book.planned(forward.session)) continue;
         host.forwards.close(forward.local_port);
         ended = true;
     }
     if (ended) show_forwards(host);
+}
+
+void restore_forwards(Host& host, std::string_view session, const std::string& renamed) {
+    host.forwards.follow(session, renamed);
+    show_forwards(host);
 }
 
 void run(Host& host, const HostCmd& from, command::TunnelOpen& wish) {

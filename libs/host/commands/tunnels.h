@@ -8,7 +8,9 @@ struct Host;
 
 // Takes a connection to such a port into its session, or closes it.
 void carry(Host& host, tunnel::Connection connection, const tunnel::Forward& forward);
-// A forwarded port goes with its session.
+// A forwarded port goes with its session, unless that is to come back.
 void end_forwards(Host& host);
+// It has, under another name.
+void restore_forwards(Host& host, std::string_view session, const std::string& renamed);
 
 }  // namespace qz::host

@@ -11,6 +11,7 @@
 #include "host/sessions/opened.h"
 #include "host/sessions/session_lists.h"
 #include "lan/settings.h"
+#include "lan/trust.h"
 #include "proto/pc_number.h"
 #include "state/policies.h"
 
@@ -64,19 +65,11 @@ void drop_question_of(Host& host, std::string_view requester, std::string_view n
             return turn_away(host, std::string(seat->session));
 }
 
-void admit_invited(Host& host, Seat& seat, const wire::Incoming& request, const Seat& inviter, std::string_view name) {
-    admit(host, seat, inviter.access.rights);
-    tell_consent(host, seat, true);
-    ensure_seat_log(host, seat);
-    alog(seat, "Допущен без запроса, по приглашению {}", name);
-    fanout_here(host.programs,
-                event::Notice{card(host, client_title,
-                                   fmt::format("Подключён {} по приглашению {}", request.specialist_name, name))});
-}
-
-void ask_about(Host& host, Seat& seat, const wire::Incoming& request, std::string_view inviter) {
+// The server alone says that somebody has invited him: that is no reason to let him in unasked.
+void ask_about(Host& host, Seat& seat, const wire::Incoming& request,
+               const std::optional<wire::InviteNote>& invitation) {
     auto who = fmt::format("{}\n{}", request.specialist_name, request.specialist_public_id);
-    if (!inviter.empty()) who += fmt::format("\nпо приглашению {}", inviter);
+    if (invitation) who += fmt::format("\n{} {}", sentence::invited, invite::clean_name(invitation->inviter_name));
     diag("запрос подключения от {} ({})", proto::masked_number(request.specialist_public_id), request.specialist_name);
     ask_person(host, seat, who);
 }
@@ -93,6 +86,7 @@ bool drop_dead_session(Host& host, std::string_view requester) {
 
 void take_request(Host& host, wire::Incoming& request) {
     const auto& session = request.session_id;
+    if (host.seats.outgoing.by_id(session)) return;  // this PC asked for it, and serves nobody there
     auto& invitations = host.net.invitations;
     std::optional<wire::InviteNote> invitation;
     if (const auto found = std::ranges::find(invitations, session, &wire::InviteNote::session_id);
@@ -131,15 +125,7 @@ void take_request(Host& host, wire::Incoming& request) {
     if (has_password)
         return diag("запрос подключения от {} ({}): ждём пароль, вопрос человеку не нужен", number,
                     request.specialist_name);
-
-    const auto inviter = std::ranges::find_if(host.seats.incoming, [&](const SeatPtr& each) {
-        return each && invitation && each->session == invitation->inviter_session_id && each->let_in();
-    });
-    const auto name = invitation ? invite::clean_name(invitation->inviter_name) : "";
-    if (inviter != host.seats.incoming.end() && ((*inviter)->access.rights & proto::policy::view))
-        admit_invited(host, *seat, request, **inviter, name);
-    else
-        ask_about(host, *seat, request, name);
+    ask_about(host, *seat, request, invitation);
 }
 
 void end_session(Host& host, const wire::Revoke& end) {
@@ -191,9 +177,14 @@ Task<> lead_path(Host& host, std::string session, proto::Wire push) {
     auto* seat = host.seats.by_session(session);
     if (!seat) co_return;
     const auto serial = seat->serial;
+    const bool was_open = seat->open();
     const auto outcome = co_await seat->path.on_wire(std::move(push));
     if (!(seat = host.seats.by_serial(serial))) co_return;
     on_path(host, *seat, outcome);
+    if (!was_open && seat->open()) {
+        seat->access.known = lan::is_known_device(host.cfg.state_dir, *seat->device());
+        announce_code(host, *seat);
+    }
     seat->refresh_input();
     if (seat->viewer()) flush_access_early(host, *seat);
     if (seat->open() && seat->access.early_message)

@@ -1,9 +1,11 @@
 #include "host/engine/resumes.h"
 
+#include "host/commands/tunnels.h"
 #include "host/sessions/access.h"
 #include "host/sessions/notices.h"
 #include "host/sessions/opened.h"
 #include "host/sessions/packet.h"
+#include "proto/pc_number.h"
 
 namespace qz::host {
 
@@ -23,18 +25,20 @@ Rule rule_of(const Resume& resume) {
 }
 
 void reopen(Host& host, Resume& resume, const wire::SessionOpened& opened, std::string name) {
-    auto made = open_seat(host, opened.session_id);
+    const auto& record = *host.book.record_of(resume);
+    auto made = open_seat(host, opened.session_id, resume.peer);
     auto& seat = *made;
-    seat.outgoing_to = resume.peer;
     seat.user = resume.user;
     seat.specialist_name = std::move(name);
     seat.access.password_required = opened.needs_password;
+    seat.video_in.wanted_screen = record.screen;
     if (!host.seats.outgoing.push(std::move(made))) return host.tell_server(wire::Hangup{opened.session_id});
-    queue_bound_access(seat, resume.access.clone());
+    queue_bound_access(seat, resume.access.clone(), record.device);
     start_receiving(host, seat);
     fanout_admin(host.programs, seat.user,
                  event::SeatStatus{seat.session, false, false,
                                    card(host, admin_title, fmt::format("{}\nПодключение восстановлено", resume.peer))});
+    restore_forwards(host, resume.session, seat.session);
     host.book.moved(resume, seat.session);
     std::erase_if(host.book.resumes, [&](const Resume& each) { return &each == &resume; });
 }
@@ -59,28 +63,33 @@ Task<> ask(Host& host, std::string session, std::string peer, std::uint32_t user
 }  // namespace
 
 void try_resume(Host& host) {
-    auto& resumes = host.book.resumes;
-    if (resumes.empty() || host.net.resuming) return;
-    auto& resume = resumes.front();
-    if (!host.book.record_of(resume)) {
-        resumes.erase(resumes.begin());
-        return;
-    }
+    if (host.net.resuming) return;
     const auto now = Clock::now();
-    const auto rule = rule_of(resume);
-    const auto waited = elapsed(resume.planned, now);
-    if (waited >= rule.until || resume.tries >= rule.tries) {
-        if (!host.seats.outgoing.first(resume.user)) tell_admin(host, resume.user, rule.given_up);
-        return host.book.clear_session(std::string(resume.session));
-    }
-    const bool back = std::ranges::any_of(host.seats.outgoing, [&](const SeatPtr& seat) {
-        return seat->outgoing_to == resume.peer && seat->user == resume.user;
+    auto& resumes = host.book.resumes;
+    std::erase_if(resumes, [&](const Resume& resume) { return !host.book.record_of(resume); });
+    const auto over = std::ranges::find_if(resumes, [&](const Resume& resume) {
+        const auto rule = rule_of(resume);
+        return elapsed(resume.planned, now) >= rule.until || resume.tries >= rule.tries;
     });
-    if (back || waited < rule.from || now < resume.due) return;
-    ++resume.tries;
-    resume.due = now + rule.pause;
+    if (over != resumes.end()) {
+        const auto text = rule_of(*over).given_up;
+        tell_admin(host, over->user,
+                   host.seats.outgoing.first(over->user)
+                       ? fmt::format("{}: {}", proto::grouped_number(over->peer), text)
+                       : text);
+        return host.book.clear_session(std::string(over->session));
+    }
+    const auto next = std::ranges::find_if(resumes, [&](const Resume& resume) {
+        return now >= resume.due && elapsed(resume.planned, now) >= rule_of(resume).from &&
+               std::ranges::none_of(host.seats.outgoing, [&](const SeatPtr& seat) {
+                   return seat->outgoing_to == resume.peer && seat->user == resume.user;
+               });
+    });
+    if (next == resumes.end()) return;
+    ++next->tries;
+    next->due = now + rule_of(*next).pause;
     host.net.resuming = true;
-    host.control([session = resume.session, peer = resume.peer, user = resume.user](Host& host) {
+    host.control([session = next->session, peer = next->peer, user = next->user](Host& host) {
         return ask(host, session, peer, user);
     });
 }

@@ -4,7 +4,7 @@
 
 namespace qz::host {
 
-// Works on the first planned resume. For a clock of 500 ms.
+// Works on the planned resumes, one at a time. For a clock of 500 ms.
 void try_resume(Host& host);
 
 }  // namespace qz::host

@@ -3,12 +3,14 @@
 #include "base/text.h"
 #include "diag/log.h"
 #include "host/commands/account.h"
+#include "host/commands/hand_out.h"
 #include "host/commands/window.h"
 #include "host/engine/pushes.h"
 #include "host/sessions/access.h"
 #include "host/sessions/diagnostics.h"
 #include "host/sessions/feeds.h"
 #include "host/sessions/notices.h"
+#include "host/sessions/opened.h"
 #include "host/sessions/session_lists.h"
 #include "link/frames.h"
 #include "platform/machine.h"
@@ -32,6 +34,7 @@ constexpr unsigned most_pushes = 16;  // that wait here
 constexpr auto look_again = 50ms;     // whether some have been handled
 constexpr auto screens_silent = 8s;   // a PC that shows its screens names them every 5 s
 constexpr auto report_again = 1s;     // a lost path that the server did not hear of
+constexpr auto agreement_limit = 10s;
 
 void search_node(Host& host);
 
@@ -139,6 +142,7 @@ Task<bool> follow(Host& host, const proto::wire::ConnectElsewhere& there) {
 // A session of which the server knows nothing goes on as long as its road does.
 void server_forgot(Host& host, std::string_view session) {
     if (auto* seat = host.seats.by_session(session); seat && !seat->reachable()) seat->access.closing = true;
+    target_forgotten(host, session);
 }
 
 // Tells the server on a new link which sessions there are.
@@ -147,6 +151,8 @@ Task<> announce_sessions(Host& host) {
     host.seats.each([&](const Seat& seat) {
         if (!seat.lan) sessions.push_back(seat.session);
     });
+    if (host.hand_out)
+        for (const auto& target : host.hand_out->targets) sessions.push_back(target->session);
     bool moved = false;
     for (const auto& session : sessions) {
         const auto redirect = co_await host.server.path_down(session);
@@ -229,6 +235,22 @@ Task<> report_loss(Host& host, std::uint64_t serial, std::string session) {
     }
 }
 
+// What the two ends had still to say about their key went down with somebody's link to the server.
+void end_calls_without_key(Host& host) {
+    const auto is_over = [](const SeatPtr& seat) {
+        return !seat->lan && !seat->open() && !seat->access.closing && elapsed(seat->opened_at) >= agreement_limit;
+    };
+    for (;;) {
+        const auto found = std::ranges::find_if(host.seats.outgoing, is_over);
+        if (found == host.seats.outgoing.end()) return;
+        const std::string session = (*found)->session;
+        notify_about(host, (*found)->about(), "Связь с сервером прервалась во время вызова. Подключитесь ещё раз");
+        host.tell_server(proto::wire::Hangup{session});
+        host.book.clear_session(session);
+        drop_outgoing(host, session);
+    }
+}
+
 void search_node(Host& host) {
     if (std::exchange(host.net.searching, true)) return;
     auto search = host.net.search.connect_node(std::exchange(host.net.wanted_node, {}));
@@ -247,6 +269,7 @@ void connect_server(Host& host) {
 
 void look_after_server(Host& host, unsigned passes) {
     offer_node(host);
+    end_calls_without_key(host);
     if (host.net.wanted_node) search_node(host);
     if (!host.server.connected()) {
         if (passes % retry_every == retry_first) connect_server(host);

@@ -67,7 +67,7 @@ public:
         end_forwards(host_);
         if (passes_ % look_at_port == 0) follow_port_setting();
         write_counts();
-        announce_codes();
+        host_.seats.each([&](Seat& seat) { announce_code(host_, seat); });
         tell_live_sessions();
         tell_end_of_recording();
         watch_last_session();
@@ -247,19 +247,6 @@ private:
             if (seat.action_log) seat.action_log->write_counts();
         });
         for (const auto& line : host_.repeats.due()) tell(host_, line);
-    }
-
-    // Each once. Who dialled by an address has read the code with the answer.
-    void announce_codes() {
-        host_.seats.each([&](Seat& seat) {
-            if (seat.code_announced || (seat.lan && seat.viewer())) return;
-            auto code = check_code(seat);
-            if (!code) return;
-            seat.code_announced = true;
-            if (!seat.viewer()) return fanout_here(host_.programs, *code);
-            code->label = seat.label();
-            fanout_admin_scoped(host_.programs, seat.about(), *code);
-        });
     }
 
     void drop_closed() {

@@ -68,11 +68,11 @@ Opening opening_of(const Seat& seat) {
     const auto& number = seat.access.specialist;
     auto peer = seat.lan ? address : number.empty() ? "без номера" : proto::masked_number(number);
     if (!seat.lan && seat.access.password_required) peer += ", по паролю доступа";
-    return {
-        seat.lan         ? "lan"
-        : number.empty() ? "srv"
-                         : who_label(number),
-        fmt::format("Подключён: {}, способ: {}, доступ: {}", peer, way, actions::describe_flags(seat.access.rights))};
+    return {seat.lan         ? "lan"
+            : number.empty() ? "srv"
+                             : who_label(number),
+            fmt::format("Подключён: {}, способ: {}, доступ: {}", peer, way,
+                        actions::describe_flags(seat.access.rights_in_use()))};
 }
 
 }  // namespace

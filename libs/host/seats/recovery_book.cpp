@@ -20,7 +20,13 @@ bool stands_for(const Seat& seat, const std::string& session, const std::string&
 
 void RecoveryBook::begin(const std::string& session, std::string peer, std::uint32_t user) {
     auto& record = records_[session];
-    record = {.access = {}, .user = user, .peer = std::move(peer), .connects = record.connects + 1, .lost = {}};
+    record = {.access = {},
+              .user = user,
+              .peer = std::move(peer),
+              .connects = record.connects + 1,
+              .lost = {},
+              .device = {},
+              .screen = {}};
 }
 
 void RecoveryBook::cache_access(const Seat& seat, const SecretText& password) {
@@ -29,6 +35,13 @@ void RecoveryBook::cache_access(const Seat& seat, const SecretText& password) {
     const auto& text = password.reveal();
     const bool usable = longer_than(text, 3) && !longer_than(text, 256);
     found->second.access = usable ? password.clone() : SecretText();
+    found->second.device.reset();
+    note(found->second, seat);
+}
+
+void RecoveryBook::note(Record& record, const Seat& seat) {
+    if (const auto& proof = seat.path.proof(); proof && !record.device) record.device = proof->device;
+    record.screen = seat.video_in.pinned_screen;
 }
 
 void RecoveryBook::clear_session(const std::string& session) {
@@ -43,8 +56,10 @@ void RecoveryBook::clear_target(std::string_view peer, std::uint32_t user) {
 void RecoveryBook::mark_lost(const OutSeats& seats) {
     for (const auto& seat : seats)
         if (const auto found = records_.find(seat->session);
-            !seat->reachable() && found != records_.end() && stands_for(*seat, found->first, found->second.peer))
+            !seat->reachable() && found != records_.end() && stands_for(*seat, found->first, found->second.peer)) {
             found->second.lost = Clock::now();
+            note(found->second, *seat);
+        }
 }
 
 void RecoveryBook::plan_resumes() {
@@ -57,6 +72,7 @@ void RecoveryBook::plan_after_restart(const Seat& seat) {
     const auto found = records_.find(seat.session);
     if (found == records_.end() || seat.access.closing || !stands_for(seat, seat.session, found->second.peer)) return;
     std::erase_if(resumes, [&](const Resume& resume) { return resume.session == seat.session; });
+    note(found->second, seat);
     plan(seat.session, found->second, Resume::peer_restarts, restart);
 }
 

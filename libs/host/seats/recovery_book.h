@@ -8,6 +8,7 @@
 
 #include "base/clock.h"
 #include "base/secret.h"
+#include "proto/keys.h"
 
 namespace qz::host {
 
@@ -52,6 +53,8 @@ public:
         std::string peer;
         std::uint64_t connects = 0;
         std::optional<Instant> lost;
+        std::optional<proto::PublicKey> device;  // that has the password
+        std::optional<std::uint8_t> screen;      // that the specialist has pinned
     };
     // Of a resume that still counts; null when its session was begun anew or given up.
     Record* record_of(const Resume& resume);
@@ -62,10 +65,16 @@ public:
 
     std::vector<Resume> resumes;  // planned, the oldest first
 
-    // Keys by which PCs let in further sessions of this one (sessions/linked_keys.h).
-    std::map<std::string, Key32> link_keys;
+    // Keys by which PCs let in further sessions of a user of this one (sessions/linked_keys.h). By the number or
+    // address that he dialled; none is for another device than the one that gave it.
+    struct LinkKey {
+        proto::PublicKey device;
+        Key32 key;
+    };
+    std::map<std::pair<std::uint32_t, std::string>, LinkKey> link_keys;
 
 private:
+    static void note(Record& record, const Seat& seat);
     void plan(const std::string& session, const Record& record, Resume::Kind kind, Clock::duration pause);
     std::map<std::string, Record> records_;  // by session
 };

@@ -46,6 +46,15 @@ bool Seat::clipboard_ready() const {
 
 bool Seat::silent() const { return elapsed(last_heard) >= longest_silence; }
 
+std::optional<proto::PublicKey> Seat::device() const {
+    if (lan) return lan->peer_key;
+    return path.proof() ? std::optional(path.proof()->device) : std::nullopt;
+}
+
+std::optional<proto::PublicKey> Seat::proven_device() const {
+    return lan || (path.proof() && !path.proof()->code.empty()) ? device() : std::nullopt;
+}
+
 void Seat::refresh_input() {
     input_ok = hosts() && path.has_road() && !path.lost() && let_in() && !access.peer_restricted &&
                (access.rights & proto::policy::control);

@@ -58,6 +58,8 @@ struct Admission {
 
     // Viewer side: the access password that waits to be sent.
     std::optional<SecretText> pending_access;
+    bool access_meant = false;                       // it was typed when this peer was known
+    std::optional<proto::PublicKey> access_only_to;  // else: the device that had it before
     bool access_sent = false;
     bool access_refused = false;  // the one that was sent last
 
@@ -68,8 +70,14 @@ struct Admission {
     std::optional<Key32> resume_key;  // host side: shown by the peer, and not looked at yet
     bool link_key_shown = false;      // viewer side
     bool link_key_missed = false;     // ... there was none to show
+    bool link_key_withheld = false;   // ... it is another PC's
     bool let_in_there = false;        // viewer side: the peer says so
 
+    // Host side: what the rights come to.
+    std::uint32_t rights_in_use() const {
+        using namespace proto::policy;
+        return peer_restricted ? (rights & (files | no_files_in)) | no_files_out | no_sound : rights;
+    }
     // Viewer side: the specialist still has to type what lets him in.
     bool specialist_owes() const {
         return factor_asked || (password_required && !let_in_there && (!access_sent || access_refused));
@@ -106,6 +114,7 @@ struct VideoIn {
     std::uint8_t first_requests = 0;            // key frames asked for since the path went live
     std::optional<Instant> last_key_request;    // for one a second at most
     std::optional<std::uint8_t> wanted_screen;  // screen to ask for once the peer names it
+    std::optional<std::uint8_t> pinned_screen;  // the last one that was asked for
 
     // The peer's pointer shapes, piece by piece: the newest, and the one before, of which a piece may still come.
     struct CursorShape {
@@ -155,6 +164,9 @@ struct Seat {
     bool serves_peer() const { return hosts() && usable(); }
     bool clipboard_ready() const;
     bool silent() const;  // nothing has come for so long that the peer may be gone
+    // The key of the peer's device, once it has proved that; or rather once it is also sure that nobody sits between.
+    std::optional<proto::PublicKey> device() const;
+    std::optional<proto::PublicKey> proven_device() const;
 
     // To be called whenever something changes that decides whether the peer's input is applied.
     void refresh_input();

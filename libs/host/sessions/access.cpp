@@ -26,13 +26,8 @@ constexpr auto no_place = "на ПК уже три сеанса";
 
 PasswordGuard* guard_of(const Seat& seat) { return (seat.lan ? seat.lan->guard : seat.access.guard).get(); }
 
-// The key that the peer has proved to be his; nothing before.
-std::optional<proto::PublicKey> device_of(const Seat& seat) {
-    return seat.lan ? std::optional(seat.lan->peer_key) : std::nullopt;
-}
-
 bool was_sent_away(const Host& host, const Seat& seat) {
-    const auto device = device_of(seat);
+    const auto device = seat.device();
     const auto found = device ? host.sent_away.find(*device) : host.sent_away.end();
     return found != host.sent_away.end() && elapsed(found->second) < has_to_ask;
 }
@@ -114,6 +109,17 @@ Task<> relay_access(Host& host, std::uint64_t serial, std::string session, Bytes
         access.pending_access.reset();
 }
 
+// Why the password that waits doesn't go to this peer by itself; nothing when it does.
+std::string_view doubt_about_peer(const Seat& seat) {
+    const auto& access = seat.access;
+    if (access.access_meant) return {};
+    const auto device = seat.proven_device();
+    if (!device)
+        return "Связь не защищена от подмены, пароль не отправлен. Введите его ещё раз, если доверяете этой связи";
+    if (access.access_only_to && access.access_only_to != device) return another_pc;
+    return {};
+}
+
 }  // namespace
 
 void judge_password(Host& host, Seat& seat, SecretText password) {
@@ -147,7 +153,7 @@ void let_in(Host& host, Seat& seat, std::uint32_t rights) {
                                    : fmt::format("{}\n{}", seat.peer_name, seat.access.specialist));
     }
     admit(host, seat, rights);
-    if (!seat.lan && seat.let_in()) host.tell_server(wire::Access{seat.session, true});
+    if (seat.let_in()) tell_consent(host, seat, true);
 }
 
 void admit(Host& host, Seat& seat, std::uint32_t rights) {
@@ -181,7 +187,7 @@ void ask_person(Host& host, Seat& seat, std::string_view who) {
 
 void send_away(Host& host, const Seat& seat) {
     std::erase_if(host.sent_away, [](const auto& entry) { return elapsed(entry.second) >= has_to_ask; });
-    if (const auto device = device_of(seat)) host.sent_away[*device] = Clock::now();
+    if (const auto device = seat.device()) host.sent_away[*device] = Clock::now();
 }
 
 void tell_consent(Host& host, const Seat& seat, bool allow) {
@@ -215,7 +221,7 @@ bool pending_consent(const Seat& seat) {
            access.consent_asked_at && elapsed(*access.consent_asked_at) < question_stands;
 }
 
-void queue_bound_access(Seat& seat, SecretText password) {
+void queue_bound_access(Seat& seat, SecretText password, const std::optional<proto::PublicKey>& only_to) {
     auto& access = seat.access;
     if (access.closing) return;
     access.pending_access.reset();
@@ -224,6 +230,8 @@ void queue_bound_access(Seat& seat, SecretText password) {
     if (text.empty() || longer_than(text, longest_password)) return;
     access.password_required = true;
     access.pending_access = std::move(password);
+    access.access_meant = seat.open();
+    access.access_only_to = only_to;
 }
 
 void flush_access_early(Host& host, Seat& seat) {
@@ -231,6 +239,11 @@ void flush_access_early(Host& host, Seat& seat) {
     auto& path = seat.path;
     if (access.closing) access.pending_access.reset();
     if (!access.pending_access || access.access_sent || !seat.open() || path.session_id() != seat.session) return;
+    if (const auto reason = doubt_about_peer(seat); !reason.empty()) {
+        access.pending_access.reset();
+        host.book.cache_access(seat, {});
+        return notify_about(host, seat.about(), reason);
+    }
     const proto::ControlMessage message = control::AccessPassword{access.pending_access->clone()};
     if (seat.views()) {
         if (!path.send_control(message)) return;
@@ -246,7 +259,7 @@ void flush_access_early(Host& host, Seat& seat) {
 }
 
 bool policy_gate(Host& host, Seat& seat, proto::policy::Action action, Refuse refuse) {
-    if (proto::policy::allows(seat.access.rights, action)) return true;
+    if (proto::policy::allows(seat.access.rights_in_use(), action)) return true;
     if (refuse == Refuse::aloud) {
         const std::string text(proto::policy::refusal(action));
         log_action(seat, "Отказ по политике: " + text);

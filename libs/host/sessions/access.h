@@ -27,8 +27,9 @@ Task<> pass_consents(Host& host);  // for a new link
 inline constexpr auto question_stands = 75s;  // the window declines before (desktop/link/window_events.h)
 bool pending_consent(const Seat& seat);
 
-// Viewer side. Replaces the password that waits to be sent; an empty one only removes it.
-void queue_bound_access(Seat& seat, SecretText password);
+// Viewer side. Replaces the password that waits to be sent; an empty one only removes it. One that nobody has typed for
+// this session goes only to the device that had it before.
+void queue_bound_access(Seat& seat, SecretText password, const std::optional<proto::PublicKey>& only_to = {});
 // Sends it as soon as the peer can be reached, if need be through the control server. For every turn.
 void flush_access_early(Host& host, Seat& seat);
 

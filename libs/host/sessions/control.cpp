@@ -23,7 +23,8 @@ namespace {
 using namespace proto::control;
 namespace policy = proto::policy;
 
-constexpr auto greeting_pause = 1s;  // a peer can't flood the programs of this PC with notices
+constexpr auto screens_known_after = 15s;  // a PC that has just started may name some of them first
+constexpr auto greeting_pause = 1s;        // a peer can't flood the programs of this PC with notices
 constexpr std::size_t largest_payload = 1365;
 
 enum class Heard {
@@ -93,7 +94,8 @@ public:
         tell_admin(host_, seat_.user, m.code ? "Неверный код доступа" : "Неверный пароль доступа");
     }
     void operator()(DropOnly&) {
-        seat_.access.peer_restricted = true;
+        if (std::exchange(seat_.access.peer_restricted, true)) return;
+        alog(seat_, "Сеанс только передаёт файл, доступ: {}", actions::describe_flags(seat_.access.rights_in_use()));
         seat_.sound_wanted = false;
         seat_.refresh_input();
         refresh_live(host_);
@@ -157,10 +159,15 @@ public:
     void operator()(TakesWindowFrame& m) { seat_.video_out.takes_window_frame = m.on; }
     void operator()(WindowFrame& m) { to_admin_scoped(event::WindowFrame{m.x, m.y, m.width, m.height, m.dragging}); }
     void operator()(Monitors& m) {
-        seat_.video_in.monitors = m.cards;
+        const bool known = !std::exchange(seat_.video_in.monitors, m.cards).empty();
         // The first list may come before all screens are known.
-        if (auto& wanted = seat_.video_in.wanted_screen; wanted && *wanted < m.cards.size())
+        if (auto& wanted = seat_.video_in.wanted_screen; wanted && *wanted < m.cards.size()) {
+            seat_.video_in.pinned_screen = wanted;
             seat_.path.send_control(PinMonitor{*std::exchange(wanted, std::nullopt)});
+        } else if (wanted && known && elapsed(seat_.opened_at) >= screens_known_after) {
+            wanted.reset();
+            tell_admin(host_, seat_.user, "Выбранного экрана на том ПК больше нет");
+        }
         to_admin_scoped(event::Monitors{m.cards});
     }
     void operator()(SoundWanted& m) {
@@ -319,7 +326,8 @@ void on_relayed(Host& host, Seat& seat, ByteView body) {
     if (!message) return;
     std::visit(
         [&]<class M>(M& m) {
-            if (seat.viewer() ? one_of<M, CodeNeeded, AccessRefused> : one_of<M, AccessPassword, AccessCode, ResumeKey>)
+            if (seat.viewer() ? one_of<M, CodeNeeded, AccessRefused>
+                              : one_of<M, AccessPassword, AccessCode, ResumeKey, DropOnly>)
                 Actions(host, seat)(m);
         },
         *message);

@@ -4,6 +4,7 @@
 
 #include "diag/log.h"
 #include "host/sessions/access.h"
+#include "host/sessions/notices.h"
 #include "lan/trust.h"
 #include "platform/random.h"
 #include "proto/pc_number.h"
@@ -12,34 +13,38 @@ namespace qz::host {
 
 namespace {
 
-// The PC whose keys go with this seat. No other may ever see them, and an address can pass to another one. Nothing when
-// it is not known, as after an invitation.
-std::optional<std::string> pc_of(const Seat& seat) {
-    if (seat.lan) return lan::device_fingerprint(seat.lan->peer_key);
-    return seat.outgoing_to ? proto::digits9(*seat.outgoing_to) : std::nullopt;
+// Whose key goes with this seat: that of the user, for what he dialled. Nothing after an invitation.
+std::optional<std::pair<std::uint32_t, std::string>> holder_of(const Seat& seat) {
+    const auto pc = seat.lan ? seat.outgoing_to : proto::digits9(seat.outgoing_to.value_or(""));
+    return pc && seat.user ? std::optional(std::pair(*seat.user, *pc)) : std::nullopt;
 }
 
 // The specialist's end shows the key that it has for the PC.
 void present(Host& host, Seat& seat) {
     if (!seat.open() || seat.access.closing || seat.access.link_key_shown) return;
-    const auto pc = pc_of(seat);
-    if (!pc) return;
-    const auto known = host.book.link_keys.find(*pc);
+    const auto holder = holder_of(seat);
+    const auto device = seat.proven_device();
+    if (!holder || !device) return;
+    const auto known = host.book.link_keys.find(*holder);
     if (known == host.book.link_keys.end()) {
         if (!std::exchange(seat.access.link_key_missed, true))
             diag("сеанс {}: ключа связанного сеанса для {} нет", seat.session, seat.label());
-        return;
+    } else if (known->second.device == device) {
+        seat.access.link_key_shown = send_control_early(host, seat, proto::control::ResumeKey{known->second.key});
+    } else if (!std::exchange(seat.access.link_key_withheld, true)) {
+        notify_about(host, seat.about(), another_pc);
     }
-    seat.access.link_key_shown = send_control_early(host, seat, proto::control::ResumeKey{known->second});
 }
 
-void issue(Seat& seat) {
+void issue(Host& host, Seat& seat) {
     if (!seat.let_in() || !seat.usable() || seat.access.link_key) return;
     const auto key = platform::random_bytes<32>();
     if (!key) return;
     seat.access.link_key = Key32(*key);
     seat.path.send_control(proto::control::LinkedKey{*seat.access.link_key});
     diag("сеанс {}: ключ связанного сеанса выдан", seat.session);
+    if (const auto device = seat.proven_device(); device && !seat.lan)
+        remember_device(host, seat.access.requester, *device);
 }
 
 void admit_linked(Host& host, Seat& seat) {
@@ -47,7 +52,8 @@ void admit_linked(Host& host, Seat& seat) {
     if (!shown || seat.access.admitted || seat.access.closing) return;
     for (const auto& other : host.seats.incoming) {
         if (!other || !other->let_in() || !other->access.link_key ||
-            CRYPTO_memcmp(other->access.link_key->reveal().data(), shown->reveal().data(), 32) != 0)
+            CRYPTO_memcmp(other->access.link_key->reveal().data(), shown->reveal().data(), 32) != 0 ||
+            other->device() != seat.device())
             continue;
         diag("сеанс {}: допущен по ключу связанного сеанса", seat.session);
         return let_in(host, seat, other->access.rights);
@@ -57,17 +63,27 @@ void admit_linked(Host& host, Seat& seat) {
 }  // namespace
 
 void keep_link_key(Host& host, const Seat& seat, const Key32& key) {
-    const auto pc = pc_of(seat);
-    if (!pc) return;
-    host.book.link_keys[*pc] = key;
+    const auto holder = holder_of(seat);
+    const auto device = seat.proven_device();
+    if (!holder || !device) return;
+    host.book.link_keys[*holder] = {*device, key};
     diag("сеанс {}: ключ связанного сеанса запомнен для {}", seat.session, seat.label());
+    if (!seat.lan) remember_device(host, holder->second, *device);
+}
+
+void remember_device(Host& host, const std::string& address, const proto::PublicKey& device) {
+    host.keep([=](Host& host) -> Task<> {
+        const auto kept = co_await host.pool.run(
+            [=, folder = host.cfg.state_dir] { return lan::remember_device(folder, address, device); });
+        if (!kept) diag("ключ устройства {} не запомнен: {}", proto::masked_number(address), kept.error().text);
+    });
 }
 
 void exchange_link_keys(Host& host) {
     for (auto& seat : host.seats.outgoing) present(host, *seat);
     for (auto& seat : host.seats.incoming) {
         if (!seat) continue;
-        issue(*seat);
+        issue(host, *seat);
         admit_linked(host, *seat);
     }
 }

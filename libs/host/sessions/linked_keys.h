@@ -7,6 +7,8 @@ namespace qz::host {
 
 // The specialist's end keeps the key for the PC of the seat.
 void keep_link_key(Host& host, const Seat& seat, const Key32& key);
+// Which device had a session with this PC, for later runs of the service too (lan/trust.h).
+void remember_device(Host& host, const std::string& address, const proto::PublicKey& device);
 
 // At both ends of all sessions, for a clock of 500 ms.
 void exchange_link_keys(Host& host);

@@ -21,6 +21,9 @@ void notify_admin(Host& host, std::optional<std::uint32_t> user, std::string_vie
 void notify_about(Host& host, const About& about, std::string_view text);
 void notify_both(Host& host, const Seat& seat, std::string_view text);  // about a session, at whichever end
 
+// For a specialist: the device key is another one than that of the PC that he knows.
+inline constexpr std::string_view another_pc = "Отвечает другой ПК, чем раньше. Сверьте код, прежде чем вводить пароль";
+
 inline constexpr std::string_view client_title = "Q-Zandrel Client", admin_title = "Q-Zandrel Admin";
 std::string card(const Host& host, std::string_view title, std::string_view text);
 

@@ -14,22 +14,24 @@ namespace qz::host {
 
 namespace control = proto::control;
 
-link::PathSetup path_setup(Host& host, std::function<void(Result<link::PathOutcome>)> report) {
-    return {.device = host.server.device(),
+link::PathSetup path_setup(Host& host, bool is_initiator, std::function<void(Result<link::PathOutcome>)> report) {
+    return {.is_initiator = is_initiator,
+            .device = host.server.device(),
             .ask = [&host](proto::Wire request) { return host.server.call(std::move(request)); },
             .report = std::move(report),
             .direct_allowed = platform::variable("QZ_FORCE_RELAY") != "1",
             .relay_certificate = host.relay_certificate};
 }
 
-std::unique_ptr<Seat> open_seat(Host& host, std::string session) {
+std::unique_ptr<Seat> open_seat(Host& host, std::string session, std::optional<std::string> outgoing_to) {
     // The reports come while the path, and so the seat, is there.
     auto serial = std::make_shared<std::uint64_t>();
-    auto setup = path_setup(host, [&host, serial](const Result<link::PathOutcome>& outcome) {
+    auto setup = path_setup(host, outgoing_to.has_value(), [&host, serial](const Result<link::PathOutcome>& outcome) {
         if (auto* seat = host.seats.by_serial(*serial)) on_path(host, *seat, outcome);
     });
     auto seat = std::make_unique<Seat>(host, std::move(session), link::PathFollower(host.loop, std::move(setup)));
     *serial = seat->serial;
+    seat->outgoing_to = std::move(outgoing_to);
     return seat;
 }
 
@@ -65,7 +67,7 @@ void seat_opened(Host& host, Seat& seat, bool relayed) {
 
     if (!seat.path.opened()) seat.path.send_control(control::ControlOpen{});
     seat.path.set_opened();
-    if (!access.awaiting_password && !access.awaiting_consent && !access.closing) access.admitted = true;
+    if (seat.viewer() && !access.closing) access.admitted = true;
     seat.refresh_input();
     if (seat.let_in()) ensure_seat_log(host, seat);
 
@@ -94,11 +96,13 @@ void on_path(Host& host, Seat& seat, const Result<link::PathOutcome>& outcome) {
     }
     const std::string_view reason = outcome.error().text;
     diag("сеанс {}: путь не открылся: {}", seat.session, reason);
-    const bool forged = outcome.error().code == proto::forged_key;
+    const auto code = outcome.error().code;
+    const bool forged = code == proto::forged_key || code == proto::crypto_mismatch;
     // What was refused needs no path any more, and for one that never opened another is looked for.
     if ((seat.access.closing || !seat.opened) && !forged) return;
     const auto text = forged ? "Сеанс прерван: проверка безопасности не пройдена (возможна подмена ключей)" : reason;
     notify_both(host, seat, text);
+    if (forged) seat.access.closing = true;
 }
 
 void say_goodbye(Host& host, Seat& seat) {

@@ -5,9 +5,9 @@
 namespace qz::host {
 
 // For a path that the control server's pushes lead.
-link::PathSetup path_setup(Host& host, std::function<void(Result<link::PathOutcome>)> report);
-// A seat with such a path.
-std::unique_ptr<Seat> open_seat(Host& host, std::string session);
+link::PathSetup path_setup(Host& host, bool is_initiator, std::function<void(Result<link::PathOutcome>)> report);
+// A seat with such a path: to the PC that this one has dialled, or for one that dials it.
+std::unique_ptr<Seat> open_seat(Host& host, std::string session, std::optional<std::string> outgoing_to = {});
 
 // Where the seat of an incoming session is or can be. When the line is full, somebody has to go (Seats::gives_way);
 // null when nobody does.

@@ -5,6 +5,7 @@
 #include "host/engine/pushes.h"
 #include "host/sessions/access.h"
 #include "host/sessions/feeds.h"
+#include "host/sessions/session_lists.h"
 #include "host/sessions/terminal_and_tunnels.h"
 #include "proto/disk.h"
 #include "support/session.h"
@@ -163,6 +164,8 @@ TEST_F(RightsTest, ASessionThatOnlyHandsOverFilesStaysOne) {
     settle(viewer);
     EXPECT_FALSE(host.watched() || host.input_ok || host.sound_wanted || host.clipboard_ready());
     EXPECT_TRUE(host.ready());
+    const auto shown = active_incoming_info(host)->rights;  // to the person
+    EXPECT_EQ(actions::describe_flags(shown), "без звука, файлы только к ПК, без буфера обмена");
 }
 
 TEST_F(RightsTest, CommandsNeedThePersonsConsent) {

@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "host/sessions/access.h"
 #include "host/sessions/chat.h"
+#include "host/sessions/notices.h"
 #include "lan/agreement.h"
 
 namespace qz::host {
@@ -88,9 +89,30 @@ std::string specialist_of(const Seat& seat) {
 std::optional<event::CheckCode> check_code(const Seat& seat) {
     if (seat.lan)
         return event::CheckCode{lan::code_text(seat.lan->code), seat.lan->code_confirmed, specialist_of(seat)};
-    const auto& code = seat.path.verify_code();
-    if (!code) return std::nullopt;
-    return event::CheckCode{code->digits, code->verified, specialist_of(seat)};
+    const auto& proof = seat.path.proof();
+    if (!proof) return std::nullopt;
+    return event::CheckCode{proof->code, !proof->code.empty(), specialist_of(seat)};
+}
+
+void announce_code(Host& host, Seat& seat) {
+    if (seat.code_announced || (seat.lan && seat.viewer())) return;
+    auto code = check_code(seat);
+    if (!code) return;
+    seat.code_announced = true;
+    if (seat.viewer()) {
+        code->label = seat.label();
+        fanout_admin_scoped(host.programs, seat.about(), *code);
+        if (!seat.proven_device()) notify_about(host, seat.about(), "Связь с тем ПК не защищена от подмены");
+        return;
+    }
+    fanout_here(host.programs, *code);
+    // Before he types it. Over the local network the person has read this already.
+    if (seat.lan || !seat.access.awaiting_password) return;
+    tell_client(host, seat.proven_device()
+                          ? fmt::format("Подключается {} ({}), по паролю доступа. Код сверки {}", seat.peer_name,
+                                        code->label, code->code)
+                          : fmt::format("Подключается {} ({}), по паролю доступа. Связь не защищена от подмены",
+                                        seat.peer_name, code->label));
 }
 
 std::optional<event::IncomingSessionInfo> active_incoming_info(const Seat& seat) {
@@ -101,7 +123,7 @@ std::optional<event::IncomingSessionInfo> active_incoming_info(const Seat& seat)
         .name = trim(seat.peer_name).empty() ? "Специалист" : seat.peer_name,
         .peer = specialist_of(seat),
         .connected = seat.serves_peer(),
-        .rights = access.rights,
+        .rights = access.rights_in_use(),
         .lan = seat.lan.has_value(),
     };
 }

@@ -19,6 +19,8 @@ std::optional<event::IncomingSessionInfo> active_incoming_info(const Seat& seat)
 // The digits by which the person here and the specialist can see that nobody sits between them; nothing before their
 // keys are agreed.
 std::optional<event::CheckCode> check_code(const Seat& seat);
+// Tells the programs of this PC, once for each session. Who dialled by an address has read the code with the answer.
+void announce_code(Host& host, Seat& seat);
 
 // The name that a specialist claims for himself, fit to be shown; may be empty. His own program gives it as a text
 // whose first line counts.

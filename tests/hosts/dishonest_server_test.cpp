@@ -1,0 +1,153 @@
+// A control server that somebody has broken into: it leads two PCs together, and gets nothing out of it.
+#include "proto/pc_number.h"
+#include "servers/control_node.h"
+#include "support/session.h"
+
+using namespace testing;
+using namespace qz;
+using host::Seat;
+
+namespace {
+
+struct Servers : test::NoScreen {
+    servers::Exchange exchange{loop};
+    servers::ControlNode node{loop, exchange};
+};
+
+struct DishonestServer : test::TwoPcs<Servers> {
+    test::Workplace thief{loop, pool, "333333333"};  // a PC of whoever broke in
+    servers::Sessions::Crime& crime = exchange.sessions.crime;
+    const std::string password = "верный пароль";
+
+    void SetUp() override {
+        for (auto* place : {&specialist, &pc, &thief}) place->sign_in(node.address().port());
+        forget();
+    }
+    std::string number(const test::Workplace& place) { return *proto::digits9(place.host.number); }
+    servers::Device& device(const test::Workplace& place) {
+        return exchange.devices.with_key(place.host.key.public_key());
+    }
+    void ask(auto command) { specialist.ask(specialist.admin, std::move(command)); }
+    // The same at the thief's PC: he gets in by what he is sent, and so it shows.
+    void set_passwords() {
+        for (auto* place : {&pc, &thief}) {
+            place->ask(place->client, command::SetAccessPassword{SecretText(password)});
+            ASSERT_TRUE(until([&] { return device(*place).password_set; }));
+        }
+    }
+    Seat* viewer() { return specialist.host.seats.outgoing.first(); }
+    static Seat* host(const test::Workplace& place, int at = 0) { return place.host.seats.incoming[at].get(); }
+    void call(const std::string& target) {
+        ask(command::Connect{target});
+        ASSERT_TRUE(until([&] { return viewer(); }));
+    }
+    void open_by_password() {
+        if (!device(thief).password_set) set_passwords();
+        call(number(pc));
+        ask(command::Access{viewer()->session, SecretText(password)});
+        ASSERT_TRUE(until([&] { return host(pc) && host(pc)->ready(); }));
+    }
+    bool tells(const std::shared_ptr<qz::Program>& program, const char* text, Clock::duration limit = 60s) {
+        return test::live_until(
+            loop, [&] { return Value(test::texts_to(*program), Contains(HasSubstr(text))); }, limit);
+    }
+};
+
+TEST_F(DishonestServer, TurnsNobodyWhoDialsIntoTheOneWhoServes) {
+    crime.swaps_keys = [](auto& keys) { std::swap(keys.initiator_public, keys.target_public); };
+    call(number(pc));
+    EXPECT_TRUE(tells(specialist.admin, "возможна подмена ключей"));
+    EXPECT_TRUE(test::live_until(loop, [&] { return !viewer() && !host(pc); }, 5s));
+}
+
+TEST_F(DishonestServer, GetsNoPasswordWithoutCommitments) {
+    crime.refuses_commitments = true;
+    set_passwords();
+    call(number(pc));
+    ASSERT_FALSE(viewer()->open());
+    ask(command::Access{viewer()->session, SecretText(password)});
+    EXPECT_TRUE(tells(specialist.admin, "Связь не защищена от подмены, пароль не отправлен"));
+    ASSERT_TRUE(until([&] { return host(pc) && host(pc)->code_announced; }));
+    EXPECT_FALSE(host(pc)->let_in());
+    std::vector<event::CheckCode> codes;
+    for (const auto& event : test::sent_to(*pc.client))
+        if (const auto* code = std::get_if<event::CheckCode>(&event)) codes.push_back(*code);
+    EXPECT_THAT(codes, ElementsAre(Field(&event::CheckCode::code, "")));
+
+    // He knows now, and decides. Further sessions don't get in by themselves.
+    ask(command::Access{viewer()->session, SecretText(password)});
+    EXPECT_TRUE(until([&] { return host(pc)->let_in(); }));
+    test::live(loop, 2s);
+    ask(command::ConnectWithMode{number(pc), 0});
+    ASSERT_TRUE(until([&] { return host(pc, 1) && host(pc, 1)->usable(); }));
+    test::live(loop, 2s);
+    EXPECT_FALSE(host(pc, 1)->let_in());
+}
+
+TEST_F(DishonestServer, GetsNoSecretByAnotherPcThatAnswers) {
+    test::write_text(machine / "news", "content");
+    struct {
+        const char* what;
+        std::function<void()> happens;
+        const char* told;
+    } cases[] = {
+        {"a second window", [&] { ask(command::ConnectWithMode{number(pc), 0}); }, "Отвечает другой ПК"},
+        {"a file for many PCs", [&] { ask(command::DropOpen{{number(pc)}, machine / "news", SecretText(password)}); },
+         "отвечает другой ПК, чем раньше. Подключитесь к нему"},
+        {"the session comes back",
+         [&] {
+             ask(command::Reboot{});
+             pc.ask(pc.client, command::Hangup{host(pc)->session});
+         },
+         "Отвечает другой ПК"},
+    };
+    for (const auto& [what, happens, told] : cases) {
+        SCOPED_TRACE(what);
+        ASSERT_NO_FATAL_FAILURE(open_by_password());
+        ASSERT_TRUE(until([&] { return !specialist.book.link_keys.empty(); }));
+        forget();
+        crime.stand_ins[number(pc)] = number(thief);
+        bool let_in = false;
+        happens();
+        EXPECT_TRUE(test::live_until(
+            loop,
+            [&] {
+                let_in |= host(thief) && host(thief)->let_in();
+                return Value(test::texts_to(*specialist.admin), Contains(HasSubstr(told)));
+            },
+            60s));
+        test::live(loop, 2s);
+        EXPECT_FALSE(let_in || (host(thief) && host(thief)->let_in()));
+        crime.stand_ins.clear();
+        while (viewer()) ask(command::Hangup{viewer()->session});
+        ASSERT_TRUE(test::live_until(loop, [&] { return !host(pc) && !host(thief); }, 10s));
+    }
+    // The PC itself still gets the file by the same password.
+    ask(command::DropOpen{{number(pc)}, machine / "news", SecretText(password)});
+    EXPECT_TRUE(until_told(*specialist.admin, "файл ушёл"));
+}
+
+TEST_F(DishonestServer, LetsNobodyInByAnInvitationOfItsOwn) {
+    call(number(pc));
+    ASSERT_TRUE(until([&] { return host(pc) && host(pc)->open(); }));
+    pc.ask(pc.client, command::ConsentReply{host(pc)->session, true});
+    ASSERT_TRUE(until([&] { return host(pc)->ready(); }));
+    device(pc).tell(proto::wire::InviteNote{"s9", host(pc)->session, "Анна"});
+    device(pc).tell(proto::wire::Incoming{"s9", "Пётр", number(thief), true, {}});
+    ASSERT_TRUE(until([&] { return host(pc, 1); }));
+    test::live(loop, 2s);
+    EXPECT_FALSE(host(pc, 1)->let_in());
+    EXPECT_THAT(host(pc, 1)->access.request_text, EndsWith("\nпо приглашению Анна"));
+}
+
+TEST_F(DishonestServer, ThePersonReadsTheCodeBeforeThePasswordIsTyped) {
+    set_passwords();
+    specialist.ask(specialist.admin, command::ClaimName{"Анна"});
+    call(number(pc));
+    ASSERT_TRUE(until([&] { return host(pc) && host(pc)->open(); }));
+    const auto code = host(pc)->path.proof()->code;
+    EXPECT_TRUE(until_told(*pc.client,
+                           "Подключается Анна (" + number(specialist) + "), по паролю доступа. Код сверки " + code));
+}
+
+}  // namespace
