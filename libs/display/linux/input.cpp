@@ -7,6 +7,7 @@
 #include <X11/keysym.h>
 
 #include <algorithm>
+#include <map>
 #include <mutex>
 #include <string_view>
 #include <vector>
@@ -78,10 +79,13 @@ class Hand {
 public:
     bool ready() {
         const char* name = std::getenv("DISPLAY");
-        if (display_ && x11::alive(display_.get()) && name && name == display_name_) return true;
+        if (display_ && x11::alive(display_.get()) && name && name == display_name_) {
+            if (XPending(display_.get())) read_keys();
+            return true;
+        }
         display_ = nullptr;
         display_name_ = name ? name : "";
-        down_.assign(256, false);
+        held_.clear();
         wheel_ = 0;
         display_ = x11::open_xlib();
         int event, error, major, minor;
@@ -105,29 +109,41 @@ public:
             XTestFakeButtonEvent(display_.get(), buttons[step.button], step.down, 0);
     }
     void act(const KeyStep& step, const Rect&) {
-        int key = keys_.code(step.key);
-        if (!key) return;
+        constexpr std::uint16_t left_ctrl = 0xa2, right_alt = 0xa5;
+        const auto group = state().group;
+        if ((step.key == left_ctrl || step.key == right_alt) && step.down && keys_.has_alt_gr(group)) {
+            if (step.key == right_alt) release(left_ctrl);
+            if (step.key == left_ctrl && held_.contains(right_alt)) return;
+        }
         // The display drops a second press, but the peer's keyboard repeats by pressing again.
-        if (step.down && down_[key]) XTestFakeKeyEvent(display_.get(), key, False, 0);
+        const bool held = release(step.key);
+        const int key = keys_.code(step.key, group);
+        if (!key || (held && !step.down)) return;
         // A digit of the numeric pad is meant as one, also while NumLock is off here.
-        const bool lock = step.down && is_pad_digit(step.key) && !num_locked();
+        const bool lock = step.down && is_pad_digit(step.key) && !(state().locked_mods & num_lock_);
         if (lock) XkbLockModifiers(display_.get(), XkbUseCoreKbd, num_lock_, num_lock_);
         XTestFakeKeyEvent(display_.get(), key, step.down, 0);
         if (lock) XkbLockModifiers(display_.get(), XkbUseCoreKbd, num_lock_, 0);
-        down_[key] = step.down;
+        if (step.down) held_.emplace(step.key, key);
     }
     // Whether the display took everything.
     bool finish() {
-        XSync(display_.get(), True);
+        XSync(display_.get(), False);
         return x11::alive(display_.get());
     }
 
 private:
     static bool is_pad_digit(std::uint16_t key) { return (key >= 0x60 && key <= 0x69) || key == 0x6e; }
-    bool num_locked() const {
+    XkbStateRec state() const {
         XkbStateRec state{};
         XkbGetState(display_.get(), XkbUseCoreKbd, &state);
-        return state.locked_mods & num_lock_;
+        return state;
+    }
+    // The same key as was pressed, whatever the layout says by now.
+    bool release(std::uint16_t virtual_key) {
+        const auto held = held_.extract(virtual_key);
+        if (held) XTestFakeKeyEvent(display_.get(), held.mapped(), False, 0);
+        return bool(held);
     }
 
     // The person's keyboard can have a layout that the one we act by has not.
@@ -144,7 +160,14 @@ private:
                 XkbFreeKeyboard(layout, 0, True);
             }
         }
-        keys_ = Keys(display_.get());
+        keyboard_ = own != all.end() ? unsigned(own->id) : XkbUseCoreKbd;
+        constexpr unsigned long changes = XkbNewKeyboardNotifyMask | XkbMapNotifyMask;
+        XkbSelectEvents(display_.get(), XkbUseCoreKbd, changes, changes);
+        read_keys();
+    }
+    void read_keys() {
+        XSync(display_.get(), True);
+        keys_ = Keys(display_.get(), keyboard_);
         num_lock_ = XkbKeysymToModifiers(display_.get(), XK_Num_Lock);
     }
     // The display would repeat a key until a late release arrives. Only switching repetition off for all keyboards
@@ -159,9 +182,10 @@ private:
     x11::Xlib display_;
     std::string display_name_;
     Keys keys_;
-    unsigned num_lock_ = 0;  // the modifier that it sets
-    std::vector<bool> down_;
-    int wheel_ = 0;  // what is left of a notch
+    unsigned keyboard_ = XkbUseCoreKbd;
+    unsigned num_lock_ = 0;              // the modifier that it sets
+    std::map<std::uint16_t, int> held_;  // what is down, by virtual-key code
+    int wheel_ = 0;                      // what is left of a notch
 };
 
 }  // namespace
