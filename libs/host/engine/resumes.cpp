@@ -29,6 +29,7 @@ void reopen(Host& host, Resume& resume, const wire::SessionOpened& opened, std::
     seat.user = resume.user;
     seat.specialist_name = std::move(name);
     seat.access.password_required = opened.needs_password;
+    seat.clipboard.since = 0;
     if (!host.seats.outgoing.push(std::move(made))) return host.tell_server(wire::Hangup{opened.session_id});
     queue_bound_access(seat, resume.access.clone());
     start_receiving(host, seat);
