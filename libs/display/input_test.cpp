@@ -177,9 +177,11 @@ TEST(Input, WhatAnEndedProcessHeldIsLetGo) {
         waitpid(child, nullptr, 0);
     }
     EXPECT_THAT(program.seen(), ElementsAre("key+37", "button+1"));
+    inject({KeyStep{'A', true}, PointerStep{0, 0, 0, 2, true}});
+    program.seen();
     EXPECT_EQ(release_left_over(), 2u);
     EXPECT_THAT(program.seen(), testing::UnorderedElementsAre("key-37", "button-1"));
-    EXPECT_EQ(release_left_over(), 0u);
+    EXPECT_EQ(release_left_over(), 0u) << "this process still holds its own";
 }
 
 TEST(Input, ThePersonsDevicesStandStillWhileBlocked) {

@@ -42,7 +42,15 @@ std::vector<Device> devices(::Display* display) {
 
 bool bit(const char* bits, int at) { return bits[at / 8] >> (at % 8) & 1; }
 
-// Releases every key and button that these devices hold down, and counts them.
+// A living process owns a selection for each key and button that it holds down. The display drops these with it.
+Atom claim_of(::Display* display, char kind, int code) {
+    return XInternAtom(display, ("_QZ_HELD_" + (kind + std::to_string(code))).c_str(), False);
+}
+bool claimed(::Display* display, char kind, int code) {
+    return XGetSelectionOwner(display, claim_of(display, kind, code)) != None;
+}
+
+// Releases every key and button that these devices hold down for nobody who still lives, and counts them.
 std::size_t let_go(::Display* display, bool ours) {
     std::size_t released = 0;
     for (const auto& device : devices(display)) {
@@ -54,13 +62,16 @@ std::size_t let_go(::Display* display, bool ours) {
         for (int i = 0; part && i < state->num_classes; ++i) {
             if (part->c_class == KeyClass) {
                 for (int key = 0; key < 256; ++key) {
-                    if (!bit(reinterpret_cast<XKeyState*>(part)->keys, key)) continue;
+                    if (!bit(reinterpret_cast<XKeyState*>(part)->keys, key) || (ours && claimed(display, 'k', key)))
+                        continue;
                     XTestFakeDeviceKeyEvent(display, open, key, False, nullptr, 0, 0);
                     ++released;
                 }
             } else if (part->c_class == ButtonClass) {
                 for (int button = 1; button < 256; ++button) {
-                    if (!bit(reinterpret_cast<XButtonState*>(part)->buttons, button)) continue;
+                    if (!bit(reinterpret_cast<XButtonState*>(part)->buttons, button) ||
+                        (ours && claimed(display, 'b', button)))
+                        continue;
                     XTestFakeDeviceButtonEvent(display, open, button, False, nullptr, 0, 0);
                     ++released;
                 }
@@ -90,6 +101,8 @@ public:
         display_ = x11::open_xlib();
         int event, error, major, minor;
         if (!display_ || !XTestQueryExtension(display_.get(), &event, &error, &major, &minor)) return false;
+        claims_ = XCreateWindow(display_.get(), DefaultRootWindow(display_.get()), 0, 0, 1, 1, 0, 0, InputOnly,
+                                CopyFromParent, 0, nullptr);
         XTestGrabControl(display_.get(), True);  // go on while another program grabs the whole display
         take_layout();
         stop_repeat();
@@ -105,8 +118,10 @@ public:
             XTestFakeButtonEvent(display_.get(), wheel_ > 0 ? 4 : 5, True, 0);
             XTestFakeButtonEvent(display_.get(), wheel_ > 0 ? 4 : 5, False, 0);
         }
-        if (step.button >= 1 && step.button <= 3)
+        if (step.button >= 1 && step.button <= 3) {
             XTestFakeButtonEvent(display_.get(), buttons[step.button], step.down, 0);
+            claim('b', buttons[step.button], step.down);
+        }
     }
     void act(const KeyStep& step, const Rect&) {
         constexpr std::uint16_t left_ctrl = 0xa2, right_alt = 0xa5;
@@ -122,7 +137,7 @@ public:
         // A digit of the numeric pad is meant as one, also while NumLock is off here.
         const bool lock = step.down && is_pad_digit(step.key) && !(state().locked_mods & num_lock_);
         if (lock) XkbLockModifiers(display_.get(), XkbUseCoreKbd, num_lock_, num_lock_);
-        XTestFakeKeyEvent(display_.get(), key, step.down, 0);
+        press(key, step.down);
         if (lock) XkbLockModifiers(display_.get(), XkbUseCoreKbd, num_lock_, 0);
         if (step.down) held_.emplace(step.key, key);
     }
@@ -142,8 +157,15 @@ private:
     // The same key as was pressed, whatever the layout says by now.
     bool release(std::uint16_t virtual_key) {
         const auto held = held_.extract(virtual_key);
-        if (held) XTestFakeKeyEvent(display_.get(), held.mapped(), False, 0);
+        if (held) press(held.mapped(), false);
         return bool(held);
+    }
+    void press(int key, bool down) {
+        XTestFakeKeyEvent(display_.get(), key, down, 0);
+        claim('k', key, down);
+    }
+    void claim(char kind, int code, bool held) {
+        XSetSelectionOwner(display_.get(), claim_of(display_.get(), kind, code), held ? claims_ : None, CurrentTime);
     }
 
     // The person's keyboard can have a layout that the one we act by has not.
@@ -181,6 +203,7 @@ private:
 
     x11::Xlib display_;
     std::string display_name_;
+    ::Window claims_ = None;
     Keys keys_;
     unsigned keyboard_ = XkbUseCoreKbd;
     unsigned num_lock_ = 0;              // the modifier that it sets
