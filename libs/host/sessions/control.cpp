@@ -23,6 +23,7 @@ using namespace proto::control;
 namespace policy = proto::policy;
 
 constexpr auto greeting_pause = 1s;  // a peer can't flood the programs of this PC with notices
+constexpr auto wake_pause = 1min;    // ... nor the disk
 constexpr std::size_t largest_payload = 1365;
 
 template <class M, class... Ms>
@@ -81,10 +82,12 @@ public:
     void operator()(AccessPassword& m) { judge_password(host_, seat_, std::move(m.password)); }
     void operator()(AccessCode& m) { judge_factor(host_, seat_, std::move(m.code)); }
     void operator()(CodeNeeded&) {
+        if (is_inside()) return;
         seat_.access.factor_asked = true;
         tell_admin(host_, seat_.user, "Нужен код доступа");
     }
     void operator()(AccessRefused& m) {
+        if (is_inside()) return;
         seat_.access.access_refused = true;
         tell_admin(host_, seat_.user, m.code ? "Неверный код доступа" : "Неверный пароль доступа");
     }
@@ -205,6 +208,8 @@ public:
     void operator()(auto&) {}  // never heard
 
 private:
+    // Who was let in by that PC owes nothing more, whatever it says.
+    bool is_inside() const { return seat_.access.let_in_there || seat_.video_in.frames; }
     DesktopFeed& feed() { return host_.feed.feed_of(seat_.video_out.feed); }
     void to_admin_scoped(const PackedEvent& event) { fanout_admin_scoped(host_.programs, seat_.about(), event); }
 
@@ -213,6 +218,10 @@ private:
 };
 
 void Actions::operator()(WakeAddress& m) {
+    const auto now = Clock::now();
+    auto& wake = seat_.wake;
+    if (wake && (wake->address == m.mac || elapsed(wake->noted, now) < wake_pause)) return;
+    wake = {m.mac, now};
     remember_admitted_lan(host_, seat_);
     // A PC that was dialled by its address has no number to keep this under.
     const auto number = seat_.lan || !seat_.outgoing_to ? std::nullopt : proto::digits9(*seat_.outgoing_to);
