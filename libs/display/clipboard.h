@@ -34,8 +34,10 @@ public:
     ~Clipboard();
     Clipboard(const Clipboard&) = delete;
 
-    // Another number after each copy by anybody, and for each new Clipboard; 0 without a display.
+    // Grows by one with each copy by anybody. It jumps by more than most_copies where nobody need have copied: when a
+    // program ends or another one keeps its copy, and for each new Clipboard. 0 without a display.
     std::uint32_t change();
+    static constexpr std::uint32_t most_copies = 4096;
 
     // What is there, unless it is larger than `most` bytes. Nothing too when its program doesn't answer; the number of
     // the change then moves on, so that the caller tries again.

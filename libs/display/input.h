@@ -17,7 +17,7 @@ struct PointerStep {
     bool down = false;
     bool operator==(const PointerStep&) const = default;
 };
-// Keys go by their place on the keyboard, so this PC's layout decides which character they give.
+// Letters and signs are those of this PC's layout; where it has no such letter, the key in its US place is meant.
 struct KeyStep {
     std::uint16_t key = 0;  // virtual-key code, left and right told apart
     bool down = false;

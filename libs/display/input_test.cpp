@@ -87,7 +87,7 @@ TEST(Input, UsesTheLayoutOfThePersonsKeyboard) {
     test::Program program;
     ASSERT_EQ(system(("setxkbmap -layout fr -device " + std::to_string(Person().keyboard())).c_str()), 0);
     inject({KeyStep{'Q', true}, KeyStep{'Q', false}});
-    EXPECT_THAT(program.seen(), ElementsAre("key+24", "key-24"));
+    EXPECT_THAT(program.seen(), ElementsAre("key+38", "key-38"));
     auto shown = x11::open_xlib();
     EXPECT_EQ(XkbKeycodeToKeysym(shown.get(), 24, 0, 0), KeySym('a'));
 }
@@ -105,6 +105,45 @@ std::vector<KeySym> typed(test::Program& program, x11::Xlib& display) {
         free(event);
     }
     return symbols;
+}
+
+TEST(Input, TypesWhatTheKeyGivesInTheLayoutOfThisPc) {
+    // The codes are what Windows reports of the specialist's keys, whatever his own layout is.
+    constexpr std::uint16_t ctrl = 0xa2, alt_gr = 0xa5;
+    const struct {
+        const char* layout;
+        std::vector<std::uint16_t> keys;  // pressed together when they begin with AltGr
+        std::vector<KeySym> symbols;
+    } cases[] = {
+        {"us", {'Z', 'Y', 'Q', 'M', '1', 0xba, 0xc0}, {'z', 'y', 'q', 'm', '1', ';', '`'}},
+        {"de", {'Z', 'Y', 'Q', 'M', '1', 0xba, 0xc0, 0xbf}, {'z', 'y', 'q', 'm', '1', 0xfc, 0xf6, '#'}},
+        {"fr", {'Z', 'Y', 'Q', 'M', '1', 0xba, 0xc0, 0xdf}, {'z', 'y', 'q', 'm', '&', '$', 0xf9, '!'}},
+        {"ru", {'Q', 'Z', 0xba}, {XK_Cyrillic_shorti, XK_Cyrillic_ya, XK_Cyrillic_zhe}},
+        {"gb", {0xdc, 0xde, 0xc0}, {'\\', '#', '\''}},
+        {"se", {0xbb, 0xdd, 0xc0}, {'+', 0xe5, 0xf6}},
+        {"de", {ctrl, alt_gr, ctrl, alt_gr, 'Q'}, {XK_Control_L, XK_ISO_Level3_Shift, XK_ISO_Level3_Shift, '@'}},
+        {"us", {ctrl, alt_gr, 'Q'}, {XK_Control_L, XK_Alt_R, 'q'}},
+    };
+    test::Display display;
+    test::Program program;
+    for (const auto& [layout, keys, symbols] : cases) {
+        ASSERT_EQ(system(("setxkbmap " + std::string(layout)).c_str()), 0);
+        auto link = x11::open_xlib();
+        typed(program, link);
+        for (const bool down : {true, false})
+            for (const auto key : keys) inject({KeyStep{key, down}});
+        EXPECT_EQ(typed(program, link), symbols) << layout;
+    }
+    // Of several layouts the one in use counts.
+    ASSERT_EQ(system("setxkbmap us,de"), 0);
+    auto link = x11::open_xlib();
+    for (const auto& [group, seen] : {std::pair(0, "key+52"), {1, "key+29"}}) {
+        XkbLockGroup(link.get(), XkbUseCoreKbd, group);
+        XSync(link.get(), False);
+        program.seen();
+        inject({KeyStep{'Z', true}, KeyStep{'Z', false}});
+        EXPECT_EQ(program.seen().front(), seen);
+    }
 }
 
 TEST(Input, TypesTheDigitsOfTheNumericPadWhateverNumLockSays) {
@@ -138,9 +177,11 @@ TEST(Input, WhatAnEndedProcessHeldIsLetGo) {
         waitpid(child, nullptr, 0);
     }
     EXPECT_THAT(program.seen(), ElementsAre("key+37", "button+1"));
+    inject({KeyStep{'A', true}, PointerStep{0, 0, 0, 2, true}});
+    program.seen();
     EXPECT_EQ(release_left_over(), 2u);
     EXPECT_THAT(program.seen(), testing::UnorderedElementsAre("key-37", "button-1"));
-    EXPECT_EQ(release_left_over(), 0u);
+    EXPECT_EQ(release_left_over(), 0u) << "this process still holds its own";
 }
 
 TEST(Input, ThePersonsDevicesStandStillWhileBlocked) {

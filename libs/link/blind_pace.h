@@ -17,8 +17,11 @@ public:
     std::optional<std::uint64_t> sent(Instant now);
     // False when the answer is none of these.
     bool answered(std::uint64_t token, Instant now);
+    double loss() const { return loss_; }  // share of the questions, of late
 
 private:
+    void note_loss(bool lost);
+
     struct Question {
         std::uint64_t token;
         Instant asked;
@@ -29,6 +32,7 @@ private:
     std::size_t since_question_ = 0, most_open_ = 1;
     Instant fewer_since_{};
     std::optional<Clock::duration> shortest_;  // round trip of this row of messages
+    double loss_ = 0.01;
     Clock::duration wait_ = std::chrono::milliseconds(600);
 };
 

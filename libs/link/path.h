@@ -95,6 +95,7 @@ public:
     // For long rows of messages that nobody acknowledges: no more than blind_room() at a time, so that a narrow road
     // does not lose them. Without that a direct road would take them all at once.
     std::size_t blind_room() const;
+    double loss() const;  // share of them that gets lost; 0 where none ever does
     bool send_blindly(proto::Channel channel, ByteView payload);
     // For answers in several pieces that nobody acknowledges: each goes out once more a little later. No more than
     // twice_room() at a time, which is 0 until that is done.

@@ -55,7 +55,8 @@ bool PathFollower::send_surely(Channel channel, ByteView payload) {
 }
 
 std::size_t PathFollower::twice_room() const {
-    if (std::ranges::any_of(state_->said, &State::Said::once)) return 0;
+    const auto waits = [](const State::Said& message) { return message.once && message.channel != Channel::sound; };
+    if (std::ranges::any_of(state_->said, waits)) return 0;
     return std::min(blind_room(), most_twice);
 }
 
@@ -106,6 +107,8 @@ Task<> PathFollower::State::repeat_said(std::shared_ptr<State> state) {
 }
 
 std::size_t PathFollower::blind_room() const { return loses() ? state_->blind.room(Clock::now()) : bulk_room(); }
+
+double PathFollower::loss() const { return loses() ? state_->blind.loss() : 0; }
 
 bool PathFollower::send_blindly(Channel channel, ByteView payload) {
     auto& state = *state_;

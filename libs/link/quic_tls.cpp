@@ -69,7 +69,9 @@ TlsSession::TlsSession(Credentials credentials, std::string server_name, ngtcp2_
     const auto name = datum(protocol);
     gnutls_alpn_set_protocols(session_, &name, 1, GNUTLS_ALPN_MANDATORY);
     if (!client) return;
-    gnutls_session_set_verify_cert(session_, server_name_.c_str(), 0);
+    // There is one certificate to trust, whatever this PC's clock says of its dates.
+    gnutls_session_set_verify_cert(session_, server_name_.c_str(),
+                                   GNUTLS_VERIFY_DISABLE_TIME_CHECKS | GNUTLS_VERIFY_DISABLE_TRUSTED_TIME_CHECKS);
     if (!is_ip(server_name_))
         gnutls_server_name_set(session_, GNUTLS_NAME_DNS, server_name_.data(), server_name_.size());
 }

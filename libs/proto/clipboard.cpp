@@ -12,6 +12,7 @@ namespace {
 
 constexpr std::size_t text_part_size = 600, max_text = 8000, max_text_parts = 16;
 constexpr std::size_t image_part_size = 1000, max_image_parts = 16'778;
+constexpr std::size_t longest_bitmap = 1000, answer_every = 8;
 constexpr std::string_view image_magic = "QIMG", text_magic = "QTX2";
 
 struct TextPart {
@@ -51,12 +52,15 @@ std::optional<Bytes> PartAssembly::push(std::uint32_t id, std::uint16_t index, s
     if (id != id_ || slots_.size() != count) {
         id_ = id;
         slots_.assign(count, {});
-        filled_ = 0;
+        filled_ = first_missing_ = 0;
     }
     auto& slot = slots_[index];
     if (slot) return {};
     slot.emplace(data.begin(), data.end());
-    if (++filled_ < count) return {};
+    if (++filled_ < count) {
+        while (slots_[first_missing_]) ++first_missing_;
+        return {};
+    }
 
     Bytes whole;
     for (const auto& part : slots_) append(whole, *part);
@@ -92,14 +96,43 @@ Bytes image_part(std::uint32_t id, std::size_t index, ByteView image) {
                                              piece_at(image, index, image_part_size)});
 }
 
+Bytes image_held(const ImageHeld& held) {
+    return pack_after(image_magic, ImagePart{held.id, held.first, 0, held.bitmap});
+}
+
+std::optional<ImageHeld> parse_image_held(ByteView payload) {
+    const auto part = unpack_after<ImagePart>(image_magic, payload);
+    if (!part || part->count) return {};
+    return ImageHeld{part->id, part->index, {part->data.begin(), part->data.end()}};
+}
+
 std::optional<Bytes> ImageAssembly::push(ByteView payload) {
+    count_ = 0;
     const auto part = unpack_after<ImagePart>(image_magic, payload);
     if (!part || part->count > max_image_parts || part->index >= part->count || part->data.size() > image_part_size)
         return {};
-    if (part->id == whole_) return {};
+    id_ = part->id;
+    count_ = part->count;
+    if (id_ == whole_) return {};
     auto image = parts_.push(part->id, part->index, part->count, part->data);
-    if (image) whole_ = part->id;
+    if (image) whole_ = id_;
     return image;
+}
+
+std::optional<ImageHeld> ImageAssembly::answer() {
+    if (!count_) return {};
+    if (id_ == whole_) return ImageHeld{id_, count_, {}};
+    const auto& slots = parts_.slots();
+    const auto first = parts_.first_missing(), end = std::min(slots.size(), first + 8 * longest_bitmap);
+    ImageHeld held{id_, std::uint16_t(first), {}};
+    for (auto i = first; i < end; ++i) {
+        if (!slots[i]) continue;
+        held.bitmap.resize((i - first) / 8 + 1);
+        held.bitmap.back() |= 1 << (i - first) % 8;
+    }
+    if (held.bitmap.empty() && ++unanswered_ < answer_every) return {};
+    unanswered_ = 0;
+    return held;
 }
 
 Bytes clip_text2_frame(const ClipText2& message) { return pack_after(text_magic, message); }

@@ -18,10 +18,14 @@ public:
     // `index` is below `count`.
     std::optional<Bytes> push(std::uint32_t id, std::uint16_t index, std::uint16_t count, ByteView data);
 
+    // Until it is whole:
+    const std::vector<std::optional<Bytes>>& slots() const { return slots_; }
+    std::size_t first_missing() const { return first_missing_; }
+
 private:
     std::uint32_t id_ = 0;
     std::vector<std::optional<Bytes>> slots_;
-    std::size_t filled_ = 0;
+    std::size_t filled_ = 0, first_missing_ = 0;
 };
 
 // Text parts. The text is trimmed and cut to 8000 bytes; none come out of an empty one.
@@ -39,13 +43,28 @@ private:
 std::size_t image_part_count(std::size_t image_size);
 Bytes image_part(std::uint32_t id, std::size_t index, ByteView image);
 
+// What a peer holds of an image: all parts before `first`, and those of the bitmap that begins there, least significant
+// bit first. It travels as an image part with a count of 0, which older peers pass over.
+struct ImageHeld {
+    std::uint32_t id;
+    std::uint16_t first;
+    Bytes bitmap;
+};
+Bytes image_held(const ImageHeld& held);
+std::optional<ImageHeld> parse_image_held(ByteView payload);
+
 class ImageAssembly {
 public:
     std::optional<Bytes> push(ByteView payload);  // the image, once it is whole
+    // The answer that the last payload calls for: to every part after a gap, else to every few.
+    std::optional<ImageHeld> answer();
 
 private:
     PartAssembly parts_;
     std::optional<std::uint32_t> whole_;  // the last image that was; its parts may come again
+    std::uint32_t id_ = 0;
+    std::uint16_t count_ = 0;  // of the last payload; 0 when it was no part
+    std::size_t unanswered_ = 0;
 };
 
 // Clipboard text frames.

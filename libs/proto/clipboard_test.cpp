@@ -58,6 +58,29 @@ TEST(Clipboard, ImagesTravelInParts) {
     EXPECT_THAT(assembly.push(from_hex("51 49 4D 47 01 00 01 01 07")), Optional(Bytes{7}));
 }
 
+TEST(Clipboard, AnswersSayWhatOfAnImageHasCome) {
+    const Bytes image(12'000, 7);
+    ImageAssembly assembly;
+    const auto answer = [&](std::size_t part) {
+        assembly.push(image_part(300, part, image));
+        const auto held = assembly.answer();
+        return held ? image_held(*held) : Bytes();
+    };
+    for (const std::size_t part : {0, 1, 2}) EXPECT_EQ(answer(part), Bytes());
+    EXPECT_EQ(answer(5), from_hex("51 49 4D 47 AC 02 03 00 01 04"));  // all before 3, and 5
+    EXPECT_EQ(answer(11), from_hex("51 49 4D 47 AC 02 03 00 02 04 01"));
+    for (const std::size_t part : {3, 4, 6, 7, 8, 9}) answer(part);
+    EXPECT_EQ(answer(10), from_hex("51 49 4D 47 AC 02 0C 00 00"));
+    EXPECT_EQ(answer(4), from_hex("51 49 4D 47 AC 02 0C 00 00")) << "as the last answer got lost";
+
+    const auto held = parse_image_held(answer(4));
+    ASSERT_TRUE(held);
+    EXPECT_EQ(std::tuple(held->id, held->first), std::tuple(300, 12));
+    EXPECT_FALSE(assembly.push(image_held(*held))) << "nor is it a part for an older peer";
+    EXPECT_FALSE(assembly.answer());
+    EXPECT_FALSE(parse_image_held(image_part(300, 1, image)));
+}
+
 TEST(Clipboard, FramesAreCheckedByTheirDigest) {
     std::string text(2500, 'a');
     const auto piece = [&](std::uint16_t index) {

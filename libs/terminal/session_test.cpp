@@ -6,6 +6,7 @@
 
 #include <thread>
 
+#include "platform/as_user.h"
 #include "support/scratch.h"
 #include "terminal/command.h"
 
@@ -152,12 +153,13 @@ TEST_F(TerminalTest, ACommandEndsWithItsTimeItsPermissionOrOnRequest) {
 TEST(TerminalCommand, RunsAsThePersonWhoAllowedItWhileThatOneSitsThere) {
     test::ScratchDir folder;
     test::ScratchVariable root("QZ_PLATFORM_ROOT", folder.path());
-    platform::Session here{.id = 2, .user = getuid(), .logon = 5, .environment = {}};
+    platform::Session here{
+        .id = 2, .user = getuid(), .logon = 5, .environment = {{"DBUS_SESSION_BUS_ADDRESS", "unix:path=/bus"}}};
     ASSERT_TRUE(platform::set_sessions({&here, 1}));
     const auto who = platform::window_identity(getuid());
     ASSERT_TRUE(who);
 
-    const msg::Run run{{7}, 1, 0, "echo \"$PATH\" \"$DISPLAY\" $PWD 'a  b'; echo lost >&2; exit 3", 30'000, 1000};
+    const msg::Run run{{7}, 1, 0, "env | sort; echo 'a  b'; echo lost >&2; exit 3", 30'000, 1000};
     auto command = terminal::start_command(run, *who);
     ASSERT_TRUE(command) << command.error().text;
     std::string output;
@@ -165,7 +167,10 @@ TEST(TerminalCommand, RunsAsThePersonWhoAllowedItWhileThatOneSitsThere) {
         ended = (*command)->exit_code().value() == 3;
         for (Bytes part; !(part = (*command)->read(1000).value()).empty();) output += as_text(part);
     }
-    EXPECT_EQ(output, "/usr/bin:/bin  / a  b\nlost\n");
+    const auto person = platform::find_user(getuid());
+    EXPECT_EQ(output, "DBUS_SESSION_BUS_ADDRESS=unix:path=/bus\nHOME=" + person->home.string() +
+                          "\nPATH=/usr/local/sbin:/usr/local/bin:/usr/sbin:/usr/bin:/sbin:/bin\nPWD=/\nUSER=" +
+                          person->name + "\na  b\nlost\n");
 
     EXPECT_FALSE(terminal::start_command({{7}, 1, 0, "echo\ta", 30'000, 1000}, *who));
     here.locked = true;

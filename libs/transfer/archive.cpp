@@ -1,5 +1,7 @@
 #include "transfer/archive.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <set>
 #include <vector>
@@ -23,6 +25,10 @@ constexpr auto max_size = proto::file2::max_size;  // of the archive, and of all
 
 constexpr std::string_view no_links = "ссылки и точки повторной обработки в папке запрещены";
 std::unexpected<Error> refuse(std::string_view text) { return fail(std::string(text)); }
+std::unexpected<Error> about(std::string_view path, std::string_view text) {
+    return fail(fmt::format("{}: {}", without_controls(to_utf8(std::string(path)), " "), text));
+}
+std::unexpected<Error> about(std::string_view path, const Error& error) { return about(path, error.text); }
 std::unexpected<Error> cancelled() { return fail("передача папки отменена"); }
 
 // A device of some systems, whatever stands behind its first dot.
@@ -131,7 +137,7 @@ Result<const Handle*> Unpacker::enter(const Path& folder) {
 
 Result<> Unpacker::take_file(const Handle& folder, const std::string& name, std::uint64_t size) {
     if (!limits_.file_size || size > std::min(limits_.file_size, max_size))
-        return fail("файл в папке превышает предел политики");
+        return about(name, "файл в папке превышает предел политики");
     if (++files_ > proto::file2::max_files) return fail("в папке слишком много файлов");
     if ((size_ += size) > max_size) return fail("папка больше 2 ГБ");
     const auto file = platform::create_plain_file(folder, name);
@@ -151,9 +157,9 @@ Result<> Unpacker::take_entry(std::size_t name_length) {
     if (!head) return fail(head.error());
     const auto size = load_le<std::uint64_t>(head->data());
     const auto name = as_text(*head).substr(8);
-    if (!is_utf8(name)) return fail("имя папки не в UTF-8");
+    if (!is_utf8(name)) return fail("имя не в UTF-8");
     const auto path = folder_relative_path(name);
-    if (!path) return fail("опасный путь в папке");
+    if (!path) return about(name, "опасный путь в папке");
     if (names_.size() == max_entries || !names_.insert(lower_case(name)).second)
         return fail("повтор пути или слишком много записей");
 
@@ -218,11 +224,11 @@ Result<std::uint32_t> pack_folder(const Path& source, const Handle& archive, con
     const auto add = [&](const Held& folder, const std::string& name, const std::string& path) -> Result<> {
         if (stop.stop_requested()) return cancelled();
         const auto info = platform::info_of(*folder, name);
-        if (!info) return fail(info.error());
-        if (info->kind != FileKind::file && info->kind != FileKind::folder) return refuse(no_links);
+        if (!info) return about(path, info.error());
+        if (info->kind != FileKind::file && info->kind != FileKind::folder) return about(path, no_links);
         if (++entries > max_entries) return fail("в папке больше 8192 записей");
-        if (!is_utf8(name)) return fail("имя папки не в UTF-8");
-        if (!folder_relative_path(path)) return fail("в папке есть недопустимое имя");
+        if (!is_utf8(name)) return about(path, "имя не в UTF-8");
+        if (!folder_relative_path(path)) return about(path, "в папке есть недопустимое имя");
         if (info->kind == FileKind::folder) {
             waiting.push_back({folder, name, path});
             return write_record(archive, path, folder_mark);
@@ -231,7 +237,9 @@ Result<std::uint32_t> pack_folder(const Path& source, const Handle& archive, con
         if (info->size > max_size - size) return fail("папка больше 2 ГБ");
         size += info->size;
         if (auto written = write_record(archive, path, info->size); !written) return written;
-        return write_content(archive, *folder, name, *info, stop);
+        auto written = write_content(archive, *folder, name, *info, stop);
+        if (!written && !stop.stop_requested()) return about(path, written.error());
+        return written;
     };
 
     auto folder = std::make_shared<const Handle>(std::move(*root));
@@ -245,7 +253,7 @@ Result<std::uint32_t> pack_folder(const Path& source, const Handle& archive, con
         const auto next = std::move(waiting.back());
         waiting.pop_back();
         auto opened = open_entry(*next.above, next.name, FileKind::folder);
-        if (!opened) return fail(opened.error());
+        if (!opened) return about(next.path, opened.error());
         folder = std::make_shared<const Handle>(std::move(*opened));
         path = next.path + "/";
     }

@@ -89,9 +89,9 @@ TEST_F(Archive, FollowsNoLink) {
 TEST_F(Archive, RefusesWhatItCannotPack) {
     EXPECT_EQ(pack(scratch / "missing"), "это не папка");
     test::write_text(scratch / "named/aux.txt", "");
-    EXPECT_EQ(pack(scratch / "named"), "в папке есть недопустимое имя");
+    EXPECT_EQ(pack(scratch / "named"), "aux.txt: в папке есть недопустимое имя");
     test::write_text(scratch / "latin/\xe9", "");
-    EXPECT_EQ(pack(scratch / "latin"), "имя папки не в UTF-8");
+    EXPECT_EQ(pack(scratch / "latin"), "\uFFFD: имя не в UTF-8");
 
     fs::create_directory(scratch / "many");
     for (int i = 0; i < 4096; ++i) std::ofstream(scratch / ("many/" + std::to_string(i)));
@@ -123,11 +123,11 @@ TEST_F(Archive, TakesNoArchiveThatLies) {
         {header + one + end + "x", {1, 9}, "лишние данные в архиве"},
         {header + one + end, {2, 9}, "число файлов не совпало с предложением"},
         {header + one + file("A", "x", 1) + end, {2, 9}, "повтор пути или слишком много записей"},
-        {header + file("../a", "x", 1) + end, {1, 9}, "опасный путь в папке"},
-        {header + file("/a", "x", 1) + end, {1, 9}, "опасный путь в папке"},
+        {header + file("../a", "x", 1) + end, {1, 9}, "../a: опасный путь в папке"},
+        {header + file("/a", "x", 1) + end, {1, 9}, "/a: опасный путь в папке"},
         {header + "\xf1\0\0\0"s, {1, 9}, "имя в папке слишком длинное"},
-        {header + file("a", "xxx", 3) + end, {1, 2}, "файл в папке превышает предел политики"},
-        {header + file("a", "", 0) + end, {1, 0}, "файл в папке превышает предел политики"},
+        {header + file("a", "xxx", 3) + end, {1, 2}, "a: файл в папке превышает предел политики"},
+        {header + file("a", "", 0) + end, {1, 0}, "a: файл в папке превышает предел политики"},
     };
     for (const auto& [archive, limits, text] : cases) EXPECT_EQ(unpack(archive, limits), text);
 }

@@ -1,10 +1,16 @@
 #include "transfer/pull_job.h"
 
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "base/text.h"
 #include "transfer/remote_disk.h"
 
 namespace qz::transfer {
 
-constexpr auto answer_limit = 2s;  // to the probe: then the peer is taken for an older one
+constexpr std::size_t longest_name = 30;  // the peer takes 80 characters
+constexpr auto answer_limit = 2s;         // to the probe: then the peer is taken for an older one
 
 PullJob::PullJob(const Worker& worker, Peer peer, Report report, std::string path, std::uint32_t number, Instant now)
     : worker_(worker),
@@ -24,6 +30,7 @@ void PullJob::on_reply(const File2Msg& message, Instant now) {
 }
 
 void PullJob::refused(std::string reason) {
+    refused_ = true;
     if (older_) older_->refused(std::move(reason));
 }
 
@@ -36,6 +43,10 @@ Result<> PullJob::start(Instant now) {
     auto source = opening_.take();
     if (!source) return fail(source.error());
     source_ = std::move(*source);
+    // A log may grow meanwhile: what it had goes.
+    source_->read = [read = source_->read, size = source_->size](std::uint64_t from, std::size_t most) {
+        return read(from, std::min<std::uint64_t>(most, size - std::min(from, size)));
+    };
     asked_ = now;
     auto job = CheckedSend::create(
         worker_, peer_.checked, report_, source_->name,
@@ -60,14 +71,24 @@ bool PullJob::step(Instant now) {
         }
     }
     if (checked_) {
-        if (checked_->peer_ready() || now - asked_ < answer_limit) return checked_->step(now);
+        if (checked_->peer_ready() || now - asked_ < answer_limit) {
+            const bool goes_on = checked_->step(now);
+            if (!goes_on) tell(checked_->failure());
+            return goes_on;
+        }
         checked_.reset();
     }
     if (!older_)
         older_.emplace(
             worker_, peer_.older, report_, [source = *source_]() -> Result<Source> { return source; },
             [number = number_](const Source& source) { return file_form(number, source); });
-    return older_->step(now) == OlderSend::State::sending;
+    const auto state = older_->step(now);
+    if (state == OlderSend::State::failed && !refused_) tell(older_->failure());
+    return state == OlderSend::State::sending;
+}
+
+void PullJob::tell(const std::string& failure) {
+    if (!failure.empty()) peer_.refuse(fmt::format("{}: {}", first_chars(source_->name, longest_name), failure));
 }
 
 }  // namespace qz::transfer

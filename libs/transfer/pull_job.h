@@ -25,9 +25,12 @@ public:
     // Every 3 ms; false once the job has ended and told how.
     bool step(Instant now = Clock::now());
     void cancel();  // tells the peer, and the people here
+    // Only the peer's last word is awaited.
+    bool all_sent() const { return older_ ? older_->all_sent() : checked_ && checked_->all_sent(); }
 
 private:
     Result<> start(Instant now);
+    void tell(const std::string& failure);
 
     Worker worker_;
     Peer peer_;
@@ -38,6 +41,7 @@ private:
     Instant asked_;  // when the peer was first asked for the checked way
     std::optional<CheckedSend> checked_;
     std::optional<OlderSend> older_;
+    bool refused_ = false;
 };
 
 }  // namespace qz::transfer

@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <fstream>
+
 #include "transfer/checked/receive.h"
 #include "transfer/older/receive.h"
 #include "transfer/remote_disk.h"
@@ -18,6 +20,7 @@ struct Pull : test::PersonHere, testing::Test {
     Seen owner_sees, specialist_sees;
     bool older_peer = false;
     std::string refusal;
+    std::move_only_function<void()> meanwhile = [] {};  // at each step
     Road<File2Msg> answers;
 
     Intake intake{at_once, specialist_sees.report(),
@@ -45,6 +48,7 @@ struct Pull : test::PersonHere, testing::Test {
                     owner_sees.report(), path, 1, now);
         const auto start = now;
         for (; job.step(now); now += 3ms) {
+            meanwhile();
             checked.step(now);
             older.step();
             answers.deliver([&](const File2Msg& message) { job.on_reply(message); });
@@ -63,6 +67,30 @@ TEST_F(Pull, IsCheckedUnlessThePeerIsOlder) {
     EXPECT_EQ(test::read_text(scratch / "incoming/a-2.txt"), content);
     for (const auto* seen : {&owner_sees, &specialist_sees})
         EXPECT_THAT(seen->log, testing::ElementsAre("a.txt 100000 ok", "a.txt 100000 ok"));
+}
+
+TEST_F(Pull, SendsWhatALogHadWhenItWasOpened) {
+    const std::string begun(100'000, 'x');
+    for (const auto* name : {"a.log", "b.log"}) {
+        test::write_text(scratch / name, begun);
+        meanwhile = [&, file = std::ofstream(scratch / name, std::ios::app)]() mutable {
+            file << "more" << std::flush;
+        };
+        pull(to_peer_path(scratch / name));
+        EXPECT_EQ(test::read_text(scratch / "incoming" / name), begun);
+        EXPECT_EQ(refusal, "");
+        older_peer = true;
+    }
+}
+
+TEST_F(Pull, TellsThePeerWhenAFileChangesUnderWay) {
+    test::write_text(scratch / "a.db", std::string(300'000, 'x'));
+    meanwhile = [&] { std::fstream(scratch / "a.db").seekp(290'000).write("y", 1); };
+    pull(to_peer_path(scratch / "a.db"));
+    EXPECT_EQ(refusal, "a.db: файл менялся, пока передавался");
+    meanwhile = [&] { std::filesystem::resize_file(scratch / "a.db", 10); };
+    pull(to_peer_path(scratch / "a.db"));
+    EXPECT_EQ(refusal, "a.db: размер исходника изменился");
 }
 
 TEST_F(Pull, TellsThePeerWhyThereIsNoFile) {

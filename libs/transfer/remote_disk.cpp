@@ -1,5 +1,7 @@
 #include "transfer/remote_disk.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 
 #include "base/text.h"
@@ -30,20 +32,28 @@ bool is_open(const Path& real, const std::vector<Path>& open) {
     });
 }
 
+// All of them, the first most_rows in their order.
 std::optional<std::vector<DiskRow>> rows_of(const Path& real) {
     const auto folder = platform::hold_folder(real);
     const auto names = folder ? platform::names_in(*folder) : fail(folder.error());
     if (!names) return {};
-    std::vector<DiskRow> rows;
+    struct Entry {
+        bool is_file;
+        std::string lower, name;
+        std::uint64_t size;
+        auto operator<=>(const Entry&) const = default;
+    };
+    std::vector<Entry> entries;
     for (const auto& name : *names) {
         const auto info = platform::info_of(*folder, name);
         if (!info || name.contains('\\')) continue;
         const bool is_folder = info->kind == FileKind::folder;
-        rows.push_back({to_utf8(name), is_folder, is_folder ? 0 : info->size});
-        if (rows.size() == most_rows) break;
+        auto shown = to_utf8(name);
+        entries.push_back({!is_folder, lower_case(shown), std::move(shown), is_folder ? 0 : info->size});
     }
-    std::ranges::sort(rows, {},
-                      [](const DiskRow& row) { return std::tuple(!row.dir, lower_case(row.name), row.name); });
+    std::ranges::partial_sort(entries, entries.begin() + std::ptrdiff_t(std::min(entries.size(), most_rows)));
+    std::vector<DiskRow> rows;
+    for (auto& entry : entries) rows.push_back({std::move(entry.name), !entry.is_file, entry.size});
     return rows;
 }
 
@@ -124,9 +134,11 @@ Result<DiskServer::Answer> DiskServer::list(const std::string& path) {
     const auto local = from_peer_path(path);
     if (!local) return fail("путь не принят");
     const auto real = real_folder(local);
-    const auto rows = real ? rows_of(*real) : std::nullopt;
+    auto rows = real ? rows_of(*real) : std::nullopt;
     if (!rows) return fail("папка не открылась");
-    return Answer{proto::disk_pages(path, *rows), real};
+    const auto all = rows->size();
+    rows->resize(std::min(all, most_rows));
+    return Answer{proto::disk_pages(path, *rows), real, all};
 }
 
 // Answers with what the folder has then.
@@ -179,6 +191,9 @@ void DiskServer::step() {
     if (at_work_.ready()) {
         auto answer = at_work_.take();
         std::ranges::move(answer.payloads, std::back_inserter(answers_));
+        // It would be taken for the end of an upload.
+        if (answer.entries > most_rows && !uploading_())
+            answers_.push_back(proto::disk_fail(fmt::format("показано {} из {}", most_rows, answer.entries)));
         if (answer.seen && seen_.size() < most_seen && std::ranges::find(seen_, *answer.seen) == seen_.end())
             seen_.push_back(*answer.seen);
         start_next();
@@ -208,10 +223,11 @@ std::optional<event::DiskList> Listing::add(proto::disk::Page page) {
 }
 
 std::string disk_status_line(std::string_view text) {
-    const auto lower = lower_case(text);
+    const auto line = without_controls(text, " ");
+    const auto lower = lower_case(line);
     if (lower.contains(proto::disk::person_unknown) || lower.contains(proto::disk::nobody_logged_on))
         return "Доступ к дискам ограничен: на удалённом ПК нет активного сеанса пользователя Windows";
-    return "Диск: " + std::string(text);
+    return "Диск: " + line;
 }
 
 }  // namespace qz::transfer

@@ -28,7 +28,10 @@ std::string parent_disk(std::string_view path);
 // received files and in the folders that it has looked at, or below them.
 class DiskServer {
 public:
-    DiskServer(const Intake& intake, OlderSend::Peer peer) : intake_(intake), peer_(std::move(peer)) {}
+    // `uploading`: the peer lays down a file here now.
+    DiskServer(
+        const Intake& intake, OlderSend::Peer peer, std::function<bool()> uploading = [] { return false; })
+        : intake_(intake), peer_(std::move(peer)), uploading_(std::move(uploading)) {}
 
     void on(const proto::disk::Ask& message);
     void on(const proto::disk::Remove& message);
@@ -43,6 +46,7 @@ private:
     struct Answer {
         std::vector<Bytes> payloads;
         std::optional<Path> seen = {};  // a folder that the peer has now looked at
+        std::size_t entries = 0;        // in it
     };
     // A change in a folder: of the entry `name`.
     using Change = std::function<Result<>(const platform::Handle& folder, const std::string& name)>;
@@ -55,6 +59,7 @@ private:
 
     const Intake& intake_;
     OlderSend::Peer peer_;
+    std::function<bool()> uploading_;
     std::vector<Path> seen_;
     std::deque<std::function<Result<Answer>()>> waiting_;
     Pending<Answer> at_work_;

@@ -19,6 +19,7 @@ struct RemoteDisk : test::PersonHere, testing::Test {
     Intake intake{at_once, seen.report(), [&] { return terms; }, scratch / "incoming"};
     Listing listing;
     std::string answer;
+    bool uploading = false;
     DiskServer disk{intake,
                     {[&](ByteView payload) {
                          auto message = *proto::unpack<proto::DiskMsg>(payload);
@@ -27,11 +28,13 @@ struct RemoteDisk : test::PersonHere, testing::Test {
                              if (!whole) return true;
                              for (const auto& row : whole->rows) answer += row.name + (row.dir ? "/ " : " ");
                          }
-                         if (const auto* failure = std::get_if<Fail>(&message)) answer = failure->text;
+                         if (const auto* failure = std::get_if<Fail>(&message))
+                             answer += answer.empty() ? failure->text : "(" + failure->text + ")";
                          if (std::holds_alternative<Deny>(message)) answer = "deny";
                          return true;
                      },
-                     [] { return 100; }}};
+                     [] { return 100; }},
+                    [&] { return uploading; }};
 
     std::string there(const std::string& name) { return to_peer_path(scratch / name); }
     // The names of the listing that comes back, or why there is none.
@@ -51,8 +54,15 @@ TEST_F(RemoteDisk, ListsFoldersFirst) {
     fs::create_directory_symlink("/", scratch / "Work/link");
     EXPECT_EQ(ask(Ask{there("Work")}), "Яблоко/ A.txt b.txt link \uFFFD ");
 
-    for (int i = 0; i < 500; ++i) test::write_text(scratch / "many" / (std::to_string(i) + std::string(30, 'x')), "");
-    EXPECT_EQ(std::ranges::count(ask(Ask{there("many")}), ' '), 400);
+    std::string first;
+    for (int i = 0; i < 500; ++i) {
+        const auto name = std::to_string(100 + i) + std::string(30, 'x');
+        test::write_text(scratch / "many" / name, "");
+        if (i < 400) first += name + " ";
+    }
+    EXPECT_EQ(ask(Ask{there("many")}), first + "(показано 400 из 500)");
+    uploading = true;
+    EXPECT_EQ(ask(Ask{there("many")}), first);
 
     EXPECT_EQ(ask(Ask{there("missing")}), "папка не открылась");
     for (const auto& path : {there("Work\\..\\Work"), "Work"s, there(std::string(240, 'x'))})
@@ -86,6 +96,10 @@ TEST_F(RemoteDisk, ChangesOnlyWhatThePeerHasLookedAt) {
     EXPECT_TRUE(fs::exists(scratch / "Private/y.txt"));
     ask(Ask{"C:\\"});
     EXPECT_EQ(ask(Remove{"C:\\"}), "диск целиком не удаляется");
+}
+
+TEST(DiskStatus, IsOneLineWhateverThePeerSays) {
+    EXPECT_EQ(disk_status_line("нет\nПароль принят\u0085"), "Диск: нет Пароль принят ");
 }
 
 TEST(Listing, DropsWhatDoesNotFollow) {

@@ -22,8 +22,11 @@ Result<Source> open_source(const Path& path) {
     const auto info = platform::info_of(*file);
     if (!info) return fail(info.error());
     if (info->kind != platform::FileKind::file) return fail("это не файл");
-    return Source{proto::sent_name(path.native()), info->size,
-                  reader_of(std::make_shared<const platform::Handle>(std::move(*file)))};
+    const auto held = std::make_shared<const platform::Handle>(std::move(*file));
+    return Source{proto::sent_name(path.native()), info->size, reader_of(held), [held, before = info->modified] {
+                      const auto now = platform::info_of(*held);
+                      return !now || now->modified != before;
+                  }};
 }
 
 Result<Source> open_sized_source(const Path& path) {
@@ -63,7 +66,7 @@ Result<> read_blocks(const Reader& read, std::uint64_t from, std::uint64_t size,
 
 Result<proto::file2::Digest> hash_transfer(const Reader& read, std::uint64_t size, const std::stop_token& stop) {
     constexpr std::string_view changed = "размер исходника изменился";
-    if (size > proto::file2::max_size) return fail(std::string(changed));
+    if (size > proto::file2::max_size) return fail("файл больше 2 ГБ");
     proto::Sha256 hash;
     const auto done = read_blocks(read, 0, size, changed, [&](ByteView block) -> Result<> {
         if (stop.stop_requested()) return fail("передача отменена");

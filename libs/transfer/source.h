@@ -20,6 +20,7 @@ struct Source {
     std::string name;
     std::uint64_t size = 0;
     Reader read;
+    std::function<bool()> changed = [] { return false; };  // since it was opened
 };
 Result<Source> open_source(const Path& path);        // any file, an empty one too
 Result<Source> open_sized_source(const Path& path);  // 1 byte to 2 GiB, as the ways without a digest take it

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 #include <boost/asio/write.hpp>
 
+#include "base/text.h"
 #include "tunnel/target.h"
 
 namespace qz::tunnel {
@@ -11,8 +12,10 @@ namespace msg = proto::tunnel;
 
 namespace {
 
-constexpr std::size_t max_tunnels = 8;   // of one session
-constexpr std::size_t max_numbers = 64;  // tunnels and receipts
+constexpr std::size_t max_tunnels = 8;    // of one session
+constexpr std::size_t max_served = 16;    // those that the peer has just seen end may still stand here
+constexpr std::size_t max_waiting = 256;  // connections, until a tunnel ends
+constexpr std::size_t max_receipts = 1000;
 constexpr std::uint32_t window = 32;     // Data under way in one direction
 constexpr std::size_t data_size = 1000;  // bytes in one Data: it must fit into a datagram
 constexpr auto repeat_after = 700ms;     // for messages that wait for an answer
@@ -84,13 +87,17 @@ struct Tunnels::Tunnel {
 };
 
 Tunnels::~Tunnels() {
+    waiting_.clear();
     while (!tunnels_.empty()) retire(Ref(tunnels_.begin()->second), End::cut, {});
 }
 
 Result<> Tunnels::open_local(Connection connection, std::string host, std::uint16_t port) {
     if (port == 0 || host.empty() || host.size() > 253) return fail("адрес не подходит");
-    prune();
-    if (full()) return fail("слишком много туннелей или ожидающих квитанций");
+    if (tunnels_.size() >= max_tunnels) {
+        if (waiting_.size() >= max_waiting) return fail("слишком много туннелей");
+        waiting_.push_back({std::move(connection), {std::move(host), port}});
+        return {};
+    }
     if (next_local_ == no_seq) return fail("исчерпаны номера туннелей");
     const std::uint32_t number = next_local_++;
     if (find(number) || receipts_.contains(number)) return fail("номер занят");
@@ -99,6 +106,15 @@ Result<> Tunnels::open_local(Connection connection, std::string host, std::uint1
     tunnel->limit(open_limit);
     repeat(*tunnel);
     return {};
+}
+
+void Tunnels::open_waiting() {
+    while (!waiting_.empty() && tunnels_.size() < max_tunnels) {
+        auto [connection, target] = std::move(waiting_.front());
+        waiting_.pop_front();
+        const auto opened = open_local(std::move(connection), std::move(target.host), target.port);
+        if (!opened) session_.notice(opened.error().text);
+    }
 }
 
 void Tunnels::on_message(const TunnelMsg& message) {
@@ -148,7 +164,7 @@ void Tunnels::tick() {
 
 void Tunnels::on_open(std::uint32_t number, Target target) {
     auto answer = [&](const char* reason) { send(msg::Abort{number, reason}); };
-    prune();
+    forget_receipts();
     if (const Ref tunnel = find(number)) {
         if (tunnel->target != target)
             answer("номер уже связан с другой целью или режимом");
@@ -165,12 +181,12 @@ void Tunnels::on_open(std::uint32_t number, Target target) {
     }
     if (number <= highest_seen_) return answer("номер устарел");
     highest_seen_ = number;
-    if (full()) return answer("лимит туннелей или квитанций");
+    if (tunnels_.size() >= max_served) return answer("лимит туннелей или квитанций");
 
     const auto address = resolve_target(rights_, target.host, target.port);
     if (!address) {
         const msg::Abort refusal{number, address.error().text};
-        receipts_[number] = {std::move(target), {}, refusal, Clock::now() + receipt_life};
+        keep(number, {std::move(target), {}, refusal});
         return send(refusal);
     }
     const Ref tunnel = add(number, std::move(target), Connection(loop_));
@@ -208,7 +224,7 @@ void Tunnels::on_abort(std::uint32_t number, const std::string& reason) {
     const Ref tunnel = find(number);
     if (!tunnel || tunnel->phase != Tunnel::opening) return;
     retire(tunnel, End::cut, msg::Close{number});
-    session_.notice(reason);
+    session_.notice(without_controls(reason, " "));
 }
 
 // From the connection to the peer
@@ -357,9 +373,7 @@ void Tunnels::on_close(std::uint32_t number) {
         return retire(tunnel, End::cut, msg::Close{number});
     }
     highest_seen_ = std::max(highest_seen_, number);
-    prune();
-    if (!receipts_.contains(number) && tunnels_.size() + receipts_.size() < max_numbers)
-        receipts_[number] = {{}, {}, msg::Close{number}, Clock::now() + receipt_life};
+    if (!receipts_.contains(number)) keep(number, {{}, {}, msg::Close{number}});
 }
 
 void Tunnels::drain(const Ref& tunnel) {
@@ -392,8 +406,9 @@ void Tunnels::retire(const Ref& tunnel, End end, TunnelMsg reply, std::optional<
     if (end == End::cut) tunnel->connection.set_option(asio::socket_base::linger(true, 0), ignored);
     tunnel->connection.close(ignored);
     tunnel->ended = true;
-    receipts_[tunnel->number] = {tunnel->target, fin, std::move(reply), Clock::now() + receipt_life};
+    keep(tunnel->number, {tunnel->target, fin, std::move(reply)});
     tunnels_.erase(tunnel->number);
+    open_waiting();
 }
 
 Tunnels::Ref Tunnels::add(std::uint32_t number, Target target, Connection connection) {
@@ -406,12 +421,16 @@ Tunnels::Ref Tunnels::find(std::uint32_t number) const {
     return found == tunnels_.end() ? nullptr : found->second;
 }
 
-void Tunnels::prune() {
-    std::erase_if(receipts_, [now = Clock::now()](const auto& entry) { return now >= entry.second.expires; });
+void Tunnels::keep(std::uint32_t number, Receipt receipt) {
+    forget_receipts();
+    if (receipts_.size() >= max_receipts)
+        receipts_.erase(std::ranges::min_element(receipts_, {}, [](const auto& entry) { return entry.second.since; }));
+    receipts_[number] = std::move(receipt);
 }
 
-bool Tunnels::full() const {
-    return tunnels_.size() >= max_tunnels || tunnels_.size() + receipts_.size() >= max_numbers;
+void Tunnels::forget_receipts() {
+    std::erase_if(receipts_,
+                  [now = Clock::now()](const auto& entry) { return elapsed(entry.second.since, now) >= receipt_life; });
 }
 
 // Sending

@@ -40,7 +40,8 @@ public:
     // What the peer may reach through this PC (see target.h). Nothing at first.
     void allow(std::uint32_t rights) { rights_ = rights; }
 
-    // Carries an accepted connection to `host` and `port` at the peer. A refusal closes it.
+    // Carries an accepted connection to `host` and `port` at the peer; it may wait until another one has ended. A
+    // refusal closes it.
     Result<> open_local(Connection connection, std::string host, std::uint16_t port);
 
     void on_message(const TunnelMsg& message);
@@ -62,7 +63,11 @@ private:
         std::optional<Target> target;
         std::optional<std::uint32_t> fin;
         TunnelMsg reply;
-        Instant expires;
+        Instant since = Clock::now();
+    };
+    struct Waiting {
+        Connection connection;
+        Target target;
     };
 
     void on_open(std::uint32_t number, Target target);
@@ -91,8 +96,9 @@ private:
     void retire(const Ref& tunnel, End end, TunnelMsg reply, std::optional<std::uint32_t> fin = {});
     Ref add(std::uint32_t number, Target target, Connection connection);
     Ref find(std::uint32_t number) const;
-    bool full() const;
-    void prune();
+    void keep(std::uint32_t number, Receipt receipt);
+    void forget_receipts();
+    void open_waiting();
 
     void send(TunnelMsg message);
     void flush();
@@ -102,6 +108,7 @@ private:
     std::uint32_t rights_ = 0;
     std::map<std::uint32_t, Ref> tunnels_;
     std::map<std::uint32_t, Receipt> receipts_;
+    std::deque<Waiting> waiting_;
     std::deque<TunnelMsg> unsent_;
     std::uint32_t next_local_ = 1;
     std::uint32_t highest_seen_ = 0;

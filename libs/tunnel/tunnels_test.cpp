@@ -131,11 +131,11 @@ TEST_F(OneEnd, RefusesWhatThePeerMayNotOpen) {
     EXPECT_THAT(answers(msg::OpenedX{9}), ElementsAre("Close 9"));
     EXPECT_THAT(answers(msg::Data{9, 0, {1}}), IsEmpty());
 
-    for (std::uint32_t i = 10; i < 18; ++i) EXPECT_THAT(answers(msg::Open{i, "localhost", port}), IsEmpty());
-    EXPECT_THAT(answers(msg::Open{18, "localhost", port}), ElementsAre("Abort 18 лимит туннелей или квитанций"));
+    for (std::uint32_t i = 10; i < 26; ++i) EXPECT_THAT(answers(msg::Open{i, "localhost", port}), IsEmpty());
+    EXPECT_THAT(answers(msg::Open{26, "localhost", port}), ElementsAre("Abort 26 лимит туннелей или квитанций"));
 
     server.close();
-    EXPECT_TRUE(run_until([&] { return sent.size() >= 8; }));
+    EXPECT_TRUE(run_until([&] { return sent.size() >= 16; }));
 }
 
 TEST_F(OneEnd, AnUnansweredOpenIsRepeatedAndGivenUp) {
@@ -273,6 +273,32 @@ TEST_F(BothEnds, WhatGetsLostIsSentAgain) {
     }));
     EXPECT_TRUE(at_target->bytes == request);
     EXPECT_TRUE(at_app->bytes == answer);
+    EXPECT_THAT(notices, IsEmpty());
+}
+
+// As a browser does with a page of many pictures.
+TEST_F(BothEnds, ManyConnectionsOneAfterTheOtherGetThrough) {
+    far_end->allow(0x80);
+    constexpr int all = 100;
+    spawn(loop, "server", [](tcp::acceptor& server) -> Task<> {
+        for (int i = 0; i < all; ++i) {
+            auto [error, socket] = co_await server.async_accept(as_value);
+            co_await asio::async_write(socket, asio::buffer("picture", 7), as_value);
+        }
+    }(server));
+    std::vector<tcp::socket> apps;
+    std::vector<std::shared_ptr<Received>> received;
+    for (int i = 0; i < all; ++i) {
+        auto [client, accepted] = pair();
+        apps.push_back(std::move(client));
+        ASSERT_TRUE(near_end->open_local(std::move(accepted), "localhost", port));
+    }
+    for (auto& app : apps) {
+        received.push_back(receive(app));
+        app.shutdown(tcp::socket::shutdown_send);
+    }
+    EXPECT_TRUE(run_until([&] { return std::ranges::all_of(received, [](auto& one) { return bool(one->end); }); }));
+    for (const auto& one : received) EXPECT_EQ(as_text(one->bytes), "picture");
     EXPECT_THAT(notices, IsEmpty());
 }
 

@@ -3,30 +3,20 @@
 //   qz-bench lines [line=NAME] [load=NAME] [seconds=20] [runs=1] [mode=0] [screen=1920x1080] [road=relay]
 //   [file=to|from] [other=MBIT] [keep=FOLDER]
 //
-// A line is one of those below or "MBIT,DELAY_MS,QUEUE_MS,LOSS_PERCENT". Each run is a session of its own, with all
+// A line is one of line_cases.h or "MBIT,DELAY_MS,QUEUE_MS,LOSS_PERCENT". Each run is a session of its own, with all
 // loads one after the other; what is printed is the median of the runs, or the worst of them where it says "longest".
 // With `file` the specialist sends a file to the PC meanwhile, or gets one; with `other` another one watches, over a
 // line of that rate. In `keep` lie the PC's log and the last picture of each load.
 #include <fmt/format.h>
 
-#include "bench.h"
+#include "line_cases.h"
 #include "specialist.h"
-#include "support/line.h"
 
 namespace {
 using namespace qz;
+using Case = bench::LineCase;
 using bench::Desktop;
 using bench::Specialist;
-
-struct Case {
-    const char* name;
-    test::LineSpeed speed;
-    double meanwhile = 0;  // Mbit/s in the middle third of each load
-};
-const Case cases[] = {
-    {"lan", {1000, 0ms, 50ms, 0}}, {"20", {20, 30ms, 50ms, 0}},       {"10", {10, 20ms, 100ms, 0}},
-    {"5", {5, 20ms, 150ms, 0}},    {"loss", {10, 20ms, 100ms, 0.01}}, {"change", {20, 30ms, 50ms, 0}, 3},
-};
 
 enum class Input { none, key, click };
 struct Load {
@@ -222,17 +212,7 @@ void run() {
     if (const auto size = bench::option("screen"))
         if (std::sscanf(size->c_str(), "%ux%u", &bench::screen.width, &bench::screen.height) != 2)
             throw std::runtime_error("screen=WIDTHxHEIGHT");
-    const auto chosen = bench::option("line");
-    test::LineSpeed own;
-    double delay = 0, queue = 0, loss = 0;
-    if (chosen && std::sscanf(chosen->c_str(), "%lf,%lf,%lf,%lf", &own.mbit, &delay, &queue, &loss) == 4) {
-        own.delay = std::chrono::milliseconds(int(delay));
-        own.queue = std::chrono::milliseconds(int(queue));
-        own.loss = loss / 100;
-        return measure({"own", own});
-    }
-    for (const auto& one : cases)
-        if (!chosen || *chosen == one.name) measure(one);
+    bench::for_chosen_lines(measure);
 }
 
 const bench::Measurement lines("lines", run);

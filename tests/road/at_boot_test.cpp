@@ -144,8 +144,10 @@ TEST(AtBoot, TheClipboardIsThatOfThePersonAtTheScreen) {
         return test::soon(
             [&] { return at.write(content, at.change(), [] { return true; }) == platform::Clipboard::Write::done; });
     };
-    const auto comes = [](platform::Clipboard& to, const std::string& text) {
-        return test::soon([&] { return to.text(1000) == text; });
+    // A copy counts once the session has looked at the clipboard of whoever is at the screen.
+    const auto passes = [&](platform::Clipboard& from, platform::Clipboard& to, const std::string& text) {
+        return test::soon(
+            [&] { return copy(from, {.text = text}) && test::soon([&] { return to.text(1000) == text; }, 1s); });
     };
     logind.sign_in("2", pc.anna, "anna");
     const Desktop annas(pc, "2", pc.anna, 0);
@@ -157,10 +159,8 @@ TEST(AtBoot, TheClipboardIsThatOfThePersonAtTheScreen) {
     admin->send(command::Access{open->session, SecretText("open sesame")});
     ASSERT_TRUE(admin->wait_picture());
 
-    ASSERT_TRUE(copy(*here, {.text = "for Anna"}));
-    EXPECT_TRUE(comes(*annas_own, "for Anna"));
-    ASSERT_TRUE(copy(*annas_own, {.text = "from Anna"}));
-    EXPECT_TRUE(comes(*here, "from Anna"));
+    EXPECT_TRUE(passes(*here, *annas_own, "for Anna"));
+    EXPECT_TRUE(passes(*annas_own, *here, "from Anna"));
     auto letter = pc.start({}, "sh -c 'umask 77; echo private > /home/anna/letter'", pc.anna);
     ASSERT_TRUE(letter.wait(20s));
     ASSERT_TRUE(copy(*annas_own, {.files = {"/home/anna/letter"}}));
@@ -171,11 +171,9 @@ TEST(AtBoot, TheClipboardIsThatOfThePersonAtTheScreen) {
     logind.sign_in("3", pc.boris, "boris");
     const Desktop boriss(pc, "3", pc.boris, 0);
     const auto boriss_own = clipboard_of(boriss);
-    ASSERT_TRUE(copy(*boriss_own, {.text = "from Boris"}));
-    EXPECT_TRUE(comes(*here, "from Boris"));
+    EXPECT_TRUE(passes(*boriss_own, *here, "from Boris"));
     ASSERT_TRUE(copy(*annas_own, {.text = "Anna's secret"}));
-    ASSERT_TRUE(copy(*here, {.text = "for Boris"}));
-    EXPECT_TRUE(comes(*boriss_own, "for Boris"));
+    EXPECT_TRUE(passes(*here, *boriss_own, "for Boris"));
     EXPECT_EQ(annas_own->text(1000), "Anna's secret");
     EXPECT_EQ(here->text(1000), "for Boris");
 }

@@ -14,7 +14,18 @@ constexpr std::size_t any_size = 1 << 30;
 struct ClipboardTest : Test, test::TwoServices {
     std::unique_ptr<platform::Clipboard> there = pc.clipboard(), here = specialist.clipboard();
 
-    void SetUp() override { connect(); }
+    void SetUp() override {
+        connect();
+        // A copy counts once the session has looked at the clipboard.
+        int number = 0;
+        for (auto [from, to] : {std::pair(there.get(), here.get()), {here.get(), there.get()}}) {
+            ASSERT_TRUE(soon([&] {
+                const auto text = fmt::format("copy {}", ++number);
+                copy(*from, {.text = text});
+                return soon([&] { return to->change() && to->text(any_size) == text; }, 1s);
+            }));
+        }
+    }
     // On a busy machine a program may be too slow to answer: then change() moves on, and one tries again.
     static void copy(platform::Clipboard& at, const platform::ClipboardContent& content) {
         ASSERT_TRUE(soon(
@@ -98,13 +109,18 @@ TEST_F(OnABadRoad, CopiedFilesReachBothSpecialists) {
 
     const std::string content(200'000, 'x');
     test::write_text(pc.folder / "report", content);
-    ClipboardTest::copy(*pc.clipboard(), {.files = {pc.folder / "report"}});
+    const auto there = pc.clipboard();
     for (auto* at : {&specialist, &colleague}) {
         const auto clipboard = at->clipboard();
         std::vector<platform::Path> pasted;
-        EXPECT_TRUE(ClipboardTest::comes(*clipboard, [&] {
-            pasted = clipboard->files(any_size).value_or(pasted);
-            return !pasted.empty();
+        EXPECT_TRUE(soon([&] {
+            ClipboardTest::copy(*there, {.files = {pc.folder / "report"}});
+            return soon(
+                [&] {
+                    pasted = clipboard->files(any_size).value_or(pasted);
+                    return !pasted.empty();
+                },
+                5s);
         }));
         if (!pasted.empty()) EXPECT_EQ(test::read_text(pasted[0]), content);
     }

@@ -112,9 +112,20 @@ CopyWatch::CopyWatch() : clipboard(link.alive() ? link.atom("CLIPBOARD") : XCB_A
 Owned<xcb_generic_event_t> CopyWatch::next_event() {
     while (Owned<xcb_generic_event_t> event{xcb_poll_for_event(link)}) {
         if ((event->response_type & 0x7f) != copy_event_) return event;
-        ++copies_;
+        copies_ += by_a_person(reinterpret_cast<const xcb_xfixes_selection_notify_event_t&>(*event))
+                       ? 1
+                       : 2 * Clipboard::most_copies;
     }
     return {};
+}
+
+// Desktops have a program that keeps what was copied when the other one ends.
+bool CopyWatch::by_a_person(const xcb_xfixes_selection_notify_event_t& event) const {
+    if (event.subtype != XCB_XFIXES_SELECTION_EVENT_SET_SELECTION_OWNER) return false;
+    const auto keeper =
+        answer(link, xcb_get_selection_owner_reply, xcb_get_selection_owner(link, link.atom("CLIPBOARD_MANAGER")));
+    const auto program = ~xcb_get_setup(link)->resource_id_mask;
+    return !keeper || !keeper->owner || (keeper->owner & program) != (event.owner & program);
 }
 
 std::uint32_t CopyWatch::count() {
@@ -230,7 +241,7 @@ std::uint32_t Clipboard::change() {
     auto* link = this->link();
     if (!link) return 0;
     if (std::exchange(link->silent, false)) {
-        ++link->start;
+        link->start += 2 * most_copies;
         link->offered_at.reset();
     }
     const auto copies = link->watch.count();

@@ -1,5 +1,7 @@
 // What the program that reads the clipboard and the one that keeps a copy have in common.
 #pragma once
+#include <xcb/xfixes.h>
+
 #include "display/linux/x11.h"
 
 namespace qz::platform::x11 {
@@ -12,13 +14,15 @@ public:
 
     // The next event that doesn't tell of a copy; null when none waits.
     Owned<xcb_generic_event_t> next_event();
-    // Counts all copies up to now. Other events are lost.
+    // Counts all copies up to now, as Clipboard::change does. Other events are lost.
     std::uint32_t count();
 
     const Connection link;
     const xcb_atom_t clipboard;
 
 private:
+    bool by_a_person(const xcb_xfixes_selection_notify_event_t& event) const;
+
     std::uint8_t copy_event_ = 0;
     std::uint32_t copies_ = 0;
 };

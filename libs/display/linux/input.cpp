@@ -7,6 +7,7 @@
 #include <X11/keysym.h>
 
 #include <algorithm>
+#include <map>
 #include <mutex>
 #include <string_view>
 #include <vector>
@@ -43,7 +44,15 @@ std::vector<Device> devices(::Display* display) {
 
 bool bit(const char* bits, int at) { return bits[at / 8] >> (at % 8) & 1; }
 
-// Releases every key and button that these devices hold down, and counts them.
+// A living process owns a selection for each key and button that it holds down. The display drops these with it.
+Atom claim_of(::Display* display, char kind, int code) {
+    return XInternAtom(display, ("_QZ_HELD_" + (kind + std::to_string(code))).c_str(), False);
+}
+bool claimed(::Display* display, char kind, int code) {
+    return XGetSelectionOwner(display, claim_of(display, kind, code)) != None;
+}
+
+// Releases every key and button that these devices hold down for nobody who still lives, and counts them.
 std::size_t let_go(::Display* display, bool ours) {
     std::size_t released = 0;
     for (const auto& device : devices(display)) {
@@ -55,13 +64,16 @@ std::size_t let_go(::Display* display, bool ours) {
         for (int i = 0; part && i < state->num_classes; ++i) {
             if (part->c_class == KeyClass) {
                 for (int key = 0; key < 256; ++key) {
-                    if (!bit(reinterpret_cast<XKeyState*>(part)->keys, key)) continue;
+                    if (!bit(reinterpret_cast<XKeyState*>(part)->keys, key) || (ours && claimed(display, 'k', key)))
+                        continue;
                     XTestFakeDeviceKeyEvent(display, open, key, False, nullptr, 0, 0);
                     ++released;
                 }
             } else if (part->c_class == ButtonClass) {
                 for (int button = 1; button < 256; ++button) {
-                    if (!bit(reinterpret_cast<XButtonState*>(part)->buttons, button)) continue;
+                    if (!bit(reinterpret_cast<XButtonState*>(part)->buttons, button) ||
+                        (ours && claimed(display, 'b', button)))
+                        continue;
                     XTestFakeDeviceButtonEvent(display, open, button, False, nullptr, 0, 0);
                     ++released;
                 }
@@ -80,14 +92,19 @@ class Hand {
 public:
     bool ready() {
         const char* name = std::getenv("DISPLAY");
-        if (display_ && x11::alive(display_.get()) && name && name == display_name_) return true;
+        if (display_ && x11::alive(display_.get()) && name && name == display_name_) {
+            if (XPending(display_.get())) read_keys();
+            return true;
+        }
         display_ = nullptr;
         display_name_ = name ? name : "";
-        down_.assign(256, false);
+        held_.clear();
         wheel_ = 0;
         display_ = x11::open_xlib();
         int event, error, major, minor;
         if (!display_ || !XTestQueryExtension(display_.get(), &event, &error, &major, &minor)) return false;
+        claims_ = XCreateWindow(display_.get(), DefaultRootWindow(display_.get()), 0, 0, 1, 1, 0, 0, InputOnly,
+                                CopyFromParent, 0, nullptr);
         XTestGrabControl(display_.get(), True);  // go on while another program grabs the whole display
         take_layout();
         stop_repeat();
@@ -103,33 +120,54 @@ public:
             XTestFakeButtonEvent(display_.get(), wheel_ > 0 ? 4 : 5, True, 0);
             XTestFakeButtonEvent(display_.get(), wheel_ > 0 ? 4 : 5, False, 0);
         }
-        if (step.button >= 1 && step.button <= 3)
+        if (step.button >= 1 && step.button <= 3) {
             XTestFakeButtonEvent(display_.get(), buttons[step.button], step.down, 0);
+            claim('b', buttons[step.button], step.down);
+        }
     }
     void act(const KeyStep& step, const Rect&) {
-        int key = keys_.code(step.key);
-        if (!key) return;
+        constexpr std::uint16_t left_ctrl = 0xa2, right_alt = 0xa5;
+        const auto group = state().group;
+        if ((step.key == left_ctrl || step.key == right_alt) && step.down && keys_.has_alt_gr(group)) {
+            if (step.key == right_alt) release(left_ctrl);
+            if (step.key == left_ctrl && held_.contains(right_alt)) return;
+        }
         // The display drops a second press, but the peer's keyboard repeats by pressing again.
-        if (step.down && down_[key]) XTestFakeKeyEvent(display_.get(), key, False, 0);
+        const bool held = release(step.key);
+        const int key = keys_.code(step.key, group);
+        if (!key || (held && !step.down)) return;
         // A digit of the numeric pad is meant as one, also while NumLock is off here.
-        const bool lock = step.down && is_pad_digit(step.key) && !num_locked();
+        const bool lock = step.down && is_pad_digit(step.key) && !(state().locked_mods & num_lock_);
         if (lock) XkbLockModifiers(display_.get(), XkbUseCoreKbd, num_lock_, num_lock_);
-        XTestFakeKeyEvent(display_.get(), key, step.down, 0);
+        press(key, step.down);
         if (lock) XkbLockModifiers(display_.get(), XkbUseCoreKbd, num_lock_, 0);
-        down_[key] = step.down;
+        if (step.down) held_.emplace(step.key, key);
     }
     // Whether the display took everything.
     bool finish() {
-        XSync(display_.get(), True);
+        XSync(display_.get(), False);
         return x11::alive(display_.get());
     }
 
 private:
     static bool is_pad_digit(std::uint16_t key) { return (key >= 0x60 && key <= 0x69) || key == 0x6e; }
-    bool num_locked() const {
+    XkbStateRec state() const {
         XkbStateRec state{};
         XkbGetState(display_.get(), XkbUseCoreKbd, &state);
-        return state.locked_mods & num_lock_;
+        return state;
+    }
+    // The same key as was pressed, whatever the layout says by now.
+    bool release(std::uint16_t virtual_key) {
+        const auto held = held_.extract(virtual_key);
+        if (held) press(held.mapped(), false);
+        return bool(held);
+    }
+    void press(int key, bool down) {
+        XTestFakeKeyEvent(display_.get(), key, down, 0);
+        claim('k', key, down);
+    }
+    void claim(char kind, int code, bool held) {
+        XSetSelectionOwner(display_.get(), claim_of(display_.get(), kind, code), held ? claims_ : None, CurrentTime);
     }
 
     // The person's keyboard can have a layout that the one we act by has not.
@@ -146,7 +184,14 @@ private:
                 XkbFreeKeyboard(layout, 0, True);
             }
         }
-        keys_ = Keys(display_.get());
+        keyboard_ = own != all.end() ? unsigned(own->id) : XkbUseCoreKbd;
+        constexpr unsigned long changes = XkbNewKeyboardNotifyMask | XkbMapNotifyMask;
+        XkbSelectEvents(display_.get(), XkbUseCoreKbd, changes, changes);
+        read_keys();
+    }
+    void read_keys() {
+        XSync(display_.get(), True);
+        keys_ = Keys(display_.get(), keyboard_);
         num_lock_ = XkbKeysymToModifiers(display_.get(), XK_Num_Lock);
     }
     // The display would repeat a key until a late release arrives. Only switching repetition off for all keyboards
@@ -160,10 +205,12 @@ private:
 
     x11::Xlib display_;
     std::string display_name_;
+    ::Window claims_ = None;
     Keys keys_;
-    unsigned num_lock_ = 0;  // the modifier that it sets
-    std::vector<bool> down_;
-    int wheel_ = 0;  // what is left of a notch
+    unsigned keyboard_ = XkbUseCoreKbd;
+    unsigned num_lock_ = 0;              // the modifier that it sets
+    std::map<std::uint16_t, int> held_;  // what is down, by virtual-key code
+    int wheel_ = 0;                      // what is left of a notch
 };
 
 }  // namespace

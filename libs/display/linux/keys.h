@@ -1,20 +1,32 @@
-// Which key of this display is meant by a virtual-key code: the one at the same place of the keyboard.
+// The keys of this display by the virtual-key codes that peers send.
 #pragma once
 #include <X11/Xlib.h>
 
 #include <cstdint>
 #include <map>
+#include <string>
+#include <vector>
+
+#include "display/linux/key_places.h"
 
 namespace qz::platform {
 
 class Keys {
 public:
     Keys() = default;
-    explicit Keys(::Display* display);
-    int code(std::uint16_t virtual_key) const;  // 0 when the keyboard has no such key
+    // Those of one keyboard, as they are now.
+    Keys(::Display* display, unsigned device);
+    // 0 when there is no such key. `group` is the one of the keyboard's layouts that is in use.
+    int code(std::uint16_t virtual_key, unsigned group) const;
+    bool has_alt_gr(unsigned group) const { return platform::has_alt_gr(symbols(group)); }
 
 private:
-    std::map<std::uint16_t, int> codes_;
+    struct Key {
+        int code;
+        std::vector<std::uint32_t> symbols;  // by layout
+    };
+    KeySymbols symbols(unsigned group) const;
+    std::map<std::string, Key, std::less<>> keys_;  // by place
 };
 
 }  // namespace qz::platform

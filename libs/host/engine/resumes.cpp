@@ -32,6 +32,7 @@ void reopen(Host& host, Resume& resume, const wire::SessionOpened& opened, std::
     seat.specialist_name = std::move(name);
     seat.access.password_required = opened.needs_password;
     seat.video_in.wanted_screen = record.screen;
+    seat.clipboard.since = 0;
     if (!host.seats.outgoing.push(std::move(made))) return host.tell_server(wire::Hangup{opened.session_id});
     queue_bound_access(seat, resume.access.clone(), record.device);
     start_receiving(host, seat);

@@ -51,7 +51,7 @@ void send_sound(Host& host) {
     while (const auto packet = wanted ? host.ear.take_packet() : std::nullopt) {
         const auto payload = proto::pack_audio(*packet);
         for (auto& seat : host.seats.incoming)
-            if (seat && seat->sound_wanted && seat->watched()) seat->path.send_channel(proto::Channel::sound, payload);
+            if (seat && seat->sound_wanted && seat->watched()) seat->path.send_twice(proto::Channel::sound, payload);
     }
 }
 
@@ -70,7 +70,10 @@ Task<> turn(Host& host, lifecycle::InstallationGate& gate) {
         host.seats.each([&](Seat& seat) { tick_terminal_and_tunnels(seat); });
         send_sound(host);
         tick_quality(host);
-        for (auto& seat : host.seats.outgoing) flush_access_early(host, *seat);
+        for (auto& seat : host.seats.outgoing) {
+            play_sound(host, *seat);
+            flush_access_early(host, *seat);
+        }
     }
 }
 

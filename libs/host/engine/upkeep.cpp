@@ -138,9 +138,10 @@ private:
         } else if (reported_.insert(seat.session).second) {
             diag("сеанс {}: картинка не пришла после {} запросов кадра ({})", seat.session, most_requests, road);
             tell_about(host_, seat.about(),
-                       fmt::format("Картинка не приходит ({}). Проверьте, что сеть пропускает "
-                                   "UDP/QUIC к серверу, и повторите подключение",
-                                   road));
+                       seat.silent() ? fmt::format("Картинка не приходит ({}). Проверьте, что сеть пропускает "
+                                                   "UDP/QUIC к серверу, и повторите подключение",
+                                                   road)
+                                     : "Удалённый ПК сейчас не показывает экран");
         }
     }
 

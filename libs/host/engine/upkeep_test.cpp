@@ -154,7 +154,7 @@ TEST_F(UpkeepTest, APictureThatDoesNotComeIsAskedForTenTimes) {
     forget();
     live(30s);
     EXPECT_EQ(joined.viewer.video_in.first_requests, 10);
-    EXPECT_THAT(test::texts_to(*specialist.admin), ElementsAre(StartsWith("Картинка не приходит (напрямую).")));
+    EXPECT_THAT(test::texts_to(*specialist.admin), ElementsAre("Удалённый ПК сейчас не показывает экран"));
 }
 
 TEST_F(UpkeepTest, NoPictureIsMissedBeforeThePassword) {

@@ -35,6 +35,7 @@ struct ChatBox {
     std::string unconfirmed() const;  // the numbers of what is outgoing, to be read by people
 
     std::vector<Out> outgoing;
+    Instant looked;                         // whether any of it is to be sent again
     std::deque<Line> history;               // the last 200 lines
     std::deque<Seen> recent_v1, recent_v2;  // lines shown lately: peers send each one in two forms
     std::set<std::uint32_t> received;       // numbers received above received_base

@@ -17,6 +17,7 @@
 #include "desk/feed.h"
 #include "host/seats/action_log.h"
 #include "host/seats/chat_box.h"
+#include "host/seats/sound_in.h"
 #include "host/sessions/seat_files.h"
 #include "lan/session.h"
 #include "link/path.h"
@@ -197,12 +198,18 @@ struct Seat {
     bool loss_reported = false;      // to the server: the path is lost
     std::optional<Instant> greeted;  // when the programs last heard that the peer's control channel is open
     std::string end_reason = "связь закрыта";
+    struct Wake {
+        ByteArray<6> address;
+        Instant noted;
+    };
+    std::optional<Wake> wake;  // viewer side: how to wake that PC
 
     Admission access;
     auto_quality::Feedback quality{opened_at};  // of the video that goes over this session, either way
     VideoOut video_out;
     VideoIn video_in;
     bool sound_wanted = false;  // host side
+    SoundIn sound_in;           // viewer side
 
     bool input_ok = false;                              // host side: the peer's input is applied
     input::Held held;                                   // what the peer holds down here

@@ -110,6 +110,31 @@ TEST_F(AccessTest, PasswordsAlsoComeThroughTheServer) {
     EXPECT_TRUE(until([&] { return host.access.admitted; }));
 }
 
+TEST_F(AccessTest, ThePcCannotAskWhoIsInsideForAPassword) {
+    auto [viewer, host] = test::connect(specialist, pc);
+    viewer.access.let_in_there = true;
+    host.path.send_control(proto::control::AccessRefused{false});
+    host.path.send_control(proto::control::CodeNeeded{});
+    settle(viewer);
+    EXPECT_FALSE(viewer.access.specialist_owes());
+    EXPECT_THAT(test::texts_to(*specialist.admin), Not(Contains(testing::HasSubstr("доступа"))));
+}
+
+TEST_F(AccessTest, AWakeAddressIsKeptOnceAMinuteAtMost) {
+    auto [viewer, host] = test::connect(specialist, pc);
+    viewer.lan.reset();
+    viewer.outgoing_to = "123456789";
+    const auto kept = [&] { return test::read_text(specialist.folder / "wake/123456789"); };
+    for (std::uint8_t i = 1; i < 9; ++i) host.path.send_control(proto::control::WakeAddress{{i}});
+    EXPECT_TRUE(until_told(*specialist.admin, "Адрес для пробуждения запомнен"));
+    settle(viewer);
+    EXPECT_THAT(test::texts_to(*specialist.admin), Not(Contains("Адрес для пробуждения запомнен")));
+    const auto first = kept();
+    pass(1min);
+    host.path.send_control(proto::control::WakeAddress{{9}});
+    EXPECT_TRUE(until([&] { return kept() != first; }));
+}
+
 TEST_F(AccessTest, AQuestionToThePersonStandsForAWhile) {
     auto& seat = *(pc.host.seats.incoming[0] = open_seat(pc.host, "s1"));
     seat.access.awaiting_consent = true;

@@ -61,9 +61,6 @@ void give_up(Host& host, Seat& seat, std::string_view reason) {
                             reason, chat.unconfirmed()));
     chat.stopped = true;
     chat.outgoing.clear();
-    chat.received.clear();
-    chat.recent_v1.clear();
-    chat.recent_v2.clear();
 }
 
 // Registers a numbered line; true when it is new.
@@ -78,8 +75,10 @@ void receive_numbered(Host& host, Seat& seat, const proto::ChatPacket& packet) {
     if (packet.received <= chat.next_number)
         std::erase_if(chat.outgoing, [&](const auto& line) { return line.number <= packet.received; });
     if (packet.line == 0) return;
-    if (packet.line > chat.received_base && packet.line - chat.received_base > window)
-        return give_up(host, seat, "номер сообщения вышел за окно приёма");
+    if (packet.line > chat.received_base && packet.line - chat.received_base > window) {
+        if (!chat.stopped) give_up(host, seat, "номер сообщения вышел за окно приёма");
+        return;
+    }
     const bool is_new = accept(chat, packet.line);
     seat.path.send_channel(Channel::chat, proto::chat2_packet(0, chat.received_base, {}));
     const auto text = proto::bounded_chars(packet.text);
@@ -111,7 +110,6 @@ void chat_send(Host& host, Seat& seat, std::string_view typed) {
 }
 
 void chat_receive(Host& host, Seat& seat, ByteView payload) {
-    if (seat.chat.stopped) return;
     if (const auto packet = proto::unpack_chat2(payload)) return receive_numbered(host, seat, *packet);
     const auto text = proto::unpack_chat(payload);
     if (!text || seen(seat.chat.recent_v2, *text)) return;
@@ -121,10 +119,18 @@ void chat_receive(Host& host, Seat& seat, ByteView payload) {
 
 void chat_retry(Host& host, Seat& seat) {
     auto& chat = seat.chat;
-    if (chat.outgoing.empty()) return;
+    if (chat.outgoing.empty()) {
+        chat.looked = Clock::now();
+        return;
+    }
     chat.writer_is_client = seat.serves_peer();
     if (seat.access.closing) return give_up(host, seat, "сеанс отключается, окончательная доставка неизвестна");
     const auto now = Clock::now();
+    const auto since = elapsed(std::exchange(chat.looked, now), now);
+    if (!seat.reachable() || seat.silent()) {  // the other PC may sleep: the time doesn't count
+        for (auto& line : chat.outgoing) line.first_sent += since;
+        return;
+    }
     const auto hopeless = [&](const auto& line) {
         return elapsed(line.first_sent, now) >= gives_up || line.sends >= most_sends;
     };

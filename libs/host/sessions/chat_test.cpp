@@ -69,14 +69,23 @@ TEST_F(ChatTest, ALineIsRepeatedUntilTheChatGivesUp) {
     pc.host.seats.incoming[0].reset();
     chat_send(specialist.host, viewer, "кто-нибудь?");
     forget();
-    for (int i = 0; i < 63 && !viewer.chat.stopped; ++i) {
-        EXPECT_EQ(viewer.chat.outgoing.at(0).sends, i + 1);
+    for (int i = 0; i < 120; ++i) {  // the other PC sleeps
         pass(1s);
+        chat_retry(specialist.host, viewer);
+    }
+    const int sends = viewer.chat.outgoing.at(0).sends;
+    EXPECT_LT(sends, 15);
+    for (int i = 0; i < 63 && !viewer.chat.stopped; ++i) {
+        EXPECT_EQ(viewer.chat.outgoing.at(0).sends, sends + i);
+        pass(1s);
+        viewer.last_heard = Clock::now();
         chat_retry(specialist.host, viewer);
     }
     EXPECT_TRUE(until_told(*specialist.admin, "Доставка сообщений [1] не подтверждена"));
     chat_send(specialist.host, viewer, "ещё");
     EXPECT_TRUE(until_told(*specialist.admin, "Строка не принята: переписка остановлена или очередь заполнена"));
+    chat_receive(specialist.host, viewer, proto::chat2_packet(1, 0, "уже здесь"));
+    EXPECT_THAT(lines(*specialist.admin), ElementsAre("уже здесь"));
 }
 
 TEST_F(ChatTest, TheEndOfTheSessionTellsWhatMayBeLostAndKeepsTheRest) {

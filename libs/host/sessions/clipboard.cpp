@@ -40,13 +40,26 @@ clip::Peer peer_of(Host& host, Seat& seat) {
         .send_blindly = [&seat](proto::Channel channel,
                                 ByteView payload) { return seat.path.send_blindly(channel, payload); },
         .blind_room = seat.path.blind_room(),
-        .loses = seat.path.loses()};
+        .loss = seat.path.loss()};
+}
+
+// The specialist's last session has lost its road, and this one takes its place.
+void look_who_is_back(Host& host) {
+    for (auto& seat : host.seats.incoming) {
+        if (!seat || seat->clipboard.since || seat->access.specialist.empty()) continue;
+        if (std::ranges::any_of(host.seats.incoming, [&](const auto& other) {
+                return other && other->clipboard.since && !other->reachable() &&
+                       other->access.specialist == seat->access.specialist;
+            }))
+            seat->clipboard.since = 0;
+    }
 }
 
 }  // namespace
 
 Task<> keep_clipboard(Host& host) {
     for (;;) {
+        look_who_is_back(host);
         std::vector<clip::Peer> peers;
         host.seats.each([&](Seat& seat) { peers.push_back(peer_of(host, seat)); });
         const auto pause = host.clipboard.step(peers);

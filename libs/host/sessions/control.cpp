@@ -25,6 +25,7 @@ namespace policy = proto::policy;
 
 constexpr auto screens_known_after = 15s;  // a PC that has just started may name some of them first
 constexpr auto greeting_pause = 1s;        // a peer can't flood the programs of this PC with notices
+constexpr auto wake_pause = 1min;          // ... nor the disk
 constexpr std::size_t largest_payload = 1365;
 
 enum class Heard {
@@ -86,10 +87,12 @@ public:
     void operator()(AccessPassword& m) { judge_password(host_, seat_, std::move(m.password)); }
     void operator()(AccessCode& m) { judge_factor(host_, seat_, std::move(m.code)); }
     void operator()(CodeNeeded&) {
+        if (is_inside()) return;
         seat_.access.factor_asked = true;
         tell_admin(host_, seat_.user, "Нужен код доступа");
     }
     void operator()(AccessRefused& m) {
+        if (is_inside()) return;
         seat_.access.access_refused = true;
         tell_admin(host_, seat_.user, m.code ? "Неверный код доступа" : "Неверный пароль доступа");
     }
@@ -225,6 +228,8 @@ public:
     void operator()(M&) {}
 
 private:
+    // Who was let in by that PC owes nothing more, whatever it says.
+    bool is_inside() const { return seat_.access.let_in_there || seat_.video_in.frames; }
     DesktopFeed& feed() { return host_.feed.feed_of(seat_.video_out.feed); }
     void to_admin_scoped(const PackedEvent& event) { fanout_admin_scoped(host_.programs, seat_.about(), event); }
 
@@ -233,6 +238,10 @@ private:
 };
 
 void Actions::operator()(WakeAddress& m) {
+    const auto now = Clock::now();
+    auto& wake = seat_.wake;
+    if (wake && (wake->address == m.mac || elapsed(wake->noted, now) < wake_pause)) return;
+    wake = {m.mac, now};
     remember_admitted_lan(host_, seat_);
     // A PC that was dialled by its address has no number to keep this under.
     const auto number = seat_.lan || !seat_.outgoing_to ? std::nullopt : proto::digits9(*seat_.outgoing_to);

@@ -82,7 +82,11 @@ TEST_F(FilesTest, AreFetchedAndLaidDownOnThePeersDisk) {
     ask(command::Pull{to_peer_path(file("wanted"))});
     EXPECT_TRUE(until_told(*specialist.admin, "Файл: "));
     EXPECT_TRUE(received(specialist, "wanted") == content);
+    // The next one is asked for before the PC has heard that this one is there.
+    ask(command::Pull{to_peer_path(file("next"))});
     EXPECT_TRUE(until_told(*pc.client, "Файл ушёл: wanted"));
+    EXPECT_TRUE(until_told(*pc.client, "Файл ушёл: next"));
+    EXPECT_TRUE(received(specialist, "next") == content);
     ask(command::Pull{there + "\\missing"});
     EXPECT_TRUE(until_told(*specialist.admin, "Диск: это не файл"));
 

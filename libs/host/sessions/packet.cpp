@@ -116,8 +116,10 @@ void on_packet(Host& host, Seat& seat, const link::PathPacket& packet) {
             seat.note_activity();
             return on_files(host, seat, channel, payload);
         case sound:
-            if (auto sound = seat.viewer() ? proto::unpack_audio(payload) : std::nullopt)
-                fanout_admin_seat(host.programs, seat.about(), event::Sound{std::move(*sound)});
+            if (auto sound = seat.viewer() ? proto::unpack_audio(payload) : std::nullopt) {
+                seat.sound_in.put(counter, std::move(*sound));
+                play_sound(host, seat);
+            }
             return;
         case tunnel:
             seat.note_activity();  // somebody works through it
@@ -126,6 +128,11 @@ void on_packet(Host& host, Seat& seat, const link::PathPacket& packet) {
         default:
             return;
     }
+}
+
+void play_sound(Host& host, Seat& seat) {
+    for (auto& sound : seat.sound_in.take())
+        fanout_admin_seat(host.programs, seat.about(), event::Sound{std::move(sound)});
 }
 
 void start_receiving(Host& host, Seat& seat) { host.tasks.spawn("seat", receive(host, seat.serial)); }

@@ -6,6 +6,9 @@ namespace qz::host {
 
 void on_packet(Host& host, Seat& seat, const link::PathPacket& packet);
 
+// Hands on the peer's sound as far as its turn has come.
+void play_sound(Host& host, Seat& seat);
+
 // Takes a seat's packets until the seat or its path is gone.
 void start_receiving(Host& host, Seat& seat);
 

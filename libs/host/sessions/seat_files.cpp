@@ -1,5 +1,6 @@
 #include "host/sessions/seat_files.h"
 
+#include "base/text.h"
 #include "channel/sentences.h"
 #include "host/host.h"
 #include "host/sessions/access.h"
@@ -48,7 +49,7 @@ SeatFiles::SeatFiles(Host& host, Seat& seat)
           [this](const proto::DiskMsg& message) { older_peer(Channel::disk).send(proto::pack(message)); },
           [this](std::vector<Path> files) { take_shelf(std::move(files)); }),
       offers_(intake_, older_peer(Channel::disk).send),
-      disk_(intake_, older_peer(Channel::disk)),
+      disk_(intake_, older_peer(Channel::disk), [this] { return uploads_.busy(); }),
       uploads_(intake_, older_peer(Channel::disk).send,
                [this](std::string folder) { return disk_.upload_place(std::move(folder)); }) {}
 
@@ -168,7 +169,7 @@ void SeatFiles::on(const proto::disk::Deny&) {
 void SeatFiles::on(const proto::disk::Fail& message) {
     // It does not say what failed. A question gets one answer; a failed upload is told of again at its end.
     const auto question = std::exchange(question_, {});
-    if (put_ && (!question || question->for_upload)) put_->refused(message.text);
+    if (put_ && (!question || question->for_upload)) put_->refused(without_controls(message.text, " "));
     tell_admin(host_, seat_.user, disk_status_line(message.text));
 }
 
@@ -183,17 +184,25 @@ void SeatFiles::on(const proto::file::Deny&) {
 }
 
 void SeatFiles::on(const proto::disk::Pull& message) {
-    const auto refuse = [this](std::string_view text) { older_peer(Channel::disk).send(proto::disk_fail(text)); };
-    const auto terms = intake_.terms();
-    if (!terms.files) {
+    if (!intake_.terms().files)
         older_peer(Channel::disk).send(proto::pack<proto::DiskMsg>(proto::disk::Deny{}));
-    } else if (any_streaming(host_)) {
+    else if (any_streaming(host_) || next_pull_)
         refuse(other_file);
-    } else {
-        pull_.emplace(intake_.worker, PullJob::Peer{checked_peer(), older_peer(Channel::legacy_files), refuse},
-                      report(false), message.path, ++host_.last_file);
-    }
+    else if (pull_)
+        next_pull_ = message.path;
+    else
+        start_pull(message.path);
 }
+
+void SeatFiles::start_pull(std::string path) {
+    pull_.emplace(intake_.worker,
+                  PullJob::Peer{checked_peer(), older_peer(Channel::legacy_files),
+                                [this](std::string_view text) { refuse(text); }},
+                  report(false), std::move(path), ++host_.last_file);
+}
+
+// What the specialist asked for can't be had.
+void SeatFiles::refuse(std::string_view text) { seat_.path.send_surely(Channel::disk, proto::disk_fail(text)); }
 
 void SeatFiles::take_shelf(std::vector<Path> files) {
     report(true).notice(accept_shelf(host_, seat_, std::move(files))
@@ -274,9 +283,11 @@ bool SeatFiles::step(Instant now) {
         cancel_job(content_);
         cancel_job(pull_);
         cancel_job(put_);
+        next_pull_.reset();
     }
     if (send_ && !send_->step(now)) send_.reset();
     if (pull_ && !pull_->step(now)) pull_.reset();
+    if (!pull_ && next_pull_) start_pull(*std::exchange(next_pull_, {}));
     const auto stream = [&](std::optional<OlderSend>& job, std::string_view done) {
         const auto state = job ? job->step(now) : OlderSend::State::sending;
         if (state == OlderSend::State::sent) report(false).notice(std::string(done) + job->name());

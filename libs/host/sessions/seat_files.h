@@ -35,7 +35,8 @@ public:
     bool may_send() const;  // to this peer
     bool sending() const { return send_.has_value(); }
     bool sending_content() const { return content_.has_value(); }
-    bool streaming() const { return content_ || pull_ || put_; }  // only one of all sessions may
+    // Only one of all sessions may. A fetched file whose last word is awaited no longer counts.
+    bool streaming() const { return content_ || put_ || (pull_ && !pull_->all_sent()); }
 
     // Moves everything on; false when nothing is left to do.
     bool step(Instant now);
@@ -44,6 +45,8 @@ public:
 private:
     void on(proto::disk::Page& message);
     void on(const proto::disk::Pull& message);
+    void start_pull(std::string path);
+    void refuse(std::string_view text);
     void on(const proto::disk::Deny& message);
     void on(const proto::disk::Fail& message);
     void on(const proto::disk::File2& message);
@@ -76,6 +79,7 @@ private:
     std::optional<transfer::CheckedSend> send_;
     std::optional<transfer::OlderSend> content_;
     std::optional<transfer::PullJob> pull_;  // host side
+    std::optional<std::string> next_pull_;   // asked for right after it
     std::optional<transfer::OlderSend> put_;
     std::string put_name_;
 

@@ -205,7 +205,7 @@ TEST_F(File2, TellsBothSidesWhyAFileDidNotArrive) {
     EXPECT_EQ(outcome(content, [&] { receiver.revoke(); }), "Файл file.bin: приём отозван сменой политики размера");
     // The file changes between the reading for its digest and the sending.
     EXPECT_EQ(outcome(content, [&] { test::write_text(scratch / "file.bin", noise(899'999) + "x"); }),
-              "Файл file.bin: SHA-256 не совпал");
+              "Файл file.bin: файл менялся, пока передавался");
     EXPECT_THAT(test::names_in(scratch / "incoming"), IsEmpty());
 }
 

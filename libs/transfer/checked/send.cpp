@@ -51,6 +51,7 @@ bool CheckedSend::step(Instant now) {
     // Once the peer was asked to publish, the outcome is up to it.
     if (!done && !confirmed_) peer_.send(Cancel{id_});
     end(done.has_value());
+    if (!done && !peer_told_) failure_ = done.error().text;
     report_.notice(done ? fmt::format("Файл ушёл: {}", name_) : fmt::format("Файл {}: {}", name_, done.error().text));
     return false;
 }
@@ -70,7 +71,10 @@ void CheckedSend::end(bool ok) {
 
 Result<CheckedSend::Step> CheckedSend::advance(Instant now) {
     if (const auto final = std::exchange(answers_.final, {})) {
-        if (const auto* failure = std::get_if<Fail>(&*final)) return fail(failure->reason);
+        if (const auto* failure = std::get_if<Fail>(&*final)) {
+            peer_told_ = !failure->reason.contains("SHA-256") || !content_ || !content_->source.changed();
+            return fail(peer_told_ ? without_controls(failure->reason, " ") : "файл менялся, пока передавался");
+        }
         const auto& published = std::get<Published>(*final);
         if (committed_ && published.size == content_->source.size && published.sha256 == content_->sha256)
             return Step::done;

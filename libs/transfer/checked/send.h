@@ -41,6 +41,8 @@ public:
 
     const std::string& name() const { return name_; }
     bool peer_ready() const { return answers_.ready; }  // the peer knows this way
+    bool all_sent() const { return confirmed_.has_value(); }
+    const std::string& failure() const { return failure_; }  // that the peer has not told of
 
 private:
     CheckedSend(const Worker& worker, Peer peer, Report report, std::string name, const proto::file2::Id& id,
@@ -78,6 +80,8 @@ private:
     Instant started_, progressed_;
     std::optional<Instant> asked_;      // when the message that is being repeated went out
     std::optional<Instant> confirmed_;  // when the last byte was
+    std::string failure_;
+    bool peer_told_ = false;
 };
 
 // Reads a file, or packs a folder, that a local program named. An archive lies in `staging`, where nobody sees it.

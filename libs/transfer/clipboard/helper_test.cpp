@@ -60,28 +60,30 @@ TEST_F(HelperTest, WorksWithTheClipboardOfThePersonAtThePc) {
     EXPECT_THAT(person.files(1000), Optional(ElementsAre(first, second)));
 
     copy({.text = "  abc\r\n"});
-    const auto found = run(Read{1, true});
-    ASSERT_TRUE(std::holds_alternative<Snapshot>(found));
-    EXPECT_EQ(std::get<Snapshot>(found).text, "abc");
-    EXPECT_FALSE(std::get<Snapshot>(found).files);
-    EXPECT_EQ(run(Read{1, true}).index(), 0u) << "no news";
-    EXPECT_EQ(run(Read{2, true}).index(), 1u) << "somebody else reads it for the first time";
+    const auto found = run(Read{true});
+    ASSERT_TRUE(std::holds_alternative<Found>(found));
+    EXPECT_EQ(std::get<Found>(found).content.text, "abc");
+    EXPECT_FALSE(std::get<Found>(found).content.files);
+    EXPECT_FALSE(std::get<Found>(found).copied) << "nobody knows since when it has been there";
+    EXPECT_TRUE(std::holds_alternative<NoNews>(run(Read{true})));
 
     copy({.files = {second, folder.path(), folder / "missing", first}});
-    EXPECT_THAT(std::get<Snapshot>(run(Read{1, true})).files, Optional(ElementsAre(second, first)));
+    const auto copied = std::get<Found>(run(Read{true}));
+    EXPECT_THAT(copied.content.files, Optional(ElementsAre(second, first)));
+    EXPECT_TRUE(copied.copied);
 }
 
 TEST_F(HelperTest, IsReplacedWhenItEndsAndGoesWhenItHasNothingToDo) {
     copy({.text = "abc"});
-    EXPECT_EQ(run(Read{1, false}).index(), 1u);
+    EXPECT_TRUE(std::holds_alternative<Found>(run(Read{false})));
     auto process = helper();
     ASSERT_TRUE(process);
     (void)process->kill();
     process->wait(5s);
-    EXPECT_EQ(run(Read{2, false}).index(), 0u) << "that is noticed now";
-    EXPECT_EQ(run(Read{2, false}).index(), 0u) << "and not tried again at once";
+    EXPECT_EQ(run(Read{false}).index(), 0u) << "that is noticed now";
+    EXPECT_EQ(run(Read{false}).index(), 0u) << "and not tried again at once";
     advance_clock(6s);
-    EXPECT_EQ(run(Read{2, false}).index(), 1u);
+    EXPECT_FALSE(std::get<Found>(run(Read{false})).copied);
 
     process = helper();
     ASSERT_TRUE(process);

@@ -6,6 +6,7 @@
 
 #include "base/text.h"
 #include "display/clipboard.h"
+#include "platform/sessions.h"
 #include "transfer/clipboard/dib.h"
 
 namespace qz::clip {
@@ -15,13 +16,10 @@ using proto::policy::Action;
 using proto::policy::allows;
 
 constexpr auto write_within = 7s;  // after it came; later nobody expects it
-constexpr auto read_every = 100ms, publish_every = 500ms;
-constexpr Clock::duration soon = 5ms, later = 40ms, idle = 500ms;  // while there is much to send, some peer, or none
-constexpr std::size_t image_parts_at_once = 32;
-constexpr std::size_t image_rounds = 3;  // over a road that loses some: nobody asks for them again
-constexpr std::size_t last_part_every = 16;
-constexpr std::size_t longest_in_parts = 8000;    // bytes of text
-constexpr std::size_t longest_paths = 1'048'576;  // bytes, all together
+constexpr auto read_every = 100ms, publish_every = 100ms;
+constexpr Clock::duration soon = 5ms, later = 40ms, idle = 500ms;  // while there is much to do, some session, or none
+constexpr std::size_t longest_in_parts = 8000;                     // bytes of text
+constexpr std::size_t longest_paths = 1'048'576;                   // bytes, all together
 
 std::uint64_t hash_of(ByteView bytes) { return std::hash<std::string_view>()(as_text(bytes)); }
 
@@ -78,8 +76,9 @@ Sync::~Sync() {
 
 Clock::duration Sync::step(Peers peers) {
     const auto now = Clock::now();
+    follow_screen(peers);
     forget_lost(peers, now);
-    if (!in_flight_ || take_output()) start_next(peers, now);
+    if (!in_flight_ || take_output(peers)) start_next(peers, now);
     if (now >= next_publication_) {
         next_publication_ = now + publish_every;
         publish(peers);
@@ -89,7 +88,10 @@ Clock::duration Sync::step(Peers peers) {
         sending = send_on(peer) || sending;
         sending = send_files(peer) || sending;
     }
-    return sending ? soon : std::ranges::any_of(peers, &Peer::ready) ? later : idle;
+    // What the person copies right after a session has begun counts already.
+    const bool begins = std::ranges::any_of(
+        peers, [](const Peer& peer) { return !peer.exchange.since && (peer.ready() || !peer.connected); });
+    return sending || begins ? soon : peers.empty() ? idle : later;
 }
 
 bool Sync::in_step(const Peer& peer) const { return peer.ready() && (peer.incoming || (peer.viewed && to_viewed)); }
@@ -124,22 +126,46 @@ void Sync::forget_lost(Peers peers, Instant now) {
     if (in_flight_ && !holds(in_flight_->session, in_flight_->may)) in_flight_->grant.cancel->set();
 }
 
+// The next person's clipboard is none of the sessions' that began before.
+void Sync::follow_screen(Peers peers) {
+    const auto console = platform::console_session();
+    if (!console || !console->user || std::exchange(at_screen_, console->logon) == console->logon) return;
+    for (const auto& peer : peers) peer.exchange.since.reset();
+    pending_.reset();
+    found_.reset();
+}
+
 // False while the worker works, and when it has just written.
-bool Sync::take_output() {
+bool Sync::take_output(Peers peers) {
     auto output = worker_.take_output();
     if (!output) return false;
     const auto done = *std::exchange(in_flight_, {});
-    if (auto* found = std::get_if<Snapshot>(&*output)) {
-        if (done.grant.valid()) found_ = {std::move(*found), done.session};
-        return true;
+    if (auto* written = std::get_if<Value>(&*output)) {
+        // Also when it took too long: what lies on the clipboard now is the peer's.
+        for (const auto& peer : peers) {
+            auto& known = peer.exchange.known;
+            if (const auto* text = std::get_if<Text>(written))
+                known.text = platform::with_plain_lines(trim(text->text));
+            if (const auto* files = std::get_if<Files>(written)) known.files = file_sig(files->paths);
+            if (const auto* image = std::get_if<Image>(written)) known.image = hash_of(image->dib);
+        }
+        return false;
     }
-    const auto* written = std::get_if<Value>(&*output);
-    if (!written) return true;
-    // Also when it took too long: what lies on the clipboard now is the peer's.
-    if (const auto* text = std::get_if<Text>(written)) known_.text = platform::with_plain_lines(trim(text->text));
-    if (const auto* files = std::get_if<Files>(written)) known_.files = file_sig(files->paths);
-    if (const auto* image = std::get_if<Image>(written)) known_.image = hash_of(image->dib);
-    return false;
+    if (auto* found = std::get_if<Found>(&*output); found && done.grant.valid())
+        take_found(std::move(*found), done);
+    else if (!std::holds_alternative<NoNews>(*output))
+        for (const auto& peer : peers)
+            if (peer.exchange.since == looks_) peer.exchange.since.reset();  // it still has to be seen
+    return true;
+}
+
+void Sync::take_found(Found found, const InFlight& done) {
+    Exchange::Known lies;
+    if (const auto& text = found.content.text) lies.text = platform::with_plain_lines(*text);
+    if (const auto& files = found.content.files) lies.files = file_sig(*files);
+    if (const auto& image = found.content.image) lies.image = hash_of(*image);
+    const bool same = std::exchange(lies_, lies) == lies;
+    if (found.copied || !same) found_ = {std::move(found.content), done.session, looks_};
 }
 
 void Sync::start_next(Peers peers, Instant now) {
@@ -154,7 +180,10 @@ void Sync::start_next(Peers peers, Instant now) {
         if (reads(peer) && (!reader || reads_files(peer) >= reads_files(*reader))) reader = &peer;
     if (!reader) return;
     const bool files = reads_files(*reader);
-    start(Read{reader->session, files}, reader->session, files ? &Sync::reads_files : &Sync::reads, write_within);
+    ++looks_;
+    for (const auto& peer : peers)
+        if (peer.ready() && !peer.exchange.since) peer.exchange.since = looks_;
+    start(Read{files}, reader->session, files ? &Sync::reads_files : &Sync::reads, write_within);
 }
 
 void Sync::start(Command command, std::uint64_t session, May may, Clock::duration time) {
@@ -168,7 +197,14 @@ void Sync::start(Command command, std::uint64_t session, May may, Clock::duratio
 // What a peer copied
 
 void Sync::take(const Peer& peer, ByteView payload) {
-    if (auto image = peer.exchange.image_parts.push(payload)) {
+    if (const auto held = proto::parse_image_held(payload)) {
+        if (auto& out = peer.exchange.image_out) out->take(*held);
+        return;
+    }
+    auto& parts = peer.exchange.image_parts;
+    auto image = parts.push(payload);
+    if (const auto answer = parts.answer()) peer.send(proto::Channel::clipboard, proto::image_held(*answer));
+    if (image) {
         if (!accept(peer, Image{std::move(*image)})) peer.tell("Буфер: изображение не принято");
         return;
     }
@@ -213,10 +249,6 @@ bool Sync::accept(const Peer& peer, Value value) {
 // What was copied here
 
 void Sync::publish(Peers peers) {
-    // Whoever comes next gets what is there.
-    if (std::ranges::none_of(
-            peers, [](const Peer& peer) { return peer.ready() && (peer.incoming ? sees_this_pc(peer) : peer.viewed); }))
-        known_ = {};
     if (!found_ || pending_ || (in_flight_ && in_flight_->write)) return;
     auto& content = found_->content;
     // Tables come with a picture of themselves, which nobody misses.
@@ -228,42 +260,48 @@ void Sync::publish(Peers peers) {
     publish(peers, std::move(*std::exchange(content.files, {})));
 }
 
-// Who gets what was copied now. The others' logs tell once why they don't.
-std::vector<const Peer*> Sync::readers(Peers peers) const {
+// Who gets what was found now. The others' logs tell once why they don't.
+std::vector<const Peer*> Sync::readers(Peers peers, May may, Action action) const {
     std::vector<const Peer*> all;
     for (const auto& peer : peers) {
-        if (reads(peer))
+        if (const auto since = peer.exchange.since; peer.ready() && (!since || *since >= found_->look)) continue;
+        if ((this->*may)(peer))
             all.push_back(&peer);
         else if (peer.connected && sees_this_pc(peer))
-            note_refusal(peer, Action::clipboard);
+            note_refusal(peer, action);
     }
     return all;
 }
 
 void Sync::publish(Peers peers, Bytes image) {
     const auto hash = hash_of(image);
-    if (std::exchange(known_.image, hash) == hash) return;
+    auto readers = this->readers(peers, &Sync::reads, Action::clipboard);
+    std::erase_if(readers, [&](const auto* peer) { return std::exchange(peer->exchange.known.image, hash) == hash; });
+    if (readers.empty()) return;
     if (image.empty()) {
-        for (const auto* peer : readers(peers)) peer->tell("Буфер: изображение слишком большое и не отправлено");
+        for (const auto* peer : readers) peer->tell("Буфер: изображение слишком большое и не отправлено");
         return;
     }
     const auto shared = std::make_shared<const Bytes>(std::move(image));
     const auto id = parts_id_++;
-    for (const auto* peer : readers(peers)) {
+    for (const auto* peer : readers) {
         if (peer->exchange.image_out) note_image(*peer, false);
-        peer->exchange.image_out = {id, shared};
+        peer->exchange.image_out.emplace(id, shared);
     }
 }
 
 void Sync::publish(Peers peers, const std::string& text) {
-    if (auto plain = platform::with_plain_lines(text); std::exchange(known_.text, plain) == plain) return;
+    const auto plain = platform::with_plain_lines(text);
+    auto readers = this->readers(peers, &Sync::reads, Action::clipboard);
+    std::erase_if(readers, [&](const auto* peer) { return std::exchange(peer->exchange.known.text, plain) == plain; });
+    if (readers.empty()) return;
     std::shared_ptr<const std::string> whole;
     if (text.size() > longest_in_parts) {
         ++text_id_;
         whole = std::make_shared<const std::string>(trim(first_bytes(text, proto::clip_text::max_size)));
     }
     const auto id = parts_id_++;
-    for (const auto* peer : readers(peers)) {
+    for (const auto* peer : readers) {
         peer->exchange.text_out.reset();
         const bool long_way = whole && !peer->exchange.only_text_parts;
         if (long_way) peer->exchange.text_out.emplace(text_id_, whole);
@@ -274,16 +312,13 @@ void Sync::publish(Peers peers, const std::string& text) {
 
 // Each gets them at the pace of his own road. Who comes later does not.
 void Sync::publish(Peers peers, std::vector<std::string> files) {
-    if (auto sig = file_sig(files); std::exchange(known_.files, sig) == sig) return;
+    const auto sig = file_sig(files);
     const bool too_many = files.size() > max_files;
     if (too_many) files.resize(max_files);
-    for (const auto& peer : peers) {
-        if (reads_files(peer)) {
-            peer.exchange.files_out.emplace(setup_.worker, files, setup_.next_file);
-            if (too_many) peer.tell(fmt::format("Буфер: отправляются только первые {} файлов", max_files));
-        } else if (peer.connected && sees_this_pc(peer)) {
-            note_refusal(peer, Action::clipboard_files_out);
-        }
+    for (const auto* peer : readers(peers, &Sync::reads_files, Action::clipboard_files_out)) {
+        if (std::exchange(peer->exchange.known.files, sig) == sig) continue;
+        peer->exchange.files_out.emplace(setup_.worker, files, setup_.next_file);
+        if (too_many) peer->tell(fmt::format("Буфер: отправляются только первые {} файлов", max_files));
     }
 }
 
@@ -291,33 +326,25 @@ void Sync::publish(Peers peers, std::vector<std::string> files) {
 bool Sync::send_on(const Peer& peer) {
     auto& text = peer.exchange.text_out;
     auto& image = peer.exchange.image_out;
-    const auto send = [&](ByteView payload) { return peer.send(proto::Channel::clipboard, payload); };
+    const auto by = [](const auto& way) {
+        return [&way](ByteView payload) { return way(proto::Channel::clipboard, payload); };
+    };
     if (!peer.ready()) text.reset();
     if (text) {
-        const auto state = text->step(peer.room, send);
+        const auto state = text->step(peer.blind_room, by(peer.send_blindly));
         if (state == ClipText2Out::State::unanswered) {
             peer.exchange.only_text_parts = true;
             send_text_parts(peer, 0, text->text());
         }
         if (state != ClipText2Out::State::going) text.reset();
     } else if (image) {
-        const auto count = proto::image_part_count(image->image->size());
-        const auto end = peer.loses ? image_rounds * count : count;
-        const auto send_part = [&](const auto& way, std::size_t index) {
-            return way(proto::Channel::clipboard, proto::image_part(image->id, index, *image->image));
-        };
-        bool sent = peer.ready();
-        for (auto room = std::min(peer.blind_room, image_parts_at_once); sent && room && image->next < end; --room) {
-            const bool first_round = image->next < count;
-            const auto index = image->next++ % count, last = count - 1;
-            // The last part only comes before others of the first round. Otherwise a second image would get whole
-            // there, and replace what was copied since.
-            if (peer.loses && first_round && index % last_part_every == 0 && (index < last || !last))
-                sent = send_part(index ? peer.send_blindly : peer.send_surely, last);
-            if (!peer.loses || index < last) sent = send_part(peer.send_blindly, index) && sent;
-        }
-        if (!sent || image->next == end) {
-            note_image(peer, sent);
+        const auto state = peer.ready() ? image->step({.room = peer.blind_room,
+                                                       .loss = peer.loss,
+                                                       .send = by(peer.send_blindly),
+                                                       .send_surely = by(peer.send_surely)})
+                                        : ImageOut::State::failed;
+        if (state != ImageOut::State::going) {
+            note_image(peer, state == ImageOut::State::done);
             image.reset();
         }
     }

@@ -1,5 +1,6 @@
 // Keeps this PC's clipboard in step with those of the peers: what the person copies here goes to every session that
-// may have it; what a peer copied comes to this clipboard and isn't sent on as if it were new.
+// may have it; what a peer copied comes to this clipboard and isn't sent on as if it were new. What lay there before
+// stays: before the session began, or another person came to the screen.
 #pragma once
 #include <functional>
 #include <optional>
@@ -10,6 +11,7 @@
 #include "proto/clipboard.h"
 #include "proto/policy.h"
 #include "transfer/clipboard/files_out.h"
+#include "transfer/clipboard/image_out.h"
 #include "transfer/clipboard/text_out.h"
 #include "transfer/clipboard/worker.h"
 
@@ -25,14 +27,18 @@ struct Exchange {
 
     // To the peer
     std::optional<ClipText2Out> text_out;
-    struct ImageOut {
-        std::uint32_t id;
-        std::shared_ptr<const Bytes> image;
-        std::size_t next = 0;
-    };
     std::optional<ImageOut> image_out;
     std::optional<FilesOut> files_out;
     bool only_text_parts = false;  // an older peer
+
+    // The look at this clipboard that found what lay there when the session began: only what is copied later goes out.
+    // 0 for a session that comes back.
+    std::optional<std::uint64_t> since;
+    struct Known {  // what the peer has, or gave; the text with plain lines
+        std::string text, files;
+        std::uint64_t image = 0;
+        bool operator==(const Known&) const = default;
+    } known;
     bool refusal_noted = false;
 };
 
@@ -48,10 +54,10 @@ struct Peer {
     std::function<bool(proto::Channel, ByteView)> send;
     std::function<void(const std::string&)> note;  // in the session's action log
     std::function<void(const std::string&)> tell;  // to the person here
-    // For what no peer acknowledges: single messages, and long rows of them.
+    // For single messages that no peer acknowledges, and for long rows.
     std::function<bool(proto::Channel, ByteView)> send_surely = send, send_blindly = send;
     std::size_t blind_room = room;
-    bool loses = false;  // the road loses messages now and then
+    double loss = 0;  // share of the messages that the road loses; 0 where none ever gets lost
 
     bool ready() const { return connected && rights & proto::policy::clipboard; }
 };
@@ -94,13 +100,9 @@ private:
         May may;                // as long as this holds for it
         bool write;
     };
-    struct Found {
+    struct News {
         Snapshot content;
-        std::uint64_t session;
-    };
-    struct Known {  // what the peers have, or gave; the text with plain lines
-        std::string text, files;
-        std::uint64_t image = 0;
+        std::uint64_t session, look;
     };
 
     bool in_step(const Peer& peer) const;
@@ -109,11 +111,13 @@ private:
     May may_write(const Value& value) const;
 
     void forget_lost(Peers peers, Instant now);
-    bool take_output();
+    void follow_screen(Peers peers);
+    bool take_output(Peers peers);
+    void take_found(Found found, const InFlight& done);
     void start_next(Peers peers, Instant now);
     void start(Command command, std::uint64_t session, May may, Clock::duration time);
 
-    std::vector<const Peer*> readers(Peers peers) const;
+    std::vector<const Peer*> readers(Peers peers, May may, proto::policy::Action action) const;
     void publish(Peers peers);
     void publish(Peers peers, const std::string& text);
     void publish(Peers peers, Bytes image);
@@ -125,8 +129,10 @@ private:
     Setup setup_;
     std::optional<Pending> pending_;  // from a peer
     std::optional<InFlight> in_flight_;
-    std::optional<Found> found_;  // here
-    Known known_;
+    std::optional<News> found_;  // here
+    Exchange::Known lies_;       // what the last look found
+    std::uint64_t looks_ = 0;
+    std::optional<std::uint64_t> at_screen_;  // the person's logon
     Instant next_read_, next_publication_;
     std::uint32_t parts_id_ = 1, text_id_ = 1;
     Worker worker_;

@@ -4,6 +4,7 @@
 
 #include <deque>
 
+#include "platform/sessions.h"
 #include "support/scratch.h"
 #include "transfer/older/receive.h"
 #include "transfer/test_peers.h"
@@ -63,7 +64,8 @@ struct Pc {
     explicit Pc(bool incoming) : incoming(incoming) {}
 
     Board board;
-    bool incoming, connected = true, files_allowed = true, loses = false;
+    bool incoming, connected = true, files_allowed = true;
+    double loss = 0;
     std::uint32_t rights = 15;
     std::size_t room = 1000;
     Exchange exchange, bystander;
@@ -103,7 +105,7 @@ struct Pc {
                     },
                 .note = [this](const std::string& line) { log.push_back(line); },
                 .tell = [this](const std::string& text) { told.push_back(text); },
-                .loses = loses};
+                .loss = loss};
     }
     void step() {
         const Peer peers[] = {peer(),
@@ -145,6 +147,7 @@ struct SyncTest : testing::Test {
     Pc supported{true}, specialist{false};
     int lose_every = 0;
 
+    void SetUp() override { pass(300ms); }  // what is copied from now on counts
     void deliver(Pc& from, Pc& to) {
         static int count = 0;
         for (; !from.out.empty(); from.out.pop_front()) {
@@ -187,6 +190,46 @@ TEST_F(SyncTest, CopiesGoBothWaysAndNothingComesBack) {
     // The same text once more, after something else
     supported.board.copy({.text = "один"});
     EXPECT_TRUE(until([&] { return specialist.board.paste().text == "один"; }));
+}
+
+TEST_F(SyncTest, WhatLayThereBeforeStays) {
+    const auto begin_again = [&] {
+        supported.exchange.~Exchange();
+        new (&supported.exchange) Exchange;
+        pass(300ms);
+    };
+    supported.board.copy({.text = "secret"});
+    ASSERT_TRUE(until([&] { return specialist.board.paste().text == "secret"; }));
+    specialist.board.copy({.text = "old"});
+    ASSERT_TRUE(until([&] { return supported.board.paste().text == "old"; }));
+    supported.connected = false;
+    supported.board.copy({.text = "secret"});
+    pass(1s);
+    supported.connected = true;
+    begin_again();
+    pass(1s);
+    EXPECT_EQ(specialist.board.paste().text, "old");
+
+    supported.board.copy({.text = "secret"});  // anew
+    EXPECT_TRUE(until([&] { return specialist.board.paste().text == "secret"; }));
+
+    // A session that comes back is no new one.
+    supported.connected = false;
+    supported.board.copy({.text = "meanwhile"});
+    pass(1s);
+    supported.connected = true;
+    EXPECT_TRUE(until([&] { return specialist.board.paste().text == "meanwhile"; }));
+
+    // Somebody else comes to the screen.
+    test::ScratchDir machine;
+    const test::ScratchVariable root("QZ_PLATFORM_ROOT", machine.path());
+    platform::Session next{.user = getuid(), .logon = 99, .environment = {{"DISPLAY", ":77"}}};
+    ASSERT_TRUE(platform::set_sessions({&next, 1}));
+    supported.board.copy({.text = "theirs"});
+    pass(1s);
+    EXPECT_EQ(specialist.board.paste().text, "meanwhile");
+    supported.board.copy({.text = "shown"});
+    EXPECT_TRUE(until([&] { return specialist.board.paste().text == "shown"; }));
 }
 
 TEST_F(SyncTest, LongTextsArriveWholeAlthoughPiecesGetLost) {
@@ -243,16 +286,16 @@ TEST_F(SyncTest, ImagesGoAFewPartsAtATime) {
     EXPECT_FALSE(specialist.board.paste().image);
     supported.room = 5;  // the relay's queue fills up
     ASSERT_TRUE(until([&] { return specialist.board.paste().image == image; }));
-    EXPECT_LE(supported.largest_turn, 32u);
+    EXPECT_LE(supported.largest_turn, 128u);
     pass(2s);
     EXPECT_EQ(supported.sent, 300u);
-    EXPECT_EQ(specialist.sent, 0u);
+    EXPECT_LE(specialist.sent, 50u) << "answers";
     EXPECT_THAT(supported.log, ElementsAre("Буфер обмена: изображение отправлено специалисту"));
 }
 
 TEST_F(SyncTest, AnImageArrivesOnceThoughPartsGetLost) {
-    supported.loses = true;
-    for (const auto& [every, size] : {std::pair(0, 100'000), {7, 100'000}, {0, 81'000}, {0, 900}}) {
+    supported.loss = 0.01;
+    for (const auto& [every, size] : {std::pair(0, 100'000), {3, 100'000}, {0, 81'000}, {0, 900}}) {
         lose_every = every;
         Bytes image(size, std::uint8_t(every));
         supported.board.copy({.image = image});
@@ -261,6 +304,36 @@ TEST_F(SyncTest, AnImageArrivesOnceThoughPartsGetLost) {
         pass(2s);
         EXPECT_EQ(specialist.board.changes, before + 1);
     }
+}
+
+TEST_F(SyncTest, AnImageCountsAsSentWhenThePeerHasIt) {
+    const auto said = [&](bool sent) {
+        return std::ranges::count(supported.log, sent ? "Буфер обмена: изображение отправлено специалисту"
+                                                      : "Буфер обмена: изображение не ушло в канал");
+    };
+    supported.loss = 0.01;
+    lose_every = 2;
+    supported.board.copy({.image = Bytes(200'000, 1)});
+    ASSERT_TRUE(until([&] { return supported.sent > 100; }));
+    EXPECT_EQ(said(true), 0);
+    ASSERT_TRUE(until([&] { return said(true) == 1; }));
+    EXPECT_TRUE(specialist.exchange.image_parts.answer()->bitmap.empty());
+
+    // An older one doesn't say what it has. The more gets lost, the more often everything goes out.
+    for (const auto& [loss, times] : {std::pair(0., 1), {0.01, 3}, {0.2, 6}}) {
+        supported.loss = loss;
+        supported.board.copy({.image = Bytes(100'000, std::uint8_t(times))});
+        const auto before = supported.sent;
+        const auto already = said(true);
+        for (int i = 0; i < 5000 && said(true) == already; ++i) {
+            supported.step();
+            supported.out.clear();
+            std::this_thread::sleep_for(500us);
+            advance_clock(3ms);
+        }
+        EXPECT_EQ((supported.sent - before) / 100, times) << loss;
+    }
+    EXPECT_EQ(said(false), 0);
 }
 
 TEST_F(SyncTest, CopiedFilesArePastedAtTheOtherEndByThoseWhoMayHaveThem) {
@@ -308,6 +381,7 @@ TEST_F(SyncTest, CopiedFilesDoNotDependOnWhoElseGetsThem) {
         const auto name = from_the_start ? "a" : "b";
         test::write_text(supported.folder / name, content);
         supported.bystander_rights = from_the_start ? 15 : proto::policy::view;
+        pass(300ms);
         supported.board.copy({.files = {{supported.folder / name}}});
         if (!from_the_start) {
             ASSERT_TRUE(until([&] { return supported.exchange.files_out.has_value(); }));

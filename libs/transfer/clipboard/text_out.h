@@ -4,8 +4,8 @@
 #include <memory>
 #include <string>
 
-#include "base/clock.h"
 #include "proto/clipboard.h"
+#include "transfer/clipboard/pieces_out.h"
 
 namespace qz::clip {
 
@@ -26,14 +26,11 @@ public:
     const std::string& text() const { return *text_; }
 
 private:
-    bool has(std::size_t piece) const;  // the peer
-
     std::uint32_t id_;
     std::shared_ptr<const std::string> text_;
     ByteArray<32> sha256_;
-    std::vector<Instant> sent_;  // by piece
-    Bytes received_;             // the peer's bitmap
-    std::size_t next_ = 0;
+    std::size_t count_;
+    PiecesOut pieces_;
     bool answered_ = false;
     int starts_ = 0;
     Instant started_;

@@ -60,12 +60,18 @@ Output Worker::perform(Job& job) {
 }
 
 Output Worker::perform(const Read& read, const Grant& grant, std::uint32_t change) {
-    const Seen now{read.reader, grant.session, change};
-    if (seen_ == now) return {};
+    const Seen now{grant.session, change};
+    if (seen_ == now) return NoNews{};
     auto found = access_->read(read.files, grant);
-    if (!found || !grant.valid() || access_->change(grant) != change) return {};
-    seen_ = now;
-    return std::move(*found);
+    const auto after = access_->change(grant);
+    if (!found || !after || !grant.valid()) return {};
+    const auto copied = [](std::uint32_t before, std::uint32_t now) {
+        return now - before < platform::Clipboard::most_copies;
+    };
+    if (!copied(change, *after)) return {};
+    const auto before = std::exchange(seen_, now);
+    if (*after != change) return NoNews{};  // the next look finds what was copied just now
+    return Found{std::move(*found), before && before->session == now.session && copied(before->change, change)};
 }
 
 Output Worker::perform(Apply& apply, const Grant& grant, std::uint32_t change) {

@@ -24,7 +24,6 @@ public:
 std::unique_ptr<Access> clipboard_access();
 
 struct Read {
-    std::uint64_t reader;  // gets the same content once
     bool files;
 };
 struct Apply {
@@ -32,8 +31,14 @@ struct Apply {
 };
 using Command = std::variant<Read, Apply>;
 
-// What a Read has found, the value that an Apply has written, or nothing: no news, or it failed.
-using Output = std::variant<std::monostate, Snapshot, Value>;
+// What a Read has found there since the last one.
+struct Found {
+    Snapshot content;
+    bool copied;  // by somebody, for certain: otherwise it may have lain there all the time
+};
+struct NoNews {};
+// The value that an Apply has written, or nothing: it failed, as a Read can too.
+using Output = std::variant<std::monostate, NoNews, Found, Value>;
 
 class Worker {
 public:
@@ -49,7 +54,6 @@ private:
         Grant grant;
     };
     struct Seen {
-        std::uint64_t reader;
         std::uint32_t session, change;
         bool operator==(const Seen&) const = default;
     };
