@@ -71,7 +71,7 @@ void admit_invited(Host& host, Seat& seat, const wire::Incoming& request, const 
     alog(seat, "Допущен без запроса, по приглашению {}", name);
     fanout_here(host.programs,
                 event::Notice{card(host, client_title,
-                                   fmt::format("Подключён {} по приглашению {}", request.specialist_name, name))});
+                                   fmt::format("Подключён «{}» по приглашению «{}»", request.specialist_name, name))});
 }
 
 void ask_about(Host& host, Seat& seat, const wire::Incoming& request, std::string_view inviter) {
@@ -208,7 +208,7 @@ Task<> route_push(Host& host, proto::Wire push) {
         co_return co_await lead_target(host, std::move(session), std::move(push));
     if (auto* request = std::get_if<wire::Incoming>(&push)) {
         // A name of several lines could bring a number of its own into the question.
-        request->specialist_name = without_controls(request->specialist_name, " ");
+        request->specialist_name = person_name(request->specialist_name);
         take_request(host, *request);
         announce_live_sessions(host);
     } else if (auto* end = std::get_if<wire::Revoke>(&push)) {

@@ -50,6 +50,7 @@ void admit_linked(Host& host, Seat& seat) {
             CRYPTO_memcmp(other->access.link_key->reveal().data(), shown->reveal().data(), 32) != 0)
             continue;
         diag("сеанс {}: допущен по ключу связанного сеанса", seat.session);
+        seat.access.by_password = other->access.by_password;
         return let_in(host, seat, other->access.rights);
     }
 }
