@@ -3,6 +3,7 @@
 
 #include <boost/asio/local/stream_protocol.hpp>
 
+#include "channel/sentences.h"
 #include "support/client.h"
 #include "support/desktop_bus.h"
 #include "support/road.h"
@@ -229,10 +230,18 @@ TEST_F(ClientTest, LeadsThePersonFromTheQuestionToTheEndOfTheSession) {
     pcs.admin->send(command::Terminal{live->sessions[0], terminal::Open{terminal::version, terminal::Id{7}}});
     ASSERT_TRUE(soon([&] { return client.offers("terminal-allow"); }));
     EXPECT_EQ(client.state()["visible"], true);
-    client.press("terminal-allow");
-    EXPECT_TRUE(specialist_gets([](const ServiceEvent& event) {
+    const auto allowed = [](const ServiceEvent& event) {
         const auto* output = std::get_if<event::TerminalOutput>(&event);
         return output && std::holds_alternative<terminal::Consent>(output->message);
+    };
+    pcs.admin->send(command::Input{proto::input::Key{0x10, true}});
+    client.press("terminal-allow");  // who knows whose hand that was
+    EXPECT_TRUE(soon([&] { return client.state()["toast"] == sentence::own_hand_only; }));
+    EXPECT_FALSE(pcs.admin->wait(allowed, 0s));
+    pcs.admin->send(command::Input{proto::input::Key{0x10, false}});
+    EXPECT_TRUE(soon([&] {
+        if (client.offers("terminal-allow")) client.press("terminal-allow");
+        return pcs.admin->wait(allowed, 0s).has_value();
     }));
 
     client.press("end");

@@ -3,6 +3,11 @@
 
 #include <gtest/gtest.h>
 
+#include <boost/asio/ip/tcp.hpp>
+#include <boost/asio/write.hpp>
+
+#include "channel/frame_stream.h"
+#include "channel/program/service_link.h"
 #include "proto/pc_number.h"
 #include "proto/policy.h"
 #include "support/road.h"
@@ -79,6 +84,30 @@ TEST_F(WindowLinkTest, SaysWhatCouldNotBeSent) {
     EXPECT_FALSE(link.send_if_linked(command::SetLockOnEnd{true}));
     EXPECT_EQ(link.state().requests.size(), 1u);
     EXPECT_EQ(link.state().link_text, "Восстанавливаем связь со службой…");
+}
+
+// Both know the greeting; what follows is new.
+TEST(WindowLinkTo, AServiceOfAnotherVersionSaysSoAndAsksLessAndLess) {
+    Loop loop;
+    asio::ip::tcp::acceptor service(loop, {asio::ip::address_v4::loopback(), 0});
+    const test::ScratchDir folder;
+    test::write_text(folder / "gate", std::string(32, 'g'));
+    const test::ScratchVariable address{"QZ_LOCAL_ADDR", fmt::format("127.0.0.1:{}", service.local_endpoint().port())},
+        pass{"QZ_LOCAL_TOKEN", folder / "gate"};
+    WindowLink link{[] {}};
+    const auto meet = [&] {
+        auto connection = service.accept();
+        asio::write(connection, asio::buffer(pack_frame(ServiceEvent(event::Ready{"123456789", false, ""})).value()));
+        asio::write(connection, asio::buffer(std::string_view("\x03\0\0\0\xfb\xff\x7f", 7)));
+        ByteArray<64> hello;
+        connection.read_some(asio::buffer(hello));
+        return std::chrono::steady_clock::now();
+    };
+    const auto first = meet();
+    EXPECT_TRUE(test::soon([&] { return link.state().link_text == ServiceLink::other_version; }));
+    const auto second = meet();
+    EXPECT_GT(second - first, 900ms);
+    EXPECT_GT(meet() - second, 1800ms);
 }
 
 }  // namespace

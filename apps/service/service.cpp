@@ -4,6 +4,7 @@
 
 #include "barrier.h"
 #include "channel/endpoint.h"
+#include "channel/sentences.h"
 #include "configuration.h"
 #include "diag/log.h"
 #include "diag/tasks.h"
@@ -59,7 +60,7 @@ Task<> serve(Loop& loop, Pool& pool, ServiceLink& manager, const Inbox<std::mono
 void service_main(ServiceLink& manager) {
     // Here there is no screen: a helper in the user's session captures and takes the input.
     setenv("QZ_DESKTOP_BRIDGE", "1", 1);
-    diag("служба запущена");
+    diag("{}", sentence::log_started);
     Loop loop;
     Inbox<std::monostate> stop(loop);  // the order comes from another thread
     manager.on_control([stop](std::uint32_t control) -> std::uint32_t {

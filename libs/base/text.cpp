@@ -67,6 +67,30 @@ std::string without_controls(std::string_view text, std::string_view instead) {
     return kept;
 }
 
+std::string person_name(std::string_view claimed) {
+    constexpr std::size_t longest = 40;
+    constexpr std::u32string_view joiners = U"\u200c\u200d",  // some scripts are spelled with them
+        quotes = U"\"«»“”„‟";
+    std::string name;
+    for (utf8proc_int32_t point; !claimed.empty();) {
+        const auto size = next_point(claimed, point);
+        if (size <= 0) {
+            claimed.remove_prefix(1);
+            continue;
+        }
+        const auto letter = claimed.substr(0, std::size_t(size));
+        claimed.remove_prefix(letter.size());
+        const auto category = utf8proc_category(point);
+        const bool unseen = category == UTF8PROC_CATEGORY_CC || category == UTF8PROC_CATEGORY_CF;
+        if (std::ranges::find(spaces, letter) != spaces.end()) {
+            if (!name.empty() && !name.ends_with(' ')) name += ' ';
+        } else if (joiners.contains(char32_t(point)) || (!unseen && !quotes.contains(char32_t(point)))) {
+            name += letter;
+        }
+    }
+    return std::string(trim(first_chars(name, longest)));
+}
+
 std::string to_utf8(std::string text) {
     utf8proc_int32_t point;
     for (std::size_t at = 0; at < text.size();) {

@@ -14,6 +14,9 @@ bool is_utf8(std::string_view text);
 std::string_view trim(std::string_view text);  // without white space at both ends
 // Leaves out or replaces U+0000 to U+001F and U+007F to U+009F.
 std::string without_controls(std::string_view text, std::string_view instead = {});
+// What somebody calls himself, fit to stand beside the program's own words: one line of at most 40 characters without
+// anything invisible that turns or breaks it, and without quotation marks, in which it is shown. May be empty.
+std::string person_name(std::string_view claimed);
 std::string to_utf8(std::string text);          // bytes that are none become U+FFFD
 std::string lower_case(std::string_view text);  // of UTF-8, letter by letter in every script
 bool longer_than(std::string_view text, std::size_t chars);

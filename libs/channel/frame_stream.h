@@ -34,6 +34,8 @@ using Stream = asio::generic::stream_protocol::socket;
 Task<Result<>> read_frame(Stream& stream, Bytes& body, std::uint32_t limit = max_frame_body);
 Task<Result<>> write_frame(Stream& stream, Result<Bytes> frame);
 
+inline constexpr int unreadable = 21201;  // a message that this program doesn't know: its sender has another version
+
 template <class Message>
 Task<Result<Message>> read_message(Stream& stream, Bytes& body, std::uint32_t limit = max_frame_body) {
     if (auto read = co_await read_frame(stream, body, limit); !read) co_return fail(read.error());
@@ -41,7 +43,7 @@ Task<Result<Message>> read_message(Stream& stream, Bytes& body, std::uint32_t li
     const char* fault = "";
     auto message = proto::unpack<Message>(body, &fault);
     record_frame("ipc.deserialize", start, body.size());
-    if (!message) co_return fail(fault);
+    if (!message) co_return fail(fault, unreadable);
     co_return std::move(*message);
 }
 

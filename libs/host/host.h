@@ -95,7 +95,9 @@ struct Host {
     DesktopFeed feed;
     bool input_off = false;  // the person's own, as everybody was told
     bool dark = false;       // his screens shall be black
-    sound::Ear ear;          // what this PC plays
+    // When a specialist whom he let in last pressed or let go of something here
+    std::optional<Instant> guest_pressed;
+    sound::Ear ear;  // what this PC plays
     clip::Sync clipboard;
     Seats seats;
     std::unique_ptr<HandOutState> hand_out;  // while a file goes to many PCs

@@ -20,8 +20,8 @@ constexpr auto no_place = "на ПК уже три сеанса";
 constexpr auto not_started = "сеанс не начался";
 
 std::string label_of(const Endpoint& from, std::string_view name) {
-    const auto shown = trim(name);
-    return shown.empty() ? from.address().to_string() : std::string(shown);
+    auto shown = person_name(name);
+    return shown.empty() ? from.address().to_string() : shown;
 }
 
 std::unexpected<Error> ignore() { return fail("", LanDoor::ignored); }
@@ -32,7 +32,7 @@ Result<std::shared_ptr<PasswordGuard>> LanDoor::admit(const Endpoint& from, cons
                                                       const PublicKey& device_key, std::string_view name, House house) {
     if (std::ranges::count(opened_, session_id)) return ignore();
     if (!acl_allows(load_acl(state_dir_), device_fingerprint(device_key)))
-        return fail("устройство не в списке разрешённых");
+        return fail("устройство не в списке разрешённых", not_listed);
     if (!house.has_password) {
         diag("запрос по локальной сети от {} ({}) отклонён: пароль доступа не задан", from.address().to_string(),
              trim(name));

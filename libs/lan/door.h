@@ -29,7 +29,7 @@ public:
     Result<LanSession> on_reveal(const From<Reveal>& reveal, House house);
     Result<LanSession> on_one_step(const From<OneStepRequest>& request, House house);
 
-    enum Refusal : int { ignored = 21001, no_password };
+    enum Refusal : int { ignored = 21001, no_password, not_listed };
 
     // Wrong passwords of each device. To be reset when the access password changes.
     PasswordGuards book;

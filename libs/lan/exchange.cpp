@@ -7,24 +7,24 @@
 
 namespace qz::lan {
 
-static Result<UdpSocket> any_port_of(const asio::any_io_executor& executor, const Address& own) {
+static Result<UdpSocket> bound_to(const asio::any_io_executor& executor, const Endpoint& own) {
     boost::system::error_code error;
     UdpSocket socket(executor);
     socket.open(asio::ip::udp::v4(), error);
-    if (!error) socket.bind({own, 0}, error);
+    if (!error) socket.bind(own, error);
     if (!error) socket.non_blocking(true, error);
     if (error) return fail(error.message());
     return socket;
 }
 
-Result<UdpSocket> any_port(const asio::any_io_executor& executor) {
-    return any_port_of(executor, asio::ip::address_v4::any());
+Result<UdpSocket> any_port(const asio::any_io_executor& executor, std::uint16_t port) {
+    return bound_to(executor, {asio::ip::udp::v4(), port});
 }
 
 Result<UdpSocket> any_port(const asio::any_io_executor& executor, const Address& own, const Endpoint& peer) {
     // One that is bound to an address can't follow this PC to another.
     const bool usual = own.is_unspecified() || address_towards(peer.address()) == own;
-    return any_port_of(executor, usual ? asio::ip::address_v4::any() : own);
+    return bound_to(executor, {usual ? asio::ip::address_v4::any() : own, 0});
 }
 
 namespace {

@@ -12,8 +12,8 @@ struct Datagram {
     Bytes data;
 };
 
-// A socket on any port.
-Result<UdpSocket> any_port(const asio::any_io_executor& executor);
+// A socket on any port, or on a certain one.
+Result<UdpSocket> any_port(const asio::any_io_executor& executor, std::uint16_t port = 0);
 // The same for a session with `peer`, who has asked for `own` of this PC's addresses: he takes answers from nowhere
 // else.
 Result<UdpSocket> any_port(const asio::any_io_executor& executor, const Address& own, const Endpoint& peer);

@@ -14,15 +14,9 @@ bool lan_only_enabled(const Path& state_dir);       // no sessions through the s
 bool lan_direct_enabled(const Path& state_dir);     // sessions from the local network
 bool lan_discovery_enabled(const Path& state_dir);  // this PC shows itself to others
 
-// False when the setting could not be stored.
-bool set_lan_only(const Path& state_dir, bool on);
-bool set_lan_direct(const Path& state_dir, bool on);
-bool set_lan_discovery(const Path& state_dir, bool on);
-
 inline constexpr std::uint16_t default_port = 47230;
 std::uint16_t configured_lan_port(const Path& state_dir);  // where this PC listens
 std::uint16_t lan_port();                                  // where it looks for others
-bool set_lan_port(const Path& state_dir, std::uint16_t port);
 
 // The subnets that may come in. Fails when the file is not to be trusted or has a line that is no subnet.
 Result<std::vector<lan_allow::Cidr>> load_allow_list(const Path& state_dir);

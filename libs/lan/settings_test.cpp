@@ -26,15 +26,12 @@ TEST_F(LanState, SwitchesHaveTheirDefaultsAndFiles) {
     EXPECT_FALSE(lan_only_enabled(state));
     EXPECT_TRUE(lan_direct_enabled(state));
     EXPECT_TRUE(lan_discovery_enabled(state));
-    EXPECT_TRUE(set_lan_only(state, true) && set_lan_direct(state, false) && set_lan_discovery(state, false));
+    write_text(state / "lan-only", "on");
+    write_text(state / "lan-direct", "off");
+    write_text(state / "lan-discovery", "off\n");
     EXPECT_TRUE(lan_only_enabled(state));
     EXPECT_FALSE(lan_direct_enabled(state));
     EXPECT_FALSE(lan_discovery_enabled(state));
-    EXPECT_EQ(read_text(state / "lan-only"), "on");
-    EXPECT_EQ(read_text(state / "lan-direct"), "off");
-    EXPECT_TRUE(set_lan_only(state, false) && set_lan_direct(state, true) && set_lan_discovery(state, true));
-    EXPECT_TRUE(std::filesystem::is_empty(state));
-    EXPECT_FALSE(set_lan_direct(state / "missing" / "folder", false));
 
     // A file of ours that others may have changed counts as the stricter setting.
     for (const auto name : {"lan-only", "lan-direct", "lan-discovery"}) {
@@ -48,8 +45,7 @@ TEST_F(LanState, SwitchesHaveTheirDefaultsAndFiles) {
 
 TEST_F(LanState, PortComesFromEnvironmentThenFile) {
     EXPECT_EQ(configured_lan_port(state), 47230);
-    EXPECT_TRUE(set_lan_port(state, 5000));
-    EXPECT_EQ(read_text(state / "lan-port"), "5000");
+    write_text(state / "lan-port", "5000");
     EXPECT_EQ(configured_lan_port(state), 5000);
     EXPECT_EQ(lan_port(), 47230);
     for (const auto& [text, expected] :
@@ -57,8 +53,6 @@ TEST_F(LanState, PortComesFromEnvironmentThenFile) {
         const test::ScratchVariable variable("QZ_LAN_PORT", text);
         EXPECT_EQ(configured_lan_port(state), expected) << text;
     }
-    EXPECT_TRUE(set_lan_port(state, 47230));
-    EXPECT_FALSE(std::filesystem::exists(state / "lan-port"));
 }
 
 TEST_F(LanState, RemembersWhichDeviceCameFromWhere) {

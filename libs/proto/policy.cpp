@@ -65,6 +65,11 @@ std::uint32_t rights_of(TunnelPolicy policy) {
 
 }  // namespace choice
 
+std::uint32_t within(std::uint32_t rights, std::uint32_t ceiling) {
+    constexpr std::uint32_t takes_away = no_files_in | no_files_out | no_clipboard_files | no_sound;
+    return (rights & ceiling & ~takes_away) | ((rights | ceiling) & takes_away);
+}
+
 std::uint32_t sound_choice(std::uint32_t rights) {
     constexpr std::uint32_t usual = view | control | files | clipboard, all = 0x3fff;
     return rights & usual ? rights & all : usual;

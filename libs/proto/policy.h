@@ -59,6 +59,9 @@ std::uint32_t rights_of(TunnelPolicy policy);
 
 bool allows(std::uint32_t rights, Action action);
 
+// What is left of a session's rights under another mask: what both give, without what either takes away.
+std::uint32_t within(std::uint32_t rights, std::uint32_t ceiling);
+
 // A choice of rights without the bits that mean nothing. One that grants nothing becomes the usual four.
 std::uint32_t sound_choice(std::uint32_t rights);
 

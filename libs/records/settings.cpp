@@ -37,10 +37,4 @@ Result<> write(const platform::Path& state_dir, const Setting& setting, std::str
     return secure_state::write(state_dir / setting.file, text);
 }
 
-bool forget(const platform::Path& state_dir, const Setting& setting) {
-    std::error_code error;
-    std::filesystem::remove(state_dir / setting.file, error);
-    return !error;
-}
-
 }  // namespace qz::settings

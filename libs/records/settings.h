@@ -45,7 +45,5 @@ T read_number(const platform::Path& state_dir, const Setting& setting) {
 }
 
 Result<> write(const platform::Path& state_dir, const Setting& setting, std::string_view text);
-// Back to the usual value. False when the file can't be removed.
-bool forget(const platform::Path& state_dir, const Setting& setting);
 
 }  // namespace qz::settings

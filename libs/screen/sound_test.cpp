@@ -186,17 +186,10 @@ TEST_F(Sound, LeavesWhoeverLeavesTheScreen) {
     EXPECT_FALSE(ear.take_packet());
 }
 
-TEST(Ear, KeepsTheChoice) {
-    test::ScratchDir state;
-    EXPECT_EQ(configured_device(state.path()), "");
-    EXPECT_TRUE(store_device(state.path(), "  колонки 1 "));
-    EXPECT_EQ(configured_device(state.path()), "колонки 1");
-    for (const std::string& bad : {std::string(513, 'x'), std::string("a\tb"), std::string("a\u0085b")})
-        EXPECT_FALSE(store_device(state.path(), bad));
-    EXPECT_EQ(configured_device(state.path()), "колонки 1");
-    EXPECT_TRUE(store_device(state.path(), " "));
-    EXPECT_TRUE(store_device(state.path(), ""));
-    EXPECT_EQ(configured_device(state.path()), "");
+TEST(Ear, TakesOnlyNamesOfDevices) {
+    EXPECT_TRUE(is_device_name("колонки 1"));
+    for (const std::string& bad : {std::string(), std::string(513, 'x'), std::string("a\tb"), std::string("a\u0085b")})
+        EXPECT_FALSE(is_device_name(bad));
 }
 
 }  // namespace

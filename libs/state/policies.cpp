@@ -12,8 +12,6 @@ namespace {
 using namespace proto::policy;
 using platform::Path;
 
-constexpr std::size_t longest_name = 48;
-
 bool is_digit(char c) { return c >= '0' && c <= '9'; }
 bool is_letter(char c) { return (c | 0x20) >= 'a' && (c | 0x20) <= 'z'; }
 
@@ -57,10 +55,7 @@ std::uint32_t level_profile(std::uint8_t level, const Path& state_dir) {
 }
 
 std::uint32_t consent_flags_profile(std::uint32_t chosen, const Path& state_dir) {
-    // What the owner or the person takes away is gone; the rest both must give.
-    constexpr std::uint32_t takes_away = no_files_in | no_files_out | no_clipboard_files | no_sound;
-    const auto ceiling = level_profile(0, state_dir);
-    return (ceiling & (chosen | view)) | ((chosen | ceiling) & takes_away);
+    return within(chosen | view, level_profile(0, state_dir));
 }
 
 std::vector<std::string> load_acl(const Path& state_dir) {
@@ -105,9 +100,8 @@ ByteArray<32> gate_token(const Path& state_dir) {
 }
 
 std::string invite::clean_name(std::string_view name) {
-    const auto shown = without_controls(name);
-    const auto cut = trim(first_chars(shown, longest_name));
-    return cut.empty() ? "коллега" : std::string(cut);
+    auto shown = person_name(name);
+    return shown.empty() ? "коллега" : shown;
 }
 
 }  // namespace qz

@@ -132,9 +132,6 @@ TEST_F(Policies, GatePassIsExactlyThirtyTwoBytes) {
 TEST(Invitations, CarryNamesThatCanBeShown) {
     EXPECT_EQ(invite::clean_name(" \x01\xc2\x9f\t"), "коллега");
     EXPECT_EQ(invite::clean_name("А\x7fня \n"), "Аня");
-    std::string sixty;
-    for (int i = 0; i < 60; ++i) sixty += i == 47 ? " " : "ж";
-    EXPECT_EQ(invite::clean_name(sixty).size(), 2 * 47u);
 }
 
 }  // namespace

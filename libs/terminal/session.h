@@ -44,6 +44,9 @@ public:
         return open_until_ && now < *open_until_ ? id_ : std::nullopt;
     }
 
+    // Whether the peer may run commands.
+    bool allowed(Instant now = Clock::now()) const { return consent_ && now < consent_->until; }
+
     // The person at this PC allows commands, which the first Open asked for; nothing when that was too long ago.
     Messages consent(const Id& id, platform::WindowIdentity who, Instant now = Clock::now());
     // ... or refuses them, or takes the permission back. It can't be given again.

@@ -91,6 +91,14 @@ Tunnels::~Tunnels() {
     while (!tunnels_.empty()) retire(Ref(tunnels_.begin()->second), End::cut, {});
 }
 
+void Tunnels::allow(std::uint32_t rights) {
+    if (std::exchange(rights_, rights) == rights) return;
+    const auto all = tunnels_;
+    for (const auto& [number, tunnel] : all)
+        if (!resolve_target(rights, tunnel->target.host, tunnel->target.port))
+            abort(tunnel, "владелец ПК запретил его");
+}
+
 Result<> Tunnels::open_local(Connection connection, std::string host, std::uint16_t port) {
     if (port == 0 || host.empty() || host.size() > 253) return fail("адрес не подходит");
     if (tunnels_.size() >= max_tunnels) {

@@ -37,8 +37,8 @@ public:
     Tunnels(const Tunnels&) = delete;
     ~Tunnels();
 
-    // What the peer may reach through this PC (see target.h). Nothing at first.
-    void allow(std::uint32_t rights) { rights_ = rights; }
+    // What the peer may reach through this PC (see target.h). Nothing at first; what it may not reach any more is cut.
+    void allow(std::uint32_t rights);
 
     // Carries an accepted connection to `host` and `port` at the peer; it may wait until another one has ended. A
     // refusal closes it.

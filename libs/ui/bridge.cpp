@@ -1,12 +1,12 @@
 #include "ui/bridge.h"
 
 #include <fmt/format.h>
+#include <unistd.h>
 
 #include <QApplication>
 #include <QLineEdit>
 #include <QMouseEvent>
 #include <QPlainTextEdit>
-#include <QPointer>
 #include <QTcpServer>
 #include <QTcpSocket>
 #include <QWheelEvent>
@@ -16,6 +16,7 @@
 #include <sstream>
 
 #include "base/text.h"
+#include "platform/files.h"
 #include "platform/places.h"
 #include "platform/sockets.h"
 #include "ui/text.h"
@@ -72,6 +73,9 @@ struct Step {  // of the pointer; one in each frame, as a hand would do it
     QPointF notches{};
 };
 
+// The way back to a client. Qt's socket is gone as soon as the client has sent its last.
+using Answers = std::shared_ptr<platform::Handle>;
+
 class Bridge : public QObject {
 public:
     Bridge(Window& window, std::function<std::string()> describe)
@@ -81,10 +85,10 @@ public:
     bool listen(std::uint16_t port) { return server_.listen(QHostAddress::LocalHost, port); }
 
     void before_frame() {
-        if (clients_ > 0) report_ = report();
+        if (clients_ > 0 || !replies_.empty()) report_ = report();
         while (!replies_.empty() && replies_.front().due <= window_.frame_number) {
             const char* end = window_.file_dialog ? ",\"modal\":true}\n" : "}\n";
-            if (replies_.front().socket) replies_.front().socket->write((report_ + end).c_str());
+            (void)platform::write_file(*replies_.front().to, as_bytes(report_ + end));
             replies_.pop_front();
         }
         const bool busy = !steps_.empty() || press_.frames || focus_.frames;
@@ -92,7 +96,7 @@ public:
             const Line line = std::move(lines_.front());
             lines_.pop_front();
             if (line.asks_state())
-                replies_.push_back({line.socket, window_.frame_number + 2});
+                replies_.push_back({line.from, window_.frame_number + 2});
             else
                 run(line.text);
         }
@@ -108,12 +112,12 @@ public:
 
 private:
     struct Line {
-        QPointer<QTcpSocket> socket;
+        Answers from;
         std::string text;
         bool asks_state() const { return trim(text) == "state"; }
     };
     struct Reply {
-        QPointer<QTcpSocket> socket;
+        Answers to;
         quint64 due;
     };
     struct Wanted {
@@ -128,12 +132,13 @@ private:
         report_ = report();
         connect(&socket, &QTcpSocket::disconnected, this, [this] { --clients_; });
         socket.setReadBufferSize(longest_line);
-        const auto read = [this, &socket] {
+        const auto answers = std::make_shared<platform::Handle>(::dup(int(socket.socketDescriptor())));
+        const auto read = [this, &socket, answers] {
             while (socket.canReadLine()) {
                 std::string line = socket.readLine().toStdString();
                 while (line.ends_with('\n') || line.ends_with('\r')) line.pop_back();
                 if (!is_utf8(line)) return socket.abort();
-                lines_.push_back({&socket, std::move(line)});
+                lines_.push_back({answers, std::move(line)});
                 window_.repaint_after(0);
             }
             if (socket.bytesAvailable() >= longest_line) socket.abort();
@@ -162,6 +167,7 @@ private:
 
     void look_for(Wanted& wanted, std::string_view command) {
         if (!wanted.frames) return;
+        bool disabled = false;
         const auto done = [&](std::string_view how) { last_ = fmt::format("{} {}: {}", command, wanted.name, how); };
         for (const Layer* layer : window_.layers())
             for (const Item& item : layer->items) {
@@ -169,6 +175,7 @@ private:
                 if (!names(wanted.name, item.name.toStdString())) continue;
                 if (!item.enabled) {
                     done("disabled");
+                    disabled = true;
                     continue;
                 }
                 command == "focus" ? window_.focus(item.id) : window_.press(item.id);
@@ -176,6 +183,7 @@ private:
                 wanted.frames = 0;
                 return;
             }
+        if (disabled && window_.now < window_.settles_at) return;
         if (--wanted.frames == 0) done("not found");
     }
 

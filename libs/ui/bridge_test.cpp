@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 #include <sys/fsuid.h>
+#include <sys/socket.h>
 #include <unistd.h>
 
 #include <QTcpServer>
@@ -48,6 +49,14 @@ protected:
     Stage stage_;
     QTcpSocket client_;
 };
+
+TEST_F(Bridge, AnswersWhoHasSentHisLast) {
+    ASSERT_TRUE(client_.waitForConnected());
+    client_.write("state\n");
+    client_.flush();
+    shutdown(int(client_.socketDescriptor()), SHUT_WR);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return client_.canReadLine(); }));
+}
 
 TEST_F(Bridge, TellsWhatIsShownAndPressesByName) {
     EXPECT_EQ(ask("state"),

@@ -9,22 +9,25 @@ namespace qz::ui {
 namespace {
 
 // A text in the room that it needs; where it stands in it is up to the caller.
-QRectF take_text(Ui& ui, const Text& text, const Style& style) {
+QRectF take_text(Ui& ui, const QString& text, const Style& style) {
     const double most = style.width > 0 ? std::min(style.width, ui.width()) : ui.width();
-    const QSizeF size = measure(ui, text.shown(), style.font, most);
+    const QSizeF size = measure(ui, text, style.font, most);
     return ui.take({style.alignment & Qt::AlignLeft && style.width <= 0 ? size.width() : most, size.height()});
 }
 
 }  // namespace
 
 void label(Ui& ui, const Text& text, const Style& style) {
-    const QRectF place = take_text(ui, text, style);
-    write(ui, text.shown(), style.font, place, style.colour, style.alignment);
+    const QString words =
+        style.cut ? QFontMetricsF(qt_font(style.font)).elidedText(text.shown(), Qt::ElideRight, ui.width() - 1)
+                  : text.shown();
+    const QRectF place = take_text(ui, words, style);
+    write(ui, words, style.font, place, style.colour, style.alignment);
     ui.tell(text.source(), place, QAccessible::StaticText, text.shown());
 }
 
 void selectable(Ui& ui, const Text& text, const Style& style) {
-    const QRectF place = take_text(ui, text, style);
+    const QRectF place = take_text(ui, text.shown(), style);
     place_reader(ui, text, place, style);
 }
 

@@ -14,6 +14,7 @@ struct Style {
     QColor colour = palette().text_body;
     Qt::Alignment alignment = Qt::AlignLeft;
     double width = 0;  // where it breaks into lines; 0: where there is no more room
+    bool cut = false;  // stays one line, and ends there
 };
 inline Style body() { return {}; }
 inline Style note() { return {.font = {13}, .colour = palette().text_muted}; }

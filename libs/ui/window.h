@@ -129,6 +129,7 @@ public:
     const double zoom;          // pixels for a point; the desktop's own scale comes on top
     double now = 0;             // seconds; stands still within a frame
     quint64 frame_number = 0;   // completed frames
+    double settles_at = 0;      // until then some buttons take no press; tests wait for them
     bool file_dialog = false;   // is open
     std::vector<Event> events;  // that nobody has taken yet in this frame
     Id hovered = 0, active = 0, focused = 0;

@@ -7,6 +7,7 @@
 #include "base/product.h"
 #include "base/text.h"
 #include "channel/endpoint.h"
+#include "channel/sentences.h"
 #include "diag/log.h"
 #include "platform/errors.h"
 #include "platform/files.h"
@@ -110,7 +111,7 @@ std::optional<std::string> recent_service_problem() {
         line = blank == line.npos ? "" : line.substr(blank + 1);
     }
     auto text = trim(line);
-    const bool gave_up = text.starts_with("связь потеряна, ");  // "…, переподключение через 4 с: " and why
+    const bool gave_up = text.starts_with(sentence::log_offline);  // "…, переподключение через 4 с: " and why
     if (gave_up) text.remove_prefix(text.find(": ") + 2);
     if (const auto from = text.find("сервер "); from != text.npos) {
         text = text.substr(from);
@@ -118,7 +119,7 @@ std::optional<std::string> recent_service_problem() {
     } else {
         text = first_chars(text, longest_problem);
     }
-    if (text.starts_with("на связи") || text.starts_with("служба запущена") || !is_utf8(text) ||
+    if (text.starts_with(sentence::log_online) || text.starts_with(sentence::log_started) || !is_utf8(text) ||
         !(gave_up || tells_failure(text)))
         return std::nullopt;
     return std::string(text);

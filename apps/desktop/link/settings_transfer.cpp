@@ -1,5 +1,7 @@
 #include "desktop/link/settings_transfer.h"
 
+#include <fmt/ranges.h>
+
 #include <algorithm>
 #include <boost/pfr/core.hpp>
 #include <condition_variable>
@@ -150,13 +152,15 @@ FileSettings settings_of(const WindowState& state, bool autorun) {
             .autorun = autorun};
 }
 
-bool has(const WindowState& state, const FileSettings& settings) {
+FileSettings missing(const WindowState& state, const FileSettings& settings) {
     const auto now = settings_of(state, settings.autorun.value_or(false));
-    bool agrees = !settings.file_limit_mb || state.file_limit == bytes_of(*settings.file_limit_mb);
-    boost::pfr::for_each_field(settings, [&](const auto& setting, auto i) {
-        agrees = agrees && (!setting || setting == boost::pfr::get<i>(now));
+    FileSettings missing = settings;
+    boost::pfr::for_each_field(missing, [&](auto& setting, auto i) {
+        if (setting == boost::pfr::get<i>(now)) setting.reset();
     });
-    return agrees;
+    if (settings.file_limit_mb && state.file_limit != bytes_of(*settings.file_limit_mb))
+        missing.file_limit_mb = settings.file_limit_mb;
+    return missing;
 }
 
 Result<std::vector<ClientCommand>> commands_for(const FileSettings& settings, const WindowState& state) {
@@ -198,8 +202,10 @@ Result<> apply_settings(const Endpoint& service, const FileSettings& settings) {
     if (!commands) return fail(commands.error());
     for (ClientCommand& command : *commands) exchange.send(std::move(command));
     bool limit_kept = !settings.file_limit_mb;
-    if (limit_kept && has(exchange.state(), settings)) return {};
-    return exchange.until(
+    const auto done = [&] { return limit_kept && missing(exchange.state(), settings) == FileSettings(); };
+    if (done()) return {};
+    constexpr auto late = "служба не ответила вовремя";
+    const auto applied = exchange.until(
         [&](const ServiceEvent& event) -> Result<bool> {
             if (const auto* notice = std::get_if<event::Notice>(&event))
                 if (const auto line = last_line(notice->text); sentence::refuses(line))
@@ -208,9 +214,13 @@ Result<> apply_settings(const Endpoint& service, const FileSettings& settings) {
                 if (limit->error) return fail(text::format("служба отказала: {}", text::tr_message(*limit->error)));
                 limit_kept = true;
             }
-            return limit_kept && has(exchange.state(), settings);
+            return done();
         },
-        "связь со службой оборвалась", "служба не подтвердила все настройки вовремя");
+        "связь со службой оборвалась", late);
+    if (!applied && applied.error().text == late)
+        return fail(text::format("служба не подтвердила: {}",
+                                 fmt::to_string(fmt::join(describe(missing(exchange.state(), settings)), "; "))));
+    return applied;
 }
 
 int export_settings(const platform::Path& file) {

@@ -15,8 +15,8 @@ Result<> save_settings(const platform::Path& file, const FileSettings& settings)
 // What the service must be told so that it takes over the settings of a file; fails when a specialist with the password
 // would have no right left.
 Result<std::vector<ClientCommand>> commands_for(const FileSettings& settings, const WindowState& state);
-// Whether it has them.
-bool has(const WindowState& state, const FileSettings& settings);
+// Those that it doesn't have.
+FileSettings missing(const WindowState& state, const FileSettings& settings);
 
 // Both talk to the service by themselves, for at most 20 s, and fail with the text for the person.
 Result<WindowState> ask_for_settings(const Endpoint& service);

@@ -8,6 +8,7 @@
 #include "base/version.h"
 #include "channel/sentences.h"
 #include "diag/log.h"
+#include "proto/policy.h"
 #include "text/text.h"
 
 namespace qz::desktop {
@@ -66,12 +67,32 @@ void WindowEvents::say(std::string text, bool problem) {
 
 void WindowEvents::end_of_conversation() {
     greeted_ = state_.linked = false;
+    answered_.clear();
+    answered_terminal_.reset();
     if (state_.update) state_.update->may_retry = false;
 }
 
 void WindowEvents::missed(const Request& request) {
     state_.missed.push_back({request.id, request.name, wall_now()});
     if (state_.missed.size() > most_missed) state_.missed.pop_front();
+}
+
+void WindowEvents::answered(const std::string& request) {
+    auto& requests = state_.requests;
+    const auto asked = std::ranges::find(requests, request, &Request::id);
+    if (asked == requests.end()) return;
+    answered_.push_back(std::move(*asked));
+    requests.erase(asked);
+}
+void WindowEvents::answered_terminal(bool allowed) {
+    answered_terminal_ = std::exchange(state_.terminal, std::nullopt);
+    if (!allowed) answered_terminal_.reset();  // that is never refused
+}
+
+void WindowEvents::ask_again() {
+    for (Request& request : std::exchange(answered_, {}))
+        if (!find(state_.requests, request.id, &Request::id)) state_.requests.push_back(std::move(request));
+    if (!state_.terminal) state_.terminal = std::exchange(answered_terminal_, std::nullopt);
 }
 
 // ---- The service and this PC
@@ -106,7 +127,8 @@ void WindowEvents::operator()(const event::Notice& news) {
     std::string text;
     for (auto line : lines) {
         line = trim(line);
-        if (line.starts_with(sentence::password_set)) state_.password_set = true;
+        if (line == sentence::password_kept) state_.password_set = true, ++state_.passwords_kept;
+        if (line == sentence::code_kept) ++state_.codes_kept;
         const bool road = line == sentence::road_direct || line == sentence::road_relayed;
         if (road) state_.path = line;
         // The specialist's business, and the end of one who was never let in.
@@ -116,6 +138,7 @@ void WindowEvents::operator()(const event::Notice& news) {
         else if (!line.empty())
             text += (text.empty() ? "" : " · ") + std::string(line);
     }
+    if (text == sentence::own_hand_only) ask_again();
     const bool problem = sentence::refuses(text);
     say(std::move(text), problem);
 }
@@ -127,6 +150,10 @@ void WindowEvents::operator()(const event::StatusLine& news) {
     if (text == sentence::input_off) state_.input_off = true;
     if (text == sentence::input_on) state_.input_off = false;
     if (text == sentence::idle) state_.idle_since = Clock::now();
+    if (text.starts_with(sentence::device_refused)) {
+        const auto device = text.substr(sentence::device_refused.size());
+        state_.refused_device = device.substr(0, device.find(' '));
+    }
     say(text == sentence::input_off ? "Клавиатура и мышь этого ПК выключены специалистом. Ctrl+Alt+Del вернёт их"
                                     : std::string(text),
         sentence::refuses(text));
@@ -170,9 +197,11 @@ void WindowEvents::operator()(const event::ConsentRequest& news) {
 }
 
 void WindowEvents::operator()(const event::WaitingRequests& news) {
-    std::erase_if(state_.requests, [&](const Request& request) {
-        return !find(news.rows, request.id, &proto::AddressRow::public_id) && (missed(request), true);
-    });
+    const auto gone = [&](const Request& request) {
+        return !find(news.rows, request.id, &proto::AddressRow::public_id);
+    };
+    std::erase_if(state_.requests, [&](const Request& request) { return gone(request) && (missed(request), true); });
+    std::erase_if(answered_, gone);
 }
 
 void WindowEvents::operator()(const event::LiveSessions& news) {
@@ -216,6 +245,10 @@ void WindowEvents::operator()(const event::IncomingSessions& news) {
     for (Session& session : state_.sessions)
         if (const auto* info = find(details_, session.id, &event::IncomingSessionInfo::session))
             session = known_by(*info);
+    if (answered_terminal_)
+        if (const auto* session = find(state_.sessions, answered_terminal_->session, &Session::id);
+            !session || session->rights & proto::policy::terminal)
+            answered_terminal_.reset();
 }
 
 void WindowEvents::operator()(const event::SpecialistName& news) {
@@ -229,7 +262,8 @@ void WindowEvents::operator()(const event::CheckCode& news) {
 }
 
 void WindowEvents::operator()(const event::TerminalAsk& news) {
-    state_.terminal = {news.session, news.request};
+    if (state_.terminal && state_.terminal->session == news.session && state_.terminal->request == news.request) return;
+    state_.terminal = {news.session, news.request, Clock::now() + terminal_answered_within};
     note("Запрос фонового управления терминалом: требуется отдельное разрешение");
 }
 

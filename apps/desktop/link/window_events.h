@@ -6,7 +6,8 @@
 
 namespace qz::desktop {
 
-inline constexpr auto answered_within = 60s;  // else a request is declined
+inline constexpr auto answered_within = 60s;           // else a request is declined
+inline constexpr auto terminal_answered_within = 30s;  // the service waits no longer
 
 // What only his program shows.
 template <class News>
@@ -26,6 +27,10 @@ public:
     void note(std::string line);  // in the log, which never repeats its newest line
     void end_of_conversation();
     void missed(const Request& request);
+
+    // The person has answered: the question goes, and comes back when the service refuses the answer.
+    void answered(const std::string& request);
+    void answered_terminal(bool allowed);
 
     void operator()(const event::Ready& news);
     void operator()(const event::Notice& news);
@@ -74,11 +79,14 @@ public:
 
 private:
     void say(std::string text, bool problem);
+    void ask_again();
 
     WindowState& state_;
     std::string noted_;
-    bool greeted_ = false;                             // in this conversation
-    bool left_ = false;                                // a session ended, and the service hasn't said so yet
+    bool greeted_ = false;           // in this conversation
+    bool left_ = false;              // a session ended, and the service hasn't said so yet
+    std::vector<Request> answered_;  // that the service may not have taken yet
+    std::optional<TerminalQuestion> answered_terminal_;
     std::vector<event::IncomingSessionInfo> details_;  // of sessions, also of some that don't run yet
 };
 

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "channel/sentences.h"
 #include "diag/log.h"
 
 using testing::ElementsAre;
@@ -55,6 +56,31 @@ TEST_F(WindowEventsTest, RemembersWhomNobodyAnswered) {
     EXPECT_THAT(state.missed, ElementsAre(HasId("s1")));
     over({});
     EXPECT_EQ(state.said.text, "Сеанс закрыт");
+}
+
+TEST_F(WindowEventsTest, AnAnswerThatTheServiceRefusesLeavesItsQuestion) {
+    ask("s1", "123456789");
+    ask("s2", "987654321");
+    tell.answered("s1");
+    EXPECT_THAT(state.requests, ElementsAre(HasId("s2")));
+    tell(event::Notice{std::string(sentence::own_hand_only)});
+    EXPECT_TRUE(state.said.problem);
+    EXPECT_THAT(state.requests, ElementsAre(HasId("s2"), HasId("s1")));
+
+    tell.answered("s1");
+    tell(event::WaitingRequests{{{"s2", ""}}});  // it was taken
+    tell(event::LiveSessions{{"s1"}});
+    tell(event::TerminalAsk{"s1", {7}});
+    tell.answered_terminal(true);
+    EXPECT_FALSE(state.terminal);
+    tell(event::Notice{std::string(sentence::own_hand_only)});
+    EXPECT_TRUE(state.terminal);
+    EXPECT_THAT(state.requests, ElementsAre(HasId("s2")));
+
+    tell.answered_terminal(true);
+    tell(event::IncomingSessions{{{"s1", "Анна", "123456789", true, 0x40f, false}}});
+    tell(event::Notice{std::string(sentence::own_hand_only)});  // about something else
+    EXPECT_FALSE(state.terminal);
 }
 
 TEST_F(WindowEventsTest, FollowsASessionFromTheQuestionToItsEnd) {

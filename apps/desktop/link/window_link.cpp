@@ -17,7 +17,8 @@ namespace qz::desktop {
 namespace {
 
 constexpr Clock::duration shortest_pause = 250ms, longest_pause = 1s;
-constexpr auto look_every = 8s;  // whether the service runs, while there is no link
+constexpr Clock::duration longest_misfit_pause = 60s;  // with a service of another version
+constexpr auto look_every = 8s;                        // whether the service runs, while there is no link
 constexpr auto restoring = "Восстанавливаем связь со службой…",
                denied = "Служба не приняла это окно — закройте и запустите программу снова";
 
@@ -39,7 +40,7 @@ struct WindowLink::Keeper {
     bool talking = false, accepted = false, accepted_before = false;
     Instant next_look;
     std::optional<std::string> obstacle;
-    Clock::duration pause = shortest_pause;
+    Clock::duration pause = shortest_pause, misfit_pause = longest_pause;
     Instant next_try;
     std::string logged;
     std::uint64_t offers = 0;  // of updates
@@ -133,8 +134,11 @@ struct WindowLink::Keeper {
             due = std::min(due, request.declined_at);
             return false;
         });
+        const bool expired = state.terminal && now >= state.terminal->expires_at;
+        if (expired) state.terminal.reset();
+        if (state.terminal) due = std::min(due, state.terminal->expires_at);
         lock.unlock();
-        if (declined) changed();
+        if (declined || expired) changed();
         return due;
     }
 
@@ -158,6 +162,13 @@ struct WindowLink::Keeper {
     }
 
     void part(const std::string& reason) {
+        if (reason == ServiceLink::other_version) {
+            accepted = false;
+            next_try = Clock::now() + misfit_pause;
+            misfit_pause = std::min(2 * misfit_pause, longest_misfit_pause);
+            return show(reason);
+        }
+        misfit_pause = longest_pause;
         if (std::exchange(accepted, false)) {
             accepted_before = true;
             next_look = {};
@@ -186,7 +197,7 @@ struct WindowLink::Keeper {
             const std::lock_guard lock(gate);
             const auto asked = std::ranges::find(state.requests, answer.request, &Request::id);
             if (!state.linked || asked == state.requests.end()) return false;
-            state.requests.erase(asked);
+            events.answered(answer.request);
             service.send(std::move(answer));
         }
         changed();
@@ -215,6 +226,11 @@ bool WindowLink::send_if_linked(ClientCommand command) {
 }
 bool WindowLink::answer(command::ConsentAnswer answer) { return keeper_->answer(std::move(answer)); }
 bool WindowLink::answer(command::ConsentMask answer) { return keeper_->answer(std::move(answer)); }
+bool WindowLink::answer(command::TerminalConsent answer) {
+    if (!send_if_linked(answer)) return false;
+    keeper_->change([&] { keeper_->events.answered_terminal(answer.allow); });
+    return true;
+}
 
 void WindowLink::look_now() {
     keeper_->from_outside([keeper = keeper_.get()] { keeper->next_look = keeper->next_try = {}; });
@@ -228,9 +244,6 @@ void WindowLink::missed_seen() {
 }
 void WindowLink::hide_session_ended() {
     keeper_->change([&] { keeper_->state.session_ended = false; });
-}
-void WindowLink::terminal_answered() {
-    keeper_->change([&] { keeper_->state.terminal.reset(); });
 }
 
 }  // namespace qz::desktop

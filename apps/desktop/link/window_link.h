@@ -22,9 +22,10 @@ public:
     bool send_if_linked(ClientCommand command);  // false: it was not and will not be sent
 
     // Answers a specialist, with a level or with chosen rights. The request leaves the list once the link has the
-    // answer; false: there is no link, or the request has gone.
+    // answer; false: there is no link, or the request has gone. The question for commands likewise.
     bool answer(command::ConsentAnswer answer);
     bool answer(command::ConsentMask answer);
+    bool answer(command::TerminalConsent answer);
 
     void look_now();  // ends a pause; makes sure that the service runs
 
@@ -32,7 +33,6 @@ public:
     void chat_seen();
     void missed_seen();
     void hide_session_ended();
-    void terminal_answered();
 
 private:
     struct Keeper;

@@ -59,6 +59,7 @@ struct UpdateOffer {
 struct TerminalQuestion {
     std::string session;
     proto::terminal::Id request{};
+    Instant expires_at{};
 
     bool operator==(const TerminalQuestion&) const = default;
 };
@@ -77,6 +78,7 @@ struct WindowState {
     std::string link_text = "Подключение к службе…";
     std::string number;  // of this PC
     bool password_set = false, server_online = true;
+    std::uint32_t passwords_kept = 0, codes_kept = 0;  // that were sent from here
     Said said;
 
     // People
@@ -101,6 +103,7 @@ struct WindowState {
     std::uint8_t access_mode = 0;        // command::SetAccessMode
     std::uint32_t password_rights = 15;  // command::SetPasswordRights
     std::vector<std::string> allowed_devices;
+    std::string refused_device;  // the fingerprint of the last one that was not among them
     std::uint8_t idle_minutes = 15;
     bool lock_on_end = false;
     bool files_receive = true;

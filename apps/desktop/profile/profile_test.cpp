@@ -42,6 +42,17 @@ TEST_F(Person, RefusesWhatThePcStartsForEverybody) {
     EXPECT_TRUE(autorun_on());
 }
 
+TEST_F(Person, KeepsWhatHeSetInHisDesktopsOwnTool) {
+    ASSERT_TRUE(set_autorun(true));
+    const auto switched_off = read_text(entry) + "X-GNOME-Autostart-enabled=false\n";
+    write_text(entry, switched_off);
+    renew_autorun();
+    EXPECT_FALSE(autorun_on());
+    EXPECT_EQ(read_text(entry), switched_off);
+    ASSERT_TRUE(set_autorun(true));
+    EXPECT_TRUE(autorun_on());
+}
+
 TEST_F(Person, HearsWhenNothingChanged) {
     write_text(folder / "config/autostart", "in the way");
     EXPECT_FALSE(set_autorun(true));

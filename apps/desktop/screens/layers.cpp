@@ -2,7 +2,6 @@
 
 #include "desktop/screens/long_texts.h"
 #include "desktop/screens/settings.h"
-#include "desktop/screens/terminal_question.h"
 
 namespace qz::desktop {
 
@@ -20,8 +19,7 @@ Text with_version(std::string_view source, std::string_view version) {
 }  // namespace
 
 std::optional<Layer> top_layer(const WindowState& state, const View& view) {
-    if (view.screen == Screen::agreement || !state.requests.empty()) return std::nullopt;
-    if (state.terminal) return Layer::terminal;
+    if (view.screen == Screen::agreement || !state.requests.empty() || state.terminal) return std::nullopt;
     if (view.master_gate) return Layer::master_gate;
     if (view.access_reset) return Layer::access_reset;
     if (view.settings_import) return Layer::settings_import;
@@ -44,8 +42,6 @@ void draw_layer(Ui& ui, Layer layer, const WindowState& state, View& view) {
         case Layer::settings_import:
             if (confirmed(ui, "client-import", view.settings_import)) apply_import(ui, state, view);
             break;
-        case Layer::terminal:
-            return terminal_question(ui, state, view);
         case Layer::installation:
             return install_prompt(ui, view);
         case Layer::update:

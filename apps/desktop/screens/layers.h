@@ -5,7 +5,7 @@
 
 namespace qz::desktop {
 
-enum class Layer { master_gate, access_reset, settings_import, terminal, installation, update, news, agreement };
+enum class Layer { master_gate, access_reset, settings_import, installation, update, news, agreement };
 
 // One at a time, the first that there is; all wait while a specialist asks to be let in.
 std::optional<Layer> top_layer(const WindowState& state, const View& view);

@@ -21,11 +21,11 @@ Frame slim_frame() {
     return {.fill = palette().surface, .border = palette().border, .radius = 6, .margin = {12, 6, 12, 6}};
 }
 
-void ended_note(Ui& ui, View& view) {
+void ended_note(Ui& ui, const WindowState& state, View& view) {
     ui.frame(slim_frame(), [&] {
         ui.row([&] {
             icon(ui, Icon::lock);
-            label(ui, "Сеанс завершён · доступ закрыт", {.font = {13}});
+            label(ui, state.password_set ? "Сеанс завершён" : "Сеанс завершён · доступ закрыт", {.font = {13}});
             ui.spring();
             if (button(ui, {.text = "Скрыть", .kind = ButtonKind::link, .height = 28, .name = "hide-ended"}))
                 view.done.hid_session_ended = true;
@@ -50,7 +50,7 @@ void idle(Ui& ui, const WindowState& state, View& view) {
         number_card(ui, state, view);
         if (state.linked && view.installation.unfinished())
             ui.frame(slim_frame(), [&] { unfinished_installation(ui, {}, view); });
-        if (state.session_ended) ended_note(ui, view);
+        if (state.session_ended) ended_note(ui, state, view);
         local_network_card(ui, state, view);
         access_card(ui, state, view);
         support_tiles(ui, view);
@@ -64,11 +64,12 @@ void busy(Ui& ui, const WindowState& state, View& view) {
             request_card(ui, state.requests.front(), state, view);
             if (!state.sessions.empty()) session_panel(ui, state, view);
         });
-    if (ui.height() >= least_for_number) own_number_line(ui, state.number, view.status);
+    if (!state.terminal && ui.height() >= least_for_number) own_number_line(ui, state.number, view.status);
     const double room = ui.height();
     ui.scroll({.name = "session", .shade = palette().window_bg}, [&] {
         ui.gap = 12;
         const double top = ui.room().top();
+        if (state.terminal) terminal_question(ui, state, view);
         session_panel(ui, state, view);
         chat_panel(ui, state, view, std::max(top + room - ui.room().top(), least_chat));
     });

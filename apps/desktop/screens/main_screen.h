@@ -7,7 +7,11 @@ namespace qz::desktop {
 
 // While a specialist asks to be let in, or works here
 void request_card(ui::Ui& ui, const Request& request, const WindowState& state, View& view);
+// Whether the question that is being drawn has been before the person's eyes for a second. What he pressed sooner was
+// meant for something else.
+bool was_looked_at(ui::Ui& ui);
 void session_panel(ui::Ui& ui, const WindowState& state, View& view);
+void terminal_question(ui::Ui& ui, const WindowState& state, View& view);
 void chat_panel(ui::Ui& ui, const WindowState& state, View& view, double height);
 std::string duration_text(Clock::duration time);       // "1:02:03"
 std::string spaced_code(std::string_view check_code);  // "123 456"

@@ -1,11 +1,12 @@
 // The question whether a specialist may come in. Only a click or Space on a button lets him: Enter, which a person may
-// be typing for something else, does nothing here.
+// be typing for something else, does nothing here, and Escape only after a pause.
 #include <algorithm>
 #include <cmath>
 
 #include "desktop/screens/main_screen.h"
 #include "desktop/screens/specialist.h"
 #include "proto/policy.h"
+#include "ui/bridge.h"
 #include "ui/kit.h"
 
 namespace qz::desktop {
@@ -14,8 +15,7 @@ namespace {
 using namespace ui;
 namespace policy = proto::policy;
 
-// The second click of a double click must not let in the one who asks next.
-constexpr auto double_click = 500ms;
+constexpr auto first_look = 1s;
 
 void code_card(Ui& ui, const Request& request, const WindowState& state) {
     const Palette& colours = palette();
@@ -34,38 +34,34 @@ void code_card(Ui& ui, const Request& request, const WindowState& state) {
     });
 }
 
-// Returns the mask that was chosen when the person allows it.
-std::optional<std::uint32_t> rights_choice(Ui& ui, bool enabled) {
+constexpr std::uint32_t usual = policy::view | policy::control | policy::files | policy::clipboard;
+
+void rights_choice(Ui& ui, std::uint32_t& rights, bool enabled) {
     using enum policy::Right;
-    std::uint32_t& rights = ui.keep<std::uint32_t>("rights", view | control | files | clipboard);
-    const auto box = [&](const Text& text, std::uint32_t right, double width) {
+    const double half = (ui.width() - ui.gap) / 2;
+    const auto box = [&](const Text& text, std::uint32_t right) {
         const bool on = right == no_sound ? !(rights & right) : rights & right;
-        ui.column(width, [&] {
+        ui.column(half, [&] {
             if (check_row(ui, text, on, enabled)) rights ^= right;
         });
     };
-    bool chosen = false;
-    Frame frame = panel_frame();
-    frame.margin = {16, 16, 16, 16};
-    ui.frame(frame, [&] {
-        ui.gap = 4;
-        const double half = (ui.width() - ui.gap) / 2;
-        ui.row([&] {
-            box("Мышь и клавиатура", control, half);
-            box("Буфер обмена", clipboard, half);
-        });
-        ui.row([&] {
-            box("Файлы", files, half);
-            box("Звук", no_sound, half);
-        });
-        ui.space(4);
-        ui.row([&] {
-            label(ui, "Esc — отклонить запрос", caption());
-            ui.spring();
-            chosen = button(ui, {.text = "Разрешить выбранное", .enabled = enabled, .height = 36, .name = "custom"});
-        });
+    ui.row([&] {
+        box("Мышь и клавиатура", control);
+        box("Буфер обмена", clipboard);
     });
-    return chosen ? std::optional(rights) : std::nullopt;
+    ui.row([&] {
+        box("Файлы", files);
+        box("Звук", no_sound);
+    });
+}
+
+// What the person types on for another program is no answer.
+bool pressed_escape(Ui& ui) {
+    Instant& last_key = ui.keep<Instant>("last key");
+    const bool paused = elapsed(last_key) >= first_look;
+    if (std::ranges::count(ui.window.events, Event::Kind::key, &Event::kind)) last_key = Clock::now();
+    ui.take_key(Qt::Key_Return);
+    return ui.take_key(Qt::Key_Escape) && paused;
 }
 
 }  // namespace
@@ -74,24 +70,43 @@ std::string spaced_code(std::string_view code) {
     return code.size() == 6 ? std::string(code.substr(0, 3)) + " " + std::string(code.substr(3)) : std::string(code);
 }
 
+bool was_looked_at(Ui& ui) {
+    struct Look {
+        std::optional<Instant> since;
+        quint64 frame = 0;
+    };
+    Look& look = ui.keep<Look>("look");
+    const bool in_sight = ui.window.isVisible() && !ui.window.isMinimized();
+    if (!in_sight || ui.window.frame_number > look.frame + 1) look.since.reset();
+    look.frame = ui.window.frame_number;
+    if (!in_sight) return false;
+    if (!look.since) look.since = Clock::now();
+    const double left = std::chrono::duration<double>(first_look - elapsed(*look.since)).count();
+    if (left <= 0) return true;
+    ui.window.settles_at = ui.window.now + left + 0.1;
+    ui.window.repaint_after(left);
+    return false;
+}
+
 void request_card(Ui& ui, const Request& request, const WindowState& state, View& view) {
     const double left = std::chrono::duration<double>(request.declined_at - Clock::now()).count();
     const int seconds = int(std::ceil(std::clamp(left, 0.0, 60.0)));
     ui.window.repaint_after(0.2);
-    ui.take_key(Qt::Key_Return);
-    const bool escape = ui.take_key(Qt::Key_Escape);
 
-    Instant& answered_at = ui.keep<Instant>("answered at");
     std::optional<Answer> answer;
     ui.part(request.id, [&] {
+        const bool ready = was_looked_at(ui) && state.linked;
+        if (pressed_escape(ui) && ready) answer = command::ConsentAnswer{request.id, false, 0};
         Frame frame = panel_frame();
         frame.border = palette().accent;
         frame.border_width = 1.5;
         frame.margin = {16, 16, 16, 16};
         ui.frame(frame, [&] {
-            label(ui, "Входящий запрос", {.font = {13}, .colour = palette().accent_text});
-            label(ui, filled("{} {}", text::tr("Подключается"), specialist_name(request.name)),
-                  {.font = {18, Weight::medium}, .colour = palette().text_strong});
+            const auto others = state.requests.size() - 1;
+            label(ui, others ? filled("Входящий запрос · ждут ещё {}", others) : "Входящий запрос",
+                  {.font = {13}, .colour = palette().accent_text});
+            label(ui, as_is(specialist_name(request.name)),
+                  {.font = {18, Weight::medium}, .colour = palette().text_strong, .cut = true});
             const std::string from = request.lan ? request.address : group_number(request.number);
             const std::string_view road = text::tr(request.lan ? "Локальная сеть" : "Через сервер");
             label(ui, from.empty() ? as_is(road) : filled("{} · {}", road, from), note());
@@ -100,35 +115,37 @@ void request_card(Ui& ui, const Request& request, const WindowState& state, View
             code_card(ui, request, state);
             ui.space(4);
             if (!state.linked) label(ui, "Восстанавливаем связь со службой…", {.colour = palette().warning});
-            if (button(ui, {.text = "Разрешить управление",
-                            .kind = ButtonKind::primary,
-                            .enabled = state.linked,
-                            .width = ui.width(),
-                            .height = 46,
-                            .name = "allow",
-                            .font = {16, Weight::bold}}))
-                answer = command::ConsentAnswer{request.id, true, 0};
+            std::uint32_t& rights = ui.keep<std::uint32_t>("rights", usual);
+            rights_choice(ui, rights, ready);
+            ui.space(4);
+            const bool all = rights == usual;
+            bool allow = button(ui, {.text = all ? "Разрешить управление" : "Разрешить выбранное",
+                                     .kind = ButtonKind::primary,
+                                     .enabled = ready,
+                                     .width = ui.width(),
+                                     .height = 46,
+                                     .name = "allow",
+                                     .font = {16, Weight::bold}});
+            // Tests know it by this name too.
+            if (qa_mode())
+                allow |= ui.interact("custom", {}, {.name = QStringLiteral("custom"), .enabled = ready}).clicked;
+            if (allow && all) answer = command::ConsentAnswer{request.id, true, 0};
+            if (allow && !all) answer = command::ConsentMask{request.id, true, rights};
             ui.row([&] {
                 const double half = (ui.width() - ui.gap) / 2;
-                if (button(ui,
-                           {.text = "Только просмотр", .enabled = state.linked, .width = half, .name = "view-only"}))
+                if (button(ui, {.text = "Только просмотр", .enabled = ready, .width = half, .name = "view-only"}))
                     answer = command::ConsentAnswer{request.id, true, 1};
                 if (button(ui, {.text = filled("{} ({} с)", text::tr("Отклонить"), seconds),
                                 .kind = ButtonKind::danger_outline,
-                                .enabled = state.linked,
+                                .enabled = ready,
                                 .width = half,
                                 .name = "deny"}))
                     answer = command::ConsentAnswer{request.id, false, 0};
             });
+            label(ui, "Esc — отклонить запрос", caption());
         });
-        if (const auto rights = rights_choice(ui, state.linked))
-            answer = command::ConsentMask{request.id, true, *rights};
     });
-    if (answer && elapsed(answered_at) < double_click) answer.reset();
-    if (escape) answer = command::ConsentAnswer{request.id, false, 0};
-    if (!answer || !state.linked) return;
-    answered_at = Clock::now();
-    view.done.answer = std::move(answer);
+    if (answer) view.done.answer = std::move(answer);
 }
 
 }  // namespace qz::desktop

@@ -4,6 +4,7 @@
 #include "desktop/screens/layers.h"
 #include "desktop/screens/main_screen.h"
 #include "desktop/screens/screens.h"
+#include "proto/policy.h"
 #include "support/scratch.h"
 #include "support/stage.h"
 
@@ -136,6 +137,15 @@ struct MainScreen : testing::Test {
         state.requests.push_back({.id = id, .name = name, .number = "123456789", .declined_at = Clock::now() + 60s});
         stage.frames();
     }
+    // A question takes a press once the person has looked at it for a second, however slow this PC is.
+    void glance() {
+        advance_clock(-10s);
+        stage.frames();
+    }
+    void look() {
+        advance_clock(11s);
+        stage.frames();
+    }
     // What the shell would send; like the link, it takes the request from the list.
     std::optional<Answer> answer() {
         const auto given = std::exchange(view.done, {}).answer;
@@ -158,45 +168,91 @@ TEST_F(MainScreen, GivesTheAnswerThatWasClicked) {
     } answers[]{{"allow", true, 0}, {"view-only", true, 1}, {"deny", false, 0}};
     for (const auto& expected : answers) {
         ask("s1", "Анна");
+        look();
         stage.click(expected.button);
         const auto given = answer();
         ASSERT_TRUE(given) << expected.button;
         const auto& level = std::get<command::ConsentAnswer>(*given);
         EXPECT_EQ(level.allow, expected.allow) << expected.button;
         EXPECT_EQ(level.level, expected.level) << expected.button;
-        advance_clock(500ms);
     }
     ask("s1", "Анна");
+    look();
+    EXPECT_TRUE(stage.shows("Разрешить управление"));
     stage.click("Файлы");
     stage.click("Звук");
-    stage.click("custom");
+    EXPECT_FALSE(stage.shows("Разрешить управление"));
+    stage.click("Разрешить выбранное");
     EXPECT_EQ(std::get<command::ConsentMask>(answer().value()).mask, 8203u);
 }
 
 TEST_F(MainScreen, LetsNobodyInByAccident) {
     ask("s1", "Анна");
+    look();
     for (const auto key : {Qt::Key_Return, Qt::Key_Tab, Qt::Key_Return, Qt::Key_Enter}) stage.key(key);
     EXPECT_FALSE(answer());
 
     state.linked = false;
     stage.frames();
     stage.click("allow");
+    look();
     stage.key(Qt::Key_Escape);
     EXPECT_FALSE(answer());
     state.linked = true;
     stage.frames();
 
     ask("s2", "Борис");
+    EXPECT_TRUE(stage.shows("Входящий запрос · ждут ещё 1"));
     stage.click("allow");
     ASSERT_TRUE(answer());
-    EXPECT_TRUE(stage.shows("Подключается Борис"));
-    stage.click("allow");  // the second half of a double click
+    EXPECT_TRUE(stage.shows("«Борис»"));
+    glance();
+    for (const char* button : {"allow", "view-only", "deny"}) stage.click(button);  // meant for the first card
     EXPECT_FALSE(answer());
 
-    stage.mouse(QEvent::MouseButtonPress, stage.middle("allow"));
-    stage.mouse(QEvent::MouseButtonRelease, stage.middle("allow"));
+    // Nor does it count when it wasn't seen.
+    stage.window.hide();
+    look();
+    stage.window.show();
+    stage.frames();
+    glance();
+    stage.click("allow");
+    EXPECT_FALSE(answer());
+    look();
+    stage.click("allow");
+    EXPECT_TRUE(answer());
+}
+
+TEST_F(MainScreen, TakesNoKeysThatAreTypedOnForAnotherProgram) {
+    ask("s1", "Анна");
+    look();
+    stage.key(Qt::Key_A);
+    advance_clock(-10s);
+    stage.key(Qt::Key_Escape);
+    EXPECT_FALSE(answer());
+    look();
     stage.key(Qt::Key_Escape);
     EXPECT_FALSE(std::get<command::ConsentAnswer>(answer().value()).allow);
+}
+
+TEST_F(MainScreen, CanEndASessionThatAsksForCommands) {
+    let_in(3);
+    state.terminal = {.session = "s1", .request = {7}};
+    stage.frames();
+    glance();
+    stage.click("terminal-allow");
+    EXPECT_FALSE(view.done.terminal_answer);  // it has just come
+    look();
+    stage.click("end");
+    EXPECT_EQ(view.done.sendings.size(), 1u);
+    stage.click("terminal-allow");
+    EXPECT_TRUE(view.done.terminal_answer->allow);
+
+    state.terminal.reset();
+    EXPECT_FALSE(stage.shows("Команды разрешены"));
+    state.sessions[0].rights |= proto::policy::terminal;
+    stage.frames();
+    EXPECT_TRUE(stage.shows("Команды разрешены"));
 }
 
 TEST_F(MainScreen, ShowsTheCodeThatTheServiceGaveAndNoOther) {
@@ -212,19 +268,19 @@ TEST_F(MainScreen, ShowsTheCodeThatTheServiceGaveAndNoOther) {
 
 TEST_F(MainScreen, TellsWhatTheSpecialistMayDo) {
     let_in(1);
-    EXPECT_TRUE(stage.shows("Анна просматривает экран"));
+    EXPECT_TRUE(stage.shows("Специалист просматривает экран"));
     EXPECT_FALSE(stage.shows("Не защищено от подмены"));
     state.check_codes[state.sessions.front().number] = "";
     state.sessions.front().rights = 4;
     stage.frames();
     EXPECT_TRUE(stage.shows("Не защищено от подмены"));
-    EXPECT_TRUE(stage.shows("Анна передаёт файл"));
+    EXPECT_TRUE(stage.shows("Специалист передаёт файл"));
     state.sessions.front().rights = 1;
     EXPECT_TRUE(stage.shows("Сеанс · 1:00:00"));
     state.sessions.push_back({.id = "s2", .rights = 3});
     stage.frames();
     EXPECT_TRUE(stage.shows("Специалист управляет экраном · всего 2"));
-    EXPECT_TRUE(stage.shows("Подключён: Анна · 123 456 789, Специалист"));
+    EXPECT_TRUE(stage.shows("\u2068«Анна»\u2069 · 123 456 789"));
     stage.click("end");
     EXPECT_EQ(view.done.sendings.size(), 2u);
 }

@@ -1,6 +1,5 @@
 // Who works on this PC, since when and how, and the button that ends it.
 #include <fmt/format.h>
-#include <fmt/ranges.h>
 
 #include <algorithm>
 
@@ -23,25 +22,17 @@ std::string from(const Session& session) {
     return number.size() == 11 ? number : std::string();
 }
 
-// Who is connected, as far as the title doesn't say it.
-std::string connected(const std::vector<Session>& sessions) {
-    if (sessions.size() == 1) return from(sessions.front());
-    std::vector<std::string> people;
-    for (const Session& session : sessions) {
-        const std::string name = specialist_name(session.name), where = from(session);
-        people.push_back(where.empty() ? name : fmt::format("{} · {}", name, where));
-    }
-    return fmt::format("{}", fmt::join(people, ", "));
+bool any_may(const std::vector<Session>& sessions, proto::policy::Action action) {
+    return std::ranges::any_of(sessions, [=](const Session& session) { return allows(session.rights, action); });
 }
 
 Text what_happens(const std::vector<Session>& sessions) {
-    const bool controls = std::ranges::any_of(
-        sessions, [](const Session& session) { return allows(session.rights, proto::policy::Action::control); });
-    const auto does = text::tr(controls                                                     ? "управляет экраном"
+    const auto does = text::tr(any_may(sessions, proto::policy::Action::control)                ? "управляет экраном"
                                : std::ranges::all_of(sessions, &Session::only_brings_files) ? "передаёт файл"
                                                                                             : "просматривает экран");
-    if (sessions.size() == 1) return filled("{} {}", specialist_name(sessions.front().name), does);
-    return filled("{} {} · {} {}", text::tr("Специалист"), does, text::tr("всего"), sessions.size());
+    const auto specialist = text::tr("Специалист");
+    if (sessions.size() == 1) return filled("{} {}", specialist, does);
+    return filled("{} {} · {} {}", specialist, does, text::tr("всего"), sessions.size());
 }
 
 // Somebody may sit between this PC and one of them.
@@ -93,8 +84,11 @@ void session_panel(Ui& ui, const WindowState& state, View& view) {
         const Style title{.font = {16, Weight::medium}, .colour = colours.text_strong};
         if (!state.linked) return label(ui, "Восстанавливаем связь со службой…", title);
         label(ui, what_happens(sessions), title);
-        if (const auto who = connected(sessions); !who.empty())
-            label(ui, filled("{} {}", text::tr("Подключён:"), who), note());
+        for (const Session& session : sessions) {
+            const std::string name = specialist_name(session.name), where = from(session);
+            label(ui, where.empty() ? as_is(name) : filled("{} · {}", isolated(name), where),
+                  {.font = {14}, .colour = colours.text_strong, .cut = true});
+        }
         if (is_open_to_forgery(state))
             warning_note(ui, "Не защищено от подмены");
         else
@@ -108,6 +102,8 @@ void session_panel(Ui& ui, const WindowState& state, View& view) {
                 pill(ui, "Ввод выключен", colours.warning, colours.warning_soft);
             else
                 pill(ui, "Ввод включён", colours.text_muted, colours.surface_sunken);
+            if (any_may(sessions, proto::policy::Action::terminal))
+                pill(ui, "Команды разрешены", colours.warning, colours.warning_soft);
         });
         if (state.idle_since && elapsed(*state.idle_since) < closes_soon_for)
             label(ui, "Скоро завершится по бездействию", {.font = {13}, .colour = colours.warning});

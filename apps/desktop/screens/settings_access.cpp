@@ -21,6 +21,7 @@ void access_mode_card(Ui& ui, const WindowState& state, View& view) {
                 view.done.send({.command = command::SetAccessMode{mode}, .sent = "Режим доступа обновлён"});
             ++mode;
         }
+        if (state.password_set) warning_note(ui, "Кто знает пароль доступа, входит без вопроса");
     });
 }
 
@@ -28,6 +29,9 @@ void allowed_devices_card(Ui& ui, const WindowState& state, View& view) {
     const char* subtitle =
         "По одному на строку: номер специалиста или отпечаток устройства. Пусто — запрос может отправить любой, кто "
         "знает номер";
+    const char* by_address =
+        "Кто подключается по адресу, номера не называет: его пускают только по отпечатку. Отпечаток указан в журнале "
+        "сеанса и в уведомлении об отказе.";
     card(ui, Icon::monitor, "Разрешённые устройства", subtitle, [&] {
         struct List {
             std::string text;
@@ -46,6 +50,12 @@ void allowed_devices_card(Ui& ui, const WindowState& state, View& view) {
                                    .height = 92,
                                    .lines = true})
                            .changed;
+        label(ui, by_address, note());
+        if (!state.refused_device.empty())
+            ui.row([&] {
+                label(ui, "Последний отказ:", note());
+                selectable(ui, as_is(state.refused_device), {.font = {13, Weight::regular, true}});
+            });
         if (!button(ui, {.text = "Сохранить",
                          .kind = ButtonKind::primary,
                          .enabled = list.edited,
@@ -88,19 +98,27 @@ void idle_limit_card(Ui& ui, const WindowState& state, View& view) {
     });
 }
 
+// Applied by Enter, or when the person leaves the field; not when something else takes the screen or the keyboard away.
 void port_row(Ui& ui, const WindowState& state, View& view) {
-    std::string& typed = ui.keep<std::string>("port");
-    bool& typing = ui.keep<bool>("typing");
-    if (!typing) typed = std::to_string(state.lan_port);
+    struct Port {
+        std::string text;
+        bool held = false;  // the person is typing it
+        quint64 drawn_in = 0;
+    };
+    Port& port = ui.keep<Port>("port");
+    if (std::exchange(port.drawn_in, ui.window.frame_number) + 1 < ui.window.frame_number) port.held = false;
+    if (!port.held) port.text = std::to_string(state.lan_port);
     ui.row([&] {
         label(ui, "UDP-порт прямых подключений");
         ui.spring();
         const auto field = text_field(
-            ui, typed, {.name = "lan-port", .label = "UDP-порт прямых подключений", .width = 72, .limit = 8});
-        typing = field.focused;
+            ui, port.text, {.name = "lan-port", .label = "UDP-порт прямых подключений", .width = 72, .limit = 8});
+        const bool left = port.held && !field.focused && ui.window.isActiveWindow();
+        port.held = !field.submitted && !left && (port.held || field.focused);
         if (field.submitted) ui.window.focus(0);
-        const auto port = to_number<std::uint16_t>(typed).value_or(0);
-        if (field.left && port && port != state.lan_port) view.done.send({command::SetLanPort{port}});
+        const auto number = to_number<std::uint16_t>(port.text).value_or(0);
+        if ((field.submitted || left) && number && number != state.lan_port)
+            view.done.send({command::SetLanPort{number}});
     });
 }
 

@@ -13,27 +13,57 @@ namespace {
 using namespace ui;
 using proto::policy::Right;
 
-constexpr auto sent_to_service = "Запрос отправлен службе; применение ещё не подтверждено";
+constexpr double answer_limit = 10;
+
+// A password or code that the person types. It goes once the service has kept it.
+struct Secret {
+    std::string typed;
+    double until = 0;        // while it waits for the answer
+    std::uint32_t kept = 0;  // what the service had kept
+    std::uint64_t said = 0;  // ... and said, when this one left
+    bool waits() const { return until > 0; }
+};
+
+void await_answer(Ui& ui, const WindowState& state, std::uint32_t kept, Secret& secret, View& view) {
+    if (!secret.waits()) return;
+    const bool refused = state.said.problem && state.said.count != secret.said;  // which the person has read
+    if (kept != secret.kept)
+        wipe(secret.typed);
+    else if (!refused && state.linked && ui.window.now < secret.until)
+        return ui.window.repaint_after(0.2);
+    else if (!refused)
+        view.status.error(ui, "Служба не ответила — повторите");
+    secret.until = 0;
+}
+
+Sending sending_of(const Ui& ui, const WindowState& state, std::uint32_t kept, Secret& secret, ClientCommand command) {
+    return {.command = std::move(command),
+            .unsent = "Нет связи со службой — дождитесь подключения и повторите",
+            .then = [&secret, kept, said = state.said.count, until = ui.window.now + answer_limit] {
+                secret.until = until;
+                secret.kept = kept;
+                secret.said = said;
+            }};
+}
 
 void password_row(Ui& ui, const WindowState& state, View& view) {
     constexpr auto too_short = "Пароль — не короче 8 символов";
-    std::string& typed = ui.keep<std::string>("typed password");
+    Secret& password = ui.keep<Secret>("password");
+    await_answer(ui, state, state.passwords_kept, password, view);
     bool go = false;
     ui.row([&] {
         const TextField field{.name = "pass", .hint = "Минимум 8 символов", .width = ui.width() - 164 - ui.gap};
-        go = secret_field(ui, typed, field, "Показать пароль", "Скрыть пароль").submitted;
+        go = secret_field(ui, password.typed, field, "Показать пароль", "Скрыть пароль").submitted;
         go |= button(ui, {.text = state.password_set ? "Изменить пароль" : "Задать пароль",
                           .kind = ButtonKind::primary,
-                          .enabled = !typed.empty(),
+                          .enabled = !password.typed.empty() && !password.waits(),
                           .width = 164,
                           .name = "pass-set"});
     });
-    if (!go || typed.empty()) return;
-    if (state.linked && !longer_than(typed, 7)) return view.status.error(ui, too_short);
-    view.done.send({.command = command::SetAccessPassword{SecretText(typed)},
-                    .sent = "Пароль отправлен",
-                    .unsent = "Нет связи со службой — дождитесь подключения и повторите",
-                    .then = [&typed] { wipe(typed); }});
+    if (!go || password.typed.empty() || password.waits()) return;
+    if (state.linked && !longer_than(password.typed, 7)) return view.status.error(ui, too_short);
+    view.done.send(
+        sending_of(ui, state, state.passwords_kept, password, command::SetAccessPassword{SecretText(password.typed)}));
 }
 
 void rights(Ui& ui, const WindowState& state, View& view) {
@@ -117,12 +147,14 @@ void access_password_card(Ui& ui, const WindowState& state, View& view) {
     });
 }
 
-void access_code_card(Ui& ui, const WindowState&, View& view) {
+void access_code_card(Ui& ui, const WindowState& state, View& view) {
     card(ui, Icon::lock, "Код доступа", "Дополнительная проверка: специалист вводит код после пароля", [&] {
-        std::string& typed = ui.keep<std::string>("typed code");
-        const bool enough = longer_than(trim(typed), 3);
-        bool set = secret_field(ui, typed, {.name = "code", .hint = "Код, от 4 символов"}, "Показать код", "Скрыть код")
-                       .submitted;
+        Secret& code = ui.keep<Secret>("code");
+        await_answer(ui, state, state.codes_kept, code, view);
+        const bool enough = longer_than(trim(code.typed), 3) && !code.waits();
+        bool set =
+            secret_field(ui, code.typed, {.name = "code", .hint = "Код, от 4 символов"}, "Показать код", "Скрыть код")
+                .submitted;
         std::error_code none;
         const auto size = std::filesystem::file_size(platform::default_state_dir() / "access.factor", none);
         const bool is_set = !none && size > 0;
@@ -134,13 +166,12 @@ void access_code_card(Ui& ui, const WindowState&, View& view) {
                                .width = half,
                                .name = "code-set"});
             if (button(ui, {.text = "Снять код", .enabled = is_set, .width = half, .name = "code-remove"}))
-                view.done.send({.command = command::SetAccessFactor{}, .sent = sent_to_service});
+                view.done.send({command::SetAccessFactor{}});
         });
         if (!is_set) label(ui, "Код снят: после пароля дополнительная проверка не запрашивается", caption());
         if (set && enough)
-            view.done.send({.command = command::SetAccessFactor{SecretText(typed)},
-                            .sent = sent_to_service,
-                            .then = [&typed] { wipe(typed); }});
+            view.done.send(
+                sending_of(ui, state, state.codes_kept, code, command::SetAccessFactor{SecretText(code.typed)}));
     });
 }
 

@@ -85,7 +85,7 @@ TEST_F(Settings, OnlyWholeIPv4SubnetsCanBeAdded) {
     }
 }
 
-TEST_F(Settings, WhatIsTypedStaysUntilItIsSent) {
+TEST_F(Settings, APasswordStaysUntilTheServiceHasKeptIt) {
     open("Доступ");
     stage.click("pass");
     stage.type("8 signs!");
@@ -95,6 +95,40 @@ TEST_F(Settings, WhatIsTypedStaysUntilItIsSent) {
     EXPECT_EQ(sent<command::SetAccessPassword>().password.reveal(), "8 signs!");
     stage.frames();
     EXPECT_FALSE(stage.item("pass-set").enabled);
+
+    state.said = {.count = 1, .text = "refused", .problem = true};
+    stage.frames();
+    stage.click("pass-set");
+    EXPECT_EQ(sent<command::SetAccessPassword>().password.reveal(), "8 signs!");
+    stage.frames();
+    state.passwords_kept = 1;
+    stage.frames();
+    stage.type("!");
+    stage.click("pass-set");
+    EXPECT_TRUE(shown.done.sendings.empty());  // what was typed before has gone
+}
+
+TEST_F(Settings, APortIsAppliedOnlyWhenThePersonHasDoneWithIt) {
+    const auto type = [&](const char* port) {
+        open("Доступ");
+        stage.window.focus(stage.item("lan-port").id);
+        stage.frames();
+        stage.key(Qt::Key_A, Qt::ControlModifier);
+        stage.type(port);
+    };
+    type("4");
+    stage.window.focus(0);  // a call takes the screen
+    shown.tab = SettingsTab::network;
+    stage.frames();
+    open("Доступ");
+    EXPECT_TRUE(shown.done.sendings.empty());
+
+    type("5000");
+    stage.key(Qt::Key_Return);
+    EXPECT_EQ(sent<command::SetLanPort>().port, 5000);
+    type("5001");
+    stage.key(Qt::Key_Tab);
+    EXPECT_EQ(sent<command::SetLanPort>().port, 5001);
 }
 
 TEST_F(Settings, TellHowAnUpdateStands) {

@@ -47,15 +47,17 @@ void ask_to_apply(Ui& ui, const std::expected<FileSettings, Problems>& read, Vie
 void tell_outcome(Ui& ui, const WindowState& state, View& view) {
     if (view.imported_at == 0) return;
     const double waited = ui.window.now - view.imported_at;
-    const bool done = has(state, view.imported);
-    if (waited < (done ? 0.5 : 10)) return ui.window.repaint_after(0.1);
+    const FileSettings left = missing(state, view.imported);
+    const bool done = left == FileSettings(),
+               refused = state.said.problem && state.said.count != view.said_before_import;
+    if (state.linked && waited < (done ? 0.5 : refused ? 2 : 10)) return ui.window.repaint_after(0.1);
     view.imported_at = 0;
-    std::string_view problem = view.import_problem;
-    if (!done) problem = "служба не подтвердила все настройки вовремя";
-    if (problem.empty())
-        view.status.success(ui, filled("Применено настроек: {}", describe(view.imported).size()));
-    else
-        view.status.error(ui, filled("Импорт настроек: {}", text::tr_message(problem)));
+    std::string problem(text::tr_message(view.import_problem));
+    if (!done) problem = text::format("служба не подтвердила: {}", fmt::to_string(fmt::join(describe(left), "; ")));
+    const auto outcome = problem.empty() ? filled("Применено настроек: {}", describe(view.imported).size())
+                                         : filled("Импорт настроек: {}", problem);
+    write_log(outcome.shown().toStdString());
+    problem.empty() ? view.status.success(ui, outcome) : view.status.error(ui, outcome);
 }
 
 }  // namespace
@@ -106,16 +108,10 @@ void apply_import(Ui& ui, const WindowState& state, View& view) {
     if (!commands) return view.status.error(ui, filled("Файл не принят: {}", text::tr_message(commands.error().text)));
     const auto autorun = view.imported.autorun;
     const auto switched = autorun ? set_autorun(*autorun) : Result<>();
-    auto summary = text::format("Импорт: отправлено команд {}; применение службой не подтверждено. Автозапуск: {}",
-                                commands->size(), text::tr(autorun && switched ? "применён" : "не изменён"));
     view.import_problem = switched ? "" : switched.error().text;
-    if (!switched) summary += ". " + text::tr_message(view.import_problem);
-    switched ? view.status.info(ui, as_is(summary)) : view.status.error(ui, as_is(summary));
-    if (!commands->empty()) view.imported_at = ui.window.now;
-    for (ClientCommand& command : *commands)
-        view.done.send(
-            {.command = std::move(command), .unsent = "Оставшиеся настройки не отправлены: нет связи со службой"});
-    write_log(summary);
+    view.imported_at = ui.window.now;
+    view.said_before_import = state.said.count;
+    for (ClientCommand& command : *commands) view.done.send({std::move(command)});
 }
 
 }  // namespace qz::desktop

@@ -7,10 +7,12 @@
 
 namespace qz::desktop {
 
+// In quotation marks, so that nobody takes what he calls himself for words of ours.
 inline std::string specialist_name(std::string_view given) {
-    const std::string name(trim(without_controls(given, " ")));
-    // The second is the service's word for one without a name.
-    return name.empty() || name == "коллега" ? std::string(text::tr("Специалист")) : name;
+    const std::string name = person_name(given);
+    // The others are the service's words for one without a name.
+    if (name.empty() || name == "коллега" || name == "Специалист") return std::string(text::tr("Специалист"));
+    return text::format("«{}»", name);
 }
 
 }  // namespace qz::desktop

@@ -1,7 +1,7 @@
-#include "desktop/screens/terminal_question.h"
-
+// Whether a specialist may run commands here besides what he sees and does on the screen.
 #include <algorithm>
 
+#include "desktop/screens/main_screen.h"
 #include "desktop/screens/specialist.h"
 #include "ui/kit.h"
 
@@ -13,21 +13,27 @@ void terminal_question(Ui& ui, const WindowState& state, View& view) {
     const TerminalQuestion& question = *state.terminal;
     const auto session = std::ranges::find(state.sessions, question.session, &Session::id);
     std::optional<bool> allowed;
-    const Text title = "Управление без открытия экрана";
-    // It stays until it is answered or its session ends: neither Escape nor a click beside it says anything.
-    (void)dialog(ui, {.name = "terminal-question", .title = title, .width = 400}, [&] {
-        heading(ui, Icon::terminal, title);
+    Frame frame = panel_frame();
+    frame.border = palette().warning;
+    frame.border_width = 1.5;
+    frame.margin = {16, 16, 16, 16};
+    ui.frame(frame, [&] {
+        const bool ready = was_looked_at(ui) && state.linked;
+        heading(ui, Icon::terminal, "Управление без открытия экрана");
         if (session != state.sessions.end())
-            label(ui, filled("{}: {}", text::tr("Инициатор"), specialist_name(session->name)),
-                  {.font = {14, Weight::medium}, .colour = palette().text_strong});
+            label(ui, as_is(specialist_name(session->name)),
+                  {.font = {14, Weight::medium}, .colour = palette().text_strong, .cut = true});
         label(ui,
-              "Специалист просит отдельное разрешение управлять этим ПК без открытия экрана: запускать "
-              "ограниченные команды.");
-        label(ui, "До вашего решения ничего не запускается. Разрешение истекает автоматически.", note());
-        ui.space(8);
-        if (button(ui, {.text = "Запретить", .enabled = state.linked, .width = ui.width(), .name = "terminal-deny"}))
+              "Специалист просит разрешение выполнять на этом ПК любые команды от вашего имени. На экране их не "
+              "видно.");
+        label(ui, "До вашего решения ничего не запускается. «Завершить» отнимает и это разрешение.", note());
+        ui.space(4);
+        if (button(ui, {.text = "Запретить", .enabled = ready, .width = ui.width(), .name = "terminal-deny"}))
             allowed = false;
-        if (button(ui, {.text = title, .enabled = state.linked, .width = ui.width(), .name = "terminal-allow"}))
+        if (button(ui, {.text = "Разрешить команды на 5 минут",
+                        .enabled = ready,
+                        .width = ui.width(),
+                        .name = "terminal-allow"}))
             allowed = true;
     });
     if (allowed) view.done.terminal_answer = command::TerminalConsent{question.session, question.request, *allowed};

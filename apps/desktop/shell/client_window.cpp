@@ -37,7 +37,9 @@ constexpr const char *too_late = "Показанный запрос уже за�
 
 QString shown(const char* russian) { return Text(russian).shown(); }
 
-std::string name_of(const Request& request) { return std::string(trim(without_controls(request.name))); }
+std::string name_of(const Request& request) {
+    return person_name(request.name).empty() ? std::string() : specialist_name(request.name);
+}
 
 Theme next(Theme theme) {
     return theme == Theme::system ? Theme::light : theme == Theme::light ? Theme::dark : Theme::system;
@@ -168,12 +170,8 @@ void ClientWindow::take_keys(Ui& ui, bool covered) {
 
 void ClientWindow::carry_out(Done done) {
     if (done.answer) answer(*done.answer);
-    if (done.terminal_answer) {
-        if (link_.send_if_linked(*done.terminal_answer))
-            link_.terminal_answered();
-        else
-            view_.status.set(window_, StatusKind::error, unanswered);
-    }
+    if (done.terminal_answer && !link_.answer(*done.terminal_answer))
+        view_.status.set(window_, StatusKind::error, unanswered);
     for (Sending& sending : done.sendings) {
         const bool sent = link_.send_if_linked(std::move(sending.command));
         if (sent && sending.then) sending.then();

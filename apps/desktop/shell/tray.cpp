@@ -11,7 +11,6 @@
 #include <QGuiApplication>
 #include <QPainter>
 
-#include "base/text.h"
 #include "diag/log.h"
 #include "ui/icon.h"
 #include "ui/labels.h"
@@ -142,7 +141,7 @@ void Tray::fill_menu() {
         const auto answer = [this, id = request->id](bool allow) {
             return [this, id, allow] { actions_.answer(id, allow); };
         };
-        add(text::format("Запрос: {}", first_chars(request->name, 40)), nullptr);
+        add(text::format("Запрос: {}", request->name), nullptr);
         menu_.addSeparator();
         add(std::string(text::tr("Разрешить подключение")), answer(true));
         add(std::string(text::tr("Отклонить подключение")), answer(false));

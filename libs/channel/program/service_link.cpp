@@ -153,7 +153,7 @@ private:
         heard_ = true;
         state_.changed.raise();
         for (auto event = std::move(*first);; event = co_await read_message<ServiceEvent>(stream_, body)) {
-            if (!event) co_return event.error().text;
+            if (!event) co_return event.error().code == unreadable ? ServiceLink::other_version : event.error().text;
             if (std::holds_alternative<event::Denied>(*event)) {
                 refused_ = !last_try_;
                 if (last_try_) pass_on(std::move(*event));

@@ -39,6 +39,9 @@ public:
     // All that came since the last call, in order. Pictures always come as Frame, FrameAlt or FrameDelta.
     std::vector<ServiceEvent> take_events();
 
+    // Why a conversation ended in which the service said something that this program doesn't know.
+    static constexpr auto other_version = "Окно и служба разных версий — перезапустите Q-Zandrel";
+
     struct Status {
         enum { closed, connecting, open } phase = closed;  // open: the service has answered
         std::string reason;                                // why it closed, for the user

@@ -53,14 +53,13 @@ void run(Host& host, const HostCmd&, command::ConsentMask& wish) {
 
 void run(Host& host, const HostCmd& from, command::TerminalConsent& wish) {
     auto* seat = host.seats.by_session(wish.session);
-    if (!seat || seat->viewer()) return;
-    if (seat->terminal.is(wish.request)) {
-        const auto& who = from.program->identity;
-        if (!wish.allow)
-            send_terminal(*seat, seat->terminal.revoke());
-        else if (who)
-            send_terminal(*seat, seat->terminal.consent(wish.request, *who));
-    }
+    if (!seat || seat->viewer() || !seat->terminal.is(wish.request)) return;
+    const auto& who = from.program->identity;
+    const auto answers = !wish.allow ? seat->terminal.revoke()
+                         : who       ? seat->terminal.consent(wish.request, *who)
+                                     : terminal::Messages();
+    if (answers.empty()) return;  // the question has gone
+    send_terminal(*seat, answers);
     alog(*seat, "Фоновое управление терминалом {}", wish.allow ? "разрешено" : "запрещено");
 }
 

@@ -1,6 +1,9 @@
 #include "host/commands/commands.h"
 
 #include "base/one_of.h"
+#include "channel/sentences.h"
+#include "diag/log.h"
+#include "host/commands/own_hand.h"
 #include "host/sessions/notices.h"
 
 namespace qz::host {
@@ -64,6 +67,11 @@ void obey(Host& host, HostCmd cmd) {
     };
     if (cmd.scope && is_strangers(*cmd.scope)) return;
     if (cmd.scope) host.seats.outgoing.focus(cmd.user(), *cmd.scope);
+    if (guest_presses(host) && widens(host, *cmd.command)) {
+        diag("отклонено: на этом ПК сейчас нажимает специалист");
+        cmd.program->send(event::Notice{std::string(sentence::own_hand_only)});
+        return;
+    }
     const auto command = cmd.command;
     std::visit(
         [&]<class T>(T& wish) {

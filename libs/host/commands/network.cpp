@@ -1,22 +1,18 @@
 // How this PC meets others: its settings for the local network, who is there, and the control node.
 #include "base/text.h"
-#include "channel/sentences.h"
 #include "host/commands/commands.h"
+#include "host/commands/settings.h"
 #include "host/commands/window.h"
 #include "host/sessions/lan_mode.h"
 #include "host/sessions/notices.h"
 #include "lan/discovery.h"
-#include "lan/settings.h"
+#include "lan/exchange.h"
 
 namespace qz::host {
 
 namespace {
 
-// Writes a setting off the loop; false when it could not be kept.
-template <class Value>
-Task<bool> store(Host& host, bool (*write)(const lan::Path&, Value), Value value) {
-    return host.pool.run([write, value, folder = host.cfg.state_dir] { return write(folder, value); });
-}
+constexpr auto on_off = [](bool on) { return on ? "on" : "off"; };
 
 Task<> search_lan(Host& host, std::uint32_t user) {
     const auto& listener = host.lan.listener;
@@ -35,45 +31,51 @@ Task<> ask_lan_pc(Host& host, std::string target, std::uint32_t user) {
 }  // namespace
 
 Task<> run(Host& host, const HostCmd&, command::SetLanOnly& wish) {
-    if (!co_await store(host, lan::set_lan_only, wish.on)) co_return notify_client(host, sentence::setting_not_kept);
+    if (!co_await keep(host, settings::lan_only, on_off(wish.on))) co_return;
     fanout(host.programs, event::LanOnly{wish.on});
     tell_client(host, wish.on ? "Принимаются подключения только из локальной сети"
                               : "Подключения по паролю через сервер снова разрешены");
 }
 
 Task<> run(Host& host, const HostCmd&, command::SetLanDiscovery& wish) {
-    if (!co_await store(host, lan::set_lan_discovery, wish.on)) co_return notify(host, sentence::discovery_not_kept);
+    if (!co_await keep(host, settings::lan_discovery, on_off(wish.on), sentence::discovery_not_kept)) co_return;
     host.lan.rules.visible = wish.on;
     fanout(host.programs, event::LanDiscovery{wish.on});
 }
 
 Task<> run(Host& host, const HostCmd&, command::SetLanDirect& wish) {
-    if (!co_await store(host, lan::set_lan_direct, wish.on)) co_return notify(host, sentence::direct_not_kept);
+    if (!co_await keep(host, settings::lan_direct, on_off(wish.on), sentence::direct_not_kept)) co_return;
     host.lan.rules.direct = wish.on;
     fanout(host.programs, event::LanDirect{wish.on});
 }
 
+// Kept once it works: after a start with a port that others have, nobody would reach this PC by its address.
 Task<> run(Host& host, const HostCmd&, command::SetLanPort& wish) {
     if (wish.port == 0) co_return notify(host, sentence::bad_port);
-    if (!co_await store(host, lan::set_lan_port, wish.port)) co_return notify(host, sentence::port_not_kept);
-    fanout(host.programs, event::LanPort{wish.port});
     const auto old = host.lan.port;
-    if (wish.port == old) co_return;
-    if (lan_sessions(host))
+    const bool moves = wish.port != old, later = moves && lan_sessions(host);
+    const auto works = [&] {
+        return later ? lan::any_port(host.loop.get_executor(), wish.port).has_value()
+                     : open_lan_listener(host, wish.port);
+    };
+    if (moves && !works()) co_return notify(host, fmt::format(sentence::port_taken, wish.port, old));
+    if (!co_await keep(host, settings::lan_port, std::to_string(wish.port), sentence::port_not_kept)) {
+        if (moves && !later) open_lan_listener(host, old);
+        co_return;
+    }
+    fanout(host.programs, event::LanPort{wish.port});
+    if (later)
         co_return tell(host,
                        "Новый порт локальной сети сохранён и будет применён после завершения активных сеансов по IP");
-    if (!open_lan_listener(host, wish.port))
-        co_return notify(host,
-                         fmt::format("UDP-порт {} занят; прямые подключения остались на порту {}", wish.port, old));
+    if (!moves) co_return;
     fanout(host.programs, link_state(host));
     tell(host, "Новый порт локальной сети применён");
 }
 
 Task<> run(Host& host, const HostCmd&, command::SetSoundCapture& wish) {
     std::string device(trim(wish.device));
-    const bool stored =
-        co_await host.pool.run([folder = host.cfg.state_dir, device] { return sound::store_device(folder, device); });
-    if (!stored) co_return notify(host, sentence::sound_not_kept);
+    if (!device.empty() && !sound::is_device_name(device)) co_return notify(host, sentence::sound_not_kept);
+    if (!co_await keep(host, settings::sound_device, device, sentence::sound_not_kept)) co_return;
     host.ear.choose(device);
     fanout(host.programs, event::SoundCapture{std::move(device)});
 }

@@ -19,9 +19,10 @@ namespace {
 constexpr std::size_t shortest_password = 8, shortest_code = 4, longest = 256;
 
 // What is wrong with a new password or code; empty: nothing.
-std::string fault_of(const SecretText& text, std::string_view name, std::size_t shortest) {
-    if (!longer_than(text.reveal(), shortest - 1)) return fmt::format("{} короче {} символов", name, shortest);
-    if (longer_than(text.reveal(), longest)) return fmt::format("{} длиннее {} символов", name, longest);
+std::string fault_of(const SecretText& text, std::size_t shortest, std::string_view too_short,
+                     std::string_view too_long) {
+    if (!longer_than(text.reveal(), shortest - 1)) return fmt::format("{} {} символов", too_short, shortest);
+    if (longer_than(text.reveal(), longest)) return fmt::format("{} {} символов", too_long, longest);
     return {};
 }
 
@@ -60,7 +61,9 @@ Task<> use_password(Host& host, std::optional<std::string> hash) {
 }  // namespace
 
 Task<> run(Host& host, const HostCmd&, command::SetAccessPassword& wish) {
-    if (const auto fault = fault_of(wish.password, "Пароль", shortest_password); !fault.empty()) {
+    if (const auto fault =
+            fault_of(wish.password, shortest_password, sentence::password_short, sentence::password_long);
+        !fault.empty()) {
         notify(host, fault);
         co_return;
     }
@@ -71,7 +74,7 @@ Task<> run(Host& host, const HostCmd&, command::SetAccessPassword& wish) {
     }
     co_await use_password(host, std::move(*hash));
     diag("пароль доступа задан из окна");
-    notify(host, "Пароль доступа задан. Новые сеансы идут по нему.");
+    notify(host, sentence::password_kept);
 }
 
 Task<> run(Host& host, const HostCmd&, command::AccessReset&) {
@@ -104,7 +107,8 @@ Task<> run(Host& host, const HostCmd&, command::SetAccessFactor& wish) {
         notify(host, gone ? "Код доступа снят" : not_kept);
         co_return;
     }
-    if (const auto fault = fault_of(wish.code, "Код", shortest_code); !fault.empty()) {
+    if (const auto fault = fault_of(wish.code, shortest_code, sentence::code_short, sentence::code_long);
+        !fault.empty()) {
         notify(host, fault);
         co_return;
     }
@@ -114,7 +118,7 @@ Task<> run(Host& host, const HostCmd&, command::SetAccessFactor& wish) {
         co_return;
     }
     host.factor_hash = std::move(*hash);
-    notify(host, "Код доступа задан. Новые сеансы спрашивают его после пароля.");
+    notify(host, sentence::code_kept);
 }
 
 }  // namespace qz::host

@@ -3,13 +3,12 @@
 #include <fmt/ranges.h>
 
 #include "base/text.h"
-#include "channel/sentences.h"
 #include "host/commands/commands.h"
 #include "host/seats/action_log.h"
+#include "host/sessions/access.h"
 #include "host/sessions/notices.h"
 #include "host/sessions/seat_files.h"
 #include "proto/policy.h"
-#include "records/settings.h"
 #include "state/policies.h"
 
 namespace qz::host {
@@ -29,21 +28,15 @@ Task<Result<>> write(Host& host, const Setting& setting, std::string text) {
     });
 }
 
-// False when the setting is not kept; the programs are told.
-Task<bool> keep(Host& host, const Setting& setting, std::string text,
-                std::string_view failure = sentence::setting_not_kept) {
-    const bool kept = (co_await write(host, setting, std::move(text))).has_value();
-    if (!kept) notify(host, failure);
-    co_return kept;
-}
-
-Task<bool> keep_rights(Host& host, std::uint32_t rights) {
-    const bool kept = co_await keep(host, settings::access_profile, std::to_string(rights));
-    if (kept) {
-        fanout(host.programs, event::PasswordRights{rights});
-        fanout(host.programs, file_policy(rights));
-    }
-    co_return kept;
+// The rights with this choice, once they are kept and hold.
+template <class Choice>
+Task<std::optional<std::uint32_t>> keep_rights(Host& host, Choice choice) {
+    const auto rights = changed_rights(access_profile(host.cfg.state_dir), choice);
+    if (!co_await keep(host, settings::access_profile, std::to_string(rights))) co_return std::nullopt;
+    narrow_rights(host);
+    fanout(host.programs, event::PasswordRights{rights});
+    fanout(host.programs, file_policy(rights));
+    co_return rights;
 }
 
 // What the file says afterwards counts, whether the new value could be written or not.
@@ -68,6 +61,23 @@ Task<> settle_file_limit(Host& host, std::shared_ptr<Program> program, std::opti
 event::FilePolicy file_policy(std::uint32_t rights) { return {choice::files_in(rights), choice::clipboard_in(rights)}; }
 event::TunnelPolicy tunnel_policy(std::uint32_t rights) { return {choice::tunnels_in(rights)}; }
 
+std::uint32_t changed_rights(std::uint32_t now, const command::SetPasswordRights& wish) {
+    return (sound_choice(wish.mask) & ~tunnel_rights) | (now & tunnel_rights);
+}
+std::uint32_t changed_rights(std::uint32_t now, const command::SetFilePolicy& wish) {
+    return (now & ~data_rights) | choice::rights_of(choice::FileDirection(wish.direction)) |
+           choice::rights_of(choice::ClipboardPolicy(wish.clipboard));
+}
+std::uint32_t changed_rights(std::uint32_t now, const command::SetTunnelPolicy& wish) {
+    return (now & ~tunnel_rights) | choice::rights_of(choice::TunnelPolicy(wish.policy));
+}
+
+Task<bool> keep(Host& host, const Setting& setting, std::string text, std::string_view failure) {
+    const bool kept = (co_await write(host, setting, std::move(text))).has_value();
+    if (!kept) notify(host, failure);
+    co_return kept;
+}
+
 event::LanAllow lan_allow_list(const std::vector<lan_allow::Cidr>& subnets) {
     event::LanAllow list;
     for (const auto& subnet : subnets)
@@ -85,25 +95,19 @@ Task<> run(Host& host, const HostCmd&, command::SetAccessMode& wish) {
 }
 
 Task<> run(Host& host, const HostCmd&, command::SetPasswordRights& wish) {
-    const auto rights =
-        (sound_choice(wish.mask) & ~tunnel_rights) | (access_profile(host.cfg.state_dir) & tunnel_rights);
-    if (co_await keep_rights(host, rights))
-        tell(host, fmt::format("Доступ по паролю: {}", rights & control ? "полный" : "только просмотр"));
+    if (const auto rights = co_await keep_rights(host, wish))
+        tell(host, fmt::format("Доступ по паролю: {}", *rights & control ? "полный" : "только просмотр"));
 }
 
 Task<> run(Host& host, const HostCmd&, command::SetFilePolicy& wish) {
-    const auto rights = (access_profile(host.cfg.state_dir) & ~data_rights) |
-                        choice::rights_of(choice::FileDirection(wish.direction)) |
-                        choice::rights_of(choice::ClipboardPolicy(wish.clipboard));
-    if (!co_await keep_rights(host, rights)) co_return;
-    tell(host, fmt::format("Политика данных: {}", actions::describe_flags(rights)));
+    if (const auto rights = co_await keep_rights(host, wish))
+        tell(host, fmt::format("Политика данных: {}", actions::describe_flags(*rights)));
 }
 
 Task<> run(Host& host, const HostCmd&, command::SetTunnelPolicy& wish) {
-    const auto rights =
-        (access_profile(host.cfg.state_dir) & ~tunnel_rights) | choice::rights_of(choice::TunnelPolicy(wish.policy));
-    if (!co_await keep_rights(host, rights)) co_return;
-    const auto policy = tunnel_policy(rights);
+    const auto rights = co_await keep_rights(host, wish);
+    if (!rights) co_return;
+    const auto policy = tunnel_policy(*rights);
     fanout(host.programs, policy);
     constexpr const char* meaning[]{"Туннели на этом ПК запрещены", "Туннели разрешены только к этому ПК",
                                     "Туннели разрешены к этому ПК и частным сетям"};

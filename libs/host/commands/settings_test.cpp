@@ -85,12 +85,19 @@ TEST_F(SettingsTest, ANewPortIsUsedAsSoonAsNoSessionNeedsTheOldOne) {
         EXPECT_TRUE(until_told(*pc.client, text)) << text;
     };
     answer(0, "Порт прямых подключений должен быть от 1 до 65535");
-    answer(taken, fmt::format("UDP-порт {} занят; прямые подключения остались на порту {}", taken, first));
+    const auto busy = [&](std::uint16_t now) {
+        answer(taken, fmt::format("UDP-порт {} занят; прямые подключения остались на порту {}", taken, now));
+    };
+    busy(first);
+    EXPECT_FALSE(std::filesystem::exists(pc.folder / "lan-port"));  // the next start would find it taken too
     answer(second, "Новый порт локальной сети применён");
     EXPECT_EQ(pc.host.lan.port, second);
     test::connect(specialist, pc);
+    busy(second);
+    EXPECT_EQ(stored("lan-port"), std::to_string(second));
     answer(first, "будет применён после завершения активных сеансов по IP");
     EXPECT_EQ(pc.host.lan.port, second);
+    EXPECT_EQ(stored("lan-port"), std::to_string(first));
 }
 
 TEST_F(SettingsTest, AListOfDevicesThatWouldLetInEverybodyOrNobodyIsNotKept) {

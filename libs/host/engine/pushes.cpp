@@ -199,7 +199,7 @@ Task<> route_push(Host& host, proto::Wire push) {
         co_return co_await lead_target(host, std::move(session), std::move(push));
     if (auto* request = std::get_if<wire::Incoming>(&push)) {
         // A name of several lines could bring a number of its own into the question.
-        request->specialist_name = without_controls(request->specialist_name, " ");
+        request->specialist_name = person_name(request->specialist_name);
         take_request(host, *request);
         announce_live_sessions(host);
     } else if (auto* end = std::get_if<wire::Revoke>(&push)) {

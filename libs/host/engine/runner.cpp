@@ -1,5 +1,6 @@
 #include "host/engine/runner.h"
 
+#include "channel/sentences.h"
 #include "channel/service/local_server.h"
 #include "diag/log.h"
 #include "diag/tasks.h"
@@ -91,7 +92,7 @@ Task<> run_host(Loop& loop, Pool& pool, HostCfg cfg, lifecycle::InstallationGate
         if (gate.sealed()) co_await park();
         const auto failure = co_await run_once(loop, pool, cfg, book, pass, gate);
         if (gate.sealed()) co_await park();
-        diag("связь потеряна, переподключение через {} с: {}", pause.count(), failure);
+        diag("{}переподключение через {} с: {}", sentence::log_offline, pause.count(), failure);
         for (const auto next = Clock::now() + pause; Clock::now() < next; co_await pause_for(look_at_gate))
             if (gate.decide(false)) co_await park();
     }

@@ -9,6 +9,7 @@
 #include "base/local_time.h"
 #include "base/text.h"
 #include "host/host.h"
+#include "lan/trust.h"
 #include "platform/errors.h"
 #include "proto/files.h"
 #include "proto/pc_number.h"
@@ -66,7 +67,9 @@ Opening opening_of(const Seat& seat) {
         return {"out" + who_label(to), fmt::format("Исходящий сеанс: к {}, способ: {}", peer, way)};
     }
     const auto& number = seat.access.specialist;
-    auto peer = seat.lan ? address : number.empty() ? "без номера" : proto::masked_number(number);
+    auto peer = seat.lan         ? fmt::format("{}, отпечаток {}", address, lan::device_fingerprint(seat.lan->peer_key))
+                : number.empty() ? "без номера"
+                                 : proto::masked_number(number);
     if (!seat.lan && seat.access.password_required) peer += ", по паролю доступа";
     return {seat.lan         ? "lan"
             : number.empty() ? "srv"

@@ -70,10 +70,12 @@ TEST_F(SeatLog, TellsWhoCameAndWhatHeDid) {
     alog(host, "Файл {}", 1);
     pc.host.seats.incoming[0].reset();
     const std::string time = "20[-0-9]+ [0-9:]+ ";
-    EXPECT_THAT(log_of(pc), MatchesRegex(time +
-                                         "Подключён: 127.0.0.1, способ: локальная сеть, доступ: просмотр, ввод, "
-                                         "файлы в обе стороны, буфер текст и файлы\n" +
-                                         time + "Файл 1\n" + time + "Завершён: специалист завершил сеанс\n"));
+    EXPECT_THAT(
+        log_of(pc),
+        MatchesRegex(time +
+                     "Подключён: 127.0.0.1, отпечаток [0-9A-F]+, способ: локальная сеть, доступ: просмотр, ввод, "
+                     "файлы в обе стороны, буфер текст и файлы\n" +
+                     time + "Файл 1\n" + time + "Завершён: специалист завершил сеанс\n"));
     EXPECT_THAT(log_of(specialist), EndsWith("Исходящий сеанс: к 127.0.0.1, способ: локальная сеть\n"));
 }
 

@@ -6,6 +6,7 @@
 
 #include "base/all_of.h"
 #include "base/product.h"
+#include "channel/sentences.h"
 #include "diag/log.h"
 #include "link/endpoint.h"
 #include "link/frames.h"
@@ -84,7 +85,7 @@ Task<Result<ServerConn>> NodeSearch::dial(quic::Address address) {
     const auto accepted =
         signature ? greeted(co_await link->call(wire::Hello{*digits, std::move(*signature)})) : fail(signature.error());
     if (!accepted) co_return fail(fmt::format("сервер не принял ключ: {}", accepted.error().text));
-    diag("на связи, номер {}", proto::masked_number(*digits));
+    diag("{}, номер {}", sentence::log_online, proto::masked_number(*digits));
     co_await link->tell_product(std::uint8_t(Role::Client), std::string(product::client.version));
 
     auto number = proto::grouped_number(*digits);

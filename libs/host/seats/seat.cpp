@@ -9,7 +9,6 @@ namespace qz::host {
 namespace {
 
 constexpr auto longest_silence = 10s;  // a peer is heard every few seconds
-constexpr auto click_lasts = 1s;       // until the program that it was meant for has told us of it
 
 std::uint64_t next_serial() {
     static std::uint64_t last = 0;
@@ -67,11 +66,21 @@ void Seat::note_activity() {
     idle_warned = false;
 }
 
-void Seat::release_input() {
-    for (const auto& event : held.release()) host_.feed.feed_of(video_out.feed).push_input(event);
+void Seat::apply_input(const proto::InputEvent& event) {
+    namespace input = proto::input;
+    const bool presses = std::holds_alternative<input::Key>(event) || std::holds_alternative<input::Button>(event) ||
+                         std::holds_alternative<input::SecureAttention>(event);
+    if (presses) pressed = Clock::now();
+    if (presses && !access.by_password) host_.guest_pressed = pressed;
+    held.note(event);
+    host_.feed.feed_of(video_out.feed).push_input(event);
 }
 
-bool Seat::presses() const { return pressed && elapsed(*pressed) < click_lasts; }
+void Seat::release_input() {
+    for (const auto& event : held.release()) apply_input(event);
+}
+
+bool Seat::presses() const { return held.any() || (pressed && elapsed(*pressed) < click_lasts); }
 
 std::string_view Seat::label() const {
     if (outgoing_to && !outgoing_to->empty()) return *outgoing_to;

@@ -37,11 +37,14 @@ namespace qz::host {
 
 struct Host;
 
+inline constexpr auto click_lasts = 1s;  // until the program that it was meant for has told us of it
+
 // Who is let in, and what they may do.
 struct Admission {
     std::uint32_t rights = 15;  // proto::policy::Right
 
     bool admitted = false;           // consent was given or the password accepted
+    bool by_password = false;        // host side: ... the latter, or a session that got in by it
     bool awaiting_password = false;  // host side: the access password is owed
     bool password_required = false;  // either side: the peer is let in by it
     bool awaiting_consent = false;   // host side: the person here has not answered yet
@@ -171,9 +174,10 @@ struct Seat {
 
     // To be called whenever something changes that decides whether the peer's input is applied.
     void refresh_input();
-    void note_activity();  // the person at the other end did something
-    void release_input();  // lets go of what the peer holds down here
-    bool presses() const;  // what is clicked here now may be the peer's own click
+    void note_activity();                              // the person at the other end did something
+    void apply_input(const proto::InputEvent& event);  // does here what the peer's hands do
+    void release_input();                              // lets go of what the peer holds down here
+    bool presses() const;                              // what is clicked here now may be the peer's own click
 
     About about() const { return {session, user}; }
     // What the programs call it: whom it was opened to, else the peer's name, else the session.

@@ -37,7 +37,10 @@ void refuse(Host& host, Seat& seat, bool code) {
     if (!seat.lan) host.tell_server(wire::AccessFail{seat.session});
 }
 
-void let_in_by_password(Host& host, Seat& seat) { let_in(host, seat, access_profile(host.cfg.state_dir)); }
+void let_in_by_password(Host& host, Seat& seat) {
+    seat.access.by_password = true;
+    let_in(host, seat, access_profile(host.cfg.state_dir));
+}
 
 // Whether the peer may go on after this attempt.
 bool count_attempt(Host& host, Seat& seat, bool right, bool final) {
@@ -144,7 +147,7 @@ void judge_factor(Host& host, Seat& seat, SecretText code) {
 
 void let_in(Host& host, Seat& seat, std::uint32_t rights) {
     if (was_sent_away(host, seat)) {
-        seat.access.awaiting_password = seat.access.factor_asked = false;
+        seat.access.awaiting_password = seat.access.factor_asked = seat.access.by_password = false;
         seat.path.send_surely(proto::Channel::chat, proto::chat_line("Ваш сеанс здесь завершили. Ждём разрешения "
                                                                      "человека за этим ПК"));
         return ask_person(host, seat,
@@ -175,6 +178,23 @@ void admit(Host& host, Seat& seat, std::uint32_t rights) {
     remember_admitted_lan(host, seat);
     publish_monitors(host, seat);
     tell_mac(seat);
+}
+
+void narrow_rights(Host& host) {
+    const auto& folder = host.cfg.state_dir;
+    const auto by_password = access_profile(folder), by_person = level_profile(0, folder);
+    for (auto& seat : host.seats.incoming) {
+        if (!seat || !seat->access.admitted) continue;
+        auto& rights = seat->access.rights;
+        const auto left = proto::policy::within(rights, seat->access.by_password ? by_password : by_person);
+        if (std::exchange(rights, left) == left) continue;
+        seat->refresh_input();
+        if (!proto::policy::allows(left, proto::policy::Action::control))
+            seat->input_locked = seat->screen_dark = false;
+        if (seat->tunnels) seat->tunnels->allow(left);
+        if (!proto::policy::allows(left, proto::policy::Action::sound)) seat->sound_wanted = false;
+    }
+    refresh_live(host);
 }
 
 void ask_person(Host& host, Seat& seat, std::string_view who) {

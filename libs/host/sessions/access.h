@@ -16,6 +16,9 @@ void send_away(Host& host, const Seat& seat);
 // Lets the peer in, whatever it still owed, if there is a place.
 void admit(Host& host, Seat& seat, std::uint32_t rights);
 
+// Takes from everybody who works here what the owner gives no longer. What he gives anew, the next session gets.
+void narrow_rights(Host& host);
+
 // Puts the question to the person here: a name, and what else there is to say about him in further lines.
 void ask_person(Host& host, Seat& seat, std::string_view who);
 

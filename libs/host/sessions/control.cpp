@@ -110,7 +110,7 @@ public:
     }
     void operator()(ResumeKey& m) { seat_.access.resume_key = m.key; }
     void operator()(SpecialistName& m) {
-        auto name = clean_specialist_name(m.name);
+        auto name = person_name(m.name);
         if (name.empty() || name == seat_.peer_name) return;
         seat_.peer_name = name;
         fanout_client(host_.programs, event::SpecialistName{seat_.session, std::move(name)});

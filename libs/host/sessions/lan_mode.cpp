@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "channel/sentences.h"
 #include "diag/log.h"
 #include "host/host.h"
 #include "host/sessions/access.h"
@@ -34,6 +35,11 @@ void refuse(Host& host, const lan::From<Message>& asked, const Error& reason) {
     if (reason.code == lan::LanDoor::no_password)
         tell_client(host, fmt::format("По локальной сети от {} отклонён запрос: пароль доступа не задан",
                                       asked.from.address().to_string()));
+    if constexpr (requires { asked.message.device_key; })
+        if (reason.code == lan::LanDoor::not_listed)
+            tell_client(
+                host, fmt::format("{}{} · {}", sentence::device_refused,
+                                  lan::device_fingerprint(asked.message.device_key), asked.from.address().to_string()));
 }
 
 void answer(Host& host, const lan::LanSeat& seat) { host.lan.listener->send(seat.peer, seat.answer, seat.own); }
@@ -59,7 +65,7 @@ void take_in(Host& host, const lan::From<Message>& asked, Result<lan::LanSession
     const auto address = seat.lan->peer.address().to_string();
     diag("вход по локальной сети от {} ({}), по паролю", address, seat.peer_name);
     fanout_client(host.programs, event::SpecialistName{seat.session, seat.peer_name});
-    tell_client(host, fmt::format("По локальной сети подключается {} ({}), по паролю доступа. Код сверки {}",
+    tell_client(host, fmt::format("По локальной сети подключается «{}» ({}), по паролю доступа. Код сверки {}",
                                   seat.peer_name, address, lan::code_text(seat.lan->code)));
     announce_live_sessions(host);
 }

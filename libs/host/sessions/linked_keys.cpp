@@ -56,6 +56,7 @@ void admit_linked(Host& host, Seat& seat) {
             other->device() != seat.device())
             continue;
         diag("сеанс {}: допущен по ключу связанного сеанса", seat.session);
+        seat.access.by_password = other->access.by_password;
         return let_in(host, seat, other->access.rights);
     }
 }

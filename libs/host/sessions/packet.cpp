@@ -30,11 +30,6 @@ bool overtaken(Seat& seat, const proto::InputEvent& event, std::uint64_t counter
     return false;
 }
 
-void apply(Host& host, Seat& seat, const proto::InputEvent& event) {
-    seat.held.note(event);
-    host.feed.feed_of(seat.video_out.feed).push_input(event);
-}
-
 void on_input(Host& host, Seat& seat, ByteView payload, std::uint64_t counter) {
     if (!seat.input_ok) {
         static std::optional<Instant> reported;
@@ -53,14 +48,13 @@ void on_input(Host& host, Seat& seat, ByteView payload, std::uint64_t counter) {
     auto* key = std::get_if<proto::input::Key>(&*event);
     if (button) host.counters.buttons += button->down;
     if (key) host.counters.keys += key->down;
-    if (button || key) seat.pressed = Clock::now();
-    if (!overtaken(seat, *event, counter)) return apply(host, seat, *event);
+    if (!overtaken(seat, *event, counter)) return seat.apply_input(*event);
     // Nobody would let go of a key whose release has come already.
     auto& down = key ? key->down : button->down;
     if (!down) return;
-    apply(host, seat, *event);
+    seat.apply_input(*event);
     down = false;
-    apply(host, seat, *event);
+    seat.apply_input(*event);
 }
 
 void on_clipboard(Host& host, Seat& seat, ByteView payload) {

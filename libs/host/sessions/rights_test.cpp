@@ -104,6 +104,49 @@ TEST_F(RightsTest, APeerDoesWhatItsRightsAllowAndNoMore) {
     }
 }
 
+TEST_F(RightsTest, WhatTheOwnerTakesAwayIsGoneAtOnceAndWhatHeGivesIsForTheNextSession) {
+    auto [viewer, host] = test::connect(specialist, pc);
+    settle(viewer);
+    const auto set = [&](auto command) {
+        forget();
+        pc.ask(pc.client, std::move(command));
+        ASSERT_TRUE(until([&] { return !test::texts_to(*pc.client).empty(); }));
+    };
+    set(command::SetTunnelPolicy{1});
+    EXPECT_FALSE(host.access.rights & policy::tunnels);
+    admit(pc.host, host, access_profile(pc.folder.path()));
+
+    asio::ip::tcp::acceptor service(loop, {asio::ip::address_v4::loopback(), 0}),
+        door(loop, {asio::ip::address_v4::loopback(), 0});
+    asio::ip::tcp::socket program(loop), reached(loop);
+    program.connect(door.local_endpoint());
+    ASSERT_TRUE(
+        tunnels_of(specialist.host, viewer).open_local(door.accept(), "127.0.0.1", service.local_endpoint().port()));
+    bool connected = false, cut = false;
+    service.async_accept(reached, [&](auto) {
+        connected = true;
+        reached.async_wait(reached.wait_read, [&](auto) { cut = true; });
+    });
+    ASSERT_TRUE(until([&] { return connected; }));
+    EXPECT_FALSE(cut);
+    set(command::SetTunnelPolicy{0});
+    EXPECT_TRUE(until([&] { return cut; }));
+
+    set(command::SetFilePolicy{policy::choice::only_in, policy::choice::no_clipboard});
+    EXPECT_FALSE(host.files.may_send() || host.clipboard_ready());
+    EXPECT_TRUE(host.input_ok && host.watched());
+    set(command::SetFilePolicy{policy::choice::both_ways, policy::choice::text_and_files});
+    EXPECT_FALSE(host.files.may_send() || host.clipboard_ready());
+
+    // The person let this one in: what is settled for passwords alone doesn't concern him.
+    set(command::SetPasswordRights{policy::view});
+    EXPECT_TRUE(host.input_ok);
+    host.access.by_password = true;
+    set(command::SetPasswordRights{policy::view});
+    EXPECT_FALSE(host.input_ok);
+    EXPECT_TRUE(host.watched());
+}
+
 TEST_F(RightsTest, APeerThatWasNotLetInIsHeardAboutNothingButAccess) {
     pc.host.access_hash = "set";
     auto [viewer, host] = test::connect(specialist, pc, true);

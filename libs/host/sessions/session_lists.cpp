@@ -10,8 +10,6 @@ namespace qz::host {
 
 namespace {
 
-constexpr std::size_t longest_name = 40;
-
 bool wants_sessions(const Program& program) {
     return program.at_screen && (program.role == Role::Client || program.watch_sessions);
 }
@@ -123,18 +121,12 @@ std::optional<event::IncomingSessionInfo> active_incoming_info(const Seat& seat)
         .name = trim(seat.peer_name).empty() ? "Специалист" : seat.peer_name,
         .peer = specialist_of(seat),
         .connected = seat.serves_peer(),
-        .rights = access.rights_in_use(),
+        .rights = (access.rights_in_use() & ~proto::policy::terminal) |
+                  (seat.terminal.allowed() ? std::uint32_t(proto::policy::terminal) : 0),
         .lan = seat.lan.has_value(),
     };
 }
 
-std::string clean_specialist_name(std::string_view claimed) {
-    const auto shown = without_controls(claimed);
-    return std::string(trim(first_chars(shown, longest_name)));
-}
-
-std::string first_line_as_name(std::string_view text) {
-    return clean_specialist_name(trim(text.substr(0, text.find('\n'))));
-}
+std::string first_line_as_name(std::string_view text) { return person_name(trim(text.substr(0, text.find('\n')))); }
 
 }  // namespace qz::host

@@ -22,9 +22,7 @@ std::optional<event::CheckCode> check_code(const Seat& seat);
 // Tells the programs of this PC, once for each session. Who dialled by an address has read the code with the answer.
 void announce_code(Host& host, Seat& seat);
 
-// The name that a specialist claims for himself, fit to be shown; may be empty. His own program gives it as a text
-// whose first line counts.
-std::string clean_specialist_name(std::string_view claimed);
+// What a specialist calls himself, as his own program gives it: a text whose first line counts.
 std::string first_line_as_name(std::string_view text);
 
 }  // namespace qz::host

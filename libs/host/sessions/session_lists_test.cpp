@@ -70,11 +70,7 @@ TEST(RequestText, HasTheNumberOfTheSpecialist) {
     EXPECT_EQ(specialist_number("123456789\nАнна"), "");
 }
 
-TEST(SpecialistName, IsOneShortLine) {
-    EXPECT_EQ(first_line_as_name("  Анна\tМария \r\nещё"), "АннаМария");
-    EXPECT_EQ(first_line_as_name(std::string(50, 'a')), std::string(40, 'a'));
-    EXPECT_EQ(clean_specialist_name("\x01  \n"), "");
-}
+TEST(SpecialistName, IsTheFirstLine) { EXPECT_EQ(first_line_as_name("  Анна\tМария \r\nещё"), "Анна Мария"); }
 
 }  // namespace
 }  // namespace qz::host

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <array>
 #include <optional>
 #include <ranges>
 
@@ -15,12 +16,17 @@ namespace {
 Path own_entry(std::string_view file) { return config_folder() / "autostart" / fmt::format("{}.desktop", file); }
 Path pc_entry(std::string_view file) { return system_root() / "etc/xdg/autostart" / fmt::format("{}.desktop", file); }
 
+// How an entry is switched off: by the standard, and by what desktops have for their people.
+constexpr std::array<std::string_view, 3> off{"Hidden=true", "X-GNOME-Autostart-enabled=false",
+                                              "X-MATE-Autostart-enabled=false"};
+
 // Nothing without an entry.
 std::optional<bool> starts(const Path& entry) {
     const auto bytes = read_plain_file(entry, 65536);
     if (!bytes) return std::nullopt;
-    return std::ranges::none_of(std::views::split(as_text(*bytes), '\n'),
-                                [](auto line) { return trim({line.begin(), line.end()}) == "Hidden=true"; });
+    return std::ranges::none_of(std::views::split(as_text(*bytes), '\n'), [](auto line) {
+        return std::ranges::count(off, trim({line.begin(), line.end()})) > 0;
+    });
 }
 bool pc_starts(std::string_view file) { return starts(pc_entry(file)).value_or(false); }
 

@@ -13,11 +13,12 @@ bool same_user_at(std::uint16_t peer_port, std::uint16_t port) {
     std::ifstream connections("/proc/net/tcp");
     for (std::string line; std::getline(connections, line);) {
         std::istringstream fields(line);
-        std::string number, from, to, state, queues, timer, retries;
+        std::string number, from, to, state, queues, timer, retries, timeout;
         uid_t user{};
-        if (fields >> number >> from >> to >> state >> queues >> timer >> retries >> user && from == at(peer_port) &&
-            to == at(port))
-            return state == "01" && user == geteuid();  // connected; a closing one no longer tells its owner
+        std::uint64_t file{};
+        if (fields >> number >> from >> to >> state >> queues >> timer >> retries >> user >> timeout >> file &&
+            from == at(peer_port) && to == at(port))
+            return file && user == geteuid();  // one that no program holds any more doesn't tell its owner
     }
     return false;
 }
