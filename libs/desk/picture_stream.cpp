@@ -10,7 +10,8 @@ namespace qz::desk {
 
 namespace {
 constexpr std::chrono::milliseconds repeat_after = 1s, refine_after = 60ms;
-constexpr auto low_rate = 100ms;    // being late at such a pace means that this PC can't keep up at all
+constexpr auto low_rate = 100ms;  // being late at such a pace means that this PC can't keep up at all
+constexpr std::chrono::milliseconds usual_pace = 33ms, next_pace = 50ms;
 constexpr int overloaded_from = 4;  // late turns among the last 8
 }  // namespace
 
@@ -68,7 +69,8 @@ Result<std::shared_ptr<const Bytes>> PictureStream::encode(const std::optional<p
 }
 
 void PictureStream::note_turn(Clock::duration took) {
-    bool late = took > pace();
+    // Who makes a picture in 40 ms would gain nothing by one every 50.
+    bool late = took > (pace() < usual_pace ? pace() : std::max(pace(), next_pace));
     late_turns_ = std::uint8_t(late_turns_ << 1 | late);
     late_at_low_rate_ |= late && pace() >= low_rate;
 }

@@ -22,11 +22,19 @@ Result<SBufferInfo> decode_one(ISVCDecoder& decoder, ByteView access_unit, unsig
 
 void LiveDecoder::close() {
     decoder_.reset();
+    spare_.reset();
     last_.reset();
     shown_ = {};
 }
 
 Result<> LiveDecoder::open(Size size) {
+    if (spare_ && spare_size_ == size) {
+        std::swap(decoder_, spare_);
+        spare_size_ = std::exchange(size_, size);
+        last_.reset();
+        shown_ = {};
+        return {};
+    }
     ISVCDecoder* decoder = nullptr;
     if (const auto code = WelsCreateDecoder(&decoder)) return fail(fmt::format("OpenH264 create: {}", code));
     std::unique_ptr<ISVCDecoder, Destroy> opened(decoder);
@@ -36,9 +44,10 @@ Result<> LiveDecoder::open(Size size) {
     parameters.eEcActiveIdc = ERROR_CON_DISABLE;  // a broken frame is a failure, not a guess
     parameters.sVideoProperty.eVideoBsType = VIDEO_BITSTREAM_AVC;
     if (const auto code = decoder->Initialize(&parameters)) return fail(fmt::format("старт декодера: {}", code));
-    close();
-    decoder_ = std::move(opened);
-    size_ = size;
+    spare_ = std::exchange(decoder_, std::move(opened));
+    spare_size_ = std::exchange(size_, size);
+    last_.reset();
+    shown_ = {};
     return {};
 }
 

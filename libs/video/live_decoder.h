@@ -28,7 +28,9 @@ private:
     Result<> open(Size size);
 
     std::unique_ptr<ISVCDecoder, Destroy> decoder_;
-    Size size_;                          // that decoder_ was opened for
+    Size size_;                                    // that decoder_ was opened for
+    std::unique_ptr<ISVCDecoder, Destroy> spare_;  // the one before: a new one would take its memory anew
+    Size spare_size_;
     std::optional<std::uint32_t> last_;  // frame
     DecodedPicture shown_;               // made last; a still screen gives it again
     Recycler nv12_buffers_, bgra_buffers_;

@@ -69,8 +69,8 @@ std::uint32_t key_interval(const Settings& settings) {
 }
 
 Size largest_picture(const Settings& settings, Size screen) {
-    if (settings.mode != Settings::best_picture) return shaped({1920, 1080}, screen);
-    return shaped(settings.rich_picture ? Size{3840, 2160} : Size{2560, 1440}, screen);
+    const bool saves = settings.mode == Settings::least_data || settings.mode == Settings::fastest;
+    return shaped(saves ? Size{1920, 1080} : largest_codable, screen);
 }
 
 Size moving_size(const Settings& settings, Size picture) {

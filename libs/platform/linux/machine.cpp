@@ -83,7 +83,10 @@ Result<ProcessorTimes> processor_times() {
     return times;
 }
 
-void keep_no_large_memory() { mallopt(M_MMAP_THRESHOLD, 8 << 20); }
+void keep_no_large_memory() {
+    mallopt(M_MMAP_THRESHOLD, 16 << 20);
+    mallopt(M_TRIM_THRESHOLD, 128 << 20);
+}
 
 Result<Memory> memory() {
     std::ifstream file("/proc/meminfo");
