@@ -49,7 +49,9 @@ std::optional<Instant> LiveEncoder::refine_at() const {
     auto wait = backend() == Backend::software ? inner_->software()->refine_in() : std::nullopt;
     if (auxiliary_) wait = std::max(wait, auxiliary_->refine_in());
     if (!wait) return std::nullopt;
-    return last_capture_ + std::chrono::microseconds(std::int64_t(*wait * 1000));
+    const bool moving = backend() == Backend::software && inner_->software()->in_motion();
+    return std::max<Instant>(*last_output_ + (moving ? 60ms : 20ms),
+                             last_capture_ + std::chrono::microseconds(std::int64_t(*wait * 1000)));
 }
 
 // Neither a coarser nor a later picture helps what moves on a narrow road or a slow PC, but a smaller one does.
