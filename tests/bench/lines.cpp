@@ -24,8 +24,10 @@ struct Case {
     double meanwhile = 0;  // Mbit/s in the middle third of each load
 };
 const Case cases[] = {
-    {"lan", {1000, 0ms, 50ms, 0}}, {"20", {20, 30ms, 50ms, 0}},       {"10", {10, 20ms, 100ms, 0}},
-    {"5", {5, 20ms, 150ms, 0}},    {"loss", {10, 20ms, 100ms, 0.01}}, {"change", {20, 30ms, 50ms, 0}, 3},
+    {"lan", {1000, 0ms, 50ms, 0}},          {"20", {20, 30ms, 50ms, 0}},
+    {"10", {10, 20ms, 100ms, 0}},           {"5", {5, 20ms, 150ms, 0}},
+    {"loss", {10, 20ms, 100ms, 0.01}},      {"change", {20, 30ms, 50ms, 0}, 3},
+    {"shaped", {20, 0ms, 50ms, 0, 64'000}},
 };
 
 enum class Input { none, key, click };
@@ -210,9 +212,9 @@ void measure(const Case& line_case) {
             test::write_text(fmt::format("{}/{}-{}.log", *keep, line_case.name, run), pcs.pc.log());
         }
     }
-    const auto& [mbit, delay, queue, loss] = line_case.speed;
-    fmt::print("{}: {} Mbit/s, round trip {} ms, queue {} ms, loss {} %\n", line_case.name, mbit, 2 * delay.count(),
-               queue.count(), loss * 100);
+    const auto& [mbit, delay, queue, loss, burst] = line_case.speed;
+    fmt::print("{}: {} Mbit/s, round trip {} ms, queue {} ms, loss {} %, burst {} kB\n", line_case.name, mbit,
+               2 * delay.count(), queue.count(), loss * 100, burst / 1000);
     fmt::print(
         "         longest   change to viewer    likeness of what changed        in the  pictures, of     kB packets\n"
         "          frozen   median    95 %      at once    30 dB    40 dB         end  changes a second  a second "
