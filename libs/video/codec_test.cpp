@@ -117,7 +117,7 @@ TEST_F(Stream, WantsAKeyFrameAfterAGap) {
 TEST_F(Stream, BelievesNoSizeAndNoBytes) {
     const auto key = encode(red, true);
     for (const Size claimed :
-         {Size{0, 0}, Size{321, 240}, Size{4098, 240}, Size{320, 2162}, Size{0xfffffffe, 0xfffffffe}})
+         {Size{0, 0}, Size{321, 240}, Size{4098, 240}, Size{320, 4098}, Size{4096, 2322}, Size{0xfffffffe, 0xfffffffe}})
         EXPECT_THAT(failure(1, claimed, true, key), testing::HasSubstr("недопустимый размер")) << claimed.width;
     EXPECT_EQ(failure(1, {640, 480}, true, key), "декодер не дал кадр");
     auto broken = key;

@@ -109,7 +109,7 @@ bool Oh264Encoder::worth_a_preview(const Changes& changes) const {
     static const bool wanted = platform::variable("QZ_OH264_PREVIEWS") != "0";
     const auto bytes = changes.blocks.size() * preview_block_bytes;
     const auto most = std::max<std::size_t>(config_.bitrate / 8000 * preview_ms, small_preview);
-    return wanted && bytes && bytes <= most && quantiser_.sharp();
+    return wanted && fields_ && bytes && bytes <= most && quantiser_.sharp();
 }
 
 Result<> Oh264Encoder::encode_into(ByteView i420, std::int64_t time, Key wanted, Bytes& output, bool may_preview) {
@@ -119,7 +119,7 @@ Result<> Oh264Encoder::encode_into(ByteView i420, std::int64_t time, Key wanted,
     bool key = wanted == Key::now || first || (all_new && (wanted == Key::when_new || fast_ != wants_speed()));
     preview_ = may_preview && !key && !preview_ && worth_a_preview(*changes);
     if (preview_) {
-        write_preview(i420, config_.size, changes->blocks, since_key_, !fast_, output);
+        write_preview(i420, config_.size, changes->blocks, since_key_, *fields_, output);
         return {};
     }
     // What was sent of a page still stands. Otherwise it moves, and the rest of it is no more than the rest.
@@ -164,7 +164,9 @@ Result<> Oh264Encoder::encode_into(ByteView i420, std::int64_t time, Key wanted,
         refined_ = 0;
         key = true;  // no later frame may refer to what nobody gets
     }
-    since_key_ = h264_keyframe(output) ? 0 : since_key_ + 1;
+    const bool is_key = h264_keyframe(output);
+    if (is_key) fields_ = slice_fields(output);
+    since_key_ = is_key ? 0 : since_key_ + 1;
     return {};
 }
 

@@ -10,6 +10,7 @@
 #include "base/result.h"
 #include "pixels/size.h"
 #include "video/changes.h"
+#include "video/h264.h"
 #include "video/quantiser.h"
 
 namespace qz::picture {
@@ -60,6 +61,7 @@ private:
     SEncParamExt parameters_;  // but for the quantiser, changes restart the stream
     Quantiser quantiser_;
     Watcher watcher_;
+    std::optional<SliceFields> fields_;
     std::uint32_t since_key_ = 0;  // pictures
     bool fast_ = false;            // many threads and no CABAC
     bool preview_ = false;         // the last frame was one
