@@ -10,6 +10,7 @@ namespace qz {
 
 // Both ends refuse longer messages.
 inline constexpr std::uint32_t max_frame_body = 16 << 20;
+inline constexpr std::size_t max_pixels = max_frame_body - 64;  // of a picture, less its other fields
 
 // Only large frames are worth a measurement.
 inline void record_frame(std::string_view stage, Instant start, std::size_t body) {

@@ -40,9 +40,19 @@ Result<Writer> Writer::create(std::uint32_t reader) {
     std::string name = "Global\\QzFrame-" + to_hex(*id);
     auto memory = platform::SharedMemory::create(name, slot_offset(slot_count, slot_size), reader);
     if (!memory) return fail("CreateFileMapping кадров: " + memory.error().text, memory.error().code);
+    if (!memory->reserve(0, sizeof(Header))) return fail("CreateFileMapping кадров");
     const Header header{magic, slot_count, slot_size, {}};
     std::memcpy(memory->writable().data(), &header, sizeof header);
     return Writer(std::move(name), std::move(*memory));
+}
+
+bool Writer::takes(std::size_t bytes) {
+    if (bytes <= reserved_) return true;
+    if (bytes > slot_size) return false;
+    for (std::uint32_t slot = 0; slot < slot_count; ++slot)
+        if (!memory_.reserve(slot_offset(slot, slot_size), sizeof(Slot) + bytes)) return false;
+    reserved_ = bytes;
+    return true;
 }
 
 Place Writer::write(const event::Picture& picture, bool alt) {
@@ -72,7 +82,7 @@ Result<Reader> Reader::open(const std::string& name, std::uint32_t slots, std::u
     return Reader(std::move(*memory), slots, size);
 }
 
-std::optional<ServiceEvent> Reader::read(Place place) const {
+std::optional<ServiceEvent> Reader::read(Place place) {
     if (place.slot >= slots_) return {};
     const std::uint8_t* at = memory_.bytes().data() + slot_offset(place.slot, size_);
     const Slot* slot = reinterpret_cast<const Slot*>(at);
@@ -86,7 +96,9 @@ std::optional<ServiceEvent> Reader::read(Place place) const {
         const std::uint32_t length = slot->length;
         if (length > size_) return {};
         const std::uint8_t* pixels = at + sizeof(Slot);
-        event::Picture picture{slot->width, slot->height, std::make_shared<const Bytes>(pixels, pixels + length)};
+        const auto copy = buffers_.take();
+        copy->assign(pixels, pixels + length);
+        event::Picture picture{slot->width, slot->height, copy};
         const bool alt = slot->alt != 0;
         std::atomic_thread_fence(std::memory_order_acquire);
         if (sequence.load(std::memory_order_relaxed) != before) continue;

@@ -6,13 +6,15 @@
 #include <optional>
 #include <string>
 
+#include "base/recycle.h"
 #include "channel/events.h"
 #include "platform/shared_memory.h"
 
 namespace qz::ring {
 
 inline constexpr std::uint32_t slot_count = 3;
-inline constexpr std::uint32_t slot_size = 8 << 20;  // the most pixel bytes that one slot holds
+// The most pixel bytes that one slot holds. It takes memory only for the largest picture that came.
+inline constexpr std::uint32_t slot_size = 4096 * 2160 * 4;
 
 // Where a picture lies.
 struct Place {
@@ -26,7 +28,9 @@ public:
     static Result<Writer> create(std::uint32_t reader);
 
     const std::string& name() const { return name_; }
-    // A picture of the event Frame, or FrameAlt (`alt`); its pixels must fit into a slot.
+    // Whether there is room for pictures with so many bytes.
+    bool takes(std::size_t bytes);
+    // A picture of the event Frame, or FrameAlt (`alt`), that the ring takes.
     Place write(const event::Picture& picture, bool alt);
 
 private:
@@ -34,6 +38,7 @@ private:
     std::string name_;
     platform::SharedMemory memory_;
     std::uint32_t written_ = 0;
+    std::size_t reserved_ = 0;  // bytes in each slot
 };
 
 // The program's end.
@@ -44,13 +49,14 @@ public:
 
     // The announced picture or a newer one, as the event that would have brought it; nothing when the slot doesn't
     // settle. Busy-waits for a short time.
-    std::optional<ServiceEvent> read(Place place) const;
+    std::optional<ServiceEvent> read(Place place);
 
 private:
     Reader(platform::SharedMemory memory, std::uint32_t slots, std::uint32_t size)
         : memory_(std::move(memory)), slots_(slots), size_(size) {}
     platform::SharedMemory memory_;
     std::uint32_t slots_, size_;
+    Recycler buffers_;
 };
 
 }  // namespace qz::ring

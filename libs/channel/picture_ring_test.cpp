@@ -20,7 +20,7 @@ struct RingTest : testing::Test {
     test::ScratchDir folder;
     test::ScratchVariable root{"QZ_PLATFORM_ROOT", folder.path()};
     ring::Writer writer = ring::Writer::create(getuid()).value();
-    Result<ring::Reader> open(std::uint32_t slots = 3, std::uint32_t size = 8 << 20) {
+    Result<ring::Reader> open(std::uint32_t slots = 3, std::uint32_t size = ring::slot_size) {
         return ring::Reader::open(writer.name(), slots, size);
     }
 };
@@ -29,12 +29,12 @@ TEST_F(RingTest, LiesInMemoryAsOtherProgramsReadIt) {
     const ring::Place first = writer.write({2, 1, std::make_shared<const Bytes>(Bytes{1, 2, 3, 4, 5, 6, 7, 8})}, true);
     EXPECT_EQ(first.slot, 0);
     EXPECT_EQ(first.sequence, 2);
-    const auto memory = platform::SharedMemory::open(writer.name(), 25'165'984).value();
+    const auto memory = platform::SharedMemory::open(writer.name(), 106'168'480).value();
     auto at = [&](std::size_t offset, std::size_t size) { return to_hex(memory.bytes().subspan(offset, size)); };
     EXPECT_EQ(at(0, 16),
               "31454d4152465a51"
               "03000000"
-              "00008000");
+              "00001c02");
     EXPECT_EQ(at(64, 40),
               "0200000000000000"
               "02000000"
@@ -43,13 +43,13 @@ TEST_F(RingTest, LiesInMemoryAsOtherProgramsReadIt) {
               "01000000"
               "0000000000000000"
               "0102030405060708");
-    EXPECT_EQ(at(64 + 32 + (8 << 20), 8), "0000000000000000");
+    EXPECT_EQ(at(64 + 32 + ring::slot_size, 8), "0000000000000000");
 }
 
 TEST_F(RingTest, HandsOnTheAnnouncedPictureOrANewerOne) {
     EXPECT_FALSE(open(4));
     EXPECT_FALSE(open(3, 1 << 20));
-    const auto reader = open().value();
+    auto reader = open().value();
     ring::Place places[4];
     for (std::uint8_t i = 0; i < 4; ++i) places[i] = writer.write(picture(i == 3 ? 8 << 20 : 100, i), false);
     EXPECT_EQ(places[2].slot, 2);
@@ -62,7 +62,7 @@ TEST_F(RingTest, HandsOnTheAnnouncedPictureOrANewerOne) {
 }
 
 TEST_F(RingTest, NeverHandsOnAMixedPicture) {
-    const auto reader = open().value();
+    auto reader = open().value();
     std::jthread writing([&](std::stop_token stop) {
         for (std::uint8_t i = 0; !stop.stop_requested(); ++i) writer.write(picture(200'000 + i, i), false);
     });

@@ -32,7 +32,7 @@ TEST(DesktopFeed, ShowsTheScreenAndActsOnIt) {
     test::Viewer viewer;
     viewer.feed.set_live(true);
     EXPECT_TRUE(viewer.until([&] { return viewer.shows(128, 128, {0x80, 0x40, 0x20}); }));
-    EXPECT_EQ(viewer.size, (Size{1920, 1080}));
+    EXPECT_EQ(viewer.size, (Size{2560, 1440}));
     EXPECT_EQ(viewer.shapes, 1u);
 
     program.fill(1280, 0, 1280, 1440, 0xe0a010, program.window);
@@ -46,9 +46,9 @@ TEST(DesktopFeed, ShowsTheScreenAndActsOnIt) {
 
     // The encoder wants another size, and nothing moves.
     auto settings = viewer.feed.settings();
-    settings.mode = picture::Settings::best_picture;
+    settings.mode = picture::Settings::least_data;
     viewer.feed.apply(settings);
-    EXPECT_TRUE(viewer.until([&] { return viewer.size == Size{2560, 1440}; }));
+    EXPECT_TRUE(viewer.until([&] { return viewer.size == Size{1920, 1080}; }));
 
     // What the specialist holds when he goes is released.
     viewer.feed.push_input(Key{'A', true});

@@ -89,8 +89,8 @@ private:
             settings.bitrate_cap = wish.bits_per_second ? std::optional(wish.bits_per_second) : std::nullopt;
         });
     }
-    void take(const bridge::Chroma444& wish) {
-        change([&](auto& settings) { settings.chroma444 = wish.on; });
+    void take(const bridge::Taken& wish) {
+        change([&](auto& settings) { settings.chroma444 = wish.chroma444, settings.tall = wish.tall; });
     }
     void take(const bridge::BlockInput& wish) {
         parts_->block_input = wish.on;

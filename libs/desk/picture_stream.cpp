@@ -9,8 +9,9 @@
 namespace qz::desk {
 
 namespace {
-constexpr std::chrono::milliseconds repeat_after = 1s, refine_after = 60ms;
-constexpr auto low_rate = 100ms;    // being late at such a pace means that this PC can't keep up at all
+constexpr std::chrono::milliseconds repeat_after = 1s;
+constexpr auto low_rate = 100ms;  // being late at such a pace means that this PC can't keep up at all
+constexpr std::chrono::milliseconds usual_pace = 33ms, next_pace = 50ms;
 constexpr int overloaded_from = 4;  // late turns among the last 8
 }  // namespace
 
@@ -30,8 +31,7 @@ Instant PictureStream::repeat_at() const {
     if (!last_) return Instant::max();
     const auto last = encoder_.last_output();
     if (encoder_.backend() == picture::Backend::none || !last) return Instant::min();
-    const auto refine = encoder_.refine_at();
-    return refine ? std::max(*last + refine_after, *refine) : *last + repeat_after;
+    return encoder_.refine_at().value_or(*last + repeat_after);
 }
 
 Result<std::shared_ptr<const Bytes>> PictureStream::encode(const std::optional<platform::Picture>& fresh,
@@ -68,7 +68,8 @@ Result<std::shared_ptr<const Bytes>> PictureStream::encode(const std::optional<p
 }
 
 void PictureStream::note_turn(Clock::duration took) {
-    bool late = took > pace();
+    // Who makes a picture in 40 ms would gain nothing by one every 50.
+    bool late = took > (pace() < usual_pace ? pace() : std::max(pace(), next_pace));
     late_turns_ = std::uint8_t(late_turns_ << 1 | late);
     late_at_low_rate_ |= late && pace() >= low_rate;
 }

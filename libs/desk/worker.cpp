@@ -240,10 +240,8 @@ private:
     }
 
     Result<std::optional<platform::Picture>> take_shot() {
-        auto settings = parts_.settings();
-        if (parts_.in_helper) settings.rich_picture = false;  // counts for its bit rate only
         const Size screen{std::uint32_t(screen_.width), std::uint32_t(screen_.height)};
-        const auto largest = picture::largest_picture(settings, screen);
+        const auto largest = picture::largest_picture(parts_.settings(), screen);
         if (parts_.hidden) return explain(pixels::fitted(screen, largest));
         auto shot = source_.next(screen_, largest);
         if (!shot && elapsed(seen_at_) >= dark_after && parts_.screens.reported() && platform::monitors().empty())

@@ -100,24 +100,35 @@ Result<> nv12_to_bgra(ByteView nv12, Size size, std::span<std::uint8_t> bgra, Nv
     return {};
 }
 
-void i420_to_nv12(const I420Planes& planes, Size size, std::span<std::uint8_t> nv12) {
+void nv12_rows_to_bgra(ByteView nv12, Size size, std::uint32_t first, std::uint32_t end, std::span<std::uint8_t> bgra) {
+    colour_rows(nv12.data(), nv12.data() + size.area(), size.width, size.width, first, end, bgra.data());
+}
+
+void i420_to_nv12(const I420Planes& planes, Size size, std::span<std::uint8_t> nv12,
+                  const std::function<void(std::uint32_t row)>& changed) {
     const std::size_t width = size.width;
-    auto* luma = nv12.data();
-    auto* pairs = luma + size.area();
     run_bands(size.height, [&](std::size_t first, std::size_t end) {
-        for (auto row = first; row < end; ++row)
-            std::memcpy(luma + row * width, planes.y + row * planes.luma_stride, width);
-        run_kernel([=] {
-            for (auto row = first / 2; row < end / 2; ++row) {
-                const auto* u = planes.u + row * planes.chroma_stride;
-                const auto* v = planes.v + row * planes.chroma_stride;
-                auto* out = pairs + row * width;
+        thread_local Bytes pairs;
+        pairs.resize(width);
+        for (auto row = first; row < end; row += 2) {
+            bool any = false;
+            const auto put = [&](std::size_t at, const std::uint8_t* from) {
+                if (!std::memcmp(&nv12[at], from, width)) return;
+                std::memcpy(&nv12[at], from, width);
+                any = true;
+            };
+            put(row * width, planes.y + row * planes.luma_stride);
+            put((row + 1) * width, planes.y + (row + 1) * planes.luma_stride);
+            run_kernel([width, out = pairs.data(), u = planes.u + row / 2 * planes.chroma_stride,
+                        v = planes.v + row / 2 * planes.chroma_stride] {
                 for (std::size_t i = 0; i < width / 2; ++i) {
                     out[2 * i] = u[i];
                     out[2 * i + 1] = v[i];
                 }
-            }
-        });
+            });
+            put(size.area() + row / 2 * width, pairs.data());
+            if (any) changed(std::uint32_t(row));
+        }
     });
 }
 

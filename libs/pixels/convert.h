@@ -3,6 +3,7 @@
 // BGRA rows are packed; alpha is ignored and written as 255. I420 is the planes Y, U and V one after another,
 // NV12 the plane Y and one of U, V pairs. Sizes are even. Large pictures are converted on several threads.
 #pragma once
+#include <functional>
 #include <span>
 
 #include "base/bytes.h"
@@ -28,11 +29,17 @@ struct Nv12Layout {
 // last one is taken. Fails, with `bgra` untouched, when there is no whole picture or `bgra` has another size.
 Result<> nv12_to_bgra(ByteView nv12, Size size, std::span<std::uint8_t> bgra, Nv12Layout layout = {});
 
+// Some rows of a tight picture; both are even.
+void nv12_rows_to_bgra(ByteView nv12, Size size, std::uint32_t first, std::uint32_t end, std::span<std::uint8_t> bgra);
+
 // Planes that lie apart, with rows longer than the picture's, as a software decoder leaves them.
 struct I420Planes {
     const std::uint8_t *y = nullptr, *u = nullptr, *v = nullptr;
     std::size_t luma_stride = 0, chroma_stride = 0;
 };
-void i420_to_nv12(const I420Planes& planes, Size size, std::span<std::uint8_t> nv12);
+// Over an earlier picture. `changed` is told the first of each two rows that differ from it, on several threads.
+void i420_to_nv12(
+    const I420Planes& planes, Size size, std::span<std::uint8_t> nv12,
+    const std::function<void(std::uint32_t row)>& changed = [](auto) {});
 
 }  // namespace qz::pixels

@@ -19,6 +19,8 @@ public:
     // What another process made, to read; `missing` when there is none, or a smaller one.
     static Result<SharedMemory> open(std::string_view name, std::size_t size);
 
+    // To be called before a part is written to: memory that the system can't give would end the program.
+    bool reserve(std::size_t offset, std::size_t size);
     std::span<std::uint8_t> writable() { return lock_ ? bytes_ : std::span<std::uint8_t>(); }
     ByteView bytes() const { return bytes_; }
 

@@ -73,6 +73,9 @@ struct TakesFullChroma {
 struct TakesWindowFrame {
     bool on;
 };
+struct TakesRows {  // pictures up to this height, not just 2160; a peer that doesn't know it drops it
+    std::uint32_t most;
+};
 
 struct WindowFrame {  // of the window that the person at the PC works in
     std::uint16_t x;
@@ -137,9 +140,6 @@ struct Retired30 {
     std::uint32_t a;
     Bytes b;
 };
-struct Retired31 {
-    std::uint32_t a;
-};
 struct Retired32 {
     bool a;
     std::uint16_t b;
@@ -158,7 +158,7 @@ struct ControlSet {
         control::DiagnosticsAsk, control::Diagnostics, control::HangUp, control::Closing,            // 16
         control::InputLock, control::RecordingNotice, control::KillProcess, control::QualityMode,    // 20
         control::AccessRefused, control::QualityProbe, control::QualityReply, control::Retired27,    // 24
-        control::Retired28, control::Retired29, control::Retired30, control::Retired31,              // 28
+        control::Retired28, control::Retired29, control::Retired30, control::TakesRows,              // 28
         control::Retired32, control::Terminal, control::Echo, control::TakesMoveHints,               // 32
         control::PinMonitor, control::LinkedKey, control::ResumeKey, control::TakesFullChroma,       // 36
         control::WindowFrame, control::TakesWindowFrame, control::SpecialistName>;                   // 40

@@ -1,6 +1,8 @@
 #include "video/changes.h"
 
 #include <algorithm>
+#include <numeric>
+#include <utility>
 
 #include "pixels/bands.h"
 #include "pixels/kernel.h"
@@ -11,19 +13,22 @@ namespace {
 constexpr std::uint32_t block = 16;
 constexpr std::uint32_t worth_a_look = 10;  // less than one changed block in so many did not scroll
 
-struct Grid {
-    explicit Grid(Size size) : across((size.width + block - 1) / block), down((size.height + block - 1) / block) {}
-    std::uint32_t across, down;
-};
-
 // The edges of a block count to its neighbours.
 std::uint32_t detail_of(const std::uint8_t* luma, Size size, std::uint32_t left, std::uint32_t top) {
     const auto width = std::min(block, size.width - left) - 1, height = std::min(block, size.height - top) - 1;
     std::uint32_t sum = 0;
     for (std::uint32_t y = 0; y < height; ++y) {
         const auto* row = luma + std::size_t(top + y) * size.width + left;
-        for (std::uint32_t x = 0; x < width; ++x)
-            sum += std::uint32_t(std::abs(row[x] - row[x + 1]) + std::abs(row[x] - row[x + size.width]));
+        const auto* below = row + size.width;
+        const auto steps = [&](std::uint32_t x) {
+            return std::uint32_t(std::abs(row[x] - row[x + 1]) + std::abs(row[x] - below[x]));
+        };
+        if (width == block - 1) {  // as the processor likes it
+            for (std::uint32_t x = 0; x < block; ++x) sum += steps(x);
+            sum -= steps(block - 1);
+        } else {
+            for (std::uint32_t x = 0; x < width; ++x) sum += steps(x);
+        }
     }
     return sum;
 }
@@ -38,41 +43,62 @@ std::uint64_t hash_of(ByteView row) {
     return hash;
 }
 
-// Of the rows that changed, those that the last picture showed nowhere.
-double share_of_new_rows(const std::vector<std::uint32_t>& blocks, ByteView before, ByteView now, Size size) {
-    const auto across = Grid(size).across;
-    auto left = across, right = 0u;
-    for (const auto at : blocks) left = std::min(left, at % across), right = std::max(right, at % across + 1);
-    left *= block, right = std::min(right * block, size.width);
-    const auto top = blocks.front() / across * block;
-    const auto bottom = std::min((blocks.back() / across + 1) * block, size.height);
-    const auto row = [&](ByteView picture, std::uint32_t y) {
-        return picture.subspan(std::size_t(y) * size.width + left, right - left);
-    };
-    std::vector<std::uint64_t> known;
-    for (auto y = top; y < bottom; ++y) known.push_back(hash_of(row(before, y)));
-    std::ranges::sort(known);
-    std::uint32_t changed = 0, fresh = 0;
-    for (auto y = top; y < bottom; ++y) {
-        if (!std::memcmp(row(before, y).data(), row(now, y).data(), right - left)) continue;
-        ++changed;
-        fresh += !std::ranges::binary_search(known, hash_of(row(now, y)));
-    }
-    return changed ? double(fresh) / changed : 1;
+// What is left of a block from afar.
+void blur(Bytes& picture, ByteView from, std::size_t plane, std::uint32_t width, std::uint32_t height,
+          std::uint32_t first, std::uint32_t side) {
+    for (auto top = first; top < height; top += side)
+        for (std::uint32_t left = 0; left < width; left += side) {
+            const auto right = std::min(left + side, width), bottom = std::min(top + side, height);
+            std::uint32_t sum = 0;
+            for (auto y = top; y < bottom; ++y)
+                for (auto x = left; x < right; ++x) sum += from[plane + std::size_t(y) * width + x];
+            const auto mean = std::uint8_t(sum / ((right - left) * (bottom - top)));
+            for (auto y = top; y < bottom; ++y)
+                std::fill_n(&picture[plane + std::size_t(y) * width + left], right - left, mean);
+        }
 }
 
 }  // namespace
 
-Changes Watcher::compare(ByteView picture) const {
-    const Grid grid(size_);
+Watcher::Watcher(Size size)
+    : size_(size),
+      across_((size.width + block - 1) / block),
+      down_((size.height + block - 1) / block),
+      details_(std::size_t(across_) * down_),
+      differs_(details_.size()),
+      now_(details_.size()) {}
+
+// Of the rows that changed, those that the last picture showed nowhere.
+double Watcher::share_of_new_rows(ByteView picture) {
+    const auto& blocks = changes_.blocks;
+    auto left = across_, right = 0u;
+    for (const auto at : blocks) left = std::min(left, at % across_), right = std::max(right, at % across_ + 1);
+    left *= block, right = std::min(right * block, size_.width);
+    const auto top = blocks.front() / across_ * block;
+    const auto bottom = std::min((blocks.back() / across_ + 1) * block, size_.height);
+    const auto row = [&](ByteView picture, std::uint32_t y) {
+        return picture.subspan(std::size_t(y) * size_.width + left, right - left);
+    };
+    known_.clear();
+    for (auto y = top; y < bottom; ++y) known_.push_back(hash_of(row(last_, y)));
+    std::ranges::sort(known_);
+    std::uint32_t changed = 0, fresh = 0;
+    for (auto y = top; y < bottom; ++y) {
+        if (!std::memcmp(row(last_, y).data(), row(picture, y).data(), right - left)) continue;
+        ++changed;
+        fresh += !std::ranges::binary_search(known_, hash_of(row(picture, y)));
+    }
+    return changed ? double(fresh) / changed : 1;
+}
+
+const Changes& Watcher::compare(ByteView picture) {
     const std::size_t luma = size_.area(), chroma = luma / 4;
-    std::vector<std::uint8_t> differs(std::size_t(grid.across) * grid.down, last_.empty());
-    std::vector<std::int32_t> before(differs.size()), now(differs.size());
+    std::ranges::fill(differs_, last_.empty());
 
     const auto compare_row = [&](std::uint32_t y, std::size_t plane, std::uint32_t width, std::uint32_t samples) {
         const auto at = plane + std::size_t(y) * width;
         if (!std::memcmp(&last_[at], &picture[at], width)) return;
-        auto* out = &differs[std::size_t(y / samples) * grid.across];
+        auto* out = &differs_[std::size_t(y / samples) * across_];
         for (std::uint32_t x = 0; x < width; x += samples)
             out[x / samples] |= std::memcmp(&last_[at + x], &picture[at + x], std::min(samples, width - x)) != 0;
     };
@@ -84,35 +110,80 @@ Changes Watcher::compare(ByteView picture) const {
                 for (const auto plane : {luma, luma + chroma}) compare_row(y / 2, plane, size_.width / 2, block / 2);
             }
             pixels::run_kernel([&] {
-                for (std::uint32_t x = 0; x < grid.across; ++x) {
-                    const auto i = row * grid.across + x;
-                    if (!differs[i]) continue;
-                    now[i] = std::int32_t(detail_of(picture.data(), size_, x * block, row * block));
-                    if (!last_.empty())
-                        before[i] = std::int32_t(detail_of(last_.data(), size_, x * block, row * block));
-                }
+                for (std::uint32_t x = 0; x < across_; ++x)
+                    if (const auto i = row * across_ + x; differs_[i])
+                        now_[i] = detail_of(picture.data(), size_, x * block, row * block);
             });
         }
     });
 
-    Changes changes{{}, detail_, 0};
-    for (std::uint32_t i = 0; i < differs.size(); ++i) {
-        if (!differs[i]) continue;
-        changes.blocks.push_back(i);
-        changes.detail += now[i] - before[i];
-        changes.fresh += now[i];
+    changes_.blocks.clear();
+    for (std::uint32_t i = 0; i < differs_.size(); ++i)
+        if (differs_[i]) changes_.blocks.push_back(i);
+    sum_up();
+    if (!last_.empty() && changes_.blocks.size() * worth_a_look > differs_.size()) {
+        const double share = share_of_new_rows(picture);
+        changes_.fresh *= share;
+        changes_.scrolled = share < 0.5;
     }
-    if (!last_.empty() && changes.blocks.size() * worth_a_look > differs.size()) {
-        const double share = share_of_new_rows(changes.blocks, last_, picture, size_);
-        changes.fresh *= share;
-        changes.scrolled = share < 0.5;
-    }
-    return changes;
+    return changes_;
 }
 
-void Watcher::keep(ByteView picture, const Changes& changes) {
-    if (!changes.blocks.empty()) last_.assign(picture.begin(), picture.end());
-    detail_ = changes.detail;
+void Watcher::sum_up() {
+    changes_.detail = detail_;
+    changes_.fresh = 0;
+    changes_.scrolled = false;
+    for (const auto i : changes_.blocks) {
+        changes_.detail += double(now_[i]) - details_[i];
+        changes_.fresh += now_[i];
+    }
+}
+
+const Changes& Watcher::compare_upper(double fresh) {
+    auto& blocks = changes_.blocks;
+    double sum = 0;
+    const auto end = std::ranges::find_if(blocks, [&, row = down_](std::uint32_t i) mutable {
+        if (std::exchange(row, i / across_) != i / across_ && sum >= fresh) return true;
+        sum += now_[i];
+        return false;
+    });
+    blocks.erase(end, blocks.end());
+    sum_up();
+    return changes_;
+}
+
+void Watcher::keep(ByteView picture) {
+    const auto& blocks = changes_.blocks;
+    if (last_.empty()) {
+        last_.resize(picture.size());
+        const auto end = blocks.back() / across_ + 1;
+        blur(last_, picture, 0, size_.width, size_.height, end * block, block);
+        for (const auto plane : {size_.area(), size_.area() * 5 / 4})
+            blur(last_, picture, plane, size_.width / 2, size_.height / 2, end * block / 2, block / 2);
+    }
+    auto row = down_;
+    for (const auto i : blocks) {
+        details_[i] = now_[i];
+        if (std::exchange(row, i / across_) == i / across_) continue;
+        const auto copy = [&](std::size_t plane, std::uint32_t width, std::uint32_t height, std::uint32_t side) {
+            const auto from = plane + std::size_t(row) * side * width;
+            std::copy_n(&picture[from], std::size_t(std::min(side, height - row * side)) * width, &last_[from]);
+        };
+        copy(0, size_.width, size_.height, block);
+        copy(size_.area(), size_.width / 2, size_.height / 2, block / 2);
+        copy(size_.area() * 5 / 4, size_.width / 2, size_.height / 2, block / 2);
+    }
+    detail_ = changes_.detail;
+}
+
+std::uint32_t Watcher::rows_until(std::uint32_t first, double detail) const {
+    double sum = 0;
+    auto row = first;
+    while (row < down_ && sum < detail) {
+        const auto* blocks = &details_[std::size_t(row++) * across_];
+        sum += std::accumulate(blocks, blocks + across_, 0.0);
+    }
+    return row;
 }
 
 }  // namespace qz::picture

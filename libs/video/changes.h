@@ -19,16 +19,35 @@ struct Changes {
 
 class Watcher {
 public:
-    explicit Watcher(Size size) : size_(size) {}
+    explicit Watcher(Size size);
 
-    Changes compare(ByteView picture) const;
-    void keep(ByteView picture, const Changes& changes);  // it is the last one now
+    // With the last picture. Holds until the next call.
+    const Changes& compare(ByteView picture);
+    // Leaves out the lower part of these changes, so that about so much is fresh.
+    const Changes& compare_upper(double fresh);
+    // It is the last one now, as far as the changes go. Of a first picture the rest is there too, blurred.
+    void keep(ByteView picture);
+
     bool empty() const { return last_.empty(); }
+    ByteView last() const { return last_; }
+    std::uint32_t rows() const { return down_; }  // of blocks
+    // How far down from this row the last picture has about so much detail.
+    std::uint32_t rows_until(std::uint32_t first, double detail) const;
 
 private:
+    double share_of_new_rows(ByteView picture);
+    void sum_up();
+
     Size size_;
+    std::uint32_t across_, down_;
     Bytes last_;
+    std::vector<std::uint32_t> details_;  // of its blocks
     double detail_ = 0;
+
+    Changes changes_;
+    std::vector<std::uint8_t> differs_;
+    std::vector<std::uint32_t> now_;  // detail of the blocks that differ
+    std::vector<std::uint64_t> known_;
 };
 
 }  // namespace qz::picture

@@ -117,7 +117,7 @@ TEST_F(Stream, WantsAKeyFrameAfterAGap) {
 TEST_F(Stream, BelievesNoSizeAndNoBytes) {
     const auto key = encode(red, true);
     for (const Size claimed :
-         {Size{0, 0}, Size{321, 240}, Size{4098, 240}, Size{320, 2162}, Size{0xfffffffe, 0xfffffffe}})
+         {Size{0, 0}, Size{321, 240}, Size{4098, 240}, Size{320, 4098}, Size{4096, 2322}, Size{0xfffffffe, 0xfffffffe}})
         EXPECT_THAT(failure(1, claimed, true, key), testing::HasSubstr("недопустимый размер")) << claimed.width;
     EXPECT_EQ(failure(1, {640, 480}, true, key), "декодер не дал кадр");
     auto broken = key;
@@ -251,6 +251,37 @@ TEST(Oh264Encoder, SearchesEverywhereOnlyForScrolledText) {
     append(scrolled, ByteView(test::text_page(Screen::size, 2)).first(text.size() - scrolled.size()));
     screen.show(scrolled, 1ms);
     EXPECT_GT(searches_decided(), asked) << "the library decides by itself";
+}
+
+// What is too much for one frame can be read from the top on, and then gets sharp.
+TEST(Oh264Encoder, ShowsALargePageInParts) {
+    constexpr Size size{2560, 1440}, upper{2560, 160};
+    auto encoder = *Oh264Encoder::open({size, 30'000'000, 33});
+    LiveDecoder decoder;
+    std::mt19937 random(1);
+    Bytes i420(size.yuv_bytes(), 128), unit;
+    std::int64_t time = 0;
+    std::uint32_t frame = 0, keys = 0;
+    const auto send = [&] {
+        EXPECT_TRUE(encoder.encode_into(i420, time, Key::no, unit));
+        EXPECT_LE(unit.size(), largest_unit);
+        time += 3'000'000;
+        keys += h264_keyframe(unit);
+        return (*decoder.decode(frame++, size, h264_keyframe(unit), unit, {.nv12 = true}))->nv12;
+    };
+    for (int page = 0; page < 2; ++page) {
+        for (std::size_t at = 0; at < size.area(); ++at) i420[at] = random() % 2 ? 180 : 90;
+        auto shown = send();
+        EXPECT_GT(test::likeness(*shown, i420, upper), 24);
+        EXPECT_LT(test::likeness(*shown, i420, size), 20);
+        int parts = 1;
+        for (; encoder.unfinished() && parts < 10; ++parts) shown = send();
+        EXPECT_GT(parts, 1);
+        EXPECT_GT(test::likeness(*shown, i420, size), 24);
+        for (int i = 0; encoder.refine_in() && i < 60; ++i) shown = send();
+        EXPECT_GT(test::likeness(*shown, i420, size), 40);
+    }
+    EXPECT_EQ(keys, 1u);
 }
 
 TEST(Oh264Encoder, MakesNoFrameThatIsTooLargeToSend) {

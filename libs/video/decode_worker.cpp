@@ -3,7 +3,6 @@
 #include "diag/log.h"
 #include "diag/perf.h"
 #include "diag/tasks.h"
-#include "pixels/downscale.h"
 #include "video/receive_stats.h"
 
 namespace qz::picture {
@@ -131,15 +130,7 @@ void DecodeWorker::show(const MovedAreas& areas) {
 }
 
 bool DecodeWorker::publish(const DecodedPicture& picture, std::vector<Patch> patches) {
-    ShownPicture shown{picture.size, picture.nv12, picture.bgra, message_size(picture.size), std::move(patches)};
-    if (shown.bgra && shown.bgra_size != shown.size) {
-        auto smaller = scaled_.take();
-        smaller->resize(shown.bgra_size.bgra_bytes());
-        pixels::bgra_downscale_into(*shown.bgra, shown.size, shown.bgra_size, *smaller);
-        shown.bgra = std::move(smaller);
-        shown.patches.clear();
-    }
-
+    const ShownPicture shown{picture.size, picture.nv12, picture.bgra, std::move(patches)};
     std::lock_guard publishing(publishing_);
     {
         std::lock_guard lock(mutex_);

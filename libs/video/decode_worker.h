@@ -42,7 +42,7 @@ private:
 
     // The thread's own.
     StreamDecoder decoder_;
-    Recycler moved_bgra_, moved_nv12_, scaled_;
+    Recycler moved_bgra_, moved_nv12_;
     std::uint64_t generation_ = 0;  // under which the job was taken
     struct {
         DecodedPicture picture;

@@ -1,6 +1,5 @@
 #include "video/frame_pipe.h"
 
-#include <cmath>
 #include <system_error>
 
 #include "video/decode_worker.h"
@@ -31,13 +30,6 @@ bool FramePipe::show_moves(MovedAreas areas) {
 
 void FramePipe::fence() {
     if (worker_) worker_->fence();
-}
-
-Size message_size(Size picture) {
-    constexpr std::size_t limit = (std::size_t(16) << 20) - 64;  // of a message, less its other fields
-    if (picture.bgra_bytes() <= limit) return picture;
-    const auto factor = std::sqrt(double(limit) / double(picture.bgra_bytes()));
-    return {std::uint32_t(picture.width * factor), std::uint32_t(picture.height * factor)};
 }
 
 }  // namespace qz::picture

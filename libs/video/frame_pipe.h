@@ -15,7 +15,6 @@ struct ShownPicture {
     Size size;
     SharedBytes nv12;  // null when nobody wanted it, or when the picture came with full chroma
     SharedBytes bgra;  // null when nobody wanted it
-    Size bgra_size;    // smaller than `size` when the picture would not fit one message to a program
     // After moves: all that differs from the picture published before. `bgra` shows it too, for who has not taken that
     // one. Empty: show `bgra`.
     std::vector<Patch> patches;
@@ -45,8 +44,5 @@ private:
     Watchers watchers_;
     std::unique_ptr<class DecodeWorker> worker_;  // from the first frame on
 };
-
-// The largest size, of the same shape, whose BGRA picture fits one message to a program.
-Size message_size(Size picture);
 
 }  // namespace qz::picture

@@ -107,15 +107,6 @@ TEST(MovedAreas, CopyAsThroughATemporaryPicture) {
     EXPECT_THAT(std::vector(&nv12[56], &nv12[64]), ElementsAre(56, 57, 48, 49, 50, 51, 62, 63));
 }
 
-TEST(FramePipe, ScalesWhatFitsNoMessage) {
-    EXPECT_EQ(message_size({1920, 1080}), (Size{1920, 1080}));
-    for (const Size size : {Size{3840, 2160}, Size{4096, 2160}, Size{2048, 2050}}) {
-        const auto scaled = message_size(size);
-        EXPECT_LE(scaled.bgra_bytes() + 16, 16'777'216u);
-        EXPECT_GT(scaled.bgra_bytes(), 16'700'000u);
-    }
-}
-
 // A peer that sends its screen, and a program that watches.
 class Showing : public testing::Test {
 protected:

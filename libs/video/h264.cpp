@@ -21,6 +21,33 @@ std::size_t next_unit(ByteView bytes, std::size_t at) {
     return bytes.size() + 1;
 }
 
+class BitReader {
+public:
+    explicit BitReader(ByteView unit) {
+        for (const auto byte : unit) {
+            const bool inserted = zeros_ >= 2 && byte == 3;  // against what would look like a start code
+            zeros_ = byte ? 0 : zeros_ + 1;
+            if (!inserted) bytes_.push_back(byte);
+        }
+    }
+    std::uint32_t take(int bits) {
+        std::uint32_t value = 0;
+        for (; bits > 0; --bits, ++at_)
+            value = value << 1 | (at_ / 8 < bytes_.size() && bytes_[at_ / 8] >> (7 - at_ % 8) & 1);
+        return value;
+    }
+    std::uint32_t number() {  // Exp-Golomb
+        int bits = 0;
+        while (bits < 32 && at_ / 8 < bytes_.size() && !take(1)) ++bits;
+        return bits < 32 ? (1u << bits) - 1 + take(bits) : 0;
+    }
+
+private:
+    Bytes bytes_;
+    std::size_t at_ = 0;
+    int zeros_ = 0;
+};
+
 bool length_prefixed_keyframe(ByteView bytes) {
     while (bytes.size() >= 5) {
         const std::size_t length = std::size_t(bytes[0]) << 24 | bytes[1] << 16 | bytes[2] << 8 | bytes[3];
@@ -64,6 +91,27 @@ Result<AccessUnit> inspect_annex_b(ByteView access_unit) {
     }
     if (!slice) return fail("аппаратный H264: нет Annex B VCL");
     return found;
+}
+
+std::optional<SliceFields> slice_fields(ByteView access_unit) {
+    auto unit = next_unit(access_unit, 0);
+    while (unit < access_unit.size() && unit_type(access_unit[unit]) != sps) unit = next_unit(access_unit, unit);
+    if (unit >= access_unit.size()) return std::nullopt;
+    BitReader in(access_unit.subspan(unit + 1, std::min<std::size_t>(access_unit.size() - unit - 1, 64)));
+    const bool high = in.take(8) == high_profile;
+    in.take(16);                                // constraints and level
+    if (in.number() != 0) return std::nullopt;  // which parameters these are
+    // 4:2:0 in 8 bits, without matrices
+    if (high && (in.number() != 1 || in.number() || in.number() || in.take(2))) return std::nullopt;
+    SliceFields fields{int(in.number()) + 4, 0};
+    const auto order = in.number();
+    if (order == 0) fields.order_bits = int(in.number()) + 4;
+    in.number();  // reference pictures
+    in.take(1);
+    in.number(), in.number();  // size
+    const bool whole_frames = in.take(1);
+    if (order == 1 || !whole_frames || fields.frame_number_bits > 16 || fields.order_bits > 16) return std::nullopt;
+    return fields;
 }
 
 }  // namespace qz::picture

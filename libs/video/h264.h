@@ -1,5 +1,7 @@
 // Looking into H.264 access units without decoding them.
 #pragma once
+#include <optional>
+
 #include "base/bytes.h"
 #include "base/result.h"
 
@@ -14,5 +16,13 @@ struct AccessUnit {
 
 // Checks what a hardware encoder made: Annex B, with a slice, and parameters of the High profile.
 Result<AccessUnit> inspect_annex_b(ByteView access_unit);
+
+// How the slices of a stream are written, by the parameters that its key frames begin with.
+struct SliceFields {
+    int frame_number_bits;
+    int order_bits;  // 0: there is no such field
+};
+// Nothing when there are none, or when slices have more than the usual fields.
+std::optional<SliceFields> slice_fields(ByteView access_unit);
 
 }  // namespace qz::picture

@@ -2,7 +2,10 @@
 
 #include <fmt/format.h>
 
+#include <atomic>
+
 #include "diag/perf.h"
+#include "pixels/bands.h"
 #include "pixels/convert.h"
 
 namespace qz::picture {
@@ -22,11 +25,19 @@ Result<SBufferInfo> decode_one(ISVCDecoder& decoder, ByteView access_unit, unsig
 
 void LiveDecoder::close() {
     decoder_.reset();
+    spare_.reset();
     last_.reset();
     shown_ = {};
 }
 
 Result<> LiveDecoder::open(Size size) {
+    if (spare_ && spare_size_ == size) {
+        std::swap(decoder_, spare_);
+        spare_size_ = std::exchange(size_, size);
+        last_.reset();
+        shown_ = {};
+        return {};
+    }
     ISVCDecoder* decoder = nullptr;
     if (const auto code = WelsCreateDecoder(&decoder)) return fail(fmt::format("OpenH264 create: {}", code));
     std::unique_ptr<ISVCDecoder, Destroy> opened(decoder);
@@ -36,9 +47,10 @@ Result<> LiveDecoder::open(Size size) {
     parameters.eEcActiveIdc = ERROR_CON_DISABLE;  // a broken frame is a failure, not a guess
     parameters.sVideoProperty.eVideoBsType = VIDEO_BITSTREAM_AVC;
     if (const auto code = decoder->Initialize(&parameters)) return fail(fmt::format("старт декодера: {}", code));
-    close();
-    decoder_ = std::move(opened);
-    size_ = size;
+    spare_ = std::exchange(decoder_, std::move(opened));
+    spare_size_ = std::exchange(size_, size);
+    last_.reset();
+    shown_ = {};
     return {};
 }
 
@@ -66,16 +78,52 @@ Result<std::optional<DecodedPicture>> LiveDecoder::decode(std::uint32_t frame, S
         return std::nullopt;
     }
 
-    auto nv12 = nv12_buffers_.take();
-    nv12->resize(size.yuv_bytes());
+    if (nv12_.size() != size.yuv_bytes() || changed_.size() != size.height / 2) {
+        nv12_.assign(size.yuv_bytes(), 0);
+        changed_.assign(size.height / 2, number_ + 1);
+        filled_.clear();
+    }
+    std::atomic<bool> changed = !shown_.size.area();
     {
         perf::Span span("rx.nv12_pack");
         const std::size_t luma_stride = layout.iStride[0], chroma_stride = layout.iStride[1];
-        pixels::i420_to_nv12({planes[0], planes[1], planes[2], luma_stride, chroma_stride}, size, *nv12);
+        pixels::i420_to_nv12({planes[0], planes[1], planes[2], luma_stride, chroma_stride}, size, nv12_,
+                             [&](std::uint32_t row) {
+                                 changed_[row / 2] = number_ + 1;
+                                 changed = true;
+                             });
     }
-    if (!shown_.nv12 || *shown_.nv12 != *nv12) shown_ = {size, std::move(nv12), nullptr};
-    if (wanted.bgra && !shown_.bgra) shown_.bgra = shared_bgra(*shown_.nv12, size, bgra_buffers_);
+    if (changed) {
+        ++number_;
+        shown_ = {size, nullptr, nullptr};
+    }
+    if (wanted.nv12 && !shown_.nv12)
+        shown_.nv12 = filled(nv12_buffers_, size.yuv_bytes(), [&](std::uint32_t row, Bytes& out) {
+            const auto copy = [&](std::size_t at, std::size_t bytes) { std::copy_n(&nv12_[at], bytes, &out[at]); };
+            copy(std::size_t(row) * size.width, 2 * size.width);
+            copy(size.area() + std::size_t(row) / 2 * size.width, size.width);
+        });
+    if (wanted.bgra && !shown_.bgra) {
+        perf::Span span("rx.nv12_bgra");
+        shown_.bgra = filled(bgra_buffers_, size.bgra_bytes(), [&](std::uint32_t row, Bytes& out) {
+            pixels::nv12_rows_to_bgra(nv12_, size, row, row + 2, out);
+        });
+    }
     return DecodedPicture{size, wanted.nv12 ? shown_.nv12 : nullptr, wanted.bgra ? shown_.bgra : nullptr};
+}
+
+SharedBytes LiveDecoder::filled(Recycler& buffers, std::size_t bytes,
+                                const std::function<void(std::uint32_t row, Bytes&)>& fill) {
+    auto buffer = buffers.take();
+    auto& has = filled_[buffer.get()];
+    if (buffer->size() != bytes) has = 0;
+    buffer->resize(bytes);
+    pixels::run_bands(std::uint32_t(2 * changed_.size()), [&](std::uint32_t first, std::uint32_t end) {
+        for (auto row = first; row < end; row += 2)
+            if (changed_[row / 2] > has) fill(row, *buffer);
+    });
+    has = number_;
+    return buffer;
 }
 
 SharedBytes shared_bgra(ByteView nv12, Size size, Recycler& buffers) {

@@ -3,8 +3,11 @@
 #pragma once
 #include <wels/codec_api.h>
 
+#include <functional>
+#include <map>
 #include <memory>
 #include <optional>
+#include <vector>
 
 #include "base/recycle.h"
 #include "base/result.h"
@@ -26,12 +29,21 @@ private:
     };
 
     Result<> open(Size size);
+    // A buffer with the picture as it is now. Only what changed since the buffer was filled is written.
+    SharedBytes filled(Recycler& buffers, std::size_t bytes,
+                       const std::function<void(std::uint32_t row, Bytes&)>& fill);
 
     std::unique_ptr<ISVCDecoder, Destroy> decoder_;
-    Size size_;                          // that decoder_ was opened for
-    std::optional<std::uint32_t> last_;  // frame
-    DecodedPicture shown_;               // made last; a still screen gives it again
+    Size size_;                                    // that decoder_ was opened for
+    std::unique_ptr<ISVCDecoder, Destroy> spare_;  // the one before: a new one would take its memory anew
+    Size spare_size_;
+    std::optional<std::uint32_t> last_;   // frame
+    DecodedPicture shown_;                // made last; a still screen gives it again
+    Bytes nv12_;                          // the last picture
+    std::uint64_t number_ = 0;            // of it
+    std::vector<std::uint64_t> changed_;  // for each two of its rows, the picture that changed them last
     Recycler nv12_buffers_, bgra_buffers_;
+    std::map<const Bytes*, std::uint64_t> filled_;  // the picture in each buffer
 };
 
 // A picture in tight NV12 as BGRA; null when it is not one of this size.

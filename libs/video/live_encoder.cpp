@@ -14,6 +14,7 @@ namespace {
 constexpr int warm_up_pictures = 6;   // for hardware, before its first picture counts
 constexpr int hurried_pictures = 20;  // one after another, until they get smaller
 constexpr int blurred_quantiser = 42;
+constexpr auto slow = 66ms;       // from then on a smaller picture is better than so few
 constexpr auto moves_on = 300ms;  // a smaller picture is still moving when the next one comes within that time
 
 }  // namespace
@@ -48,7 +49,9 @@ std::optional<Instant> LiveEncoder::refine_at() const {
     auto wait = backend() == Backend::software ? inner_->software()->refine_in() : std::nullopt;
     if (auxiliary_) wait = std::max(wait, auxiliary_->refine_in());
     if (!wait) return std::nullopt;
-    return last_capture_ + std::chrono::microseconds(std::int64_t(*wait * 1000));
+    const bool moving = backend() == Backend::software && inner_->software()->in_motion();
+    return std::max<Instant>(*last_output_ + (moving ? 60ms : 20ms),
+                             last_capture_ + std::chrono::microseconds(std::int64_t(*wait * 1000)));
 }
 
 // Neither a coarser nor a later picture helps what moves on a narrow road or a slow PC, but a smaller one does.
@@ -57,7 +60,10 @@ void LiveEncoder::note_hurry(Clock::duration took) {
     if (!encoder || !encoder->in_motion())
         hurried_ = 0;
     else if (hurried_ < hurried_pictures)
-        hurried_ = took > frame_interval(settings_) || encoder->quantiser() >= blurred_quantiser ? hurried_ + 1 : 0;
+        hurried_ = took > std::max<Clock::duration>(frame_interval(settings_), slow) ||
+                           encoder->quantiser() >= blurred_quantiser
+                       ? hurried_ + 1
+                       : 0;
 }
 
 bool LiveEncoder::wants_hardware() const {

@@ -70,15 +70,17 @@ protected:
 
 // On a narrow road a key frame takes as long as many other pictures.
 TEST(Settings, GiveScreensOfAnyShapeAsManyPixels) {
-    const Settings usual, best{.mode = Settings::best_picture, .rich_picture = true};
+    const Settings usual, tall{.tall = true}, least{.mode = Settings::least_data};
     for (const auto& [settings, screen, picture] : {
              std::tuple<Settings, Size, Size>{usual, {1920, 1080}, {1920, 1080}},
              {usual, {1920, 1200}, {1920, 1200}},  // nearly as many
              {usual, {1080, 1920}, {1080, 1920}},
-             {usual, {3840, 2160}, {1920, 1080}},
-             {usual, {3440, 1440}, {2226, 930}},
-             {best, {3440, 1440}, {3440, 1440}},
-             {best, {2160, 3840}, {1214, 2160}},  // no coder takes a higher one
+             {usual, {3840, 2160}, {3840, 2160}},
+             {usual, {2160, 3840}, {1214, 2160}},  // an older viewer takes no higher one
+             {tall, {2160, 3840}, {2160, 3840}},
+             {tall, {2400, 4096}, {2276, 3886}},
+             {least, {3840, 2160}, {1920, 1080}},
+             {least, {3440, 1440}, {2226, 930}},
          })
         EXPECT_EQ(pixels::fitted(screen, largest_picture(settings, screen)), picture)
             << screen.width << "x" << screen.height;

@@ -4,11 +4,15 @@
 
 #include <atomic>
 #include <cstdint>
+#include <cstring>
 
 namespace {
 
-thread_local bool search = false;
-std::atomic<int> thorough = 0;
+thread_local qz::picture::Search search;
+struct Blocks {
+    std::uint32_t first = 0, end = 0;
+};
+std::atomic<Blocks> thorough;
 std::atomic<unsigned> searches = 0;
 
 template <class Function>
@@ -36,7 +40,14 @@ struct TagMbCache;
                                     "_ZN7WelsEnc20PerformFMEPreprocessEPNS_22TagWelsFuncPointerListEPNS_"
                                     "10TagPictureEPtPNS_28TagScreenBlockFeatureStorageE");
     ++searches;
-    if (search && own) own(functions, picture, blocks, table);
+    if (search.everywhere && own) own(functions, picture, blocks, table);
+}
+
+// The library keeps a block's number in its third word.
+std::uint32_t number_of(const TagMB* block) {
+    std::uint32_t number;
+    std::memcpy(&number, reinterpret_cast<const char*>(block) + 8, sizeof number);
+    return number;
 }
 
 // Whether a block is the same as before, and done with.
@@ -45,7 +56,9 @@ struct TagMbCache;
     static const auto own = library(&WelsMdInterJudgeSCDPskip,
                                     "_ZN7WelsEnc24WelsMdInterJudgeSCDPskipEPNS_13TagWelsEncCtxEPNS_9TagWelsMDEPNS_"
                                     "8TagSliceEPNS_5TagMBEPNS_10TagMbCacheE");
-    return !thorough.load(std::memory_order_relaxed) && own && own(encoder, decision, slice, block, cache);
+    const auto [first, end] = thorough.load(std::memory_order_relaxed);
+    const bool look = first != end && number_of(block) - first < end - first;
+    return !look && own && own(encoder, decision, slice, block, cache);
 }
 
 // How far a block may be from what it shows, as its neighbours are, to be left as it is.
@@ -53,17 +66,36 @@ struct TagMbCache;
                                                    std::int32_t reference, std::int32_t* allowed) {
     static const auto own = library(&PredictSadSkip, "_ZN7WelsEnc14PredictSadSkipEPaPbPiiS2_");
     if (own) own(references, skipped, differences, reference, allowed);
-    if (!own || thorough.load(std::memory_order_relaxed)) *allowed = 0;
+    if (!own || thorough.load(std::memory_order_relaxed).end) *allowed = 0;
 }
 
 }  // namespace WelsEnc
 
+namespace WelsVP {
+
+// Finds a row that can be known again; -1 when there is none.
+[[gnu::visibility("default")]] std::int32_t SelectTestLine(std::uint8_t* picture, std::int32_t width,
+                                                           std::int32_t height, std::int32_t stride, std::int32_t left,
+                                                           std::int32_t top, std::int32_t most) {
+    static const auto own = library(&SelectTestLine, "_ZN6WelsVP14SelectTestLineEPhiiiiii");
+    return search.scrolled && own ? own(picture, width, height, stride, left, top, most) : -1;
+}
+
+}  // namespace WelsVP
+
 namespace qz::picture {
 
-void search_everywhere(bool on) { search = on; }
+void search_for(Search wanted) { search = wanted; }
 
-Thorough::Thorough(bool on) : on_(on) { thorough += on_; }
-Thorough::~Thorough() { thorough -= on_; }
+Thorough::Thorough(std::uint32_t first, std::uint32_t end) {
+    static std::mutex one_at_a_time;
+    if (first == end) return;
+    turn_ = std::unique_lock(one_at_a_time);
+    thorough = Blocks{first, end};
+}
+Thorough::~Thorough() {
+    if (turn_) thorough = Blocks{};
+}
 
 unsigned searches_decided() { return searches; }
 

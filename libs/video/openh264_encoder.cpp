@@ -109,39 +109,64 @@ bool Oh264Encoder::worth_a_preview(const Changes& changes) const {
     static const bool wanted = platform::variable("QZ_OH264_PREVIEWS") != "0";
     const auto bytes = changes.blocks.size() * preview_block_bytes;
     const auto most = std::max<std::size_t>(config_.bitrate / 8000 * preview_ms, small_preview);
-    return wanted && bytes && bytes <= most && quantiser_.sharp();
+    return wanted && fields_ && bytes && bytes <= most && quantiser_.sharp();
 }
 
 Result<> Oh264Encoder::encode_into(ByteView i420, std::int64_t time, Key wanted, Bytes& output, bool may_preview) {
-    const auto changes = watcher_.compare(i420);
-    const bool all_new = changes.fresh > changes.detail * 0.9;
-    bool key =
-        wanted == Key::now || watcher_.empty() || (all_new && (wanted == Key::when_new || fast_ != wants_speed()));
-    unfinished_ = may_preview && !key && !unfinished_ && worth_a_preview(changes);
-    if (unfinished_) {
-        write_preview(i420, config_.size, changes.blocks, since_key_, !fast_, output);
+    const auto* changes = &watcher_.compare(i420);
+    const bool all_new = changes->fresh > changes->detail * 0.9, first = watcher_.empty();
+    const bool again = changes->blocks.empty();
+    bool key = wanted == Key::now || first || (all_new && (wanted == Key::when_new || fast_ != wants_speed()));
+    preview_ = may_preview && !key && !preview_ && worth_a_preview(*changes);
+    if (preview_) {
+        write_preview(i420, config_.size, changes->blocks, since_key_, *fields_, output);
         return {};
     }
-    for (;;) {
-        const auto plan = quantiser_.plan({.time = double(time) / 10'000,
-                                           .bitrate = config_.bitrate,
-                                           .frame_ms = config_.frame_ms,
-                                           .detail = changes.detail,
-                                           .fresh = changes.fresh,
-                                           .again = changes.blocks.empty(),
-                                           .key = key,
-                                           .missed = wanted == Key::now && !watcher_.empty()});
+    // What was sent of a page still stands. Otherwise it moves, and the rest of it is no more than the rest.
+    const auto across = (config_.size.width + 15) / 16, sent = std::exchange(sent_, 0) * across;
+    const bool rest = std::ranges::lower_bound(changes->blocks, sent) - changes->blocks.begin() < sent / 10;
+    if (key) refined_ = 0;
+    for (bool kept = false;; kept = true) {
+        auto plan = quantiser_.plan({.time = double(time) / 10'000,
+                                     .bitrate = config_.bitrate,
+                                     .frame_ms = config_.frame_ms,
+                                     .detail = changes->detail,
+                                     .fresh = changes->fresh,
+                                     .again = again,
+                                     .key = key,
+                                     .missed = wanted == Key::now && !first,
+                                     .first = first,
+                                     .rest = again ? refined_ > 0 : rest});
+        std::uint32_t from = 0, to = plan.refine ? watcher_.rows() : 0;
+        if (plan.part && again) {
+            from = refined_;
+            to = watcher_.rows_until(from, *plan.part);
+            quantiser_.take_part(*plan.part, 0);
+        } else if (plan.part) {
+            const auto last = changes->blocks.back();
+            changes = &watcher_.compare_upper(*plan.part);
+            if (changes->blocks.back() != last) sent_ = changes->blocks.back() / across + 1;
+            quantiser_.take_part(changes->detail, changes->fresh);
+        }
+        if (!kept) watcher_.keep(i420);
         // That saves a third of the bytes where text was scrolled, and takes longest where all is new.
-        search_everywhere(!fast_ && changes.scrolled && plan.quantiser > finest_quantiser());
-        const Thorough thorough(plan.refine);
-        if (auto done = encode_once(i420, plan.quantiser, time, key, output); !done) return done;
+        search_for({.scrolled = changes->scrolled,
+                    .everywhere = !fast_ && changes->scrolled && plan.quantiser > finest_quantiser()});
+        const Thorough thorough(from * across, to * across);
+        if (auto done = encode_once(watcher_.last(), plan.quantiser, time, key, output); !done) return done;
         const bool fits = output.size() <= plan.most || plan.quantiser == coarsest_quantiser;
         quantiser_.coded(output.size(), h264_keyframe(output), fits);
+        if (again && fits && (plan.part || refined_)) {
+            refined_ = to < watcher_.rows() ? to : 0;
+            if (!refined_) quantiser_.all_refined();
+        }
         if (fits) break;
+        refined_ = 0;
         key = true;  // no later frame may refer to what nobody gets
     }
-    since_key_ = h264_keyframe(output) ? 0 : since_key_ + 1;
-    watcher_.keep(i420, changes);
+    const bool is_key = h264_keyframe(output);
+    if (is_key) fields_ = slice_fields(output);
+    since_key_ = is_key ? 0 : since_key_ + 1;
     return {};
 }
 

@@ -10,6 +10,7 @@
 #include "base/result.h"
 #include "pixels/size.h"
 #include "video/changes.h"
+#include "video/h264.h"
 #include "video/quantiser.h"
 
 namespace qz::picture {
@@ -33,8 +34,8 @@ public:
     // out too large and had to be made coarser. With `may_preview` a small change may take two frames.
     Result<> encode_into(ByteView i420, std::int64_t time, Key wanted, Bytes& output, bool may_preview = false);
 
-    // The last frame was the first of two: the same picture, or a newer one, has to follow at once.
-    bool unfinished() const { return unfinished_; }
+    // The last frame does not show all: the same picture, or a newer one, has to follow at once.
+    bool unfinished() const { return preview_ || sent_; }
 
     // From the next frame on, which need be no key frame.
     void set_rate(std::uint32_t bitrate, std::uint32_t frame_ms);
@@ -60,9 +61,12 @@ private:
     SEncParamExt parameters_;  // but for the quantiser, changes restart the stream
     Quantiser quantiser_;
     Watcher watcher_;
+    std::optional<SliceFields> fields_;
     std::uint32_t since_key_ = 0;  // pictures
     bool fast_ = false;            // many threads and no CABAC
-    bool unfinished_ = false;
+    bool preview_ = false;         // the last frame was one
+    std::uint32_t sent_ = 0;       // rows of blocks, from the top, when the rest of them is still to come
+    std::uint32_t refined_ = 0;    // rows of blocks, from the top, while the picture gets finer in parts
 };
 
 }  // namespace qz::picture

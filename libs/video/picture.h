@@ -8,11 +8,12 @@
 
 namespace qz::picture {
 
-// What encoders and decoders here take: even, at least 2 x 2 and at most this.
+// What every encoder and decoder takes at most. Our own also take it standing, in all the macroblocks of H.264's level.
 inline constexpr Size largest_codable{4096, 2160};
+inline constexpr std::uint32_t most_rows = 4096, most_macroblocks = 36'864;
 inline bool codable(Size size) {
     return size.even() && size.width >= 2 && size.width <= largest_codable.width && size.height >= 2 &&
-           size.height <= largest_codable.height;
+           size.height <= most_rows && (size.width + 15) / 16 * ((size.height + 15) / 16) <= most_macroblocks;
 }
 
 // What one video frame can carry.

@@ -44,17 +44,18 @@ constexpr std::uint32_t plain_samples = 30;                                     
 
 }  // namespace
 
-void write_preview(ByteView i420, Size size, const std::vector<std::uint32_t>& blocks, std::uint32_t number, bool cabac,
-                   Bytes& output) {
+void write_preview(ByteView i420, Size size, const std::vector<std::uint32_t>& blocks, std::uint32_t number,
+                   const SliceFields& fields, Bytes& output) {
     output.clear();
-    if (cabac) append(output, own_parameters);
+    append(output, own_parameters);
     append(output, slice);
     BitWriter out(output);
     out.number(0);  // first macroblock
     out.number(0);  // P
-    out.number(cabac ? 1 : 0);
-    out.put(15, (number + 1) & 0x7fff);
-    out.put(16, (2 * number + 1) & 0xffff);  // order of display
+    out.number(1);  // own parameters
+    const auto put = [&](int bits, std::uint32_t value) { out.put(bits, value & ((1u << bits) - 1)); };
+    put(fields.frame_number_bits, number + 1);
+    put(fields.order_bits, 2 * number + 1);  // of display
     out.put(2, 0);                           // references as usual
     out.number(0);                           // quantiser as usual
     out.number(1);                           // no deblocking

@@ -88,6 +88,7 @@ struct Line {
     Clock::duration delay = 20ms, queue = 100ms;
     double loss = 0;       // share of the packets
     bool relayed = false;  // nothing gets lost, and probes overtake pictures
+    double burst = 0;      // bytes that pass at once after a pause, as many providers let them
 };
 class Road : public Line {
 public:
@@ -145,11 +146,12 @@ private:
         }
     }
     void send(std::uint64_t size, std::function<void()> arrive) {
-        const auto begin = std::max(now_, idle_from_);
+        const auto time = [&](double bytes) { return Clock::duration(std::int64_t(bytes * 8e9 / double(rate))); };
+        const auto begin = std::max(now_ - time(burst), idle_from_);
         if (!relayed && begin - now_ > queue) return;
-        idle_from_ = begin + Clock::duration(std::int64_t(double(size) * 8e9 / double(rate)));
+        idle_from_ = begin + time(double(size));
         if (std::uniform_real_distribution<>(0, 1)(random_) >= loss)
-            news_.emplace(idle_from_ + delay, std::move(arrive));
+            news_.emplace(std::max(now_, idle_from_) + delay, std::move(arrive));
     }
     void see(Picture& picture, std::uint64_t size) {
         viewer_.received += size;
@@ -196,6 +198,7 @@ TEST(Feedback, FindsWhatTheRoadCarriesAndNeverFreezes) {
              {{3'000'000, 40ms, 50ms}, 500ms},
              {{600'000, 40ms, 200ms}, 2s},
              {{10'000'000, 20ms, 100ms, 0.01}, 1s},
+             {{20'000'000, 0ms, 50ms, 0, false, 64'000}, 500ms},
              {{10'000'000, 20ms, 100ms, 0, true}, 500ms},
              {{1'000'000, 20ms, 100ms, 0, true}, 1s},
          }) {
@@ -205,6 +208,20 @@ TEST(Feedback, FindsWhatTheRoadCarriesAndNeverFreezes) {
         EXPECT_LE(seen.frozen, frozen) << line.rate;
         const auto enough = std::min<std::uint64_t>(60, 2'000'000'000 / line.rate);
         EXPECT_THAT(seen.used, AllOf(Ge(enough), Le(100u))) << line.rate;
+    }
+}
+
+// What small pictures prove there says nothing about a page.
+TEST(Feedback, IsNotFooledByALineThatLetsBurstsPass) {
+    for (const double burst : {32'000, 64'000, 128'000}) {
+        Road road({.rate = 20'000'000, .delay = 0ms, .queue = 50ms, .burst = burst});
+        road.run(5s);
+        for (int page = 0; page < 10; ++page) {
+            road.activity = 0.1;
+            road.run(5s);
+            road.activity = 1;
+            EXPECT_LE(road.run(2s).frozen, 250ms) << page << " " << burst;
+        }
     }
 }
 

@@ -15,12 +15,16 @@ constexpr int readable = 35;
 constexpr int least_step = 6;  // of a refinement; less is lost in rounding
 
 // What a picture may take, as ms of the bit rate:
-constexpr double burst = 150;     // a new one after a pause, on top of its share in motion,
-constexpr double longest = 550;   // or up to this, until it can be read
-constexpr double too_long = 700;  // more than this is coded again
-constexpr double step = 100;      // the same one made finer
-constexpr double slowest = 40;    // the largest share in motion, however seldom pictures come
-constexpr double swift = 10;      // one in motion that is sharp enough with less
+constexpr double burst = 150;      // a new one after a pause, on top of its share in motion,
+constexpr double longest = 550;    // or up to this, until it can be read
+constexpr double too_long = 700;   // more than this is coded again
+constexpr double step = 100;       // the same one made finer
+constexpr double slowest = 40;     // the largest share in motion, however seldom pictures come
+constexpr double swift = 10;       // one in motion that is sharp enough with less
+constexpr double of_a_part = 200;  // of what comes in parts
+
+constexpr double largest_guess = 0.55 * largest_unit;  // bytes; what is expected to be larger may not fit a frame
+constexpr int unnoticed = 5;  // steps down that the library takes without refining all that stands still
 
 constexpr double lead = 30;        // ms: the next picture is made while the road is still busy
 constexpr double frame_gap = 120;  // ms from when the road is free to the next picture that still is motion
@@ -57,8 +61,9 @@ Quantiser::Plan Quantiser::plan(const Picture& picture) {
     }
     picture_ = picture;
     if (picture.key) picture_.fresh = picture_.detail;
+    all_fresh_ = picture_.fresh;
     // A page that comes while something moves is no part of the motion.
-    const bool goes_on = picture.time <= motion_until_ && picture_.fresh < 4 * motion_fresh_;
+    const bool goes_on = !picture.rest && picture.time <= motion_until_ && picture_.fresh < 4 * motion_fresh_;
     kind_ = picture.again && !picture.key ? again : goes_on ? moving : still;
     if (kind_ != again && !least_) outgrown_ = false;
     const bool all_new = picture_.fresh > picture_.detail * 0.9;
@@ -92,24 +97,50 @@ Quantiser::Plan Quantiser::plan(const Picture& picture) {
     }
     if (kind_ == again) quantiser = std::max(std::min(quantiser, shown_ - least_step), finest_quantiser());
     quantiser = std::min(std::max(quantiser, least_), coarsest_quantiser);
+    plan_part(rate);
     return plan_;
 }
+
+void Quantiser::plan_part(double rate) {
+    plan_.part.reset();
+    if (least_) return;
+    const bool page = kind_ == still && !picture_.missed && (!picture_.key || picture_.first) &&
+                      (picture_.rest || (plan_.quantiser >= readable && expected(readable) > largest_guess));
+    const bool finer = kind_ == again && plan_.refine && (picture_.rest || expected(plan_.quantiser) > largest_guess);
+    if (!page && !finer) return;
+    plan_.quantiser = page ? readable : std::max(shown_ - unnoticed, finest_quantiser());
+    const double most = std::min(rate * of_a_part, largest_guess) / dense_[kind_ == again];
+    if (const double all = expected(plan_.quantiser); all > most)
+        plan_.part = most / all * (page ? picture_.fresh : picture_.detail);
+}
+
+void Quantiser::take_part(double detail, double fresh) {
+    picture_.detail = detail;
+    picture_.fresh = fresh;
+}
+
+void Quantiser::all_refined() { shown_ = std::max(plan_.quantiser, std::exchange(shown_since_, 0)); }
 
 void Quantiser::coded(std::size_t bytes, bool key, bool sent) {
     if (key) picture_.fresh = picture_.detail;
     if (kind_ == moving && bytes > 2000)  // less tells too little
         motion_ = std::clamp(motion_ * double(bytes) / std::max(expected(plan_.quantiser), 1.0), 0.05, 8.0);
+    if (plan_.part)
+        dense_[kind_ == again] = std::clamp(double(bytes) / std::max(expected(plan_.quantiser), 1.0), 0.2, 2.0);
     const double excess = double(bytes) / double(plan_.most);
     least_ = sent ? 0 : plan_.quantiser + 1 + int(std::ceil(doubling * std::log2(excess)));
     outgrown_ = outgrown_ || (!sent && kind_ == again);
     if (!sent) return;
     owed_ += double(bytes);
+    if (kind_ == again && plan_.part && !picture_.rest) shown_since_ = 0;
+    if (kind_ == again && (plan_.part || picture_.rest)) return;
     const bool all = key || plan_.refine || picture_.fresh > picture_.detail * 0.9;
     shown_ = all ? plan_.quantiser : std::max(shown_, plan_.quantiser);
+    shown_since_ = std::max(shown_since_, plan_.quantiser);
     saved_ = std::max(saved_ - std::max(double(bytes) - share_, 0.0), 0.0);
     if (kind_ == again) return;
     motion_until_ = picture_.time + owed_ * 8000 / picture_.bitrate + frame_gap;
-    motion_fresh_ = picture_.fresh;
+    motion_fresh_ = all_fresh_;
     excess_ = kind_ == moving ? double(bytes) / (2 * share_) : 0;
 }
 

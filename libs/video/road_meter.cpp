@@ -18,7 +18,11 @@ constexpr Clock::duration late = 30ms;           // mostly more than a busy PC e
 constexpr Clock::duration own_burst = 40ms;      // that the video writer sends in advance
 constexpr std::uint64_t telling_bytes = 12'000;  // fewer don't fill a road
 constexpr std::uint64_t heavy_loss = 10;         // percent; less gets lost at random
-constexpr Clock::duration period = 15s;          // after two of them a longer round trip counts as the usual one
+constexpr std::uint64_t burst = 64'000;          // bytes
+constexpr std::uint64_t believed = 30'000'000;   // bit/s that less than a burst can prove,
+constexpr std::uint64_t doubted = 15'000'000;    // and once a road has been full
+constexpr std::uint64_t bold_step = 150, careful_step = 125;  // percent of what has lasted that may be tried for long
+constexpr Clock::duration period = 15s;  // after two of them a longer round trip counts as the usual one
 constexpr Clock::duration longest_history = 4s;
 
 std::uint64_t rate_of(std::uint64_t bytes, Clock::duration time) {
@@ -71,6 +75,16 @@ bool RoadMeter::answered(const Probe& probe, std::uint64_t received, Instant now
     for (const auto& [at, earlier] : recent_)
         if (earlier + missing < probe.sent)
             proven = std::max(proven, rate_of(probe.sent - earlier - missing, elapsed(at, probe.at) + queue_ + blur));
+    const auto lasts = [&](std::uint64_t bytes, Clock::duration time) {
+        if (bytes > burst) lasted_ = std::max(lasted_, rate_of(bytes - burst, time));
+    };
+    for (const auto& [at, earlier] : recent_)
+        if (earlier + missing < probe.sent)
+            lasts(probe.sent - earlier - missing, elapsed(at, probe.at) + queue_ + blur);
+    for (const auto& earlier : answers_)
+        lasts(received - earlier.received, std::max(elapsed(earlier.at, now), elapsed(earlier.probe.at, probe.at)));
+    answers_.push_back(*last_);
+    while (elapsed(answers_.front().at, now) > 1s) answers_.pop_front();
     while (!recent_.empty() && recent_.front().before < probe.sent) recent_.pop_front();
 
     const bool lossy = loses && missing * 100 > left * heavy_loss;
@@ -90,7 +104,14 @@ bool RoadMeter::answered(const Probe& probe, std::uint64_t received, Instant now
     const bool sure = lossy || full_rates_.size() == answers_to_believe;
     set_rate(sure ? carried : std::max(carried, rate_ * deepest_fall / 100));
     full_rate_ = rate_;
+    lasted_ = std::min(lasted_, rate_);
+    found_end_ = true;
     return !lossy;
+}
+
+std::uint64_t RoadMeter::lasting() const {
+    if (!loses) return most_rate;
+    return found_end_ ? std::max(doubted, lasted_ * careful_step / 100) : std::max(believed, lasted_ * bold_step / 100);
 }
 
 void RoadMeter::set_rate(std::uint64_t rate) {
@@ -105,6 +126,7 @@ void RoadMeter::overrun(unsigned parts) {
 void RoadMeter::rest() {
     last_.reset();
     recent_.clear();
+    answers_.clear();
     full_rates_.clear();
     queue_ = {};
 }

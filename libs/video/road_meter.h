@@ -7,7 +7,10 @@
 // - An answer in time: the road carries at least so much. The estimate rises to it at once.
 // - A late one, or one that tells of many lost bytes: the road is full, and this is all that it carries. The estimate
 //   goes down to the best of the last few: a single one may also be late because a PC was busy.
+// - Many providers let a burst pass and then hold the line to its rate. So what few bytes prove counts up to a point;
+//   beyond, it takes more than a burst.
 #pragma once
+#include <algorithm>
 #include <array>
 #include <cstdint>
 #include <deque>
@@ -36,10 +39,15 @@ public:
     bool answered(const Probe& probe, std::uint64_t received, Instant now);
     // Key frames get lost, whatever the answers say: the rate falls to one of so many parts.
     void overrun(unsigned parts);
+    void lost_picture() { found_end_ = true; }
     // Nothing is sent for a while. What the road carries is still known then.
     void rest();
 
-    std::uint64_t rate() const { return rate_; }                         // bit/s
+    std::uint64_t rate() const { return std::min(rate_, lasting()); }  // bit/s
+    // For a single picture: the queue has room for what is too much of it.
+    std::uint64_t short_rate() const {
+        return std::min(rate_, std::max(lasting(), lasted_ * (found_end_ ? 3 : 4) / 2));
+    }
     bool full() const { return full_rate_ && rate_ < 2 * *full_rate_; }  // no more was ever carried
     Clock::duration queue() const { return queue_; }                     // how late the last answer was
     // Without any queue; nothing before the first answer.
@@ -57,6 +65,7 @@ private:
     };
     void note_round_trip(Clock::duration time, bool quiet, Instant now);
     void set_rate(std::uint64_t rate);
+    std::uint64_t lasting() const;
 
     std::uint64_t sent_ = 0;
     Instant last_sent_;
@@ -74,6 +83,9 @@ private:
     std::uint64_t rate_ = 3'000'000;  // any home line carries that
     std::deque<std::uint64_t> full_rates_;
     std::optional<std::uint64_t> full_rate_;  // what the road carried when it was full last
+    std::deque<Answer> answers_;              // of the last second
+    bool found_end_ = false;                  // it has been full, or lost a picture
+    std::uint64_t lasted_ = 0;                // the rate of so many bytes that no burst explains them
 };
 
 }  // namespace qz::auto_quality

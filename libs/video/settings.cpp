@@ -32,12 +32,13 @@ Share share(std::uint8_t mode) {
 constexpr double worth_scaling = 0.94;
 
 // As many pixels as `usual` has, for a screen of any shape.
-Size shaped(Size usual, Size screen) {
+Size shaped(Size usual, Size screen, std::uint32_t rows = largest_codable.height) {
     const double factor = std::sqrt(double(usual.area()) / double(screen.area()));
-    const Size most = factor >= worth_scaling ? screen
-                                              : Size{std::uint32_t(std::ceil(screen.width * factor)),
-                                                     std::uint32_t(std::ceil(screen.height * factor))};
-    return {std::min(most.width, largest_codable.width), std::min(most.height, largest_codable.height)};
+    const Size most =
+        factor >= (usual == largest_codable ? 1 : worth_scaling)
+            ? screen
+            : Size{std::uint32_t(std::ceil(screen.width * factor)), std::uint32_t(std::ceil(screen.height * factor))};
+    return {std::min(most.width, largest_codable.width), std::min(most.height, rows)};
 }
 
 constexpr std::uint32_t least_bitrate = 400'000, most_bitrate = 30'000'000;  // of the fixed modes
@@ -69,8 +70,9 @@ std::uint32_t key_interval(const Settings& settings) {
 }
 
 Size largest_picture(const Settings& settings, Size screen) {
-    if (settings.mode != Settings::best_picture) return shaped({1920, 1080}, screen);
-    return shaped(settings.rich_picture ? Size{3840, 2160} : Size{2560, 1440}, screen);
+    const bool saves = settings.mode == Settings::least_data || settings.mode == Settings::fastest;
+    return shaped(saves ? Size{1920, 1080} : largest_codable, screen,
+                  settings.tall ? most_rows : largest_codable.height);
 }
 
 Size moving_size(const Settings& settings, Size picture) {

@@ -24,6 +24,7 @@ struct Settings {
     std::optional<std::uint32_t> bitrate_cap;  // for the fixed modes
     bool rich_picture = false;                 // all viewers have a direct path
     bool chroma444 = false;                    // add the second stream of full-chroma video
+    bool tall = false;                         // the viewers take pictures that are higher than usual ones
 
     bool operator==(const Settings&) const = default;
 };

@@ -13,6 +13,12 @@ constexpr platform::Rect box{900, 500, 16, 16};
 
 int brightness(const std::uint8_t* bgra) { return (29 * bgra[0] + 150 * bgra[1] + 77 * bgra[2]) >> 8; }
 
+Bytes luma_of(ByteView bgra) {
+    Bytes luma(bgra.size() / 4);
+    for (std::size_t i = 0; i < luma.size(); ++i) luma[i] = std::uint8_t(brightness(&bgra[4 * i]));
+    return luma;
+}
+
 // A photo has soft areas, edges and grain.
 Bytes photo(Size size, unsigned seed) {
     std::minstd_rand random(seed);
@@ -82,10 +88,13 @@ Desktop::Desktop(const test::Service& pc) : program_(pc.visit()) {
     const xcb_rectangle_t all{0, 0, std::uint16_t(width), std::uint16_t(height)};
     xcb_poly_fill_rectangle(link(), canvas_, paper_, 1, &all);
     for (int i = 0; i < reel; ++i) {
-        film_.push_back(xcb_generate_id(link()));
-        xcb_create_pixmap(link(), 24, film_.back(), window_, width, height);
-        put(film_.back(), 0, 0, screen, bench::film(screen, i));
+        const auto picture = bench::film(screen, i);
+        film_.push_back({xcb_generate_id(link()), luma_of(picture)});
+        xcb_create_pixmap(link(), 24, film_.back().pixels, window_, width, height);
+        put(film_.back().pixels, 0, 0, screen, picture);
     }
+    luma_.resize(screen.area());
+    look({0, 0, int(width), int(height)});
     changed_ = {0, 0, int(width), int(height)};
     show(0);
 }
@@ -115,12 +124,14 @@ void Desktop::letter(int number) {
     const int x = 96 + number * column % 1600, y = 192 + number * column / 1600 % 50 * line;
     write(x, y, {&text, 1});
     changed_ = {x, y, column, line};
+    look(changed_);
 }
 
 void Desktop::tick_box(int number) {
     const xcb_rectangle_t inside{box.x, box.y, box.width, box.height};
     xcb_poly_fill_rectangle(link(), canvas_, number % 2 ? ink_ : paper_, 1, &inside);
     changed_ = box;
+    look(changed_);
 }
 
 proto::input::Button Desktop::click(bool down) {
@@ -136,14 +147,19 @@ void Desktop::scroll(int number) {
     xcb_poly_fill_rectangle(link(), canvas_, paper_, 1, &below);
     std::minstd_rand random(unsigned(number) + 1);
     write(20, last, words(random, 240));
+    const auto row = std::ptrdiff_t(screen.width);
+    std::copy(luma_.begin() + (top + line) * row, luma_.end(), luma_.begin() + top * row);
+    look({0, last, int(screen.width), line});
     changed_ = {0, top, int(screen.width), height};
 }
 
 void Desktop::film(int number) {
     // There and back, so that it never jumps.
     const int at = number % (2 * reel - 2);
-    xcb_copy_area(link(), film_[at < reel ? at : 2 * reel - 2 - at], canvas_, ink_, 0, top, 0, top, screen.width,
-                  std::uint16_t(screen.height - top));
+    const auto& [pixels, luma] = film_[at < reel ? at : 2 * reel - 2 - at];
+    xcb_copy_area(link(), pixels, canvas_, ink_, 0, top, 0, top, screen.width, std::uint16_t(screen.height - top));
+    const auto begin = std::ptrdiff_t(screen.width) * top;
+    std::copy(luma.begin() + begin, luma.end(), luma_.begin() + begin);
     changed_ = {0, top, int(screen.width), int(screen.height) - top};
 }
 
@@ -158,19 +174,28 @@ void Desktop::page(int number) {
     const Size size{640, 400};
     put(canvas_, int(random() % 1200), top + int(random() % 600), size, photo(size, unsigned(number)));
     changed_ = {0, top, width, height};
+    look(changed_);
 }
 
-Part Desktop::part_of(const platform::Rect& area) const {
+void Desktop::look(const platform::Rect& area) {
     auto* image = xcb_get_image_reply(
         link(),
         xcb_get_image(link(), XCB_IMAGE_FORMAT_Z_PIXMAP, canvas_, std::int16_t(area.x), std::int16_t(area.y),
                       std::uint16_t(area.width), std::uint16_t(area.height), ~0u),
         nullptr);
     if (!image) throw std::runtime_error("the display gives no picture");
-    const auto* pixels = xcb_get_image_data(image);
-    Part part{area, Bytes(std::size_t(area.width) * std::size_t(area.height))};
-    for (std::size_t i = 0; i < part.luma.size(); ++i) part.luma[i] = std::uint8_t(brightness(pixels + 4 * i));
+    const auto seen = luma_of({xcb_get_image_data(image), std::size_t(xcb_get_image_data_length(image))});
     free(image);
+    for (int y = 0; y < area.height; ++y)
+        std::copy_n(&seen[std::size_t(y) * area.width], area.width,
+                    &luma_[std::size_t(area.y + y) * screen.width + area.x]);
+}
+
+Part Desktop::part_of(const platform::Rect& area) const {
+    Part part{area, {}};
+    part.luma.reserve(std::size_t(area.width) * std::size_t(area.height));
+    for (int y = area.y; y < area.bottom(); ++y)
+        append(part.luma, ByteView(luma_).subspan(std::size_t(y) * screen.width + area.x, area.width));
     return part;
 }
 

@@ -45,6 +45,7 @@ private:
 
     xcb_connection_t* link() const { return *program_; }
     Part part_of(const platform::Rect& area) const;
+    void look(const platform::Rect& area);  // at what was painted there
     void write(int x, int y, std::string_view text);
     void put(xcb_drawable_t where, int x, int y, Size size, ByteView bgra);
     std::string words(std::minstd_rand& random, std::size_t length);
@@ -53,7 +54,12 @@ private:
     xcb_window_t window_;
     xcb_pixmap_t canvas_;
     xcb_gcontext_t ink_, paper_;
-    std::vector<xcb_pixmap_t> film_;
+    struct Still {
+        xcb_pixmap_t pixels;
+        Bytes luma;
+    };
+    std::vector<Still> film_;
+    Bytes luma_;  // of the canvas
     platform::Rect changed_;
 };
 

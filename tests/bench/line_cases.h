@@ -15,7 +15,7 @@ struct LineCase {
 constexpr LineCase line_cases[] = {
     {"lan", {1000, 0ms, 50ms, 0}},  {"20", {20, 30ms, 50ms, 0}},       {"10", {10, 20ms, 100ms, 0}},
     {"5", {5, 20ms, 150ms, 0}},     {"loss", {10, 20ms, 100ms, 0.01}}, {"change", {20, 30ms, 50ms, 0}, 3},
-    {"short", {20, 15ms, 25ms, 0}}, {"shorter", {50, 10ms, 10ms, 0}},
+    {"short", {20, 15ms, 25ms, 0}}, {"shorter", {50, 10ms, 10ms, 0}},  {"shaped", {20, 0ms, 50ms, 0, 64'000}},
 };
 
 // Those that "line=" names, or all; "MBIT,DELAY_MS,QUEUE_MS,LOSS_PERCENT" is one of its own.

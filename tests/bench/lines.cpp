@@ -36,7 +36,7 @@ constexpr Load loads[] = {
 double seconds(Clock::duration time) { return std::chrono::duration<double>(time).count(); }
 
 struct Figures {
-    double frozen, delay, late, answer, likeness, readable, sharp, pictures, back, kilobytes, dropped, after;
+    double frozen, delay, late, answer, likeness, readable, sharp, pictures, painted, back, kilobytes, dropped, after;
 };
 
 Figures play(const Load& load, Desktop& desktop, Specialist& specialist, test::Line& line, const Case& line_case,
@@ -115,6 +115,7 @@ Figures play(const Load& load, Desktop& desktop, Specialist& specialist, test::L
             .readable = bench::quantile(readable, 0.5),
             .sharp = bench::quantile(sharp, 0.5),
             .pictures = pictures / seconds(end - start),
+            .painted = double(changes.size()) / seconds(end - start),
             .back = double(after[1].bytes - before[1].bytes) / 1000 / seconds(end - start),
             .kilobytes = double(after[0].bytes - before[0].bytes) / 1000 / seconds(end - start),
             .dropped = double(after[0].dropped - before[0].dropped),
@@ -129,10 +130,11 @@ void print(const Load& load, const std::vector<Figures>& runs) {
         return bench::quantile(values, part);
     };
     const auto when = [](double time) { return time > 90 ? "never" : fmt::format("{:.2f} s", time); };
-    fmt::print("{:8}{:7.2f} s{:9.0f}{:8.0f} ms{:8.0f} dB{:>9}{:>9}{:9.0f} dB{:9.1f}{:9.0f}{:8.0f}\n", load.name,
-               median(&Figures::frozen, 1), median(&Figures::delay), median(&Figures::late), median(&Figures::likeness),
-               when(median(&Figures::readable)), when(median(&Figures::sharp)), median(&Figures::after, 0),
-               median(&Figures::pictures), median(&Figures::kilobytes), median(&Figures::dropped));
+    fmt::print("{:8}{:7.2f} s{:9.0f}{:8.0f} ms{:8.0f} dB{:>9}{:>9}{:9.0f} dB{:7.1f} of {:4.1f}{:7.0f}{:8.0f}\n",
+               load.name, median(&Figures::frozen, 1), median(&Figures::delay), median(&Figures::late),
+               median(&Figures::likeness), when(median(&Figures::readable)), when(median(&Figures::sharp)),
+               median(&Figures::after, 0), median(&Figures::pictures), median(&Figures::painted),
+               median(&Figures::kilobytes), median(&Figures::dropped));
     if (load.input != Input::none)
         fmt::print("        from the specialist's hand to his eye 95 % within {:.0f} ms; {:.0f} kB a second from him\n",
                    median(&Figures::answer), median(&Figures::back));
@@ -198,12 +200,13 @@ void measure(const Case& line_case) {
             test::write_text(fmt::format("{}/{}-{}.log", *keep, line_case.name, run), pcs.pc.log());
         }
     }
-    const auto& [mbit, delay, queue, loss] = line_case.speed;
-    fmt::print("{}: {} Mbit/s, round trip {} ms, queue {} ms, loss {} %\n", line_case.name, mbit, 2 * delay.count(),
-               queue.count(), loss * 100);
+    const auto& [mbit, delay, queue, loss, burst] = line_case.speed;
+    fmt::print("{}: {} Mbit/s, round trip {} ms, queue {} ms, loss {} %, burst {} kB\n", line_case.name, mbit,
+               2 * delay.count(), queue.count(), loss * 100, burst / 1000);
     fmt::print(
-        "         longest   change to viewer    likeness of what changed        in the  pictures       kB packets\n"
-        "          frozen   median    95 %      at once    30 dB    40 dB         end  a second a second dropped\n");
+        "         longest   change to viewer    likeness of what changed        in the  pictures, of     kB packets\n"
+        "          frozen   median    95 %      at once    30 dB    40 dB         end  changes a second  a second "
+        "dropped\n");
     for (const auto& load : loads)
         if (figures.contains(load.name)) print(load, figures[load.name]);
 }

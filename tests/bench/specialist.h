@@ -1,5 +1,7 @@
 // The specialist's program in a measurement: it notes when which change of a desktop came to be seen.
 #pragma once
+#include <condition_variable>
+#include <deque>
 #include <map>
 #include <mutex>
 
@@ -33,7 +35,8 @@ public:
     };
     // The pictures since the last call.
     std::vector<Seen> take() {
-        std::lock_guard guard(mutex_);
+        std::unique_lock guard(mutex_);
+        changed_.wait(guard, [this] { return waiting_.empty(); });
         return std::exchange(seen_, {});
     }
     // To be told before the change is shown.
@@ -47,26 +50,47 @@ public:
     }
 
 private:
+    static constexpr std::size_t most_waiting = 8;  // large pictures
+
     void see(const ServiceEvent& event) {
         const auto* frame = std::get_if<event::Frame>(&event);
         if (!frame) return;
-        Seen seen{Clock::now(), number_in(frame->picture), 0};
-        std::shared_ptr<Part> part;
-        {
-            std::lock_guard guard(mutex_);
-            parts_.erase(parts_.begin(), parts_.lower_bound(seen.number));
-            if (parts_.contains(seen.number)) part = parts_[seen.number];
-        }
-        if (part) seen.likeness = part->likeness(frame->picture);
-        std::lock_guard guard(mutex_);
+        const Instant now = Clock::now();
+        const int number = number_in(frame->picture);
+        std::unique_lock guard(mutex_);
+        changed_.wait(guard, [this] { return waiting_.size() < most_waiting; });
         last_ = frame->picture;
-        seen_.push_back(seen);
+        waiting_.push_back({now, number, frame->picture});
+        changed_.notify_all();
+    }
+    // Comparing takes longer than the next picture needs to come.
+    void compare(const std::stop_token& stop) {
+        std::unique_lock guard(mutex_);
+        while (changed_.wait(guard, stop, [this] { return !waiting_.empty(); })) {
+            const auto& [at, number, picture] = waiting_.front();
+            parts_.erase(parts_.begin(), parts_.lower_bound(number));
+            const auto part = parts_.contains(number) ? parts_[number] : nullptr;
+            guard.unlock();
+            const Seen seen{at, number, part ? part->likeness(picture) : 0};
+            guard.lock();
+            seen_.push_back(seen);
+            waiting_.pop_front();
+            changed_.notify_all();
+        }
     }
 
+    struct Waiting {
+        Instant at;
+        int number;
+        event::Picture picture;
+    };
     std::mutex mutex_;
+    std::condition_variable_any changed_;
+    std::deque<Waiting> waiting_;  // to be compared
     std::map<int, std::shared_ptr<Part>> parts_;
     std::vector<Seen> seen_;
     event::Picture last_;
+    std::jthread comparing_{[this](const std::stop_token& stop) { compare(stop); }};
     const test::ScratchVariable root_, state_;
     test::Window program_;
 };

@@ -67,19 +67,21 @@ struct Lane {
             const auto size = read(from, data, sizeof data);
             if (size <= 0) return;
             if (data[header] >> 4 != 4) continue;  // the system's own IPv6 messages
-            const auto now = Time::now(), begin = std::max(now, idle_from);
+            const auto time = [&](double bytes) {
+                return std::chrono::nanoseconds(std::int64_t(bytes * 8 * 1000 / speed.mbit));
+            };
+            const auto now = Time::now(), begin = std::max(now - time(speed.burst), idle_from);
             if (begin - now > speed.queue) {
                 ++carried.dropped;
                 continue;
             }
             carried.longest_wait = std::max<Clock::duration>(carried.longest_wait, begin - now);
-            const auto bits = double(std::size_t(size) - header) * 8;
-            idle_from = begin + std::chrono::nanoseconds(std::int64_t(bits * 1000 / speed.mbit));
+            idle_from = begin + time(double(std::size_t(size) - header));
             if (random() < speed.loss * 0x1p32) {
                 ++carried.lost;
                 continue;
             }
-            under_way.push({idle_from + speed.delay, {data, data + size}});
+            under_way.push({std::max(now, idle_from) + speed.delay, {data, data + size}});
         }
     }
     void let_out(int to, Line::Carried& carried) {

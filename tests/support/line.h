@@ -12,7 +12,8 @@ namespace qz::test {
 struct LineSpeed {
     double mbit = 1000;
     std::chrono::milliseconds delay{0}, queue{50};
-    double loss = 0;  // share of the packets
+    double loss = 0;   // share of the packets
+    double burst = 0;  // bytes that pass at once after a pause
 };
 
 class Line {

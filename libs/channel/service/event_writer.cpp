@@ -2,8 +2,10 @@
 
 #include <unistd.h>
 #include <boost/asio/write.hpp>
+#include <cmath>
 
 #include "diag/tasks.h"
+#include "pixels/downscale.h"
 #include "proto/compact.h"
 
 namespace qz {
@@ -18,18 +20,31 @@ bool write(Stream& stream, const Bytes& head, const Bytes& body = {}) {
     return !error;
 }
 
+// The largest size, of the same shape, whose BGRA picture fits one message.
+Size message_size(Size picture) {
+    if (picture.bgra_bytes() <= max_pixels) return picture;
+    const auto factor = std::sqrt(double(max_pixels) / double(picture.bgra_bytes()));
+    return {std::uint32_t(picture.width * factor), std::uint32_t(picture.height * factor)};
+}
+
 // What is too large for a frame is left out; the next picture may fit again.
 bool write_event(Stream& stream, const PackedEvent& event) { return !event.frame() || write(stream, *event.frame()); }
 
 // The pixels are neither encoded nor copied on their way, except into the ring.
-bool write_picture(Stream& stream, const PictureEvent& event, ring::Writer* ring) {
+bool write_picture(Stream& stream, const PictureEvent& event, ring::Writer* ring, Recycler& buffers) {
     const auto* plain = std::get_if<event::Frame>(&event);
     const auto* alt = std::get_if<event::FrameAlt>(&event);
     if (!plain && !alt) return write_event(stream, std::get<event::FrameDelta>(event));
-    const event::Picture& picture = plain ? plain->picture : alt->picture;
-    if (ring && picture.pixels->size() <= ring::slot_size) {
+    event::Picture picture = plain ? plain->picture : alt->picture;
+    if (ring && ring->takes(picture.pixels->size())) {
         const ring::Place place = ring->write(picture, alt);
         return write_event(stream, event::FrameInRing{place.slot, place.sequence});
+    }
+    if (const Size whole{picture.width, picture.height}, size = message_size(whole); plain && size != whole) {
+        const auto smaller = buffers.take();
+        smaller->resize(size.bgra_bytes());
+        if (pixels::bgra_downscale_into(*picture.pixels, whole, size, *smaller))
+            picture = {size.width, size.height, smaller};
     }
     Bytes head(4);
     const auto index = plain ? proto::IndexIn<event::Frame, ServiceEvent::Variant>::value
@@ -44,6 +59,7 @@ bool write_picture(Stream& stream, const PictureEvent& event, ring::Writer* ring
 }
 
 void write_all(Stream& stream, Outbox& outbox) {
+    Recycler buffers;
     Instant idle = Clock::now();
     while (auto batch = outbox.take()) {
         for (const auto& frame : batch->events)
@@ -51,7 +67,7 @@ void write_all(Stream& stream, Outbox& outbox) {
         if (batch->picture) {
             perf::record("ipc.iter", {});
             perf::record("ipc.wake", elapsed(idle));
-            if (!write_picture(stream, *batch->picture, batch->ring.get())) return;
+            if (!write_picture(stream, *batch->picture, batch->ring.get(), buffers)) return;
         }
         idle = Clock::now();
     }

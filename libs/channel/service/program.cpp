@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include "channel/frame_stream.h"
+
 namespace qz {
 
 namespace {
@@ -57,11 +59,13 @@ PictureWants wanted_pictures(const Programs& programs) {
 }
 
 void fanout_picture(Programs& programs, const About& about, const PictureForms& picture) {
+    // A larger one may have reached the program as a smaller one, which the regions don't fit.
+    const bool whole = picture.frame && picture.frame->picture.pixels->size() <= max_pixels;
     std::erase_if(programs, [&](const auto& program) {
         if (!is_admin(*program)) return false;
         if (program->outbox->closed()) return true;
         if (program->pictures_off || !program->follows(about)) return false;
-        const bool has_base = program->last_picture == picture.before && !program->outbox->picture_waits();
+        const bool has_base = whole && program->last_picture == picture.before && !program->outbox->picture_waits();
         if (program->pictures_alt && picture.alt)
             program->outbox->show(*picture.alt);
         else if (!program->pictures_alt && program->pictures_regions && has_base && picture.regions)

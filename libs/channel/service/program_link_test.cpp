@@ -301,24 +301,24 @@ TEST_F(LinkTest, PicturesComeInBandUntilTheRingIsAttached) {
     const auto announced = far_end.event<event::FrameRing>();
     show(300);
     far_end.event<event::Frame>();
-    const auto reader = ring::Reader::open(announced.name, announced.slot_count, announced.slot_size);
+    auto reader = ring::Reader::open(announced.name, announced.slot_count, announced.slot_size);
     ASSERT_TRUE(reader);
     far_end.send(command::FrameRingAttached{true});
     handled(far_end);
     show(8 << 20);
     const auto place = far_end.event<event::FrameInRing>();
     EXPECT_EQ(std::get<event::Frame>(reader->read({place.slot, place.sequence}).value()).picture.width, 8 << 20);
-    show((8 << 20) + 1);
-    far_end.event<event::Frame>();
+    show(ring::slot_size);
+    far_end.event<event::FrameInRing>();
 
-    // What fits into no frame is left out.
-    show(17 << 20);
-    far_end.send(command::Ping());
-    far_end.event<event::Pong>();
     far_end.send(command::FrameRingOpen{false});
     handled(far_end);
     show(300);
     far_end.event<event::Frame>();
+    // What fits into no message is made smaller.
+    const auto screen = std::make_shared<const Bytes>(3840 * 2160 * 4, 9);
+    program->outbox->show(event::Frame{{3840, 2160, screen}});
+    EXPECT_EQ(far_end.event<event::Frame>().picture.width, 2730);
 }
 
 }  // namespace

@@ -93,7 +93,7 @@ struct VideoOut {
     DesktopFeed::Choice feed;
     std::optional<Instant> misplaced_since;  // it should get its pictures together with others than now
     bool needs_key = false;                  // can't go on without a key frame
-    bool takes_chroma444 = false, takes_window_frame = false;
+    bool takes_chroma444 = false, takes_window_frame = false, takes_tall = false;
     std::uint64_t window_frame_seen = 0;  // last change of the window frame that it was told
     bool sent_before = false, refused_before = false;
     std::optional<Instant> behind_since;  // it has had enough to send

@@ -55,7 +55,7 @@ TEST_F(AccessTest, TheSecondFactorIsAskedForAfterTheRightPasswordOnly) {
     EXPECT_EQ(host.access.rights, 3);
     EXPECT_TRUE(host.input_ok);
     // Which pictures the specialist's end can take was told before the password.
-    EXPECT_TRUE(host.video_out.takes_chroma444 && host.video_out.takes_window_frame);
+    EXPECT_TRUE(host.video_out.takes_chroma444 && host.video_out.takes_window_frame && host.video_out.takes_tall);
 }
 
 TEST_F(AccessTest, ADeviceThatGuessesIsShutOut) {

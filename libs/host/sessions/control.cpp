@@ -47,7 +47,7 @@ Heard hear(const Seat& seat, const M& message) {
     else if constexpr (one_of<M, AccessCode, SpecialistName, DropOnly>)
         return when(seat.hosts());
     // Said once, when the path opens: often before the password.
-    else if constexpr (one_of<M, TakesMoveHints, TakesFullChroma, TakesWindowFrame>)
+    else if constexpr (one_of<M, TakesMoveHints, TakesFullChroma, TakesWindowFrame, TakesRows>)
         return when(seat.hosts());
     // The specialist works on this PC, and learns whether it did what he asked
     else if constexpr (one_of<M, InputLock, ScreenBlank>)
@@ -157,6 +157,10 @@ public:
     void operator()(TakesMoveHints&) {}  // the peer takes lists of moved areas, but screens here report none
     void operator()(TakesFullChroma& m) {
         seat_.video_out.takes_chroma444 = m.on;
+        refresh_live(host_);
+    }
+    void operator()(TakesRows& m) {
+        seat_.video_out.takes_tall = m.most >= picture::most_rows;
         refresh_live(host_);
     }
     void operator()(TakesWindowFrame& m) { seat_.video_out.takes_window_frame = m.on; }

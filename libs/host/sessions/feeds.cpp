@@ -79,11 +79,12 @@ void refresh_live(Host& host) {
     feeds.push_back(&host.feed);
     for (auto* feed : feeds) {
         std::vector<auto_quality::Viewer> viewers;
-        bool chroma444 = true;
+        bool chroma444 = true, tall = true;
         for (auto* seat : watching) {
             if (&host.feed.feed_of(seat->video_out.feed) != feed) continue;
             viewers.push_back({seat->quality.mode(), seat->quality.applied(), seat->path.relayed()});
             chroma444 &= seat->video_out.takes_chroma444;
+            tall &= seat->video_out.takes_tall;
         }
         const auto quality = auto_quality::feed_quality(viewers);
         auto settings = feed->settings();
@@ -92,6 +93,7 @@ void refresh_live(Host& host) {
         settings.bitrate_cap = quality.bitrate_cap;
         settings.rich_picture = quality.rich_picture;
         settings.chroma444 = chroma444 && !viewers.empty();
+        settings.tall = tall && !viewers.empty();
         if (settings != feed->settings()) feed->apply(settings);
         if (feed->live() == viewers.empty()) feed->set_live(!viewers.empty());
     }

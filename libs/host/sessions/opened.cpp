@@ -80,6 +80,7 @@ void seat_opened(Host& host, Seat& seat, bool relayed) {
         seat.path.send_control(control::TakesMoveHints{true});
         seat.path.send_control(control::TakesFullChroma{true});
         seat.path.send_control(control::TakesWindowFrame{true});
+        seat.path.send_control(control::TakesRows{picture::most_rows});
         if (!seat.specialist_name.empty()) seat.path.send_control(control::SpecialistName{seat.specialist_name});
         return;
     }

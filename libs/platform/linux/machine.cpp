@@ -86,7 +86,10 @@ Result<ProcessorTimes> processor_times() {
     return times;
 }
 
-void keep_no_large_memory() { mallopt(M_MMAP_THRESHOLD, 8 << 20); }
+void keep_no_large_memory() {
+    mallopt(M_MMAP_THRESHOLD, 16 << 20);
+    mallopt(M_TRIM_THRESHOLD, 128 << 20);
+}
 
 void allow_many_handles() {
     constexpr rlim_t enough = 16384;

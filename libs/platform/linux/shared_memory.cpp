@@ -62,11 +62,14 @@ Result<SharedMemory> SharedMemory::create(std::string_view name, std::size_t siz
     if (file < 0) return os_failure("shared memory");
     memory.file_ = std::move(path);
     if (auto locked = lock_open(file); !locked) return fail(locked.error());
-    // Reserved now: writing to memory that the system can't give would end the program.
-    if (const int error = posix_fallocate(file, 0, size)) return os_failure("shared memory", error);
+    if (ftruncate(file, off_t(size))) return os_failure("shared memory");
     if (reader && reader != geteuid())
         if (auto allowed = let_read(file, *reader); !allowed) return fail(allowed.error());
     return memory.map(file, size, PROT_READ | PROT_WRITE);
+}
+
+bool SharedMemory::reserve(std::size_t offset, std::size_t size) {
+    return lock_ && !posix_fallocate(lock_.get(), off_t(offset), off_t(size));
 }
 
 Result<SharedMemory> SharedMemory::open(std::string_view name, std::size_t size) {
