@@ -53,6 +53,7 @@ struct Visit::State {
     Rect desktop;
 
     Keys keys;
+    unsigned group = 0;  // the layout in use
     std::uint32_t pad_point = XK_period;
     int wheel = 0;  // what is left of a notch
     std::bitset<KEY_CNT> down;
@@ -137,8 +138,10 @@ struct Visit::State {
     void take_layout() {
         const auto display = x11::open_xlib();
         if (!display) return;
-        keys = Keys(display.get());
-        if (const int point = keys.code(0x6e);
+        keys = Keys(display.get(), XkbUseCoreKbd);
+        XkbStateRec layout{};
+        if (XkbGetState(display.get(), XkbUseCoreKbd, &layout) == Success) group = layout.group;
+        if (const int point = keys.code(0x6e, group);
             point && XkbKeycodeToKeysym(display.get(), point, 0, 1) == XK_KP_Separator)
             pad_point = XK_comma;
     }
@@ -190,7 +193,7 @@ struct Visit::State {
             tell(hand, "NotifyPointerButton", "ib", buttons[step.button], int(step.down));
     }
     void act(const KeyStep& step) {
-        const int code = keys.code(step.key) - first_key;
+        const int code = keys.code(step.key, group) - first_key;
         if (code <= 0 || code >= KEY_CNT) return;
         // A digit of the numeric pad is meant as one, also while NumLock is off here, which is not told.
         std::uint32_t meant = step.key == 0x6e ? pad_point : 0;
