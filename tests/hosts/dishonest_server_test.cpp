@@ -97,7 +97,7 @@ TEST_F(DishonestServer, GetsNoSecretByAnotherPcThatAnswers) {
         {"the session comes back",
          [&] {
              ask(command::Reboot{});
-             pc.ask(pc.client, command::Hangup{host(pc)->session});
+             pc.end_sessions();
          },
          "Отвечает другой ПК"},
     };

@@ -225,11 +225,23 @@ TEST_F(ServerSession, TheSpecialistGetsInAgainUnasked) {
     EXPECT_FALSE(host()->access.admitted);
 }
 
+TEST_F(ServerSession, WhomThePersonSentAwayHasToAsk) {
+    ASSERT_NO_FATAL_FAILURE(open_by_password());
+    pc.ask(pc.client, command::Hangup{host()->session});
+    ASSERT_TRUE(until([&] { return !viewer(); }));
+    call();
+    specialist.ask(specialist.admin, command::Access{viewer()->session, SecretText("верный пароль")});
+    const auto session = question();
+    EXPECT_FALSE(host()->let_in());
+    pc.ask(pc.client, command::ConsentReply{session, true});
+    EXPECT_TRUE(until([&] { return sees(); }));
+}
+
 TEST_F(ServerSession, ComesBackAfterThePcHasRestarted) {
     ASSERT_NO_FATAL_FAILURE(open_by_password());
     const auto restart = [&] {
         specialist.ask(specialist.admin, command::Reboot{});
-        pc.ask(pc.client, command::Hangup{host()->session});
+        pc.end_sessions();
         return until([&] { return !viewer(); });
     };
     specialist.ask(specialist.admin, command::PinMonitor{0});
@@ -261,13 +273,13 @@ TEST_F(ServerSession, APcThatStaysOffHoldsUpNoOther) {
     specialist.ask(specialist.admin, command::Access{first, SecretText("верный пароль")});
     ASSERT_TRUE(until([&] { return sees(); }));
     specialist.ask(specialist.admin, command::Reboot{});
-    other.ask(other.client, command::Hangup{first});
+    other.end_sessions();
     ASSERT_TRUE(until([&] { return !viewer(); }));
     device(other).pushes.reset();
 
     ASSERT_NO_FATAL_FAILURE(open_by_password());
     specialist.ask(specialist.admin, command::Reboot{});
-    pc.ask(pc.client, command::Hangup{host()->session});
+    pc.end_sessions();
     ASSERT_TRUE(until([&] { return !viewer(); }));
     EXPECT_TRUE(comes([&] { return viewer() && viewer()->outgoing_to == proto::digits9(pc.host.number); }, 60s));
 }

@@ -40,6 +40,12 @@ public:
                           .question = {}});
     }
 
+    // As when the PC is restarted: the peers hear of it, and nobody here has sent them away.
+    void end_sessions() {
+        for (auto& seat : host.seats.incoming)
+            if (seat) say_goodbye(host, *std::exchange(seat, nullptr));
+    }
+
     // Signs in at a control server on this machine.
     void sign_in(std::uint16_t port) {
         cfg_.control = "localhost:" + std::to_string(port);

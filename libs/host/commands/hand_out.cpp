@@ -198,7 +198,7 @@ void settle(Host& host, const Target& target) {
     if (!target.failure.empty() && !target.knocked && call_again(host, target.number, target.link)) return;
     say(host, target.number, target.failure.empty() ? "файл ушёл" : target.failure);
     const auto& proof = target.path.proof();
-    if (target.failure.empty() && proof && !proof->code.empty()) remember_pc(host, target.number, proof->device);
+    if (target.failure.empty() && proof && !proof->code.empty()) remember_device(host, target.number, proof->device);
 }
 
 Task<> hand_out(Host& host) {
