@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <stdlib.h>
+#include <QScreen>
 
 #include <csignal>
 #include <cstdio>
@@ -24,6 +25,7 @@
 #include "records/trusted_files.h"
 #include "text/text.h"
 #include "ui/application.h"
+#include "ui/kit.h"
 
 using namespace qz;
 using namespace qz::desktop;
@@ -69,6 +71,33 @@ int run_installed() {
     return 1;
 }
 
+// The menu has started the removal. Its own windows may be closed by then, and they know nothing of it.
+int show_failed_removal(std::string_view reason, int count, char** words) {
+    using namespace ui;
+    Application app(count, words);
+    Window window({438, 230}, 1);
+    window.setWindowTitle(QStringLiteral("Q-Zandrel"));
+    window.draw = [&](Ui& ui) {
+        ui.frame({.fill = palette().window_bg,
+                  .border = palette().text_muted,
+                  .radius = 0,
+                  .margin = {20, 20, 20, 20},
+                  .height = ui.height()},
+                 [&] {
+                     heading(ui, Icon::info, "Q-Zandrel не удалён");
+                     ui.scroll({.name = "reason", .height = 120, .shrinks = true, .shade = palette().window_bg},
+                               [&] { selectable(ui, of_service(reason), {.font = {13}}); });
+                     label(ui, "Устраните причину и удалите программу ещё раз: то, что осталось, работает.");
+                     ui.space(8);
+                     if (button(ui, {.text = "Закрыть", .name = "close"})) QApplication::exit();
+                 });
+    };
+    window.move(QApplication::primaryScreen()->availableGeometry().center() - window.rect().center());
+    window.show();
+    window.activateWindow();
+    return Application::exec();
+}
+
 }  // namespace
 
 int main(int count, char** words) {
@@ -85,6 +114,8 @@ int main(int count, char** words) {
             return import_settings(start->settings);
         case Start::As::export_settings:
             return export_settings(start->settings);
+        case Start::As::failed_removal:
+            return show_failed_removal(start->failure, count, words);
         case Start::As::window:
             const int code = run_window(*start, count, words);
             return code == gives_way ? run_installed() : code;

@@ -89,15 +89,13 @@ Task<> Updater::restore() {
 
 // An installer ended the last service, and this is what came of it.
 void Updater::explain(Component& component) {
-    const auto present = installed(component.number);
     const auto version = component.budget.record().version.value_or("");
-    if (!present.older_than(version)) return;
     const auto journal = records::read_install_journal(origin_.state_dir);
-    const bool has_reason = journal && *journal && (*journal)->fault;
+    if (!installed(component.number).older_than(version) || !journal || !*journal || !(*journal)->fault) return;
     component.notice.offered = version;
     component.notice.state = Notice::failed;
     component.notice.note = fmt::format("Обновление до {} не удалось, работает прежняя версия. Причина: {}", version,
-                                        has_reason ? *(*journal)->fault : std::string("неизвестна"));
+                                        *(*journal)->fault);
     component.failure = component.notice;
     component.is_untold = true;
     diag("{}", *component.notice.note);
@@ -106,7 +104,7 @@ void Updater::explain(Component& component) {
 void Updater::look(const Asker& asker) {
     auto& own = component(asker->role);
     tell(own, asker);
-    if (std::exchange(own.is_untold, false)) asker->send(event::StatusLine{*own.notice.note});
+    if (std::exchange(own.is_untold, false) && own.notice.note) asker->send(event::StatusLine{*own.notice.note});
     if (at_work_ || wish_ || own.ready) return;
     wish_ = Job{.components = {own.number}, .asked = true, .asker = asker};
 }
@@ -273,7 +271,7 @@ Task<> Updater::install(Component& component) {
         std::error_code missing;
         if (copy) std::filesystem::remove(*copy, missing);
     };
-    // Meanwhile somebody may have begun to work here. From this look to the start nobody can.
+    // Meanwhile somebody may have begun to work here, and still can: the installer asks again.
     const bool may_go =
         (component.ready->asked ? !busy_() : is_quiet()) && lifecycle::installation_complete(setup::install_dir());
     const auto attempt = copy && may_go ? gate_->begin_auto() : std::nullopt;

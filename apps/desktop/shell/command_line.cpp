@@ -10,6 +10,9 @@ namespace qz::desktop {
 Result<Start> read_command_line(const std::vector<std::string>& words) {
     Start start;
     if (std::ranges::count(words, "--install-service")) return Start{.as = Start::As::installer};
+    constexpr std::string_view failed_removal = "--removal-failed=";
+    if (!words.empty() && words[0].starts_with(failed_removal))
+        return Start{.as = Start::As::failed_removal, .failure = words[0].substr(failed_removal.size())};
     for (std::size_t index = 0; index < words.size(); ++index) {
         const auto equals = words[index].find('=');
         const auto key = words[index].substr(0, equals);

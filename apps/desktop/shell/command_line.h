@@ -9,9 +9,10 @@
 namespace qz::desktop {
 
 struct Start {
-    enum class As { window, installer, import_settings, export_settings } as = As::window;
+    enum class As { window, installer, import_settings, export_settings, failed_removal } as = As::window;
     platform::Path settings;  // the file to take them from, or to write them to
     bool hidden = false;      // only the tray icon
+    std::string failure;      // why the product could not be removed
 };
 
 // Without the program's name. Words that it doesn't know mean nothing.

@@ -20,6 +20,7 @@ TEST(CommandLine, SaysWhatTheProgramIsStartedFor) {
         {{"--import-config=a=b.json"}, As::import_settings, "a=b.json", false},
         {{"--export-config", "out.json"}, As::export_settings, "out.json", false},
         {{"--import-config=", "--install-service"}, As::installer, "", false},
+        {{"--removal-failed=--tray"}, As::failed_removal, "", false},
     };
     for (const auto& [words, as, settings, hidden] : cases) {
         const auto start = read_command_line(words);

@@ -27,15 +27,19 @@ Categories=Network;RemoteAccess;
                        name, platform::desktop_quoted(program), more);
 }
 
-std::string removal(const platform::Path& service) {
+// Where that fails the window says why, unless the person has changed his mind (126).
+std::string removal(const platform::Path& service, const platform::Path& client) {
+    const auto command =
+        fmt::format(R"(why=$(pkexec '{}' remove --quiet 2>&1) || [ $? = 126 ] || exec '{}' --removal-failed="$why")",
+                    service.native(), client.native());
     return fmt::format(R"(Actions=remove;
 
 [Desktop Action remove]
 Name=Remove Q-Zandrel
 Name[ru]=Удалить Q-Zandrel
-Exec=pkexec {} remove --quiet
+Exec=sh -c {}
 )",
-                       platform::desktop_quoted(service));
+                       platform::desktop_quoted(command));
 }
 
 std::string policy(const platform::Path& installer) {
@@ -95,7 +99,7 @@ Result<> add_system_entries(const platform::Path& install_dir, std::string_view 
     std::error_code ignored;
     last_write_time(theme, std::filesystem::file_time_type::clock::now(), ignored);
     add(SystemFile::client_menu,
-        menu_entry(client, "Q-Zandrel Client", removal(install_dir / product::service.name())));
+        menu_entry(client, "Q-Zandrel Client", removal(install_dir / product::service.name(), client)));
     if (is_regular_file(symlink_status(admin))) add(SystemFile::admin_menu, menu_entry(admin, "Q-Zandrel Admin"));
     add(SystemFile::raising_rights, policy(client));
     for (const auto& [file, content] : {std::pair(SystemFile::ufw_profile, ufw_profile()),
