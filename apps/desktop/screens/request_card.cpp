@@ -1,5 +1,6 @@
 // The question whether a specialist may come in. Only a click or Space on a button lets him: Enter, which a person may
 // be typing for something else, does nothing here, and Escape only after a pause.
+#include <QWindow>
 #include <algorithm>
 #include <cmath>
 
@@ -76,7 +77,8 @@ bool was_looked_at(Ui& ui) {
         quint64 frame = 0;
     };
     Look& look = ui.keep<Look>("look");
-    const bool in_sight = ui.window.isVisible() && !ui.window.isMinimized();
+    const QWindow* window = ui.window.windowHandle();
+    const bool in_sight = window && window->isExposed();  // not hidden, minimised or on another desktop
     if (!in_sight || ui.window.frame_number > look.frame + 1) look.since.reset();
     look.frame = ui.window.frame_number;
     if (!in_sight) return false;

@@ -165,7 +165,7 @@ void admit(Host& host, Seat& seat, std::uint32_t rights) {
     if (!access.admitted && host.seats.all_at_work()) {
         access.closing = true;
         seat.end_reason = no_place;
-        return notify_client(host, fmt::format("Подключение {} отклонено: {}", seat.peer_name, no_place));
+        return notify_client(host, fmt::format("Подключение «{}» отклонено: {}", seat.peer_name, no_place));
     }
     access.awaiting_password = access.awaiting_consent = access.factor_asked = false;
     access.admitted = true;
