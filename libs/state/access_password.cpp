@@ -15,7 +15,6 @@ constexpr std::size_t hash_size = 32, longest_password = 256;
 constexpr std::size_t most_guards = 256;
 constexpr std::uint32_t tolerated_failures = 4;
 constexpr Clock::duration lock_time = 600s, forgotten_after = 600s;
-constexpr auto shared_delay = 5s;
 constexpr std::size_t failures_let_pass = 20;
 constexpr auto braked_pause = 3s;
 
@@ -56,10 +55,6 @@ bool may_try(PasswordGuard& guard) {
 }
 
 bool note_attempt(PasswordGuard& guard, bool correct, bool final) {
-    if (guard.shared) {
-        if (!correct) guard.next_attempt = Clock::now() + shared_delay;
-        return false;
-    }
     if (correct && final) guard = {};
     if (!correct) {
         ++guard.failures;
@@ -78,7 +73,7 @@ std::shared_ptr<PasswordGuard> PasswordGuards::peer(ByteView device, bool known)
     if (const auto found = guards_.find(key); found != guards_.end()) return found->second;
     if (!known && guards_.size() >= most_guards) {
         std::erase_if(guards_, [](const auto& entry) { return may_try(*entry.second) && !entry.second->failures; });
-        if (guards_.size() >= most_guards) return shared_;
+        if (guards_.size() >= most_guards) return std::make_shared<PasswordGuard>();
     }
     return guards_[key] = std::make_shared<PasswordGuard>();
 }

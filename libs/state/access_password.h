@@ -30,7 +30,6 @@ void bump_password_epoch(const platform::Path& state_dir);
 struct PasswordGuard {
     std::uint32_t failures = 0;
     Instant next_attempt{}, last_failure{};
-    bool shared = false;  // by all devices for which there was no other left: it delays, and never locks
 };
 // Whether an attempt may be judged now. Ask it first: old failures are forgotten here.
 bool may_try(PasswordGuard& guard);
@@ -42,13 +41,12 @@ inline constexpr std::string_view locked_out = "Вход ограничен из
 // The guards of all devices, by their keys or numbers, until the service ends.
 class PasswordGuards {
 public:
-    // A known device always has one of its own. Strangers come to share one when too many have failed lately.
+    // When too many strangers have failed lately, those that come anew are held back by the brake alone.
     std::shared_ptr<PasswordGuard> peer(ByteView device, bool known = false);
-    void reset() { *this = {}; }
+    void reset() { guards_.clear(); }
 
 private:
     std::map<Bytes, std::shared_ptr<PasswordGuard>> guards_;
-    std::shared_ptr<PasswordGuard> shared_ = std::make_shared<PasswordGuard>(PasswordGuard{.shared = true});
 };
 
 // Slows all strangers' attempts down once many have failed lately: new devices are easily had.

@@ -75,17 +75,9 @@ TEST(LanGuard, ManyFailuresOfStrangersKeepNobodyOut) {
     note_attempt(*last, false, true);
     EXPECT_EQ(book.peer(key(0, 1)), last);
 
-    const auto stranger = book.peer(key(1, 1));
-    EXPECT_EQ(stranger, book.peer(key(2, 1)));
-    EXPECT_NE(stranger, book.peer(key(3, 1), true));
-    for (int i = 0; i < 9; ++i) {
-        ASSERT_TRUE(may_try(*stranger));
-        EXPECT_FALSE(note_attempt(*stranger, false, true));
-        EXPECT_FALSE(may_try(*stranger));
-        advance_clock(5s);
-    }
-    advance_clock(10min);
-    EXPECT_NE(book.peer(key(1, 1)), book.peer(key(2, 1)));
+    for (int i = 0; i < 9; ++i) note_attempt(*book.peer(key(1, 1)), false, true);
+    EXPECT_TRUE(may_try(*book.peer(key(1, 1)))) << "there is no room to remember him";
+    EXPECT_EQ(book.peer(key(3, 1), true), book.peer(key(3, 1))) << "a known device has one of its own";
 }
 
 TEST(SharedBrake, HoldsEverybodyUpOnceManyHaveFailed) {

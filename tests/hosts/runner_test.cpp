@@ -112,7 +112,7 @@ TEST_F(Runner, WhatKeepsItFromStartingIsTriedAgainAtGrowingPauses) {
 
     // Nothing runs now that an installer could disturb.
     std::optional<bool> yields;
-    gate.request_seal([&](bool answer) {
+    gate.request_seal(7, [&](bool answer) {
         yields = answer;
         return true;
     });

@@ -1,6 +1,7 @@
 // Sessions that the control server brokers, between two hosts on a clock that the tests move.
 #include "diag/log.h"
 #include "host/sessions/opened.h"
+#include "lan/trust.h"
 #include "proto/pc_number.h"
 #include "records/state_files.h"
 #include "servers/control_node.h"
@@ -143,20 +144,29 @@ TEST_F(ServerSession, OneWhoAsksAgainReplacesHisQuestion) {
     EXPECT_TRUE(viewer());
 }
 
-// Six of them call all the time, and know nothing that lets them in.
+// Six of them call all the time, and know nothing that lets them in. Many more can't push out a device that was in
+// before.
 TEST_F(ServerSession, StrangersWhoKeepCallingKeepNobodyOut) {
     for (const bool by_password : {false, true}) {
         if (by_password) set_password("верный пароль");
         const auto strangers_call = [&](int times) {
             for (int i = 0; i < times; ++i)
-                device(pc).tell({proto::wire::Incoming{
-                    std::to_string(++calls), "Мимо", std::to_string(900'000'000 + calls % 6), true, {}}});
+                device(pc).tell({proto::wire::Incoming{std::to_string(++calls),
+                                                       "Мимо",
+                                                       std::to_string(900'000'000 + calls % (by_password ? 40 : 6)),
+                                                       true,
+                                                       {}}});
             ASSERT_TRUE(until([&] { return pc.host.seats.by_session(std::to_string(calls)); }));
         };
         device(pc).tell(proto::wire::Incoming{"first", "Анна", "800000000", true, {}});
         const auto first = by_password ? "" : question();
         strangers_call(30);
         call();
+        const auto known = [&] {
+            const auto* seat = pc.host.seats.by_session(viewer()->session);
+            return seat && (seat->access.known || !by_password);
+        };
+        ASSERT_TRUE(until(known));
         strangers_call(60);
         ASSERT_TRUE(until([&] { return pc.host.seats.by_session(viewer()->session); }));
         EXPECT_EQ(pc.host.seats.by_session(first) != nullptr, !by_password) << "somebody reads it right now";
@@ -165,6 +175,7 @@ TEST_F(ServerSession, StrangersWhoKeepCallingKeepNobodyOut) {
         else
             pc.ask(pc.client, command::ConsentReply{viewer()->session, true});
         EXPECT_TRUE(until([&] { return sees(); }));
+        EXPECT_TRUE(until([&] { return lan::is_known_device(pc.folder.path(), specialist.host.key.public_key()); }));
         specialist.ask(specialist.admin, command::Hangup{viewer()->session});
         ASSERT_TRUE(until([&] { return !viewer() && pc.host.seats.live_ids().empty(); }));
     }

@@ -97,7 +97,8 @@ void take_request(Host& host, wire::Incoming& request) {
 
     const auto requester = "id:" + acl_key(request.specialist_public_id);
     const auto number = proto::masked_number(request.specialist_public_id);
-    const auto guard = host.net.guards.peer(as_bytes(requester));
+    const bool known = std::ranges::count(lan::known_addresses(host.cfg.state_dir), requester) > 0;
+    const auto guard = host.net.guards.peer(as_bytes(requester), known);
     // First, so that nobody has to make room for him.
     if (const auto reason = refusal_of(host, request, *guard)) {
         diag("подключение {} отклонено без запроса: {}", number, *reason);

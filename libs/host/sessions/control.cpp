@@ -36,7 +36,7 @@ enum class Heard {
 
 // Nothing follows from these here: a path ends by itself, and peers of today don't send the others.
 template <class M>
-constexpr bool unheard = one_of<M, Closing, Retired27, Retired28, Retired29, Retired30, Retired31, Retired32>;
+constexpr bool unheard = one_of<M, Closing, Retired27, Retired28, Retired29, Retired30, Retired32>;
 
 template <class M>
 Heard hear(const Seat& seat, const M& message) {

@@ -16,14 +16,6 @@ using testing::ElementsAre;
 using transfer::to_peer_path;
 namespace policy = proto::policy;
 
-// Before it is whole, a file has no name: only whoever writes it holds it.
-bool arrives_in(const std::filesystem::path& folder) {
-    return std::ranges::any_of(std::filesystem::directory_iterator("/proc/self/fd"), [&](const auto& handle) {
-        std::error_code closed;
-        return std::filesystem::read_symlink(handle, closed).native().starts_with(folder.native() + "/#");
-    });
-}
-
 struct FilesTest : test::TwoPcs<> {
     test::LanSession session = test::connect(specialist, pc);
     const std::string content = std::string(700'000, 'x');
