@@ -93,9 +93,11 @@ TEST_F(ClientSettings, ShowWhatOthersSetAndGoBackWhenRefused) {
 
     const auto state = service.folder / "state";
     rename(state, service.folder / "away");
+    test::write_text(state, "in the way");
     act({"focus devices", "text 123456789", "press devices-save"});
     EXPECT_TRUE(test::soon([&] { return client.state()["toast"] == "Список не сохранился"; }));
     EXPECT_TRUE(shows("devices="));
+    std::filesystem::remove(state);
     rename(service.folder / "away", state);
     act({"focus devices", "text Anna", "press devices-save"});
     EXPECT_TRUE(

@@ -116,8 +116,6 @@ TEST_F(WholeRoad, FromTheInstallationToTheRemoval) {
     auto& screen = anna->screen;
     const auto session = let_in();
     ASSERT_NO_FATAL_FAILURE(sees_points_and_types(admin, screen));
-    // A session begins with what the person has copied last.
-    EXPECT_TRUE(soon([&] { return pc->specialist.clipboard()->text(100) == number; }));
     copies_text(pc->specialist, screen);
     sends_file(admin, pc->specialist, received());
     runs_command(admin, session, [&](const auto&) { ASSERT_TRUE(window->find_and_press("terminal-allow")); });

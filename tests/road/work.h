@@ -55,6 +55,7 @@ inline void runs_command(Window& admin, const std::string& session, const auto& 
     namespace terminal = proto::terminal;
     const terminal::Id id{7};
     admin.send(command::Terminal{session, terminal::Open{terminal::version, id}});
+    std::this_thread::sleep_for(1100ms);  // while the specialist presses something, nothing is allowed
     ASSERT_NO_FATAL_FAILURE(allow(to_hex(id)));
     const auto answer = [&]<class M>(std::type_identity<M>) {
         const auto event = admin.wait<event::TerminalOutput>(

@@ -41,7 +41,7 @@ struct FirstRun : testing::Test {
 TEST_F(FirstRun, SaysWhoWaitsBehindTheAgreement) {
     state.requests.push_back({.id = "s1", .name = "Анна"});
     stage.frames();
-    EXPECT_TRUE(stage.shows("Анна хочет подключиться и ждёт ответа. Запрос откроется, когда вы примете соглашение."));
+    EXPECT_TRUE(stage.shows("«Анна» хочет подключиться и ждёт ответа. Запрос откроется, когда вы примете соглашение."));
 }
 
 TEST_F(FirstRun, AsksOnceAndAgainWhenTheAgreementHasChanged) {

@@ -88,10 +88,7 @@ Clock::duration Sync::step(Peers peers) {
         sending = send_on(peer) || sending;
         sending = send_files(peer) || sending;
     }
-    // What the person copies right after a session has begun counts already.
-    const bool begins = std::ranges::any_of(
-        peers, [](const Peer& peer) { return !peer.exchange.since && (peer.ready() || !peer.connected); });
-    return sending || begins ? soon : peers.empty() ? idle : later;
+    return sending ? soon : peers.empty() ? idle : later;
 }
 
 bool Sync::in_step(const Peer& peer) const { return peer.ready() && (peer.incoming || (peer.viewed && to_viewed)); }
