@@ -1,5 +1,5 @@
 // How far an installation has come. The installer writes the journal before it changes anything and after every step;
-// the next installer cleans up by it, and the service learns from it how an interrupted one ended.
+// whoever finds it unfinished undoes the work by it, and the service learns from it how it ended.
 #pragma once
 #include <optional>
 #include <string>

@@ -1,6 +1,8 @@
 // When updates are looked for, fetched and installed, and what people read of it. Releases are scripts here.
 #include "updates/updater.h"
 
+#include <sys/mount.h>
+
 #include <ctime>
 
 #include "diag/tasks.h"
@@ -168,6 +170,21 @@ TEST_F(UpdaterTest, WhoeverLostHisWindowReadsWhatBecameOfTheUpdate) {
     EXPECT_THAT(test::texts_to(*client), Not(Contains(text))) << "said once";
     EXPECT_THAT(test::read_text(dir / "logs/logs/qz_update_tests.log"), HasSubstr(text));
     EXPECT_TRUE(updater->may_retry(Role::Client, "0.72a25"));
+}
+
+TEST_F(UpdaterTest, AFullDiskIsToldAndCostsNoRelease) {
+    if (mount("", install_dir.c_str(), "tmpfs", 0, "size=4k,mode=755") != 0) GTEST_SKIP() << "needs root for a small disk";
+    test::write_text(install_dir / "large", std::string(4096, 'x'));
+    offer("0.72a25");
+    ask_to_install(client);
+    const auto failed = wait_for(*client, Notice::failed);
+    umount2(install_dir.c_str(), MNT_DETACH);
+    ASSERT_TRUE(failed);
+    EXPECT_THAT(failed->note, Optional(std::string("Для обновления не хватает места на диске: нужно 1 МБ")));
+    EXPECT_EQ(starts(), 0);
+    EXPECT_TRUE(updater->may_retry(Role::Client, "0.72a25"));
+    ask_to_install(client, "Запрошено ручное применение");
+    EXPECT_TRUE(starts_once()) << "at once";
 }
 
 TEST_F(UpdaterTest, WhatWasFetchedOutlastsARestart) {
