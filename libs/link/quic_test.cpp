@@ -1,5 +1,6 @@
 #include "link/quic.h"
 
+#include <gnutls/x509.h>
 #include <gtest/gtest.h>
 
 #include "diag/tasks.h"
@@ -60,6 +61,42 @@ TEST_F(Quic, StreamsCarryBytesBothWaysUnchanged) {
         stream.finish();
         EXPECT_EQ(co_await read_all(stream), sent);
     }());
+}
+
+// A server's certificate and its key.
+std::pair<Bytes, std::string> certificate(std::time_t from, std::time_t until) {
+    gnutls_x509_privkey_t key;
+    gnutls_x509_crt_t made;
+    gnutls_x509_privkey_init(&key);
+    gnutls_x509_privkey_generate(key, GNUTLS_PK_ECDSA, GNUTLS_CURVE_TO_BITS(GNUTLS_ECC_CURVE_SECP256R1), 0);
+    gnutls_x509_crt_init(&made);
+    gnutls_x509_crt_set_version(made, 3);
+    gnutls_x509_crt_set_serial(made, "1", 1);
+    gnutls_x509_crt_set_dn(made, "CN=localhost", nullptr);
+    gnutls_x509_crt_set_subject_alt_name(made, GNUTLS_SAN_DNSNAME, "localhost", 9, GNUTLS_FSAN_SET);
+    gnutls_x509_crt_set_activation_time(made, from);
+    gnutls_x509_crt_set_expiration_time(made, until);
+    gnutls_x509_crt_set_key(made, key);
+    gnutls_x509_crt_sign2(made, made, key, GNUTLS_DIG_SHA256, 0);
+    gnutls_datum_t der, pem;
+    gnutls_x509_crt_export2(made, GNUTLS_X509_FMT_DER, &der);
+    gnutls_x509_privkey_export2(key, GNUTLS_X509_FMT_PEM, &pem);
+    std::pair result(Bytes(der.data, der.data + der.size), std::string(pem.data, pem.data + pem.size));
+    gnutls_free(der.data), gnutls_free(pem.data);
+    gnutls_x509_crt_deinit(made), gnutls_x509_privkey_deinit(key);
+    return result;
+}
+
+TEST_F(Quic, AClockThatIsWrongKeepsNobodyFromHisServer) {
+    const auto now = std::time(nullptr), year = std::time_t(365 * 86400);
+    for (const auto& [from, until] : {std::pair(now + year, now + 2 * year), {now - 2 * year, now - year}}) {
+        const auto [der, key] = certificate(from, until);
+        const auto other = *Server::listen(loop, loopback, der, key);
+        drive(loop, [&]() -> Task<> {
+            EXPECT_TRUE(co_await connect(other.address(), "localhost", der));
+            EXPECT_FALSE(co_await connect(other.address(), "localhost", control));
+        }());
+    }
 }
 
 TEST_F(Quic, LossDisorderAndANewPortDoNotShow) {

@@ -17,7 +17,7 @@ using proto::policy::allows;
 
 constexpr auto write_within = 7s;  // after it came; later nobody expects it
 constexpr auto read_every = 100ms, publish_every = 100ms;
-constexpr Clock::duration soon = 5ms, later = 40ms, idle = 500ms;  // while there is much to do, some session, or none
+constexpr Clock::duration soon = 5ms, later = 40ms;  // while there is much to do, or not
 constexpr std::size_t longest_in_parts = 8000;                     // bytes of text
 constexpr std::size_t longest_paths = 1'048'576;                   // bytes, all together
 
@@ -88,7 +88,7 @@ Clock::duration Sync::step(Peers peers) {
         sending = send_on(peer) || sending;
         sending = send_files(peer) || sending;
     }
-    return sending ? soon : peers.empty() ? idle : later;
+    return sending ? soon : later;
 }
 
 bool Sync::in_step(const Peer& peer) const { return peer.ready() && (peer.incoming || (peer.viewed && to_viewed)); }

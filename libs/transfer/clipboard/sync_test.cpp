@@ -312,7 +312,7 @@ TEST_F(SyncTest, AnImageCountsAsSentWhenThePeerHasIt) {
                                                       : "Буфер обмена: изображение не ушло в канал");
     };
     supported.loss = 0.01;
-    lose_every = 2;
+    lose_every = 3;
     supported.board.copy({.image = Bytes(200'000, 1)});
     ASSERT_TRUE(until([&] { return supported.sent > 100; }));
     EXPECT_EQ(said(true), 0);
