@@ -75,6 +75,8 @@ TEST(AtBoot, TheSpecialistFollowsWhoeverIsAtTheScreen) {
     logind.show_sign_in_screen("c4", pc.greeter);
     const Desktop sign_in_screen(pc, "c4", pc.greeter, white);
     EXPECT_TRUE(test::sees(*admin, white));
+    const auto helper = platform::Process::hold(pc.running("q-service").back());
+    EXPECT_EQ(helper->user(), pc.greeter) << "GNOME's screen answers nobody else";
     logind.bring_to_screen("2");
     EXPECT_TRUE(test::sees(*admin, blue));
 }

@@ -85,13 +85,7 @@ bool places_are_scaled(sd_bus_message* message) {
 
 }  // namespace
 
-Bus connect() {
-    constexpr std::uint64_t answer_limit = 5'000'000;  // µs
-    sd_bus* opened = nullptr;
-    if (sd_bus_open_user(&opened) < 0) return nullptr;
-    sd_bus_set_method_call_timeout(opened, answer_limit);
-    return Bus(opened);
-}
+Bus connect() { return logind::connect(sd_bus_open_user); }
 
 bool has_compositor(sd_bus* bus) {
     int version = 0;
