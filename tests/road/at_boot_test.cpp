@@ -49,6 +49,9 @@ TEST(AtBoot, TheSpecialistFollowsWhoeverIsAtTheScreen) {
     logind.sign_in("2", pc.anna, "anna");
     Desktop annas(pc, "2", pc.anna, red);
     ASSERT_TRUE(pc.run_window(pc.anna, "SetAccessPassword \"open sesame\"\nwait Notice\n"));
+    // The password still counts when the service starts anew, also for the sign-in screen.
+    pc.signal(SIGKILL, "q-service");
+    ASSERT_TRUE(test::soon([&] { return pc.run_window(pc.anna, ""); }));
 
     admin->send(command::Connect{fmt::format("127.0.0.1:{}", pc.lan_port)});
     const auto open = admin->wait<event::SeatStatus>([](const auto& status) { return status.needs_password; });
