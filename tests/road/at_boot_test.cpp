@@ -49,6 +49,9 @@ TEST(AtBoot, TheSpecialistFollowsWhoeverIsAtTheScreen) {
     logind.sign_in("2", pc.anna, "anna");
     Desktop annas(pc, "2", pc.anna, red);
     ASSERT_TRUE(pc.run_window(pc.anna, "SetAccessPassword \"open sesame\"\nwait Notice\n"));
+    // The password still counts when the service starts anew, also for the sign-in screen.
+    pc.signal(SIGKILL, "q-service");
+    ASSERT_TRUE(test::soon([&] { return pc.run_window(pc.anna, ""); }));
 
     admin->send(command::Connect{fmt::format("127.0.0.1:{}", pc.lan_port)});
     const auto open = admin->wait<event::SeatStatus>([](const auto& status) { return status.needs_password; });
@@ -75,6 +78,8 @@ TEST(AtBoot, TheSpecialistFollowsWhoeverIsAtTheScreen) {
     logind.show_sign_in_screen("c4", pc.greeter);
     const Desktop sign_in_screen(pc, "c4", pc.greeter, white);
     EXPECT_TRUE(test::sees(*admin, white));
+    const auto helper = platform::Process::hold(pc.running("q-service").back());
+    EXPECT_EQ(helper->user(), pc.greeter) << "GNOME's screen answers nobody else";
     logind.bring_to_screen("2");
     EXPECT_TRUE(test::sees(*admin, blue));
 }

@@ -25,7 +25,8 @@ public:
             }
             for (const auto& [file, content] : trusted) write_text("/var/lib/Q-Zandrel/" + file, content);
             const ScratchVariable root("QZ_PLATFORM_ROOT", std::nullopt);
-            must(!platform::create_service("QService", {.command = "\"/opt/Q-Zandrel/q-service\""}));
+            must(!platform::create_service("QService",
+                                           {.command = "\"/opt/Q-Zandrel/q-service\"", .restart_after = {100}}));
         });
         manager_ = start({"PATH=/usr/sbin:/usr/bin:/sbin:/bin", "QZ_CONTROL_ADDR=127.0.0.1:1",
                           fmt::format("QZ_LAN_PORT={}", lan_port),

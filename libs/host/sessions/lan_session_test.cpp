@@ -166,6 +166,17 @@ TEST_F(LanSessionTest, UnderWaylandBothPeopleReadWhatHelps) {
     EXPECT_TRUE(until_told(*pc.client, "Специалист не видит экран: рабочий стол работает на Wayland."));
 }
 
+TEST_F(LanSessionTest, ASpecialistReadsWhatADesktopOnWaylandRefuses) {
+    ASSERT_EQ(system("xrandr --setmonitor XWAYLAND0 640/200x480/200+0+0 screen"), 0);
+    auto [viewer, host] = test::connect(specialist, pc);
+    EXPECT_TRUE(until([&] { return viewer.video_in.frames > 0; }));
+    specialist.ask(specialist.admin, command::SetBlank{true});
+    EXPECT_TRUE(until_told(*specialist.admin, "Экран того ПК не затемнить: его рабочий стол этого не позволяет"));
+    specialist.ask(specialist.admin, command::SetInputLock{true});
+    EXPECT_TRUE(until_told(*specialist.admin, "Ввод на том ПК остаётся включён"));
+    EXPECT_FALSE(host.screen_dark || host.input_locked);
+}
+
 TEST_F(LanSessionTest, TheSpecialistHearsWhereAWindowIsDraggedTo) {
     test::Visitor person;
     const auto window = person.window(0, 0, 100, 100, 0xc08020);

@@ -4,10 +4,10 @@
 
 namespace qz::platform::logind {
 
-Bus connect() {
+Bus connect(int (*open)(sd_bus**)) {
     constexpr std::uint64_t answer_limit = 5'000'000;  // µs
     sd_bus* opened = nullptr;
-    if (sd_bus_open_system(&opened) < 0) return nullptr;
+    if (open(&opened) < 0) return nullptr;
     sd_bus_set_method_call_timeout(opened, answer_limit);
     return Bus(opened);
 }

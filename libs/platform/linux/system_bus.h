@@ -19,7 +19,7 @@ using Message = std::unique_ptr<sd_bus_message, FreeMessage>;
 inline constexpr auto name = "org.freedesktop.login1", root = "/org/freedesktop/login1";
 inline constexpr auto manager = "org.freedesktop.login1.Manager", of_session = "org.freedesktop.login1.Session";
 
-Bus connect();  // null when there is no such bus
+Bus connect(int (*open)(sd_bus**) = sd_bus_open_system);  // null when there is no such bus
 
 struct Session {
     std::string id, path;  // empty: none

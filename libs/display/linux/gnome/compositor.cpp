@@ -1,5 +1,6 @@
 #include "display/linux/gnome/compositor.h"
 
+#include <cmath>
 #include <map>
 #include <mutex>
 #include <optional>
@@ -67,15 +68,24 @@ std::map<std::string, Size> read_sizes(sd_bus_message* message) {
     return sizes;
 }
 
+bool places_are_scaled(sd_bus_message* message) {
+    constexpr std::uint32_t scaled = 1;
+    std::uint32_t mode = 0;
+    const Inside properties(message, 'a', "{sv}");
+    while (const Inside entry{message, 'e', "sv"}) {
+        const char* key = "";
+        sd_bus_message_read(message, "s", &key);
+        if (std::string_view(key) == "layout-mode")
+            sd_bus_message_read(message, "v", "u", &mode);
+        else
+            sd_bus_message_skip(message, "v");
+    }
+    return mode == scaled;
+}
+
 }  // namespace
 
-Bus connect() {
-    constexpr std::uint64_t answer_limit = 5'000'000;  // µs
-    sd_bus* opened = nullptr;
-    if (sd_bus_open_user(&opened) < 0) return nullptr;
-    sd_bus_set_method_call_timeout(opened, answer_limit);
-    return Bus(opened);
-}
+Bus connect() { return logind::connect(sd_bus_open_user); }
 
 bool has_compositor(sd_bus* bus) {
     int version = 0;
@@ -110,26 +120,36 @@ std::vector<Output> outputs(sd_bus* bus) {
     sd_bus_message_skip(message, "u");
     const auto sizes = read_sizes(message);
     std::vector<Output> found;
-    const Inside all(message, 'a', "(iiduba(ssss)a{sv})");
-    while (const Inside one{message, 'r', "iiduba(ssss)a{sv}"}) {
-        Output output{.only = sizes.size() == 1};
-        double scale;
-        std::uint32_t transform = 0;
-        int primary;
-        sd_bus_message_read(message, "iidub", &output.area.x, &output.area.y, &scale, &transform, &primary);
-        {
-            const Inside monitors(message, 'a', "(ssss)");
-            const char *connector, *vendor, *product, *serial;
-            while (sd_bus_message_read(message, "(ssss)", &connector, &vendor, &product, &serial) > 0)
-                if (output.connector.empty()) output.connector = connector;  // the others show the same
+    std::vector<double> scales;
+    {
+        const Inside all(message, 'a', "(iiduba(ssss)a{sv})");
+        while (const Inside one{message, 'r', "iiduba(ssss)a{sv}"}) {
+            Output output{.only = sizes.size() == 1};
+            double scale = 1;
+            std::uint32_t transform = 0;
+            int primary;
+            sd_bus_message_read(message, "iidub", &output.area.x, &output.area.y, &scale, &transform, &primary);
+            {
+                const Inside monitors(message, 'a', "(ssss)");
+                const char *connector, *vendor, *product, *serial;
+                while (sd_bus_message_read(message, "(ssss)", &connector, &vendor, &product, &serial) > 0)
+                    if (output.connector.empty()) output.connector = connector;  // the others show the same
+            }
+            sd_bus_message_skip(message, "a{sv}");
+            const auto size = sizes.find(output.connector);
+            if (size == sizes.end()) continue;
+            output.area.width = size->second.width, output.area.height = size->second.height;
+            if (transform & 1) std::swap(output.area.width, output.area.height);
+            found.push_back(std::move(output));
+            scales.push_back(scale);
         }
-        sd_bus_message_skip(message, "a{sv}");
-        const auto size = sizes.find(output.connector);
-        if (size == sizes.end()) continue;
-        output.area.width = size->second.width, output.area.height = size->second.height;
-        if (transform & 1) std::swap(output.area.width, output.area.height);
-        found.push_back(std::move(output));
     }
+    if (places_are_scaled(message))
+        for (std::size_t i = 0; i < found.size(); ++i) {
+            auto& [connector, area, density, only] = found[i];
+            density = scales[i];
+            area.width = int(std::lround(area.width / density)), area.height = int(std::lround(area.height / density));
+        }
     return found;
 }
 std::vector<Output> outputs() {

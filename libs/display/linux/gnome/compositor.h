@@ -20,7 +20,8 @@ bool has_compositor(sd_bus*);  // now
 
 struct Output {
     std::string connector;  // as "HDMI-1"; the compositor's name for it
-    Rect area;              // among the pixels of the whole desktop
+    Rect area;              // on the whole desktop, as the guest display has it
+    double density = 1;     // its own pixels for one of those, where the person has a scale with a fraction
     bool only = false;      // no other monitor is connected, even one that is switched off
 };
 std::vector<Output> outputs(sd_bus* bus);

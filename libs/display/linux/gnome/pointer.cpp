@@ -15,7 +15,7 @@ public:
     std::optional<CursorWatch::Pointer> pointer() override {
         open();
         if (cast_)
-            if (const auto at = cast_->pointer()) last_ = at;
+            if (const auto at = cast_->pointer()) last_ = {int(at->x / density_), int(at->y / density_), at->shape};
         return last_;
     }
     std::optional<CursorShape> shape() override {
@@ -33,10 +33,11 @@ private:
         if (!all[0].only)
             last_ = CursorWatch::Pointer{};
         else if (auto cast = ScreenCast::of_only_monitor(all[0].connector, false))
-            cast_ = *cast;
+            cast_ = *cast, density_ = all[0].density;
     }
 
     std::shared_ptr<ScreenCast> cast_;
+    double density_ = 1;
     Instant tried_;
     std::optional<CursorWatch::Pointer> last_;
 };

@@ -30,7 +30,7 @@ constexpr auto pointing_rests = 1s;
 constexpr int first_key = 8;
 
 struct Screen {
-    Rect area;
+    Output output;
     std::string stream;  // by which the compositor knows it
 };
 
@@ -169,7 +169,7 @@ struct Visit::State {
             const char* name = "";
             sd_bus_message_read(stream->get(), "o", &name);
             desktop = around(desktop, output.area);
-            screens.push_back({output.area, name});
+            screens.push_back({output, name});
         }
         if (!call(bus.get(), remote, *session, of_remote, "Start")) return false;
         pointing = *session;
@@ -180,10 +180,10 @@ struct Visit::State {
         auto pixel = [](int fraction, int size) { return (fraction * (size - 1) + 32767) / 65535; };
         if (!ready_to_point()) return;
         const int x = desktop.x + pixel(step.x, desktop.width), y = desktop.y + pixel(step.y, desktop.height);
-        for (const auto& [area, stream] : screens)
-            if (!overlap(area, {x, y, 1, 1}).empty())
-                tell(pointing, "NotifyPointerMotionAbsolute", "sdd", stream.c_str(), double(x - area.x),
-                     double(y - area.y));
+        for (const auto& [output, stream] : screens)
+            if (!overlap(output.area, {x, y, 1, 1}).empty())
+                tell(pointing, "NotifyPointerMotionAbsolute", "sdd", stream.c_str(),
+                     (x - output.area.x) * output.density, (y - output.area.y) * output.density);
         constexpr int notch = 120, vertical = 0;
         wheel += step.wheel;
         if (const int notches = wheel / notch) tell(hand, "NotifyPointerAxisDiscrete", "ui", vertical, -notches);

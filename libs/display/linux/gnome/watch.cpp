@@ -1,6 +1,7 @@
 #include "display/linux/gnome/watch.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 
 #include "display/linux/gnome/compositor.h"
@@ -47,7 +48,9 @@ public:
             if (!opened) return std::unexpected(opened.error());
             cast_ = std::move(*opened);
         }
-        part_ = {area_.x - output->area.x, area_.y - output->area.y, area_.width, area_.height};
+        const auto pixels = [&](int length) { return int(std::lround(length * output->density)); };
+        part_ = {pixels(area_.x - output->area.x), pixels(area_.y - output->area.y), pixels(area_.width) & ~1,
+                 pixels(area_.height) & ~1};
         const auto drawn = cast_->changes(std::chrono::milliseconds(first_picture));
         if (!drawn || drawn->empty()) return lost();
         opened_ = true;
