@@ -23,6 +23,7 @@ static_assert(sizeof(Header) == 64 && sizeof(Slot) == 32);
 
 constexpr std::uint64_t magic = 0x515a4652414d4531;  // "QZFRAME1"
 constexpr int read_tries = 200'000;
+constexpr std::size_t piece = 4096;
 
 constexpr std::size_t slot_offset(std::uint32_t slot, std::uint32_t size) {
     return sizeof(Header) + slot * (std::size_t(size) + sizeof(Slot));
@@ -67,7 +68,12 @@ Place Writer::write(const event::Picture& picture, bool alt) {
     slot->height = picture.height;
     slot->length = std::uint32_t(picture.pixels->size());
     slot->alt = alt;
-    std::ranges::copy(*picture.pixels, at + sizeof(Slot));
+    // Mostly a slot holds nearly the same already, and reading is cheaper than writing.
+    for (std::size_t from = 0; from < picture.pixels->size(); from += piece) {
+        const auto* pixels = picture.pixels->data() + from;
+        const auto size = std::min(piece, picture.pixels->size() - from);
+        if (std::memcmp(at + sizeof(Slot) + from, pixels, size)) std::memcpy(at + sizeof(Slot) + from, pixels, size);
+    }
     sequence.store(before + 2, std::memory_order_release);
     return {std::uint16_t(index), before + 2};
 }

@@ -52,7 +52,7 @@ bool compose_avc444(ByteView main, ByteView auxiliary, Size size, std::span<std:
                 for (std::size_t x = 0; x < width; x += 2) {
                     const std::uint32_t pair[] = {pixel(y[x], left[x], left[x + 1]),
                                                   pixel(y[x + 1], right[x], right[x + 1])};
-                    std::memcpy(even + 4 * x, pair, sizeof pair);
+                    __builtin_memcpy(even + 4 * x, pair, sizeof pair);
                 }
                 const auto* odd_y = y + width;
                 const auto* u = extra + row / 2 * width;
@@ -60,7 +60,7 @@ bool compose_avc444(ByteView main, ByteView auxiliary, Size size, std::span<std:
                 auto* odd = even + width * 4;
                 for (std::size_t x = 0; x < width; ++x) {
                     const auto one = pixel(odd_y[x], u[x], v[x]);
-                    std::memcpy(odd + 4 * x, &one, sizeof one);
+                    __builtin_memcpy(odd + 4 * x, &one, sizeof one);
                 }
             }
         });

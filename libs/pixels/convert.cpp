@@ -68,7 +68,7 @@ void colour_rows(const std::uint8_t* luma, const std::uint8_t* pairs, std::size_
             auto* out = bgra + row * width * 4;
             for (std::size_t x = 0; x < width; x += 2) {
                 const std::uint32_t pair[] = {pixel(y[x], uv[x], uv[x + 1]), pixel(y[x + 1], uv[x], uv[x + 1])};
-                std::memcpy(out + 4 * x, pair, sizeof pair);
+                __builtin_memcpy(out + 4 * x, pair, sizeof pair);
             }
         }
     });

@@ -60,15 +60,15 @@ struct Weigher {
         for (std::uint32_t k = 0; k < run.count; ++k) {
             for (int i = 0; i < pixels; ++i) whole[i] = load_pixel(in + k * along + i * beside);
             Bytes bytes;
-            std::memcpy(&bytes, whole, sizeof bytes);
+            __builtin_memcpy(&bytes, whole, sizeof bytes);
             sums += weights[run.first + k] * __builtin_convertvector(bytes, Sums);
         }
         const auto means = (__builtin_convertvector(sums, Channels<Number, pixels>) + half) * scale;
         const auto bytes = __builtin_convertvector(__builtin_convertvector(means, Sums), Bytes);
-        std::memcpy(whole, &bytes, sizeof bytes);
+        __builtin_memcpy(whole, &bytes, sizeof bytes);
         for (int i = 0; i < pixels; ++i) {
             whole[i] |= 0xff000000u;
-            std::memcpy(out + i * out_beside, &whole[i], 4);
+            __builtin_memcpy(out + i * out_beside, &whole[i], 4);
         }
     }
 };

@@ -1,5 +1,6 @@
 // Loops over pixels, compiled twice from one text: for every processor of the family, and for those with AVX2.
-// The compiler vectorises both; being the same integer formulas, they give the same bytes.
+// The compiler vectorises both; being the same integer formulas, they give the same bytes. It does not vectorise loops
+// with the checked std::memcpy of a build with _FORTIFY_SOURCE, so these call __builtin_memcpy.
 #pragma once
 #include <cstdint>
 #include <cstring>
@@ -24,7 +25,7 @@ void run_kernel(const Loop& loop) {
 // One BGRA pixel as a number: blue in the lowest byte.
 inline std::uint32_t load_pixel(const std::uint8_t* from) {
     std::uint32_t pixel;
-    std::memcpy(&pixel, from, sizeof pixel);
+    __builtin_memcpy(&pixel, from, sizeof pixel);
     return pixel;
 }
 

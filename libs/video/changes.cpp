@@ -83,7 +83,7 @@ double Watcher::share_of_new_rows(ByteView picture) {
     for (auto y = top; y < bottom; ++y) known_.push_back(hash_of(row(last_, y)));
     std::ranges::sort(known_);
     std::uint32_t changed = 0, fresh = 0;
-    for (auto y = top; y < bottom; ++y) {
+    for (auto y = top; y < bottom; y += 3) {  // enough of them
         if (!std::memcmp(row(last_, y).data(), row(picture, y).data(), right - left)) continue;
         ++changed;
         fresh += !std::ranges::binary_search(known_, hash_of(row(picture, y)));
@@ -95,19 +95,26 @@ const Changes& Watcher::compare(ByteView picture) {
     const std::size_t luma = size_.area(), chroma = luma / 4;
     std::ranges::fill(differs_, last_.empty());
 
+    // Whether some blocks still look the same.
     const auto compare_row = [&](std::uint32_t y, std::size_t plane, std::uint32_t width, std::uint32_t samples) {
         const auto at = plane + std::size_t(y) * width;
-        if (!std::memcmp(&last_[at], &picture[at], width)) return;
+        if (!std::memcmp(&last_[at], &picture[at], width)) return true;
         auto* out = &differs_[std::size_t(y / samples) * across_];
-        for (std::uint32_t x = 0; x < width; x += samples)
-            out[x / samples] |= std::memcmp(&last_[at + x], &picture[at + x], std::min(samples, width - x)) != 0;
+        bool same = false;
+        for (std::uint32_t x = 0; x < width; x += samples, ++out) {
+            if (!*out) *out = std::memcmp(&last_[at + x], &picture[at + x], std::min(samples, width - x)) != 0;
+            same |= !*out;
+        }
+        return same;
     };
     pixels::run_bands(size_.height, [&](std::uint32_t first, std::uint32_t end) {
         for (auto row = (first + block - 1) / block; row * block < end; ++row) {
-            for (auto y = row * block; !last_.empty() && y < std::min((row + 1) * block, size_.height); ++y) {
-                compare_row(y, 0, size_.width, block);
+            bool same = !last_.empty();
+            for (auto y = row * block; same && y < std::min((row + 1) * block, size_.height); ++y) {
+                same = compare_row(y, 0, size_.width, block);
                 if (y % 2) continue;
-                for (const auto plane : {luma, luma + chroma}) compare_row(y / 2, plane, size_.width / 2, block / 2);
+                for (const auto plane : {luma, luma + chroma})
+                    same = same && compare_row(y / 2, plane, size_.width / 2, block / 2);
             }
             pixels::run_kernel([&] {
                 for (std::uint32_t x = 0; x < across_; ++x)

@@ -6,6 +6,8 @@
 #include <cstdint>
 #include <cstring>
 
+#include "platform/places.h"
+
 namespace {
 
 thread_local qz::picture::Search search;
@@ -14,6 +16,12 @@ struct Blocks {
 };
 std::atomic<Blocks> thorough;
 std::atomic<unsigned> searches = 0;
+
+// Otherwise the library decides.
+bool ours() {
+    static const bool ours = qz::platform::variable("QZ_OH264_CHOICES") != "0";
+    return ours;
+}
 
 template <class Function>
 Function* library(Function*, const char* name) {
@@ -40,7 +48,7 @@ struct TagMbCache;
                                     "_ZN7WelsEnc20PerformFMEPreprocessEPNS_22TagWelsFuncPointerListEPNS_"
                                     "10TagPictureEPtPNS_28TagScreenBlockFeatureStorageE");
     ++searches;
-    if (search.everywhere && own) own(functions, picture, blocks, table);
+    if ((search.everywhere || !ours()) && own) own(functions, picture, blocks, table);
 }
 
 // The library keeps a block's number in its third word.
@@ -57,7 +65,7 @@ std::uint32_t number_of(const TagMB* block) {
                                     "_ZN7WelsEnc24WelsMdInterJudgeSCDPskipEPNS_13TagWelsEncCtxEPNS_9TagWelsMDEPNS_"
                                     "8TagSliceEPNS_5TagMBEPNS_10TagMbCacheE");
     const auto [first, end] = thorough.load(std::memory_order_relaxed);
-    const bool look = first != end && number_of(block) - first < end - first;
+    const bool look = ours() && first != end && number_of(block) - first < end - first;
     return !look && own && own(encoder, decision, slice, block, cache);
 }
 
@@ -66,7 +74,7 @@ std::uint32_t number_of(const TagMB* block) {
                                                    std::int32_t reference, std::int32_t* allowed) {
     static const auto own = library(&PredictSadSkip, "_ZN7WelsEnc14PredictSadSkipEPaPbPiiS2_");
     if (own) own(references, skipped, differences, reference, allowed);
-    if (!own || thorough.load(std::memory_order_relaxed).end) *allowed = 0;
+    if (!own || (ours() && thorough.load(std::memory_order_relaxed).end)) *allowed = 0;
 }
 
 }  // namespace WelsEnc
@@ -78,7 +86,7 @@ namespace WelsVP {
                                                            std::int32_t height, std::int32_t stride, std::int32_t left,
                                                            std::int32_t top, std::int32_t most) {
     static const auto own = library(&SelectTestLine, "_ZN6WelsVP14SelectTestLineEPhiiiiii");
-    return search.scrolled && own ? own(picture, width, height, stride, left, top, most) : -1;
+    return (search.scrolled || !ours()) && own ? own(picture, width, height, stride, left, top, most) : -1;
 }
 
 }  // namespace WelsVP
