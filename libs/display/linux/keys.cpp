@@ -7,8 +7,9 @@
 namespace qz::platform {
 
 Keys::Keys(::Display* display, unsigned device) {
-    auto* keyboard = XkbGetKeyboard(display, XkbAllComponentsMask, device);
-    if (keyboard && keyboard->map && keyboard->names && keyboard->names->keys) {
+    // Not all at once: under Wayland the keyboard has no geometry, and then there would be nothing.
+    auto* keyboard = XkbGetMap(display, XkbAllMapComponentsMask, device);
+    if (keyboard && XkbGetNames(display, XkbKeyNamesMask, keyboard) == Success && keyboard->names->keys) {
         for (int code = keyboard->min_key_code; code <= keyboard->max_key_code; ++code) {
             const char* name = keyboard->names->keys[code].name;  // not ended by a zero when it has 4 letters
             Key key{code, {}};

@@ -5,7 +5,7 @@
 #include <linux/input-event-codes.h>
 
 #include <algorithm>
-#include <bitset>
+#include <map>
 #include <mutex>
 #include <optional>
 #include <thread>
@@ -25,6 +25,7 @@ constexpr auto monitors = "org.gnome.Mutter.DisplayConfig", sessions = "org.gnom
 constexpr auto new_devices = 20ms;  // programs miss what comes in the first moments of a new mouse or keyboard
 constexpr auto open_again = 1s;     // after a failure
 constexpr auto pointing_rests = 1s;
+constexpr auto layout_lasts = 1s;  // the person may have changed it since
 
 // The keyboard of the guest display is the compositor's, with its numbers counted from here.
 constexpr int first_key = 8;
@@ -52,11 +53,12 @@ struct Visit::State {
     std::vector<Screen> screens;
     Rect desktop;
 
+    Instant layout_taken;
     Keys keys;
     unsigned group = 0;  // the layout in use
     std::uint32_t pad_point = XK_period;
-    int wheel = 0;  // what is left of a notch
-    std::bitset<KEY_CNT> down;
+    int wheel = 0;                       // what is left of a notch
+    std::map<std::uint16_t, int> codes;  // of the keys that are down
     int refused = 0;
 
     static int on_closed(sd_bus_message* message, void* self, sd_bus_error*) {
@@ -114,7 +116,7 @@ struct Visit::State {
         tried = Clock::now();
         hand.clear(), pointing.clear();
         ending = false;
-        down.reset();
+        codes.clear();
         bus = connect();
         if (!bus) return false;
         sd_bus_match_signal(bus.get(), nullptr, remote, nullptr, of_remote, "Closed", on_closed, this);
@@ -129,21 +131,22 @@ struct Visit::State {
         constexpr std::uint32_t from_going_idle = 8;
         (void)call(bus.get(), sessions, "/org/gnome/SessionManager", sessions, "Inhibit", "susu", "q-service", 0,
                    "remote session", from_going_idle);
-        take_layout();
         if (!taken(hand)) return false;
         std::this_thread::sleep_for(new_devices);
         return true;
     }
 
     void take_layout() {
-        const auto display = x11::open_xlib();
+        if (elapsed(layout_taken) < layout_lasts) return;
+        layout_taken = Clock::now();
+        const auto display = x11::open_xlib();  // an older one would not notice
         if (!display) return;
         keys = Keys(display.get(), XkbUseCoreKbd);
         XkbStateRec layout{};
         if (XkbGetState(display.get(), XkbUseCoreKbd, &layout) == Success) group = layout.group;
-        if (const int point = keys.code(0x6e, group);
-            point && XkbKeycodeToKeysym(display.get(), point, 0, 1) == XK_KP_Separator)
-            pad_point = XK_comma;
+        const int point = keys.code(0x6e, group);
+        const bool comma = point && XkbKeycodeToKeysym(display.get(), point, group, 1) == XK_KP_Separator;
+        pad_point = comma ? XK_comma : XK_period;
     }
 
     bool ready_to_point() {
@@ -193,7 +196,9 @@ struct Visit::State {
             tell(hand, "NotifyPointerButton", "ib", buttons[step.button], int(step.down));
     }
     void act(const KeyStep& step) {
-        const int code = keys.code(step.key, group) - first_key;
+        const auto held = codes.find(step.key);
+        if (held == codes.end()) take_layout();
+        const int code = held == codes.end() ? keys.code(step.key, group) - first_key : held->second;
         if (code <= 0 || code >= KEY_CNT) return;
         // A digit of the numeric pad is meant as one, also while NumLock is off here, which is not told.
         std::uint32_t meant = step.key == 0x6e ? pad_point : 0;
@@ -203,9 +208,12 @@ struct Visit::State {
                   : tell(hand, "NotifyKeyboardKeycode", "ub", code, pressed);
         };
         // A second press does nothing, but the peer's keyboard repeats by pressing again.
-        if (step.down && down[code]) send(false);
+        if (step.down && held != codes.end()) send(false);
         send(step.down);
-        down[code] = step.down;
+        if (step.down)
+            codes[step.key] = code;
+        else
+            codes.erase(step.key);
     }
 };
 
