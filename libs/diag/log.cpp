@@ -46,7 +46,8 @@ void append_line(const platform::Path& path, const std::string& program, std::st
 
     // Several processes write one log: only who holds its lock may decide that it is full.
     const auto log = program + ".log";
-    if (platform::lock_private_file(path / ("." + program + ".lock"), lock_limit))
+    const auto lock = platform::lock_private_file(path / ("." + program + ".lock"), lock_limit);
+    if (lock)
         if (const auto found = platform::info_of(folder, log); found && found->size > log_limit)
             (void)platform::rename_in(folder, log, program + ".old.log", true);
     // That the disk is full has to be said somewhere.

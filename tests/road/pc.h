@@ -21,8 +21,8 @@ public:
             const std::string_view bus = getenv("DBUS_SYSTEM_BUS_ADDRESS");
             std::filesystem::create_directory("/run/dbus");
             std::filesystem::create_symlink(bus.substr(bus.find('/')), "/run/dbus/system_bus_socket");
-            // It is always between midnight and two.
-            const int hour = int(unix_seconds() / 3600 % 24);
+            // It is always between three and five: late enough for every PC to fetch updates by itself.
+            const int hour = int((unix_seconds() / 3600 + 21) % 24);
             std::filesystem::remove("/etc/localtime");
             std::filesystem::create_symlink(hour <= 12 ? fmt::format("/usr/share/zoneinfo/Etc/GMT+{}", hour)
                                                        : fmt::format("/usr/share/zoneinfo/Etc/GMT-{}", 24 - hour),

@@ -48,7 +48,7 @@ bool live_until(Loop& loop, const auto& done, Clock::duration limit,
     for (const auto end = Clock::now() + limit; !done();) {
         if (Clock::now() >= end) return false;
         loop.restart();
-        if (loop.run_one_for(std::chrono::milliseconds(1)) || others_work() || loop.poll_one()) continue;
+        if (loop.run_one_for(std::chrono::milliseconds(5)) || others_work() || loop.poll_one()) continue;
         advance_clock(step);
         wake_timers(loop);
     }
