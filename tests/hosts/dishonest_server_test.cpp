@@ -137,7 +137,7 @@ TEST_F(DishonestServer, LetsNobodyInByAnInvitationOfItsOwn) {
     ASSERT_TRUE(until([&] { return host(pc, 1); }));
     test::live(loop, 2s);
     EXPECT_FALSE(host(pc, 1)->let_in());
-    EXPECT_THAT(host(pc, 1)->access.request_text, EndsWith("\nпо приглашению Анна"));
+    EXPECT_THAT(host(pc, 1)->access.request_text, EndsWith("\nпо приглашению «Анна»"));
 }
 
 TEST_F(DishonestServer, ThePersonReadsTheCodeBeforeThePasswordIsTyped) {

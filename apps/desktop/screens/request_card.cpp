@@ -112,7 +112,8 @@ void request_card(Ui& ui, const Request& request, const WindowState& state, View
             const std::string from = request.lan ? request.address : group_number(request.number);
             const std::string_view road = text::tr(request.lan ? "Локальная сеть" : "Через сервер");
             label(ui, from.empty() ? as_is(road) : filled("{} · {}", road, from), note());
-            if (!request.invited.empty()) label(ui, as_is(text::tr_message(request.invited)), note());
+            if (!request.invited.empty())
+                label(ui, of_service(request.invited), {.font = {13}, .colour = palette().text_muted, .cut = true});
             ui.space(2);
             code_card(ui, request, state);
             ui.space(4);

@@ -53,7 +53,9 @@ void tell_outcome(Ui& ui, const WindowState& state, View& view) {
     if (state.linked && waited < (done ? 0.5 : refused ? 2 : 10)) return ui.window.repaint_after(0.1);
     view.imported_at = 0;
     std::string problem(text::tr_message(view.import_problem));
-    if (!done) problem = text::format("служба не подтвердила: {}", fmt::to_string(fmt::join(describe(left), "; ")));
+    if (!done)
+        problem += (problem.empty() ? "" : "; ") +
+                   text::format("служба не подтвердила: {}", fmt::to_string(fmt::join(describe(left), "; ")));
     const auto outcome = problem.empty() ? filled("Применено настроек: {}", describe(view.imported).size())
                                          : filled("Импорт настроек: {}", problem);
     write_log(outcome.shown().toStdString());

@@ -69,7 +69,7 @@ void drop_question_of(Host& host, std::string_view requester, std::string_view n
 void ask_about(Host& host, Seat& seat, const wire::Incoming& request,
                const std::optional<wire::InviteNote>& invitation) {
     auto who = fmt::format("{}\n{}", request.specialist_name, request.specialist_public_id);
-    if (invitation) who += fmt::format("\n{} {}", sentence::invited, invite::clean_name(invitation->inviter_name));
+    if (invitation) who += fmt::format("\n{} «{}»", sentence::invited, invite::clean_name(invitation->inviter_name));
     diag("запрос подключения от {} ({})", proto::masked_number(request.specialist_public_id), request.specialist_name);
     ask_person(host, seat, who);
 }
