@@ -32,6 +32,14 @@ TEST_F(ClientTest, RunsOnceAndShowsItselfWhenStartedAgain) {
     EXPECT_TRUE(soon([&] { return client.state()["visible"] == true; }));
     client.press("win-close");
     EXPECT_TRUE(soon([&] { return client.state()["visible"] == false; }));
+    EXPECT_EQ(client.start_again(), 0);
+    EXPECT_TRUE(soon([&] { return client.state()["visible"] == true; }));
+    desktop.has_panel = false;
+    client.press("settings");
+    client.press("win-close");
+    EXPECT_TRUE(soon([&] { return client.state()["screen"] == "main"; })) << "it asks for the master password again";
+    for (int answer = 0; answer < 5; ++answer)
+        EXPECT_TRUE(soon([&] { return client.state()["visible"] == true; })) << "nothing else leads back to it";
     desktop.choose(desktop.menu()[QStringLiteral("Закрыть окно (служба остаётся)")]);
     EXPECT_TRUE(soon([&] { return client.program().ended(); }));
     EXPECT_EQ(client.program().exit_code(), 0);
@@ -102,6 +110,19 @@ TEST_F(ClientTest, AnnouncesEachRequestAndLetsNobodyInByANotification) {
     (void)client.program().ask_to_end();
     EXPECT_TRUE(client.program().wait(20s));
     EXPECT_LT(std::chrono::steady_clock::now() - asked, 1s);
+}
+
+TEST_F(ClientTest, AsksAndAnswersBesideAnOpenFileDialog) {
+    test::TwoServices pcs(test::Road::relay);
+    Client client(pcs.pc, {}, {desktop.environment()});
+    ASSERT_TRUE(soon([&] { return desktop.has_icon() && client.state()["online"] == true; }));
+    client.press("settings");
+    client.press("config-import");
+    ASSERT_TRUE(soon([&] { return client.state().value("modal", false); }));
+    pcs.admin->send(command::Connect{pcs.address()});
+    ASSERT_TRUE(soon([&] { return client.offers("allow"); }));
+    client.press("allow");
+    EXPECT_TRUE(soon([&] { return client.state()["live"] == 1; }));
 }
 
 TEST_F(ClientTest, StartsAnotherServiceWhenItsOwnIsGone) {

@@ -4,53 +4,14 @@
 
 #include "display/cursor.h"
 #include "support/display.h"
-// Last, since they define words like None.
-#include <X11/XKBlib.h>
-#include <X11/extensions/XInput.h>
-#include <X11/extensions/XInput2.h>
-#include <X11/extensions/XTest.h>
-#include <X11/keysym.h>
-
-#include "display/linux/xlib.h"
+// Last, since it defines words like None.
+#include "support/hands.h"
 
 namespace qz::platform {
 namespace {
 
 using testing::ElementsAre;
 using testing::IsEmpty;
-
-// The person at the PC: acts by the display's own devices, not by those that injected input uses.
-class Person {
-public:
-    Person() : display_(x11::open_xlib()) {
-        int count = 0;
-        auto* list = XIQueryDevice(display_.get(), XIAllDevices, &count);
-        for (int i = 0; i < count; ++i) {
-            if (std::string_view(list[i].name).find("XTEST") != std::string_view::npos) continue;
-            if (list[i].use == XISlaveKeyboard) keyboard_ = XOpenDevice(display_.get(), list[i].deviceid);
-            if (list[i].use == XISlavePointer) mouse_ = XOpenDevice(display_.get(), list[i].deviceid);
-        }
-        XIFreeDeviceInfo(list);
-    }
-    Person(const Person&) = delete;
-    ~Person() {
-        XCloseDevice(display_.get(), keyboard_);
-        XCloseDevice(display_.get(), mouse_);
-    }
-    int keyboard() const { return int(keyboard_->device_id); }
-    void key(int code, bool down) {
-        XTestFakeDeviceKeyEvent(display_.get(), keyboard_, code, down, nullptr, 0, 0);
-        XSync(display_.get(), False);
-    }
-    void button(int code, bool down) {
-        XTestFakeDeviceButtonEvent(display_.get(), mouse_, code, down, nullptr, 0, 0);
-        XSync(display_.get(), False);
-    }
-
-private:
-    x11::Xlib display_;
-    XDevice *keyboard_ = nullptr, *mouse_ = nullptr;
-};
 
 Injected inject(std::initializer_list<InputStep> steps) {
     return platform::inject(std::span(steps.begin(), steps.size()));
@@ -85,7 +46,7 @@ TEST(Input, RepeatsAKeyOnlyWhenThePeerDoes) {
 TEST(Input, UsesTheLayoutOfThePersonsKeyboard) {
     test::Display display;
     test::Program program;
-    ASSERT_EQ(system(("setxkbmap -layout fr -device " + std::to_string(Person().keyboard())).c_str()), 0);
+    ASSERT_EQ(system(("setxkbmap -layout fr -device " + std::to_string(test::Hands().keyboard())).c_str()), 0);
     inject({KeyStep{'Q', true}, KeyStep{'Q', false}});
     EXPECT_THAT(program.seen(), ElementsAre("key+38", "key-38"));
     auto shown = x11::open_xlib();
@@ -155,7 +116,7 @@ TEST(Input, TypesTheDigitsOfTheNumericPadWhateverNumLockSays) {
         return typed(program, link);
     };
     EXPECT_THAT(digits(), ElementsAre(XK_KP_1, XK_KP_Decimal));
-    Person person;
+    test::Hands person;
     person.key(87, true);
     person.key(87, false);
     EXPECT_THAT(typed(program, link), ElementsAre(XK_KP_End)) << "for the person nothing changed";
@@ -187,7 +148,7 @@ TEST(Input, WhatAnEndedProcessHeldIsLetGo) {
 TEST(Input, ThePersonsDevicesStandStillWhileBlocked) {
     test::Display display;
     test::Program program;
-    Person person;
+    test::Hands person;
     person.key(50, true);
     person.button(1, true);
     EXPECT_THAT(program.seen(), ElementsAre("key+50", "button+1"));

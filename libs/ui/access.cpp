@@ -99,6 +99,12 @@ private:
     mutable std::map<Id, QAccessible::Id> made_;
 };
 
+// A countdown would be read out every second.
+bool only_counts(QString before, QString now) {
+    const auto is_digit = [](QChar letter) { return letter.isDigit(); };
+    return before.removeIf(is_digit) == now.removeIf(is_digit);
+}
+
 }  // namespace
 
 void install_accessibility() {
@@ -117,14 +123,13 @@ void tell_accessibility(Layer& layer, const std::vector<Item>& before) {
         const auto old = std::ranges::find(before, item.id, &Item::id);
         if (old == before.end()) {
             tell(QAccessibleEvent(access->of(item.id), QAccessible::ObjectShow));
-            if (item.role == QAccessible::AlertMessage) tell(QAccessibleEvent(access->of(item.id), QAccessible::Alert));
         } else if (old->checked != item.checked || old->enabled != item.enabled) {
             QAccessible::State changed;
             changed.checked = old->checked != item.checked;
             changed.disabled = old->enabled != item.enabled;
             tell(QAccessibleStateChangeEvent(access->of(item.id), changed));
         }
-        if (old != before.end() && old->label != item.label)
+        if (old != before.end() && old->label != item.label && !only_counts(old->label, item.label))
             tell(QAccessibleEvent(access->of(item.id), QAccessible::NameChanged));
         Id& told = layer.window.memory<Id>(id_of(0, "told focus"));
         if (layer.window.focused == item.id && told != item.id) {

@@ -96,9 +96,7 @@ bool button(Ui& ui, const Button& button) {
     const QRectF place =
         ui.take({std::max({button.width, content + padding, alone ? button.height : 0}), button.height});
 
-    const QString& label = !button.label.empty() ? button.label.shown()
-                           : alone               ? button.hint.shown()
-                                                 : button.text.shown();
+    const QString& label = alone ? button.hint.shown() : button.text.shown();
     const std::string_view source = !button.name.empty() ? button.name
                                     : alone              ? button.hint.source()
                                                          : button.text.source();

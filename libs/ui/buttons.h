@@ -30,7 +30,6 @@ struct Button {
     double height = 40;
     std::string_view name;  // for tests; else its text
     Text hint;              // while the pointer rests on it; also what a screen reader says of an icon alone
-    Text label;             // what a screen reader says; else its text
     Font font{0};           // else what its kind has
 };
 [[nodiscard]] bool button(Ui& ui, const Button& button);

@@ -95,7 +95,7 @@ bool Status::draw(Ui& ui) {
             draw_shadow(ui, card, 8, {.colour = QColor(0, 0, 0, dark_mode() ? 60 : 30), .down = 3, .blur = 8});
             draw_box(ui, card, {.fill = palette().surface, .border = palette().border, .radius = 8});
             const Response all = ui.interact(text_.shown().toStdString(), card,  // each text is told
-                                             {.role = QAccessible::AlertMessage, .label = text_.shown()});
+                                             {.role = QAccessible::Notification, .label = text_.shown()});
             draw_icon(ui, {card.left() + 14, card.center().y() - 8, 16, 16}, icon, colour);
             write(ui, text_.shown(), words_font, middle, palette().text_strong, Qt::AlignVCenter);
             draw_icon(ui, {card.right() - 28, card.center().y() - 7, 14, 14}, Icon::close, palette().text_muted);

@@ -204,6 +204,6 @@ TEST(Ui, ScreenReadersFindAndPressWhatIsShown) {
     stage.window.alert(QStringLiteral("Анна хочет подключиться"));
     stage.frames();
     ASSERT_EQ(all->childCount(), 4);
-    EXPECT_EQ(all->child(3)->role(), QAccessible::AlertMessage);
+    EXPECT_EQ(all->child(3)->role(), QAccessible::Notification);
     EXPECT_EQ(all->child(3)->text(QAccessible::Name), QStringLiteral("Анна хочет подключиться"));
 }

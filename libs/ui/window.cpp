@@ -17,7 +17,7 @@ Id id_of(Id scope, std::string_view name) {
 
 bool Item::takes_focus() const {
     const bool only_pointer =
-        role == QAccessible::TitleBar || role == QAccessible::ScrollBar || role == QAccessible::AlertMessage;
+        role == QAccessible::TitleBar || role == QAccessible::ScrollBar || role == QAccessible::Notification;
     return enabled && (edit || (reacts && !only_pointer) || role == QAccessible::Pane);
 }
 
@@ -182,7 +182,7 @@ void Window::focus(Id id) {
 
 void Window::alert(const QString& text) {
     const Id id = id_of(id_of(0, "alerts"), std::to_string(++alert_count_));
-    alerts_.push_back({.id = id, .role = QAccessible::AlertMessage, .label = text, .visible = {0, 0, 1, 1}});
+    alerts_.push_back({.id = id, .role = QAccessible::Notification, .label = text, .visible = {0, 0, 1, 1}});
     alerted_at_ = now;
     repaint_after(0);
 }

@@ -21,6 +21,7 @@ public:
         QStringList buttons;  // name, label, ...
     };
     std::vector<Notification> notifications;  // that the person sees
+    bool has_panel = true;                    // with a place for icons
 
     DesktopBus() {
         bus_.registerVirtualObject(QStringLiteral("/"), this, QDBusConnection::SubPath);
@@ -74,7 +75,7 @@ public:
         const QVariantList values = message.arguments();
         QVariantList answer;
         if (asked == QStringLiteral("GetCapabilities")) answer << QStringList{QStringLiteral("body-markup")};
-        if (asked == QStringLiteral("Get")) answer << QVariant::fromValue(QDBusVariant(true));
+        if (asked == QStringLiteral("Get")) answer << QVariant::fromValue(QDBusVariant(has_panel));
         if (asked == QStringLiteral("RegisterStatusNotifierItem")) icon_ = message.service();
         if (asked == QStringLiteral("CloseNotification"))
             std::erase_if(notifications, [&](const auto& shown) { return shown.id == values[0].toUInt(); });

@@ -15,7 +15,7 @@ using namespace ui;
 namespace {
 
 constexpr double least_chat = 200,  // what is lower can't be used
-    least_for_number = 500;
+    least_panel = 60, least_for_number = 500;
 
 Frame slim_frame() {
     return {.fill = palette().surface, .border = palette().border, .radius = 6, .margin = {12, 6, 12, 6}};
@@ -58,12 +58,12 @@ void idle(Ui& ui, const WindowState& state, View& view) {
 }
 
 void busy(Ui& ui, const WindowState& state, View& view) {
-    if (!state.requests.empty())
-        return ui.scroll({.name = "request", .shade = palette().window_bg}, [&] {
-            ui.gap = 12;
-            request_card(ui, state.requests.front(), state, view);
-            if (!state.sessions.empty()) session_panel(ui, state, view);
-        });
+    if (!state.requests.empty()) {
+        request_card(ui, state.requests.front(), state, view);
+        if (!state.sessions.empty() && ui.height() >= least_panel)
+            ui.scroll({.name = "others", .shade = palette().window_bg}, [&] { session_panel(ui, state, view); });
+        return;
+    }
     if (!state.terminal && ui.height() >= least_for_number) own_number_line(ui, state.number, view.status);
     const double room = ui.height();
     ui.scroll({.name = "session", .shade = palette().window_bg}, [&] {

@@ -103,7 +103,8 @@ void request_card(Ui& ui, const Request& request, const WindowState& state, View
         frame.border = palette().accent;
         frame.border_width = 1.5;
         frame.margin = {16, 16, 16, 16};
-        ui.frame(frame, [&] {
+        std::uint32_t& rights = ui.keep<std::uint32_t>("rights", usual);
+        const auto question = [&] {
             const auto others = state.requests.size() - 1;
             label(ui, others ? filled("Входящий запрос · ждут ещё {}", others) : "Входящий запрос",
                   {.font = {13}, .colour = palette().accent_text});
@@ -118,8 +119,9 @@ void request_card(Ui& ui, const Request& request, const WindowState& state, View
             code_card(ui, request, state);
             ui.space(4);
             if (!state.linked) label(ui, "Восстанавливаем связь со службой…", {.colour = palette().warning});
-            std::uint32_t& rights = ui.keep<std::uint32_t>("rights", usual);
             rights_choice(ui, rights, ready);
+        };
+        const auto buttons = [&] {
             ui.space(4);
             const bool all = rights == usual;
             bool allow = button(ui, {.text = all ? "Разрешить управление" : "Разрешить выбранное",
@@ -146,6 +148,9 @@ void request_card(Ui& ui, const Request& request, const WindowState& state, View
                     answer = command::ConsentAnswer{request.id, false, 0};
             });
             label(ui, "Esc — отклонить запрос", caption());
+        };
+        ui.frame(frame, [&] {
+            ui.scroll({.name = "question", .shrinks = true, .shade = palette().surface}, question, buttons);
         });
     });
     if (answer) view.done.answer = std::move(answer);

@@ -399,11 +399,16 @@ TEST_F(MainScreen, NamesOnlyWhatWorksWithoutAServer) {
 
 // On the lowest screens that people have, in points.
 TEST_F(MainScreen, KeepsItsButtonsInSightOnLowScreens) {
-    stage.window.setFixedSize(480, 500);
     const auto in_sight = [&](const char* name) {
         const auto& item = stage.item(name);
-        return item.visible == item.rect && stage.middle(name).y() < 500;
+        return item.visible == item.rect && stage.middle(name).y() < stage.window.height();
     };
+    ask("s1", "Анна");
+    stage.window.setFixedSize(480, 380);
+    stage.frames();
+    for (const char* name : {"allow", "view-only", "deny"}) EXPECT_TRUE(in_sight(name)) << name;
+    state.requests.clear();
+    stage.window.setFixedSize(480, 500);
     let_in(7);
     for (const char* name : {"end", "chat", "send"}) EXPECT_TRUE(in_sight(name)) << name;
     state.sessions.clear();

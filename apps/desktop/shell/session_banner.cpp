@@ -18,7 +18,7 @@
 namespace qz::desktop {
 namespace {
 
-constexpr int from_top = 6, least_width = 700;
+constexpr int from_top = 6, most_width = 760;
 
 }  // namespace
 
@@ -61,6 +61,7 @@ public:
         lines->setSpacing(1);
         for (QLabel* line : {&what_, &who_, &help_}) {
             line->setTextFormat(Qt::PlainText);
+            line->setWordWrap(true);
             line->setFont(ui::qt_font({13.5, line == &what_ ? ui::Weight::bold : ui::Weight::regular}));
             lines->addWidget(line);
         }
@@ -78,13 +79,9 @@ public:
         help_.setText(ui::Text("Ваши мышь и клавиатура выключены. Ctrl+Alt+Del вернёт их").shown());
         help_.setVisible(facts.input_off);
         end_.setText(ui::Text("Завершить сеанс").shown());
-        // Only names of no end are cut.
-        const QString who = ui::to_qt(facts.who);
-        who_.setText(who);
-        const int most = screen.width() - 16, width = std::min(std::max(sizeHint().width(), least_width), most);
-        who_.setText(
-            who_.fontMetrics().elidedText(who, Qt::ElideRight, width - (sizeHint().width() - who_.sizeHint().width())));
-        setFixedSize(width, sizeHint().height());
+        who_.setText(ui::to_qt(facts.who));
+        const int width = std::min(screen.width() - 16, most_width);
+        setFixedSize(width, layout()->totalHeightForWidth(width));
         move(screen.x() + (screen.width() - width) / 2, screen.y() + from_top);
         QWidget::show();
         raise();

@@ -6,6 +6,8 @@
 #include "state/access_password.h"
 #include "support/display.h"
 #include "support/session.h"
+// Last, since it defines words like None.
+#include "support/hands.h"
 
 namespace qz::host {
 namespace {
@@ -242,6 +244,23 @@ TEST_F(LanSessionTest, ThePersonGetsHisPcBackWhenTheSpecialistsProgramCrashes) {
     EXPECT_TRUE(happens(person, XCB_KEY_RELEASE));
     EXPECT_TRUE(until([&] { return !pc.host.feed.local_input_blocked(); }));
     EXPECT_TRUE(host.let_in()) << "he may come back";
+}
+
+TEST_F(LanSessionTest, ThePersonTakesHisInputBackForTheWholeSession) {
+    constexpr int control = 37, alt = 64, del = 119;
+    test::Hands person;  // the display hides devices that are held back
+    auto [viewer, host] = test::connect(specialist, pc);
+    specialist.ask(specialist.admin, command::SetInputLock{true});
+    EXPECT_TRUE(until_told(*pc.client, "Клавиатура и мышь этого ПК выключены специалистом"));
+    for (const int key : {control, alt, del}) person.key(key, true);
+    for (const int key : {del, alt, control}) person.key(key, false);
+    EXPECT_TRUE(until_told(*pc.client, "Ввод на этом ПК снова работает"));
+    constexpr auto stays_on =
+        "Ввод на том ПК остаётся включён: человек вернул его себе, или рабочий стол не даёт его выключать";
+    EXPECT_TRUE(until_told(*specialist.admin, stays_on));
+    specialist.ask(specialist.admin, command::SetInputLock{true});
+    EXPECT_TRUE(until_told(*specialist.admin, stays_on));
+    EXPECT_FALSE(host.input_locked || pc.host.feed.local_input_blocked());
 }
 
 TEST_F(LanSessionTest, ThePersonsInputStandsStillWhateverTheSpecialistWatches) {
