@@ -110,7 +110,8 @@ private:
         });
     }
 
-    void call() {
+    // Whom the person has sent away has to ask, unless it may have been his own click.
+    void call(bool may_have_to_ask = false) {
         std::optional<event::SeatStatus> open;
         // A PC that has lost its servers takes some seconds to find them again.
         ASSERT_TRUE(soon([&] {
@@ -120,6 +121,9 @@ private:
         }));
         session_ = open->session;
         admin->send(command::Access{session_, SecretText(password)});
+        if (may_have_to_ask &&
+            person->wait<event::ConsentRequest>([&](const auto& request) { return request.session == session_; }, 3s))
+            person->send(command::ConsentReply{session_, true});
         EXPECT_TRUE(sees_new());
     }
     void hang_up() {
@@ -156,7 +160,7 @@ private:
         window_->command("press home");
         ASSERT_TRUE(window_->find_and_press("end")) << window_->state();
         ended();
-        call();
+        call(true);
     }
     void lose_window() {
         window_.reset();
@@ -201,7 +205,7 @@ private:
         specialist.start();
         specialist_before_.reset();
         admin = specialist.window(Role::Admin);
-        call();
+        call(true);
     }
     void restart_pc() {
         pc.kill();
