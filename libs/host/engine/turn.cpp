@@ -25,8 +25,11 @@ constexpr auto window_frame_period = 50ms;
 
 // While any of this is at hand, no installer may end the service.
 bool busy(const Host& host) {
-    return host.at_work() || !host.lan.dials.empty() || !host.book.resumes.empty() || !host.forwards.list().empty() ||
-           host.net.pushes_waiting || host.server.push_backlog();
+    bool seated = false;
+    // Strangers who only owe the password could keep updates out for ever.
+    host.seats.each([&](const Seat& seat) { seated |= !seat.access.awaiting_password || seat.access.factor_asked; });
+    return seated || host.hand_out || !host.lan.dials.empty() || !host.book.resumes.empty() ||
+           !host.forwards.list().empty() || host.net.pushes_waiting || host.server.push_backlog();
 }
 
 // An installer that waits hears of it between two control items: one of them may be about to open a session.

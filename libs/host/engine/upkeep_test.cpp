@@ -207,6 +207,7 @@ TEST_F(UpkeepTest, AnInstallerWaitsForTheEndOfTheSessions) {
     EXPECT_EQ(yields, false);
     seat.access.closing = true;
     live(1s);
+    visitor("a stranger", false).access = {.awaiting_password = true};
     ASSERT_TRUE(ask());
     EXPECT_EQ(yields, true);
     EXPECT_TRUE(pc.gate.sealed());
