@@ -91,14 +91,16 @@ TEST_F(ClientSettings, ShowWhatOthersSetAndGoBackWhenRefused) {
     other->send(command::SetLanPort{port});
     EXPECT_TRUE(shows(fmt::format("lan-port={}", port)));
 
-    const auto state = service.folder / "state";
-    rename(state, service.folder / "away");
+    const auto state = service.folder / "state", away = service.folder / "away";
+    rename(state, away);
+    create_directory_symlink(away, state);  // its log goes on, but nothing is kept through a link
     test::write_text(state, "in the way");
     act({"focus devices", "text 123456789", "press devices-save"});
     EXPECT_TRUE(test::soon([&] { return client.state()["toast"] == "Список не сохранился"; }));
     EXPECT_TRUE(shows("devices="));
     std::filesystem::remove(state);
-    rename(service.folder / "away", state);
+    remove(state);
+    rename(away, state);
     act({"focus devices", "text Anna", "press devices-save"});
     EXPECT_TRUE(
         test::soon([&] { return client.state()["toast"] == "«Anna» — не номер из 9 цифр и не отпечаток устройства"; }));

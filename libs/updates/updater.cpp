@@ -94,8 +94,8 @@ void Updater::explain(Component& component) {
     if (!installed(component.number).older_than(version) || !journal || !*journal || !(*journal)->fault) return;
     component.notice.offered = version;
     component.notice.state = Notice::failed;
-    component.notice.note = fmt::format("Обновление до {} не удалось, работает прежняя версия. Причина: {}", version,
-                                        *(*journal)->fault);
+    component.notice.note =
+        fmt::format("Обновление до {} не удалось, работает прежняя версия. Причина: {}", version, *(*journal)->fault);
     component.failure = component.notice;
     component.is_untold = true;
     diag("{}", *component.notice.note);
