@@ -175,6 +175,19 @@ TEST_F(PathTest, WhatIsSaidSurelyArrivesThoughMuchElseWentAfterIt) {
         10ms));
 }
 
+TEST_F(PathTest, SoundArrivesWholeAndHoldsUpNothingElse) {
+    road.set_faults({.lost = 0.02});
+    constexpr std::size_t packets = 200;
+    for (std::size_t i = 0; i < packets; ++i) {
+        EXPECT_TRUE(host.path.send_twice(Channel::sound, as_bytes(std::to_string(i))));
+        loop.restart(), loop.run_for(1ms);
+        advance_clock(30ms);
+        wake_timers(loop);
+    }
+    EXPECT_GT(host.path.twice_room(), 0u);
+    EXPECT_TRUE(until([&] { return viewer.heard.size() == packets; }));
+}
+
 TEST_F(PathTest, APointersShapeArrivesWholeOrNotAtAll) {
     const auto send = [&](std::uint16_t shape, double lost) {
         road.set_faults({.lost = lost});
