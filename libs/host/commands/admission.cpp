@@ -28,6 +28,7 @@ void answer(Host& host, const std::string& request, bool allow, std::uint32_t ri
         seat->access.awaiting_consent = false;
         tell_consent(host, *seat, allow);
         if (allow) {
+            if (const auto device = seat->device()) host.sent_away.erase(*device);
             admit(host, *seat, rights);
         } else {
             if (seat->access.password_required) send_away(host, *seat);
