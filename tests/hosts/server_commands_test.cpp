@@ -153,17 +153,14 @@ TEST_F(ServerCommands, HandAFileOutToAllAtOnceAlsoWhileTheServerIsAway) {
                                                return target->file && !target->file->name().empty();
                                            }) == 4;
     };
-    ASSERT_TRUE(test::live_until(loop, receive, 30s, 10ms)) << "four at once";
+    ASSERT_TRUE(until(receive)) << "four at once";
     node.stop();
     node.start();
     std::vector<std::string> told;
-    EXPECT_TRUE(test::live_until(
-        loop,
-        [&] {
-            std::ranges::move(test::texts_to(*specialist.admin), std::back_inserter(told));
-            return Value(told, Contains("Раздача закончена"));
-        },
-        300s, 10ms));
+    EXPECT_TRUE(until([&] {
+        std::ranges::move(test::texts_to(*specialist.admin), std::back_inserter(told));
+        return Value(told, Contains("Раздача закончена"));
+    }));
     for (const auto& number : numbers) EXPECT_THAT(told, Contains(proto::grouped_number(number) + ": файл ушёл"));
     for (const auto& place : pcs) EXPECT_EQ(test::read_text(place->folder / "incoming/news"), content);
 }
