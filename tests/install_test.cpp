@@ -353,6 +353,15 @@ TEST_F(Installer, TheServiceIsThereAgainAfterARestartOfThePc) {
     EXPECT_TRUE(works());
 }
 
+TEST_F(Installer, AServiceThatIsJustStartingDelaysNoShutdown) {
+    ASSERT_EQ(install(release()), Outcome(0, ""));
+    ASSERT_TRUE(lifecycle::end_programs(lifecycle::running_programs(), 20s));
+    const auto manager = start_program(folder / "q-service-manager", {});
+    ASSERT_TRUE(test::soon([] { return service_status("QService").value_or(ServiceStatus()).process != 0; }));
+    ASSERT_TRUE(manager.ask_to_end());
+    EXPECT_TRUE(manager.wait(15s));
+}
+
 // The person has downloaded the window program, and installs the service from it.
 struct InstallerOfAPerson : Installer {
     const test::Servers servers;
