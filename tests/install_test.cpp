@@ -158,7 +158,7 @@ TEST_F(Installer, InstallsRepairsAndIsRemovedWhole) {
 TEST_F(Installer, ANewServiceThatFailsGivesWayToTheOldOne) {
     const auto refused = install(broken_release());
     EXPECT_EQ(refused.first, 1);
-    EXPECT_THAT(refused.second, StartsWith("установка не завершена: "));
+    EXPECT_EQ(refused.second, "установка не завершена: новая служба не запустилась\n") << "people read this";
     EXPECT_THAT(installed(), ElementsAre(".qz-install.lock")) << "there was none before";
     EXPECT_FALSE(service_config("QService"));
 
