@@ -158,7 +158,7 @@ TEST_F(Installer, InstallsRepairsAndIsRemovedWhole) {
 TEST_F(Installer, ANewServiceThatFailsGivesWayToTheOldOne) {
     const auto refused = install(broken_release());
     EXPECT_EQ(refused.first, 1);
-    EXPECT_THAT(refused.second, StartsWith("установка не завершена: "));
+    EXPECT_EQ(refused.second, "установка не завершена: новая служба не запустилась\n") << "people read this";
     EXPECT_THAT(installed(), ElementsAre(".qz-install.lock")) << "there was none before";
     EXPECT_FALSE(service_config("QService"));
 
@@ -351,6 +351,15 @@ TEST_F(Installer, TheServiceIsThereAgainAfterARestartOfThePc) {
     EXPECT_FALSE(service_status("QService")->process);
     const auto manager = start_program(folder / "q-service-manager", {});
     EXPECT_TRUE(works());
+}
+
+TEST_F(Installer, AServiceThatIsJustStartingDelaysNoShutdown) {
+    ASSERT_EQ(install(release()), Outcome(0, ""));
+    ASSERT_TRUE(lifecycle::end_programs(lifecycle::running_programs(), 20s));
+    const auto manager = start_program(folder / "q-service-manager", {});
+    ASSERT_TRUE(test::soon([] { return service_status("QService").value_or(ServiceStatus()).process != 0; }));
+    ASSERT_TRUE(manager.ask_to_end());
+    EXPECT_TRUE(manager.wait(15s));
 }
 
 // The person has downloaded the window program, and installs the service from it.

@@ -63,8 +63,10 @@ public:
         std::vector<std::string> names;
         for (const auto& [name, running] : running_) names.push_back(name);
         for (const auto& name : names)
-            spawn(loop_, name,
-                  [](Manager& me, std::string name) -> Task<> { (void)co_await me.stop(name); }(*this, name));
+            spawn(loop_, name, [](Manager& me, std::string name) -> Task<> {
+                // One that has only just started doesn't take orders yet.
+                while (me.running_.contains(name) && !co_await me.stop(name)) co_await pause_for(20ms);
+            }(*this, name));
         for (const auto end = Clock::now() + order_limit; !running_.empty() && Clock::now() < end;)
             co_await pause_for(20ms);
     }

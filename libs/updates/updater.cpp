@@ -289,6 +289,7 @@ Task<> Updater::install(Component& component) {
     co_await keep_budget(component);
     auto installer = copy ? co_await start_installer(*copy, waiting.target, *attempt) : std::unexpected(copy.error());
     if (installer) {
+        diag("обновление до {}: установщик запущен", manifest.version);
         component.notice.state = Notice::installing;
         tell(component, waiting.asker);
         co_await watch_installer(*gate_, std::move(*installer), [&](std::string text) {

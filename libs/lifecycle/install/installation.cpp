@@ -149,7 +149,10 @@ Result<> publish(Services& pc, Transaction& installation, const std::optional<Ol
     const auto image = installation.install_dir / product::service.name();
     if (auto registered = register_service(pc, image, old); !registered) return registered;
     enter(installation, Phase::Registered);
-    if (auto runs = start_service(pc, image); !runs) return runs;
+    if (const auto runs = start_service(pc, image); !runs) {
+        diag("{}", runs.error().text);
+        return fail("новая служба не запустилась");
+    }
     enter(installation, Phase::Running);
     return {};
 }
