@@ -13,7 +13,16 @@ done
 ((${#missing[@]})) || exit 0
 command -v apt-get >/dev/null || { echo "This system has no apt-get. Debian 12 is what the project needs." >&2; exit 1; }
 echo "Installing: ${missing[*]}"
-install="apt-get update -q && DEBIAN_FRONTEND=noninteractive apt-get install -qy --no-remove --no-install-recommends ${missing[*]}"
+# In the first minutes after a start Debian's own updates hold apt's locks. "update" doesn't wait for them by itself.
+install='
+    export DEBIAN_FRONTEND=noninteractive LC_ALL=C.UTF-8
+    until said=$(apt-get update -q 2>&1); do
+        case $said in
+        *"Could not get lock"*) echo "Another program is installing. Waiting for it"; sleep 5 ;;
+        *) echo "$said" >&2; exit 1 ;;
+        esac
+    done
+    apt-get install -qy -o DPkg::Lock::Timeout=300 --no-remove --no-install-recommends '"${missing[*]}"
 if ((!EUID)); then
     sh -c "$install"
 elif sudo true; then
