@@ -21,10 +21,11 @@ qz_package(xlib x11 x11-xcb xext xtst xi xft)
 qz_package(pulse libpulse)
 qz_package(systemd libsystemd)
 
-# Only its headers: the library is loaded while running, where a PC has it.
+# Only their headers: these libraries are loaded while running, where a PC has them.
 pkg_check_modules(pipewire REQUIRED libpipewire-0.3)
 add_library(pkg_pipewire INTERFACE)
 target_include_directories(pkg_pipewire SYSTEM INTERFACE ${pipewire_INCLUDE_DIRS})
+pkg_check_modules(gio REQUIRED gio-2.0)
 
 find_package(Qt6 6.4 REQUIRED COMPONENTS Widgets Svg DBus Network Test)
 add_library(pkg_qt INTERFACE)

@@ -164,7 +164,7 @@ private:
     void begin() {
         platform::release_left_over();  // by a helper that was killed
         parts_.hidden = platform::gives_no_picture();
-        taken_for_ = {};
+        explained_ = {};
         seen_at_ = Clock::now();
         dark_ = false;
         parts_.wake();
@@ -240,16 +240,17 @@ private:
     }
 
     Result<std::optional<platform::Picture>> take_shot() {
-        const Size screen{std::uint32_t(screen_.width), std::uint32_t(screen_.height)};
-        const auto largest = picture::largest_picture(parts_.settings(), screen);
-        if (parts_.hidden) return explain(pixels::fitted(screen, largest));
+        const auto largest = [this](Size screen) { return picture::largest_picture(parts_.settings(), screen); };
+        // What stands in for a picture of the screen.
+        const auto instead = [&] {
+            const Size screen{std::uint32_t(screen_.width), std::uint32_t(screen_.height)};
+            return pixels::fitted(screen, largest(screen));
+        };
+        if (parts_.hidden) return explain(instead());
         auto shot = source_.next(screen_, largest);
         if (!shot && elapsed(seen_at_) >= dark_after && parts_.screens.reported() && platform::monitors().empty())
-            return darken(pixels::fitted(screen, largest));
-        // A still screen is taken again when the encoder wants it in another size.
-        if (shot && !*shot && largest != taken_for_) shot = source_.again(screen_, largest);
+            return darken(instead());
         if (shot) {
-            taken_for_ = largest;
             seen_at_ = Clock::now();
             dark_ = false;
         }
@@ -264,9 +265,9 @@ private:
     }
 
     Result<std::optional<platform::Picture>> explain(Size size) {
-        if (size == taken_for_) return std::nullopt;
+        if (size == explained_) return std::nullopt;
         auto text = picture::explanation(size);
-        if (text) taken_for_ = size;
+        if (text) explained_ = size;
         return text;
     }
 
@@ -285,7 +286,7 @@ private:
     Instant retry_at_, looked_at_;
     Instant moved_at_;  // anything on the screen
     Instant seen_at_;   // the screen
-    Size taken_for_;
+    Size explained_;
     bool serving_ = false, unavailable_ = false, first_picture_ = true, dark_ = false;
     Complaint complaint_;
     Account account_;

@@ -61,7 +61,8 @@ Result<Picture> read_whole(const Rect& area) {
 
 }  // namespace
 
-Result<Picture> ScreenSource::scaled(Picture picture, Size largest) {
+Result<std::optional<Picture>> ScreenSource::scaled(Picture picture, Size largest) {
+    largest_ = largest;
     Size from = size_of(picture), to = pixels::fitted(from, largest);
     if (from == to) return picture;
     perf::Span span("tx.scale");
@@ -120,7 +121,7 @@ std::optional<Picture> ScreenSource::probe(const Rect& area) {
     return std::move(*picture);
 }
 
-Result<std::optional<Picture>> ScreenSource::next(const Rect& screen, Size largest) {
+Result<std::optional<Picture>> ScreenSource::next(const Rect& screen, const Largest& largest) {
     static const bool never_follow = platform::variable("QZ_CAPTURE_GDI") == "1";
     const auto area = even_part(screen);
     if (area.width < 2 || area.height < 2) return fail("экран не снят");
@@ -129,31 +130,28 @@ Result<std::optional<Picture>> ScreenSource::next(const Rect& screen, Size large
     std::optional<Picture> read;
     if (!never_follow) {
         read = probe(area);
-        if (auto followed = follow(area)) {
-            if (!*followed) return std::nullopt;
-            return scaled(std::move(**followed), largest);
+        if (const auto followed = follow(area)) {
+            const auto wanted = largest(size_of(last_));
+            if (!*followed && wanted == largest_) return std::nullopt;
+            return scaled(last_, wanted);
         }
     }
+    bool still = false;
     if (!read) {
         auto whole = watch_ && asleep_ ? watch_->picture(true) : read_whole(area);
         if (!whole) return std::unexpected(whole.error());
         perf::Span hashing("tx.capture.gdi.hash");
         auto hash = hash_of(whole->bytes());
-        if (std::exchange(last_hash_, hash) == hash) return std::nullopt;
+        still = std::exchange(last_hash_, hash) == hash;
         read = std::move(*whole);
     }
-    return scaled(std::move(*read), largest);
+    const auto wanted = largest(size_of(*read));
+    if (still && wanted == largest_) return std::nullopt;
+    return scaled(std::move(*read), wanted);
 }
 
 void ScreenSource::wait(Clock::duration limit, const platform::Bell& bell) const {
     follows() ? watch_->wait(limit, bell) : bell.wait(limit);
-}
-
-Result<Picture> ScreenSource::again(const Rect& screen, Size largest) {
-    const auto area = even_part(screen);
-    if (last_ && area == area_ && !asleep_) return scaled(last_, largest);
-    auto whole = read_whole(area);
-    return whole ? scaled(std::move(*whole), largest) : whole;
 }
 
 }  // namespace qz::picture

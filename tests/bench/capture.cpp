@@ -38,17 +38,18 @@ double cost(const test::Display& display, const std::function<void()>& work) {
 const bench::Measurement measurement("capture", [] {
     constexpr platform::Rect screen{0, 0, width, height};
     constexpr Size smaller{1280, 720};
+    const auto scale = [=](Size) { return smaller; };
     test::Display display(width, height);
     test::Visitor painter;
     picture::ScreenSource source;
     cursor::Teller pointer;
     painter.fill(0, 0, width, height, 0x808080);
-    (void)source.next(screen, smaller);
+    (void)source.next(screen, scale);
 
     // As the worker of a feed does it.
     const auto still = cost(display, [&] {
         for (const auto end = Clock::now() + 5s; Clock::now() < end; std::this_thread::sleep_for(30ms)) {
-            (void)source.next(screen, smaller);
+            (void)source.next(screen, scale);
             (void)pointer.packets(screen);
         }
     });
@@ -66,8 +67,8 @@ const bench::Measurement measurement("capture", [] {
                pictures;
     };
     const auto painting = film([] {});
-    const auto whole = film([&] { (void)source.next(screen, {width, height}); }) - painting;
-    const auto scaled = film([&] { (void)source.next(screen, smaller); }) - painting;
+    const auto whole = film([&] { (void)source.next(screen, std::identity{}); }) - painting;
+    const auto scaled = film([&] { (void)source.next(screen, scale); }) - painting;
 
     constexpr std::size_t size = std::size_t(width) * height * 4;
     const int file = memfd_create("bench", 0);

@@ -12,6 +12,7 @@
 
 #include "base/clock.h"
 #include "display/linux/gnome/compositor.h"
+#include "display/linux/gnome/layout.h"
 #include "display/linux/keys.h"
 #include "display/linux/xlib.h"
 #include "platform/errors.h"
@@ -137,13 +138,18 @@ struct Visit::State {
     }
 
     void take_layout() {
-        if (elapsed(layout_taken) < layout_lasts) return;
+        const auto in_use = layout_in_use();
+        if (elapsed(layout_taken) < layout_lasts && in_use.value_or(group) == group) return;
         layout_taken = Clock::now();
         const auto display = x11::open_xlib();  // an older one would not notice
         if (!display) return;
         keys = Keys(display.get(), XkbUseCoreKbd);
         XkbStateRec layout{};
-        if (XkbGetState(display.get(), XkbUseCoreKbd, &layout) == Success) group = layout.group;
+        // The display hears of another layout only while one of its windows has the keyboard.
+        if (in_use)
+            group = *in_use;
+        else if (XkbGetState(display.get(), XkbUseCoreKbd, &layout) == Success)
+            group = layout.group;
         const int point = keys.code(0x6e, group);
         const bool comma = point && XkbKeycodeToKeysym(display.get(), point, group, 1) == XK_KP_Separator;
         pad_point = comma ? XK_comma : XK_period;
