@@ -27,7 +27,7 @@ bool any_may(const std::vector<Session>& sessions, proto::policy::Action action)
 }
 
 Text what_happens(const std::vector<Session>& sessions) {
-    const auto does = text::tr(any_may(sessions, proto::policy::Action::control)                ? "управляет экраном"
+    const auto does = text::tr(any_may(sessions, proto::policy::Action::control)            ? "управляет экраном"
                                : std::ranges::all_of(sessions, &Session::only_brings_files) ? "передаёт файл"
                                                                                             : "просматривает экран");
     const auto specialist = text::tr("Специалист");

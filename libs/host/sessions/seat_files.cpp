@@ -64,10 +64,10 @@ Report SeatFiles::report(bool receiving) {
     return {tell, [tell](std::string text) { tell(event::StatusLine{std::move(text)}); },
             [this, receiving](const std::string& name, std::uint64_t size, bool ok) {
                 ensure_seat_log(host_, seat_);
-                 log_transfer(seat_, actions::file_line(!seat_.viewer(), receiving, name, size, ok));
-                 if (!receiving || !ok || seat_.viewer()) return;
-                 const auto who = seat_.peer_name.empty() ? "специалиста" : fmt::format("«{}»", seat_.peer_name);
-                 tell_client(host_, fmt::format("{}{}: {}", sentence::file_came, who, name));
+                log_transfer(seat_, actions::file_line(!seat_.viewer(), receiving, name, size, ok));
+                if (!receiving || !ok || seat_.viewer()) return;
+                const auto who = seat_.peer_name.empty() ? "специалиста" : fmt::format("«{}»", seat_.peer_name);
+                tell_client(host_, fmt::format("{}{}: {}", sentence::file_came, who, name));
             }};
 }
 
