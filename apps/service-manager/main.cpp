@@ -88,8 +88,10 @@ private:
                                      .arguments = {std::string(undo_option)},
                                      .environment = own_environment({"QZ_SESSION", "QZ_SERVICE_CONTROL"}),
                                      .outlives_service = true});
-        if (!undo) diag("{}", undo.error().text);
-        if (!undo) co_return false;
+        if (!undo) {
+            diag("{}", undo.error().text);
+            co_return false;
+        }
         co_await end_of(*undo);
         co_return undo->exit_code() == 0;
     }

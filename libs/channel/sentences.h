@@ -26,7 +26,7 @@ inline constexpr Text device_refused = "Устройство не из спис�
 inline constexpr Text recorded = "Сеанс записывается", not_recorded = "Запись сеанса остановлена";
 inline constexpr Text input_off = "Клавиатура и мышь этого ПК выключены специалистом",
                       input_on = "Ввод на этом ПК снова работает";
-inline constexpr Text file_came = "Получен файл от ";
+inline constexpr Text file_came = "Получен файл от ", file_lies = "Файл: ";  // and where
 inline constexpr Text idle = "Сеанс бездействует: через минуту он закроется";
 
 // Why there is no news of updates: at the beginning, or behind what was tried

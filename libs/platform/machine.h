@@ -25,7 +25,7 @@ struct Memory {
     std::uint64_t total, available;  // bytes
 };
 Result<Memory> memory();
-// From now on this process gives large blocks (8 MiB and more) back as soon as they are freed.
+// From now on this process gives large blocks (16 MiB and more) back as soon as they are freed.
 void keep_no_large_memory();
 // ... and may have as many files and connections open as a busy service needs.
 void allow_many_handles();

@@ -4,7 +4,8 @@
 
 namespace qz::proto {
 
-static_assert(std::variant_size_v<ControlMessage::Variant> == 43);
+static_assert(std::variant_size_v<ControlMessage::Variant> == 43,
+              "a message is known by its place: new ones come last");
 
 template class OneOf<ControlSet>;
 template void pack_to(Bytes&, const ControlMessage&);

@@ -63,7 +63,7 @@ Result<> settle(RelaunchPlan& plan, Stage stage) {
 }
 
 Result<platform::Handle> lock_relaunch_plan(const platform::Path& state_dir) {
-    // Everybody may create files in this folder. A stranger's would keep us from ever having the lock.
+    // Once everybody could create files in this folder. A stranger's would keep us from ever having the lock.
     if (auto ours = setup::read_service_file_or_quarantine(state_dir / lock_name, 65536); !ours)
         return fail(ours.error());
     auto lock = open_lock_file(state_dir / lock_name);

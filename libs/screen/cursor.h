@@ -20,7 +20,6 @@ public:
     void start_over() { told_.reset(); }
     void rest();  // nobody watches
 
-
 private:
     struct Told {
         std::uint16_t x, y;

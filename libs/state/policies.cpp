@@ -81,9 +81,7 @@ std::optional<std::vector<std::string>> acl_keys(std::string_view text) {
     std::vector<std::string> keys;
     bool has_entries = false;
     while (!text.empty()) {
-        const auto end = std::min(text.find('\n'), text.size());
-        const auto entry = trim(text.substr(0, end));
-        text.remove_prefix(std::min(end + 1, text.size()));
+        const auto entry = trim(next_line(text));
         if (entry.empty() || entry.starts_with('#')) continue;
         has_entries = true;
         if (auto key = acl_key(entry); !key.empty()) keys.push_back(std::move(key));

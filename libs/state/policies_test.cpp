@@ -57,7 +57,7 @@ TEST_F(Policies, NumbersHaveDefaultsAndAStrictestValue) {
     EXPECT_TRUE(lock_on_end(refused("lock_on_end")));
 }
 
-// Everybody may create files in the state folder.
+// In the state folder of an earlier version everybody could create files.
 TEST_F(Policies, OfAStrangerSettleNothing) {
     if (geteuid()) GTEST_SKIP() << "needs root to make a file of somebody else's";
     with("allowed.txt", "");

@@ -138,7 +138,8 @@ TEST_F(WholeRoad, FromTheInstallationToTheRemoval) {
     for (const auto& file : pc->machine.added())
         EXPECT_TRUE(untouched.contains(file) || file == "/opt/Q-Zandrel/.qz-install.lock" ||
                     (file.starts_with("/var/lib/Q-Zandrel/") && !file.contains("updates-machine-v1/")) ||
-                    file.starts_with("/var/lib/q-zandrel-records/") || file.starts_with("/run/") || file.starts_with("/home/anna/.local/share/"))
+                    file.starts_with("/var/lib/q-zandrel-records/") || file.starts_with("/run/") ||
+                    file.starts_with("/home/anna/.local/share/"))
             << file;
 }
 

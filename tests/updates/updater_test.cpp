@@ -173,7 +173,8 @@ TEST_F(UpdaterTest, WhoeverLostHisWindowReadsWhatBecameOfTheUpdate) {
 }
 
 TEST_F(UpdaterTest, AFullDiskIsToldAndCostsNoRelease) {
-    if (mount("", install_dir.c_str(), "tmpfs", 0, "size=4k,mode=755") != 0) GTEST_SKIP() << "needs root for a small disk";
+    if (mount("", install_dir.c_str(), "tmpfs", 0, "size=4k,mode=755") != 0)
+        GTEST_SKIP() << "needs root for a small disk";
     test::write_text(install_dir / "large", std::string(4096, 'x'));
     offer("0.72a25");
     ask_to_install(client);

@@ -8,6 +8,7 @@
 #include "lan/allow.h"
 #include "platform/files.h"
 #include "records/json.h"
+#include "state/file_limits.h"
 #include "state/policies.h"
 #include "text/text.h"
 
@@ -36,10 +37,7 @@ struct Number {
 };
 constexpr Number numbers[]{
     {"file_limit_mb", "поле «file_limit_mb»: 0 (запрет), 1, 10, 50, 100 или 2048 (прежний предел)",
-     [](std::uint64_t number) {
-         constexpr std::uint64_t offered[]{0, 1, 10, 50, 100, 2048};
-         return std::ranges::count(offered, number) > 0;
-     }},
+     [](std::uint64_t number) { return std::ranges::count(file_limits, number) > 0; }},
     {"idle_minutes", "поле «idle_minutes»: целое число минут от 0 до 240",
      [](std::uint64_t number) { return number <= 240; }},
     {"lan_port", "поле «lan_port»: целое число от 1 до 65535",

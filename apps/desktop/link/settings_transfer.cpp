@@ -19,6 +19,7 @@
 #include "platform/errors.h"
 #include "platform/identity.h"
 #include "proto/policy.h"
+#include "state/file_limits.h"
 #include "text/text.h"
 
 namespace qz::desktop {
@@ -31,9 +32,8 @@ constexpr std::uint64_t megabyte = 1 << 20;
 
 std::uint64_t bytes_of(std::uint16_t megabytes) { return megabytes * megabyte; }
 std::uint16_t megabytes_of(std::uint64_t bytes) {
-    for (const std::uint16_t offered : {1, 10, 50, 100, 2048})
-        if (bytes == bytes_of(offered)) return offered;
-    return 0;
+    const auto offered = std::ranges::find(file_limits, bytes, bytes_of);
+    return offered == file_limits.end() ? 0 : *offered;
 }
 
 // What the rights of password access become. Those that no file knows stay.

@@ -154,8 +154,7 @@ void WindowEvents::operator()(const event::StatusLine& news) {
         const auto device = text.substr(sentence::device_refused.size());
         state_.refused_device = device.substr(0, device.find(' '));
     }
-    if (text.starts_with("Файл: "))
-        return note(std::string(text));  // where it lies; sentence::file_came has told of it
+    if (text.starts_with(sentence::file_lies)) return note(std::string(text));  // sentence::file_came has told of it
     say(text == sentence::input_off ? "Клавиатура и мышь этого ПК выключены специалистом. Ctrl+Alt+Del вернёт их"
                                     : std::string(text),
         sentence::refuses(text));

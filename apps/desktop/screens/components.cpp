@@ -49,8 +49,8 @@ Checked check() {
     return checked;
 }
 
-std::string local_time(WallTime time) {
-    std::string text = fmt::format("{:%Y-%m-%d %H:%M:%S %z}", qz::local_time(time));
+std::string with_zone(WallTime time) {
+    std::string text = fmt::format("{:%Y-%m-%d %H:%M:%S %z}", local_time(time));
     return text.insert(text.size() - 2, ":");  // "+03:00"
 }
 
@@ -85,7 +85,7 @@ void result(Ui& ui, const Checked& checked, bool outdated) {
                    .value = checked.digest.empty() ? "Файл недоступен для проверки" : "Подпись не проверялась"});
     const auto seconds = std::chrono::duration_cast<std::chrono::seconds>(elapsed(checked.at)).count();
     label(ui,
-          as_is(fmt::format("{}: {} · {} {}", text::tr("Последняя проверка"), local_time(checked.time), seconds,
+          as_is(fmt::format("{}: {} · {} {}", text::tr("Последняя проверка"), with_zone(checked.time), seconds,
                             text::tr("с. назад"))),
           note());
     if (outdated)

@@ -1,9 +1,11 @@
 // This PC's number and who can reach it; or who asks to be let in, and who works here.
 #include "desktop/screens/main_screen.h"
 
-#include <QDateTime>
+#include <fmt/chrono.h>
+
 #include <algorithm>
 
+#include "base/local_time.h"
 #include "desktop/screens/screens.h"
 #include "desktop/screens/specialist.h"
 #include "ui/kit.h"
@@ -77,9 +79,7 @@ void busy(Ui& ui, const WindowState& state, View& view) {
 
 }  // namespace
 
-std::string clock_text(WallTime time) {
-    return QDateTime::fromSecsSinceEpoch(unix_seconds(time)).toString(QStringLiteral("HH:mm")).toStdString();
-}
+std::string clock_text(WallTime time) { return fmt::format("{:%H:%M}", local_time(time)); }
 
 void main_screen(Ui& ui, const WindowState& state, View& view) {
     ui.gap = 12;

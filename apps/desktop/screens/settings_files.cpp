@@ -1,8 +1,10 @@
 #include <algorithm>
+#include <span>
 
 #include "desktop/screens/settings.h"
 #include "platform/places.h"
 #include "proto/policy.h"
+#include "state/file_limits.h"
 
 namespace qz::desktop {
 namespace {
@@ -24,7 +26,7 @@ void send_policy(Ui& ui, const WindowState& state, View& view, std::optional<int
 }
 
 void size_limit(Ui& ui, const WindowState& state, View& view, const Choice& common) {
-    constexpr std::uint16_t megabytes[]{1, 10, 50, 100, 2048};
+    constexpr auto megabytes = std::span(file_limits).subspan<1>();
     Choice sizes = common;
     sizes.name = "size";
     for (const auto size : megabytes) {

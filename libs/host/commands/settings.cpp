@@ -9,6 +9,7 @@
 #include "host/sessions/notices.h"
 #include "host/sessions/seat_files.h"
 #include "proto/policy.h"
+#include "state/file_limits.h"
 #include "state/policies.h"
 
 namespace qz::host {
@@ -43,8 +44,7 @@ Task<std::optional<std::uint32_t>> keep_rights(Host& host, Choice choice) {
 Task<> settle_file_limit(Host& host, std::shared_ptr<Program> program, std::optional<std::uint16_t> megabytes) {
     std::optional<std::string> error;
     if (megabytes) {
-        constexpr std::uint16_t offered[]{0, 1, 10, 50, 100, 2048};
-        if (std::ranges::find(offered, *megabytes) == std::end(offered)) {
+        if (!std::ranges::count(file_limits, *megabytes)) {
             error = "Недопустимая политика размера файла";
         } else {
             const auto text = *megabytes == 0 ? "deny" : *megabytes == 2048 ? "legacy" : std::to_string(*megabytes);

@@ -15,11 +15,6 @@ struct LanState {
         : events(loop), door(loop, key, state_dir) {}
 
     lan::ListenerRules rules;
-    // That a device with sessions here has.
-    void note_known(const std::string& address) {
-        boost::system::error_code none;
-        if (const auto known = asio::ip::make_address(address, none); !none) rules.known.insert(known);
-    }
     lan::LanEvents events;
     std::uint16_t port = 0;                    // that this PC listens on
     std::uint16_t taken_port = 0;              // that it was last refused, until one opens
@@ -38,6 +33,12 @@ struct LanState {
         ++cancelled[user];
     }
     std::map<std::uint32_t, unsigned> cancelled;  // how often, for each user
+
+    // A device there had a session with this PC: its requests don't compete with those of strangers.
+    void note_known(const std::string& address) {
+        boost::system::error_code none;
+        if (const auto known = asio::ip::make_address(address, none); !none) rules.known.insert(known);
+    }
 };
 
 }  // namespace qz::host

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "base/text.h"
+#include "channel/sentences.h"
 #include "transfer/archive.h"
 #include "transfer/source.h"
 
@@ -194,7 +195,7 @@ void CheckedReceiver::step_check(Instant now) {
         intake_.report.log(known.file.name, known.file.size, published.has_value());
         if (!published) return fail_transfer(id, published.error().text);
         known.progress->succeeded();
-        intake_.report.notice("Файл: " + published->string());
+        intake_.report.notice(std::string(sentence::file_lies) + published->string());
         known.final = Published{id, known.file.size, known.file.sha256};
         reply_(*known.final);
     } else if (!intake_.terms().checked || now - check_->started >= check_limit) {

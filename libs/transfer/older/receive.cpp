@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include "channel/sentences.h"
+
 namespace qz::transfer {
 
 namespace {
@@ -105,7 +107,7 @@ void OlderUploadReceiver::step() {
     for (; !publishing_.empty() && publishing_.front().ready(); publishing_.pop_front()) {
         auto& file = publishing_.front();
         const auto path = file.take(intake_);
-        intake_.report.notice(path ? "Файл: " + path->string() : std::string(not_written));
+        intake_.report.notice(path ? std::string(sentence::file_lies) + path->string() : std::string(not_written));
         // An answer would be taken for one about the upload that has begun since.
         if (!settled_ || publishing_.size() > 1) continue;
         settled_ = path.has_value();
@@ -193,7 +195,8 @@ void OlderFileReceiver::step() {
             if (settled_ == id) laid_down_ = have;
             confirm_(have);
         }
-        intake_.report.notice(path ? (for_clipboard ? "Буфер: " : "Файл: ") + path->string() : path.error().text);
+        intake_.report.notice(path ? (for_clipboard ? "Буфер: " : std::string(sentence::file_lies)) + path->string()
+                                   : path.error().text);
         if (path && for_clipboard) on_shelf_.push_back(*path);
         if (!path) {
             reply_(proto::file::Deny{});
@@ -283,7 +286,7 @@ void OlderOfferReceiver::step() {
     const auto size = publishing_->size();
     publishing_.reset();
     place_.reset();
-    intake_.report.notice(path ? "Файл: " + path->string() : std::string(not_written));
+    intake_.report.notice(path ? std::string(sentence::file_lies) + path->string() : std::string(not_written));
     if (path) return answer(proto::disk_ack(name, size));
     reply_(proto::disk_fail("файл не опубликован; частичный файл сохранён"));
     answer(proto::disk_abort(name));
