@@ -4,6 +4,7 @@
 #include "channel/sentences.h"
 #include "diag/log.h"
 #include "host/sessions/feeds.h"
+#include "host/sessions/linked_keys.h"
 #include "host/sessions/notices.h"
 #include "host/sessions/opened.h"
 #include "lan/trust.h"
@@ -113,14 +114,15 @@ Task<> relay_access(Host& host, std::uint64_t serial, std::string session, Bytes
 }
 
 // Why the password that waits doesn't go to this peer by itself; nothing when it does.
-std::string_view doubt_about_peer(const Seat& seat) {
+std::string_view doubt_about_peer(const Host& host, const Seat& seat) {
     const auto& access = seat.access;
     if (access.access_meant) return {};
     const auto device = seat.proven_device();
     if (!device)
         return "Связь не защищена от подмены, пароль не отправлен. Введите его ещё раз, если доверяете этой связи";
-    if (access.access_only_to && access.access_only_to != device) return another_pc;
-    return {};
+    const bool is_another =
+        access.access_only_to ? access.access_only_to != device : is_another_pc(host, seat, *device);
+    return is_another ? another_pc : std::string_view();
 }
 
 }  // namespace
@@ -259,17 +261,19 @@ void flush_access_early(Host& host, Seat& seat) {
     auto& path = seat.path;
     if (access.closing) access.pending_access.reset();
     if (!access.pending_access || access.access_sent || !seat.open() || path.session_id() != seat.session) return;
-    if (const auto reason = doubt_about_peer(seat); !reason.empty()) {
+    const bool by_server = !seat.views() && !seat.lan && host.server.connected();
+    if (!seat.views() && !by_server) return;
+    if (const auto reason = doubt_about_peer(host, seat); !reason.empty()) {
         access.pending_access.reset();
         host.book.cache_access(seat, {});
         return notify_about(host, seat.about(), reason);
     }
     const proto::ControlMessage message = control::AccessPassword{access.pending_access->clone()};
-    if (seat.views()) {
+    if (!by_server) {
         if (!path.send_control(message)) return;
         access.access_sent = true;
         access.pending_access.reset();
-    } else if (!seat.lan && host.server.connected()) {
+    } else {
         const SecretBytes plain(proto::pack(message));
         auto sealed = path.seal_for_server(plain.reveal());
         if (sealed.empty()) return;
