@@ -27,10 +27,12 @@ constexpr auto no_place = "на ПК уже три сеанса";
 
 PasswordGuard* guard_of(const Seat& seat) { return (seat.lan ? seat.lan->guard : seat.access.guard).get(); }
 
-bool was_sent_away(const Host& host, const Seat& seat) {
+// A stranger may be somebody who was sent away, with a new key.
+bool must_ask(const Host& host, const Seat& seat) {
     const auto device = seat.device();
-    const auto found = device ? host.sent_away.find(*device) : host.sent_away.end();
-    return found != host.sent_away.end() && elapsed(found->second) < has_to_ask;
+    return std::ranges::any_of(host.sent_away, [&](const auto& entry) {
+        return elapsed(entry.second) < has_to_ask && (!seat.access.known || entry.first == device);
+    });
 }
 
 void refuse(Host& host, Seat& seat, bool code) {
@@ -148,10 +150,11 @@ void judge_factor(Host& host, Seat& seat, SecretText code) {
 }
 
 void let_in(Host& host, Seat& seat, std::uint32_t rights) {
-    if (was_sent_away(host, seat)) {
+    if (must_ask(host, seat)) {
+        if (pending_consent(seat)) return;
         seat.access.awaiting_password = seat.access.factor_asked = seat.access.by_password = false;
-        seat.path.send_surely(proto::Channel::chat, proto::chat_line("Ваш сеанс здесь завершили. Ждём разрешения "
-                                                                     "человека за этим ПК"));
+        seat.path.send_surely(proto::Channel::chat,
+                              proto::chat_line("Здесь недавно завершили сеанс. Ждём разрешения человека за этим ПК"));
         return ask_person(host, seat,
                           seat.lan ? fmt::format("{}\n{}{}", seat.peer_name, sentence::local_network,
                                                  seat.lan->peer.address().to_string())
@@ -208,6 +211,7 @@ void ask_person(Host& host, Seat& seat, std::string_view who) {
 }
 
 void send_away(Host& host, const Seat& seat) {
+    if (host.seats.any_incoming(&Seat::presses)) return;
     std::erase_if(host.sent_away, [](const auto& entry) { return elapsed(entry.second) >= has_to_ask; });
     if (const auto device = seat.device()) host.sent_away[*device] = Clock::now();
 }
