@@ -15,6 +15,7 @@
 #include "logons.h"
 #include "platform/errors.h"
 #include "platform/linux/service_records.h"
+#include "platform/machine.h"
 #include "platform/processes.h"
 #include "platform/program_version.h"
 
@@ -24,6 +25,7 @@ using namespace qz::platform;
 namespace {
 
 constexpr auto question_limit = 5s;                     // for whoever connects to say what he wants
+constexpr int most_of_one_user = 16;                    // connections
 constexpr auto order_limit = 30s;                       // for a service to answer an order, and for all to stop with us
 constexpr auto crashes_forgotten = 24h;                 // after which the first crash counts as the first again
 constexpr auto look_for_killed = 2s, undo_again = 30s;  // installers
@@ -163,10 +165,17 @@ private:
 
     // One connection: a question or an order of some program, or a service that we started.
     Task<> talk(Pipe pipe) {
-        std::string rest;
         const auto peer = peer_of(pipe);
+        // No user of this PC may take the manager away from the others.
+        if (!peer || talking_[peer->user] == most_of_one_user) co_return;
+        const struct Talking {
+            explicit Talking(int& count) : count(count) { ++count; }
+            ~Talking() { --count; }
+            int& count;
+        } talking(talking_[peer->user]);
+        std::string rest;
         const auto request = (co_await within(question_limit, read_line(pipe, rest))).value_or(std::nullopt);
-        if (!peer || !request) co_return;
+        if (!request) co_return;
         const std::string what = request->value("do", ""), name = request->value("service", "");
         if (what == "serve") {
             for (const auto& [_, running] : running_)
@@ -209,6 +218,7 @@ private:
     PipeServer server_;
     std::map<std::string, std::shared_ptr<Running>> running_;
     std::map<std::string, Crashes> crashes_;
+    std::map<std::uint32_t, int> talking_;  // connections of each user
 };
 
 int undo_installation() {
@@ -224,6 +234,7 @@ int main(int count, char** words) {
     if (tells_version(count, words)) return 0;
     complete_streams();
     diag_panics();
+    allow_many_handles();
     if (count == 2 && words[1] == undo_option) return undo_installation();
     Loop loop;
     auto server = PipeServer::open(loop, manager_pipe, PipeUsers::everyone);

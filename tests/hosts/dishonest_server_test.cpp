@@ -94,6 +94,14 @@ TEST_F(DishonestServer, GetsNoSecretByAnotherPcThatAnswers) {
         {"a second window", [&] { ask(command::ConnectWithMode{number(pc), 0}); }, "Отвечает другой ПК"},
         {"a file for many PCs", [&] { ask(command::DropOpen{{number(pc)}, machine / "news", SecretText(password)}); },
          "отвечает другой ПК, чем раньше. Подключитесь к нему"},
+        {"a password typed before anybody has answered",
+         [&] {
+             ask(command::Hangup{viewer()->session});
+             call(number(pc));
+             ASSERT_FALSE(viewer()->open());
+             ask(command::Access{viewer()->session, SecretText(password)});
+         },
+         "Отвечает другой ПК"},
         {"the session comes back",
          [&] {
              ask(command::Reboot{});

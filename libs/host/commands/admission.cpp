@@ -31,7 +31,8 @@ void answer(Host& host, const std::string& request, bool allow, std::uint32_t ri
             if (const auto device = seat->device()) host.sent_away.erase(*device);
             admit(host, *seat, rights);
         } else {
-            if (seat->access.password_required) send_away(host, *seat);
+            const bool by_person = elapsed(*seat->access.consent_asked_at) < declined_unread;
+            if (seat->access.password_required && by_person) send_away(host, *seat);
             seat->access.closing = true;
         }
         diag("ответ на запрос {}: {}", seat->short_key(), allow ? "разрешено" : "отказано");

@@ -162,7 +162,7 @@ void run(Host& host, const HostCmd& from, command::Hangup& wish) {
     }
     for (auto& seat : host.seats.incoming) {
         if (!seat || seat->session != session) continue;
-        if (!his_own && !seat->presses()) send_away(host, *seat);
+        if (!his_own) send_away(host, *seat);
         seat->end_reason = his_own ? "специалист завершил сеанс" : "завершил человек за этим ПК";
         seat.reset();
     }

@@ -74,7 +74,6 @@ struct Admission {
     std::optional<Key32> resume_key;  // host side: shown by the peer, and not looked at yet
     bool link_key_shown = false;      // viewer side
     bool link_key_missed = false;     // ... there was none to show
-    bool link_key_withheld = false;   // ... it is another PC's
     bool let_in_there = false;        // viewer side: the peer says so
 
     // Host side: what the rights come to.

@@ -86,10 +86,6 @@ std::vector<std::string> Seats::live_ids() const {
     return ids;
 }
 
-bool Seats::any_incoming(bool Seat::* fact) const {
-    return std::ranges::any_of(incoming, [&](const SeatPtr& seat) { return seat && (*seat).*fact; });
-}
-
 bool Seats::sound_wanted() const {
     return std::ranges::any_of(incoming,
                                [](const SeatPtr& seat) { return seat && seat->watched() && seat->sound_wanted; });

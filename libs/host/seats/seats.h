@@ -1,6 +1,8 @@
 // All sessions of this PC: those that others open to it, and a list of those that it opens.
 #pragma once
+#include <algorithm>
 #include <array>
+#include <functional>
 #include <map>
 #include <memory>
 #include <string_view>
@@ -60,7 +62,9 @@ struct Seats {
     // Incoming sessions that need no more answers.
     std::vector<std::string> live_ids() const;
     bool sound_wanted() const;  // by a peer that may hear this PC
-    bool any_incoming(bool Seat::* fact) const;
+    bool any_incoming(auto Seat::* fact) const {
+        return std::ranges::any_of(incoming, [&](const SeatPtr& seat) { return seat && std::invoke(fact, *seat); });
+    }
 
     template <class F>
     void each(F visit) const {

@@ -4,6 +4,7 @@
 #include "channel/sentences.h"
 #include "diag/log.h"
 #include "host/sessions/feeds.h"
+#include "host/sessions/linked_keys.h"
 #include "host/sessions/notices.h"
 #include "host/sessions/opened.h"
 #include "lan/trust.h"
@@ -26,10 +27,12 @@ constexpr auto no_place = "на ПК уже три сеанса";
 
 PasswordGuard* guard_of(const Seat& seat) { return (seat.lan ? seat.lan->guard : seat.access.guard).get(); }
 
-bool was_sent_away(const Host& host, const Seat& seat) {
+// A stranger may be somebody who was sent away, with a new key.
+bool must_ask(const Host& host, const Seat& seat) {
     const auto device = seat.device();
-    const auto found = device ? host.sent_away.find(*device) : host.sent_away.end();
-    return found != host.sent_away.end() && elapsed(found->second) < has_to_ask;
+    return std::ranges::any_of(host.sent_away, [&](const auto& entry) {
+        return elapsed(entry.second) < has_to_ask && (!seat.access.known || entry.first == device);
+    });
 }
 
 void refuse(Host& host, Seat& seat, bool code) {
@@ -113,14 +116,15 @@ Task<> relay_access(Host& host, std::uint64_t serial, std::string session, Bytes
 }
 
 // Why the password that waits doesn't go to this peer by itself; nothing when it does.
-std::string_view doubt_about_peer(const Seat& seat) {
+std::string_view doubt_about_peer(const Host& host, const Seat& seat) {
     const auto& access = seat.access;
     if (access.access_meant) return {};
     const auto device = seat.proven_device();
     if (!device)
         return "Связь не защищена от подмены, пароль не отправлен. Введите его ещё раз, если доверяете этой связи";
-    if (access.access_only_to && access.access_only_to != device) return another_pc;
-    return {};
+    const bool is_another =
+        access.access_only_to ? access.access_only_to != device : is_another_pc(host, seat, *device);
+    return is_another ? another_pc : std::string_view();
 }
 
 }  // namespace
@@ -146,10 +150,11 @@ void judge_factor(Host& host, Seat& seat, SecretText code) {
 }
 
 void let_in(Host& host, Seat& seat, std::uint32_t rights) {
-    if (was_sent_away(host, seat)) {
+    if (must_ask(host, seat)) {
+        if (pending_consent(seat)) return;
         seat.access.awaiting_password = seat.access.factor_asked = seat.access.by_password = false;
-        seat.path.send_surely(proto::Channel::chat, proto::chat_line("Ваш сеанс здесь завершили. Ждём разрешения "
-                                                                     "человека за этим ПК"));
+        seat.path.send_surely(proto::Channel::chat,
+                              proto::chat_line("Здесь недавно завершили сеанс. Ждём разрешения человека за этим ПК"));
         return ask_person(host, seat,
                           seat.lan ? fmt::format("{}\n{}{}", seat.peer_name, sentence::local_network,
                                                  seat.lan->peer.address().to_string())
@@ -206,6 +211,7 @@ void ask_person(Host& host, Seat& seat, std::string_view who) {
 }
 
 void send_away(Host& host, const Seat& seat) {
+    if (host.seats.any_incoming(&Seat::presses)) return;
     std::erase_if(host.sent_away, [](const auto& entry) { return elapsed(entry.second) >= has_to_ask; });
     if (const auto device = seat.device()) host.sent_away[*device] = Clock::now();
 }
@@ -259,17 +265,19 @@ void flush_access_early(Host& host, Seat& seat) {
     auto& path = seat.path;
     if (access.closing) access.pending_access.reset();
     if (!access.pending_access || access.access_sent || !seat.open() || path.session_id() != seat.session) return;
-    if (const auto reason = doubt_about_peer(seat); !reason.empty()) {
+    const bool by_server = !seat.views() && !seat.lan && host.server.connected();
+    if (!seat.views() && !by_server) return;
+    if (const auto reason = doubt_about_peer(host, seat); !reason.empty()) {
         access.pending_access.reset();
         host.book.cache_access(seat, {});
         return notify_about(host, seat.about(), reason);
     }
     const proto::ControlMessage message = control::AccessPassword{access.pending_access->clone()};
-    if (seat.views()) {
+    if (!by_server) {
         if (!path.send_control(message)) return;
         access.access_sent = true;
         access.pending_access.reset();
-    } else if (!seat.lan && host.server.connected()) {
+    } else {
         const SecretBytes plain(proto::pack(message));
         auto sealed = path.seal_for_server(plain.reveal());
         if (sealed.empty()) return;

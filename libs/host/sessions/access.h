@@ -9,7 +9,8 @@ namespace qz::host {
 void judge_password(Host& host, Seat& seat, SecretText password);
 void judge_factor(Host& host, Seat& seat, SecretText code);
 
-// For a peer that has shown what lets it in unasked. Whom the person here has sent away has to ask nevertheless.
+// For a peer that has shown what lets it in unasked. Whom the person here has sent away has to ask nevertheless. A
+// click that may be a specialist's own sends nobody away, so that no owner locks himself out.
 void let_in(Host& host, Seat& seat, std::uint32_t rights);
 void send_away(Host& host, const Seat& seat);
 
@@ -27,7 +28,8 @@ void tell_consent(Host& host, const Seat& seat, bool allow);
 Task<> pass_consents(Host& host);  // for a new link
 
 // Is the person here still to answer?
-inline constexpr auto question_stands = 75s;  // the window declines before (desktop/link/window_events.h)
+inline constexpr auto question_stands = 75s;
+inline constexpr auto declined_unread = 60s;  // by the window itself (desktop/link/window_events.h)
 bool pending_consent(const Seat& seat);
 
 // Viewer side. Replaces the password that waits to be sent; an empty one only removes it. One that nobody has typed for

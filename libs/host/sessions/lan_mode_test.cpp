@@ -144,6 +144,53 @@ TEST_F(LanModeTest, WhomThePersonSentAwayHasToAsk) {
     EXPECT_TRUE(comes_back());
 }
 
+TEST_F(LanModeTest, ANewKeyBringsNobodyBackUnasked) {
+    test::Workplace colleague{loop, pool, "333333333"}, other{loop, pool, "444444444"};
+    ASSERT_NO_FATAL_FAILURE(become_known(colleague));
+    ASSERT_TRUE(dial(specialist) && enter(specialist, "верный"));
+    pc.ask(pc.client, command::Hangup{specialist.host.seats.outgoing.first()->session});
+    ASSERT_TRUE(until([&] { return specialist.host.seats.outgoing.empty(); }));
+
+    ASSERT_TRUE(dial(other));
+    const auto session = other.host.seats.outgoing.first()->session;
+    other.ask(other.admin, command::Access{session, SecretText("верный")});
+    EXPECT_TRUE(until([&] { return pending_consent(*pc.host.seats.by_session(session)); }));
+    ASSERT_TRUE(dial(colleague));
+    EXPECT_TRUE(enter(colleague, "верный")) << "whom the PC knows isn't suspected";
+}
+
+TEST_F(LanModeTest, NobodyLocksHimselfOut) {
+    const auto comes_back = [&] { return dial(specialist) && enter(specialist, "верный"); };
+    const auto seat = [&](test::Workplace& from) {
+        return pc.host.seats.by_session(from.host.seats.outgoing.first()->session);
+    };
+    ASSERT_TRUE(comes_back());
+
+    // He ends one session of his by a click through another.
+    test::Workplace second{loop, pool, "333333333"};
+    ASSERT_TRUE(dial(second) && enter(second, "верный"));
+    seat(second)->apply_input(proto::input::Button{1, true, 0, 0});
+    pc.ask(pc.client, command::Hangup{seat(specialist)->session});
+    ASSERT_TRUE(until([&] { return specialist.host.seats.outgoing.empty(); }));
+    EXPECT_TRUE(comes_back());
+    second.ask(second.admin, command::Hangup{second.host.seats.outgoing.first()->session});
+    ASSERT_TRUE(until([&] { return pc.host.seats.live_ids().size() == 1; }));
+
+    // Nobody is there to answer: that doesn't begin the ten minutes anew.
+    pass(2s);
+    pc.ask(pc.client, command::Hangup{seat(specialist)->session});
+    ASSERT_TRUE(until([&] { return specialist.host.seats.outgoing.empty(); }));
+    pass(8min);
+    ASSERT_TRUE(dial(specialist));
+    specialist.ask(specialist.admin, command::Access{seat(specialist)->session, SecretText("верный")});
+    ASSERT_TRUE(until([&] { return pending_consent(*seat(specialist)); }));
+    advance_clock(60s);
+    pc.ask(pc.client, command::ConsentReply{seat(specialist)->session, false});
+    ASSERT_TRUE(until([&] { return specialist.host.seats.outgoing.empty(); }));
+    pass(1min);
+    EXPECT_TRUE(comes_back());
+}
+
 TEST_F(LanModeTest, ADialThatWasGivenUpOpensNothing) {
     const auto attempt = std::make_shared<LocalAttempt>(LocalAttempt{.number = 1, .session = {}, .on_cancel = {}});
     std::atomic<bool> found = false;

@@ -31,8 +31,6 @@ void present(Host& host, Seat& seat) {
             diag("сеанс {}: ключа связанного сеанса для {} нет", seat.session, seat.label());
     } else if (known->second.device == device) {
         seat.access.link_key_shown = send_control_early(host, seat, proto::control::ResumeKey{known->second.key});
-    } else if (!std::exchange(seat.access.link_key_withheld, true)) {
-        notify_about(host, seat.about(), another_pc);
     }
 }
 
@@ -57,6 +55,7 @@ void admit_linked(Host& host, Seat& seat) {
             continue;
         diag("сеанс {}: допущен по ключу связанного сеанса", seat.session);
         seat.access.by_password = other->access.by_password;
+        seat.access.known = true;
         return let_in(host, seat, other->access.rights);
     }
 }
@@ -70,6 +69,14 @@ void keep_link_key(Host& host, const Seat& seat, const Key32& key) {
     host.book.link_keys[*holder] = {*device, key};
     diag("сеанс {}: ключ связанного сеанса запомнен для {}", seat.session, seat.label());
     if (!seat.lan) remember_device(host, holder->second, *device);
+}
+
+bool is_another_pc(const Host& host, const Seat& seat, const proto::PublicKey& device) {
+    const auto holder = holder_of(seat);
+    if (!holder) return false;
+    const auto known = host.book.link_keys.find(*holder);
+    return known == host.book.link_keys.end() ? lan::is_another_device(host.cfg.state_dir, holder->second, device)
+                                              : known->second.device != device;
 }
 
 void remember_device(Host& host, const std::string& address, const proto::PublicKey& device) {

@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "host/sessions/access.h"
 #include "host/sessions/chat.h"
+#include "host/sessions/linked_keys.h"
 #include "host/sessions/notices.h"
 #include "lan/agreement.h"
 
@@ -100,7 +101,11 @@ void announce_code(Host& host, Seat& seat) {
     if (seat.viewer()) {
         code->label = seat.label();
         fanout_admin_scoped(host.programs, seat.about(), *code);
-        if (!seat.proven_device()) notify_about(host, seat.about(), "Связь с тем ПК не защищена от подмены");
+        const auto device = seat.proven_device();
+        if (!device)
+            notify_about(host, seat.about(), "Связь с тем ПК не защищена от подмены");
+        else if (is_another_pc(host, seat, *device))
+            notify_about(host, seat.about(), another_pc);
         return;
     }
     fanout_here(host.programs, *code);
