@@ -246,6 +246,8 @@ TEST_F(ClientTest, LeadsThePersonFromTheQuestionToTheEndOfTheSession) {
     EXPECT_TRUE(soon([&] {
         return desktop.notifications.size() == 1 && desktop.notifications[0].text == QStringLiteral("Вы здесь? 2");
     }));
+    desktop.choose(desktop.menu()[QStringLiteral("Закрыть окно (служба остаётся)")]);  // perhaps the specialist did
+    EXPECT_EQ(client.state()["live"], 1);
     namespace terminal = proto::terminal;
     const auto live = pcs.person->wait<event::LiveSessions>([](const auto& live) { return !live.sessions.empty(); });
     pcs.admin->send(command::Terminal{live->sessions[0], terminal::Open{terminal::version, terminal::Id{7}}});

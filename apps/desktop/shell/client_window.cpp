@@ -52,7 +52,8 @@ ClientWindow::ClientWindow()
       place_(window_),
       link_([this] { window_.wake(); }),
       tray_({.open = [this] { show(); },
-             .quit = [this] { quit(); },
+             // A specialist at work may have pressed it, and nobody would see him any more.
+             .quit = [this] { link_.state().sessions.empty() ? quit() : hide(); },
              .copy_number = [this] { copy_number(); },
              .answer = [this](const std::string& request,
                               bool allow) { answer(command::ConsentAnswer{request, allow, 0}); }}),
