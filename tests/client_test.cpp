@@ -253,6 +253,7 @@ TEST_F(ClientTest, LeadsThePersonFromTheQuestionToTheEndOfTheSession) {
     pcs.admin->send(command::Terminal{live->sessions[0], terminal::Open{terminal::version, terminal::Id{7}}});
     ASSERT_TRUE(soon([&] { return client.offers("terminal-allow"); }));
     EXPECT_EQ(client.state()["visible"], true);
+    EXPECT_TRUE(client.offers("end"));
     const auto allowed = [](const ServiceEvent& event) {
         const auto* output = std::get_if<event::TerminalOutput>(&event);
         return output && std::holds_alternative<terminal::Consent>(output->message);

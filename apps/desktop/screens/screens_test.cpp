@@ -285,7 +285,7 @@ TEST_F(MainScreen, TellsWhatTheSpecialistMayDo) {
     state.sessions.push_back({.id = "s2", .rights = 3});
     stage.frames();
     EXPECT_TRUE(stage.shows("Специалист управляет экраном · всего 2"));
-    EXPECT_TRUE(stage.shows("\u2068«Анна»\u2069 · 123 456 789"));
+    EXPECT_TRUE(stage.shows("123 456 789 · \u2068«Анна»\u2069"));
     stage.click("end");
     EXPECT_EQ(view.done.sendings.size(), 2u);
 }
