@@ -246,11 +246,14 @@ TEST_F(ClientTest, LeadsThePersonFromTheQuestionToTheEndOfTheSession) {
     EXPECT_TRUE(soon([&] {
         return desktop.notifications.size() == 1 && desktop.notifications[0].text == QStringLiteral("Вы здесь? 2");
     }));
+    desktop.choose(desktop.menu()[QStringLiteral("Закрыть окно (служба остаётся)")]);  // perhaps the specialist did
+    EXPECT_EQ(client.state()["live"], 1);
     namespace terminal = proto::terminal;
     const auto live = pcs.person->wait<event::LiveSessions>([](const auto& live) { return !live.sessions.empty(); });
     pcs.admin->send(command::Terminal{live->sessions[0], terminal::Open{terminal::version, terminal::Id{7}}});
     ASSERT_TRUE(soon([&] { return client.offers("terminal-allow"); }));
     EXPECT_EQ(client.state()["visible"], true);
+    EXPECT_TRUE(client.offers("end"));
     const auto allowed = [](const ServiceEvent& event) {
         const auto* output = std::get_if<event::TerminalOutput>(&event);
         return output && std::holds_alternative<terminal::Consent>(output->message);

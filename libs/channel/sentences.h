@@ -37,7 +37,7 @@ inline constexpr Text log_started = "служба запущена", log_online 
 // Why a setting was not taken
 inline constexpr Text not_at_the_screen = "Это решает только тот, кто сейчас за экраном этого ПК";
 inline constexpr Text own_hand_only =
-    "Это может сделать только человек за этим ПК. Нажмите ещё раз, пока специалист ничего не нажимает";
+    "Это может сделать только человек за этим ПК. Нажмите ещё раз, пока специалист не трогает мышь и клавиатуру";
 inline constexpr Text setting_not_kept = "Настройка не сохранилась", devices_not_kept = "Список не сохранился",
                       subnets_not_kept = "Список подсетей не сохранился", bad_subnet = "Подсеть не разобрана: {}",
                       discovery_not_kept = "Настройка обнаружения в локальной сети не сохранилась",

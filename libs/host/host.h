@@ -95,8 +95,8 @@ struct Host {
     DesktopFeed feed;
     bool input_off = false;  // the person's own, as everybody was told
     bool dark = false;       // his screens shall be black
-    // When a specialist whom he let in last pressed or let go of something here
-    std::optional<Instant> guest_pressed;
+    // When a specialist whom he let in last moved the pointer here, or pressed or let go of something
+    std::optional<Instant> guest_acted;
     sound::Ear ear;  // what this PC plays
     clip::Sync clipboard;
     Seats seats;

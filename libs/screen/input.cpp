@@ -171,7 +171,8 @@ std::string describe(const InputStep& step) {
     return fmt::format("mouse dx={} dy={} data={} flags={:#x}", pointer.x, pointer.y, pointer.wheel, flags);
 }
 
-void Held::note(const proto::InputEvent& event) {
+bool Held::note(const proto::InputEvent& event) {
+    const auto before = std::pair(x_, y_);
     auto follow = [](auto& held, auto code, bool down) {
         bool known = std::ranges::find(held, code) != held.end();
         if (!down) std::erase(held, code);
@@ -185,6 +186,7 @@ void Held::note(const proto::InputEvent& event) {
     if (auto* button = std::get_if<Button>(&event); button && button->button >= 1 && button->button <= 3)
         follow(buttons_, button->button, button->down);
     if (auto* key = std::get_if<Key>(&event); key && key->vk) follow(keys_, sided(key->vk), key->down);
+    return before != std::pair(x_, y_);
 }
 
 std::vector<proto::InputEvent> Held::release() {

@@ -155,7 +155,7 @@ TEST_F(DishonestServer, ThePersonReadsTheCodeBeforeThePasswordIsTyped) {
     ASSERT_TRUE(until([&] { return host(pc) && host(pc)->open(); }));
     const auto code = host(pc)->path.proof()->code;
     EXPECT_TRUE(until_told(*pc.client,
-                           "Подключается Анна (" + number(specialist) + "), по паролю доступа. Код сверки " + code));
+                           "Подключается «Анна» (" + number(specialist) + "), по паролю доступа. Код сверки " + code));
 }
 
 }  // namespace

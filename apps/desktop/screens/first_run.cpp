@@ -163,6 +163,8 @@ void agreement_screen(Ui& ui, const WindowState& state, View& view) {
     if (!state.requests.empty())
         warning_note(ui, filled("{} хочет подключиться и ждёт ответа. Запрос откроется, когда вы примете соглашение.",
                                 specialist_name(state.requests.front().name)));
+    else if (state.terminal)
+        warning_note(ui, "Специалист просит разрешения запускать команды");
     Frame frame = panel_frame();
     frame.margin = {16, 12, 16, 12};
     ui.frame(frame, [&] {

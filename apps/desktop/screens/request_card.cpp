@@ -17,6 +17,7 @@ using namespace ui;
 namespace policy = proto::policy;
 
 constexpr auto first_look = 1s;
+constexpr double room_for_all = 440;  // on lower screens code and choices need it
 
 void code_card(Ui& ui, const Request& request, const WindowState& state) {
     const Palette& colours = palette();
@@ -94,6 +95,7 @@ void request_card(Ui& ui, const Request& request, const WindowState& state, View
     const double left = std::chrono::duration<double>(request.declined_at - Clock::now()).count();
     const int seconds = int(std::ceil(std::clamp(left, 0.0, 60.0)));
     ui.window.repaint_after(0.2);
+    const bool low = ui.height() < room_for_all;
 
     std::optional<Answer> answer;
     ui.part(request.id, [&] {
@@ -147,7 +149,7 @@ void request_card(Ui& ui, const Request& request, const WindowState& state, View
                                 .name = "deny"}))
                     answer = command::ConsentAnswer{request.id, false, 0};
             });
-            label(ui, "Esc — отклонить запрос", caption());
+            if (!low) label(ui, "Esc — отклонить запрос", caption());
         };
         ui.frame(frame, [&] {
             ui.scroll({.name = "question", .shrinks = true, .shade = palette().surface}, question, buttons);

@@ -235,7 +235,7 @@ TEST_F(MainScreen, TakesNoKeysThatAreTypedOnForAnotherProgram) {
     EXPECT_FALSE(std::get<command::ConsentAnswer>(answer().value()).allow);
 }
 
-TEST_F(MainScreen, CanEndASessionThatAsksForCommands) {
+TEST_F(MainScreen, AllowsCommandsOnlyToWhoAskedBeforeThePersonsEyes) {
     let_in(3);
     state.terminal = {.session = "s1", .request = {7}};
     stage.frames();
@@ -243,8 +243,13 @@ TEST_F(MainScreen, CanEndASessionThatAsksForCommands) {
     stage.click("terminal-allow");
     EXPECT_FALSE(view.done.terminal_answer);  // it has just come
     look();
-    stage.click("end");
-    EXPECT_EQ(view.done.sendings.size(), 1u);
+    state.sessions.push_back({.id = "s2", .name = "Борис", .rights = 3});
+    state.terminal = {.session = "s2", .request = {8}};
+    stage.frames();
+    glance();
+    stage.click("terminal-allow");
+    EXPECT_FALSE(view.done.terminal_answer);  // meant for the first one
+    look();
     stage.click("terminal-allow");
     EXPECT_TRUE(view.done.terminal_answer->allow);
 
@@ -280,7 +285,7 @@ TEST_F(MainScreen, TellsWhatTheSpecialistMayDo) {
     state.sessions.push_back({.id = "s2", .rights = 3});
     stage.frames();
     EXPECT_TRUE(stage.shows("Специалист управляет экраном · всего 2"));
-    EXPECT_TRUE(stage.shows("\u2068«Анна»\u2069 · 123 456 789"));
+    EXPECT_TRUE(stage.shows("123 456 789 · \u2068«Анна»\u2069"));
     stage.click("end");
     EXPECT_EQ(view.done.sendings.size(), 2u);
 }

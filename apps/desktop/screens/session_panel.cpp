@@ -59,6 +59,8 @@ std::string duration_text(Clock::duration time) {
     return seconds < 3600 ? minutes : fmt::format("{}:{}", seconds / 3600, minutes);
 }
 
+bool asks_something(const WindowState& state) { return !state.requests.empty() || state.terminal; }
+
 void session_panel(Ui& ui, const WindowState& state, View& view) {
     const Palette& colours = palette();
     const auto& sessions = state.sessions;
@@ -71,6 +73,7 @@ void session_panel(Ui& ui, const WindowState& state, View& view) {
             else
                 label(ui, "Состояние сеанса неизвестно", {.font = {13}, .colour = colours.text_strong});
             ui.spring();
+            if (state.linked && asks_something(state)) return;
             if (!button(ui, {.text = sessions.size() == 1 ? "Завершить" : "Завершить все",
                              .kind = ButtonKind::danger,
                              .enabled = state.linked,
@@ -86,7 +89,7 @@ void session_panel(Ui& ui, const WindowState& state, View& view) {
         label(ui, what_happens(sessions), title);
         for (const Session& session : sessions) {
             const std::string name = specialist_name(session.name), where = from(session);
-            label(ui, where.empty() ? as_is(name) : filled("{} · {}", isolated(name), where),
+            label(ui, where.empty() ? as_is(name) : filled("{} · {}", where, isolated(name)),
                   {.font = {14}, .colour = colours.text_strong, .cut = true});
         }
         if (is_open_to_forgery(state))

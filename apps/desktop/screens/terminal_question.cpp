@@ -17,7 +17,7 @@ void terminal_question(Ui& ui, const WindowState& state, View& view) {
     frame.border = palette().warning;
     frame.border_width = 1.5;
     frame.margin = {16, 16, 16, 16};
-    ui.frame(frame, [&] {
+    const auto content = [&] {
         const bool ready = was_looked_at(ui) && state.linked;
         heading(ui, Icon::terminal, "Управление без открытия экрана");
         if (session != state.sessions.end())
@@ -35,7 +35,8 @@ void terminal_question(Ui& ui, const WindowState& state, View& view) {
                         .width = ui.width(),
                         .name = "terminal-allow"}))
             allowed = true;
-    });
+    };
+    ui.part(to_hex(question.request), [&] { ui.frame(frame, content); });
     if (allowed) view.done.terminal_answer = command::TerminalConsent{question.session, question.request, *allowed};
 }
 

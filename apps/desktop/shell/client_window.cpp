@@ -11,6 +11,7 @@
 #include "desktop/profile/master_password.h"
 #include "desktop/screens/first_run.h"
 #include "desktop/screens/layers.h"
+#include "desktop/screens/main_screen.h"
 #include "desktop/screens/screens.h"
 #include "desktop/screens/settings.h"
 #include "desktop/screens/specialist.h"
@@ -52,7 +53,8 @@ ClientWindow::ClientWindow()
       place_(window_),
       link_([this] { window_.wake(); }),
       tray_({.open = [this] { show(); },
-             .quit = [this] { quit(); },
+             // A specialist at work may have pressed it, and nobody would see him any more.
+             .quit = [this] { link_.state().sessions.empty() ? quit() : hide(); },
              .copy_number = [this] { copy_number(); },
              .answer = [this](const std::string& request,
                               bool allow) { answer(command::ConsentAnswer{request, allow, 0}); }}),
@@ -127,7 +129,9 @@ void ClientWindow::draw(Ui& ui) {
     ui.frame({.fill = palette().window_bg, .border = edge, .radius = 0, .margin = {1, 1, 1, 1}, .height = ui.height()},
              [&] {
                  ui.gap = 0;
-                 const BarClick click = title_bar(ui, shown, state_.linked && !state_.sessions.empty());
+                 const bool has_end =
+                     state_.linked && !state_.sessions.empty() && (shown != Screen::main || asks_something(state_));
+                 const BarClick click = title_bar(ui, shown, has_end);
                  if (click == BarClick::home) go_to(Screen::main);
                  if (click == BarClick::settings)
                      go_to(view_.screen == Screen::settings ? Screen::main : Screen::settings);
@@ -364,7 +368,8 @@ void ClientWindow::show_outside() {
     std::vector<std::string> names;
     if (state_.linked) std::ranges::transform(state_.sessions, std::back_inserter(names), &Session::name);
     look_for_end();
-    banner_.show(window_.now > end_seen_at_ + 1 ? session_banner(state_) : std::nullopt);
+    const bool can_end = window_.now <= end_seen_at_ + 1 && !state_.input_off;
+    banner_.show(can_end ? std::nullopt : session_banner(state_));
     watermark_.show(names, banner_.bottom(), window_);
 }
 

@@ -1,5 +1,5 @@
-// A bar above everything on the screen while specialists work here and nobody sees the window's button that ends it:
-// who it is, what they may do, for how long, and a button that ends it too.
+// A bar above everything on the screen while specialists work here and the window's button that ends it can't be seen
+// or pressed: who it is, what they may do, for how long, and a button that ends it too.
 #pragma once
 #include <QColor>
 #include <QTimer>

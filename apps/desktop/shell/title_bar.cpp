@@ -30,7 +30,7 @@ bool brand(Ui& ui, bool leads_home) {
 
 }  // namespace
 
-BarClick title_bar(Ui& ui, Screen screen, bool in_session) {
+BarClick title_bar(Ui& ui, Screen screen, bool has_end) {
     BarClick click = BarClick::none;
     const auto chosen = [&](bool clicked, BarClick meaning) {
         if (clicked) click = meaning;
@@ -44,7 +44,6 @@ BarClick title_bar(Ui& ui, Screen screen, bool in_session) {
             chosen(brand(ui, screen != Screen::agreement), BarClick::home);
             ui.spring();
             ui.gap = 4;
-            const bool has_end = in_session && screen != Screen::main;
             if (has_end)
                 chosen(button(ui, {.text = "Завершить",
                                    .kind = ButtonKind::danger,

@@ -6,8 +6,8 @@ namespace qz::desktop {
 
 enum class BarClick { none, home, settings, news, theme, end };
 
-// Also moves the window when the person drags it. In a session it has the button that ends it, unless the screen has.
-BarClick title_bar(ui::Ui& ui, Screen screen, bool in_session);
+// Also moves the window when the person drags it. `has_end`: the button that ends the session stands here.
+BarClick title_bar(ui::Ui& ui, Screen screen, bool has_end);
 
 // Drawn last: they work while a dialog covers everything else.
 enum class WindowClick { none, close, minimize };

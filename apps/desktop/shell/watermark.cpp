@@ -16,7 +16,8 @@ namespace qz::desktop {
 namespace {
 
 constexpr std::size_t most_names = 3;
-constexpr int thickness = 26, edge = 12, gap = 8;
+constexpr int thickness = 26, edge = 12, gap = 8, least_width = 180;
+constexpr int before_buttons = 186;  // the program's name, in the window's title bar
 
 QFont letters() { return ui::qt_font({11.5, ui::Weight::medium}); }
 
@@ -53,15 +54,14 @@ void Watermark::show(const std::vector<std::string>& specialists, int top, const
     } else if (!isVisible() || joined != names_ || top != top_) {
         names_ = joined;
         top_ = top;
-        take_shape();
         tick();
         QWidget::show();
     }
 }
 
-void Watermark::take_shape() {
-    const int most = QGuiApplication::primaryScreen()->availableGeometry().width() - 2 * edge;
-    setFixedSize(std::min(std::max(widest(names_) + 2 * edge, 180), most), thickness);
+void Watermark::take_shape(const QSize& size) {
+    if (size == this->size()) return;
+    setFixedSize(size);
     // Where nothing blends windows, the corners would be black.
     QPainterPath shape;
     shape.addRoundedRect(rect(), 6, 6);
@@ -77,10 +77,15 @@ void Watermark::tick() {
         if (monitor.primary)
             screen.setTop(std::max(screen.top(), primary.geometry().top() + int((monitor.work.y - monitor.area.y) /
                                                                                 primary.devicePixelRatio())));
-    const int left = screen.x() + edge, right = std::max(screen.right() - width() - edge, left);
-    const QRect usual(right, screen.y() + top_ + gap, width(), thickness);
-    const bool covers = window_->isVisible() && !window_->isMinimized() && window_->geometry().intersects(usual);
-    move(covers ? left : right, usual.y());
+    const int width = std::min(std::max(widest(names_) + 2 * edge, least_width), screen.width() - 2 * edge);
+    const int left = screen.x() + edge, right = std::max(screen.right() - width - edge, left);
+    const QRect window = window_->isVisible() && !window_->isMinimized() ? window_->geometry() : QRect();
+    QRect place(right, screen.y() + top_ + gap, width, thickness);
+    if (window.intersects(place)) place.moveLeft(left);
+    if (window.intersects(place))
+        place.setWidth(std::min(width, std::max(window.x() + before_buttons - left, least_width)));
+    take_shape(place.size());
+    move(place.topLeft());
     raise();
     update();
     clock_.start(1000 - QTime::currentTime().msec());

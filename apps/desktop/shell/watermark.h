@@ -10,14 +10,14 @@ namespace qz::desktop {
 class Watermark : public QWidget {
 public:
     Watermark();
-    // Nobody: it goes. It stands below `top`, and not over the buttons of `window` while there is room elsewhere.
+    // Nobody: it goes. It stands below `top`, and not over the buttons in the title bar of `window`.
     void show(const std::vector<std::string>& specialists, int top, const QWidget& window);
 
 protected:
     void paintEvent(QPaintEvent* event) override;
 
 private:
-    void take_shape();
+    void take_shape(const QSize& size);
     void tick();
 
     QString names_;

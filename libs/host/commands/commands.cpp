@@ -67,8 +67,8 @@ void obey(Host& host, HostCmd cmd) {
     };
     if (cmd.scope && is_strangers(*cmd.scope)) return;
     if (cmd.scope) host.seats.outgoing.focus(cmd.user(), *cmd.scope);
-    if (guest_presses(host) && widens(host, *cmd.command)) {
-        diag("отклонено: на этом ПК сейчас нажимает специалист");
+    if (guest_acts(host) && widens(host, *cmd.command)) {
+        diag("отклонено: на этом ПК сейчас работает рука специалиста");
         cmd.program->send(event::Notice{std::string(sentence::own_hand_only)});
         return;
     }

@@ -53,8 +53,8 @@ struct Widens {
 
 bool widens(const Host& host, const ClientCommand& command) { return std::visit(Widens{host}, command); }
 
-bool guest_presses(const Host& host) {
-    return (host.guest_pressed && elapsed(*host.guest_pressed) < click_lasts) ||
+bool guest_acts(const Host& host) {
+    return (host.guest_acted && elapsed(*host.guest_acted) < click_lasts) ||
            std::ranges::any_of(host.seats.incoming,
                                [](const auto& seat) { return seat && !seat->access.by_password && seat->held.any(); });
 }

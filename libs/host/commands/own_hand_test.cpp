@@ -28,7 +28,10 @@ struct OwnHandTest : test::TwoPcs<> {
     }
 };
 
-TEST_F(OwnHandTest, NothingIsGivenWhileASpecialistPressesOrJustDid) {
+TEST_F(OwnHandTest, NothingIsGivenWhileASpecialistsHandIsAtWork) {
+    hand(PointerMove{1, 1});  // away from what the person wanted to press
+    EXPECT_FALSE(passes());
+    pass(1s);
     hand(PointerMove{1, 1});
     hand(Wheel{120, 1, 1});
     EXPECT_TRUE(passes());

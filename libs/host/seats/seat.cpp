@@ -71,8 +71,8 @@ void Seat::apply_input(const proto::InputEvent& event) {
     const bool presses = std::holds_alternative<input::Key>(event) || std::holds_alternative<input::Button>(event) ||
                          std::holds_alternative<input::SecureAttention>(event);
     if (presses) pressed = Clock::now();
-    if (presses && !access.by_password) host_.guest_pressed = pressed;
-    held.note(event);
+    const bool moves = held.note(event);
+    if ((presses || moves) && !access.by_password) host_.guest_acted = Clock::now();
     host_.feed.feed_of(video_out.feed).push_input(event);
 }
 

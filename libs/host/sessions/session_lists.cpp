@@ -112,9 +112,9 @@ void announce_code(Host& host, Seat& seat) {
     // Before he types it. Over the local network the person has read this already.
     if (seat.lan || !seat.access.awaiting_password) return;
     tell_client(host, seat.proven_device()
-                          ? fmt::format("Подключается {} ({}), по паролю доступа. Код сверки {}", seat.peer_name,
+                          ? fmt::format("Подключается «{}» ({}), по паролю доступа. Код сверки {}", seat.peer_name,
                                         code->label, code->code)
-                          : fmt::format("Подключается {} ({}), по паролю доступа. Связь не защищена от подмены",
+                          : fmt::format("Подключается «{}» ({}), по паролю доступа. Связь не защищена от подмены",
                                         seat.peer_name, code->label));
 }
 
