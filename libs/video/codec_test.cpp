@@ -57,6 +57,29 @@ TEST(H264, ChecksWhatHardwareMade) {
     }
 }
 
+TEST(H264, MovesPicturesInTheOrderOfDisplay) {
+    struct Case {
+        int bits;
+        std::uint32_t order;
+        Bytes unit, moved;
+    };
+    // Three numbers of one bit and 4 bits of the frame's number come before.
+    for (const auto& [bits, order, unit, moved] : {
+             Case{4, 5, {0, 0, 1, 0x41, 0xe2, 0x50, 0x80}, {0, 0, 1, 0x41, 0xe2, 0xb0, 0x80}},
+             Case{4, 8, {0, 0, 1, 0x41, 0xe2, 0x50, 0x80}, {0, 0, 1, 0x41, 0xe3, 0x10, 0x80}},
+             Case{16, 0, {0, 0, 1, 0x41, 0xe2, 0, 4, 1, 0x80}, {0, 0, 1, 0x41, 0xe2, 0, 0, 3, 1, 0x80}},
+             Case{16, 2, {0, 0, 1, 0x41, 0xe2, 0, 0, 3, 1, 0x80}, {0, 0, 1, 0x41, 0xe2, 0, 4, 1, 0x80}},
+             Case{4,
+                  5,
+                  {0, 0, 1, 0x68, 0xe2, 0x50, 0, 0, 1, 0x41, 0xe2, 0x50, 0x80, 0, 0, 1, 0x41, 0xe2, 0x50, 0x80},
+                  {0, 0, 1, 0x68, 0xe2, 0x50, 0, 0, 1, 0x41, 0xe2, 0xb0, 0x80, 0, 0, 1, 0x41, 0xe2, 0xb0, 0x80}},
+         }) {
+        auto changed = unit;
+        set_order(changed, {.frame_number_bits = 4, .order_bits = bits}, order);
+        EXPECT_EQ(to_hex(changed), to_hex(moved)) << order;
+    }
+}
+
 class Stream : public testing::Test {
 protected:
     Bytes encode(Bgr colour, bool key = false, std::uint32_t at = 0) {
@@ -186,27 +209,33 @@ TEST(Oh264Encoder, KeepsTheEdgeOfAWindowSharp) {
     }
 }
 
-// The library's own stream goes on as if the preview had not been.
-TEST(Oh264Encoder, ShowsASmallChangeBeforeItIsCoded) {
+// The library gets to know them once nothing changes, and its own stream goes on as if they had not been.
+TEST(Oh264Encoder, ShowsSmallChangesBeforeTheyAreCoded) {
     constexpr Size size{960, 540};
+    constexpr std::size_t line = 260 * size.width + 400;
     for (const std::uint32_t bitrate : {5'000'000, 20'000'000}) {  // with and without CABAC
         auto encoder = *Oh264Encoder::open({size, bitrate, 33});
         LiveDecoder decoder;
-        auto page = test::text_page(size, 1);
+        const auto empty = test::text_page(size, 1);
+        auto page = empty;
         Bytes i420(size.yuv_bytes()), unit;
         std::int64_t time = 0;
-        for (std::uint32_t frame = 0; frame < 40; ++frame, time += 1'000'000) {
-            const bool letter = frame >= 10 && !encoder.unfinished();
-            if (letter) std::fill_n(&page[(260 * size.width + 400 + frame) * 4], 4 * 6, std::uint8_t(4 * frame));
+        for (std::uint32_t frame = 0; frame < 80; ++frame, time += 1'000'000) {
+            const bool changed = frame >= 10 && frame % 7 && !encoder.unfinished();
+            if (changed && frame % 11 == 0)
+                page = empty;
+            else if (changed)
+                std::fill_n(&page[(line + frame) * 4], 4 * 6, std::uint8_t(3 * frame));
             pixels::bgra_to_i420(page, size, i420);
-            ASSERT_TRUE(encoder.encode_into(i420, time, frame % 17 ? Key::no : Key::now, unit, true));
+            const bool key = frame % 34 == 0;
+            ASSERT_TRUE(encoder.encode_into(i420, time, key ? Key::now : Key::no, unit, changed));
             const auto shown = decoder.decode(frame, size, h264_keyframe(unit), unit, {.nv12 = true});
-            ASSERT_TRUE(shown) << frame << shown.error().text;
-            EXPECT_EQ(encoder.unfinished(), letter && frame % 17 != 0) << frame;
-            const auto row = [&](const Bytes& yuv) {
-                return to_hex(ByteView(yuv).subspan(260 * size.width + 400 + frame, 6));
-            };
-            if (encoder.unfinished()) EXPECT_EQ(row(*(*shown)->nv12), row(i420)) << frame;
+            ASSERT_TRUE(shown && *shown) << frame;
+            if (changed && !key) {
+                const auto row = [&](const Bytes& yuv) { return to_hex(ByteView(yuv).subspan(line + frame, 6)); };
+                if (frame % 11) EXPECT_EQ(row(*(*shown)->nv12), row(i420)) << frame;
+                EXPECT_LT(unit.size(), 8 * 400) << frame;
+            }
             if (frame > 5) EXPECT_GT(test::likeness(*(*shown)->nv12, i420, size), 40) << frame;
         }
     }

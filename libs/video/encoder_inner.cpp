@@ -55,7 +55,7 @@ Result<> EncoderInner::encode(ByteView bgra, bool changed, Bytes& output) {
         convert(bgra, false);
     }
     auto done = std::get<Oh264Encoder>(encoder_).encode_into(yuv_, next_time_, key_wanted_, output,
-                                                             chroma_ == pixels::Chroma::mean);
+                                                             changed && chroma_ == pixels::Chroma::mean);
     if (done && output.empty()) return fail("кодер не дал кадр");
     return done;
 }

@@ -36,6 +36,7 @@ public:
             value = value << 1 | (at_ / 8 < bytes_.size() && bytes_[at_ / 8] >> (7 - at_ % 8) & 1);
         return value;
     }
+    std::size_t at() const { return at_; }
     std::uint32_t number() {  // Exp-Golomb
         int bits = 0;
         while (bits < 32 && at_ / 8 < bytes_.size() && !take(1)) ++bits;
@@ -112,6 +113,38 @@ std::optional<SliceFields> slice_fields(ByteView access_unit) {
     const bool whole_frames = in.take(1);
     if (order == 1 || !whole_frames || fields.frame_number_bits > 16 || fields.order_bits > 16) return std::nullopt;
     return fields;
+}
+
+void set_order(Bytes& access_unit, const SliceFields& fields, std::uint32_t order) {
+    constexpr std::size_t most = 32;  // bytes that the field lies in
+    for (auto unit = next_unit(access_unit, 0); unit < access_unit.size(); unit = next_unit(access_unit, unit)) {
+        if (unit_type(access_unit[unit]) != first_slice) continue;
+        const auto begin = unit + 1;
+        BitReader in(ByteView(access_unit).subspan(begin, std::min(most, access_unit.size() - begin)));
+        in.number(), in.number(), in.number();  // first macroblock, type, parameters
+        in.take(fields.frame_number_bits);
+        const auto first = in.at(), last = first + std::size_t(fields.order_bits);
+        // Up to a byte that is none of the field's and not 0, so that what follows can stay as it is.
+        Bytes head;
+        auto end = begin;
+        for (int zeros = 0; end < access_unit.size() && (head.size() * 8 < last + 8 || !head.back()); ++end) {
+            const auto byte = access_unit[end];
+            const bool inserted = zeros >= 2 && byte == 3;
+            zeros = byte ? 0 : zeros + 1;
+            if (!inserted) head.push_back(byte);
+        }
+        if (head.size() * 8 < last) return;
+        for (auto bit = first; bit < last; ++bit) {
+            const auto mask = std::uint8_t(0x80 >> bit % 8);
+            const bool set = order >> (last - 1 - bit) & 1;
+            head[bit / 8] = std::uint8_t(set ? head[bit / 8] | mask : head[bit / 8] & ~mask);
+        }
+        Bytes written;
+        int zeros = 0;
+        for (const auto byte : head) put_byte(written, zeros, byte);
+        const auto at = access_unit.begin() + std::ptrdiff_t(begin);
+        access_unit.insert(access_unit.erase(at, at + std::ptrdiff_t(end - begin)), written.begin(), written.end());
+    }
 }
 
 }  // namespace qz::picture

@@ -18,6 +18,7 @@ constexpr int opening_quantiser = 40;
 constexpr int deblocking = -4;               // weaker than usual: it smears lines and letters, also into sharp pictures
 constexpr std::uint32_t preview_ms = 4;      // of the bit rate, at most; beyond, the usual picture is there sooner
 constexpr std::size_t small_preview = 4000;  // bytes that are worth it on any road
+constexpr std::size_t most_previewed = 60;   // blocks, until coding them once costs less than showing them again
 constexpr std::uint32_t much = 10'000'000;   // bit/s; from here on speed counts for more than bytes,
 constexpr std::uint32_t little = 6'000'000;  // and no more from here down
 
@@ -105,11 +106,17 @@ void Oh264Encoder::set_rate(std::uint32_t bitrate, std::uint32_t frame_ms) {
 }
 
 // While the rest is sharp: the usual picture must not look worse than its preview.
-bool Oh264Encoder::worth_a_preview(const Changes& changes) const {
+bool Oh264Encoder::preview(ByteView i420, const Changes& changes, Bytes& output) {
     static const bool wanted = platform::variable("QZ_OH264_PREVIEWS") != "0";
-    const auto bytes = changes.blocks.size() * preview_block_bytes;
+    const auto blocks = changes.blocks.size(), bytes = blocks * preview_block_bytes;
     const auto most = std::max<std::size_t>(config_.bitrate / 8000 * preview_ms, small_preview);
-    return wanted && fields_ && bytes && bytes <= most && quantiser_.sharp();
+    const bool news = blocks || previewed_;  // also when what was shown is gone again
+    if (!wanted || !fields_ || unfinished() || !news || bytes > most || !quantiser_.sharp()) return false;
+    previewed_ += std::max<std::size_t>(blocks, 1);
+    // Without an order of their own only one may stand between two pictures.
+    crowded_ = 2 * bytes > most || previewed_ >= most_previewed || !fields_->order_bits;
+    write_preview(i420, config_.size, changes.blocks, since_key_, ++order_, *fields_, output);
+    return true;
 }
 
 Result<> Oh264Encoder::encode_into(ByteView i420, std::int64_t time, Key wanted, Bytes& output, bool may_preview) {
@@ -117,11 +124,10 @@ Result<> Oh264Encoder::encode_into(ByteView i420, std::int64_t time, Key wanted,
     const bool all_new = changes->fresh > changes->detail * 0.9, first = watcher_.empty();
     const bool again = changes->blocks.empty();
     bool key = wanted == Key::now || first || (all_new && (wanted == Key::when_new || fast_ != wants_speed()));
-    preview_ = may_preview && !key && !preview_ && worth_a_preview(*changes);
-    if (preview_) {
-        write_preview(i420, config_.size, changes->blocks, since_key_, *fields_, output);
-        return {};
-    }
+    if (may_preview && !key && preview(i420, *changes, output)) return {};
+    // Decoders give a picture at once that is next in the order of display; others they may keep back.
+    const auto next_order = order_ + (std::exchange(previewed_, 0) ? 1 : 2);
+    crowded_ = false;
     // What was sent of a page still stands. Otherwise it moves, and the rest of it is no more than the rest.
     const auto across = (config_.size.width + 15) / 16, sent = std::exchange(sent_, 0) * across;
     const bool rest = std::ranges::lower_bound(changes->blocks, sent) - changes->blocks.begin() < sent / 10;
@@ -167,6 +173,8 @@ Result<> Oh264Encoder::encode_into(ByteView i420, std::int64_t time, Key wanted,
     const bool is_key = h264_keyframe(output);
     if (is_key) fields_ = slice_fields(output);
     since_key_ = is_key ? 0 : since_key_ + 1;
+    order_ = is_key ? 0 : next_order;
+    if (order_ != 2 * since_key_ && fields_ && fields_->order_bits) set_order(output, *fields_, order_);
     return {};
 }
 

@@ -31,11 +31,12 @@ public:
     static Result<Oh264Encoder> open(const EncoderConfig& config);
 
     // Replaces `output`. `time` counts in 100 ns. The first frame is a key frame in any case, and so is one that turned
-    // out too large and had to be made coarser. With `may_preview` a small change may take two frames.
+    // out too large and had to be made coarser. With `may_preview` small changes may come as previews (preview.h): the
+    // encoder gets to know them when the same picture is given again without it.
     Result<> encode_into(ByteView i420, std::int64_t time, Key wanted, Bytes& output, bool may_preview = false);
 
     // The last frame does not show all: the same picture, or a newer one, has to follow at once.
-    bool unfinished() const { return preview_ || sent_; }
+    bool unfinished() const { return crowded_ || sent_; }
 
     // From the next frame on, which need be no key frame.
     void set_rate(std::uint32_t bitrate, std::uint32_t frame_ms);
@@ -53,7 +54,7 @@ private:
     explicit Oh264Encoder(const EncoderConfig& config) : config_(config), watcher_(config.size) {}
     Result<> start();
     bool wants_speed() const;
-    bool worth_a_preview(const Changes& changes) const;
+    bool preview(ByteView i420, const Changes& changes, Bytes& output);
     Result<> encode_once(ByteView i420, int quantiser, std::int64_t time, bool key, Bytes& output);
 
     EncoderConfig config_;
@@ -64,7 +65,9 @@ private:
     std::optional<SliceFields> fields_;
     std::uint32_t since_key_ = 0;  // pictures
     bool fast_ = false;            // many threads and no CABAC
-    bool preview_ = false;         // the last frame was one
+    std::uint32_t order_ = 0;      // of display, of the last frame
+    std::size_t previewed_ = 0;    // blocks in previews since the last picture
+    bool crowded_ = false;         // the next preview might not be worth it
     std::uint32_t sent_ = 0;       // rows of blocks, from the top, when the rest of them is still to come
     std::uint32_t refined_ = 0;    // rows of blocks, from the top, while the picture gets finer in parts
 };

@@ -22,15 +22,7 @@ public:
     void align() {
         if (count_) put(8 - count_, 0);
     }
-    // Only when aligned. What would look like a start code is broken up.
-    void byte(std::uint8_t value) {
-        if (zeros_ == 2 && value < 4) {
-            output_.push_back(3);
-            zeros_ = 0;
-        }
-        output_.push_back(value);
-        zeros_ = value ? 0 : zeros_ + 1;
-    }
+    void byte(std::uint8_t value) { put_byte(output_, zeros_, value); }  // only when aligned
 
 private:
     Bytes& output_;
@@ -45,7 +37,7 @@ constexpr std::uint32_t plain_samples = 30;                                     
 }  // namespace
 
 void write_preview(ByteView i420, Size size, const std::vector<std::uint32_t>& blocks, std::uint32_t number,
-                   const SliceFields& fields, Bytes& output) {
+                   std::uint32_t order, const SliceFields& fields, Bytes& output) {
     output.clear();
     append(output, own_parameters);
     append(output, slice);
@@ -55,10 +47,10 @@ void write_preview(ByteView i420, Size size, const std::vector<std::uint32_t>& b
     out.number(1);  // own parameters
     const auto put = [&](int bits, std::uint32_t value) { out.put(bits, value & ((1u << bits) - 1)); };
     put(fields.frame_number_bits, number + 1);
-    put(fields.order_bits, 2 * number + 1);  // of display
-    out.put(2, 0);                           // references as usual
-    out.number(0);                           // quantiser as usual
-    out.number(1);                           // no deblocking
+    put(fields.order_bits, order);  // of display
+    out.put(2, 0);                  // references as usual
+    out.number(0);                  // quantiser as usual
+    out.number(1);                  // no deblocking
 
     const auto across = (size.width + 15) / 16, all = across * ((size.height + 15) / 16);
     std::uint32_t next = 0;

@@ -10,9 +10,9 @@ namespace qz::picture {
 
 inline constexpr std::size_t preview_block_bytes = 387;
 
-// `blocks` are those that changed (changes.h). `number` counts the encoder's pictures since its last key frame, which
-// is 0; one preview may follow each of them.
+// `blocks` are those that changed (changes.h) since the encoder's last picture. `number` counts its pictures since the
+// key frame, which is 0; `order` is the place in the order of display.
 void write_preview(ByteView i420, Size size, const std::vector<std::uint32_t>& blocks, std::uint32_t number,
-                   const SliceFields& fields, Bytes& output);
+                   std::uint32_t order, const SliceFields& fields, Bytes& output);
 
 }  // namespace qz::picture

@@ -1,6 +1,8 @@
 // How a session feels: the time from a change on a PC's screen to the specialist's picture of it, and what the two
 // services spend on that, beside capturing, encoding and decoding the same pictures one after the other.
 //
+//   qz-bench session [scene=typing]
+//
 // Both PCs live in a network namespace, where a queue counts what goes between them.
 #include <fmt/format.h>
 #include <sched.h>
@@ -184,20 +186,23 @@ void run() {
     const Scene warm_up{"", 30, 33, 33, &Desktop::film};
     for (int i = 0; i < 12; ++i) play(warm_up, desktop, number, [] {}, [](int) {});
 
+    std::vector<Scene> chosen;
+    for (const auto& scene : scenes)
+        if (bench::option("scene").value_or(scene.name) == scene.name) chosen.push_back(scene);
     std::vector<Measured> measured;
-    for (const auto& scene : scenes) measured.push_back(measure(scene, pcs, specialist, desktop, number));
+    for (const auto& scene : chosen) measured.push_back(measure(scene, pcs, specialist, desktop, number));
     const auto config = encoder_of(pcs.pc);
     pcs.admin->send(command::Hangup{specialist.session});
     pcs.admin->wait<event::SessionClosed>();
     fmt::print("{} x {}, {} kbit/s, a picture every {} ms\n", config.size.width, config.size.height,
                config.bitrate / 1000, config.frame_ms);
-    for (std::size_t i = 0; i < std::size(scenes); ++i) {
+    for (std::size_t i = 0; i < chosen.size(); ++i) {
         const auto& [delays, pictures, seconds, bytes, pc, specialist] = measured[i];
-        const auto alone = bare(scenes[i], pcs.pc, desktop, {screen, config.bitrate, config.frame_ms}, number);
+        const auto alone = bare(chosen[i], pcs.pc, desktop, {screen, config.bitrate, config.frame_ms}, number);
         fmt::print(
             "{:15} {:5.1f} ms, 95 % within {:5.1f}; the steps alone {:4.1f}, {:4.1f}; {:4.1f} pictures/s, {:.0f} kB/s\n"
             "{:15} processor time a picture: PC {:.1f} ms, specialist {:.1f}; the steps alone {:.1f}\n",
-            scenes[i].name, bench::quantile(delays, 0.5), bench::quantile(delays, 0.95),
+            chosen[i].name, bench::quantile(delays, 0.5), bench::quantile(delays, 0.95),
             bench::quantile(alone.times, 0.5), bench::quantile(alone.times, 0.95), pictures / seconds,
             bytes / seconds / 1e3, "", pc / pictures, specialist / pictures, alone.processor / alone.pictures);
     }
