@@ -238,6 +238,10 @@ TEST(Oh264Encoder, ShowsSmallChangesBeforeTheyAreCoded) {
             }
             if (frame > 5) EXPECT_GT(test::likeness(*(*shown)->nv12, i420, size), 40) << frame;
         }
+        for (int i = 0; i == 0 || (encoder.refine_in() && i < 60); ++i, time += 1'000'000)
+            ASSERT_TRUE(encoder.encode_into(i420, time, Key::no, unit));
+        ASSERT_TRUE(encoder.encode_into(i420, time, Key::no, unit, true));
+        EXPECT_LT(unit.size(), 40) << "a program painted the same again";
     }
 }
 

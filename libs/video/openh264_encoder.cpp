@@ -110,8 +110,9 @@ bool Oh264Encoder::preview(ByteView i420, const Changes& changes, Bytes& output)
     static const bool wanted = platform::variable("QZ_OH264_PREVIEWS") != "0";
     const auto blocks = changes.blocks.size(), bytes = blocks * preview_block_bytes;
     const auto most = std::max<std::size_t>(config_.bitrate / 8000 * preview_ms, small_preview);
-    const bool news = blocks || previewed_;  // also when what was shown is gone again
-    if (!wanted || !fields_ || unfinished() || !news || bytes > most || !quantiser_.sharp()) return false;
+    // Without any block it shows that what a preview brought is gone again, or that nothing changed.
+    const bool finer = !blocks && !previewed_ && quantiser_.refine_in();
+    if (!wanted || !fields_ || unfinished() || finer || bytes > most || !quantiser_.sharp()) return false;
     previewed_ += std::max<std::size_t>(blocks, 1);
     // Without an order of their own only one may stand between two pictures.
     crowded_ = 2 * bytes > most || previewed_ >= most_previewed || !fields_->order_bits;
