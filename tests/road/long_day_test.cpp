@@ -122,8 +122,10 @@ private:
         session_ = open->session;
         admin->send(command::Access{session_, SecretText(password)});
         if (may_have_to_ask &&
-            person->wait<event::ConsentRequest>([&](const auto& request) { return request.session == session_; }, 3s))
+            person->wait<event::ConsentRequest>([&](const auto& request) { return request.session == session_; }, 3s)) {
+            std::this_thread::sleep_for(1100ms);  // what the specialist's hand has just done might have allowed it
             person->send(command::ConsentReply{session_, true});
+        }
         EXPECT_TRUE(sees_new());
     }
     void hang_up() {

@@ -31,6 +31,16 @@ int widest(const QString& names) {
 
 }  // namespace
 
+QRect line_place(int wanted, const QRect& screen, const QRect& window) {
+    const int width = std::min(std::max(wanted, least_width), screen.width() - 2 * edge);
+    const int left = screen.x() + edge, right = std::max(screen.right() - width - edge, left);
+    QRect place(right, screen.y() + gap, width, thickness);
+    if (window.intersects(place)) place.moveLeft(left);
+    if (window.intersects(place))
+        place.setWidth(std::min(width, std::max(window.x() + before_buttons - left, least_width)));
+    return place;
+}
+
 Watermark::Watermark()
     : QWidget(nullptr, Qt::Tool | Qt::FramelessWindowHint | Qt::X11BypassWindowManagerHint | Qt::WindowStaysOnTopHint |
                            Qt::WindowTransparentForInput | Qt::WindowDoesNotAcceptFocus) {
@@ -77,13 +87,9 @@ void Watermark::tick() {
         if (monitor.primary)
             screen.setTop(std::max(screen.top(), primary.geometry().top() + int((monitor.work.y - monitor.area.y) /
                                                                                 primary.devicePixelRatio())));
-    const int width = std::min(std::max(widest(names_) + 2 * edge, least_width), screen.width() - 2 * edge);
-    const int left = screen.x() + edge, right = std::max(screen.right() - width - edge, left);
+    screen.setTop(screen.top() + top_);
     const QRect window = window_->isVisible() && !window_->isMinimized() ? window_->geometry() : QRect();
-    QRect place(right, screen.y() + top_ + gap, width, thickness);
-    if (window.intersects(place)) place.moveLeft(left);
-    if (window.intersects(place))
-        place.setWidth(std::min(width, std::max(window.x() + before_buttons - left, least_width)));
+    const QRect place = line_place(widest(names_) + 2 * edge, screen, window);
     take_shape(place.size());
     move(place.topLeft());
     raise();

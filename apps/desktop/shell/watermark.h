@@ -7,10 +7,13 @@
 
 namespace qz::desktop {
 
+// Where it stands on a screen: beside the window, or at least not over the buttons in its title bar.
+QRect line_place(int wanted_width, const QRect& screen, const QRect& window);
+
 class Watermark : public QWidget {
 public:
     Watermark();
-    // Nobody: it goes. It stands below `top`, and not over the buttons in the title bar of `window`.
+    // Nobody: it goes. It stands below `top`.
     void show(const std::vector<std::string>& specialists, int top, const QWidget& window);
 
 protected:
