@@ -6,6 +6,7 @@
 #include "base/text.h"
 #include "diag/tasks.h"
 #include "lan/exchange.h"
+#include "lan/sockets.h"
 
 namespace qz::lan {
 namespace {

@@ -8,6 +8,7 @@
 #include "lan/door.h"
 #include "lan/exchange.h"
 #include "lan/listener.h"
+#include "lan/sockets.h"
 #include "support/run.h"
 #include "support/scratch.h"
 

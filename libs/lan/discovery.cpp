@@ -10,6 +10,7 @@
 #include "lan/listener.h"
 #include "lan/messages.h"
 #include "lan/settings.h"
+#include "lan/sockets.h"
 #include "lan/target.h"
 #include "lan/wake.h"
 

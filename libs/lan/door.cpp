@@ -4,7 +4,7 @@
 
 #include "base/text.h"
 #include "diag/log.h"
-#include "lan/exchange.h"
+#include "lan/sockets.h"
 #include "lan/trust.h"
 #include "proto/errors.h"
 #include "state/policies.h"

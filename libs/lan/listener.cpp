@@ -4,7 +4,7 @@
 
 #include "base/text.h"
 #include "diag/tasks.h"
-#include "lan/exchange.h"
+#include "lan/sockets.h"
 #include "lan/wake.h"
 #include "platform/firewall.h"
 #include "proto/pc_number.h"

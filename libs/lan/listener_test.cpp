@@ -9,6 +9,7 @@
 #include "lan/discovery.h"
 #include "lan/exchange.h"
 #include "lan/settings.h"
+#include "lan/sockets.h"
 #include "lan/wake.h"
 #include "support/network.h"
 #include "support/run.h"

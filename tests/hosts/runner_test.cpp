@@ -5,7 +5,7 @@
 
 #include "diag/log.h"
 #include "diag/tasks.h"
-#include "lan/exchange.h"
+#include "lan/sockets.h"
 #include "records/state_files.h"
 #include "servers/control_node.h"
 #include "support/run.h"

@@ -53,12 +53,9 @@ TEST(AtBoot, TheSpecialistFollowsWhoeverIsAtTheScreen) {
     pc.signal(SIGKILL, "q-service");
     ASSERT_TRUE(test::soon([&] { return pc.run_window(pc.anna, ""); }));
 
-    admin->send(command::Connect{fmt::format("127.0.0.1:{}", pc.lan_port)});
-    const auto open = admin->wait<event::SeatStatus>([](const auto& status) { return status.needs_password; });
-    ASSERT_TRUE(open);
-    admin->send(command::Access{open->session, SecretText("open sesame")});
+    const auto session = test::enter(*admin, pc.address());
     EXPECT_TRUE(test::sees(*admin, red));
-    EXPECT_EQ(printed_by_command(pc, pc.anna, *admin, open->session, "id -un"), "anna\n");
+    EXPECT_EQ(printed_by_command(pc, pc.anna, *admin, session, "id -un"), "anna\n");
 
     logind.lock("2", true);
     annas.program.fill(0, 0, 800, 600, blue, annas.program.window);
@@ -106,11 +103,7 @@ TEST(AtBoot, NobodyGetsMoreRightsThanThePersonAtTheScreen) {
     EXPECT_FALSE(pc.run_window(nobody, "")) << "who is not logged on has no business here";
 
     // Who comes in by password
-    admin->send(command::Connect{fmt::format("127.0.0.1:{}", pc.lan_port)});
-    const auto open = admin->wait<event::SeatStatus>([](const auto& status) { return status.needs_password; });
-    ASSERT_TRUE(open);
-    admin->send(command::Access{open->session, SecretText("open sesame")});
-    ASSERT_TRUE(admin->wait_picture());
+    test::enter(*admin, pc.address());
     admin->send(command::Pull{"C:\\etc\\shadow"});
     EXPECT_TRUE(test::told(*admin, "файл не открылся"));
     admin->send(command::DiskList{"C:\\home\\anna"});
@@ -149,23 +142,14 @@ TEST(AtBoot, TheClipboardIsThatOfThePersonAtTheScreen) {
         return test::soon(
             [&] { return at.write(content, at.change(), [] { return true; }) == platform::Clipboard::Write::done; });
     };
-    // A copy counts once the session has looked at the clipboard of whoever is at the screen.
-    const auto passes = [&](platform::Clipboard& from, platform::Clipboard& to, const std::string& text) {
-        return test::soon(
-            [&] { return copy(from, {.text = text}) && test::soon([&] { return to.text(1000) == text; }, 1s); });
-    };
     logind.sign_in("2", pc.anna, "anna");
     const Desktop annas(pc, "2", pc.anna, 0);
     const auto here = specialist.clipboard(), annas_own = clipboard_of(annas);
     ASSERT_TRUE(pc.run_window(pc.anna, "SetAccessPassword \"open sesame\"\nwait Notice\n"));
-    admin->send(command::Connect{fmt::format("127.0.0.1:{}", pc.lan_port)});
-    const auto open = admin->wait<event::SeatStatus>([](const auto& status) { return status.needs_password; });
-    ASSERT_TRUE(open);
-    admin->send(command::Access{open->session, SecretText("open sesame")});
-    ASSERT_TRUE(admin->wait_picture());
+    test::enter(*admin, pc.address());
 
-    EXPECT_TRUE(passes(*here, *annas_own, "for Anna"));
-    EXPECT_TRUE(passes(*annas_own, *here, "from Anna"));
+    EXPECT_TRUE(test::text_passes(*here, *annas_own, "for Anna"));
+    EXPECT_TRUE(test::text_passes(*annas_own, *here, "from Anna"));
     auto letter = pc.start({}, "sh -c 'umask 77; echo private > /home/anna/letter'", pc.anna);
     ASSERT_TRUE(letter.wait(20s));
     ASSERT_TRUE(copy(*annas_own, {.files = {"/home/anna/letter"}}));
@@ -176,9 +160,9 @@ TEST(AtBoot, TheClipboardIsThatOfThePersonAtTheScreen) {
     logind.sign_in("3", pc.boris, "boris");
     const Desktop boriss(pc, "3", pc.boris, 0);
     const auto boriss_own = clipboard_of(boriss);
-    EXPECT_TRUE(passes(*boriss_own, *here, "from Boris"));
+    EXPECT_TRUE(test::text_passes(*boriss_own, *here, "from Boris"));
     ASSERT_TRUE(copy(*annas_own, {.text = "Anna's secret"}));
-    EXPECT_TRUE(passes(*here, *boriss_own, "for Boris"));
+    EXPECT_TRUE(test::text_passes(*here, *boriss_own, "for Boris"));
     EXPECT_EQ(annas_own->text(1000), "Anna's secret");
     EXPECT_EQ(here->text(1000), "for Boris");
 }

@@ -16,15 +16,8 @@ struct ClipboardTest : Test, test::TwoServices {
 
     void SetUp() override {
         connect();
-        // A copy counts once the session has looked at the clipboard.
-        int number = 0;
-        for (auto [from, to] : {std::pair(there.get(), here.get()), {here.get(), there.get()}}) {
-            ASSERT_TRUE(soon([&] {
-                const auto text = fmt::format("copy {}", ++number);
-                copy(*from, {.text = text});
-                return soon([&] { return to->change() && to->text(any_size) == text; }, 1s);
-            }));
-        }
+        ASSERT_TRUE(test::text_passes(*there, *here, "from there"));
+        ASSERT_TRUE(test::text_passes(*here, *there, "from here"));
     }
     // On a busy machine a program may be too slow to answer: then change() moves on, and one tries again.
     static void copy(platform::Clipboard& at, const platform::ClipboardContent& content) {
@@ -101,11 +94,7 @@ TEST_F(OnABadRoad, CopiedFilesReachBothSpecialists) {
     const auto window = colleague.window(Role::Admin);
     servers().tell("lose 0.05");
     connect();
-    window->send(command::Connect{address()});
-    const auto open = window->wait<event::SeatStatus>([](const auto& status) { return status.needs_password; });
-    ASSERT_TRUE(open);
-    window->send(command::Access{open->session, SecretText("open sesame")});
-    ASSERT_TRUE(window->wait_picture());
+    test::enter(*window, address());
 
     const std::string content(200'000, 'x');
     test::write_text(pc.folder / "report", content);

@@ -130,12 +130,7 @@ TEST(Gnome, IsSeenAndSteeredUntilThePersonClicksOnItsSign) {
     const test::Service specialist;
     const auto admin = specialist.window(Role::Admin);
     ASSERT_TRUE(pc.run_window(pc.anna, "SetAccessPassword \"open sesame\"\nwait Notice\n"));
-
-    admin->send(command::Connect{fmt::format("127.0.0.1:{}", pc.lan_port)});
-    const auto open = admin->wait<event::SeatStatus>([](const auto& status) { return status.needs_password; });
-    ASSERT_TRUE(open);
-    admin->send(command::Access{open->session, SecretText("open sesame")});
-    ASSERT_TRUE(admin->wait_picture());
+    test::enter(*admin, pc.address());
 
     constexpr std::uint16_t super = 0x5b;
     press(*admin, super);  // after signing in it shows an overview

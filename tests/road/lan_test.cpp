@@ -138,10 +138,7 @@ TEST(Lan, PcsOfOneNetworkFindEachOther) {
 
     person->send(command::SetAccessPassword{SecretText("open sesame")});
     ASSERT_TRUE(told(*person, "Пароль доступа задан"));
-    admin->send(command::Connect{found->hosts[0].address});
-    const auto open = admin->wait<event::SeatStatus>([](const auto& status) { return status.needs_password; });
-    ASSERT_TRUE(open);
-    admin->send(command::Access{open->session, SecretText("open sesame")});
+    test::enter(*admin, found->hosts[0].address);
     EXPECT_TRUE(test::sees(*admin, 0x20a020));
 }
 

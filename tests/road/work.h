@@ -23,17 +23,9 @@ inline void sees_points_and_types(Window& admin, PersonsScreen& screen) {
 }
 
 inline void copies_text(const Service& specialist, const PersonsScreen& screen) {
-    constexpr std::size_t any_size = 1 << 30;
     const auto here = specialist.clipboard(), there = screen.clipboard();
-    // A copy counts once the session has looked at the clipboard.
-    const auto passes = [](platform::Clipboard& from, platform::Clipboard& to, const std::string& text) {
-        return soon([&] {
-            return from.write({.text = text}, from.change(), [] { return true; }) == platform::Clipboard::Write::done &&
-                   soon([&] { return to.text(any_size) == text; }, 2s);
-        });
-    };
-    EXPECT_TRUE(passes(*here, *there, "от специалиста"));
-    EXPECT_TRUE(passes(*there, *here, "от человека"));
+    EXPECT_TRUE(text_passes(*here, *there, "от специалиста"));
+    EXPECT_TRUE(text_passes(*there, *here, "от человека"));
 }
 
 // `received`: what the file of this name holds at the PC.

@@ -45,9 +45,10 @@ public:
         return window.wait(20s) && window.exit_code() == 0;
     }
 
-    const std::uint16_t lan_port = free_lan_port();
+    std::string address() const { return fmt::format("127.0.0.1:{}", lan_port); }
 
 private:
+    const std::uint16_t lan_port = free_lan_port();
     std::optional<platform::Child> manager_;
 };
 

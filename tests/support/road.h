@@ -30,6 +30,29 @@ inline bool sees(Window& admin, std::uint32_t colour, Clock::duration limit = 20
     return soon(is_seen, limit);
 }
 
+// Dials a PC that wants its access password.
+inline event::SeatStatus dial(Window& admin, const std::string& address) {
+    admin.send(command::Connect{address});
+    auto open = admin.wait<event::SeatStatus>([](const auto& status) { return status.needs_password; });
+    if (!open) throw std::runtime_error("no session");
+    return std::move(*open);
+}
+// The specialist comes to work on a PC whose access password is "open sesame". Returns the session.
+inline std::string enter(Window& admin, const std::string& address) {
+    const auto session = dial(admin, address).session;
+    admin.send(command::Access{session, SecretText("open sesame")});
+    if (!admin.wait_picture()) throw std::runtime_error("no picture");
+    return session;
+}
+
+// Copies a text until it arrives: a copy counts once the session has looked at the clipboard.
+inline bool text_passes(platform::Clipboard& from, platform::Clipboard& to, const std::string& text) {
+    return soon([&] {
+        return from.write({.text = text}, from.change(), [] { return true; }) == platform::Clipboard::Write::done &&
+               soon([&] { return to.change() && to.text(1 << 20) == text; }, 2s);
+    });
+}
+
 class TwoServices {
 public:
     // With `networks` each PC lives in its own. The server is in the first.
@@ -69,20 +92,10 @@ public:
         person->send(command::SetAccessPassword{SecretText(password)});
         if (!told(*person, "Пароль доступа задан")) throw std::runtime_error("no access password");
     }
-    // Dials; the PC wants its password then.
-    event::SeatStatus dial() {
-        admin->send(command::Connect{address()});
-        auto open = admin->wait<event::SeatStatus>([](const auto& status) { return status.needs_password; });
-        if (!open) throw std::runtime_error("no session");
-        return std::move(*open);
-    }
-    // The specialist comes to work on the PC, by its password. Returns the session.
+    event::SeatStatus dial() { return test::dial(*admin, address()); }
     std::string connect() {
         set_password("open sesame");
-        const auto session = dial().session;
-        admin->send(command::Access{session, SecretText("open sesame")});
-        if (!admin->wait_picture()) throw std::runtime_error("no picture");
-        return session;
+        return enter(*admin, address());
     }
 };
 

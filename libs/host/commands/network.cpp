@@ -6,7 +6,7 @@
 #include "host/sessions/lan_mode.h"
 #include "host/sessions/notices.h"
 #include "lan/discovery.h"
-#include "lan/exchange.h"
+#include "lan/sockets.h"
 
 namespace qz::host {
 
@@ -55,7 +55,7 @@ Task<> run(Host& host, const HostCmd&, command::SetLanPort& wish) {
     const auto old = host.lan.port;
     const bool moves = wish.port != old, later = moves && lan_sessions(host);
     const auto works = [&] {
-        return later ? lan::any_port(host.loop.get_executor(), wish.port).has_value()
+        return later ? lan::certain_port(host.loop.get_executor(), wish.port).has_value()
                      : open_lan_listener(host, wish.port);
     };
     if (moves && !works()) co_return notify(host, fmt::format(sentence::port_taken, wish.port, old));

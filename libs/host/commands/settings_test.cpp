@@ -2,7 +2,7 @@
 
 #include "host/commands/commands.h"
 #include "host/sessions/lan_mode.h"
-#include "lan/exchange.h"
+#include "lan/sockets.h"
 #include "state/policies.h"
 #include "support/session.h"
 

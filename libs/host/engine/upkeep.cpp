@@ -293,14 +293,11 @@ private:
         if (std::exchange(unseen_, unseen) || !unseen) return;
         const auto desktop = platform::console_session().value_or(platform::Session()).environment;
         const auto kind = desktop.find("XDG_CURRENT_DESKTOP");
-        if (kind != desktop.end() && kind->second == "KDE")
-            tell_client(host_,
-                        "Специалист не видит экран: рабочий стол работает на Wayland. Выйдите из системы и при входе "
-                        "выберите вариант «X11»");
-        else
-            tell_client(host_,
-                        "Специалист не видит экран: рабочий стол работает на Wayland. Выйдите из системы и при входе "
-                        "выберите вариант «на Xorg»");
+        const bool plasma = kind != desktop.end() && kind->second == "KDE";
+        tell_client(host_, plasma ? "Специалист не видит экран: рабочий стол работает на Wayland. Выйдите из системы и "
+                                    "при входе выберите вариант «X11»"
+                                  : "Специалист не видит экран: рабочий стол работает на Wayland. Выйдите из системы и "
+                                    "при входе выберите вариант «на Xorg»");
     }
 
     // The desktop itself shows the person that somebody watches, and he has ended that there.

@@ -3,7 +3,7 @@
 
 #include "diag/log.h"
 #include "host/sessions/access.h"
-#include "lan/exchange.h"
+#include "lan/sockets.h"
 #include "lan/trust.h"
 #include "support/session.h"
 
