@@ -151,6 +151,20 @@ TEST_F(Services, A_registered_service_starts_stops_and_starts_again_after_a_cras
     EXPECT_TRUE(becomes(service_running));
 }
 
+// Without handles left it could start no service again.
+TEST_F(Services, The_manager_hears_no_user_more_than_his_share) {
+    start_manager();
+    Loop loop;
+    std::vector<Pipe> silent;
+    for (int i = 0; i < 40; ++i) silent.push_back(connect_pipe(loop, "Q-Zandrel-Services").value());
+    const auto hung_up = [](Pipe& pipe) {
+        char byte;
+        return recv(pipe.native_handle(), &byte, 1, MSG_DONTWAIT) == 0;
+    };
+    EXPECT_TRUE(soon([&] { return hung_up(silent.back()); }));
+    EXPECT_FALSE(hung_up(silent.front())) << "there is still time to say something";
+}
+
 TEST_F(Services, The_state_folder_keeps_what_was_in_it_before_the_first_protected_start) {
     const auto folder = dir / "state", log = folder / "logs/q-service.log";
     test::write_text(folder / "control.cert.der", "the server's");

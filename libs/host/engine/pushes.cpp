@@ -34,6 +34,11 @@ void turn_away(Host& host, const std::string& session) {
     drop_incoming(host, session);
 }
 
+// Whoever is refused can call over and over.
+void tell_refusal(Host& host, std::string_view text) {
+    if (const auto line = host.repeats.say("call", text)) notify_client(host, *line);
+}
+
 // Programs in which somebody can say yes.
 bool somebody_answers(const Host& host) {
     return std::ranges::any_of(host.programs, [](const auto& program) {
@@ -102,7 +107,7 @@ void take_request(Host& host, wire::Incoming& request) {
     // First, so that nobody has to make room for him.
     if (const auto reason = refusal_of(host, request, *guard)) {
         diag("подключение {} отклонено без запроса: {}", number, *reason);
-        notify_client(host, fmt::format("Подключение {} отклонено: {}", request.specialist_public_id, *reason));
+        tell_refusal(host, fmt::format("Подключение {} отклонено: {}", request.specialist_public_id, *reason));
         return turn_away(host, session);
     }
     const bool has_password = host.access_hash.has_value();
@@ -110,8 +115,7 @@ void take_request(Host& host, wire::Incoming& request) {
     const bool may_wait = !host.seats.all_at_work() || drop_dead_session(host, requester);
     auto* seat = may_wait ? ensure_in(host, session) : nullptr;
     if (!seat) {
-        notify_client(host,
-                      fmt::format("Подключение {} отклонено: на ПК уже три сеанса", request.specialist_public_id));
+        tell_refusal(host, fmt::format("Подключение {} отклонено: на ПК уже три сеанса", request.specialist_public_id));
         return turn_away(host, session);
     }
     seat->peer_name = invite::clean_name(request.specialist_name);

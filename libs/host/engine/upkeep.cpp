@@ -247,7 +247,7 @@ private:
         host_.seats.each([](Seat& seat) {
             if (seat.action_log) seat.action_log->write_counts();
         });
-        for (const auto& line : host_.repeats.due()) tell(host_, line);
+        for (const auto& line : host_.repeats.due()) tell_client(host_, line);
     }
 
     void drop_closed() {

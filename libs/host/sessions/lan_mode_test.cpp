@@ -191,6 +191,17 @@ TEST_F(LanModeTest, NobodyLocksHimselfOut) {
     EXPECT_TRUE(comes_back());
 }
 
+TEST_F(LanModeTest, WhoIsRefusedOverAndOverIsToldOfOnce) {
+    pc.host.access_hash.reset();
+    const auto refused = testing::HasSubstr("отклонён запрос: пароль доступа не задан");
+    forget();
+    for (int i = 0; i < 5; ++i, pass(1s)) {
+        specialist.ask(specialist.admin, command::Connect{address});
+        ASSERT_TRUE(until_told(*specialist.admin, "на том ПК не задан пароль доступа"));
+    }
+    EXPECT_THAT(test::texts_to(*pc.client), testing::ElementsAre(refused));
+}
+
 TEST_F(LanModeTest, ADialThatWasGivenUpOpensNothing) {
     const auto attempt = std::make_shared<LocalAttempt>(LocalAttempt{.number = 1, .session = {}, .on_cancel = {}});
     std::atomic<bool> found = false;
