@@ -249,7 +249,7 @@ TEST_F(Installer, LeavesASessionAlone) {
 
     const auto [code, text] = install(release());
     EXPECT_EQ(code, 1);
-    EXPECT_THAT(text, HasSubstr("служба занята активным сеансом"));
+    EXPECT_THAT(text, StartsWith("служба занята активным сеансом"));
     EXPECT_EQ(service_status("QService")->process, service);
     EXPECT_FALSE(window.ended());
     (void)window.kill();

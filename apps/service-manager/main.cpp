@@ -28,7 +28,7 @@ constexpr auto question_limit = 5s;                     // for whoever connects 
 constexpr int most_of_one_user = 16;                    // connections
 constexpr auto order_limit = 30s;                       // for a service to answer an order, and for all to stop with us
 constexpr auto crashes_forgotten = 24h;                 // after which the first crash counts as the first again
-constexpr auto look_for_killed = 2s, undo_again = 30s;  // installers
+constexpr auto look_for_killed = 2s, undo_again = 10s;  // installers
 constexpr std::string_view undo_option = "--undo-installation";
 
 struct Running {

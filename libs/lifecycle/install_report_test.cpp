@@ -1,5 +1,6 @@
 #include "lifecycle/install_report.h"
 
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 #include <unistd.h>
 
@@ -38,14 +39,16 @@ TEST_F(InstallReportTest, TheStarterReadsTheReason) {
 
 TEST_F(InstallReportTest, OnlyTheInstallerIsHeardAndOnlyWithItsTicket) {
     const auto twice = [](auto ticket) { return std::vector<std::string>{ticket, ticket}; };
-    const auto other_server = [](auto ticket) {
-        return std::vector<std::string>{"--installer-report=1" + ticket.substr(ticket.find('-', 15))};
+    const auto other = std::uint32_t(getpid()) + 1;
+    const auto other_server = [&](auto ticket) {
+        return std::vector<std::string>{
+            fmt::format("--installer-report={}{}", other, ticket.substr(ticket.find('-', 15)))};
     };
     EXPECT_EQ(arrives("x", twice), "");
     EXPECT_EQ(arrives("x", other_server), "");
     auto report = InstallReport::open(loop).value();
     report_install_failure({report.argument()}, "x");
-    EXPECT_EQ(test::drive(loop, report.read(1), true), "");
+    EXPECT_EQ(test::drive(loop, report.read(other), true), "");
 }
 
 }  // namespace

@@ -24,10 +24,7 @@ constexpr auto exchange_limit = 12s;  // longer than the service waits for its h
 constexpr auto farewell_limit = 8s;   // for a service that ends without a word
 constexpr auto kill_limit = 5s;
 
-enum Outcome : int {
-    refused = 22001,  // the service is busy, for certain
-    unknown,          // it may have yielded
-};
+constexpr int unknown = 22002;  // a failure after which the service may have yielded
 
 struct Answer {
     enum { none, yields, busy } kind = none;
@@ -75,7 +72,7 @@ Result<Seal> request_once(const platform::Process& service) {
     if (answer.kind == Answer::busy)
         return fault(
             "SealBusy",
-            {"valid nonce-bound Busy: служба занята активным сеансом — завершите сеансы и повторите", refused});
+            {"valid nonce-bound Busy: служба занята активным сеансом — завершите сеансы и повторите", service_is_busy});
     if (service.wait(farewell_limit)) return Seal::yielded;
     return fault("SealAckUnknown", {"ответ seal потерян, выход P1 не подтверждён", unknown});
 }
@@ -97,7 +94,8 @@ Result<Seal> request_install_seal(const platform::Process& service) {
         const auto seal = request_once(service);
         // Who had a barrier a moment ago is no old program without one: it has yielded.
         if (seal) return had_barrier ? Seal::yielded : *seal;
-        if (seal.error().code == refused || std::chrono::steady_clock::now() - start >= attempts_limit) return seal;
+        if (seal.error().code == service_is_busy || std::chrono::steady_clock::now() - start >= attempts_limit)
+            return seal;
         had_barrier |= seal.error().code == unknown;
         std::this_thread::sleep_for(attempts_pause);
     }

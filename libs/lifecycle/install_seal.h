@@ -23,6 +23,7 @@ enum class Seal {
     yielded,     // the service ends, or has ended
     no_barrier,  // it has no such pipe: a program that cannot be asked, and may be ended
 };
+inline constexpr int service_is_busy = 22001;  // the code of that failure
 // Blocks, for up to half a minute with a service that doesn't answer. A busy one is a failure at once.
 Result<Seal> request_install_seal(const platform::Process& service);
 

@@ -105,6 +105,10 @@ Result<> stop_old_service(Services& pc, const OldService& old) {
     if (!old.process) return {};
     const auto helpers = pc.helpers_of(old.process);
     const auto answer = pc.ask_for_room(old.process);
+    if (!answer && answer.error().code == lifecycle::service_is_busy) {
+        diag("{}", answer.error().text);
+        return fail("служба занята активным сеансом — завершите сеансы и повторите");
+    }
     if (!answer) return fail(answer.error());
     if (*answer == lifecycle::Seal::no_barrier)
         if (auto ordered = order_stop(pc, old); !ordered) return ordered;
