@@ -65,10 +65,10 @@ Report SeatFiles::report(bool receiving) {
     return {tell, [tell](std::string text) { tell(event::StatusLine{std::move(text)}); },
             [this, receiving](const std::string& name, std::uint64_t size, bool ok) {
                 ensure_seat_log(host_, seat_);
-                 log_transfer(seat_, actions::file_line(!seat_.viewer(), receiving, name, size, ok));
-                 if (!receiving || !ok || seat_.viewer()) return;
-                 const auto who = seat_.peer_name.empty() ? "специалиста" : fmt::format("«{}»", seat_.peer_name);
-                 tell_client(host_, fmt::format("{}{}: {}", sentence::file_came, who, name));
+                log_transfer(seat_, actions::file_line(!seat_.viewer(), receiving, name, size, ok));
+                if (!receiving || !ok || seat_.viewer()) return;
+                const auto who = seat_.peer_name.empty() ? "специалиста" : fmt::format("«{}»", seat_.peer_name);
+                tell_client(host_, fmt::format("{}{}: {}", sentence::file_came, who, name));
             }};
 }
 
@@ -311,6 +311,18 @@ bool SeatFiles::step(Instant now, Clock::duration since) {
     stream(put_, "Положен: ");
     return question_ || send_ || content_ || pull_ || put_ || checked_.busy() || older_.busy() || offers_.busy() ||
            disk_.busy() || uploads_.busy();
+}
+
+void SeatFiles::end() {
+    const auto leave = [this](auto& job, const std::string& name) {
+        if (!job) return;
+        cancel_job(job);
+        report(false).notice(fmt::format("Файл {}: {}", name, "сеанс закрыт"));
+    };
+    leave(send_, send_ ? send_->name() : "");
+    leave(content_, content_ ? content_->name() : "");
+    leave(put_, put_name_);
+    checked_.end();
 }
 
 void SeatFiles::revoke() {

@@ -41,6 +41,7 @@ public:
     // Moves everything on, `since` after the last time; false when nothing is left to do.
     bool step(Instant now, Clock::duration since);
     void revoke();  // the owner changed the largest size
+    void end();     // the session is over: tells which files stay behind
 
 private:
     void on(proto::disk::Page& message);

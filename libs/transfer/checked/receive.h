@@ -28,6 +28,8 @@ public:
         if (receive_) receive_->active += away;
     }
 
+    // The session is over: nothing more comes.
+    void end();
     // The owner changed the largest size: what is on its way ends, and the peer learns it with its next message.
     void revoke();
 
