@@ -34,6 +34,12 @@ void PullJob::refused(std::string reason) {
     if (older_) older_->refused(std::move(reason));
 }
 
+void PullJob::excuse(Clock::duration away) {
+    asked_ += away;
+    if (checked_) checked_->excuse(away);
+    if (older_) older_->excuse(away);
+}
+
 void PullJob::cancel() {
     if (checked_) checked_->cancel();
     if (older_) older_->cancel();

@@ -24,7 +24,8 @@ public:
     }
     // Every 3 ms; false once the job has ended and told how.
     bool step(Instant now = Clock::now());
-    void cancel();  // tells the peer, and the people here
+    void excuse(Clock::duration away);  // the peer could not be reached
+    void cancel();                      // tells the peer, and the people here
     // Only the peer's last word is awaited.
     bool all_sent() const { return older_ ? older_->all_sent() : checked_ && checked_->all_sent(); }
 

@@ -1,5 +1,7 @@
 #include "desktop.h"
 
+#include <poll.h>
+
 #include <cmath>
 
 #include "film.h"
@@ -220,7 +222,14 @@ void Desktop::show(int number) {
     program_->settle();
 }
 
-void Desktop::wait_for_input() { free(xcb_wait_for_event(link())); }
+void Desktop::wait_for_input() {
+    constexpr int longest = 10'000;  // ms: what a lost road has swallowed never comes
+    auto* event = xcb_poll_for_event(link());
+    pollfd news{xcb_get_file_descriptor(link()), POLLIN, 0};
+    while (!event && poll(&news, 1, longest) > 0 && !xcb_connection_has_error(link()))
+        event = xcb_poll_for_event(link());
+    free(event);
+}
 
 int number_in(const event::Picture& picture) {
     int code = 0;

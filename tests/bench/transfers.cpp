@@ -45,11 +45,14 @@ void measure(const bench::LineCase& line_case) {
         images.push_back(came ? seconds(elapsed(start)) : 99);
         std::this_thread::sleep_for(1s);
 
-        const auto file = pcs.specialist.folder / fmt::format("file {}", run);
+        const auto name = fmt::format("file {}", run);
+        const auto file = pcs.specialist.folder / name;
         test::write_text(file, std::string(size, char(run)));
         start = Clock::now();
         pcs.admin->send(command::SendFile{file});
-        files.push_back(test::told(*pcs.admin, "Файл ") ? seconds(elapsed(start)) : 99);
+        const auto sent = pcs.admin->wait(
+            [&](const ServiceEvent& event) { return test::text_of(event) == "Файл ушёл: " + name; }, 60s);
+        files.push_back(sent ? seconds(elapsed(start)) : 99);
     }
     fmt::print("{:8} picture {:6.2f} s, the line needs {:6.2f} s; file {:6.2f} s, the line needs {:6.2f} s\n",
                line_case.name, bench::quantile(images, 0.5), needs(double(size)), bench::quantile(files, 0.5),

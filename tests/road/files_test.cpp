@@ -87,7 +87,7 @@ TEST_F(FilesOverServers, ArriveOverABadRoad) {
             },
             60s));
         servers().tell("lose 1");
-        std::this_thread::sleep_for(5s);
+        std::this_thread::sleep_for(15s);  // the session looks for another road meanwhile
         servers().tell("lose 0.02");
     });
     send_large(std::min<std::uint64_t>(large, 50 << 20));

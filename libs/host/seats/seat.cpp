@@ -31,6 +31,7 @@ Seat::~Seat() {
     input_ok = false;
     release_input();
     tunnels.reset();
+    files.end();
     alog(*this, "Завершён: {}", end_reason);
     chat_end(host_, *this);
 }

@@ -19,6 +19,7 @@ constexpr auto pump_period = 3ms;     // sets the pace of checked files, which s
 constexpr auto limit_period = 500ms;  // how often the owner's largest size is read again
 constexpr auto answer_limit = 2s;     // for a question about the peer's disk
 constexpr int most_questions = 4;     // until the peer counts as silent
+constexpr auto road_away = 5s;        // without a word of the peer: sooner than any file is given up
 
 constexpr std::string_view other_file = "Уже идёт передача файла";
 
@@ -97,7 +98,9 @@ bool SeatFiles::may_send() const {
 CheckedSend::Peer SeatFiles::checked_peer() {
     return {[this](const File2Msg& message) {
                 const auto payload = proto::disk_file2(message);
-                return payload && seat_.path.send_channel(Channel::disk, *payload);
+                const bool once = std::holds_alternative<proto::file2::Cancel>(message);
+                return payload && (once ? seat_.path.send_surely(Channel::disk, *payload)
+                                        : seat_.path.send_channel(Channel::disk, *payload));
             },
             [this] { return seat_.path.bulk_room(); }};
 }
@@ -105,7 +108,7 @@ CheckedSend::Peer SeatFiles::checked_peer() {
 OlderSend::Peer SeatFiles::older_peer(Channel channel) {
     return {[this, channel](ByteView payload) { return seat_.path.send_channel(channel, payload); },
             [this] { return seat_.path.bulk_room(); },
-            [this](ByteView payload) { seat_.path.send_channel(Channel::disk, payload); }};
+            [this](ByteView payload) { seat_.path.send_surely(Channel::disk, payload); }};
 }
 
 // From the peer
@@ -269,7 +272,17 @@ void SeatFiles::ask_again(Instant now) {
     question_->asked = now;
 }
 
-bool SeatFiles::step(Instant now) {
+// A file goes on where it stopped once the session has a road again.
+void SeatFiles::excuse(Clock::duration away) {
+    checked_.excuse(away);
+    if (send_) send_->excuse(away);
+    if (content_) content_->excuse(away);
+    if (pull_) pull_->excuse(away);
+    if (put_) put_->excuse(away);
+}
+
+bool SeatFiles::step(Instant now, Clock::duration since) {
+    if (!seat_.reachable() || now - seat_.last_heard >= road_away) excuse(since);
     ask_again(now);
     checked_.step(now);
     if (!terms().files) revoke();  // the older ways ask the owner only when a file begins
@@ -300,6 +313,18 @@ bool SeatFiles::step(Instant now) {
            disk_.busy() || uploads_.busy();
 }
 
+void SeatFiles::end() {
+    const auto leave = [this](auto& job, const std::string& name) {
+        if (!job) return;
+        cancel_job(job);
+        report(false).notice(fmt::format("Файл {}: {}", name, "сеанс закрыт"));
+    };
+    leave(send_, send_ ? send_->name() : "");
+    leave(content_, content_ ? content_->name() : "");
+    leave(put_, put_name_);
+    checked_.end();
+}
+
 void SeatFiles::revoke() {
     checked_.revoke();
     offers_.revoke();
@@ -326,13 +351,13 @@ Task<> pump(Host& host) {
     for (bool busy = true; busy;) {
         due = std::max(due + pump_period, now);  // a late turn does not put off the next ones
         co_await pause_for(due - Clock::now());
-        now = Clock::now();
+        const auto before = std::exchange(now, Clock::now());
         if (now - refreshed >= limit_period) {
             refresh_file_limit(host);
             refreshed = now;
         }
         busy = false;
-        host.seats.each([&](Seat& seat) { busy = seat.files.step(now) || busy; });
+        host.seats.each([&](Seat& seat) { busy = seat.files.step(now, now - before) || busy; });
     }
     host.files_move = false;
 }

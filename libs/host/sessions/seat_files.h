@@ -38,9 +38,10 @@ public:
     // Only one of all sessions may. A fetched file whose last word is awaited no longer counts.
     bool streaming() const { return content_ || put_ || (pull_ && !pull_->all_sent()); }
 
-    // Moves everything on; false when nothing is left to do.
-    bool step(Instant now);
+    // Moves everything on, `since` after the last time; false when nothing is left to do.
+    bool step(Instant now, Clock::duration since);
     void revoke();  // the owner changed the largest size
+    void end();     // the session is over: tells which files stay behind
 
 private:
     void on(proto::disk::Page& message);
@@ -63,6 +64,7 @@ private:
     transfer::OlderSend::Peer older_peer(proto::Channel channel);
     void take_shelf(std::vector<transfer::Path> files);
     void ask_again(Instant now);
+    void excuse(Clock::duration away);
     std::optional<event::DiskList> list_for_upload(const std::string& folder);
 
     Host& host_;

@@ -204,6 +204,13 @@ void CheckedReceiver::step_check(Instant now) {
     }
 }
 
+void CheckedReceiver::end() {
+    if (!receive_) return;
+    const auto id = receive_->id;
+    receive_.reset();
+    fail_transfer(id, "сеанс закрыт");
+}
+
 void CheckedReceiver::revoke() {
     const auto end = [&](auto& running) {
         if (!running) return;

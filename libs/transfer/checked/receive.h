@@ -23,7 +23,13 @@ public:
     // Answers what has been done meanwhile, and ends what takes too long or is no longer allowed. Every 20 ms or so.
     void step(Instant now = Clock::now());
     bool busy() const { return receive_ || check_; }
+    // So long the peer could not be reached: that time does not count.
+    void excuse(Clock::duration away) {
+        if (receive_) receive_->active += away;
+    }
 
+    // The session is over: nothing more comes.
+    void end();
     // The owner changed the largest size: what is on its way ends, and the peer learns it with its next message.
     void revoke();
 

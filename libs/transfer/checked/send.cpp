@@ -56,6 +56,12 @@ bool CheckedSend::step(Instant now) {
     return false;
 }
 
+void CheckedSend::excuse(Clock::duration away) {
+    started_ += away;
+    progressed_ += away;
+    if (confirmed_) *confirmed_ += away;
+}
+
 void CheckedSend::cancel() {
     peer_.send(Cancel{id_});
     end(false);

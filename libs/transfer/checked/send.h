@@ -36,6 +36,8 @@ public:
     void on_reply(const File2Msg& message, Instant now = Clock::now());
     // The next part; false once the job has ended and told how. To be called every 3 ms.
     bool step(Instant now = Clock::now());
+    // So long the peer could not be reached: that time does not count.
+    void excuse(Clock::duration away);
     // Ends the job, and tells the peer and the people here.
     void cancel();
 

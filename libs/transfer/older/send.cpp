@@ -73,6 +73,12 @@ OlderSend::State OlderSend::step(Instant now) {
     return state.value_or(State::failed);
 }
 
+void OlderSend::excuse(Clock::duration away) {
+    started_ += away;
+    moved_ += away;
+    if (ended_) *ended_ += away;
+}
+
 void OlderSend::cancel() {
     if (progress_ && form_.cancel && peer_.cancel) peer_.cancel(*form_.cancel);
     progress_.reset();
