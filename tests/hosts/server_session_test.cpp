@@ -104,6 +104,7 @@ TEST_F(ServerSession, SomeMayNotEvenAsk) {
     for (const auto& test : cases) {
         secure_state::write(pc.folder / test.file, test.content).value();
         pc.host.access_hash = test.password ? std::optional<std::string>("hash") : std::nullopt;
+        pc.host.repeats = {};  // or the next refusal is only counted
         specialist.ask(specialist.admin, command::Connect{pc.host.number});
         EXPECT_TRUE(until_told(*pc.client, fmt::format("отклонено: {}", test.reason))) << test.reason;
         EXPECT_TRUE(until_told(*specialist.admin, "Сеанс закрыт: другая сторона завершила сеанс"));
