@@ -64,6 +64,7 @@ endfunction()
 # qz_precompile(<target> <header>): for a header that takes longer to compile than most sources that include it.
 function(qz_precompile target header)
   target_precompile_headers(${target} PRIVATE <${header}>)
-  # Without the time in it, ccache knows what was compiled with it.
+  # Without the time in it, ccache knows what was compiled with it. Only in this checkout: it names its headers by their
+  # whole paths.
   target_compile_options(${target} PRIVATE "SHELL:-Xclang -fno-pch-timestamp")
 endfunction()

@@ -21,7 +21,8 @@ install -D -m 755 -t "$work/root/DEBIAN" postinst prerm postrm
 mkdir "$work/debian"
 echo 'Source: q-zandrel' >"$work/debian/control"
 programs=("$program/q-zandrel-client" "$carried"/*)
-libraries=$(cd "$work" && dpkg-shlibdeps -O "${programs[@]/#/-e}" 2>/dev/null)
+libraries=$(cd "$work" && dpkg-shlibdeps -O "${programs[@]/#/-e}" 2>said) ||
+    { cat "$work/said" >&2; exit 1; }
 sed "s/@VERSION@/$version/; s/@SIZE@/$(du -sk --apparent-size "$work/root" | cut -f1)/; s/@LIBRARIES@/${libraries#*=}/" \
     control >"$work/root/DEBIAN/control"
 # The installed program writes its menu entry itself: "dpkg -V" has no business with it.

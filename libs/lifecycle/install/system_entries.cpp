@@ -42,27 +42,37 @@ Exec=sh -c {}
                        platform::desktop_quoted(command));
 }
 
-std::string policy(const platform::Path& installer) {
-    return fmt::format(R"(<?xml version="1.0" encoding="UTF-8"?>
-<!DOCTYPE policyconfig PUBLIC "-//freedesktop//DTD PolicyKit Policy Configuration 1.0//EN"
- "http://www.freedesktop.org/standards/PolicyKit/1/policyconfig.dtd">
-<policyconfig>
-  <action id="org.q-zandrel.setup">
-    <description>Install the Q-Zandrel service</description>
-    <description xml:lang="ru">Установка службы Q-Zandrel</description>
-    <message>Authentication is required to install the Q-Zandrel service</message>
-    <message xml:lang="ru">Для установки службы Q-Zandrel нужны права администратора</message>
+// What the desktop tells people when it asks for an administrator's password.
+std::string policy(const platform::Path& client, const platform::Path& service) {
+    const auto action = [](std::string_view id, const platform::Path& program, std::string_view argument,
+                           std::string_view english, std::string_view russian) {
+        return fmt::format(R"(  <action id="org.q-zandrel.{0}">
+    <description>{3}</description>
+    <description xml:lang="ru">{4}</description>
+    <message>{3}</message>
+    <message xml:lang="ru">{4}</message>
     <defaults>
       <allow_any>auth_admin</allow_any>
       <allow_inactive>auth_admin</allow_inactive>
       <allow_active>auth_admin</allow_active>
     </defaults>
-    <annotate key="org.freedesktop.policykit.exec.path">{}</annotate>
-    <annotate key="org.freedesktop.policykit.exec.argv1">--install-service</annotate>
+    <annotate key="org.freedesktop.policykit.exec.path">{1}</annotate>
+    <annotate key="org.freedesktop.policykit.exec.argv1">{2}</annotate>
   </action>
-</policyconfig>
 )",
-                       installer.native());
+                           id, program.native(), argument, english, russian);
+    };
+    return fmt::format(
+        R"(<?xml version="1.0" encoding="UTF-8"?>
+<!DOCTYPE policyconfig PUBLIC "-//freedesktop//DTD PolicyKit Policy Configuration 1.0//EN"
+ "http://www.freedesktop.org/standards/PolicyKit/1/policyconfig.dtd">
+<policyconfig>
+{}{}</policyconfig>
+)",
+        action("setup", client, "--install-service", "Authentication is required to install the Q-Zandrel service",
+               "Для установки службы Q-Zandrel нужны права администратора"),
+        action("removal", service, "remove", "Authentication is required to remove Q-Zandrel",
+               "Для удаления Q-Zandrel нужны права администратора"));
 }
 
 std::string ufw_profile() {
@@ -88,7 +98,8 @@ std::string firewalld_profile() {
 }  // namespace
 
 Result<> add_system_entries(const platform::Path& install_dir, std::string_view icon, bool starts_at_sign_in) {
-    const auto client = install_dir / product::client.name(), admin = install_dir / product::admin.name();
+    const auto client = install_dir / product::client.name(), admin = install_dir / product::admin.name(),
+               service = install_dir / product::service.name();
     std::vector<std::string> failures;
     const auto add = [&](SystemFile file, std::string_view content) {
         if (const auto written = write_system_file(file, content); !written) failures.push_back(written.error().text);
@@ -98,10 +109,9 @@ Result<> add_system_entries(const platform::Path& install_dir, std::string_view 
     const auto theme = lifecycle::place_of(SystemFile::icon).parent_path().parent_path().parent_path();
     std::error_code ignored;
     last_write_time(theme, std::filesystem::file_time_type::clock::now(), ignored);
-    add(SystemFile::client_menu,
-        menu_entry(client, "Q-Zandrel Client", removal(install_dir / product::service.name(), client)));
+    add(SystemFile::client_menu, menu_entry(client, "Q-Zandrel Client", removal(service, client)));
     if (is_regular_file(symlink_status(admin))) add(SystemFile::admin_menu, menu_entry(admin, "Q-Zandrel Admin"));
-    add(SystemFile::raising_rights, policy(client));
+    add(SystemFile::raising_rights, policy(client, service));
     for (const auto& [file, content] : {std::pair(SystemFile::ufw_profile, ufw_profile()),
                                         std::pair(SystemFile::firewalld_profile, firewalld_profile())})
         if (exists(lifecycle::place_of(file).parent_path())) add(file, content);
