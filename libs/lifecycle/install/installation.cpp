@@ -134,11 +134,12 @@ Result<> prepare(Transaction& installation, const Request& request, const std::o
 
 // With the old service stopped.
 Result<> publish(Services& pc, Transaction& installation, const std::optional<OldService>& old) {
-    if (auto written = write_trust_files(installation); !written) return written;
     auto& window = installation.programs.back();
     for (auto& program : installation.programs)
         if (&program != &window)
             if (auto there = put_in_place(installation, program); !there) return there;
+    // Last: should this be killed, the new service manager knows how to put the old ones back.
+    if (auto written = write_trust_files(installation); !written) return written;
     enter(installation, Phase::ServicePublished);
 
     if (auto planned = write_window_plan(installation.state_dir, installation.windows); !planned) return planned;

@@ -5,6 +5,7 @@
 #include "lifecycle/install/new_service.h"
 #include "lifecycle/install/programs.h"
 #include "lifecycle/install/system_entries.h"
+#include "lifecycle/install/trust_files.h"
 #include "lifecycle/installation_gate.h"
 #include "lifecycle/staged_names.h"
 #include "platform/program_version.h"
@@ -44,6 +45,12 @@ InstallJournal::Component component(const platform::Path& program) {
     return {.present = true, .version = platform::program_version(program), .digest = to_hex(proto::sha256(**content))};
 }
 
+// The service program of before that installation.
+bool is_old_service_back(const Transaction& killed) {
+    const auto& digest = killed.journal.origin.service_digest;
+    return digest && component(killed.install_dir / product::service.name()).digest == digest;
+}
+
 }  // namespace
 
 InstallJournal::Facts installed_facts(const platform::Path& install_dir) {
@@ -79,6 +86,8 @@ Result<> undo_killed(Services& pc, Transaction& killed) {
             if (auto stopped = stop_new_service(pc); !stopped) return stopped;
             if (auto back = put_back(killed, backups); !back) return back;
         }
+        if (is_old_service_back(killed))
+            if (auto back = restore_trust_files(killed); !back) return back;
         if (auto runs = restore_old_service(pc, *old); !runs) return runs;
     }
     if (is_new) {
