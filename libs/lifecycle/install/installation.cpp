@@ -276,6 +276,7 @@ Result<> install(Services& pc, const Request& request) {
     if (!fit) return refuse(installation, fit.error());
     const auto old = find_old_service(pc, was_interrupted);
     if (!old) return refuse(installation, old.error());
+    const auto watcher = start_watching(pc, installation.install_dir / installation.programs.back().staged);
     auto done = *old ? stop_old_service(pc, **old) : Result<>();
     if (!done && *old && still_runs(pc, **old)) return refuse(installation, done.error());
     if (done) {
@@ -284,6 +285,7 @@ Result<> install(Services& pc, const Request& request) {
     }
     const auto finished =
         done ? finish(installation, request.carried) : Result<>(go_back(pc, installation, *old, done.error()));
+    if (watcher && installation.journal.is_final()) (void)watcher->kill();
     // The service opens the windows as soon as the lock is free.
     (void)poll_until(pc, people_limit, [&] { return knows_people(installation.windows); });
     return finished;

@@ -1,5 +1,7 @@
 #include "lifecycle/install/recovery.h"
 
+#include <thread>
+
 #include "base/product.h"
 #include "diag/log.h"
 #include "lifecycle/install/new_service.h"
@@ -19,6 +21,8 @@ using records::InstallJournal;
 using Phase = InstallJournal::Phase;
 
 constexpr auto ready_limit = 5s;  // for a service that runs already
+constexpr Clock::duration start_limit = 5s, look_again = 100ms, try_again = 10s;  // of who watches over an installation
+constexpr int most_tries = 10;
 
 bool is_ready(Services& pc, const OldService& service) {
     if (!service.process) return false;
@@ -121,6 +125,29 @@ Result<> undo_killed_installation() {
     if (!*journal || (*journal)->is_final()) return {};
     killed.journal = std::move(**journal);
     return undo_killed(*services_of_this_pc(), killed);
+}
+
+Result<platform::Child> start_watching(Services& pc, const platform::Path& installer) {
+    auto watcher = platform::start({.program = installer,
+                                    .arguments = {"--install-service", watch_option},
+                                    .environment = platform::own_environment(),
+                                    .outlives_service = true});
+    // The file gets another name soon.
+    if (watcher)
+        (void)poll_until(pc, start_limit, [&] { return watcher->ended() || watcher->runs(installer); });
+    else
+        diag("за установкой никто не следит: {}", watcher.error().text);
+    return watcher;
+}
+
+void watch_installation() {
+    for (int tries = 0; tries < most_tries; ++tries, std::this_thread::sleep_for(try_again)) {
+        while (!lifecycle::installation_complete(setup::install_dir())) std::this_thread::sleep_for(look_again);
+        if (!installer_was_killed()) return;
+        const auto undone = undo_killed_installation();
+        if (undone) return;
+        diag("прерванная установка не отменена: {}", undone.error().text);
+    }
 }
 
 }  // namespace qz::install
