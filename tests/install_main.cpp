@@ -7,6 +7,7 @@
 
 #include "base/product.h"
 #include "lifecycle/install/installation.h"
+#include "lifecycle/install/installer.h"
 #include "platform/program_version.h"
 
 using namespace qz;
@@ -14,6 +15,8 @@ using namespace qz;
 int main(int count, char** words) {
     if (platform::tells_version(count, words)) return 0;
     if (count == 1) return pause();
+    if (words[1] == std::string_view("--install-service"))
+        return install::run_installer({words + 1, words + count}, {});
     std::deque<Bytes> contents;
     install::Carried carried;
     for (const auto& program : {product::clipboard_keeper, product::service_manager, product::service})

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 #include <gmock/gmock.h>
 #include <sched.h>
+#include <signal.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -204,14 +205,26 @@ TEST_F(Installer, KilledAtAnyStepItLeavesThePcWithItsService) {
     }
 }
 
+TEST_F(Installer, KilledTogetherWithTheServiceManagerItLeavesThePcWithItsService) {
+    ASSERT_EQ(install(release()), Outcome(0, ""));
+    install_until(Phase::ServiceRetired);
+    auto managers = lifecycle::running_programs();
+    std::erase_if(managers, [](const auto& program) { return program.name != "q-service-manager"; });
+    EXPECT_TRUE(lifecycle::end_programs(managers, 0s));
+    EXPECT_TRUE(works());
+    EXPECT_TRUE(test::soon([&] { return installed() == all_programs; }));
+}
+
 TEST_F(Installer, APcThatWasSwitchedOffDuringAnInstallationStartsWithItsOldService) {
     ASSERT_EQ(install(release()), Outcome(0, ""));
     const auto old = test::read_text(folder / "q-service");
     auto installer = start_program(programs / "qz-installer", {broken_release()});
     const auto last = journal()->nonce;
     ASSERT_TRUE(test::soon([&] { return journal()->nonce != last && journal()->phase >= Phase::ServicePublished; }));
+    kill(pid_t(installer.id()), SIGSTOP);  // all ends at once
+    ASSERT_TRUE(lifecycle::end_programs(lifecycle::running_programs(), 0s));
     (void)installer.kill();
-    ASSERT_TRUE(lifecycle::end_programs(lifecycle::running_programs(), 20s));
+    ASSERT_TRUE(installer.wait(20s));
     ASSERT_NE(test::read_text(folder / "q-service"), old);
     const auto manager = start_program(folder / "q-service-manager", {});
     EXPECT_TRUE(works());

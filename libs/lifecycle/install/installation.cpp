@@ -134,11 +134,12 @@ Result<> prepare(Transaction& installation, const Request& request, const std::o
 
 // With the old service stopped.
 Result<> publish(Services& pc, Transaction& installation, const std::optional<OldService>& old) {
-    if (auto written = write_trust_files(installation); !written) return written;
     auto& window = installation.programs.back();
     for (auto& program : installation.programs)
         if (&program != &window)
             if (auto there = put_in_place(installation, program); !there) return there;
+    // Last: should this be killed, the new service manager knows how to put the old ones back.
+    if (auto written = write_trust_files(installation); !written) return written;
     enter(installation, Phase::ServicePublished);
 
     if (auto planned = write_window_plan(installation.state_dir, installation.windows); !planned) return planned;
@@ -275,6 +276,7 @@ Result<> install(Services& pc, const Request& request) {
     if (!fit) return refuse(installation, fit.error());
     const auto old = find_old_service(pc, was_interrupted);
     if (!old) return refuse(installation, old.error());
+    const auto watcher = start_watching(pc, installation.install_dir / installation.programs.back().staged);
     auto done = *old ? stop_old_service(pc, **old) : Result<>();
     if (!done && *old && still_runs(pc, **old)) return refuse(installation, done.error());
     if (done) {
@@ -283,6 +285,7 @@ Result<> install(Services& pc, const Request& request) {
     }
     const auto finished =
         done ? finish(installation, request.carried) : Result<>(go_back(pc, installation, *old, done.error()));
+    if (watcher && installation.journal.is_final()) (void)watcher->kill();
     // The service opens the windows as soon as the lock is free.
     (void)poll_until(pc, people_limit, [&] { return knows_people(installation.windows); });
     return finished;

@@ -12,6 +12,7 @@
 #include "diag/log.h"
 #include "lifecycle/install/installation.h"
 #include "lifecycle/install/programs.h"
+#include "lifecycle/install/recovery.h"
 #include "lifecycle/install_report.h"
 #include "lifecycle/service_manager.h"
 
@@ -94,6 +95,11 @@ int run_installer(const std::vector<std::string>& arguments, const Carried& carr
     umask(022);                                     // people's programs look into the folders that we make
     // Closing the terminal, or the PC itself, must not leave it without a service: what has begun comes to its end.
     for (const int signal : {SIGHUP, SIGINT, SIGTERM}) std::signal(signal, SIG_IGN);
+    if (std::ranges::count(arguments, watch_option)) {
+        std::signal(SIGTERM, SIG_DFL);  // the next installer needs no help
+        watch_installation();
+        return 0;
+    }
     const auto installed = install_service(arguments, carried);
     if (installed) {
         if (isatty(STDOUT_FILENO))

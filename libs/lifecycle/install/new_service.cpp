@@ -16,10 +16,11 @@ using setup::fault;
 constexpr auto start_limit = 30s, ready_limit = 20s, stop_limit = 45s;
 constexpr auto own_name = product::service_names.front();
 
+const std::vector<std::uint32_t> after_crashes{5000, 10000, 30000};  // ms
+
 platform::ServiceConfig registration_of(const platform::Path& image) {
-    return {.command = fmt::format("\"{}\"", image.native()),
-            .display_name = "Q-Service",
-            .restart_after = {5000, 10000, 30000}};
+    return {
+        .command = fmt::format("\"{}\"", image.native()), .display_name = "Q-Service", .restart_after = after_crashes};
 }
 
 Result<> write_registration(Services& pc, std::string_view name, const platform::ServiceConfig& config) {
@@ -109,9 +110,15 @@ Result<> restore_old_service(Services& pc, const std::optional<OldService>& old)
         if (auto removed = pc.remove(own_name); !removed && !lifecycle::is_gone(removed.error()))
             return fault("DeleteService", removed.error());
     if (!old) return pc.end_manager();
-    // Where the disk is full an unchanged registration is all that there can be.
-    if (pc.config(old->name) != old->config)
-        if (auto written = write_registration(pc, old->name, old->config); !written) return written;
+    auto config = old->config;
+    // An undoing that was killed itself had switched that off.
+    if (config.restart_after.empty()) config.restart_after = after_crashes;
+    if (const auto now = pc.config(old->name); now != config)
+        if (auto written = write_registration(pc, old->name, config); !written) {
+            // Where the disk is full the registration that there is has to do.
+            if (!now || now->command != config.command) return written;
+            diag("{}", written.error().text);
+        }
     if (!old->is_wanted) return {};
     const auto process = start(pc, old->name);
     return process ? Result<>() : fail(process.error());

@@ -1,10 +1,13 @@
 #include "lifecycle/install/recovery.h"
 
+#include <thread>
+
 #include "base/product.h"
 #include "diag/log.h"
 #include "lifecycle/install/new_service.h"
 #include "lifecycle/install/programs.h"
 #include "lifecycle/install/system_entries.h"
+#include "lifecycle/install/trust_files.h"
 #include "lifecycle/installation_gate.h"
 #include "lifecycle/staged_names.h"
 #include "platform/program_version.h"
@@ -18,6 +21,8 @@ using records::InstallJournal;
 using Phase = InstallJournal::Phase;
 
 constexpr auto ready_limit = 5s;  // for a service that runs already
+constexpr Clock::duration start_limit = 5s, look_again = 100ms, try_again = 10s;  // of who watches over an installation
+constexpr int most_tries = 10;
 
 bool is_ready(Services& pc, const OldService& service) {
     if (!service.process) return false;
@@ -42,6 +47,12 @@ InstallJournal::Component component(const platform::Path& program) {
     const auto content = setup::read_install_artifact(program);
     if (!content || !*content) return {.present = exists(program)};
     return {.present = true, .version = platform::program_version(program), .digest = to_hex(proto::sha256(**content))};
+}
+
+// The service program of before that installation.
+bool is_old_service_back(const Transaction& killed) {
+    const auto& digest = killed.journal.origin.service_digest;
+    return digest && component(killed.install_dir / product::service.name()).digest == digest;
 }
 
 }  // namespace
@@ -79,6 +90,8 @@ Result<> undo_killed(Services& pc, Transaction& killed) {
             if (auto stopped = stop_new_service(pc); !stopped) return stopped;
             if (auto back = put_back(killed, backups); !back) return back;
         }
+        if (is_old_service_back(killed))
+            if (auto back = restore_trust_files(killed); !back) return back;
         if (auto runs = restore_old_service(pc, *old); !runs) return runs;
     }
     if (is_new) {
@@ -112,6 +125,29 @@ Result<> undo_killed_installation() {
     if (!*journal || (*journal)->is_final()) return {};
     killed.journal = std::move(**journal);
     return undo_killed(*services_of_this_pc(), killed);
+}
+
+Result<platform::Child> start_watching(Services& pc, const platform::Path& installer) {
+    auto watcher = platform::start({.program = installer,
+                                    .arguments = {"--install-service", watch_option},
+                                    .environment = platform::own_environment(),
+                                    .outlives_service = true});
+    // The file gets another name soon.
+    if (watcher)
+        (void)poll_until(pc, start_limit, [&] { return watcher->ended() || watcher->runs(installer); });
+    else
+        diag("за установкой никто не следит: {}", watcher.error().text);
+    return watcher;
+}
+
+void watch_installation() {
+    for (int tries = 0; tries < most_tries; ++tries, std::this_thread::sleep_for(try_again)) {
+        while (!lifecycle::installation_complete(setup::install_dir())) std::this_thread::sleep_for(look_again);
+        if (!installer_was_killed()) return;
+        const auto undone = undo_killed_installation();
+        if (undone) return;
+        diag("прерванная установка не отменена: {}", undone.error().text);
+    }
 }
 
 }  // namespace qz::install

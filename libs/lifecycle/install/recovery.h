@@ -3,6 +3,7 @@
 #pragma once
 #include "lifecycle/install/services.h"
 #include "lifecycle/install/transaction.h"
+#include "platform/processes.h"
 
 namespace qz::install {
 
@@ -18,6 +19,12 @@ Backups unproven_backups(const Transaction& killed);
 bool installer_was_killed();
 // Undoes that one. Blocks, for some seconds as a rule.
 Result<> undo_killed_installation();
+
+// The service manager does that, save those of earlier versions. So a process of its own watches over each
+// installation that stops a service: `installer` with this option beside "--install-service".
+inline constexpr char watch_option[] = "--undo-when-killed";
+Result<platform::Child> start_watching(Services& pc, const platform::Path& installer);
+void watch_installation();  // to its end
 
 // What is installed now.
 records::InstallJournal::Facts installed_facts(const platform::Path& install_dir);

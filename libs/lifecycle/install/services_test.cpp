@@ -193,6 +193,18 @@ TEST_F(Installing, NeedsNoRoomOnTheDiskToStartTheOldServiceAgain) {
     }
 }
 
+TEST_F(Installing, AServiceRestartsAfterCrashesAlsoWhereAnUndoingWasKilled) {
+    pc.run(add("QService"));
+    ASSERT_TRUE(stop_new_service(pc));
+    const auto old = find_old_service(pc, true).value();
+    pc.disk_is_full = true;
+    EXPECT_TRUE(restore_old_service(pc, old));
+    EXPECT_TRUE(runs("QService")) << "above all";
+    pc.disk_is_full = false;
+    EXPECT_TRUE(restore_old_service(pc, old));
+    EXPECT_THAT(pc.config("QService")->restart_after, Not(IsEmpty()));
+}
+
 TEST_F(Installing, IsContentWithAServiceThatTheManagerHasStarted) {
     ASSERT_TRUE(register_service(pc, image, {}));
     pc.run(pc.services["QService"]);

@@ -34,6 +34,13 @@ TEST(TrustFiles, AreReplacedOnlyWhenAskedForAndComeBackWhenTheInstallationIsUndo
     ASSERT_TRUE(restore_state(installation));
     EXPECT_EQ(read("server.ed25519.pub"), "the old one");
     EXPECT_EQ(read("update-client-seen.bin"), "signed with it");
+
+    ASSERT_TRUE(write_trust_files(installation));
+    Transaction later{.state_dir = state.path(), .journal = {.created = 7}};
+    ASSERT_TRUE(restore_trust_files(later));
+    EXPECT_EQ(read("server.ed25519.pub"), key) << "that one replaced nothing";
+    ASSERT_TRUE(restore_trust_files(installation)) << "as after it was killed";
+    EXPECT_EQ(read("server.ed25519.pub"), "the old one");
 }
 
 TEST(Guards, NobodyIsLedBackToAnOlderVersion) {

@@ -6,6 +6,7 @@
 #include <algorithm>
 
 #include "diag/log.h"
+#include "platform/errors.h"
 #include "records/state_files.h"
 #include "records/trusted_files.h"
 #include "records/update_history.h"
@@ -22,6 +23,11 @@ constexpr std::array trust_files{TrustFile{"control.cert.der", trust::control_ce
                                  TrustFile{signing_key, trust::server_signing_key},
                                  TrustFile{"relay.cert.der", trust::relay_certificate}};
 constexpr std::uint64_t largest = 65536;
+
+// The copy of a replaced file. It tells which installation replaced it.
+std::string copy_of(std::string_view name, const Transaction& installation) {
+    return fmt::format("{}.rotated-{}", name, installation.journal.created);
+}
 
 // What the old key signed would keep all updates away.
 Result<> forget_updates(Transaction& installation) {
@@ -56,11 +62,11 @@ Result<> write_trust_files(Transaction& installation) {
         if (!old) return fail(old.error());
         if (*old && std::ranges::equal(**old, content)) continue;
         if (*old) {
-            const auto copy = path.native() + fmt::format(".rotated-{}", unix_seconds());
+            const auto copy = installation.state_dir / copy_of(name, installation);
             if (auto kept = secure_state::write(copy, **old); !kept)
                 return fail(fmt::format("{}: перенос старого ключа доверия: {}; существующий файл не изменён",
                                         path.native(), kept.error().text));
-            diag("ротация ключей доверия: старый {} перенесён в {}", path.native(), copy);
+            diag("ротация ключей доверия: старый {} перенесён в {}", path.native(), copy.native());
             installation.old_state.push_back({name, SecretBytes(std::move(**old))});
             if (file == signing_key)
                 if (auto done = forget_updates(installation); !done) return done;
@@ -78,6 +84,17 @@ Result<> restore_state(const Transaction& installation) {
         if (now && *now && **now == content.reveal()) continue;
         if (auto restored = secure_state::write(path, content.reveal()); !restored)
             return fail(fmt::format("{} не возвращён: {}", path.native(), restored.error().text));
+    }
+    return {};
+}
+
+Result<> restore_trust_files(const Transaction& killed) {
+    const auto folder = platform::hold_folder(killed.state_dir);
+    if (!folder) return fail(folder.error());
+    for (const auto& file : trust_files) {
+        const auto back = platform::rename_in(*folder, copy_of(file.name, killed), std::string(file.name), true);
+        if (!back && back.error().code != platform::missing)
+            return fail(fmt::format("{} не возвращён: {}", file.name, back.error().text), back.error().code);
     }
     return {};
 }

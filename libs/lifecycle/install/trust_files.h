@@ -13,5 +13,7 @@ Result<> write_trust_files(Transaction& installation);
 
 // Puts back what the state folder held before.
 Result<> restore_state(const Transaction& installation);
+// The same for an installation that was killed. Without its own ones the old service can't be reached at all.
+Result<> restore_trust_files(const Transaction& killed);
 
 }  // namespace qz::install
