@@ -36,7 +36,11 @@ Instant PictureStream::repeat_at() const {
 
 Result<std::shared_ptr<const Bytes>> PictureStream::encode(const std::optional<platform::Picture>& fresh,
                                                            Instant captured) {
-    if (fresh) last_ = fresh;
+    Rows changed;
+    if (fresh) {
+        changed = last_ && last_->number && fresh->before == last_->number ? Rows{fresh->top, fresh->bottom} : all_rows;
+        last_ = fresh;
+    }
     unfinished_ = false;
     if (!last_) return nullptr;
     auto failed = [&](Error error) {
@@ -44,8 +48,8 @@ Result<std::shared_ptr<const Bytes>> PictureStream::encode(const std::optional<p
         key_wanted_ = true;
         return std::unexpected(std::move(error));
     };
-    auto frame = encoder_.encode_into(last_->bytes(), {last_->width, last_->height}, key_wanted_, fresh.has_value(),
-                                      captured, encoded_);
+    auto frame =
+        encoder_.encode_into(last_->bytes(), {last_->width, last_->height}, key_wanted_, changed, captured, encoded_);
     if (!frame) return failed(frame.error());
     perf::gauge("tx.encode.target_bitrate", bit_rate(encoder_.settings(), frame->size));
     if (const auto quantiser = encoder_.quantiser()) perf::gauge("tx.encode.qp", std::max(*quantiser, 0));

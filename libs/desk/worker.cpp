@@ -24,7 +24,7 @@ namespace {
 constexpr auto rest_turn = 10s;      // of a worker that nobody needs
 constexpr auto look_again = 50ms;    // while there is no screen to show, or the person's input is locked
 constexpr auto turn = 10ms;          // the pointer is looked at this often,
-constexpr auto still_turn = 30ms;    // and a little less once both have been still
+constexpr auto still_turn = 30ms;    // and a little less once it has been still
 constexpr auto still_after = 1s;     // for so long
 constexpr auto retry_after = 250ms;  // when the screen can't be captured
 constexpr auto dark_after = 1s;      // without a display; the next one is often there sooner
@@ -138,7 +138,7 @@ private:
     void wait() {
         const auto due = encoding_.wants_picture();
         const auto now = Clock::now();
-        const Clock::duration most = still() ? still_turn : turn;
+        const Clock::duration most = elapsed(pointer_moved_at_) < still_after ? turn : still_turn;
         if (due && (*due <= now || awaits_effect()) && retry_at_ <= now)
             source_.wait(most, parts_.bell);
         else
@@ -205,7 +205,7 @@ private:
         }
         auto pieces = pointer_.packets(screen_);
         if (pieces.empty()) return;
-        moved_at_ = Clock::now();
+        pointer_moved_at_ = moved_at_ = Clock::now();
         parts_.put_cursor(std::move(pieces));
     }
 
@@ -285,6 +285,7 @@ private:
     Instant input_at_;
     Instant retry_at_, looked_at_;
     Instant moved_at_;  // anything on the screen
+    Instant pointer_moved_at_;
     Instant seen_at_;   // the screen
     Size explained_;
     bool serving_ = false, unavailable_ = false, first_picture_ = true, dark_ = false;

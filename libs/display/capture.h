@@ -17,6 +17,9 @@ namespace qz::platform {
 struct Picture {
     std::shared_ptr<const std::uint8_t> pixels;
     std::uint32_t width = 0, height = 0;
+    // It differs from the one with the number `before` in the rows from `top` up to `bottom` only; 0: nobody knows.
+    std::uint64_t number = 0, before = 0;
+    std::uint32_t top = 0, bottom = 0;
 
     ByteView bytes() const { return {pixels.get(), std::size_t(width) * height * 4}; }
     explicit operator bool() const { return pixels != nullptr; }

@@ -87,4 +87,9 @@ void run_bands(std::uint32_t rows, const Band& band) {
     pool.run(rows, step, band);
 }
 
+void run_bands(Rows rows, const Band& band) {
+    if (rows.empty()) return;
+    run_bands(rows.end - rows.first, [&](auto first, auto end) { band(rows.first + first, rows.first + end); });
+}
+
 }  // namespace qz::pixels

@@ -50,13 +50,14 @@ void convert_rows(const std::uint8_t* bgra, std::size_t width, std::size_t first
 }
 
 template <Layout layout>
-void convert(ByteView bgra, Size size, std::span<std::uint8_t> out, Chroma chroma) {
+void convert(ByteView bgra, Size size, std::span<std::uint8_t> out, Chroma chroma, Rows changed) {
     auto* y = out.data();
     auto* u = y + size.area();
     auto* v = layout == Layout::i420 ? u + size.area() / 4 : u;
     const auto rows =
         chroma == Chroma::mean ? convert_rows<layout, Chroma::mean> : convert_rows<layout, Chroma::corner>;
-    run_bands(size.height, [&](auto first, auto end) { rows(bgra.data(), size.width, first, end, y, u, v); });
+    run_bands(changed.in_steps(2, size.height),
+              [&](auto first, auto end) { rows(bgra.data(), size.width, first, end, y, u, v); });
 }
 
 void colour_rows(const std::uint8_t* luma, const std::uint8_t* pairs, std::size_t stride, std::size_t width,
@@ -76,12 +77,12 @@ void colour_rows(const std::uint8_t* luma, const std::uint8_t* pairs, std::size_
 
 }  // namespace
 
-void bgra_to_i420(ByteView bgra, Size size, std::span<std::uint8_t> i420, Chroma chroma) {
-    convert<Layout::i420>(bgra, size, i420, chroma);
+void bgra_to_i420(ByteView bgra, Size size, std::span<std::uint8_t> i420, Chroma chroma, Rows rows) {
+    convert<Layout::i420>(bgra, size, i420, chroma, rows);
 }
 
-void bgra_to_nv12(ByteView bgra, Size size, std::span<std::uint8_t> nv12, Chroma chroma) {
-    convert<Layout::nv12>(bgra, size, nv12, chroma);
+void bgra_to_nv12(ByteView bgra, Size size, std::span<std::uint8_t> nv12, Chroma chroma, Rows rows) {
+    convert<Layout::nv12>(bgra, size, nv12, chroma, rows);
 }
 
 Result<> nv12_to_bgra(ByteView nv12, Size size, std::span<std::uint8_t> bgra, Nv12Layout layout) {

@@ -16,9 +16,12 @@ namespace qz::pixels {
 // sends the other three in its second stream).
 enum class Chroma { mean, corner };
 
-// The caller has checked the sizes: `bgra` holds size.bgra_bytes(), the output size.yuv_bytes().
-void bgra_to_i420(ByteView bgra, Size size, std::span<std::uint8_t> i420, Chroma chroma = Chroma::mean);
-void bgra_to_nv12(ByteView bgra, Size size, std::span<std::uint8_t> nv12, Chroma chroma = Chroma::mean);
+// The caller has checked the sizes: `bgra` holds size.bgra_bytes(), the output size.yuv_bytes(). Only `rows` are
+// written.
+void bgra_to_i420(ByteView bgra, Size size, std::span<std::uint8_t> i420, Chroma chroma = Chroma::mean,
+                  Rows rows = all_rows);
+void bgra_to_nv12(ByteView bgra, Size size, std::span<std::uint8_t> nv12, Chroma chroma = Chroma::mean,
+                  Rows rows = all_rows);
 
 // How a decoder laid out its NV12: bytes in a row, and rows of luma.
 struct Nv12Layout {

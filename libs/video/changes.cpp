@@ -91,7 +91,9 @@ double Watcher::share_of_new_rows(ByteView picture) {
     return changed ? double(fresh) / changed : 1;
 }
 
-const Changes& Watcher::compare(ByteView picture) {
+const Changes& Watcher::compare(ByteView picture, Rows rows) {
+    unlike_ = unlike_.with((last_.empty() ? all_rows : rows).in_steps(block, size_.height));
+    left_ = {};
     const std::size_t luma = size_.area(), chroma = luma / 4;
     std::ranges::fill(differs_, last_.empty());
 
@@ -107,7 +109,7 @@ const Changes& Watcher::compare(ByteView picture) {
         }
         return same;
     };
-    pixels::run_bands(size_.height, [&](std::uint32_t first, std::uint32_t end) {
+    pixels::run_bands(unlike_, [&](std::uint32_t first, std::uint32_t end) {
         for (auto row = (first + block - 1) / block; row * block < end; ++row) {
             bool same = !last_.empty();
             for (auto y = row * block; same && y < std::min((row + 1) * block, size_.height); ++y) {
@@ -154,6 +156,7 @@ const Changes& Watcher::compare_upper(double fresh) {
         sum += now_[i];
         return false;
     });
+    if (end != blocks.end()) left_ = unlike_;
     blocks.erase(end, blocks.end());
     sum_up();
     return changes_;
@@ -181,6 +184,7 @@ void Watcher::keep(ByteView picture) {
         copy(size_.area() * 5 / 4, size_.width / 2, size_.height / 2, block / 2);
     }
     detail_ = changes_.detail;
+    unlike_ = left_;
 }
 
 std::uint32_t Watcher::rows_until(std::uint32_t first, double detail) const {

@@ -21,8 +21,8 @@ class Watcher {
 public:
     explicit Watcher(Size size);
 
-    // With the last picture. Holds until the next call.
-    const Changes& compare(ByteView picture);
+    // With the last picture. Holds until the next call. Outside of `rows` it is as it was at the last call.
+    const Changes& compare(ByteView picture, Rows rows = all_rows);
     // Leaves out the lower part of these changes, so that about so much is fresh.
     const Changes& compare_upper(double fresh);
     // It is the last one now, as far as the changes go. Of a first picture the rest is there too, blurred.
@@ -44,6 +44,8 @@ private:
     std::vector<std::uint32_t> details_;  // of its blocks
     double detail_ = 0;
 
+    Rows unlike_;  // where a picture may differ from the last one,
+    Rows left_;    // and will after this one
     Changes changes_;
     std::vector<std::uint8_t> differs_;
     std::vector<std::uint32_t> now_;  // detail of the blocks that differ

@@ -215,7 +215,7 @@ TEST(Oh264Encoder, ShowsSmallChangesBeforeTheyAreCoded) {
     constexpr std::size_t line = 260 * size.width + 400;
     for (const std::uint32_t bitrate : {5'000'000, 20'000'000}) {  // with and without CABAC
         auto encoder = *Oh264Encoder::open({size, bitrate, 33});
-        LiveDecoder decoder;
+        LiveDecoder decoder, library;
         const auto empty = test::text_page(size, 1);
         auto page = empty;
         Bytes i420(size.yuv_bytes()), unit;
@@ -231,6 +231,10 @@ TEST(Oh264Encoder, ShowsSmallChangesBeforeTheyAreCoded) {
             ASSERT_TRUE(encoder.encode_into(i420, time, key ? Key::now : Key::no, unit, changed));
             const auto shown = decoder.decode(frame, size, h264_keyframe(unit), unit, {.nv12 = true});
             ASSERT_TRUE(shown && *shown) << frame;
+            // Whose last usual picture nobody wanted, that one leaves previews to the library.
+            const auto decoded = library.decode(frame, size, h264_keyframe(unit), unit, {.nv12 = is_preview(unit)});
+            ASSERT_TRUE(decoded) << frame;
+            if (is_preview(unit)) EXPECT_TRUE(*(*decoded)->nv12 == *(*shown)->nv12) << frame;
             if (changed && !key) {
                 const auto row = [&](const Bytes& yuv) { return to_hex(ByteView(yuv).subspan(line + frame, 6)); };
                 if (frame % 11) EXPECT_EQ(row(*(*shown)->nv12), row(i420)) << frame;
@@ -242,6 +246,10 @@ TEST(Oh264Encoder, ShowsSmallChangesBeforeTheyAreCoded) {
             ASSERT_TRUE(encoder.encode_into(i420, time, Key::no, unit));
         ASSERT_TRUE(encoder.encode_into(i420, time, Key::no, unit, true));
         EXPECT_LT(unit.size(), 40) << "a program painted the same again";
+        std::fill_n(&page[line * 4], 4 * 6, std::uint8_t(99));
+        pixels::bgra_to_i420(page, size, i420);
+        ASSERT_TRUE(encoder.encode_into(i420, time, Key::no, unit, true));
+        EXPECT_FALSE(decoder.decode(80, size, false, ByteView(unit).first(unit.size() / 2), {.nv12 = true}));
     }
 }
 

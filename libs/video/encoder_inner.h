@@ -16,8 +16,8 @@ public:
     EncoderInner(const EncoderConfig& config, Encoder encoder, std::int64_t time)
         : config_(config), encoder_(std::move(encoder)), next_time_(time) {}
 
-    // Replaces `output`. `changed` is false when the picture is that of the last call.
-    Result<> encode_once_into(ByteView bgra, bool changed, Bytes& output);
+    // Replaces `output`. Outside of `changed` the picture is that of the last call.
+    Result<> encode_once_into(ByteView bgra, Rows changed, Bytes& output);
 
     void want_key(Key key) { key_wanted_ = std::max(key_wanted_, key); }
     void set_chroma(pixels::Chroma chroma) { chroma_ = chroma; }
@@ -30,8 +30,8 @@ public:
     const Oh264Encoder* software() const { return std::get_if<Oh264Encoder>(&encoder_); }
 
 private:
-    void convert(ByteView bgra, bool changed);
-    Result<> encode(ByteView bgra, bool changed, Bytes& output);
+    Rows convert(ByteView bgra, Rows changed);  // what is new in yuv_
+    Result<> encode(ByteView bgra, Rows changed, Bytes& output);
     Result<> reopen_in_software();
     Result<> fallback(std::string_view reason);
 

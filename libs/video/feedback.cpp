@@ -93,7 +93,7 @@ bool Feedback::key_is_due(Instant now) const {
 bool Feedback::key_frame_requested(Instant now) {
     if (last_key_ && elapsed(last_key_->at, now) < road_.round_trip().value_or(Clock::duration(0))) return false;
     if (key_is_due(now)) return false;
-    road_.lost_picture();
+    road_.lost_picture(now);
     // A road that also lost the probes is full. So it is when the key frame that was sent last time did not get there
     // either, and the answers have not told why.
     const bool overdue = silence(now) > road_.round_trip().value_or(usual_round_trip) + ask_again;

@@ -116,7 +116,7 @@ protected:
         now += 33ms;
         const auto bgra = test_picture(size, colour);
         Bytes unit;
-        const auto sent = encoder.encode_into(bgra, size, key, true, now, unit).value();
+        const auto sent = encoder.encode_into(bgra, size, key, all_rows, now, unit).value();
         return frame_of(++au, sent.key, size, std::move(unit));
     }
 

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "video/bits.h"
+
 namespace qz::picture {
 namespace {
 
@@ -20,34 +22,6 @@ std::size_t next_unit(ByteView bytes, std::size_t at) {
     }
     return bytes.size() + 1;
 }
-
-class BitReader {
-public:
-    explicit BitReader(ByteView unit) {
-        for (const auto byte : unit) {
-            const bool inserted = zeros_ >= 2 && byte == 3;  // against what would look like a start code
-            zeros_ = byte ? 0 : zeros_ + 1;
-            if (!inserted) bytes_.push_back(byte);
-        }
-    }
-    std::uint32_t take(int bits) {
-        std::uint32_t value = 0;
-        for (; bits > 0; --bits, ++at_)
-            value = value << 1 | (at_ / 8 < bytes_.size() && bytes_[at_ / 8] >> (7 - at_ % 8) & 1);
-        return value;
-    }
-    std::size_t at() const { return at_; }
-    std::uint32_t number() {  // Exp-Golomb
-        int bits = 0;
-        while (bits < 32 && at_ / 8 < bytes_.size() && !take(1)) ++bits;
-        return bits < 32 ? (1u << bits) - 1 + take(bits) : 0;
-    }
-
-private:
-    Bytes bytes_;
-    std::size_t at_ = 0;
-    int zeros_ = 0;
-};
 
 bool length_prefixed_keyframe(ByteView bytes) {
     while (bytes.size() >= 5) {

@@ -28,14 +28,4 @@ std::optional<SliceFields> slice_fields(ByteView access_unit);
 // Gives a picture that is no key frame another place in the order of display.
 void set_order(Bytes& access_unit, const SliceFields& fields, std::uint32_t order);
 
-// A byte within a unit. What would look like a start code is broken up; `zeros` counts those just before.
-inline void put_byte(Bytes& output, int& zeros, std::uint8_t value) {
-    if (zeros == 2 && value < 4) {
-        output.push_back(3);
-        zeros = 0;
-    }
-    output.push_back(value);
-    zeros = value ? 0 : zeros + 1;
-}
-
 }  // namespace qz::picture

@@ -168,7 +168,7 @@ TEST(LiveEncoder, GoesOnInSoftwareWhenTheHardwareFails) {
     const auto picture = test_picture({320, 240}, red);
     Bytes unit;
     const auto encode = [&](int frame) {
-        return encoder.encode_into(picture, {320, 240}, false, false, Instant(16ms * frame), unit).value();
+        return encoder.encode_into(picture, {320, 240}, false, {}, Instant(16ms * frame), unit).value();
     };
     EXPECT_TRUE(encode(0).key);
     EXPECT_EQ(encoder.backend(), Backend::hardware);

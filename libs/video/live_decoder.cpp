@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <atomic>
 
 #include "diag/perf.h"
@@ -65,7 +66,16 @@ Result<std::optional<DecodedPicture>> LiveDecoder::decode(std::uint32_t frame, S
     if (access_unit.empty() || !(key || follows)) return refuse("нужен полный кадр");
     if (!decoder_ || size != size_)
         if (auto opened = open(size); !opened) return std::unexpected(opened.error());
+    if (key) fields_ = slice_fields(access_unit);
+    const bool preview = !key && fields_ && is_preview(access_unit);
+    if (preview && (complete_ || !wanted.any())) {
+        last_ = frame;
+        if (!wanted.any()) return std::nullopt;
+        if (!show_preview(access_unit)) return refuse("декодер не дал кадр");
+        return shown(wanted);
+    }
 
+    complete_ = false;
     unsigned char* planes[3] = {};
     const auto decoded = decode_one(*decoder_, access_unit, planes);
     if (!decoded) return refuse(decoded.error().text);
@@ -77,6 +87,8 @@ Result<std::optional<DecodedPicture>> LiveDecoder::decode(std::uint32_t frame, S
         shown_ = {};
         return std::nullopt;
     }
+    complete_ = !preview;
+    covered_.clear();
 
     if (nv12_.size() != size.yuv_bytes() || changed_.size() != size.height / 2) {
         nv12_.assign(size.yuv_bytes(), 0);
@@ -97,6 +109,44 @@ Result<std::optional<DecodedPicture>> LiveDecoder::decode(std::uint32_t frame, S
         ++number_;
         shown_ = {size, nullptr, nullptr};
     }
+    return shown(wanted);
+}
+
+bool LiveDecoder::show_preview(ByteView access_unit) {
+    const bool before = !covered_.empty();
+    for (auto& block : covered_) exchange(block);
+    covered_.clear();
+    const bool whole = read_preview(access_unit, size_, *fields_, [&](std::uint32_t number, ByteView samples) {
+        auto& block = covered_.emplace_back(number);
+        std::ranges::copy(samples, block.samples.begin());
+        exchange(block);
+    });
+    if (before || !covered_.empty()) {
+        ++number_;
+        shown_ = {size_, nullptr, nullptr};
+    }
+    return whole;
+}
+
+void LiveDecoder::exchange(Block& block) {
+    const auto across = (size_.width + 15) / 16, left = block.number % across * 16, top = block.number / across * 16;
+    const auto width = std::min(16u, size_.width - left), height = std::min(16u, size_.height - top);
+    auto* luma = block.samples.data();
+    for (std::uint32_t y = 0; y < height; ++y, luma += 16)
+        std::swap_ranges(luma, luma + width, &nv12_[std::size_t(top + y) * size_.width + left]);
+    auto *u = &block.samples[256], *v = &block.samples[320];
+    for (std::uint32_t y = 0; y < height / 2; ++y, u += 8, v += 8) {
+        auto* pairs = &nv12_[size_.area() + std::size_t(top / 2 + y) * size_.width + left];
+        for (std::uint32_t x = 0; x < width / 2; ++x) {
+            std::swap(u[x], pairs[2 * x]);
+            std::swap(v[x], pairs[2 * x + 1]);
+        }
+        changed_[top / 2 + y] = number_ + 1;
+    }
+}
+
+DecodedPicture LiveDecoder::shown(Wanted wanted) {
+    const auto size = size_;
     if (wanted.nv12 && !shown_.nv12)
         shown_.nv12 = filled(nv12_buffers_, size.yuv_bytes(), [&](std::uint32_t row, Bytes& out) {
             const auto copy = [&](std::size_t at, std::size_t bytes) { std::copy_n(&nv12_[at], bytes, &out[at]); };
@@ -118,10 +168,16 @@ SharedBytes LiveDecoder::filled(Recycler& buffers, std::size_t bytes,
     auto& has = filled_[buffer.get()];
     if (buffer->size() != bytes) has = 0;
     buffer->resize(bytes);
-    pixels::run_bands(std::uint32_t(2 * changed_.size()), [&](std::uint32_t first, std::uint32_t end) {
+    const auto fill_rows = [&](std::uint32_t first, std::uint32_t end) {
         for (auto row = first; row < end; row += 2)
             if (changed_[row / 2] > has) fill(row, *buffer);
-    });
+    };
+    constexpr int few = 64;  // are done before other threads woke up
+    const auto rows = std::uint32_t(2 * changed_.size());
+    if (std::ranges::count_if(changed_, [&](auto changed) { return changed > has; }) < few)
+        fill_rows(0, rows);
+    else
+        pixels::run_bands(rows, fill_rows);
     has = number_;
     return buffer;
 }

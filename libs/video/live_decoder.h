@@ -3,6 +3,7 @@
 #pragma once
 #include <wels/codec_api.h>
 
+#include <array>
 #include <functional>
 #include <map>
 #include <memory>
@@ -11,7 +12,9 @@
 
 #include "base/recycle.h"
 #include "base/result.h"
+#include "video/h264.h"
 #include "video/picture.h"
+#include "video/preview.h"
 
 namespace qz::picture {
 
@@ -29,6 +32,13 @@ private:
     };
 
     Result<> open(Size size);
+    bool show_preview(ByteView access_unit);  // false when it is broken
+    struct Block {
+        std::uint32_t number;
+        std::array<std::uint8_t, preview_samples> samples;
+    };
+    void exchange(Block& block);  // with what the picture shows there
+    DecodedPicture shown(Wanted wanted);
     // A buffer with the picture as it is now. Only what changed since the buffer was filled is written.
     SharedBytes filled(Recycler& buffers, std::size_t bytes,
                        const std::function<void(std::uint32_t row, Bytes&)>& fill);
@@ -40,6 +50,9 @@ private:
     std::optional<std::uint32_t> last_;   // frame
     DecodedPicture shown_;                // made last; a still screen gives it again
     Bytes nv12_;                          // the last picture
+    std::vector<Block> covered_;          // what a preview hides of the one that the decoder gave last
+    bool complete_ = false;               // with these, nv12_ is that one
+    std::optional<SliceFields> fields_;
     std::uint64_t number_ = 0;            // of it
     std::vector<std::uint64_t> changed_;  // for each two of its rows, the picture that changed them last
     Recycler nv12_buffers_, bgra_buffers_;

@@ -113,7 +113,7 @@ Result<> LiveEncoder::build(const EncoderConfig& config) {
     return {};
 }
 
-Result<bool> LiveEncoder::encode_picture(ByteView bgra, const EncoderConfig& config, bool force_key, bool changed,
+Result<bool> LiveEncoder::encode_picture(ByteView bgra, const EncoderConfig& config, bool force_key, Rows changed,
                                          Instant captured, Bytes& output) {
     const bool fresh = !fits(config);
     if (fresh)
@@ -126,7 +126,7 @@ Result<bool> LiveEncoder::encode_picture(ByteView bgra, const EncoderConfig& con
     inner_->reach(elapsed(*first_capture_, captured) / 100ns);
 
     for (int i = 0; fresh && i < warm_up_pictures && backend() == Backend::hardware; ++i)
-        if (auto warm = inner_->encode_once_into(bgra, false, output); !warm) return std::unexpected(warm.error());
+        if (auto warm = inner_->encode_once_into(bgra, {}, output); !warm) return std::unexpected(warm.error());
     if (force_key)
         inner_->want_key(Key::now);
     else if (frames_since_key_ >= key_interval(settings_))
@@ -140,11 +140,11 @@ Result<bool> LiveEncoder::encode_picture(ByteView bgra, const EncoderConfig& con
     return key;
 }
 
-Result<EncodedFrame> LiveEncoder::encode_into(ByteView bgra, Size size, bool force_key, bool changed, Instant captured,
+Result<EncodedFrame> LiveEncoder::encode_into(ByteView bgra, Size size, bool force_key, Rows changed, Instant captured,
                                               Bytes& output) {
     if (!codable(size) || bgra.size() != size.bgra_bytes()) return fail("размер кадра не чётный");
     const auto start = Clock::now();
-    if (!changed) hurried_ = 0;
+    if (changed.empty()) hurried_ = 0;
     const auto sent = hurried_ >= hurried_pictures ? pixels::fitted(size, moving_size(settings_, size)) : size;
     if (sent != size) {
         scaled_.resize(sent.bgra_bytes());
@@ -152,6 +152,7 @@ Result<EncodedFrame> LiveEncoder::encode_into(ByteView bgra, Size size, bool for
     }
     const bool resized = !inner_ || inner_->config().size != sent;
     EncoderConfig config{sent, bit_rate(settings_, sent), std::uint32_t(frame_interval(settings_).count())};
+    const bool whole = resized || (sent != size && !changed.empty());
     const bool two_streams = settings_.chroma444 && sent == size;
     if (two_streams) {
         config.bitrate = config.bitrate / 3 * 2;  // the rest is for the second one
@@ -161,7 +162,7 @@ Result<EncodedFrame> LiveEncoder::encode_into(ByteView bgra, Size size, bool for
         auxiliary_.reset();
     }
     const auto key =
-        encode_picture(sent == size ? bgra : scaled_, config, force_key, changed || resized, captured, output);
+        encode_picture(sent == size ? bgra : scaled_, config, force_key, whole ? all_rows : changed, captured, output);
     if (!key) {
         auxiliary_.reset();
         drop_backend();

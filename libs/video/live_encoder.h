@@ -40,9 +40,9 @@ public:
     const Settings& settings() const { return settings_; }
 
     // Encodes one picture into `output`, which then holds what goes into one video frame: the access unit and, with
-    // full chroma, the second stream. `changed` is false for a picture that was given before. After a failure the next
-    // picture starts anew, with a key frame.
-    Result<EncodedFrame> encode_into(ByteView bgra, Size size, bool force_key, bool changed, Instant captured,
+    // full chroma, the second stream. Outside of `changed` the picture is that of the last call. After a failure the
+    // next one starts anew, with a key frame.
+    Result<EncodedFrame> encode_into(ByteView bgra, Size size, bool force_key, Rows changed, Instant captured,
                                      Bytes& output);
 
     // Ends the running encoder; the next picture starts a new one with a key frame.
@@ -59,7 +59,7 @@ private:
     bool fits(const EncoderConfig& config) const;  // the running encoder goes on
     Result<> build(const EncoderConfig& config);
     // Whether a key frame came out.
-    Result<bool> encode_picture(ByteView bgra, const EncoderConfig& config, bool force_key, bool changed,
+    Result<bool> encode_picture(ByteView bgra, const EncoderConfig& config, bool force_key, Rows changed,
                                 Instant captured, Bytes& output);
     void note_hurry(Clock::duration took);
 

@@ -56,7 +56,7 @@ protected:
     // The next picture, a frame later.
     EncodedFrame encode(bool force_key = false) {
         now += 33ms;
-        return encoder.encode_into(picture, size, force_key, true, now, output).value();
+        return encoder.encode_into(picture, size, force_key, all_rows, now, output).value();
     }
     void aim(std::uint32_t bitrate, std::uint32_t frame_ms = 33) {
         encoder.configure({.limits = Limits{.frame_ms = frame_ms, .width = 960, .height = 540, .bitrate = bitrate}});
@@ -95,14 +95,14 @@ TEST_F(Encoding, FollowsNewRatesWithoutAKeyFrame) {
         std::size_t bytes = 0;
         for (const auto end = now + 1s; now < end; now += std::chrono::milliseconds(frame_ms)) {
             for (std::size_t i = 0; i < noise.size() / 4; ++i) noise[i] = std::uint8_t(random());
-            const auto frame = encoder.encode_into(noise, size, false, true, now, output).value();
+            const auto frame = encoder.encode_into(noise, size, false, all_rows, now, output).value();
             EXPECT_FALSE(frame.key) << bitrate;
             bytes += output.size();
         }
         return bytes / 1000;
     };
     aim(1'000'000);
-    EXPECT_TRUE(encoder.encode_into(noise, size, true, true, now, output).value().key);
+    EXPECT_TRUE(encoder.encode_into(noise, size, true, all_rows, now, output).value().key);
     const auto before = second(1'000'000, 50), more = second(2'000'000, 33), less = second(600'000, 50);
     EXPECT_GT(more, before * 3 / 2);
     EXPECT_LT(less, before * 4 / 5);
@@ -120,13 +120,13 @@ TEST_F(Encoding, MakesKeyFramesWhenAskedAndWhenTheyCostNothing) {
     for (int plain = 0; plain < 200; ++plain) EXPECT_FALSE(encode().key) << "of a still screen";
     const auto other = test::text_page(size, 1);
     now += 1s;
-    EXPECT_TRUE(encoder.encode_into(other, size, false, true, now, output).value().key);
+    EXPECT_TRUE(encoder.encode_into(other, size, false, all_rows, now, output).value().key);
 }
 
 TEST_F(Encoding, RefusesPicturesThatAreNotWhole) {
     const Bytes bgra(Size{320, 241}.bgra_bytes());
     const auto refusal = [&](Size claimed) {
-        return encoder.encode_into(bgra, claimed, false, true, now, output).error().text;
+        return encoder.encode_into(bgra, claimed, false, all_rows, now, output).error().text;
     };
     for (const Size claimed : {Size{320, 241}, Size{320, 240}, Size{0, 0}, Size{4098, 100}})
         EXPECT_EQ(refusal(claimed), "размер кадра не чётный");
@@ -147,7 +147,7 @@ TEST_F(Encoding, ShowsThinColouredLinesWithFullChroma) {
         SharedBytes shown;
         for (int frame = 1; frame <= 8; ++frame) {
             now += 33ms;
-            const auto sent = encoder.encode_into(lines, size, frame == 1, true, now, output).value();
+            const auto sent = encoder.encode_into(lines, size, frame == 1, all_rows, now, output).value();
             const auto parts = frame_parts(output);
             EXPECT_EQ(parts.auxiliary.empty(), !full_chroma);
             const auto one = main.decode(frame, size, sent.key, parts.main, {.nv12 = true}).value().value();
@@ -199,7 +199,7 @@ TEST_F(Encoding, SendsASmallerPictureWhileTheRoadIsTooNarrow) {
     Bytes noise(full.bgra_bytes());
     const auto show = [&](bool changed) {
         now += 33ms;
-        return encoder.encode_into(noise, full, false, changed, now, output).value().size;
+        return encoder.encode_into(noise, full, false, changed ? all_rows : Rows(), now, output).value().size;
     };
     EXPECT_EQ(show(true), full);
     for (int i = 0; i < 40; ++i) {

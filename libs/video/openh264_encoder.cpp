@@ -120,8 +120,9 @@ bool Oh264Encoder::preview(ByteView i420, const Changes& changes, Bytes& output)
     return true;
 }
 
-Result<> Oh264Encoder::encode_into(ByteView i420, std::int64_t time, Key wanted, Bytes& output, bool may_preview) {
-    const auto* changes = &watcher_.compare(i420);
+Result<> Oh264Encoder::encode_into(ByteView i420, std::int64_t time, Key wanted, Bytes& output, bool may_preview,
+                                   Rows rows) {
+    const auto* changes = &watcher_.compare(i420, rows);
     const bool all_new = changes->fresh > changes->detail * 0.9, first = watcher_.empty();
     const bool again = changes->blocks.empty();
     bool key = wanted == Key::now || first || (all_new && (wanted == Key::when_new || fast_ != wants_speed()));

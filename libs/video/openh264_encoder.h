@@ -32,8 +32,10 @@ public:
 
     // Replaces `output`. `time` counts in 100 ns. The first frame is a key frame in any case, and so is one that turned
     // out too large and had to be made coarser. With `may_preview` small changes may come as previews (preview.h): the
-    // encoder gets to know them when the same picture is given again without it.
-    Result<> encode_into(ByteView i420, std::int64_t time, Key wanted, Bytes& output, bool may_preview = false);
+    // encoder gets to know them when the same picture is given again without it. Outside of `rows` the picture is that
+    // of the last call.
+    Result<> encode_into(ByteView i420, std::int64_t time, Key wanted, Bytes& output, bool may_preview = false,
+                         Rows rows = all_rows);
 
     // The last frame does not show all: the same picture, or a newer one, has to follow at once.
     bool unfinished() const { return crowded_ || sent_; }

@@ -1,37 +1,14 @@
 #include "video/preview.h"
 
 #include <algorithm>
-#include <bit>
+
+#include "video/bits.h"
 
 namespace qz::picture {
 namespace {
 
-class BitWriter {
-public:
-    explicit BitWriter(Bytes& output) : output_(output) {}
-
-    void put(int bits, std::uint32_t value) {
-        held_ = held_ << bits | value;
-        for (count_ += bits; count_ >= 8;) byte(std::uint8_t(held_ >> (count_ -= 8)));
-    }
-    void number(std::uint32_t value) {  // Exp-Golomb
-        const int bits = std::bit_width(value + 1);
-        put(bits - 1, 0);
-        put(bits, value + 1);
-    }
-    void align() {
-        if (count_) put(8 - count_, 0);
-    }
-    void byte(std::uint8_t value) { put_byte(output_, zeros_, value); }  // only when aligned
-
-private:
-    Bytes& output_;
-    std::uint64_t held_ = 0;
-    int count_ = 0, zeros_ = 0;
-};
-
-constexpr std::uint8_t own_parameters[] = {0, 0, 0, 1, 0x68, 0x53, 0x8f, 0x20};  // picture parameters 1: no CABAC
-constexpr std::uint8_t slice[] = {0, 0, 0, 1, 0x01};                             // that nothing refers to
+constexpr std::uint8_t head[] = {0, 0, 0, 1, 0x68, 0x53, 0x8f, 0x20,             // picture parameters 1: no CABAC
+                                 0, 0, 0, 1, 0x01};                              // a slice that nothing refers to
 constexpr std::uint32_t plain_samples = 30;                                      // macroblock type in a P slice
 
 }  // namespace
@@ -39,8 +16,7 @@ constexpr std::uint32_t plain_samples = 30;                                     
 void write_preview(ByteView i420, Size size, const std::vector<std::uint32_t>& blocks, std::uint32_t number,
                    std::uint32_t order, const SliceFields& fields, Bytes& output) {
     output.clear();
-    append(output, own_parameters);
-    append(output, slice);
+    append(output, head);
     BitWriter out(output);
     out.number(0);  // first macroblock
     out.number(0);  // P
@@ -72,6 +48,29 @@ void write_preview(ByteView i420, Size size, const std::vector<std::uint32_t>& b
     if (next < all) out.number(all - next);
     out.put(1, 1);
     out.align();
+}
+
+bool is_preview(ByteView access_unit) { return as_text(access_unit).starts_with(as_text(head)); }
+
+bool read_preview(ByteView access_unit, Size size, const SliceFields& fields,
+                  const std::function<void(std::uint32_t block, ByteView samples)>& show) {
+    BitReader in(access_unit.subspan(std::size(head)));
+    in.number(), in.number(), in.number();  // as they are written above
+    in.take(fields.frame_number_bits + fields.order_bits + 2);
+    in.number(), in.number();
+
+    const auto all = (size.width + 15) / 16 * ((size.height + 15) / 16);
+    for (std::uint32_t next = 0; next < all; ++next) {
+        const auto skipped = in.number();
+        if (skipped > all - next) return false;
+        next += skipped;
+        if (next == all) break;
+        const bool plain = in.number() == plain_samples;
+        const auto samples = in.bytes(preview_samples);
+        if (!plain || samples.empty()) return false;
+        show(next, samples);
+    }
+    return true;
 }
 
 }  // namespace qz::picture

@@ -225,6 +225,17 @@ TEST(Feedback, IsNotFooledByALineThatLetsBurstsPass) {
     }
 }
 
+// Something else took all of it for a moment.
+TEST(Feedback, TrustsAFastRoadAgainThatWasFullOnce) {
+    Road road({.rate = 100'000'000, .delay = 1ms, .queue = 50ms});
+    road.run(10s);
+    road.rate = 5'000'000;
+    road.run(2s);
+    road.rate = 100'000'000;
+    EXPECT_LE(road.run(60s).frozen, 500ms);
+    EXPECT_GE(road.run(10s).used, 22u);
+}
+
 // The next page after a still screen must not overrun the road.
 TEST(Feedback, DoesNotForgetTheRoadWhileThePictureIsStill) {
     Road road({.rate = 5'000'000});

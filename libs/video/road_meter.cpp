@@ -22,6 +22,9 @@ constexpr std::uint64_t burst = 64'000;          // bytes
 constexpr std::uint64_t believed = 30'000'000;   // bit/s that less than a burst can prove,
 constexpr std::uint64_t doubted = 15'000'000;    // and once a road has been full
 constexpr std::uint64_t bold_step = 150, careful_step = 125;  // percent of what has lasted that may be tried for long
+constexpr Clock::duration bold_after =
+    10s;                                 // of a film, which alone can't prove that the road carries more than it takes
+constexpr std::uint64_t filled = 60;     // percent
 constexpr Clock::duration period = 15s;  // after two of them a longer round trip counts as the usual one
 constexpr Clock::duration longest_history = 4s;
 
@@ -84,6 +87,9 @@ bool RoadMeter::answered(const Probe& probe, std::uint64_t received, Instant now
     for (const auto& earlier : answers_)
         lasts(received - earlier.received, std::max(elapsed(earlier.at, now), elapsed(earlier.probe.at, probe.at)));
     answers_.push_back(*last_);
+    const auto& first = answers_.front();
+    if (rate_of(received - first.received, elapsed(first.at, now)) * 100 < rate() * filled) filled_since_ = now;
+    bold_ = elapsed(filled_since_, now) > bold_after;
     while (elapsed(answers_.front().at, now) > 1s) answers_.pop_front();
     while (!recent_.empty() && recent_.front().before < probe.sent) recent_.pop_front();
 
@@ -105,13 +111,14 @@ bool RoadMeter::answered(const Probe& probe, std::uint64_t received, Instant now
     set_rate(sure ? carried : std::max(carried, rate_ * deepest_fall / 100));
     full_rate_ = rate_;
     lasted_ = std::min(lasted_, rate_);
-    found_end_ = true;
+    lost_picture(now);
     return !lossy;
 }
 
 std::uint64_t RoadMeter::lasting() const {
     if (!loses) return most_rate;
-    return found_end_ ? std::max(doubted, lasted_ * careful_step / 100) : std::max(believed, lasted_ * bold_step / 100);
+    const auto tried = lasted_ * (found_end_ && !bold_ ? careful_step : bold_step) / 100;
+    return std::max(found_end_ ? doubted : believed, tried);
 }
 
 void RoadMeter::set_rate(std::uint64_t rate) {

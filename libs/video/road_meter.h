@@ -39,7 +39,10 @@ public:
     bool answered(const Probe& probe, std::uint64_t received, Instant now);
     // Key frames get lost, whatever the answers say: the rate falls to one of so many parts.
     void overrun(unsigned parts);
-    void lost_picture() { found_end_ = true; }
+    void lost_picture(Instant now) {
+        found_end_ = true;
+        filled_since_ = now;
+    }
     // Nothing is sent for a while. What the road carries is still known then.
     void rest();
 
@@ -85,6 +88,8 @@ private:
     std::optional<std::uint64_t> full_rate_;  // what the road carried when it was full last
     std::deque<Answer> answers_;              // of the last second
     bool found_end_ = false;                  // it has been full, or lost a picture
+    Instant filled_since_;                    // pictures take all that they may, and there is no trouble
+    bool bold_ = false;                       // that has been so for long
     std::uint64_t lasted_ = 0;                // the rate of so many bytes that no burst explains them
 };
 

@@ -115,8 +115,8 @@ const bench::Measurement video("video", [] {
         const picture::Settings settings{.mode = 1};
         encoder.configure(settings);
         std::vector<Bytes> units(pictures);
-        const auto encoding =
-            cost([&](int i) { (void)encoder.encode_into(films[i], size, false, true, Instant(33ms * i), units[i]); });
+        const auto encoding = cost(
+            [&](int i) { (void)encoder.encode_into(films[i], size, false, all_rows, Instant(33ms * i), units[i]); });
         double bare = 0;
         const auto bare_units = encode_bare(size, picture::bit_rate(settings, size), bare);
         picture::StreamDecoder decoder;

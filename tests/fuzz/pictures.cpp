@@ -19,7 +19,7 @@ static std::vector<Bytes> access_units(Size size) {
     for (int i = 0; i < 3; ++i) {
         Bytes frame;
         const Bytes picture(size.bgra_bytes(), std::uint8_t(60 * i));
-        if (!encoder.encode_into(picture, size, false, true, Instant(33ms * i), frame)) std::abort();
+        if (!encoder.encode_into(picture, size, false, all_rows, Instant(33ms * i), frame)) std::abort();
         const auto parts = frame_parts(frame);
         units.emplace_back(parts.main.begin(), parts.main.end());
         units.emplace_back(parts.auxiliary.begin(), parts.auxiliary.end());

@@ -132,13 +132,22 @@ public:
         if (all) mark({0, 0, area.width, area.height});
         auto sheet = free_sheet();
         if (!sheet) return std::unexpected(sheet.error());
+        static std::atomic<std::uint64_t> pictures = 0;
+        Picture picture{(*sheet)->memory, std::uint32_t(area.width), std::uint32_t(area.height)};
+        picture.number = ++pictures;
+        picture.before = std::exchange(last, picture.number);
+        picture.top = picture.height;
         for (bool covered = !under_curtain; covered != (under_curtain != nullptr);) {
             covered = under_curtain != nullptr;
+            // What changes from now on is told with the next picture, whether or not this one has it.
+            const auto [top, bottom] = std::exchange(fresh, {});
+            picture.top = std::min(picture.top, top);
+            picture.bottom = std::max(picture.bottom, bottom);
             if (auto done = refresh(**sheet); !done) return std::unexpected(done.error());
             // A curtain that rose meanwhile is in this picture.
             if (auto taken = take_events(); !taken) return std::unexpected(taken.error());
         }
-        return Picture{(*sheet)->memory, std::uint32_t(area.width), std::uint32_t(area.height)};
+        return picture;
     }
 
 private:
@@ -150,6 +159,10 @@ private:
     std::unique_ptr<x11::UnderCurtain> under_curtain;  // while there is one
     std::vector<Rect> changed;                         // and not reported yet
     std::vector<Sheet> sheets;
+    struct {
+        std::uint32_t top = ~0u, bottom = 0;
+    } fresh;                 // rows that changed since the last picture
+    std::uint64_t last = 0;  // its number
 
     const xcb_visualtype_t* unlike = nullptr;  // of a display whose pixels have to be converted
 
@@ -208,6 +221,8 @@ private:
     }
 
     void mark(const Rect& part) {
+        fresh.top = std::min(fresh.top, std::uint32_t(part.y));
+        fresh.bottom = std::max(fresh.bottom, std::uint32_t(part.bottom()));
         for (auto& sheet : sheets)
             for (int i = part.y / stripe_rows; i <= (part.bottom() - 1) / stripe_rows; ++i) sheet.stale[i] = true;
     }

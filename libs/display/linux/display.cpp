@@ -23,15 +23,12 @@ Rect work_area(const x11::Connection& link) {
     return {int(areas[at]), int(areas[at + 1]), int(areas[at + 2]), int(areas[at + 3])};
 }
 
-}  // namespace
-
-std::vector<Monitor> monitors() {
-    auto link = x11::shared();
-    if (!link) return {};
+// Without their work areas.
+std::vector<Monitor> areas(const x11::Connection& link) {
     std::vector<Monitor> found;
-    if (link->extension(&xcb_randr_id)) {
-        auto reply = x11::answer(*link, xcb_randr_get_monitors_reply,
-                                 xcb_randr_get_monitors(*link, link->root(), 1 /* active */));
+    if (link.extension(&xcb_randr_id)) {
+        auto reply =
+            x11::answer(link, xcb_randr_get_monitors_reply, xcb_randr_get_monitors(link, link.root(), 1 /* active */));
         if (reply) {
             for (auto at = xcb_randr_get_monitors_monitors_iterator(reply.get()); at.rem;
                  xcb_randr_monitor_info_next(&at))
@@ -39,10 +36,18 @@ std::vector<Monitor> monitors() {
         }
     }
     if (found.empty()) {
-        auto size = x11::answer(*link, xcb_get_geometry_reply, xcb_get_geometry(*link, link->root()));
-        if (!size) return {};
-        found.push_back({{0, 0, size->width, size->height}, {}, true});
+        auto size = x11::answer(link, xcb_get_geometry_reply, xcb_get_geometry(link, link.root()));
+        if (size) found.push_back({{0, 0, size->width, size->height}, {}, true});
     }
+    return found;
+}
+
+}  // namespace
+
+std::vector<Monitor> monitors() {
+    auto link = x11::shared();
+    auto found = link ? areas(*link) : std::vector<Monitor>();
+    if (found.empty()) return {};
     if (std::ranges::none_of(found, &Monitor::primary))
         std::ranges::min_element(found, {}, [](auto& monitor) {
             return std::pair(monitor.area.x, monitor.area.y);
@@ -57,7 +62,9 @@ std::vector<Monitor> monitors() {
 
 Rect desktop_area() {
     Rect all;
-    for (const auto& monitor : monitors()) all = around(all, monitor.area);
+    const auto link = x11::shared();
+    if (!link) return all;
+    for (const auto& monitor : areas(*link)) all = around(all, monitor.area);
     return all;
 }
 

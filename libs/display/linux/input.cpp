@@ -93,7 +93,12 @@ public:
     bool ready() {
         const char* name = std::getenv("DISPLAY");
         if (display_ && x11::alive(display_.get()) && name && name == display_name_) {
-            if (XPending(display_.get())) read_keys();
+            bool layout_changed = false;
+            for (XEvent event; XPending(display_.get());) {
+                XNextEvent(display_.get(), &event);
+                layout_changed |= event.type != SelectionClear;  // these come of our own claims
+            }
+            if (layout_changed) read_keys();
             return true;
         }
         display_ = nullptr;

@@ -21,7 +21,6 @@ namespace {
 constexpr auto turn_period = 40ms;   // also for whatever waits for no event of its own
 constexpr auto idle_period = 500ms;  // the same without a session: an installer may wait
 constexpr auto probe_period = 200ms;
-constexpr auto window_frame_period = 50ms;
 
 // While any of this is at hand, no installer may end the service.
 bool busy(const Host& host) {
@@ -62,17 +61,13 @@ Task<> work_begins(Host& host) { co_await host.begun.wait(); }
 
 Task<> idle_turn(Host& host) { co_await first_of(work_begins(host), pause_for(till_beat(idle_period))); }
 
-// For clocks that only sessions need.
-Task<> next_tick(Host& host, Clock::duration period) {
-    co_await (host.at_work() ? pause_for(period) : work_begins(host));
-}
-
 Task<> turn(Host& host, lifecycle::InstallationGate& gate) {
-    for (;; co_await (host.at_work() ? pause_for(turn_period) : idle_turn(host))) {
+    for (;; co_await (host.at_work() ? pause_for(till_beat(turn_period)) : idle_turn(host))) {
         begin_turn(host, gate);
         host.seats.each([&](Seat& seat) { tick_terminal_and_tunnels(seat); });
         send_sound(host);
         tick_quality(host);
+        publish_window_frame(host);
         for (auto& seat : host.seats.outgoing) {
             play_sound(host, *seat);
             flush_access_early(host, *seat);
@@ -114,12 +109,8 @@ Task<> send_pictures(Host& host) {
     }
 }
 
-Task<> send_window_frame(Host& host) {
-    for (;; co_await next_tick(host, window_frame_period)) publish_window_frame(host);
-}
-
 Task<> send_probes(Host& host) {
-    for (;; co_await next_tick(host, probe_period)) {
+    for (;; co_await (host.at_work() ? pause_for(till_beat(probe_period)) : work_begins(host))) {
         host.seats.each([](Seat& seat) { seat.path.send_probes(); });
         if (!host.hand_out) continue;
         for (auto& target : host.hand_out->targets) target->path.send_probes();
@@ -140,7 +131,6 @@ void start_turning(Host& host, lifecycle::InstallationGate& gate) {
     host.tasks.spawn("server", send_unanswered(host));
     host.tasks.spawn("mentions", send_mentions(host));
     host.tasks.spawn("video", send_pictures(host));
-    host.tasks.spawn("window frame", send_window_frame(host));
     host.tasks.spawn("probes", send_probes(host));
     host.tasks.spawn("LAN", handle_lan(host));
     host.tasks.spawn("upkeep", keep_up(host));

@@ -1,5 +1,6 @@
 #include "host/sessions/clipboard.h"
 
+#include "base/beat.h"
 #include "host/seats/action_log.h"
 
 namespace qz::host {
@@ -64,7 +65,7 @@ Task<> keep_clipboard(Host& host) {
         const auto pause = host.clipboard.step(peers);
         peers.clear();
         if (host.at_work())
-            co_await pause_for(pause);
+            co_await pause_for(till_beat(pause));
         else
             co_await host.begun.wait();
     }

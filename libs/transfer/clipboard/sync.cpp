@@ -76,7 +76,7 @@ Sync::~Sync() {
 
 Clock::duration Sync::step(Peers peers) {
     const auto now = Clock::now();
-    follow_screen(peers);
+    if (now >= next_publication_) follow_screen(peers);
     forget_lost(peers, now);
     if (!in_flight_ || take_output(peers)) start_next(peers, now);
     if (now >= next_publication_) {
