@@ -99,7 +99,7 @@ ByteArray<32> gate_token(const Path& state_dir) {
 
 std::string invite::clean_name(std::string_view name) {
     auto shown = person_name(name);
-    return shown.empty() ? "коллега" : shown;
+    return shown.empty() ? std::string(nameless) : shown;
 }
 
 }  // namespace qz

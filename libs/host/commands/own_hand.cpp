@@ -3,7 +3,6 @@
 #include "base/one_of.h"
 #include "host/commands/commands.h"
 #include "host/commands/settings.h"
-#include "lan/settings.h"
 
 namespace qz::host {
 
