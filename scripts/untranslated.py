@@ -4,17 +4,17 @@ import pathlib
 import re
 import sys
 
-SHOWN = ["apps/desktop", "libs/ui", "libs/screen/hidden.cpp", "libs/proto/policy.cpp", "libs/platform/linux/errors.cpp"]
+SHOWN = ["apps/desktop", "libs/channel/program", "libs/ui", "libs/screen/hidden.cpp", "libs/proto/policy.cpp", "libs/platform/linux/errors.cpp"]
 
 # In the service, only what is given to one of these reaches people.
 SERVICE = ["libs/host", "libs/channel", "libs/transfer", "libs/tunnel"]
-TELLS = re.compile("notify|notice|fanout|say$|warn$|tell|to_client|to_admin|card$")
+TELLS = re.compile("notify|notice|fanout|say$|warn$|tell|disk_fail|to_client|to_admin|card$")
 # Elsewhere, all but what is given to one of these: names of tasks and threads are for the log too.
 UNSEEN = {"diag", "spawn", "start_thread", "any_of", "find", "starts_with", "ends_with", "contains"}
 
 NEWS = pathlib.Path("apps/desktop/screens/texts/news.md")  # each item is a text
 
-TOKEN = re.compile(r"""//.*|'(?:\\.|[^'\\])'|"((?:\\.|[^"\\\n])*)"|[()]|\w+|[^\w\s]""")
+TOKEN = re.compile(r"""//.*|'(?:\\.|[^'\\])'|"((?:\\.|[^"\\\n])*)"|[()]|fmt::format|\w+|[^\w\s]""")
 
 
 def texts(file):
@@ -44,13 +44,15 @@ def untranslated(place):
         for line, text, calls in texts(file):
             shown = any(map(TELLS.match, calls)) if str(place) in SERVICE else not UNSEEN & set(calls)
             for part in [text] if text in english else text.split(r"\n"):
-                # A value may also be put behind its text.
-                if shown and re.search("[а-яё]", part, re.I) and not english & {part, part + "{}"}:
+                # What has its values in it already is looked up in messages.inc. A value may also be put behind its text.
+                known = messages if "{}" in part and calls[-1:] == ["fmt::format"] else english
+                if shown and re.search("[а-яё]", part, re.I) and not known & {part, part + "{}"}:
                     yield f"{file}:{line}: {part}"
 
 
 if __name__ == "__main__":
-    english = {text for table in pathlib.Path("libs/text/phrases").iterdir() for _, text, _ in texts(table)}
+    tables = {table.stem: {text for _, text, _ in texts(table)} for table in pathlib.Path("libs/text/phrases").iterdir()}
+    english, messages = set.union(*tables.values()), tables["messages"]
     missing = [line for place in SHOWN + SERVICE for line in untranslated(pathlib.Path(place))]
     items = [line[2:] for line in NEWS.read_text().splitlines() if line.startswith("- ")]
     missing += [f"{NEWS}: {item}" for item in items if item not in english]

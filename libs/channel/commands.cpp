@@ -2,7 +2,7 @@
 
 #include "proto/compact.h"
 
-static_assert(std::variant_size_v<qz::ClientCommand::Variant> == 104,
+static_assert(qz::proto::IndexIn<qz::command::GroupRemove, qz::ClientCommand::Variant>::value == 103,
               "a message is known by its place: new ones come last");
 
 namespace qz::proto {

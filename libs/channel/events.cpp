@@ -2,7 +2,7 @@
 
 #include "proto/compact.h"
 
-static_assert(std::variant_size_v<qz::ServiceEvent::Variant> == 67,
+static_assert(qz::proto::IndexIn<qz::event::AddressBookGrouped, qz::ServiceEvent::Variant>::value == 66,
               "a message is known by its place: new ones come last");
 
 namespace qz::proto {

@@ -1,9 +1,10 @@
 #include "helpers/launch.h"
 
+#include <fmt/format.h>
+
 #include <cerrno>
 #include <sstream>
 
-#include "diag/log.h"
 #include "platform/errors.h"
 #include "platform/identity.h"
 

@@ -8,7 +8,7 @@
 namespace qz::lan {
 
 static constexpr std::string_view magic = "qz-lan-1";
-static_assert(std::variant_size_v<LanMsg> == 17, "a message is known by its place: new ones come last");
+static_assert(proto::IndexIn<RevealAnswer, LanMsg>::value == 16, "a message is known by its place: new ones come last");
 
 Bytes encode(const LanMsg& message) {
     Bytes datagram(magic.begin(), magic.end());

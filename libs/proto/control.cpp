@@ -4,7 +4,7 @@
 
 namespace qz::proto {
 
-static_assert(std::variant_size_v<ControlMessage::Variant> == 43,
+static_assert(IndexIn<control::SpecialistName, ControlMessage::Variant>::value == 42,
               "a message is known by its place: new ones come last");
 
 template class OneOf<ControlSet>;

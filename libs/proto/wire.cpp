@@ -9,7 +9,8 @@ namespace {
 
 constexpr std::uint32_t relay_data = 23;
 static_assert(std::same_as<std::variant_alternative_t<relay_data, Wire::Variant>, wire::RelayData>);
-static_assert(std::variant_size_v<Wire::Variant> == 86, "a message is known by its place: new ones come last");
+static_assert(IndexIn<wire::GroupRemove, Wire::Variant>::value == 85,
+              "a message is known by its place: new ones come last");
 
 }  // namespace
 

@@ -1,5 +1,5 @@
 // What the owner of this PC has settled: one small file each in the state folder, read again every time. A new setting
-// is one line here; the state folder protects its file.
+// is a line here, and a name in `all`: the state folder protects these files.
 #pragma once
 #include <array>
 #include <string>

@@ -5,6 +5,7 @@
 #include "base/text.h"
 #include "proto/policy.h"
 #include "records/settings.h"
+#include "state/file_limits.h"
 
 namespace qz {
 namespace {
@@ -32,10 +33,9 @@ bool files_allowed(const Path& state_dir) { return settings::read(state_dir, set
 
 std::uint64_t file_limit(const Path& state_dir) {
     const auto text = settings::read(state_dir, settings::file_limit);
-    if (text == "legacy") return std::uint64_t(2) << 30;
+    if (text == "legacy") return std::uint64_t(2) << 30;  // the only form of 2048
     const auto megabytes = to_number<std::uint64_t>(text);
-    const bool known = megabytes == 1 || megabytes == 10 || megabytes == 50 || megabytes == 100;
-    return known ? *megabytes << 20 : 0;
+    return megabytes && megabytes != 2048 && std::ranges::count(file_limits, *megabytes) ? *megabytes << 20 : 0;
 }
 
 std::uint32_t access_profile(const Path& state_dir) {
@@ -99,7 +99,7 @@ ByteArray<32> gate_token(const Path& state_dir) {
 
 std::string invite::clean_name(std::string_view name) {
     auto shown = person_name(name);
-    return shown.empty() ? "коллега" : shown;
+    return shown.empty() ? std::string(nameless) : shown;
 }
 
 }  // namespace qz

@@ -39,6 +39,8 @@ ByteArray<32> gate_token(const platform::Path& state_dir);
 
 namespace invite {
 
+inline constexpr std::string_view nameless = "коллега";  // who gives no name
+
 // The name that an invitation carries, fit to be shown.
 std::string clean_name(std::string_view name);
 

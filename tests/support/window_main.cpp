@@ -18,19 +18,20 @@
 
 #include "channel/service/local_server.h"
 #include "support/parse_message.h"
+#include "support/soon.h"
 #include "support/window.h"
 
 using namespace qz;
 
 namespace {
 
-std::mutex session_mutex;
-std::string session;
+std::mutex seat_mutex;
+event::SeatStatus seat{};  // the newest
 
 void print(const ServiceEvent& event) {
-    if (const auto* seat = std::get_if<event::SeatStatus>(&event)) {
-        const std::lock_guard lock(session_mutex);
-        session = seat->session;
+    if (const auto* status = std::get_if<event::SeatStatus>(&event)) {
+        const std::lock_guard lock(seat_mutex);
+        seat = *status;
     }
     const bool stream = std::holds_alternative<event::Frame>(event) || std::holds_alternative<event::FrameAlt>(event) ||
                         std::holds_alternative<event::FrameDelta>(event) || std::holds_alternative<event::Sound>(event);
@@ -39,11 +40,23 @@ void print(const ServiceEvent& event) {
         std::cout << (last = std::move(line)) + "\n" << std::flush;
 }
 
+void forget_seat() {
+    const std::lock_guard lock(seat_mutex);
+    seat = {};
+}
+
 std::string with_session(std::string line) {
     const auto at = line.find(" @");
     if (at >= line.find('"') || line.find_first_not_of(' ', at + 2) == at + 2) return line;
-    const std::lock_guard lock(session_mutex);
-    return line.replace(at + 1, 1, session);
+    // Lines may be pasted: the other PC hasn't answered yet.
+    test::soon(
+        [&] {
+            const std::lock_guard lock(seat_mutex);
+            return seat.needs_password || (!seat.session.empty() && !line.starts_with("Access"));
+        },
+        10s);
+    const std::lock_guard lock(seat_mutex);
+    return line.replace(at + 1, 1, seat.session);
 }
 
 double seconds(test::Words& words, double otherwise) {
@@ -68,6 +81,7 @@ std::optional<std::string> obey(test::Window& window, const std::string& line) {
         if (!picture) return "no picture";
         if (!test::save_png(*picture, file)) return "can't write " + file;
     } else if (ClientCommand command; test::read_message(words, command) && !words.next()) {
+        if (line.starts_with("Connect")) forget_seat();
         window.send(std::move(command));
     } else {
         return "not understood: " + line;

@@ -3,8 +3,6 @@
 #include <optional>
 #include <string>
 
-#include "platform/places.h"
-
 namespace qz::desktop {
 
 // Starts it where it can be started: the registered service, or the program beside this one when none is registered.

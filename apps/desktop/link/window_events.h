@@ -74,8 +74,9 @@ public:
     void operator()(const event::LanAllow& news) { state_.lan_allow = news.subnets; }
 
     template <class News>
-        requires(for_the_specialist<News>)
-    void operator()(const News&) {}
+    void operator()(const News&) {
+        static_assert(for_the_specialist<News>, "what does the window show of this?");
+    }
 
 private:
     void say(std::string text, bool problem);

@@ -2,7 +2,6 @@
 #include <span>
 
 #include "desktop/screens/settings.h"
-#include "platform/places.h"
 #include "proto/policy.h"
 #include "state/file_limits.h"
 

@@ -3,6 +3,7 @@
 #include <string>
 
 #include "base/text.h"
+#include "state/policies.h"
 #include "text/text.h"
 
 namespace qz::desktop {
@@ -11,7 +12,7 @@ namespace qz::desktop {
 inline std::string specialist_name(std::string_view given) {
     const std::string name = person_name(given);
     // The others are the service's words for one without a name.
-    if (name.empty() || name == "коллега" || name == "Специалист") return std::string(text::tr("Специалист"));
+    if (name.empty() || name == invite::nameless || name == "Специалист") return std::string(text::tr("Специалист"));
     return text::format("«{}»", name);
 }
 

@@ -10,16 +10,6 @@ namespace qz::host {
 
 namespace {
 
-// These wait for this PC's disk, and for nothing else.
-using Keeping =
-    std::variant<command::SetAccessPassword, command::SetAccessFactor, command::AccessReset, command::SetPasswordRights,
-                 command::SetAccessMode, command::SetAllowedDevices, command::SetIdleLimit, command::SetLockOnEnd,
-                 command::SetFilePolicy, command::SetTunnelPolicy, command::SetSoundCapture, command::SetLanOnly,
-                 command::SetLanAllow, command::SetLanDiscovery, command::SetLanDirect, command::SetLanPort,
-                 command::SetAutoUpdate>;
-template <class T, class Set>
-constexpr bool is_in = requires { proto::IndexIn<T, Set>::value; };
-
 // What a program says to its own link, which sees to it (channel/service/program_link.cpp).
 template <class T>
 constexpr bool of_the_link =
@@ -29,9 +19,10 @@ constexpr bool of_the_link =
            command::FrameRingAttached>;
 
 // The control server answers these as the account that is signed in.
-using InItsName = std::variant<command::OrgLogout, command::ProfilePut, command::AddressBook, command::AddressSave,
-                               command::AddressSaveGrouped, command::AddressSaveFull, command::AddressRemove,
-                               command::GroupPut, command::GroupRemove, command::Journal>;
+template <class T>
+constexpr bool in_its_name = one_of<T, command::OrgLogout, command::ProfilePut, command::AddressBook,
+                                    command::AddressSave, command::AddressSaveGrouped, command::AddressSaveFull,
+                                    command::AddressRemove, command::GroupPut, command::GroupRemove, command::Journal>;
 
 // The session that a command names, if any.
 template <class T>
@@ -78,15 +69,16 @@ void obey(Host& host, HostCmd cmd) {
             if (is_strangers(named_in(wish))) return;
             if constexpr (of_the_link<T>) {
                 return;
+            } else if constexpr (SettingCommand<T>) {
+                host.keep([cmd = std::move(cmd)](Host& host) { return store(host, cmd, std::get<T>(*cmd.command)); });
             } else if constexpr (std::is_void_v<decltype(run(host, cmd, wish))>) {
                 run(host, cmd, wish);
             } else {
-                auto item = [cmd = std::move(cmd)](Host& host) -> Task<> {
-                    if constexpr (is_in<T, InItsName>)
+                host.control([cmd = std::move(cmd)](Host& host) -> Task<> {
+                    if constexpr (in_its_name<T>)
                         if (!host.account.serves(cmd.user())) co_return refuse_account(host, cmd);
                     co_await run(host, cmd, std::get<T>(*cmd.command));
-                };
-                is_in<T, Keeping> ? host.keep(std::move(item)) : host.control(std::move(item));
+                });
             }
         },
         *command);

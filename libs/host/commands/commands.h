@@ -2,7 +2,8 @@
 //
 // The form of a function says when it runs. One that returns nothing runs at once, also while the host waits for a
 // server, and must not wait. One that returns a Task is a control item: it follows all that came before it, and may
-// wait. `wish` is the command's own part of `from`; both last until the function has ended.
+// wait. `store` keeps a setting: a control item, too, that waits for this PC's disk alone. `wish` is the command's own
+// part of `from`; both last until the function has ended.
 #pragma once
 #include "host/host.h"
 
@@ -28,14 +29,14 @@ Task<> run(Host&, const HostCmd& from, command::HelloPresence& wish);
 void run(Host&, const HostCmd& from, command::SelectScope& wish);
 
 // Access to this PC
-Task<> run(Host&, const HostCmd& from, command::SetAccessPassword& wish);
-Task<> run(Host&, const HostCmd& from, command::SetAccessFactor& wish);
-Task<> run(Host&, const HostCmd& from, command::AccessReset& wish);
-Task<> run(Host&, const HostCmd& from, command::SetPasswordRights& wish);
-Task<> run(Host&, const HostCmd& from, command::SetAccessMode& wish);
-Task<> run(Host&, const HostCmd& from, command::SetAllowedDevices& wish);
-Task<> run(Host&, const HostCmd& from, command::SetIdleLimit& wish);
-Task<> run(Host&, const HostCmd& from, command::SetLockOnEnd& wish);
+Task<> store(Host&, const HostCmd& from, command::SetAccessPassword& wish);
+Task<> store(Host&, const HostCmd& from, command::SetAccessFactor& wish);
+Task<> store(Host&, const HostCmd& from, command::AccessReset& wish);
+Task<> store(Host&, const HostCmd& from, command::SetPasswordRights& wish);
+Task<> store(Host&, const HostCmd& from, command::SetAccessMode& wish);
+Task<> store(Host&, const HostCmd& from, command::SetAllowedDevices& wish);
+Task<> store(Host&, const HostCmd& from, command::SetIdleLimit& wish);
+Task<> store(Host&, const HostCmd& from, command::SetLockOnEnd& wish);
 
 // Requests that wait for the person here
 void run(Host&, const HostCmd& from, command::ConsentReply& wish);
@@ -45,22 +46,22 @@ void run(Host&, const HostCmd& from, command::TerminalConsent& wish);
 
 // Other settings of this PC
 void run(Host&, const HostCmd& from, command::SetFilesReceive& wish);
-Task<> run(Host&, const HostCmd& from, command::SetFilePolicy& wish);
+Task<> store(Host&, const HostCmd& from, command::SetFilePolicy& wish);
 void run(Host&, const HostCmd& from, command::FileLimitGet& wish);
 void run(Host&, const HostCmd& from, command::SetFileLimit& wish);
-Task<> run(Host&, const HostCmd& from, command::SetTunnelPolicy& wish);
-Task<> run(Host&, const HostCmd& from, command::SetSoundCapture& wish);
-Task<> run(Host&, const HostCmd& from, command::SetLanOnly& wish);
-Task<> run(Host&, const HostCmd& from, command::SetLanAllow& wish);
-Task<> run(Host&, const HostCmd& from, command::SetLanDiscovery& wish);
-Task<> run(Host&, const HostCmd& from, command::SetLanDirect& wish);
-Task<> run(Host&, const HostCmd& from, command::SetLanPort& wish);
+Task<> store(Host&, const HostCmd& from, command::SetTunnelPolicy& wish);
+Task<> store(Host&, const HostCmd& from, command::SetSoundCapture& wish);
+Task<> store(Host&, const HostCmd& from, command::SetLanOnly& wish);
+Task<> store(Host&, const HostCmd& from, command::SetLanAllow& wish);
+Task<> store(Host&, const HostCmd& from, command::SetLanDiscovery& wish);
+Task<> store(Host&, const HostCmd& from, command::SetLanDirect& wish);
+Task<> store(Host&, const HostCmd& from, command::SetLanPort& wish);
 void run(Host&, const HostCmd& from, command::PickNode& wish);
 void run(Host&, const HostCmd& from, command::UpdateCheck& wish);
 void run(Host&, const HostCmd& from, command::UpdateApply& wish);
 void run(Host&, const HostCmd& from, command::HelloUpdateRetry& wish);
 void run(Host&, const HostCmd& from, command::AutoUpdateGet& wish);
-Task<> run(Host&, const HostCmd& from, command::SetAutoUpdate& wish);
+Task<> store(Host&, const HostCmd& from, command::SetAutoUpdate& wish);
 
 // Organisation, address book, other PCs
 Task<> run(Host&, const HostCmd& from, command::OrgLogin& wish);
@@ -128,5 +129,8 @@ void run(Host&, const HostCmd& from, command::Pull& wish);
 void run(Host&, const HostCmd& from, command::DiskList& wish);
 void run(Host&, const HostCmd& from, command::DiskRemove& wish);
 void run(Host&, const HostCmd& from, command::DiskRename& wish);
+
+template <class T>
+concept SettingCommand = requires(Host& host, const HostCmd& from, T& wish) { store(host, from, wish); };
 
 }  // namespace qz::host

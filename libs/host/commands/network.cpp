@@ -30,27 +30,27 @@ Task<> ask_lan_pc(Host& host, std::string target, std::uint32_t user) {
 
 }  // namespace
 
-Task<> run(Host& host, const HostCmd&, command::SetLanOnly& wish) {
+Task<> store(Host& host, const HostCmd&, command::SetLanOnly& wish) {
     if (!co_await keep(host, settings::lan_only, on_off(wish.on))) co_return;
     fanout(host.programs, event::LanOnly{wish.on});
     tell_client(host, wish.on ? "Принимаются подключения только из локальной сети"
                               : "Подключения по паролю через сервер снова разрешены");
 }
 
-Task<> run(Host& host, const HostCmd&, command::SetLanDiscovery& wish) {
+Task<> store(Host& host, const HostCmd&, command::SetLanDiscovery& wish) {
     if (!co_await keep(host, settings::lan_discovery, on_off(wish.on), sentence::discovery_not_kept)) co_return;
     host.lan.rules.visible = wish.on;
     fanout(host.programs, event::LanDiscovery{wish.on});
 }
 
-Task<> run(Host& host, const HostCmd&, command::SetLanDirect& wish) {
+Task<> store(Host& host, const HostCmd&, command::SetLanDirect& wish) {
     if (!co_await keep(host, settings::lan_direct, on_off(wish.on), sentence::direct_not_kept)) co_return;
     host.lan.rules.direct = wish.on;
     fanout(host.programs, event::LanDirect{wish.on});
 }
 
 // Kept once it works: after a start with a port that others have, nobody would reach this PC by its address.
-Task<> run(Host& host, const HostCmd&, command::SetLanPort& wish) {
+Task<> store(Host& host, const HostCmd&, command::SetLanPort& wish) {
     if (wish.port == 0) co_return notify(host, sentence::bad_port);
     const auto old = host.lan.port;
     const bool moves = wish.port != old, later = moves && lan_sessions(host);
@@ -72,7 +72,7 @@ Task<> run(Host& host, const HostCmd&, command::SetLanPort& wish) {
     tell(host, "Новый порт локальной сети применён");
 }
 
-Task<> run(Host& host, const HostCmd&, command::SetSoundCapture& wish) {
+Task<> store(Host& host, const HostCmd&, command::SetSoundCapture& wish) {
     std::string device(trim(wish.device));
     if (!device.empty() && !sound::is_device_name(device)) co_return notify(host, sentence::sound_not_kept);
     if (!co_await keep(host, settings::sound_device, device, sentence::sound_not_kept)) co_return;

@@ -1,7 +1,8 @@
 #include "host/commands/own_hand.h"
 
+#include "base/one_of.h"
+#include "host/commands/commands.h"
 #include "host/commands/settings.h"
-#include "lan/settings.h"
 
 namespace qz::host {
 
@@ -25,8 +26,12 @@ struct Widens {
         else if constexpr (requires { changed_rights(0, wish); }) {
             const auto now = access_profile(folder);
             return gives_more(changed_rights(now, wish), now);
-        } else
+        } else {
+            static_assert(
+                !SettingCommand<T> || one_of<T, command::SetLanPort, command::SetSoundCapture, command::SetAutoUpdate>,
+                "does this setting give anybody more?");
             return false;
+        }
     }
     bool operator()(const command::SetAccessPassword&) const { return true; }
     bool operator()(const command::SetAccessFactor&) const { return true; }

@@ -60,7 +60,7 @@ Task<> use_password(Host& host, std::optional<std::string> hash) {
 
 }  // namespace
 
-Task<> run(Host& host, const HostCmd&, command::SetAccessPassword& wish) {
+Task<> store(Host& host, const HostCmd&, command::SetAccessPassword& wish) {
     if (const auto fault =
             fault_of(wish.password, shortest_password, sentence::password_short, sentence::password_long);
         !fault.empty()) {
@@ -77,7 +77,7 @@ Task<> run(Host& host, const HostCmd&, command::SetAccessPassword& wish) {
     notify(host, sentence::password_kept);
 }
 
-Task<> run(Host& host, const HostCmd&, command::AccessReset&) {
+Task<> store(Host& host, const HostCmd&, command::AccessReset&) {
     if (!co_await forget(host, "access.hash")) {
         notify(host, sentence::password_not_gone);
         co_return;
@@ -99,7 +99,7 @@ Task<> run(Host& host, const HostCmd&, command::AccessReset&) {
     notify(host, "Пароль доступа сброшен. Вход по нему закрыт.");
 }
 
-Task<> run(Host& host, const HostCmd&, command::SetAccessFactor& wish) {
+Task<> store(Host& host, const HostCmd&, command::SetAccessFactor& wish) {
     constexpr auto not_kept = sentence::code_not_kept;
     if (wish.code.empty()) {
         const bool gone = co_await forget(host, "access.factor");

@@ -85,7 +85,7 @@ event::LanAllow lan_allow_list(const std::vector<lan_allow::Cidr>& subnets) {
     return list;
 }
 
-Task<> run(Host& host, const HostCmd&, command::SetAccessMode& wish) {
+Task<> store(Host& host, const HostCmd&, command::SetAccessMode& wish) {
     const auto mode = std::min<std::uint8_t>(wish.mode, choice::password_only);
     if (!co_await keep(host, settings::access_mode, std::to_string(mode))) co_return;
     fanout(host.programs, event::AccessMode{mode});
@@ -94,17 +94,17 @@ Task<> run(Host& host, const HostCmd&, command::SetAccessMode& wish) {
                                              : fmt::format("Вход без пароля: {}", meaning[mode]));
 }
 
-Task<> run(Host& host, const HostCmd&, command::SetPasswordRights& wish) {
+Task<> store(Host& host, const HostCmd&, command::SetPasswordRights& wish) {
     if (const auto rights = co_await keep_rights(host, wish))
         tell(host, fmt::format("Доступ по паролю: {}", *rights & control ? "полный" : "только просмотр"));
 }
 
-Task<> run(Host& host, const HostCmd&, command::SetFilePolicy& wish) {
+Task<> store(Host& host, const HostCmd&, command::SetFilePolicy& wish) {
     if (const auto rights = co_await keep_rights(host, wish))
         tell(host, fmt::format("Политика данных: {}", actions::describe_flags(*rights)));
 }
 
-Task<> run(Host& host, const HostCmd&, command::SetTunnelPolicy& wish) {
+Task<> store(Host& host, const HostCmd&, command::SetTunnelPolicy& wish) {
     const auto rights = co_await keep_rights(host, wish);
     if (!rights) co_return;
     const auto policy = tunnel_policy(*rights);
@@ -114,7 +114,7 @@ Task<> run(Host& host, const HostCmd&, command::SetTunnelPolicy& wish) {
     tell(host, meaning[policy.policy]);
 }
 
-Task<> run(Host& host, const HostCmd&, command::SetAllowedDevices& wish) {
+Task<> store(Host& host, const HostCmd&, command::SetAllowedDevices& wish) {
     constexpr auto not_kept = sentence::devices_not_kept;
     std::vector<std::string> keys;
     bool has_entries = false;
@@ -133,7 +133,7 @@ Task<> run(Host& host, const HostCmd&, command::SetAllowedDevices& wish) {
     tell(host, "Список разрешённых сохранён");
 }
 
-Task<> run(Host& host, const HostCmd&, command::SetLanAllow& wish) {
+Task<> store(Host& host, const HostCmd&, command::SetLanAllow& wish) {
     auto subnets = lan_allow::parse_lines(wish.subnets);
     if (!subnets) {
         notify(host, fmt::format(sentence::bad_subnet, subnets.error().text));
@@ -163,7 +163,7 @@ void run(Host& host, const HostCmd& from, command::FileLimitGet&) {
     host.tasks.spawn("file limit", settle_file_limit(host, from.program, {}));
 }
 
-Task<> run(Host& host, const HostCmd& from, command::SetAutoUpdate& wish) {
+Task<> store(Host& host, const HostCmd& from, command::SetAutoUpdate& wish) {
     const auto kept = co_await write(host, settings::auto_update, wish.on ? "1" : "0");
     const event::AutoUpdate state{auto_update(host.cfg.state_dir),
                                   kept ? std::nullopt : std::optional(kept.error().text)};
@@ -174,14 +174,14 @@ void run(Host& host, const HostCmd& from, command::AutoUpdateGet&) {
     from.program->send(event::AutoUpdate{auto_update(host.cfg.state_dir), {}});
 }
 
-Task<> run(Host& host, const HostCmd&, command::SetIdleLimit& wish) {
+Task<> store(Host& host, const HostCmd&, command::SetIdleLimit& wish) {
     if (!co_await keep(host, settings::idle_limit, std::to_string(wish.minutes))) co_return;
     fanout(host.programs, event::IdleLimit{wish.minutes});
     tell(host, wish.minutes ? fmt::format("Сеанс закроется через {} мин бездействия", wish.minutes)
                             : "Предел бездействия выключен");
 }
 
-Task<> run(Host& host, const HostCmd&, command::SetLockOnEnd& wish) {
+Task<> store(Host& host, const HostCmd&, command::SetLockOnEnd& wish) {
     if (!co_await keep(host, settings::lock_on_end, wish.on ? "1" : "0")) co_return;
     fanout(host.programs, event::LockOnEnd{wish.on});
     tell(host, wish.on ? "ПК заблокируется после последнего сеанса" : "Блокировка после сеанса выключена");

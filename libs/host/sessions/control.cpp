@@ -228,8 +228,9 @@ public:
 
     void operator()(ControlOpen&) {}
     template <class M>
-        requires unheard<M>
-    void operator()(M&) {}
+    void operator()(M&) {
+        static_assert(unheard<M>, "what follows from this here?");
+    }
 
 private:
     // Who was let in by that PC owes nothing more, whatever it says.
