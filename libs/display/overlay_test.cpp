@@ -200,5 +200,18 @@ TEST(Overlay, MarksUnderTheCurtainCoverNothingButTheirStrokes) {
     EXPECT_EQ(captured(*watch, 400, 300), 0x0000ffu);
 }
 
+TEST(Window, IsInViewOnWaylandWhileThePersonWorksInAProgramThatItsDisplayKnows) {
+    test::Display display(800, 600);
+    test::Visitor program;
+    const auto window = program.window(0, 0, 400, 300, 0);
+    EXPECT_TRUE(in_view(window, {100, 100, 10, 10}));
+    ASSERT_EQ(std::system("xrandr --setmonitor XWAYLAND0 800/200x600/200+0+0 screen"), 0);
+    EXPECT_FALSE(in_view(window, {100, 100, 10, 10})) << "a newer one may lie over it";
+    xcb_change_property(program, XCB_PROP_MODE_REPLACE, program.root(), x11::shared()->atom("_NET_ACTIVE_WINDOW"),
+                        XCB_ATOM_WINDOW, 32, 1, &window);
+    program.settle();
+    EXPECT_TRUE(in_view(window, {100, 100, 10, 10}));
+}
+
 }  // namespace
 }  // namespace qz::platform

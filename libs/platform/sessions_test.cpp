@@ -45,6 +45,12 @@ TEST_F(Sessions, The_table_says_who_is_where) {
     EXPECT_EQ(own_session(), 3u) << "by its display";
     const test::ScratchVariable started_from_a_panel("DISPLAY", ":78.0");
     EXPECT_EQ(own_session(), 4u);
+    {
+        const test::ScratchVariable just_started("DISPLAY", ":79");
+        EXPECT_EQ(own_session(), 0u);
+        ASSERT_TRUE(set_sessions(std::array{first, second, Session{.id = 5, .user = geteuid(), .logon = 13}}));
+        EXPECT_EQ(own_session(), 5u) << "the only one of ours whose display isn't known yet";
+    }
 
     second.user = 1000;
     second.locked = true;

@@ -1,6 +1,7 @@
 // Debian's own desktop, GNOME on Wayland, without a screen. "./test wayland" installs one where there is none.
 #include <gmock/gmock.h>
 
+#include "support/gnome.h"
 #include "support/installed.h"
 
 using namespace qz;
@@ -8,73 +9,6 @@ using namespace qz;
 namespace {
 
 constexpr int width = 1280, height = 800;
-
-class Gnome {
-public:
-    explicit Gnome(const test::Installed& pc) : pc_(pc) {
-        const std::string folder = "/run/user/" + std::to_string(pc.anna);
-        pc.visit([&] {
-            std::filesystem::create_directories(folder);
-            std::filesystem::permissions(folder, std::filesystem::perms::owner_all);
-            if (chown(folder.c_str(), pc.anna, pc.anna)) std::abort();
-        });
-        environment_ = {"PATH=/usr/bin:/bin",
-                        "HOME=/home/anna",
-                        "USER=anna",
-                        "LANG=C.UTF-8",
-                        "XDG_RUNTIME_DIR=" + folder,
-                        "DBUS_SESSION_BUS_ADDRESS=unix:path=" + folder + "/bus",
-                        "DBUS_SYSTEM_BUS_ADDRESS=unix:path=" + folder + "/bus",  // it needs some answer
-                        "XDG_SESSION_TYPE=wayland",
-                        "XDG_CURRENT_DESKTOP=GNOME"};
-        start("dbus-daemon --session --nofork --nopidfile --address=unix:path=" + folder + "/bus");
-        const auto comes = [&](const char* socket) {
-            return test::soon([&] { return pc.added().contains(folder + socket); });
-        };
-        comes("/bus");
-        start("pipewire");
-        comes("/pipewire-0");
-        start("wireplumber -c policy.conf");
-        start(fmt::format("gnome-shell --wayland --headless --virtual-monitor {}x{} >~/log 2>&1", width, height));
-        // It names the display of older programs to those that it starts itself.
-        test::soon([&] { return !pc.running("Xwayland").empty() && !arguments_of_display().empty(); }, 60s);
-        const auto words = arguments_of_display();
-        const auto key = std::ranges::find(words, "-auth");
-        if (words.size() < 2 || key == words.end()) return;
-        test::write_text(key_.path() / "key", pc.read(key[1]));
-        display_ = words[1];
-        environment_.insert(environment_.end(), {"XDG_SESSION_ID=2", "DISPLAY=" + words[1], "XAUTHORITY=" + key[1]});
-        start("sleep 1000");  // a program of hers, by which the service finds all this
-    }
-    ~Gnome() {
-        if (testing::Test::HasFailure() || !runs()) std::cerr << "the desktop's log:\n" << pc_.read("/home/anna/log");
-        for (auto& program : programs_) test::end_program(program);
-    }
-    bool runs() const { return !display_.empty(); }
-
-    // What `work` makes there uses the display for older programs.
-    auto visit(auto work) const {
-        const test::ScratchVariable display("DISPLAY", display_), key("XAUTHORITY", key_.path() / "key");
-        return work();
-    }
-
-private:
-    void start(const std::string& line) { programs_.push_back(pc_.start(environment_, line, pc_.anna)); }
-    std::vector<std::string> arguments_of_display() const {
-        const auto running = pc_.running("Xwayland");
-        std::vector<std::string> words;
-        if (running.empty()) return words;
-        std::ifstream file(fmt::format("/proc/{}/cmdline", running.front()));
-        for (std::string word; std::getline(file, word, '\0');) words.push_back(word);
-        return words;
-    }
-
-    const test::Installed& pc_;
-    const test::ScratchDir key_;
-    std::vector<std::string> environment_;
-    std::vector<platform::Child> programs_;
-    std::string display_;
-};
 
 // A program that fills the screen with a colour, and has the keyboard.
 struct FullScreen {
@@ -120,20 +54,21 @@ std::optional<std::pair<std::uint16_t, std::uint16_t>> find_sign(test::Window& a
 }
 
 TEST(Gnome, IsSeenAndSteeredUntilThePersonClicksOnItsSign) {
-    if (std::system("command -v gnome-shell >/dev/null")) GTEST_SKIP() << "no GNOME here: ./test wayland installs one";
+    if (!test::Gnome::installed()) GTEST_SKIP() << "no GNOME here: ./test wayland installs one";
     if (!test::Installed::possible()) GTEST_SKIP() << "needs root, and a system that allows namespaces";
     test::Logind logind;
     const test::Installed pc;
     logind.sign_in("2", pc.anna, "anna");
-    const Gnome gnome(pc);
+    test::Gnome gnome(pc.anna, width, height, [&](auto environment, const std::string& line) {
+        return pc.start(std::move(environment), line, pc.anna);
+    });
     if (!gnome.runs()) GTEST_SKIP() << "GNOME doesn't start here";
+    gnome.start("sleep 1000");  // by which the service finds the desktop
     const test::Service specialist;
     const auto admin = specialist.window(Role::Admin);
     ASSERT_TRUE(pc.run_window(pc.anna, "SetAccessPassword \"open sesame\"\nwait Notice\n"));
     test::enter(*admin, pc.address());
 
-    constexpr std::uint16_t super = 0x5b;
-    press(*admin, super);  // after signing in it shows an overview
     auto program = gnome.visit([] { return std::make_unique<FullScreen>(0x20c040); });
     EXPECT_TRUE(test::sees(*admin, 0x20c040));
     EXPECT_TRUE(test::soon([&] {

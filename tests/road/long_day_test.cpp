@@ -5,6 +5,7 @@
 
 #include "road/people.h"
 #include "support/client.h"
+#include "support/gnome.h"
 
 using namespace testing;
 using namespace qz;
@@ -39,14 +40,15 @@ Holdings holdings(std::uint32_t process) {
 
 class Day : test::People {
 public:
-    Day(test::Road road, unsigned seed) : People(road), road_(road), random_(seed) {
+    explicit Day(const std::string& display = {}) : People(road(), display) {
         // The service is started again by the test alone.
         create_directory(pc.folder / "program");
         copy_file(platform::own_image().parent_path() / "q-zandrel-client", pc.folder / "program/q-zandrel-client");
         open_window();
     }
 
-    void last(Clock::duration length) {
+    void last() {
+        const auto length = std::chrono::seconds(number_from("QZ_DAY_SECONDS", 15));
         const auto kinds = std::size(troubles) - (road_ != test::Road::direct || length < 5min);
         if (road_ == test::Road::direct) servers().tell("lose 0");  // sessions get roads that can be cut
         set_password(password);
@@ -236,17 +238,24 @@ private:
         {"the line is away for long", &Day::lose_line_for_long},  // on long days only
     };
 
-    const test::Road road_;
-    std::minstd_rand random_;
+    static unsigned seed() { return number_from("QZ_DAY_SEED", 1); }
+    static test::Road road() { return test::Road(seed() % 3); }
+
+    const test::Road road_ = road();
+    std::minstd_rand random_{seed()};
     std::uint32_t colour_ = 0;
     std::string session_;
     std::unique_ptr<test::Client> window_;
     std::optional<Holdings> pc_before_, specialist_before_, window_before_;
 };
 
-TEST(LongDay, NothingIsLostOrLeftBehind) {
-    const auto seed = number_from("QZ_DAY_SEED", 1);
-    Day(test::Road(seed % 3), seed).last(std::chrono::seconds(number_from("QZ_DAY_SECONDS", 15)));
+TEST(LongDay, NothingIsLostOrLeftBehind) { Day().last(); }
+
+TEST(Gnome, LosesNothingOnALongDay) {
+    if (!test::Gnome::installed()) GTEST_SKIP() << "no GNOME here: ./test wayland installs one";
+    const test::Gnome gnome(test::PersonsScreen::width, test::PersonsScreen::height);
+    if (!gnome.runs()) GTEST_SKIP() << "GNOME doesn't start here";
+    gnome.visit([&] { Day(gnome.display()).last(); });
 }
 
 }  // namespace

@@ -22,6 +22,8 @@ public:
             program_->window(0, 0, width, height, colour,
                              XCB_EVENT_MASK_BUTTON_PRESS | XCB_EVENT_MASK_KEY_PRESS | XCB_EVENT_MASK_KEY_RELEASE);
         xcb_set_input_focus(*program_, XCB_INPUT_FOCUS_NONE, window, XCB_CURRENT_TIME);
+        if (shown_) xcb_destroy_window(*program_, shown_);
+        shown_ = window;
         program_->settle();
     }
     // Whether a program has a window open here.
@@ -72,12 +74,14 @@ public:
 private:
     const std::string display_;
     std::optional<Visitor> program_;
+    xcb_window_t shown_ = 0;
 };
 
 class People : public TwoServices, public PersonsScreen {
 public:
-    explicit People(Road road)
-        : TwoServices(road, PersonsScreen::width, PersonsScreen::height), PersonsScreen(pc.display()) {}
+    explicit People(Road road, const std::string& display = {})
+        : TwoServices(road, PersonsScreen::width, PersonsScreen::height, nullptr, display),
+          PersonsScreen(pc.display()) {}
 
     bool sees(std::uint32_t colour) { return test::sees(*admin, colour); }
 };

@@ -5,6 +5,7 @@
 #include <xcb/xcb.h>
 
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <utility>
 #include <vector>
@@ -20,17 +21,22 @@ public:
     // `missing`: an extension that this server shall not have.
     explicit Display(int width = 1920, int height = 1080, const char* missing = "SECURITY", int depth = 24)
         : server_(start_and_hear("Xvfb -displayfd 1 -screen 0 " + std::to_string(width) + "x" + std::to_string(height) +
-                                 "x" + std::to_string(depth) + " -noreset -nolisten tcp -extension " + missing)) {}
+                                 "x" + std::to_string(depth) + " -noreset -nolisten tcp -extension " + missing)),
+          name_(":" + server_->second) {}
+    // One that is there already.
+    explicit Display(std::string name) : name_(std::move(name)) {}
     Display(const Display&) = delete;
     ~Display() { stop(); }
 
     const std::string& name() const { return name_; }
-    pid_t server() const { return pid_t(server_.first.id()); }
-    void stop() { end_program(server_.first); }
+    pid_t server() const { return pid_t(server_->first.id()); }
+    void stop() {
+        if (server_) end_program(server_->first);
+    }
 
 private:
-    std::pair<platform::Child, std::string> server_;  // and its number
-    const std::string name_ = ":" + server_.second;
+    std::optional<std::pair<platform::Child, std::string>> server_;  // and its number
+    const std::string name_;
     const ScratchVariable variable_{"DISPLAY", name_};
 };
 

@@ -55,8 +55,10 @@ inline bool text_passes(platform::Clipboard& from, platform::Clipboard& to, cons
 
 class TwoServices {
 public:
-    // With `networks` each PC lives in its own. The server is in the first.
-    explicit TwoServices(Road road = Road::lan, int width = 800, int height = 600, const Network* networks = nullptr)
+    // With `networks` each PC lives in its own. The server is in the first. `display`: the PC's, if it is there
+    // already.
+    explicit TwoServices(Road road = Road::lan, int width = 800, int height = 600, const Network* networks = nullptr,
+                         const std::string& display = {})
         : road_(road),
           networks_(networks),
           servers_(road == Road::lan ? nullptr : std::make_unique<Servers>(networks)),
@@ -65,7 +67,7 @@ public:
                                                                                               servers_->relay_port()})
                      : nullptr),
           forced_("QZ_FORCE_RELAY", road == Road::relay ? std::optional<std::string>("1") : std::nullopt),
-          pc(networks, control(), width, height, false),
+          pc(networks, control(), width, height, false, display),
           specialist(networks ? networks + 1 : nullptr, control()) {}
 
     // What the specialist dials.

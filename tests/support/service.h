@@ -34,12 +34,13 @@ public:
         : Service(nullptr, std::move(control), width, height) {}
     // In a network of its own it has the usual LAN port.
     // Without `waits` it may still be starting when this returns: a second one then starts in the same time.
+    // `display`: one that is there already.
     explicit Service(const Network* network, std::string control = "127.0.0.1:1", int width = 800, int height = 600,
-                     bool waits = true)
+                     bool waits = true, const std::string& display = {})
         : lan_port(network ? lan::default_port : free_lan_port()),
           network_(network),
           control_(std::move(control)),
-          display_(width, height) {
+          display_(display.empty() ? Display(width, height) : Display(display)) {
         for (const auto* file : {"control.cert.der", "relay.cert.der", "server.ed25519.pub"})
             write_text(folder / "state" / file, as_text(trust_file(file)));
         launch();

@@ -144,6 +144,8 @@ bool covers(const x11::Connection& link, xcb_window_t window, int x, int y) {
 bool in_view(std::uint32_t window, const Rect& part) {
     const auto link = x11::shared();
     if (!link || on_another_desktop(*link, window)) return false;
+    // A desktop on Wayland doesn't tell where its newer programs are, but that the person works in one.
+    if (x11::is_guest(*link) && !foreground_window().id) return false;
     const auto state = x11::answer(*link, xcb_get_window_attributes_reply, xcb_get_window_attributes(*link, window));
     const auto middle =
         x11::answer(*link, xcb_translate_coordinates_reply,

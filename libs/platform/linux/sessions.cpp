@@ -105,7 +105,10 @@ std::uint32_t own_session() {
     if (const auto given = variable("QZ_SESSION")) return std::strtoul(given->c_str(), nullptr, 10);
     if (variable("QZ_SERVICE_CONTROL")) return 0;
     const auto display = without_screen(variable("DISPLAY").value_or(""));
-    const auto here = display.empty() ? std::nullopt : first([&](const Session& s) { return s.display() == display; });
+    if (display.empty()) return 0;
+    auto here = first([&](const Session& s) { return s.display() == display; });
+    // A new desktop starts its programs before the table has its display.
+    if (!here) here = first([](const Session& s) { return s.user == geteuid() && s.display().empty(); });
     return here ? here->id : 0;
 }
 

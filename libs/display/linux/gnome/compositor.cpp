@@ -109,7 +109,7 @@ bool draws_the_screen() {
     known.display = display;
     known.asked = Clock::now();
     const auto bus = x11::is_guest(*display) ? connect() : nullptr;
-    return known.answer = bus && has_compositor(bus.get()) && pipewire();
+    return known.answer = bus && has_compositor(bus.get()) && pipewire_runs();
 }
 
 std::vector<Output> outputs(sd_bus* bus) {

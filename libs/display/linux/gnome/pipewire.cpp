@@ -50,4 +50,16 @@ const PipeWire* pipewire() {
     return loaded ? &*loaded : nullptr;
 }
 
+bool pipewire_runs() {
+    const auto* pw = pipewire();
+    auto* loop = pw ? pw->thread_loop_new("screen", nullptr) : nullptr;
+    if (!loop) return false;
+    auto* context = pw->context_new(pw->thread_loop_get_loop(loop), nullptr, 0);
+    auto* core = context ? pw->context_connect(context, nullptr, 0) : nullptr;
+    if (core) pw->core_disconnect(core);
+    if (context) pw->context_destroy(context);
+    pw->thread_loop_destroy(loop);
+    return core;
+}
+
 }  // namespace qz::platform::gnome

@@ -28,5 +28,6 @@ struct PipeWire {
 };
 
 const PipeWire* pipewire();  // null where it is missing
+bool pipewire_runs();        // in the session that the environment names
 
 }  // namespace qz::platform::gnome
