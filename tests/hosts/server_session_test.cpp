@@ -458,7 +458,7 @@ TEST_F(ServerSession, ADirectRoadThatDiesIsReplaced) {
                    !host()->path.loses();
         },
         15s));
-    EXPECT_THAT(test::texts_to(*specialist.admin), Contains("Связь с тем ПК прервалась. Ищем новый путь"));
+    EXPECT_THAT(test::texts_to(*specialist.admin), Contains("Путь: реле"));
 }
 
 // What the specialist does there is not for everybody in the room.
