@@ -57,8 +57,9 @@ Heard hear(const Seat& seat, const M& message) {
     else if constexpr (one_of<M, KillProcess>)
         return seat.input_ok && policy::allows(seat.access.rights, policy::Action::processes) ? Heard::yes
                                                                                               : Heard::silence;
-    else if constexpr (one_of<M, KeyFrameRequest, PickScreen, SoundWanted, DiagnosticsAsk, RecordingNotice, QualityMode,
-                              QualityReply>)
+    else if constexpr (one_of<M, DiagnosticsAsk>)
+        return when(seat.hosts() && admitted && !seat.access.peer_restricted);
+    else if constexpr (one_of<M, KeyFrameRequest, PickScreen, SoundWanted, RecordingNotice, QualityMode, QualityReply>)
         return when(seat.hosts() && admitted);
     else if constexpr (one_of<M, PinMonitor>)
         return when(seat.hosts() && admitted && message.index < 8);
