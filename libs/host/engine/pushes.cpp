@@ -4,6 +4,7 @@
 #include "channel/sentences.h"
 #include "diag/log.h"
 #include "host/commands/hand_out.h"
+#include "host/engine/resumes.h"
 #include "host/sessions/access.h"
 #include "host/sessions/control.h"
 #include "host/sessions/feeds.h"
@@ -187,7 +188,9 @@ Task<> lead_path(Host& host, std::string session, proto::Wire push) {
     if (!(seat = host.seats.by_serial(serial))) co_return;
     on_path(host, *seat, outcome);
     if (!was_open && seat->open()) {
-        seat->access.known = lan::is_known_device(host.cfg.state_dir, *seat->device());
+        const auto device = *seat->device();
+        seat->access.known = lan::is_known_device(host.cfg.state_dir, device);
+        go_on(host, *seat);
         announce_code(host, *seat);
     }
     seat->refresh_input();
