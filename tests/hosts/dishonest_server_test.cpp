@@ -174,6 +174,25 @@ TEST_F(DishonestServer, GetsNothingThatGoesOnWithASessionThatComesBack) {
     }
 }
 
+TEST_F(DishonestServer, GivesNobodyMoreGuessesByNewNumbers) {
+    set_passwords();
+    lan::remember_device(pc.folder.path(), "id:" + number(thief), thief.host.key.public_key()).value();
+    int calls = 500'000'000;
+    crime.introduces = [&](auto& incoming) { incoming.specialist_public_id = std::to_string(++calls); };
+    const auto dialled = [&] { return thief.host.seats.outgoing.first(); };
+    for (const auto& [guess, times] : {std::pair("неверный", 3), {"неверный", 2}, {password.c_str(), 1}}) {
+        thief.ask(thief.admin, command::Connect{number(pc)});
+        ASSERT_TRUE(until([&] { return host(pc) && host(pc)->open() && dialled() && dialled()->open(); }));
+        for (int i = 0; i < times; ++i) {
+            thief.ask(thief.admin, command::Access{dialled()->session, SecretText(guess)});
+            EXPECT_TRUE(until_told(*thief.admin, "Неверный пароль доступа")) << guess;
+            pass(3s);
+        }
+        thief.ask(thief.admin, command::Hangup{dialled()->session});
+        ASSERT_TRUE(until([&] { return !host(pc) && !dialled(); }));
+    }
+}
+
 TEST_F(DishonestServer, ThePersonReadsTheCodeBeforeThePasswordIsTyped) {
     set_passwords();
     specialist.ask(specialist.admin, command::ClaimName{"Анна"});

@@ -190,6 +190,9 @@ Task<> lead_path(Host& host, std::string session, proto::Wire push) {
     if (!was_open && seat->open()) {
         const auto device = *seat->device();
         seat->access.known = lan::is_known_device(host.cfg.state_dir, device);
+        // A server can give it a new number for every five guesses.
+        if (seat->access.known && seat->access.guard)
+            seat->access.guard = host.net.guards.unite(as_bytes(seat->access.requester), device);
         go_on(host, *seat);
         announce_code(host, *seat);
     }
