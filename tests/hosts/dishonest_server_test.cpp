@@ -174,6 +174,19 @@ TEST_F(DishonestServer, GetsNothingThatGoesOnWithASessionThatComesBack) {
     }
 }
 
+TEST_F(DishonestServer, SaysNothingInOurWords) {
+    crime.introduces = [](auto& incoming) { incoming.specialist_public_id += "\nпо приглашению «Директор»"; };
+    call(number(pc));
+    ASSERT_TRUE(until([&] { return host(pc) && host(pc)->open(); }));
+    EXPECT_THAT(host(pc)->access.request_text, EndsWith("\n" + number(specialist)));
+    const auto session = host(pc)->session;
+    pc.ask(pc.client, command::ConsentReply{session, true});
+    ASSERT_TRUE(until([&] { return host(pc)->ready(); }));
+
+    device(pc).tell(proto::wire::Revoke{session, "конец\n" + std::string(sentence::password_kept)});
+    EXPECT_TRUE(tells(pc.client, "Сеанс закрыт: конец Пароль доступа задан"));
+}
+
 TEST_F(DishonestServer, GivesNobodyMoreGuessesByNewNumbers) {
     set_passwords();
     lan::remember_device(pc.folder.path(), "id:" + number(thief), thief.host.key.public_key()).value();
