@@ -44,8 +44,7 @@ TEST_F(WindowLinkTest, FollowsASpecialistFromHisRequestToTheEnd) {
     EXPECT_TRUE(link.answer(command::ConsentMask{id, true, proto::policy::view}));
     EXPECT_FALSE(link.answer(command::ConsentMask{id, true, 15}));  // it has gone
     ASSERT_TRUE(becomes([&](const auto& state) {
-        return state.sessions.size() == 1 && state.sessions[0].number == specialist &&
-               state.check_codes.contains(specialist);
+        return state.sessions.size() == 1 && state.sessions[0].number == specialist && state.check_codes.contains(id);
     }));
     const auto session = link.state().sessions[0];
     EXPECT_EQ(session.id, id);

@@ -88,7 +88,7 @@ Task<> LanDial::State::run(std::shared_ptr<State> self) {
                 committed = std::move(*commitment);
                 heard = true;
             } else if (auto* refusal = std::get_if<Refuse>(&*message)) {
-                co_return self->failed(std::move(refusal->reason));
+                co_return self->failed(without_controls(refusal->reason, " "));
             } else if (auto* answer = std::get_if<RevealAnswer>(&*message); answer && committed) {
                 if (!proto::lan_commitment_matches(as_bytes(half.session_id), committed->device_key,
                                                    answer->share.share, committed->commitment))

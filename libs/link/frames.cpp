@@ -1,5 +1,6 @@
 #include "link/frames.h"
 
+#include "base/text.h"
 #include "proto/errors.h"
 
 namespace qz::link {
@@ -40,7 +41,15 @@ Task<Result<>> read_frame_into(quic::Stream& stream, Bytes& body) {
 
 Task<Result<proto::Wire>> read_msg_into(quic::Stream& stream, Bytes& body) {
     if (auto read = co_await read_frame_into(stream, body); !read) co_return fail(read.error());
-    co_return proto::unpack_wire(body);
+    auto message = proto::unpack_wire(body);
+    // People read a reason as a line among our own.
+    if (message)
+        std::visit(
+            [](auto& typed) {
+                if constexpr (requires { typed.reason; }) typed.reason = without_controls(typed.reason, " ");
+            },
+            *message);
+    co_return message;
 }
 
 std::unexpected<Error> unexpected(const proto::Wire& reply) {

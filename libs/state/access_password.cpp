@@ -78,6 +78,10 @@ std::shared_ptr<PasswordGuard> PasswordGuards::peer(ByteView device, bool known)
     return guards_[key] = std::make_shared<PasswordGuard>();
 }
 
+std::shared_ptr<PasswordGuard> PasswordGuards::unite(ByteView number, ByteView device) {
+    return guards_[Bytes(number.begin(), number.end())] = peer(device, true);
+}
+
 Clock::duration SharedBrake::pause() {
     while (!failures_.empty() && elapsed(failures_.front()) >= forgotten_after) failures_.pop_front();
     return failures_.size() < failures_let_pass ? 0s : braked_pause;

@@ -43,6 +43,8 @@ class PasswordGuards {
 public:
     // When too many strangers have failed lately, those that come anew are held back by the brake alone.
     std::shared_ptr<PasswordGuard> peer(ByteView device, bool known = false);
+    // From now on the same one for a number and the known device behind it.
+    std::shared_ptr<PasswordGuard> unite(ByteView number, ByteView device);
     void reset() { guards_.clear(); }
 
 private:

@@ -65,8 +65,8 @@ TEST_F(Pull, IsCheckedUnlessThePeerIsOlder) {
     older_peer = true;
     EXPECT_GT(pull(to_peer_path(scratch / "a.txt")), 2s);
     EXPECT_EQ(test::read_text(scratch / "incoming/a-2.txt"), content);
-    for (const auto* seen : {&owner_sees, &specialist_sees})
-        EXPECT_THAT(seen->log, testing::ElementsAre("a.txt 100000 ok", "a.txt 100000 ok"));
+    EXPECT_THAT(owner_sees.log, testing::ElementsAre("a.txt 100000 ok", "a.txt 100000 ok"));
+    EXPECT_THAT(specialist_sees.log, testing::ElementsAre("a.txt 100000 ok", "a-2.txt 100000 ok"));
 }
 
 TEST_F(Pull, SendsWhatALogHadWhenItWasOpened) {

@@ -12,7 +12,8 @@ namespace qz::transfer {
 struct Report {
     std::function<void(event::FileProgress)> progress;
     std::function<void(std::string text)> notice;
-    // A line in the session's own log, for a transfer that came to its end.
+    // A line in the session's own log, for a transfer that came to its end. What was received is named as it lies
+    // here: under its first name there may be somebody else's file.
     std::function<void(const std::string& name, std::uint64_t size, bool ok)> log;
 };
 

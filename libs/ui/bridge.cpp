@@ -17,6 +17,7 @@
 
 #include "base/text.h"
 #include "platform/files.h"
+#include "platform/identity.h"
 #include "platform/places.h"
 #include "platform/sockets.h"
 #include "ui/text.h"
@@ -127,7 +128,7 @@ private:
 
     void accept(QTcpSocket& socket) {
         connect(&socket, &QTcpSocket::disconnected, &socket, &QObject::deleteLater);
-        if (!platform::same_user_at(socket.peerPort(), socket.localPort())) return socket.abort();
+        if (platform::user_at(socket.peerPort(), socket.localPort()) != platform::own_user()) return socket.abort();
         ++clients_;
         report_ = report();
         connect(&socket, &QTcpSocket::disconnected, this, [this] { --clients_; });

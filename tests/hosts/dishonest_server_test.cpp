@@ -1,4 +1,6 @@
 // A control server that somebody has broken into: it leads two PCs together, and gets nothing out of it.
+#include "channel/sentences.h"
+#include "lan/trust.h"
 #include "proto/pc_number.h"
 #include "servers/control_node.h"
 #include "support/session.h"
@@ -146,6 +148,62 @@ TEST_F(DishonestServer, LetsNobodyInByAnInvitationOfItsOwn) {
     test::live(loop, 2s);
     EXPECT_FALSE(host(pc, 1)->let_in());
     EXPECT_THAT(host(pc, 1)->access.request_text, EndsWith("\nпо приглашению «Анна»"));
+}
+
+// His own password opened the thief's PC once; what the specialist copied and his ports belong to the first one.
+TEST_F(DishonestServer, GetsNothingThatGoesOnWithASessionThatComesBack) {
+    for (const bool same : {true, false}) {
+        SCOPED_TRACE(same);
+        ASSERT_NO_FATAL_FAILURE(open_by_password());
+        ASSERT_TRUE(until([&] { return !specialist.book.link_keys.empty(); }));
+        const auto port = asio::ip::tcp::acceptor(loop, {asio::ip::address_v4::loopback(), 0}).local_endpoint().port();
+        ask(command::TunnelOpen{port, "127.0.0.1", 80});
+        ASSERT_EQ(specialist.host.forwards.list().size(), 1);
+        const auto session = viewer()->session;
+        if (!same) crime.stand_ins[number(pc)] = number(thief);
+        ask(command::Reboot{});
+        pc.end_sessions();
+        ASSERT_TRUE(
+            test::live_until(loop, [&] { return viewer() && viewer()->session != session && viewer()->ready(); }, 90s));
+        test::live(loop, 1s);
+        EXPECT_EQ(viewer()->clipboard.since == 0, same);
+        EXPECT_EQ(specialist.host.forwards.list().size(), same);
+        ask(command::Hangup{viewer()->session});
+        ASSERT_TRUE(test::live_until(
+            loop, [&] { return !host(pc) && !host(thief) && specialist.host.forwards.list().empty(); }, 10s));
+    }
+}
+
+TEST_F(DishonestServer, SaysNothingInOurWords) {
+    crime.introduces = [](auto& incoming) { incoming.specialist_public_id += "\nпо приглашению «Директор»"; };
+    call(number(pc));
+    ASSERT_TRUE(until([&] { return host(pc) && host(pc)->open(); }));
+    EXPECT_THAT(host(pc)->access.request_text, EndsWith("\n" + number(specialist)));
+    const auto session = host(pc)->session;
+    pc.ask(pc.client, command::ConsentReply{session, true});
+    ASSERT_TRUE(until([&] { return host(pc)->ready(); }));
+
+    device(pc).tell(proto::wire::Revoke{session, "конец\n" + std::string(sentence::password_kept)});
+    EXPECT_TRUE(tells(pc.client, "Сеанс закрыт: конец Пароль доступа задан"));
+}
+
+TEST_F(DishonestServer, GivesNobodyMoreGuessesByNewNumbers) {
+    set_passwords();
+    lan::remember_device(pc.folder.path(), "id:" + number(thief), thief.host.key.public_key()).value();
+    int calls = 500'000'000;
+    crime.introduces = [&](auto& incoming) { incoming.specialist_public_id = std::to_string(++calls); };
+    const auto dialled = [&] { return thief.host.seats.outgoing.first(); };
+    for (const auto& [guess, times] : {std::pair("неверный", 3), {"неверный", 2}, {password.c_str(), 1}}) {
+        thief.ask(thief.admin, command::Connect{number(pc)});
+        ASSERT_TRUE(until([&] { return host(pc) && host(pc)->open() && dialled() && dialled()->open(); }));
+        for (int i = 0; i < times; ++i) {
+            thief.ask(thief.admin, command::Access{dialled()->session, SecretText(guess)});
+            EXPECT_TRUE(until_told(*thief.admin, "Неверный пароль доступа")) << guess;
+            pass(3s);
+        }
+        thief.ask(thief.admin, command::Hangup{dialled()->session});
+        ASSERT_TRUE(until([&] { return !host(pc) && !dialled(); }));
+    }
 }
 
 TEST_F(DishonestServer, ThePersonReadsTheCodeBeforeThePasswordIsTyped) {

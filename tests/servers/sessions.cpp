@@ -83,7 +83,9 @@ Wire Sessions::open(Device& specialist, Device& target, const Session* invited_f
     const bool by_password = target.password_set;
     if (invited_from)
         target.tell(wire::InviteNote{id, invited_from->id, invited_from->ends[0].device->specialist_name});
-    target.tell(wire::Incoming{id, specialist.specialist_name, specialist.number, !by_password, {}});
+    wire::Incoming call{id, specialist.specialist_name, specialist.number, !by_password, {}};
+    if (crime.introduces) crime.introduces(call);
+    target.tell(call);
     wire::AgreeKey keys{id, specialist.key, target.key};
     if (crime.swaps_keys) crime.swaps_keys(keys);
     for (const auto& end : session.ends) end.device->tell(keys);

@@ -25,6 +25,7 @@ public:
     struct Crime {
         std::map<std::string, std::string> stand_ins;            // the device that answers for a number
         std::function<void(proto::wire::AgreeKey&)> swaps_keys;  // in what both ends are told
+        std::function<void(proto::wire::Incoming&)> introduces;  // whom the target is told to expect
         bool refuses_commitments = false;                        // like an older server
     } crime;
 

@@ -14,7 +14,7 @@
 namespace qz::desktop {
 namespace {
 
-constexpr std::size_t longest_name = 40, most_chat_lines = 400, most_missed = 3;
+constexpr std::size_t longest_name = 40, most_chat_lines = 400, most_missed = 3, most_codes = 100;
 
 Request read_request(const event::ConsentRequest& news) {
     Request request{.id = news.session,
@@ -193,7 +193,6 @@ void WindowEvents::operator()(const event::ConsentRequest& news) {
     std::erase_if(requests,
                   [&](const Request& other) { return other.id != request.id && same_specialist(other, request); });
     if (find(requests, request.id, &Request::id)) return;
-    state_.check_codes.erase(request.number);  // of an earlier session; the new one follows
     requests.push_back(std::move(request));
 }
 
@@ -230,7 +229,7 @@ void WindowEvents::operator()(const event::LiveSessions& news) {
     }
     for (const Session& session : state_.sessions) {
         if (runs(session.id)) continue;
-        state_.check_codes.erase(session.number);
+        state_.check_codes.erase(session.id);
         left_ = true;
     }
     state_.sessions = std::move(sessions);
@@ -258,8 +257,17 @@ void WindowEvents::operator()(const event::SpecialistName& news) {
     if (auto* request = find(state_.requests, news.session, &Request::id)) request->name = news.name;
 }
 
-void WindowEvents::operator()(const event::CheckCode& news) {
-    if (!news.label.empty()) state_.check_codes[news.label] = news.code;
+void WindowEvents::operator()(const event::Scoped& news) {
+    const auto* code = std::get_if<event::CheckCode>(&*news.event);
+    if (!code) return;
+    auto& codes = state_.check_codes;
+    // Whoever never gets in can call over and over.
+    if (codes.size() >= most_codes)
+        std::erase_if(codes, [&](const auto& known) {
+            return !find(state_.sessions, known.first, &Session::id) &&
+                   !find(state_.requests, known.first, &Request::id);
+        });
+    codes[news.scope] = code->code;
 }
 
 void WindowEvents::operator()(const event::TerminalAsk& news) {

@@ -13,11 +13,11 @@ inline constexpr auto terminal_answered_within = 30s;  // the service waits no l
 template <class News>
 constexpr bool for_the_specialist =
     one_of<News, event::AccountProfile, event::AddressBook, event::AddressBookGrouped, event::AddressRows,
-           event::AttemptState, event::BookError, event::CursorShape, event::Denied, event::Diagnostics,
-           event::DiskList, event::Frame, event::FrameAlt, event::FrameDelta, event::FrameInRing, event::FrameRing,
-           event::HostInfo, event::Invitation, event::Journal, event::LanCard, event::LanHosts, event::Monitors,
-           event::NodeOffer, event::OrgInfo, event::OrgSignedOut, event::PeerPong, event::Pong, event::Retired41,
-           event::SafeModeConfirmed, event::Scoped, event::SeatStatus, event::SessionClosed, event::Sound,
+           event::AttemptState, event::BookError, event::CheckCode, event::CursorShape, event::Denied,
+           event::Diagnostics, event::DiskList, event::Frame, event::FrameAlt, event::FrameDelta, event::FrameInRing,
+           event::FrameRing, event::HostInfo, event::Invitation, event::Journal, event::LanCard, event::LanHosts,
+           event::Monitors, event::NodeOffer, event::OrgInfo, event::OrgSignedOut, event::PeerPong, event::Pong,
+           event::Retired41, event::SafeModeConfirmed, event::SeatStatus, event::SessionClosed, event::Sound,
            event::TerminalOutput, event::TextList, event::Tunnels, event::WindowFrame>;
 
 class WindowEvents {
@@ -43,7 +43,7 @@ public:
     void operator()(const event::LiveSessions& news);
     void operator()(const event::IncomingSessions& news);
     void operator()(const event::SpecialistName& news);
-    void operator()(const event::CheckCode& news);
+    void operator()(const event::Scoped& news);
     void operator()(const event::TerminalAsk& news);
     void operator()(const event::Chat& news);
     void operator()(const event::ChatHistory& news);

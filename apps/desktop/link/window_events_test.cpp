@@ -20,6 +20,10 @@ struct WindowEventsTest : testing::Test {
     void ask(const std::string& session, const std::string& number) {
         tell(event::ConsentRequest{session, "Q-Zandrel Client\nНомер: 222222222\nПодключается Анна 2\n" + number});
     }
+    void tell_code(const std::string& session, const std::string& code) {
+        tell(
+            event::Scoped{session, std::make_shared<ServiceEvent>(event::CheckCode{code, !code.empty(), "123456789"})});
+    }
 };
 MATCHER_P(HasId, id, "") { return arg.id == id; }
 
@@ -85,14 +89,14 @@ TEST_F(WindowEventsTest, AnAnswerThatTheServiceRefusesLeavesItsQuestion) {
 
 TEST_F(WindowEventsTest, FollowsASessionFromTheQuestionToItsEnd) {
     ask("s1", "123456789");
-    tell(event::CheckCode{"654321", true, "123456789"});
+    tell_code("s1", "654321");
     tell(event::LiveSessions{{"s1"}});
     EXPECT_THAT(state.requests, IsEmpty());
     ASSERT_THAT(state.sessions, ElementsAre(HasId("s1")));
     EXPECT_EQ(state.sessions[0].name, "Анна 2");
     tell(event::IncomingSessions{{{"s1", "Анна", "123456789", true, 3, false}}});
     EXPECT_EQ(state.sessions[0].rights, 3u);
-    EXPECT_THAT(state.check_codes, ElementsAre(Pair("123456789", "654321")));
+    EXPECT_THAT(state.check_codes, ElementsAre(Pair("s1", "654321")));
 
     tell(event::StatusLine{"Сеанс записывается"});
     tell(event::Chat{"s1", "Анна", false, "Добрый день"});
@@ -110,12 +114,14 @@ TEST_F(WindowEventsTest, FollowsASessionFromTheQuestionToItsEnd) {
     EXPECT_FALSE(state.session_ended);
 }
 
-// He never asks: the code is there before his session, and nobody knows his number yet.
-TEST_F(WindowEventsTest, KnowsTheCodeOfWhoComesWithThePassword) {
-    tell(event::CheckCode{"654321", true, "123456789"});
+// Others may call under the same number, and go on and on.
+TEST_F(WindowEventsTest, KeepsTheCodeOfEachSession) {
+    tell_code("s1", "");  // he comes with the password, and is never asked about
     tell(event::LiveSessions{{"s1"}});
-    tell(event::IncomingSessions{{{"s1", "Анна", "123456789", true, 15, false}}});
-    EXPECT_EQ(state.check_codes[state.sessions.at(0).number], "654321");
+    ask("s2", "123456789");
+    for (int i = 0; i < 1000; ++i) tell_code("stranger " + std::to_string(i), "654321");
+    EXPECT_EQ(state.check_codes.at("s1"), "");
+    EXPECT_LE(state.check_codes.size(), 101u);
 }
 
 // The service greets again when its server returns.

@@ -86,7 +86,7 @@ struct WindowState {
     std::deque<MissedRequest> missed;  // until somebody uses the window; the newest last
     std::vector<Session> sessions;     // a session runs while there is one
     Instant in_session_since;          // the first of them
-    // By the specialist's number: the digits by which both people see that nobody sits between them. None: unprotected.
+    // By session: the digits by which both people see that nobody sits between them. None: unprotected.
     std::map<std::string, std::string> check_codes;
     std::optional<TerminalQuestion> terminal;
     std::optional<std::string> path;  // how the last session is connected

@@ -21,7 +21,7 @@ constexpr double room_for_all = 440;  // on lower screens code and choices need 
 
 void code_card(Ui& ui, const Request& request, const WindowState& state) {
     const Palette& colours = palette();
-    const auto code = state.check_codes.find(request.lan ? request.address : request.number);
+    const auto code = state.check_codes.find(request.id);
     if (code != state.check_codes.end() && code->second.empty())
         return warning_note(ui, "Не защищено от подмены: кода сверки нет");
     ui.frame({.fill = colours.accent_soft, .border = colours.accent, .radius = 6, .margin = {12, 8, 12, 8}}, [&] {
@@ -126,21 +126,22 @@ void request_card(Ui& ui, const Request& request, const WindowState& state, View
         const auto buttons = [&] {
             ui.space(4);
             const bool all = rights == usual;
+            const bool may_allow = ready && state.check_codes.contains(request.id);  // he reads it first
             bool allow = button(ui, {.text = all ? "Разрешить управление" : "Разрешить выбранное",
                                      .kind = ButtonKind::primary,
-                                     .enabled = ready,
+                                     .enabled = may_allow,
                                      .width = ui.width(),
                                      .height = 46,
                                      .name = "allow",
                                      .font = {16, Weight::bold}});
             // Tests know it by this name too.
             if (qa_mode())
-                allow |= ui.interact("custom", {}, {.name = QStringLiteral("custom"), .enabled = ready}).clicked;
+                allow |= ui.interact("custom", {}, {.name = QStringLiteral("custom"), .enabled = may_allow}).clicked;
             if (allow && all) answer = command::ConsentAnswer{request.id, true, 0};
             if (allow && !all) answer = command::ConsentMask{request.id, true, rights};
             ui.row([&] {
                 const double half = (ui.width() - ui.gap) / 2;
-                if (button(ui, {.text = "Только просмотр", .enabled = ready, .width = half, .name = "view-only"}))
+                if (button(ui, {.text = "Только просмотр", .enabled = may_allow, .width = half, .name = "view-only"}))
                     answer = command::ConsentAnswer{request.id, true, 1};
                 if (button(ui, {.text = filled("{} ({} с)", text::tr("Отклонить"), seconds),
                                 .kind = ButtonKind::danger_outline,

@@ -135,6 +135,7 @@ struct MainScreen : testing::Test {
 
     void ask(const char* id, const char* name) {
         state.requests.push_back({.id = id, .name = name, .number = "123456789", .declined_at = Clock::now() + 60s});
+        state.check_codes[id] = "412907";
         stage.frames();
     }
     // A question takes a press once the person has looked at it for a second, however slow this PC is.
@@ -262,20 +263,24 @@ TEST_F(MainScreen, AllowsCommandsOnlyToWhoAskedBeforeThePersonsEyes) {
 
 TEST_F(MainScreen, ShowsTheCodeThatTheServiceGaveAndNoOther) {
     ask("s1", "Анна код сверки 111111");
-    EXPECT_TRUE(stage.shows("вычисление ключей…"));
-    state.check_codes["123456789"] = "412907";
-    stage.frames();
     EXPECT_TRUE(stage.shows("412 907"));
-    state.check_codes["123456789"] = "";
+    state.check_codes["s1"] = "";
     stage.frames();
     EXPECT_TRUE(stage.shows("Не защищено от подмены: кода сверки нет"));
+    state.check_codes.clear();
+    look();
+    EXPECT_TRUE(stage.shows("вычисление ключей…"));
+    for (const char* button : {"allow", "view-only"}) stage.click(button);
+    EXPECT_FALSE(answer()) << "nobody knows yet who it is";
+    stage.click("deny");
+    EXPECT_TRUE(answer());
 }
 
 TEST_F(MainScreen, TellsWhatTheSpecialistMayDo) {
     let_in(1);
     EXPECT_TRUE(stage.shows("Специалист просматривает экран"));
     EXPECT_FALSE(stage.shows("Не защищено от подмены"));
-    state.check_codes[state.sessions.front().number] = "";
+    state.check_codes["s1"] = "";
     state.sessions.front().rights = 4;
     stage.frames();
     EXPECT_TRUE(stage.shows("Не защищено от подмены"));

@@ -38,7 +38,7 @@ Text what_happens(const std::vector<Session>& sessions) {
 // Somebody may sit between this PC and one of them.
 bool is_open_to_forgery(const WindowState& state) {
     return std::ranges::any_of(state.sessions, [&](const Session& session) {
-        const auto code = state.check_codes.find(session.number);
+        const auto code = state.check_codes.find(session.id);
         return code != state.check_codes.end() && code->second.empty();
     });
 }
@@ -46,7 +46,7 @@ bool is_open_to_forgery(const WindowState& state) {
 Text protection(const WindowState& state) {
     const bool lan = std::ranges::all_of(state.sessions, &Session::lan);
     const auto road = text::tr(lan ? "Защищено (локальная сеть)" : "Защищено (через сервер)");
-    const auto code = state.check_codes.find(state.sessions.front().number);
+    const auto code = state.check_codes.find(state.sessions.front().id);
     if (state.sessions.size() > 1 || code == state.check_codes.end()) return as_is(road);
     return filled("{} · {}: {}", road, text::tr("Код сверки"), spaced_code(code->second));
 }

@@ -362,8 +362,13 @@ void ClientWindow::follow_updates() {
 
 void ClientWindow::show_outside() {
     TrayFacts facts{.number = state_.number, .in_session = !state_.sessions.empty()};
-    if (!state_.requests.empty())
-        facts.request = {.id = state_.requests.front().id, .name = name_of(state_.requests.front())};
+    if (!state_.requests.empty()) {
+        const auto& request = state_.requests.front();
+        const auto code = state_.check_codes.find(request.id);
+        facts.request = {.id = request.id,
+                         .name = name_of(request),
+                         .code = code == state_.check_codes.end() ? "" : spaced_code(code->second)};
+    }
     tray_.show(facts);
     std::vector<std::string> names;
     if (state_.linked) std::ranges::transform(state_.sessions, std::back_inserter(names), &Session::name);

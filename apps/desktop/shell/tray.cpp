@@ -142,8 +142,9 @@ void Tray::fill_menu() {
             return [this, id, allow] { actions_.answer(id, allow); };
         };
         add(text::format("Запрос: {}", request->name), nullptr);
+        if (!request->code.empty()) add(text::format("{}: {}", text::tr("Код сверки"), request->code), nullptr);
         menu_.addSeparator();
-        add(std::string(text::tr("Разрешить подключение")), answer(true));
+        if (!request->code.empty()) add(std::string(text::tr("Разрешить подключение")), answer(true));
         add(std::string(text::tr("Отклонить подключение")), answer(false));
     }
     menu_.addSeparator();

@@ -36,7 +36,7 @@ void answer(Host& host, const std::string& request, bool allow, std::uint32_t ri
             seat->access.closing = true;
         }
         diag("ответ на запрос {}: {}", seat->short_key(), allow ? "разрешено" : "отказано");
-        notify(host, allow ? "Разрешено" : "Отказано");
+        fanout_here(host.programs, event::Notice{card(host, client_title, allow ? "Разрешено" : "Отказано")});
     }
     announce_live_sessions(host);
 }

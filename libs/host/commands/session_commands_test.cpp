@@ -2,6 +2,7 @@
 #include <latch>
 
 #include "host/commands/commands.h"
+#include "platform/as_user.h"
 #include "support/session.h"
 
 namespace qz::host {
@@ -194,6 +195,23 @@ TEST_F(SessionCommandsTest, AForwardedPortStaysWithItsSession) {
     EXPECT_TRUE(std::ranges::any_of(test::sent_to(*specialist.admin), [](const ServiceEvent& event) {
         return std::holds_alternative<event::Tunnels>(event);
     }));
+}
+
+TEST_F(SessionCommandsTest, AForwardedPortTakesNoOtherUserOfThisPcAlong) {
+    if (geteuid() != 0) GTEST_SKIP() << "needs another user";
+    const auto local_port =
+        asio::ip::tcp::acceptor(loop, {asio::ip::address_v4::loopback(), 0}).local_endpoint().port();
+    specialist.ask(specialist.admin, command::TunnelOpen{local_port, "127.0.0.1", 80});
+    asio::ip::tcp::socket program(loop);
+    (void)platform::as_user(platform::find_user(1).value(), [&]() -> Result<> {
+        program.connect({asio::ip::address_v4::loopback(), local_port});
+        return {};
+    });
+    bool closed = false;
+    std::uint8_t byte;
+    program.async_read_some(asio::buffer(&byte, 1), [&](const auto& error, std::size_t) { closed = error.failed(); });
+    EXPECT_TRUE(until([&] { return closed; }));
+    EXPECT_FALSE(joined.viewer.tunnels);
 }
 
 TEST_F(SessionCommandsTest, OnlyAKnownPcCanBeSwitchedOn) {

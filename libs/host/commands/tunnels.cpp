@@ -3,6 +3,7 @@
 #include "host/commands/commands.h"
 #include "host/sessions/notices.h"
 #include "host/sessions/terminal_and_tunnels.h"
+#include "platform/sockets.h"
 
 namespace qz::host {
 
@@ -26,11 +27,21 @@ void show_forwards(Host& host) {
     }
 }
 
+// Anybody on this PC can connect to the port; the other network was opened to one of them.
+bool is_theirs(const Seat& seat, const tunnel::Connection& connection) {
+    boost::system::error_code gone;
+    const auto user =
+        platform::user_at(connection.remote_endpoint(gone).port(), connection.local_endpoint(gone).port());
+    return !seat.user || (user && (user == seat.user || platform::is_our_equal(*user)));
+}
+
 }  // namespace
 
 void carry(Host& host, tunnel::Connection connection, const tunnel::Forward& forward) {
     auto* seat = host.seats.outgoing.by_id(forward.session);
-    if (!seat || !seat->access.admitted || !seat->views() || seat->access.peer_restricted) return;
+    if (!seat || !seat->access.admitted || !seat->views() || seat->access.peer_restricted ||
+        !is_theirs(*seat, connection))
+        return;
     const auto opened = tunnels_of(host, *seat).open_local(std::move(connection), forward.host, forward.remote_port);
     if (!opened) notify_admin(host, seat->user, fmt::format("Туннель: {}", opened.error().text));
 }

@@ -94,7 +94,10 @@ void show_incoming(const Host& host, Program& program) {
         if (seat->access.awaiting_consent)
             program.send(event::ConsentRequest{seat->session, seat->access.request_text});
         if (const auto id = seat->terminal.question()) program.send(event::TerminalAsk{seat->session, *id});
-        if (const auto code = check_code(*seat)) program.send(*code);
+        if (const auto code = check_code(*seat)) {
+            program.send(*code);
+            program.send(PackedEvent(*code).about(seat->session));
+        }
         show_chat(program, *seat);
     }
     if (host.seats.any_incoming(&Seat::recorded)) program.send(event::StatusLine{std::string(sentence::recorded)});

@@ -4,6 +4,7 @@
 #include "channel/sentences.h"
 #include "diag/log.h"
 #include "host/commands/hand_out.h"
+#include "host/engine/resumes.h"
 #include "host/sessions/access.h"
 #include "host/sessions/control.h"
 #include "host/sessions/feeds.h"
@@ -121,7 +122,8 @@ void take_request(Host& host, wire::Incoming& request) {
     seat->peer_name = invite::clean_name(request.specialist_name);
     fanout_client(host.programs, event::SpecialistName{session, seat->peer_name});
     auto& access = seat->access;
-    access.admitted = false;
+    access.admitted = access.by_password = false;
+    seat->code_announced = false;  // the window forgets it with a session that has to be let in anew
     access.awaiting_password = access.password_required = has_password;
     access.requester = requester;
     access.specialist = proto::digits9(request.specialist_public_id).value_or("");
@@ -187,7 +189,12 @@ Task<> lead_path(Host& host, std::string session, proto::Wire push) {
     if (!(seat = host.seats.by_serial(serial))) co_return;
     on_path(host, *seat, outcome);
     if (!was_open && seat->open()) {
-        seat->access.known = lan::is_known_device(host.cfg.state_dir, *seat->device());
+        const auto device = *seat->device();
+        seat->access.known = lan::is_known_device(host.cfg.state_dir, device);
+        // A server can give it a new number for every five guesses.
+        if (seat->access.known && seat->access.guard)
+            seat->access.guard = host.net.guards.unite(as_bytes(seat->access.requester), device);
+        go_on(host, *seat);
         announce_code(host, *seat);
     }
     seat->refresh_input();
@@ -203,8 +210,9 @@ Task<> route_push(Host& host, proto::Wire push) {
     if (host.hand_out && host.hand_out->find(session))
         co_return co_await lead_target(host, std::move(session), std::move(push));
     if (auto* request = std::get_if<wire::Incoming>(&push)) {
-        // A name of several lines could bring a number of its own into the question.
+        // Further lines of either could say things of their own in the question.
         request->specialist_name = person_name(request->specialist_name);
+        request->specialist_public_id = proto::digits9(request->specialist_public_id).value_or("");
         take_request(host, *request);
         announce_live_sessions(host);
     } else if (auto* end = std::get_if<wire::Revoke>(&push)) {

@@ -22,7 +22,7 @@ struct PushesTest : test::TwoPcs<> {
 TEST_F(PushesTest, ANameBringsNoNumberOfItsOwn) {
     call();
     const auto& access = pc.host.seats.incoming[0]->access;
-    EXPECT_EQ(access.request_text, "Q-Zandrel Client\nНомер: 222222222\nПодключается Анна 123 456 789\n987 654 321");
+    EXPECT_EQ(access.request_text, "Q-Zandrel Client\nНомер: 222222222\nПодключается Анна 123 456 789\n987654321");
     EXPECT_EQ(access.specialist, "987654321");
 }
 

@@ -32,9 +32,9 @@ void reopen(Host& host, Resume& resume, const wire::SessionOpened& opened, std::
     seat.specialist_name = std::move(name);
     seat.access.password_required = opened.needs_password;
     seat.video_in.wanted_screen = record.screen;
-    seat.clipboard.since = 0;
+    seat.was_with = record.device;
     if (!host.seats.outgoing.push(std::move(made))) return host.tell_server(wire::Hangup{opened.session_id});
-    queue_bound_access(seat, resume.access.clone(), record.device);
+    queue_bound_access(seat, resume.access.clone());
     start_receiving(host, seat);
     fanout_admin(host.programs, seat.user,
                  event::SeatStatus{seat.session, false, false,
@@ -62,6 +62,14 @@ Task<> ask(Host& host, std::string session, std::string peer, std::uint32_t user
 }
 
 }  // namespace
+
+void go_on(Host& host, Seat& seat) {
+    if (!seat.was_with) return;
+    if (seat.device() == seat.was_with)
+        seat.clipboard.since = 0;
+    else
+        host.forwards.follow(seat.session, {});  // to nowhere: end_forwards closes them
+}
 
 void try_resume(Host& host) {
     if (host.net.resuming) return;

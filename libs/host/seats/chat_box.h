@@ -25,7 +25,7 @@ struct ChatBox {
     struct Line {
         bool mine;
         std::string text;
-        std::optional<std::uint32_t> person = {};  // who was at the screen when a peer worked on this PC
+        std::optional<std::uint32_t> person = {};  // the specialist here, or who was at the screen of a PC worked on
     };
     struct Seen {
         std::string text;

@@ -64,6 +64,15 @@ std::string text_of(const std::deque<ChatBox::Line>& history) {
     return all;
 }
 
+// What was said to one person here is no other's business; to several, nobody's but the administrator's.
+platform::Access access_to(const std::deque<ChatBox::Line>& history) {
+    const auto person = history.front().person;
+    const bool several = std::ranges::any_of(history, [&](const auto& line) { return line.person != person; });
+    auto access = setup::acl::file_access(!person && !several);
+    if (person && !several && platform::is_administrator()) access.owner = platform::sid_of_user(*person);
+    return access;
+}
+
 Result<> save(const platform::Path& path, std::string_view peer, const std::deque<ChatBox::Line>& history) {
     const auto folder = setup::acl::ensure_dir(path);
     if (!folder) return fail(folder.error());
@@ -73,7 +82,7 @@ Result<> save(const platform::Path& path, std::string_view peer, const std::dequ
         std::ptrdiff_t(most_files))
         return fail("Каталог истории заполнен; сохраните или удалите старые журналы");
     const auto name = file_name(peer);
-    const auto file = platform::create_file(*folder, name, setup::acl::file_access(true));
+    const auto file = platform::create_file(*folder, name, access_to(history));
     if (!file) return fail(file.error());
     auto written = platform::write_file(*file, as_bytes(text_of(history)));
     if (!written) platform::remove_in(*folder, name);

@@ -62,8 +62,7 @@ struct Admission {
 
     // Viewer side: the access password that waits to be sent.
     std::optional<SecretText> pending_access;
-    bool access_meant = false;                       // it was typed when this peer was known
-    std::optional<proto::PublicKey> access_only_to;  // else: the device that had it before
+    bool access_meant = false;  // it was typed when this peer was known
     bool access_sent = false;
     bool access_refused = false;  // the one that was sent last
 
@@ -189,6 +188,7 @@ struct Seat {
     std::optional<lan::LanSeat> lan;         // a session of the local network, which no server knows of
     std::optional<std::string> outgoing_to;  // the number or address that this PC dialled
     std::optional<std::uint32_t> user;       // viewer side: whose session it is, of the users of this PC
+    std::optional<proto::PublicKey> was_with;  // viewer side, a session that comes back: the device that it was with
     std::string specialist_name;             // announced to the peer; may be empty
     std::string peer_name;                   // the specialist's, as the peer gave it
 

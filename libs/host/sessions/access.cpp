@@ -122,8 +122,7 @@ std::string_view doubt_about_peer(const Host& host, const Seat& seat) {
     const auto device = seat.proven_device();
     if (!device)
         return "Связь не защищена от подмены, пароль не отправлен. Введите его ещё раз, если доверяете этой связи";
-    const bool is_another =
-        access.access_only_to ? access.access_only_to != device : is_another_pc(host, seat, *device);
+    const bool is_another = seat.was_with ? seat.was_with != device : is_another_pc(host, seat, *device);
     return is_another ? another_pc : std::string_view();
 }
 
@@ -247,7 +246,7 @@ bool pending_consent(const Seat& seat) {
            access.consent_asked_at && elapsed(*access.consent_asked_at) < question_stands;
 }
 
-void queue_bound_access(Seat& seat, SecretText password, const std::optional<proto::PublicKey>& only_to) {
+void queue_bound_access(Seat& seat, SecretText password) {
     auto& access = seat.access;
     if (access.closing) return;
     access.pending_access.reset();
@@ -257,7 +256,6 @@ void queue_bound_access(Seat& seat, SecretText password, const std::optional<pro
     access.password_required = true;
     access.pending_access = std::move(password);
     access.access_meant = seat.open();
-    access.access_only_to = only_to;
 }
 
 void flush_access_early(Host& host, Seat& seat) {

@@ -34,7 +34,7 @@ bool pending_consent(const Seat& seat);
 
 // Viewer side. Replaces the password that waits to be sent; an empty one only removes it. One that nobody has typed for
 // this session goes only to the device that had it before.
-void queue_bound_access(Seat& seat, SecretText password, const std::optional<proto::PublicKey>& only_to = {});
+void queue_bound_access(Seat& seat, SecretText password);
 // Sends it as soon as the peer can be reached, if need be through the control server. For every turn.
 void flush_access_early(Host& host, Seat& seat);
 

@@ -24,7 +24,7 @@ constexpr int most_sends = 90;
 void show(Host& host, Seat& seat, bool mine, std::string_view text) {
     auto& history = seat.chat.history;
     const auto at_screen = seat.serves_peer() ? platform::console_session() : std::nullopt;
-    history.push_back({mine, std::string(text), at_screen ? at_screen->user : std::nullopt});
+    history.push_back({mine, std::string(text), at_screen ? at_screen->user : seat.user});
     if (history.size() > longest_history) history.pop_front();
 
     const event::Chat line{seat.session, mine ? "" : seat.peer_name, mine, std::string(text)};

@@ -111,5 +111,21 @@ TEST(ChatHistory, LeavesOutWhatWouldHarm) {
               "Вы: [Строка со служебным секретным полем скрыта]\nСобеседник: '=1+1\nСобеседник: аб в");
 }
 
+TEST(ChatHistory, IsForWhomItWasSaidTo) {
+    if (geteuid() != 0) GTEST_SKIP() << "needs other users";
+    const struct {
+        std::optional<std::uint32_t> first, last;
+        std::uint32_t owner;
+        unsigned mode;
+    } cases[] = {{{}, {}, 0, 0644}, {1, 1, 1, 0600}, {1, 2, 0, 0600}, {1, {}, 0, 0600}};
+    for (const auto& [first, last, owner, mode] : cases) {
+        test::ScratchDir folder;
+        save_chat(folder.path(), "123456789", {{true, "раз", first}, {false, "два", last}});
+        struct stat found{};
+        stat(std::filesystem::directory_iterator(folder.path())->path().c_str(), &found);
+        EXPECT_EQ(std::pair(found.st_uid, found.st_mode & 0777), std::pair(owner, mode));
+    }
+}
+
 }  // namespace
 }  // namespace qz::host

@@ -57,8 +57,9 @@ Heard hear(const Seat& seat, const M& message) {
     else if constexpr (one_of<M, KillProcess>)
         return seat.input_ok && policy::allows(seat.access.rights, policy::Action::processes) ? Heard::yes
                                                                                               : Heard::silence;
-    else if constexpr (one_of<M, KeyFrameRequest, PickScreen, SoundWanted, DiagnosticsAsk, RecordingNotice, QualityMode,
-                              QualityReply>)
+    else if constexpr (one_of<M, DiagnosticsAsk>)
+        return when(seat.hosts() && admitted && !seat.access.peer_restricted);
+    else if constexpr (one_of<M, KeyFrameRequest, PickScreen, SoundWanted, RecordingNotice, QualityMode, QualityReply>)
         return when(seat.hosts() && admitted);
     else if constexpr (one_of<M, PinMonitor>)
         return when(seat.hosts() && admitted && message.index < 8);
@@ -291,7 +292,7 @@ void Actions::operator()(ScreenBlank& m) {
             return;
         }
         if (seat) log_action(*seat, on ? "Специалист: экран этого ПК затемнён" : "Специалист: затемнение экрана снято");
-        tell(host, on ? "Картинка на том ПК скрыта" : "Картинка на том ПК снова видна");
+        tell_here(host, on ? "Картинка на том ПК скрыта" : "Картинка на том ПК снова видна");
     });
 }
 

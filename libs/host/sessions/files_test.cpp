@@ -69,6 +69,14 @@ TEST_F(FilesTest, GoBothWays) {
     EXPECT_TRUE(until_told(*pc.client, "Файл ушёл: small"));
 }
 
+// Anybody on the PC can put something under its name there first.
+TEST_F(FilesTest, AreNamedToThePersonAsTheyLieThere) {
+    test::write_text(pc.folder / "incoming/bill.txt", "a trap");
+    ask(command::SendFile{file("bill.txt")});
+    EXPECT_TRUE(until_told(*pc.client, "Получен файл от специалиста: bill-2.txt"));
+    EXPECT_TRUE(received(pc, "bill-2.txt") == content);
+}
+
 TEST_F(FilesTest, AreFetchedAndLaidDownOnThePeersDisk) {
     const auto there = to_peer_path(machine.path());
     ask(command::Pull{to_peer_path(file("wanted"))});

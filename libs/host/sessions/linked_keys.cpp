@@ -49,7 +49,7 @@ void admit_linked(Host& host, Seat& seat) {
     const auto shown = std::exchange(seat.access.resume_key, std::nullopt);
     if (!shown || seat.access.admitted || seat.access.closing) return;
     for (const auto& other : host.seats.incoming) {
-        if (!other || !other->let_in() || !other->access.link_key ||
+        if (!other || !other->let_in() || other->access.peer_restricted || !other->access.link_key ||
             CRYPTO_memcmp(other->access.link_key->reveal().data(), shown->reveal().data(), 32) != 0 ||
             other->device() != seat.device())
             continue;

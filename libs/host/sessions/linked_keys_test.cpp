@@ -24,5 +24,18 @@ TEST_F(LinkedKeysTest, TheKeyOfAPcIsShownToNoOther) {
     EXPECT_FALSE(shows_key([](Seat& seat) { seat.lan.reset(); })) << "one without a number";
 }
 
+TEST_F(LinkedKeysTest, WhoMayOnlyBringAFileGetsNoFurther) {
+    auto first = test::connect(specialist, pc);
+    first.viewer.path.send_control(proto::control::DropOnly{});
+    settle(first.viewer);
+    exchange_link_keys(pc.host);
+    ASSERT_TRUE(until([&] { return specialist.host.book.link_keys.size() == 1; }));
+    auto next = test::connect(specialist, pc, true, "lan-next");
+    exchange_link_keys(specialist.host);
+    ASSERT_TRUE(until([&] { return next.host.access.resume_key.has_value(); }));
+    exchange_link_keys(pc.host);
+    EXPECT_FALSE(next.host.let_in());
+}
+
 }  // namespace
 }  // namespace qz::host

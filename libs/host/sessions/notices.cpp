@@ -12,6 +12,7 @@ void tell(Host& host, std::string_view text) {
     tell_client(host, text);
     tell_admin(host, everybody, text);
 }
+void tell_here(Host& host, std::string_view text) { fanout_here(host.programs, event::StatusLine{std::string(text)}); }
 void tell_client(Host& host, std::string_view text) {
     fanout_client(host.programs, event::StatusLine{std::string(text)});
 }
@@ -26,7 +27,7 @@ void tell_admin(Host& host, std::optional<std::uint32_t> user, std::string_view 
     fanout_admin(host.programs, user, event::StatusLine{std::string(text)});
 }
 void tell_counted(Host& host, std::string_view kind, std::string_view text) {
-    if (const auto line = host.repeats.say(kind, text)) tell(host, *line);
+    if (const auto line = host.repeats.say(kind, text)) tell_here(host, *line);
 }
 void tell_about(Host& host, const About& about, std::string_view text) {
     fanout_admin_scoped(host.programs, about, event::StatusLine{std::string(text)});
@@ -48,6 +49,7 @@ void notify_about(Host& host, const About& about, std::string_view text) {
 }
 void notify_both(Host& host, const Seat& seat, std::string_view text) {
     const event::Notice notice{card(host, "Q-Zandrel", text)};
+    if (!seat.viewer()) return fanout_here(host.programs, notice);
     fanout_client(host.programs, notice);
     fanout_admin(host.programs, seat.user, notice);
 }

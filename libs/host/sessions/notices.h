@@ -4,14 +4,16 @@
 
 namespace qz::host {
 
-// A line about what happens, shown for a moment: to both kinds of programs, to that of the person at the screen, or to
-// those of the specialist `user` (or `everybody`); or to the specialist's as news of a session.
+// A line about what happens, shown for a moment: to all programs, to those of whoever is at the screen (who works on
+// this PC is his business alone), to his Client, or to those of the specialist `user` (or `everybody`); or to the
+// specialist's as news of a session.
 void tell(Host& host, std::string_view text);
+void tell_here(Host& host, std::string_view text);
 void tell_client(Host& host, std::string_view text);
 void tell_client_end(Host& host, std::string_view text);  // of something: also who has left the screen since it began
 void tell_admin(Host& host, std::optional<std::uint32_t> user, std::string_view text);
 void tell_about(Host& host, const About& about, std::string_view text);
-// To both, of what a peer can bring about over and over (seats/repeats.h).
+// To those at the screen, of what a peer can bring about over and over (seats/repeats.h).
 void tell_counted(Host& host, std::string_view kind, std::string_view text);
 
 // The same as a card that stays: whose it is, this PC's number, then the text.

@@ -204,7 +204,9 @@ TEST_F(RightsTest, ASessionThatOnlyHandsOverFilesStaysOne) {
     settle(viewer);
     admit(pc.host, host, 15);
     viewer.path.send_control(SoundWanted{true});
+    viewer.path.send_control(DiagnosticsAsk{});
     settle(viewer);
+    EXPECT_FALSE(host.collects_diagnostics) << "with the names of all programs";
     EXPECT_FALSE(host.watched() || host.input_ok || host.sound_wanted || host.clipboard_ready());
     EXPECT_TRUE(host.ready());
     const auto shown = active_incoming_info(host)->rights;  // to the person

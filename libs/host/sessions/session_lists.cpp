@@ -109,6 +109,8 @@ void announce_code(Host& host, Seat& seat) {
         return;
     }
     fanout_here(host.programs, *code);
+    // A window tells several sessions of one number apart.
+    fanout_client(host.programs, PackedEvent(*code).about(seat.session));
     // Before he types it. Over the local network the person has read this already.
     if (seat.lan || !seat.access.awaiting_password) return;
     tell_client(host, seat.proven_device()

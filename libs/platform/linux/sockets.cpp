@@ -1,14 +1,13 @@
 #include "platform/sockets.h"
 
 #include <fmt/format.h>
-#include <unistd.h>
 
 #include <fstream>
 #include <sstream>
 
 namespace qz::platform {
 
-bool same_user_at(std::uint16_t peer_port, std::uint16_t port) {
+std::optional<std::uint32_t> user_at(std::uint16_t peer_port, std::uint16_t port) {
     const auto at = [](std::uint16_t port) { return fmt::format("0100007F:{:04X}", port); };
     std::ifstream connections("/proc/net/tcp");
     for (std::string line; std::getline(connections, line);) {
@@ -18,9 +17,9 @@ bool same_user_at(std::uint16_t peer_port, std::uint16_t port) {
         std::uint64_t file{};
         if (fields >> number >> from >> to >> state >> queues >> timer >> retries >> user >> timeout >> file &&
             from == at(peer_port) && to == at(port))
-            return file && user == geteuid();  // one that no program holds any more doesn't tell its owner
+            return file ? std::optional(user) : std::nullopt;
     }
-    return false;
+    return {};
 }
 
 }  // namespace qz::platform

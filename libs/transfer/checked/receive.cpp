@@ -192,7 +192,8 @@ void CheckedReceiver::step_check(Instant now) {
     if (check_->published.ready()) {
         const auto published = check_->published.take();
         check_.reset();
-        intake_.report.log(known.file.name, known.file.size, published.has_value());
+        intake_.report.log(published ? published->filename().string() : known.file.name, known.file.size,
+                           published.has_value());
         if (!published) return fail_transfer(id, published.error().text);
         known.progress->succeeded();
         intake_.report.notice(std::string(sentence::file_lies) + published->string());

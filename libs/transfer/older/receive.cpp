@@ -46,7 +46,7 @@ Publishing::Publishing(Arrival arrival, bool keep)
 Result<Path> Publishing::take(const Intake& intake) {
     auto path = path_.take();
     if (path) progress_.succeeded();
-    intake.report.log(name(), size(), path.has_value());
+    intake.report.log(path ? path->filename().string() : name(), size(), path.has_value());
     return path;
 }
 
