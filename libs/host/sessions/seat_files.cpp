@@ -224,7 +224,8 @@ void SeatFiles::send(const std::string& name, const Path& path, const FileRights
 }
 
 void SeatFiles::send(const std::string& name, Bytes content) {
-    const auto source = memory_source(proto::sent_name(name), std::move(content));
+    content_name_ = proto::sent_name(name);
+    const auto source = memory_source(content_name_, std::move(content));
     content_.emplace(
         intake_.worker, older_peer(Channel::legacy_files), report(false),
         [source]() -> Result<Source> { return source; },
@@ -282,6 +283,7 @@ void SeatFiles::excuse(Clock::duration away) {
 }
 
 bool SeatFiles::step(Instant now, Clock::duration since) {
+    if (seat_.access.closing) end();
     if (!seat_.reachable() || now - seat_.last_heard >= road_away) excuse(since);
     ask_again(now);
     checked_.step(now);
@@ -315,12 +317,11 @@ bool SeatFiles::step(Instant now, Clock::duration since) {
 
 void SeatFiles::end() {
     const auto leave = [this](auto& job, const std::string& name) {
-        if (!job) return;
+        if (job) report(false).notice(fmt::format("Файл {}: {}", name, session_closed));
         cancel_job(job);
-        report(false).notice(fmt::format("Файл {}: {}", name, "сеанс закрыт"));
     };
     leave(send_, send_ ? send_->name() : "");
-    leave(content_, content_ ? content_->name() : "");
+    leave(content_, content_name_);
     leave(put_, put_name_);
     checked_.end();
 }
