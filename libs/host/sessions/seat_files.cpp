@@ -19,7 +19,6 @@ constexpr auto pump_period = 3ms;     // sets the pace of checked files, which s
 constexpr auto limit_period = 500ms;  // how often the owner's largest size is read again
 constexpr auto answer_limit = 2s;     // for a question about the peer's disk
 constexpr int most_questions = 4;     // until the peer counts as silent
-constexpr auto road_away = 5s;        // without a word of the peer: sooner than any file is given up
 
 constexpr std::string_view other_file = "Уже идёт передача файла";
 
@@ -284,7 +283,7 @@ void SeatFiles::excuse(Clock::duration away) {
 
 bool SeatFiles::step(Instant now, Clock::duration since) {
     if (seat_.access.closing) end();
-    if (!seat_.reachable() || now - seat_.last_heard >= road_away) excuse(since);
+    if (seat_.away()) excuse(since);
     ask_again(now);
     checked_.step(now);
     if (!terms().files) revoke();  // the older ways ask the owner only when a file begins
