@@ -14,10 +14,11 @@ using proto::Channel;
 constexpr Clock::duration pauses[] = {20ms, 40ms, 100ms, 240ms};
 constexpr Clock::duration next_try = 500ms;  // while nothing comes from the peer
 constexpr auto gives_up = 20s;
-constexpr std::size_t most_said = 192;  // of which a large pointer takes 64
+constexpr std::size_t most_said = 512;  // of which a large pointer takes 64
 
 constexpr Clock::duration second_time = 60ms;  // after what took the first copy has passed
 constexpr std::size_t most_twice = 12;         // messages: a short queue of a slow line takes them
+constexpr auto road_returns = 3min;            // later the session is given up
 
 constexpr auto quiet = 1s;  // a road that works is hardly ever silent for so long
 constexpr auto question_pause = 500ms;
@@ -45,7 +46,8 @@ bool PathFollower::send_surely(Channel channel, ByteView payload) {
     auto& state = *state_;
     if (loses() && !payload.empty())
         std::erase_if(state.said, [&](const State::Said& earlier) {
-            if (!replaces(channel, kind_of(channel, payload), earlier.channel, earlier.kind)) return false;
+            if (earlier.once || !replaces(channel, kind_of(channel, payload), earlier.channel, earlier.kind))
+                return false;
             if (channel != Channel::cursor) state.dispatch(channel, earlier.datagram);
             return true;
         });
@@ -55,8 +57,11 @@ bool PathFollower::send_surely(Channel channel, ByteView payload) {
 }
 
 std::size_t PathFollower::twice_room() const {
-    const auto waits = [](const State::Said& message) { return message.once && message.channel != Channel::sound; };
-    if (std::ranges::any_of(state_->said, waits)) return 0;
+    const auto waits = [](const State::Said& message) {
+        return message.once && !message.copies && message.channel != Channel::sound;
+    };
+    if (std::ranges::any_of(state_->said, waits) || (loses() && elapsed(state_->heard) >= quiet + question_pause))
+        return 0;
     return std::min(blind_room(), most_twice);
 }
 
@@ -87,18 +92,18 @@ Task<> PathFollower::State::repeat_said(std::shared_ptr<State> state) {
         const auto now = Clock::now();
         std::erase_if(said, [&](Said& message) {
             if (due(message) > now) return false;
-            if (message.copies >= std::ssize(pauses)) {
+            if (message.copies >= (message.once ? 1 : std::ssize(pauses))) {
                 const bool arrived = message.road_was_open && state->heard > message.last;
                 // What was typed so long ago nobody expects any more.
                 if (arrived || state->closed || message.channel == Channel::input ||
-                    elapsed(message.first, now) >= gives_up)
+                    elapsed(message.first, now) >= (message.once ? road_returns : gives_up))
                     return true;
             }
             message.last = now;
             ++message.copies;
             const bool sent = state->dispatch(message.channel, message.datagram);
             message.road_was_open = sent && elapsed(state->heard, now) < quiet + question_pause;
-            if (message.once && message.road_was_open) return true;
+            if (message.channel == Channel::sound && message.road_was_open) return true;
             return sent && state->relay;  // which loses nothing
         });
     }

@@ -175,6 +175,22 @@ TEST_F(PathTest, WhatIsSaidSurelyArrivesThoughMuchElseWentAfterIt) {
         10ms));
 }
 
+TEST_F(PathTest, PiecesThatARoadSwallowedArriveWhenItIsBack) {
+    const Message piece{Channel::control, "output"};
+    road.set_faults({.lost = 1});
+    EXPECT_TRUE(viewer.path.send_twice(piece.channel, as_bytes(piece.text)));
+    test::live(loop, 30s, 100ms);
+    EXPECT_EQ(viewer.path.twice_room(), 0u);
+    road.set_faults({});
+    const auto arrived = [&] {
+        viewer.path.send_probes();
+        return std::ranges::count(host.heard, piece) > 0;
+    };
+    EXPECT_TRUE(test::live_until(loop, arrived, 5s, 100ms));
+    test::live(loop, 5s, 100ms);
+    EXPECT_EQ(std::ranges::count(host.heard, piece), 1);
+}
+
 TEST_F(PathTest, SoundArrivesWholeAndHoldsUpNothingElse) {
     road.set_faults({.lost = 0.02});
     constexpr std::size_t packets = 200;

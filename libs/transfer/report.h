@@ -9,6 +9,8 @@
 
 namespace qz::transfer {
 
+inline constexpr char session_closed[] = "сеанс закрыт";  // why a file stays behind
+
 struct Report {
     std::function<void(event::FileProgress)> progress;
     std::function<void(std::string text)> notice;

@@ -274,6 +274,35 @@ TEST_F(ServerSession, ComesBackAfterThePcHasRestarted) {
     EXPECT_TRUE(comes(given_up, 30s));
 }
 
+TEST_F(ServerSession, APcThatDoesNotRestartStaysInItsSession) {
+    ASSERT_NO_FATAL_FAILURE(open_by_password());
+    const auto session = viewer()->session;
+    specialist.ask(specialist.admin, command::Reboot{});
+    test::live(loop, 190s);
+    const auto texts = test::texts_to(*specialist.admin);
+    EXPECT_THAT(texts, Contains(HasSubstr("ПК не перезагрузился")));
+    EXPECT_THAT(texts, Not(Contains(HasSubstr("не поднялся"))));
+    EXPECT_TRUE(viewer() && viewer()->session == session);
+}
+
+TEST_F(ServerSession, BothWindowsComeBackAfterThePcHasRestarted) {
+    ASSERT_NO_FATAL_FAILURE(open_by_password());
+    specialist.ask(specialist.admin, command::ConnectWithMode{pc.host.number, 0});
+    const auto both = [&] { return host(0) && host(1) && host(0)->watched() && host(1)->watched(); };
+    ASSERT_TRUE(until(both));
+    test::live(loop, 2s);
+    specialist.ask(specialist.admin, command::Hangup{viewer()->session});
+    specialist.ask(specialist.admin, command::ConnectWithMode{pc.host.number, 0});
+    ASSERT_TRUE(until(both)) << "the one that was let in by the password is closed by now";
+    test::live(loop, 2s);
+    specialist.ask(specialist.admin, command::Reboot{});
+    pc.end_sessions();
+    ASSERT_TRUE(until([&] { return !viewer(); }));
+    const auto& seats = specialist.host.seats.outgoing;
+    EXPECT_TRUE(comes([&] { return std::ranges::distance(seats) == 2; }, 60s));
+    EXPECT_TRUE(until(both));
+}
+
 TEST_F(ServerSession, APcThatStaysOffHoldsUpNoOther) {
     test::Workplace other(loop, pool, "333333333");
     other.sign_in(node.address().port());

@@ -92,7 +92,7 @@ Task<> hang_up(Host& host, std::string session, std::optional<std::uint32_t> use
 }  // namespace
 
 Task<> connect_over_server(Host& host, Called called, std::shared_ptr<LocalAttempt> attempt) {
-    if (!called.number.empty()) host.book.clear_target(called.number, attempt->user);
+    if (!called.number.empty()) host.book.give_up(called.number, attempt->user);
     const std::string name = host.account.name_of(attempt->user);
 
     Inbox<Answer> answers(host.loop, 1);

@@ -83,7 +83,9 @@ void run(Host& host, const HostCmd& from, command::Reboot&) {
     auto* seat = steered(host, from);
     if (!seat || !seat->path.send_control(control::Reboot{})) return;
     tell_admin(host, seat->user, "Перезагрузка запрошена");
-    host.book.plan_after_restart(*seat);
+    for (const auto& window : host.seats.outgoing)
+        if (window->outgoing_to == seat->outgoing_to && window->user == seat->user)
+            host.book.plan_after_restart(*window);
     if (host.book.planned(seat->session))
         tell_admin(host, seat->user, "После подъёма сеанс продолжится тем же паролем");
 }

@@ -81,18 +81,18 @@ void try_resume(Host& host) {
         return elapsed(resume.planned, now) >= rule.until || resume.tries >= rule.tries;
     });
     if (over != resumes.end()) {
-        const auto text = rule_of(*over).given_up;
+        const auto* open = host.seats.outgoing.by_id(over->session);
+        const auto text = open && open->reachable() ? "ПК не перезагрузился" : rule_of(*over).given_up;
         tell_admin(host, over->user,
                    host.seats.outgoing.first(over->user)
                        ? fmt::format("{}: {}", proto::grouped_number(over->peer), text)
                        : text);
-        return host.book.clear_session(std::string(over->session));
+        return host.book.give_up(std::string(over->peer), over->user);
     }
     const auto next = std::ranges::find_if(resumes, [&](const Resume& resume) {
         return now >= resume.due && elapsed(resume.planned, now) >= rule_of(resume).from &&
-               std::ranges::none_of(host.seats.outgoing, [&](const SeatPtr& seat) {
-                   return seat->outgoing_to == resume.peer && seat->user == resume.user;
-               });
+               std::ranges::none_of(host.seats.outgoing,
+                                    [&](const SeatPtr& seat) { return seat->session == resume.session; });
     });
     if (next == resumes.end()) return;
     ++next->tries;

@@ -23,6 +23,7 @@
 #include "lan/settings.h"
 #include "lifecycle/windows.h"
 #include "platform/sessions.h"
+#include "proto/chat.h"
 #include "state/policies.h"
 
 namespace qz::host {
@@ -201,6 +202,7 @@ private:
             } else if (idle >= std::max<Clock::duration>(limit - idle_warning, working_pause) &&
                        !std::exchange(seat->idle_warned, true)) {
                 tell_client(host_, sentence::idle);
+                seat->path.send_surely(proto::Channel::chat, proto::chat_line(sentence::idle));  // he only waits
             }
         }
     }

@@ -1,4 +1,5 @@
 // Hours of a PC's life, on a clock that the tests move.
+#include "channel/sentences.h"
 #include "host/sessions/access.h"
 #include "host/sessions/opened.h"
 #include "platform/sessions.h"
@@ -74,6 +75,11 @@ TEST_F(UpkeepTest, WhatTheServicesSayByThemselvesKeepsNoIdleSessionOpen) {
         live(500ms);
     }
     EXPECT_FALSE(pc.host.seats.by_session(session));
+    const auto told = test::sent_to(*specialist.admin);
+    EXPECT_TRUE(std::ranges::any_of(told, [](const auto& event) {
+        const auto* line = std::get_if<event::Chat>(&event);
+        return line && line->text == sentence::idle;
+    })) << "the specialist may only have been reading";
 }
 
 TEST_F(UpkeepTest, EverybodyWhoComesToTheScreenGetsAWindow) {

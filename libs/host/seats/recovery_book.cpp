@@ -39,6 +39,16 @@ void RecoveryBook::cache_access(const Seat& seat, const SecretText& password) {
     note(found->second, seat);
 }
 
+void RecoveryBook::share_access(const OutSeats& seats, const Seat& seat) {
+    const auto found = records_.find(seat.session);
+    if (found == records_.end() || !found->second.access.empty()) return;
+    for (const auto& other : seats)
+        if (const auto known = records_.find(other->session);
+            known != records_.end() && !known->second.access.empty() && other->outgoing_to == seat.outgoing_to &&
+            other->user == seat.user && other->proven_device() && other->proven_device() == seat.proven_device())
+            return cache_access(seat, known->second.access);
+}
+
 void RecoveryBook::note(Record& record, const Seat& seat) {
     if (const auto& proof = seat.path.proof(); proof && !record.device) record.device = proof->device;
     record.screen = seat.video_in.pinned_screen;
@@ -49,8 +59,8 @@ void RecoveryBook::clear_session(const std::string& session) {
     std::erase_if(resumes, [&](const Resume& resume) { return resume.session == session; });
 }
 
-void RecoveryBook::clear_target(std::string_view peer, std::uint32_t user) {
-    std::erase_if(records_, [&](const auto& entry) { return entry.second.peer == peer && entry.second.user == user; });
+void RecoveryBook::give_up(const std::string& peer, std::uint32_t user) {
+    std::erase_if(resumes, [&](const Resume& resume) { return resume.peer == peer && resume.user == user; });
 }
 
 void RecoveryBook::mark_lost(const OutSeats& seats) {

@@ -35,8 +35,10 @@ public:
     void begin(const std::string& session, std::string peer, std::uint32_t user);
     // Keeps the password that the specialist gave for the seat's session.
     void cache_access(const Seat& seat, const SecretText& password);
+    // The PC let this seat in by a key that its restart ends: it comes back by the password of an earlier one.
+    void share_access(const OutSeats& seats, const Seat& seat);
     void clear_session(const std::string& session);  // also its planned resumes
-    void clear_target(std::string_view peer, std::uint32_t user);
+    void give_up(const std::string& peer, std::uint32_t user);  // what this user has open there stays
 
     // The control server is lost, and with it the sessions that have no road.
     void mark_lost(const OutSeats& seats);

@@ -30,7 +30,7 @@ struct RecoveryTest : test::TwoPcs<> {
 
 TEST_F(RecoveryTest, ASessionComesBackWithItsPassword) {
     open("s1", "123456789");
-    book.clear_target("123456789", platform::own_user() + 1);
+    book.give_up("123456789", platform::own_user());  // he opens a second window there
     book.sweep(seats);
     lose_server();
     ASSERT_THAT(book.resumes, SizeIs(1));
@@ -56,7 +56,6 @@ TEST_F(RecoveryTest, WhatWasGivenUpIsForgotten) {
         std::function<void()> happens;
     } cases[] = {
         {"hung up", [&] { book.clear_session("s1"); }},
-        {"another connection to the same PC", [&] { book.clear_target("123456789", platform::own_user()); }},
         {"refused by the PC", [&] { seats.first()->access.closing = true, book.sweep(seats); }},
         {"the seat went before", [&] { seats.drop("s1"), book.sweep(seats); }},
         {"no password", [&] { book.cache_access(*seats.first(), SecretText("abc")); }},
@@ -69,6 +68,17 @@ TEST_F(RecoveryTest, WhatWasGivenUpIsForgotten) {
         lose_server();
         EXPECT_THAT(book.resumes, IsEmpty());
     }
+}
+
+TEST_F(RecoveryTest, WhoDialsByHimselfWaitsForNothing) {
+    open("s1", "123456789");
+    lose_server();
+    book.give_up("123456789", platform::own_user() + 1);
+    EXPECT_THAT(book.resumes, SizeIs(1));
+    book.give_up("123456789", platform::own_user());
+    book.sweep(seats);
+    book.plan_resumes();
+    EXPECT_THAT(book.resumes, IsEmpty());
 }
 
 TEST_F(RecoveryTest, AfterTwoMinutesItIsTooLate) {

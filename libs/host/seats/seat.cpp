@@ -8,7 +8,8 @@ namespace qz::host {
 
 namespace {
 
-constexpr auto longest_silence = 10s;  // a peer is heard every few seconds
+// A peer is heard every few seconds.
+constexpr auto longest_silence = 10s, long_silence = 5s;
 
 std::uint64_t next_serial() {
     static std::uint64_t last = 0;
@@ -45,6 +46,7 @@ bool Seat::clipboard_ready() const {
 }
 
 bool Seat::silent() const { return elapsed(last_heard) >= longest_silence; }
+bool Seat::away() const { return !reachable() || elapsed(last_heard) >= long_silence; }
 
 std::optional<proto::PublicKey> Seat::device() const {
     if (lan) return lan->peer_key;

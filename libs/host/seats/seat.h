@@ -166,6 +166,7 @@ struct Seat {
     bool serves_peer() const { return hosts() && usable(); }
     bool clipboard_ready() const;
     bool silent() const;  // nothing has come for so long that the peer may be gone
+    bool away() const;    // ... that what is on its way should wait
     // The key of the peer's device, once it has proved that; or rather once it is also sure that nobody sits between.
     std::optional<proto::PublicKey> device() const;
     std::optional<proto::PublicKey> proven_device() const;

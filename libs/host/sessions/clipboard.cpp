@@ -41,7 +41,8 @@ clip::Peer peer_of(Host& host, Seat& seat) {
         .send_blindly = [&seat](proto::Channel channel,
                                 ByteView payload) { return seat.path.send_blindly(channel, payload); },
         .blind_room = seat.path.blind_room(),
-        .loss = seat.path.loss()};
+        .loss = seat.path.loss(),
+        .away = seat.away()};
 }
 
 // The specialist's last session has lost its road, and this one takes its place.

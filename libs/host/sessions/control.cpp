@@ -69,7 +69,7 @@ Heard hear(const Seat& seat, const M& message) {
         return when(seat.views() && admitted);
     else if constexpr (one_of<M, Terminal>)
         return when(admitted && proto::terminal::bounded(message.message) &&
-                    (proto::terminal::is_request(message.message) ? seat.hosts() : seat.views()));
+                    proto::terminal::is_request(message.message) != seat.viewer());
     else if constexpr (one_of<M, Echo, LinkedKey>)
         return when(admitted);
     else if constexpr (one_of<M, ControlOpen>)

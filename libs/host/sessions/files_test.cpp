@@ -232,6 +232,22 @@ TEST_F(FilesTest, AreCancelledInWhateverSessionTheSpecialistLooksAt) {
     EXPECT_TRUE(until([&] { return !arrives(); }));
 }
 
+TEST_F(FilesTest, ThatStayBehindWhenTheSessionEndsAreTold) {
+    std::filesystem::resize_file(file("large"), 64 << 20);
+    std::filesystem::resize_file(file("other"), 64 << 20);
+    ask(command::SendFile{machine / "large"});
+    person_asks(command::SendFile{machine / "other"});
+    EXPECT_TRUE(
+        until([&] { return arrives_in(pc.folder / "incoming") && arrives_in(specialist.folder / "incoming"); }));
+    ask(command::Hangup{session.viewer.session});
+    EXPECT_TRUE(until([&] { return !pc.host.seats.incoming[0]; }));
+    for (const auto& program : {specialist.admin, pc.client}) {
+        const auto texts = test::texts_to(*program);
+        for (const char* text : {"Файл large: сеанс закрыт", "Файл other: сеанс закрыт"})
+            EXPECT_EQ(std::ranges::count(texts, text), 1) << testing::PrintToString(texts);
+    }
+}
+
 TEST_F(FilesTest, TheEndOfARefusedOneIsAnswered) {
     session.host.access.rights = policy::view;
     on_files(pc.host, session.host, proto::Channel::legacy_files, proto::pack<proto::FileMsg>(proto::file::End{7}));

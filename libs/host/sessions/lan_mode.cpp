@@ -235,7 +235,7 @@ void on_lan_event(Host& host, lan::LanEvent event) {
 
 void connect_lan(Host& host, std::string target, std::optional<std::uint8_t> screen,
                  std::shared_ptr<LocalAttempt> attempt) {
-    host.book.clear_target(target, attempt->user);
+    host.book.give_up(target, attempt->user);
     host.tasks.spawn("LAN target", look_up(host, std::move(target), screen, std::move(attempt)));
 }
 

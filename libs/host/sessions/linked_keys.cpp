@@ -67,6 +67,7 @@ void keep_link_key(Host& host, const Seat& seat, const Key32& key) {
     const auto device = seat.proven_device();
     if (!holder || !device) return;
     host.book.link_keys[*holder] = {*device, key};
+    host.book.share_access(host.seats.outgoing, seat);
     diag("сеанс {}: ключ связанного сеанса запомнен для {}", seat.session, seat.label());
     if (!seat.lan) remember_device(host, holder->second, *device);
 }

@@ -19,7 +19,6 @@ constexpr auto pump_period = 3ms;     // sets the pace of checked files, which s
 constexpr auto limit_period = 500ms;  // how often the owner's largest size is read again
 constexpr auto answer_limit = 2s;     // for a question about the peer's disk
 constexpr int most_questions = 4;     // until the peer counts as silent
-constexpr auto road_away = 5s;        // without a word of the peer: sooner than any file is given up
 
 constexpr std::string_view other_file = "Уже идёт передача файла";
 
@@ -224,7 +223,8 @@ void SeatFiles::send(const std::string& name, const Path& path, const FileRights
 }
 
 void SeatFiles::send(const std::string& name, Bytes content) {
-    const auto source = memory_source(proto::sent_name(name), std::move(content));
+    content_name_ = proto::sent_name(name);
+    const auto source = memory_source(content_name_, std::move(content));
     content_.emplace(
         intake_.worker, older_peer(Channel::legacy_files), report(false),
         [source]() -> Result<Source> { return source; },
@@ -282,7 +282,8 @@ void SeatFiles::excuse(Clock::duration away) {
 }
 
 bool SeatFiles::step(Instant now, Clock::duration since) {
-    if (!seat_.reachable() || now - seat_.last_heard >= road_away) excuse(since);
+    if (seat_.access.closing) end();
+    if (seat_.away()) excuse(since);
     ask_again(now);
     checked_.step(now);
     if (!terms().files) revoke();  // the older ways ask the owner only when a file begins
@@ -315,12 +316,11 @@ bool SeatFiles::step(Instant now, Clock::duration since) {
 
 void SeatFiles::end() {
     const auto leave = [this](auto& job, const std::string& name) {
-        if (!job) return;
+        if (job) report(false).notice(fmt::format("Файл {}: {}", name, session_closed));
         cancel_job(job);
-        report(false).notice(fmt::format("Файл {}: {}", name, "сеанс закрыт"));
     };
     leave(send_, send_ ? send_->name() : "");
-    leave(content_, content_ ? content_->name() : "");
+    leave(content_, content_name_);
     leave(put_, put_name_);
     checked_.end();
 }

@@ -83,7 +83,7 @@ private:
     std::optional<transfer::PullJob> pull_;  // host side
     std::optional<std::string> next_pull_;   // asked for right after it
     std::optional<transfer::OlderSend> put_;
-    std::string put_name_;
+    std::string content_name_, put_name_;
 
     struct Question {
         Bytes again;

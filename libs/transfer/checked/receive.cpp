@@ -206,10 +206,15 @@ void CheckedReceiver::step_check(Instant now) {
 }
 
 void CheckedReceiver::end() {
-    if (!receive_) return;
-    const auto id = receive_->id;
-    receive_.reset();
-    fail_transfer(id, "сеанс закрыт");
+    if (check_) step_check(Clock::now());  // it may have been published already
+    const auto end = [&](auto& running) {
+        if (!running) return;
+        const auto id = running->id;
+        running.reset();
+        fail_transfer(id, session_closed);
+    };
+    end(receive_);
+    end(check_);
 }
 
 void CheckedReceiver::revoke() {

@@ -23,6 +23,10 @@ public:
 
     // To be called every few ms; false when everything was sent.
     bool step(const Road& road, Instant now = Clock::now());
+    // So long the peer could not be reached: that time does not count.
+    void excuse(Clock::duration away) {
+        if (file_) file_->excuse(away);
+    }
     // What the peer answers.
     void confirmed(const auto& answer) {
         if (file_) file_->confirmed(answer);

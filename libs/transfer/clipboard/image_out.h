@@ -22,6 +22,8 @@ public:
     enum class State { going, done, failed };
     State step(const Road& road);
     void take(const proto::ImageHeld& answer);
+    // So long the peer could not be reached: that time does not count.
+    void excuse(Clock::duration away) { moved_ += away; }
 
 private:
     void send_unheard(const Road& road, std::size_t room, std::size_t end);

@@ -83,8 +83,14 @@ Clock::duration Sync::step(Peers peers) {
         next_publication_ = now + publish_every;
         publish(peers);
     }
+    const auto since = now - std::exchange(stepped_, now);
     bool sending = false;
     for (const auto& peer : peers) {
+        if (peer.away) {  // what is on its way goes on afterwards
+            if (auto& image = peer.exchange.image_out) image->excuse(since);
+            if (auto& files = peer.exchange.files_out) files->excuse(since);
+            continue;
+        }
         sending = send_on(peer) || sending;
         sending = send_files(peer) || sending;
     }

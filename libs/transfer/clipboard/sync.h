@@ -57,7 +57,8 @@ struct Peer {
     // For single messages that no peer acknowledges, and for long rows.
     std::function<bool(proto::Channel, ByteView)> send_surely = send, send_blindly = send;
     std::size_t blind_room = room;
-    double loss = 0;  // share of the messages that the road loses; 0 where none ever gets lost
+    double loss = 0;    // share of the messages that the road loses; 0 where none ever gets lost
+    bool away = false;  // it can't be reached just now
 
     bool ready() const { return connected && rights & proto::policy::clipboard; }
 };
@@ -133,7 +134,7 @@ private:
     Exchange::Known lies_;       // what the last look found
     std::uint64_t looks_ = 0;
     std::optional<std::uint64_t> at_screen_;  // the person's logon
-    Instant next_read_, next_publication_;
+    Instant next_read_, next_publication_, stepped_;
     std::uint32_t parts_id_ = 1, text_id_ = 1;
     Worker worker_;
 };

@@ -64,7 +64,7 @@ struct Pc {
     explicit Pc(bool incoming) : incoming(incoming) {}
 
     Board board;
-    bool incoming, connected = true, files_allowed = true;
+    bool incoming, connected = true, away = false, files_allowed = true;
     double loss = 0;
     std::uint32_t rights = 15;
     std::size_t room = 1000;
@@ -105,7 +105,8 @@ struct Pc {
                     },
                 .note = [this](const std::string& line) { log.push_back(line); },
                 .tell = [this](const std::string& text) { told.push_back(text); },
-                .loss = loss};
+                .loss = loss,
+                .away = away};
     }
     void step() {
         const Peer peers[] = {peer(),
@@ -372,6 +373,32 @@ TEST_F(SyncTest, CopiedFilesArePastedAtTheOtherEndByThoseWhoMayHaveThem) {
     EXPECT_TRUE(specialist.sync.takes_files(specialist.peer()));
     specialist.files_allowed = false;
     EXPECT_FALSE(specialist.sync.takes_files(specialist.peer()));
+}
+
+TEST_F(SyncTest, WhatIsOnItsWayGoesOnWhenThereIsARoadAgain) {
+    const std::string content(300'000, 'x');
+    test::write_text(supported.folder / "report", content);
+    const auto arrived = specialist.folder / "incoming/report";
+    for (const Snapshot& copied : {Snapshot{.image = Bytes(300'000, 1)}, {.files = {{supported.folder / "report"}}}}) {
+        supported.board.copy(copied);
+        const auto before = supported.sent;
+        ASSERT_TRUE(until([&] { return supported.sent > before + 60; }));
+        supported.away = true;
+        supported.connected = false;
+        supported.out.clear();
+        for (int i = 0; i < 30; ++i) {
+            advance_clock(1s);
+            supported.step();
+        }
+        supported.away = false;
+        supported.connected = true;
+        EXPECT_TRUE(until([&] {
+            const auto there = specialist.board.paste();
+            return there.image == copied.image && (there.image || there.files == std::vector{arrived.native()});
+        }));
+    }
+    EXPECT_EQ(test::read_text(arrived), content);
+    EXPECT_THAT(supported.told, IsEmpty());
 }
 
 TEST_F(SyncTest, CopiedFilesDoNotDependOnWhoElseGetsThem) {
