@@ -14,6 +14,7 @@ namespace {
 using namespace ui;
 
 constexpr auto closes_soon_for = 70s;  // after the service's warning
+constexpr double least_window = 460;   // for panel and chat
 
 // His number, or his address in the local network.
 std::string from(const Session& session) {
@@ -59,7 +60,9 @@ std::string duration_text(Clock::duration time) {
     return seconds < 3600 ? minutes : fmt::format("{}:{}", seconds / 3600, minutes);
 }
 
-bool asks_something(const WindowState& state) { return !state.requests.empty() || state.terminal; }
+bool panel_can_hide(const Ui& ui, const WindowState& state) {
+    return !state.requests.empty() || state.terminal || ui.window.height() < least_window * ui.window.zoom;
+}
 
 void session_panel(Ui& ui, const WindowState& state, View& view) {
     const Palette& colours = palette();
@@ -73,7 +76,7 @@ void session_panel(Ui& ui, const WindowState& state, View& view) {
             else
                 label(ui, "Состояние сеанса неизвестно", {.font = {13}, .colour = colours.text_strong});
             ui.spring();
-            if (state.linked && asks_something(state)) return;
+            if (state.linked && panel_can_hide(ui, state)) return;
             if (!button(ui, {.text = sessions.size() == 1 ? "Завершить" : "Завершить все",
                              .kind = ButtonKind::danger,
                              .enabled = state.linked,

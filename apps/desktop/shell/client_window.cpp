@@ -130,7 +130,7 @@ void ClientWindow::draw(Ui& ui) {
              [&] {
                  ui.gap = 0;
                  const bool has_end =
-                     state_.linked && !state_.sessions.empty() && (shown != Screen::main || asks_something(state_));
+                     state_.linked && !state_.sessions.empty() && (shown != Screen::main || panel_can_hide(ui, state_));
                  const BarClick click = title_bar(ui, shown, has_end);
                  if (click == BarClick::home) go_to(Screen::main);
                  if (click == BarClick::settings)
