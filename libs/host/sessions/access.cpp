@@ -219,6 +219,7 @@ void ask_person(Host& host, Seat& seat, std::string_view who) {
     access.awaiting_consent = true;
     access.consent_asked_at = Clock::now();
     fanout_here(host.programs, event::ConsentRequest{seat.session, access.request_text});
+    seat.code_announced = false;  // the window shows none that came before
 }
 
 void send_away(Host& host, const Seat& seat) {

@@ -134,6 +134,14 @@ TEST_F(LanModeTest, WhomThePersonSentAwayHasToAsk) {
                 return line && line->text.contains("Ждём разрешения");
             });
         }));
+        bool asked = false, has_code = false;
+        EXPECT_TRUE(until([&] {
+            for (const auto& event : test::sent_to(*pc.client)) {
+                asked |= std::holds_alternative<event::ConsentRequest>(event);
+                has_code |= asked && std::holds_alternative<event::CheckCode>(event);
+            }
+            return has_code;
+        })) << "the window shows no code that came before the question";
         pc.ask(pc.client, command::ConsentReply{seat()->session, allowed});
         ASSERT_TRUE(until([&] { return allowed ? seat()->ready() : specialist.host.seats.outgoing.empty(); }));
         if (!allowed) ASSERT_TRUE(dial(specialist));
