@@ -98,6 +98,7 @@ struct Host {
     updates::Updater updater;
     DesktopFeed feed;
     bool input_off = false;  // the person's own, as everybody was told
+    bool taken_back = false;  // ... by him, just now
     bool dark = false;       // his screens shall be black
     // When a specialist whom he let in last moved the pointer here, or pressed or let go of something
     std::optional<Instant> guest_acted;

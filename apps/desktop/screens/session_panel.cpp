@@ -5,6 +5,7 @@
 
 #include "desktop/screens/main_screen.h"
 #include "desktop/screens/specialist.h"
+#include "display/input.h"
 #include "proto/policy.h"
 #include "ui/kit.h"
 
@@ -111,6 +112,9 @@ void session_panel(Ui& ui, const WindowState& state, View& view) {
             if (any_may(sessions, proto::policy::Action::terminal))
                 pill(ui, "Команды разрешены", colours.warning, colours.warning_soft);
         });
+        static const bool heard = platform::OwnKeyboard::can_be_heard();
+        if (heard && any_may(sessions, proto::policy::Action::control))
+            label(ui, "Мышь вас не слушается? Ctrl+Alt+Del остановит специалиста", small_note());
         if (state.idle_since && elapsed(*state.idle_since) < closes_soon_for)
             label(ui, "Скоро завершится по бездействию", {.font = {13}, .colour = colours.warning});
     });

@@ -38,6 +38,7 @@ namespace qz::host {
 struct Host;
 
 inline constexpr auto click_lasts = 1s;  // until the program that it was meant for has told us of it
+inline constexpr auto only_looks = 15s;  // a specialist whose mouse and keyboard have to rest
 
 // Who is let in, and what they may do.
 struct Admission {

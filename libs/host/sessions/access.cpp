@@ -24,7 +24,6 @@ constexpr auto relay_pause = 1s;  // after the server has refused to pass a pass
 
 constexpr auto has_to_ask = 10min;  // whom the person has sent away
 constexpr auto in_doubt = 1min;     // whether the person has
-constexpr auto only_looks = 15s;
 constexpr auto no_place = "на ПК уже три сеанса";
 
 PasswordGuard* guard_of(const Seat& seat) { return (seat.lan ? seat.lan->guard : seat.access.guard).get(); }
