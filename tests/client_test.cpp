@@ -13,6 +13,16 @@ using test::Client;
 
 namespace {
 
+// The line above the screen by which the person can end a session.
+bool has_banner(const std::string& display) {
+    const test::ScratchVariable there("DISPLAY", display);
+    const platform::x11::Connection link;
+    const auto tree = platform::x11::answer(link, xcb_query_tree_reply, xcb_query_tree(link, link.root()));
+    const std::span windows(xcb_query_tree_children(tree.get()), std::size_t(tree->children_len));
+    return std::ranges::any_of(
+        windows, [&](auto window) { return link.text(window, "WM_NAME") == "Q-Zandrel Session Overlay"; });
+}
+
 struct ClientTest : testing::Test {
     int count = 0;
     QCoreApplication application{count, nullptr};
@@ -239,6 +249,7 @@ TEST_F(ClientTest, LeadsThePersonFromTheQuestionToTheEndOfTheSession) {
 
     client.press("win-close");
     ASSERT_TRUE(soon([&] { return client.state()["visible"] == false; }));
+    EXPECT_TRUE(soon([&] { return has_banner(pcs.pc.display()); }));
     for (const int unread : {1, 2}) {  // before the desktop has answered
         pcs.admin->send(command::ChatSend{fmt::format("Вы здесь? {}", unread)});
         ASSERT_TRUE(test::soon([&] { return client.state()["chat_unread"] == unread; }));
@@ -254,6 +265,7 @@ TEST_F(ClientTest, LeadsThePersonFromTheQuestionToTheEndOfTheSession) {
     ASSERT_TRUE(soon([&] { return client.offers("terminal-allow"); }));
     EXPECT_EQ(client.state()["visible"], true);
     EXPECT_TRUE(client.offers("end"));
+    EXPECT_TRUE(soon([&] { return !has_banner(pcs.pc.display()); }));
     const auto allowed = [](const ServiceEvent& event) {
         const auto* output = std::get_if<event::TerminalOutput>(&event);
         return output && std::holds_alternative<terminal::Consent>(output->message);

@@ -48,8 +48,8 @@ struct ForegroundWindow {
 ForegroundWindow foreground_window();
 bool left_button_down();
 
-// Whether the person sees the middle of this part of a window: it is on the virtual desktop in view, and no window of
-// another program lies over it.
+// Whether the person sees the middle of this part of a window: it is on a monitor and on the virtual desktop in view,
+// and no window of another program lies over it.
 bool in_view(std::uint32_t window, const Rect& part);
 void fetch_into_view(std::uint32_t window);  // from another virtual desktop
 

@@ -35,6 +35,20 @@ Injected inject(std::span<const InputStep> steps);
 // Lets go of every key and button that an earlier process held down in this way and left so; returns their number.
 std::size_t release_left_over();
 
+// Hears the person press Ctrl+Alt+Del on the PC's own keyboard, whichever program gets these keys too.
+class OwnKeyboard {
+public:
+    OwnKeyboard();
+    ~OwnKeyboard();
+    bool called();  // since the last time
+
+    static bool can_be_heard();  // not under Wayland
+
+private:
+    struct State;
+    std::unique_ptr<State> state_;
+};
+
 // While it lives, the person's own mouse and keyboard do nothing; injected input still works.
 // It ends with the process, however that ends.
 class LocalInputBlock {

@@ -183,6 +183,23 @@ TEST(Input, ThePersonsDevicesStandStillWhileBlocked) {
     EXPECT_THAT(program.seen(), ElementsAre("key+38", "key-38"));
 }
 
+TEST(Input, ThePersonIsHeardWhoeverGetsTheKeys) {
+    test::Display display;
+    test::Program program;
+    test::Hands person;
+    OwnKeyboard keyboard;
+    EXPECT_TRUE(OwnKeyboard::can_be_heard());
+    const KeyStep by_specialist[]{{0xa2, true},  {0xa4, true},  {0x2e, true},
+                                  {0x2e, false}, {0xa4, false}, {0xa2, false}};
+    for (const auto& step : by_specialist) inject(std::array<InputStep, 1>{step});
+    EXPECT_FALSE(keyboard.called());
+    constexpr int control = 37, alt = 64, del = 119;
+    for (const int key : {control, alt, del}) person.key(key, true);
+    for (const int key : {del, alt, control}) person.key(key, false);
+    EXPECT_TRUE(keyboard.called());
+    EXPECT_FALSE(keyboard.called());
+}
+
 TEST(Input, IsRefusedWithoutADisplay) {
     auto display = std::make_unique<test::Display>();
     EXPECT_EQ(inject({KeyStep{'A', false}}).accepted, 1u);

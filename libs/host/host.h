@@ -73,8 +73,12 @@ struct Host {
     std::optional<std::string> access_hash, factor_hash;  // without a password nobody is let in by one
     Bytes relay_certificate;
 
-    SharedBrake brake;                              // against many devices that guess the password together
-    std::map<proto::PublicKey, Instant> sent_away;  // devices whose sessions the person here has ended
+    SharedBrake brake;  // against many devices that guess the password together
+    struct SentAway {
+        Instant at{};
+        bool surely = false;  // else the click may have been a specialist's own
+    };
+    std::map<proto::PublicKey, SentAway> sent_away;  // devices whose sessions were ended here
 
     link::ControlLink server;  // of the moment; without a connection its requests fail
     ServerState net;           // how it is kept up
@@ -94,9 +98,11 @@ struct Host {
     updates::Updater updater;
     DesktopFeed feed;
     bool input_off = false;  // the person's own, as everybody was told
+    bool taken_back = false;  // ... by him, just now
     bool dark = false;       // his screens shall be black
     // When a specialist whom he let in last moved the pointer here, or pressed or let go of something
     std::optional<Instant> guest_acted;
+    std::optional<Instant> peer_pressed;  // ... or anybody from elsewhere pressed or let go
     sound::Ear ear;  // what this PC plays
     clip::Sync clipboard;
     Seats seats;

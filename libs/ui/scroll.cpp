@@ -13,6 +13,7 @@ struct Ui::Scrolled {
     double grabbed = 0;             // the offset when the bar was pressed
     Id shown = 0;                   // the last thing with the keyboard that was moved into view
     bool only_text = false;         // nothing in it takes the keyboard
+    std::string about;
 
     double hidden() const { return std::max(height - view, 0.0); }
     bool operator==(const Scrolled&) const = default;
@@ -21,6 +22,10 @@ struct Ui::Scrolled {
 void Ui::scroll(const Scroll& scroll, const Content& content) {
     const Id id = id_of(on_.scope, scroll.name);
     Scrolled& state = window.memory<Scrolled>(id);
+    if (state.about != scroll.about) {
+        state.about = scroll.about;
+        state.offset = 0;
+    }
     const double most = scroll.height > 0 ? scroll.height : height();
     const QRectF view = take({width(), scroll.shrinks ? std::min(most, state.height) : most});
     if (state.only_text && state.hidden() > 0) {

@@ -52,6 +52,7 @@ struct Frame {
 
 struct Scroll {
     std::string_view name;
+    std::string_view about;    // begins at its top anew when this changes
     double height = 0;         // 0: all there is
     bool shrinks = false;      // is lower when its content is
     bool newest_last = false;  // stays at its end when something is added there

@@ -160,16 +160,24 @@ void agreement_screen(Ui& ui, const WindowState& state, View& view) {
             ui.window.repaint_after(0);
         }
     });
-    if (!state.requests.empty())
-        warning_note(ui, filled("{} хочет подключиться и ждёт ответа. Запрос откроется, когда вы примете соглашение.",
+    const auto who_waits = [&] {
+        if (!state.requests.empty())
+            warning_note(ui,
+                         filled("{} хочет подключиться и ждёт ответа. Запрос откроется, когда вы примете соглашение.",
                                 specialist_name(state.requests.front().name)));
-    else if (state.terminal)
-        warning_note(ui, "Специалист просит разрешения запускать команды");
+        else if (state.terminal)
+            warning_note(ui, "Специалист просит разрешения запускать команды");
+    };
+    const bool low = ui.height() < 320;
+    if (!low) who_waits();
     Frame frame = panel_frame();
     frame.margin = {16, 12, 16, 12};
     ui.frame(frame, [&] {
-        ui.scroll({.name = "qz-license-text", .height = std::max(ui.height() - 124, 120.0), .shade = palette().surface},
-                  [&] { agreement_view(ui); });
+        ui.scroll({.name = "qz-license-text", .height = std::max(ui.height() - 124, 60.0), .shade = palette().surface},
+                  [&] {
+                      if (low) who_waits();
+                      agreement_view(ui);
+                  });
     });
     bool& ticked = ui.keep<bool>("ticked");
     if (check_row(ui, "Я ознакомился с лицензионным соглашением и принимаю его условия", ticked)) ticked = !ticked;

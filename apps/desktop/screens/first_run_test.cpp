@@ -42,6 +42,12 @@ TEST_F(FirstRun, SaysWhoWaitsBehindTheAgreement) {
     state.requests.push_back({.id = "s1", .name = "Анна"});
     stage.frames();
     EXPECT_TRUE(stage.shows("«Анна» хочет подключиться и ждёт ответа. Запрос откроется, когда вы примете соглашение."));
+    stage.window.setFixedSize(440, 290);  // on the lowest screens
+    stage.frames();
+    EXPECT_LE(stage.item("accept").rect.bottom(), 290);
+    const auto& who =
+        stage.item("«Анна» хочет подключиться и ждёт ответа. Запрос откроется, когда вы примете соглашение.");
+    EXPECT_FALSE(who.visible.isEmpty());
 }
 
 TEST_F(FirstRun, AsksOnceAndAgainWhenTheAgreementHasChanged) {

@@ -17,6 +17,7 @@ using namespace ui;
 namespace {
 
 constexpr double least_chat = 200,  // what is lower can't be used
+    low_room = 340,                 // where it gets a page of its own
     least_panel = 60, least_for_number = 500;
 
 Frame slim_frame() {
@@ -68,12 +69,14 @@ void busy(Ui& ui, const WindowState& state, View& view) {
     }
     if (!state.terminal && ui.height() >= least_for_number) own_number_line(ui, state.number, view.status);
     const double room = ui.height();
-    ui.scroll({.name = "session", .shade = palette().window_bg}, [&] {
+    const std::string about = state.terminal ? to_hex(state.terminal->request) : state.sessions.front().id;
+    ui.scroll({.name = "session", .about = about, .shade = palette().window_bg}, [&] {
         ui.gap = 12;
         const double top = ui.room().top();
         if (state.terminal) terminal_question(ui, state, view);
         session_panel(ui, state, view);
-        chat_panel(ui, state, view, std::max(top + room - ui.room().top(), least_chat));
+        const double least = room < low_room ? room : least_chat;
+        chat_panel(ui, state, view, std::max(top + room - ui.room().top(), least));
     });
 }
 

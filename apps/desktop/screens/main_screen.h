@@ -10,8 +10,9 @@ void request_card(ui::Ui& ui, const Request& request, const WindowState& state, 
 // Whether the question that is being drawn has been before the person's eyes for a second. What he pressed sooner was
 // meant for something else.
 bool was_looked_at(ui::Ui& ui);
-// A question stands above the panel, which may then be out of sight: the title bar has the button that ends a session.
-bool asks_something(const WindowState& state);
+// Whether the panel may be out of sight, below a question or above the chat of a low window: the title bar has the
+// button that ends a session then.
+bool panel_can_hide(const ui::Ui& ui, const WindowState& state);
 void session_panel(ui::Ui& ui, const WindowState& state, View& view);
 void terminal_question(ui::Ui& ui, const WindowState& state, View& view);
 void chat_panel(ui::Ui& ui, const WindowState& state, View& view, double height);

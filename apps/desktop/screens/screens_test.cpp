@@ -261,6 +261,17 @@ TEST_F(MainScreen, AllowsCommandsOnlyToWhoAskedBeforeThePersonsEyes) {
     EXPECT_TRUE(stage.shows("Команды разрешены"));
 }
 
+TEST_F(MainScreen, ShowsAQuestionAboutCommandsFromItsTop) {
+    let_in(7);
+    stage.window.setFixedSize(440, 290);
+    stage.frames();
+    stage.key(Qt::Key_End);
+    state.terminal = {.session = "s1", .request = {7}};
+    stage.frames();
+    const auto& title = stage.item("Управление без открытия экрана");
+    EXPECT_EQ(title.visible, title.rect);
+}
+
 TEST_F(MainScreen, ShowsTheCodeThatTheServiceGaveAndNoOther) {
     ask("s1", "Анна код сверки 111111");
     EXPECT_TRUE(stage.shows("412 907"));

@@ -5,6 +5,7 @@
 
 #include "desktop/screens/main_screen.h"
 #include "desktop/screens/specialist.h"
+#include "display/input.h"
 #include "proto/policy.h"
 #include "ui/kit.h"
 
@@ -14,6 +15,7 @@ namespace {
 using namespace ui;
 
 constexpr auto closes_soon_for = 70s;  // after the service's warning
+constexpr double least_window = 460;   // for panel and chat
 
 // His number, or his address in the local network.
 std::string from(const Session& session) {
@@ -59,7 +61,9 @@ std::string duration_text(Clock::duration time) {
     return seconds < 3600 ? minutes : fmt::format("{}:{}", seconds / 3600, minutes);
 }
 
-bool asks_something(const WindowState& state) { return !state.requests.empty() || state.terminal; }
+bool panel_can_hide(const Ui& ui, const WindowState& state) {
+    return !state.requests.empty() || state.terminal || ui.window.height() < least_window * ui.window.zoom;
+}
 
 void session_panel(Ui& ui, const WindowState& state, View& view) {
     const Palette& colours = palette();
@@ -73,7 +77,7 @@ void session_panel(Ui& ui, const WindowState& state, View& view) {
             else
                 label(ui, "Состояние сеанса неизвестно", {.font = {13}, .colour = colours.text_strong});
             ui.spring();
-            if (state.linked && asks_something(state)) return;
+            if (state.linked && panel_can_hide(ui, state)) return;
             if (!button(ui, {.text = sessions.size() == 1 ? "Завершить" : "Завершить все",
                              .kind = ButtonKind::danger,
                              .enabled = state.linked,
@@ -108,6 +112,9 @@ void session_panel(Ui& ui, const WindowState& state, View& view) {
             if (any_may(sessions, proto::policy::Action::terminal))
                 pill(ui, "Команды разрешены", colours.warning, colours.warning_soft);
         });
+        static const bool heard = platform::OwnKeyboard::can_be_heard();
+        if (heard && any_may(sessions, proto::policy::Action::control))
+            label(ui, "Мышь вас не слушается? Ctrl+Alt+Del остановит специалиста", small_note());
         if (state.idle_since && elapsed(*state.idle_since) < closes_soon_for)
             label(ui, "Скоро завершится по бездействию", {.font = {13}, .colour = colours.warning});
     });

@@ -42,6 +42,12 @@ std::string name_of(const Request& request) {
     return person_name(request.name).empty() ? std::string() : specialist_name(request.name);
 }
 
+// The widget's own one is that of before it was last hidden.
+std::uint32_t system_id(const Window& window) {
+    const QWindow* shown = window.windowHandle();
+    return shown ? std::uint32_t(shown->winId()) : 0;
+}
+
 Theme next(Theme theme) {
     return theme == Theme::system ? Theme::light : theme == Theme::light ? Theme::dark : Theme::system;
 }
@@ -85,7 +91,7 @@ void ClientWindow::show() {
     link_.look_now();
     place_.fit();
     window_.showNormal();
-    platform::fetch_into_view(std::uint32_t(window_.winId()));
+    platform::fetch_into_view(system_id(window_));
     window_.raise();
     window_.activateWindow();
     window_.repaint_after(0);
@@ -130,7 +136,7 @@ void ClientWindow::draw(Ui& ui) {
              [&] {
                  ui.gap = 0;
                  const bool has_end =
-                     state_.linked && !state_.sessions.empty() && (shown != Screen::main || asks_something(state_));
+                     state_.linked && !state_.sessions.empty() && (shown != Screen::main || panel_can_hide(ui, state_));
                  const BarClick click = title_bar(ui, shown, has_end);
                  if (click == BarClick::home) go_to(Screen::main);
                  if (click == BarClick::settings)
@@ -391,7 +397,7 @@ void ClientWindow::look_for_end() {
     const double scale = window_.devicePixelRatioF();
     const platform::Rect pixels{int(button.x() * scale), int(button.y() * scale), int(button.width() * scale),
                                 int(button.height() * scale)};
-    if (platform::in_view(std::uint32_t(window_.winId()), pixels)) end_seen_at_ = window_.now;
+    if (platform::in_view(system_id(window_), pixels)) end_seen_at_ = window_.now;
 }
 
 }  // namespace qz::desktop

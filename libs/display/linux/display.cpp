@@ -152,6 +152,9 @@ bool in_view(std::uint32_t window, const Rect& part) {
                     xcb_translate_coordinates(*link, window, link->root(), std::int16_t(part.x + part.width / 2),
                                               std::int16_t(part.y + part.height / 2)));
     if (!state || state->map_state != XCB_MAP_STATE_VIEWABLE || !middle) return false;
+    const Rect point{middle->dst_x, middle->dst_y, 1, 1};
+    if (std::ranges::all_of(monitors(), [&](const auto& monitor) { return overlap(monitor.area, point).empty(); }))
+        return false;
     const auto all = windows_of_root(*link);
     const auto own = std::ranges::find(all, frame_of(*link, window));
     return own != all.end() && std::none_of(own + 1, all.end(), [&](xcb_window_t above) {

@@ -9,6 +9,8 @@
 #include <algorithm>
 #include <map>
 #include <mutex>
+#include <optional>
+#include <set>
 #include <string_view>
 #include <vector>
 
@@ -237,6 +239,73 @@ std::size_t release_left_over() {
     return display ? let_go(display.get(), true) : 0;
 }
 
+namespace {
+
+// The number by which a connection knows its XInput events; nothing without that extension.
+std::optional<int> xinput(::Display* display) {
+    int opcode, event, error, major = 2, minor = 2;
+    if (!XQueryExtension(display, "XInputExtension", &opcode, &event, &error) ||
+        XIQueryVersion(display, &major, &minor))
+        return std::nullopt;
+    return opcode;
+}
+
+}  // namespace
+
+struct OwnKeyboard::State {
+    x11::Xlib display = x11::open_xlib();
+    std::optional<int> events = display ? xinput(display.get()) : std::nullopt;
+    std::set<std::pair<int, KeySym>> held;  // by keyboard
+
+    bool is_call(XEvent& event) {
+        if (event.type != GenericEvent || event.xcookie.extension != events ||
+            !XGetEventData(display.get(), &event.xcookie))
+            return false;
+        const auto& key = *static_cast<XIRawEvent*>(event.xcookie.data);
+        const int device = key.sourceid;
+        const bool down = event.xcookie.evtype == XI_RawKeyPress;
+        const KeySym meaning = XkbKeycodeToKeysym(display.get(), KeyCode(key.detail), 0, 0);
+        XFreeEventData(display.get(), &event.xcookie);
+        down ? void(held.emplace(device, meaning)) : void(held.erase({device, meaning}));
+        const auto holds = [&](KeySym left, KeySym right) {
+            return held.contains({device, left}) || held.contains({device, right});
+        };
+        if (!down || (meaning != XK_Delete && meaning != XK_KP_Delete) || !holds(XK_Control_L, XK_Control_R) ||
+            !holds(XK_Alt_L, XK_Alt_R))
+            return false;
+        const auto all = devices(display.get());
+        const auto pressed = std::ranges::find(all, device, &Device::id);
+        return pressed != all.end() && !pressed->ours;
+    }
+};
+
+OwnKeyboard::OwnKeyboard() : state_(std::make_unique<State>()) {
+    if (!state_->events) return;
+    unsigned char keys[XIMaskLen(XI_RawKeyRelease)] = {};
+    XISetMask(keys, XI_RawKeyPress);
+    XISetMask(keys, XI_RawKeyRelease);
+    XIEventMask mask{XIAllDevices, sizeof keys, keys};
+    XISelectEvents(state_->display.get(), DefaultRootWindow(state_->display.get()), &mask, 1);
+    XSync(state_->display.get(), False);
+}
+OwnKeyboard::~OwnKeyboard() = default;
+
+bool OwnKeyboard::called() {
+    auto* display = state_->display.get();
+    bool called = false;
+    while (state_->events && x11::alive(display) && XPending(display) > 0) {
+        XEvent event;
+        XNextEvent(display, &event);
+        called |= state_->is_call(event);
+    }
+    return called;
+}
+
+bool OwnKeyboard::can_be_heard() {
+    const auto link = x11::shared();
+    return link && !x11::is_guest(*link);
+}
+
 struct LocalInputBlock::State {
     x11::Xlib display;
     std::vector<int> held;
@@ -276,11 +345,9 @@ Result<std::unique_ptr<LocalInputBlock>> LocalInputBlock::start() {
     state->display = x11::open_xlib();
     if (!state->display) return x11::no_display();
     auto* display = state->display.get();
-    int opcode, event, error, major = 2, minor = 2;
-    if (!XQueryExtension(display, "XInputExtension", &opcode, &event, &error) ||
-        XIQueryVersion(display, &major, &minor))
-        return fail("ввод не заблокирован", missing);
-    state->events = opcode;
+    const auto events = xinput(display);
+    if (!events) return fail("ввод не заблокирован", missing);
+    state->events = *events;
     unsigned char changes[XIMaskLen(XI_HierarchyChanged)] = {};
     XISetMask(changes, XI_HierarchyChanged);
     XIEventMask mask{XIAllDevices, sizeof changes, changes};

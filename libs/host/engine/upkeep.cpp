@@ -58,6 +58,7 @@ public:
         if (passes_ % log_counters == 0) log_changes(true);
         look_after_server(host_, passes_);
         release_forgotten_keys();
+        follow_lookers_on();
         let_go_of_unattended_pcs();
         close_idle_sessions();
         close_unproven_sessions();
@@ -173,6 +174,11 @@ private:
     void release_forgotten_keys() {
         for (auto& seat : host_.seats.incoming)
             if (seat && seat->silent()) seat->release_input();
+    }
+
+    void follow_lookers_on() {
+        for (auto& seat : host_.seats.incoming)
+            if (seat && seat->access.only_looks_until) seat->refresh_input();
     }
 
     // When the specialist's programs are gone, as after a crash, nobody else could give the person there his PC back.

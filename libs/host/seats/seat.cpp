@@ -58,8 +58,9 @@ std::optional<proto::PublicKey> Seat::proven_device() const {
 }
 
 void Seat::refresh_input() {
+    if (access.only_looks_until && Clock::now() >= *access.only_looks_until) access.only_looks_until.reset();
     input_ok = hosts() && path.has_road() && !path.lost() && let_in() && !access.peer_restricted &&
-               (access.rights & proto::policy::control);
+               !access.only_looks_until && (access.rights & proto::policy::control);
     if (!input_ok) release_input();
 }
 
@@ -73,7 +74,7 @@ void Seat::apply_input(const proto::InputEvent& event) {
     namespace input = proto::input;
     const bool presses = std::holds_alternative<input::Key>(event) || std::holds_alternative<input::Button>(event) ||
                          std::holds_alternative<input::SecureAttention>(event);
-    if (presses) pressed = Clock::now();
+    if (presses) host_.peer_pressed = Clock::now();
     const bool moves = held.note(event);
     if ((presses || moves) && !access.by_password) host_.guest_acted = Clock::now();
     host_.feed.feed_of(video_out.feed).push_input(event);
@@ -82,8 +83,6 @@ void Seat::apply_input(const proto::InputEvent& event) {
 void Seat::release_input() {
     for (const auto& event : held.release()) apply_input(event);
 }
-
-bool Seat::presses() const { return held.any() || (pressed && elapsed(*pressed) < click_lasts); }
 
 std::string_view Seat::label() const {
     if (outgoing_to && !outgoing_to->empty()) return *outgoing_to;

@@ -38,6 +38,7 @@ namespace qz::host {
 struct Host;
 
 inline constexpr auto click_lasts = 1s;  // until the program that it was meant for has told us of it
+inline constexpr auto only_looks = 15s;  // a specialist whose mouse and keyboard have to rest
 
 // Who is let in, and what they may do.
 struct Admission {
@@ -54,6 +55,7 @@ struct Admission {
     bool known = false;              // host side: the peer's device was let in before, as its key proves
     bool peer_restricted = false;    // this session only hands over files
     std::optional<Instant> consent_asked_at;
+    std::optional<Instant> only_looks_until;  // host side: his mouse and keyboard rest
 
     std::string requester;                 // "id:" and a number, or "lan:" and an address
     std::string request_text;              // shown to the person who is asked
@@ -176,7 +178,6 @@ struct Seat {
     void note_activity();                              // the person at the other end did something
     void apply_input(const proto::InputEvent& event);  // does here what the peer's hands do
     void release_input();                              // lets go of what the peer holds down here
-    bool presses() const;                              // what is clicked here now may be the peer's own click
 
     About about() const { return {session, user}; }
     // What the programs call it: whom it was opened to, else the peer's name, else the session.
@@ -217,7 +218,6 @@ struct Seat {
 
     bool input_ok = false;                              // host side: the peer's input is applied
     input::Held held;                                   // what the peer holds down here
-    std::optional<Instant> pressed;                     // when it last pressed or let go of something here
     std::map<std::uint32_t, std::uint64_t> last_input;  // by key or button: the counter of its newest message
     bool input_locked = false;                          // the peer wants the person's own input blocked
     bool input_taken_back = false;                      // the person doesn't, and is no more asked in this session

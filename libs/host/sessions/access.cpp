@@ -23,16 +23,23 @@ constexpr std::size_t longest_password = 256;
 constexpr auto relay_pause = 1s;  // after the server has refused to pass a password on
 
 constexpr auto has_to_ask = 10min;  // whom the person has sent away
+constexpr auto in_doubt = 1min;     // whether the person has
 constexpr auto no_place = "на ПК уже три сеанса";
 
 PasswordGuard* guard_of(const Seat& seat) { return (seat.lan ? seat.lan->guard : seat.access.guard).get(); }
 
+bool counts(const Host::SentAway& entry) { return elapsed(entry.at) < (entry.surely ? has_to_ask : in_doubt); }
+
 // A stranger may be somebody who was sent away, with a new key.
-bool must_ask(const Host& host, const Seat& seat) {
+bool was_sent_away(const Host& host, const Seat& seat, bool surely) {
     const auto device = seat.device();
     return std::ranges::any_of(host.sent_away, [&](const auto& entry) {
-        return elapsed(entry.second) < has_to_ask && (!seat.access.known || entry.first == device);
+        return entry.second.surely == surely && counts(entry.second) && (!seat.access.known || entry.first == device);
     });
+}
+
+void tell_peer(Seat& seat, std::string_view text) {
+    seat.path.send_surely(proto::Channel::chat, proto::chat_line(std::string(text)));
 }
 
 void refuse(Host& host, Seat& seat, bool code) {
@@ -149,18 +156,21 @@ void judge_factor(Host& host, Seat& seat, SecretText code) {
 }
 
 void let_in(Host& host, Seat& seat, std::uint32_t rights) {
-    if (must_ask(host, seat)) {
+    if (was_sent_away(host, seat, true)) {
         if (pending_consent(seat)) return;
         seat.access.awaiting_password = seat.access.factor_asked = seat.access.by_password = false;
-        seat.path.send_surely(proto::Channel::chat,
-                              proto::chat_line("Здесь недавно завершили сеанс. Ждём разрешения человека за этим ПК"));
+        tell_peer(seat, "Здесь недавно завершили сеанс. Ждём разрешения человека за этим ПК");
         return ask_person(host, seat,
                           seat.lan ? fmt::format("{}\n{}{}", seat.peer_name, sentence::local_network,
                                                  seat.lan->peer.address().to_string())
                                    : fmt::format("{}\n{}", seat.peer_name, seat.access.specialist));
     }
+    if (was_sent_away(host, seat, false)) seat.access.only_looks_until = Clock::now() + only_looks;
     admit(host, seat, rights);
-    if (seat.let_in()) tell_consent(host, seat, true);
+    if (!seat.let_in()) return;
+    tell_consent(host, seat, true);
+    if (seat.access.only_looks_until)
+        tell_peer(seat, "Здесь только что завершили сеанс. Мышь и клавиатура заработают через 15 секунд");
 }
 
 void admit(Host& host, Seat& seat, std::uint32_t rights) {
@@ -207,12 +217,18 @@ void ask_person(Host& host, Seat& seat, std::string_view who) {
     access.awaiting_consent = true;
     access.consent_asked_at = Clock::now();
     fanout_here(host.programs, event::ConsentRequest{seat.session, access.request_text});
+    seat.code_announced = false;  // the window shows none that came before
 }
 
 void send_away(Host& host, const Seat& seat) {
-    if (host.seats.any_incoming(&Seat::presses)) return;
-    std::erase_if(host.sent_away, [](const auto& entry) { return elapsed(entry.second) >= has_to_ask; });
-    if (const auto device = seat.device()) host.sent_away[*device] = Clock::now();
+    std::erase_if(host.sent_away, [](const auto& entry) { return !counts(entry.second); });
+    const auto device = seat.device();
+    if (!device) return;
+    const bool surely =
+        !(host.peer_pressed && elapsed(*host.peer_pressed) < click_lasts) &&
+        std::ranges::none_of(host.seats.incoming, [](const auto& other) { return other && other->held.any(); });
+    auto& entry = host.sent_away[*device];
+    if (surely || !entry.surely) entry = {Clock::now(), surely};
 }
 
 void tell_consent(Host& host, const Seat& seat, bool allow) {

@@ -9,8 +9,9 @@ namespace qz::host {
 void judge_password(Host& host, Seat& seat, SecretText password);
 void judge_factor(Host& host, Seat& seat, SecretText code);
 
-// For a peer that has shown what lets it in unasked. Whom the person here has sent away has to ask nevertheless. A
-// click that may be a specialist's own sends nobody away, so that no owner locks himself out.
+// For a peer that has shown what lets it in unasked. Whom the person here has sent away has to ask nevertheless. After
+// a click that may have been a specialist's own nobody has to, so that no owner locks himself out: whoever comes back
+// only looks for a while, and then the next click is the person's.
 void let_in(Host& host, Seat& seat, std::uint32_t rights);
 void send_away(Host& host, const Seat& seat);
 

@@ -51,7 +51,10 @@ Heard hear(const Seat& seat, const M& message) {
         return when(seat.hosts());
     // The specialist works on this PC, and learns whether it did what he asked
     else if constexpr (one_of<M, InputLock, ScreenBlank>)
-        return seat.input_ok || (seat.views() && admitted) ? Heard::yes : Heard::silence;
+        // Who asks for the lock again is told why it stays off, also while he only looks.
+        return seat.input_ok || (seat.views() && admitted) || (one_of<M, InputLock> && seat.input_taken_back)
+                   ? Heard::yes
+                   : Heard::silence;
     else if constexpr (one_of<M, Reboot, LockScreen, SignOut, PowerOff, SafeModeReboot>)
         return seat.input_ok ? Heard::yes : Heard::silence;
     else if constexpr (one_of<M, KillProcess>)

@@ -34,10 +34,18 @@ void part_by_road(Host& host, std::span<Seat* const> watching) {
     }
 }
 
+// The specialists' own hands rest for a while, or one of them could keep the person's pointer from every button.
 void give_input_back(Host& host) {
-    if (!host.feed.local_input_taken_back()) return;
+    const bool before = std::exchange(host.taken_back, host.feed.local_input_taken_back());
+    if (!host.taken_back) return;
+    if (!before) tell_client(host, "Специалист 15 секунд только смотрит: мышь и клавиатура ваши");
     for (auto& seat : host.seats.incoming) {
-        if (!seat || std::exchange(seat->input_taken_back, true)) continue;
+        if (!seat) continue;
+        if (!before) {
+            seat->access.only_looks_until = Clock::now() + only_looks;
+            seat->refresh_input();
+        }
+        if (std::exchange(seat->input_taken_back, true)) continue;
         if (std::exchange(seat->input_locked, false)) seat->path.send_control(proto::control::InputLock{false});
         log_action(*seat, "Человек за этим ПК вернул себе мышь и клавиатуру");
     }

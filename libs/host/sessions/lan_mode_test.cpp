@@ -134,6 +134,14 @@ TEST_F(LanModeTest, WhomThePersonSentAwayHasToAsk) {
                 return line && line->text.contains("Ждём разрешения");
             });
         }));
+        bool asked = false, has_code = false;
+        EXPECT_TRUE(until([&] {
+            for (const auto& event : test::sent_to(*pc.client)) {
+                asked |= std::holds_alternative<event::ConsentRequest>(event);
+                has_code |= asked && std::holds_alternative<event::CheckCode>(event);
+            }
+            return has_code;
+        })) << "the window shows no code that came before the question";
         pc.ask(pc.client, command::ConsentReply{seat()->session, allowed});
         ASSERT_TRUE(until([&] { return allowed ? seat()->ready() : specialist.host.seats.outgoing.empty(); }));
         if (!allowed) ASSERT_TRUE(dial(specialist));
@@ -189,6 +197,32 @@ TEST_F(LanModeTest, NobodyLocksHimselfOut) {
     ASSERT_TRUE(until([&] { return specialist.host.seats.outgoing.empty(); }));
     pass(1min);
     EXPECT_TRUE(comes_back());
+}
+
+TEST_F(LanModeTest, PressingWithoutPauseKeepsNobodyHere) {
+    const auto comes_back = [&] { return dial(specialist) && enter(specialist, "верный"); };
+    const auto seat = [&] { return pc.host.seats.by_session(specialist.host.seats.outgoing.first()->session); };
+    const auto end = [&] {
+        pc.ask(pc.client, command::Hangup{seat()->session});
+        return until([&] { return specialist.host.seats.outgoing.empty(); });
+    };
+    ASSERT_TRUE(comes_back());
+    ASSERT_TRUE(until([&] { return seat()->input_ok; }));
+    seat()->apply_input(proto::input::Key{0x10, true});
+    ASSERT_TRUE(end());
+    ASSERT_TRUE(comes_back()) << "it may have been his own click";
+    EXPECT_FALSE(seat()->input_ok);
+    pass(16s);
+    EXPECT_TRUE(until([&] { return seat()->input_ok; }));
+
+    seat()->apply_input(proto::input::Key{0x10, true});
+    ASSERT_TRUE(end());
+    ASSERT_TRUE(comes_back());
+    pass(2s);
+    ASSERT_TRUE(end());
+    ASSERT_TRUE(dial(specialist));
+    specialist.ask(specialist.admin, command::Access{seat()->session, SecretText("верный")});
+    EXPECT_TRUE(until([&] { return pending_consent(*seat()); }));
 }
 
 TEST_F(LanModeTest, WhoIsRefusedOverAndOverIsToldOfOnce) {
