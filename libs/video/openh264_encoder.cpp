@@ -28,7 +28,7 @@ std::optional<Number> number_from(const char* variable) {
 }
 
 void set_parameters(SEncParamExt& p, const EncoderConfig& config, bool fast) {
-    const auto complexity = platform::variable("QZ_OH264_COMPLEXITY");
+    const auto complexity = platform::variable("QZ_OH264_COMPLEXITY").value_or(fast ? "low" : "medium");
     auto threads = number_from<std::uint16_t>("QZ_OH264_THREADS").value_or(0);
     if (threads == 0) threads = fast ? 8 : 4;
     const auto slice_bytes = number_from<std::uint32_t>("QZ_OH264_SLICE");

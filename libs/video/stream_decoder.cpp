@@ -1,5 +1,7 @@
 #include "video/stream_decoder.h"
 
+#include <future>
+
 #include "pixels/avc444.h"
 #include "video/avc444_frame.h"
 
@@ -21,10 +23,14 @@ Result<std::optional<DecodedPicture>> StreamDecoder::decode(const proto::FrameHe
     }
 
     const Wanted planes{.nv12 = wanted.any()};
+    std::future<Result<std::optional<DecodedPicture>>> beside;
+    if (parts.auxiliary_key || auxiliary_started_)
+        beside = std::async(std::launch::async, &LiveDecoder::decode, &auxiliary_, header.au, size, parts.auxiliary_key,
+                            parts.auxiliary, planes);
     auto main = main_.decode(header.au, size, header.key, parts.main, planes);
     std::optional<DecodedPicture> auxiliary;
-    if (parts.auxiliary_key || auxiliary_started_) {
-        auto decoded = auxiliary_.decode(header.au, size, parts.auxiliary_key, parts.auxiliary, planes);
+    if (beside.valid()) {
+        auto decoded = beside.get();
         auxiliary_started_ = decoded.has_value();
         if (decoded) auxiliary = std::move(*decoded);
     }

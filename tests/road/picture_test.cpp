@@ -34,6 +34,36 @@ TEST(Picture, FullChromaKeepsTheColourOfThinLines) {
     EXPECT_GT(distance_of_lines({}), 20);  // or the test shows nothing
 }
 
+// Whether a picture of this size and colour comes.
+bool comes(test::Window& admin, std::uint32_t width, std::uint32_t height, std::uint32_t colour) {
+    return test::soon([&] {
+        const auto picture = admin.wait_picture(1s);
+        return picture && picture->width == width && picture->height == height && test::sees(admin, colour, 1s);
+    });
+}
+
+TEST(Picture, FollowsMonitorsOfAnySizeThatChangeIt) {
+    constexpr std::uint32_t red = 0xd02020, blue = 0x2020d0;
+    test::TwoServices pcs(test::Road::lan, 2560, 1600);
+    const auto screen = pcs.pc.visit();
+    const auto change = [&](std::initializer_list<std::string> steps) {
+        for (const auto& step : steps)
+            EXPECT_EQ(std::system(("DISPLAY=" + pcs.pc.display() + " xrandr " + step).c_str()), 0) << step;
+    };
+    const auto window = screen->window(0, 0, 2560, 1600, red);
+    screen->fill(1600, 0, 960, 1600, blue, window);
+    change({"--setmonitor left 1600/400x1200/300+0+0 screen", "--setmonitor right 960/200x1600/300+1600+0 none"});
+    pcs.connect();
+    EXPECT_TRUE(comes(*pcs.admin, 1600, 1200, red));
+    pcs.admin->send(command::PickMonitor{1});
+    EXPECT_TRUE(comes(*pcs.admin, 960, 1600, blue));
+    change({"--delmonitor right", "--setmonitor right 640/200x900/300+1600+0 none"});
+    EXPECT_TRUE(comes(*pcs.admin, 640, 900, blue));
+    change({"--delmonitor right", "--delmonitor left", "--newmode small 60 1280 1290 1300 1310 720 721 722 723",
+            "--addmode screen small", "--output screen --mode small"});
+    EXPECT_TRUE(comes(*pcs.admin, 1280, 720, red));
+}
+
 TEST(Picture, EveryShapeOfThePointerComesOverABadRoad) {
     test::TwoServices pcs(test::Road::direct);
     const auto screen = pcs.pc.visit();
