@@ -334,7 +334,7 @@ struct SoundCapture {
 
 }  // namespace event
 
-// In index order.
+// In index order. A program stops at one that it does not know: new ones go to those that have asked for them.
 struct EventSet {
     using Variant = std::variant<                                                                               //
         event::Ready, event::ConsentRequest, event::SeatStatus, event::OrgInfo, event::Notice,                  // 0

@@ -2,21 +2,12 @@
 
 #include "channel/commands.h"
 #include "channel/events.h"
-#include "support/hex.h"
+#include "support/message_bytes.h"
 
 using namespace qz;
-using test::from_hex;
+using test::expect_bytes, test::from_hex;
 
 namespace {
-
-template <class Set>
-void expect_bytes(const Set& message, std::string_view bytes) {
-    const Bytes expected = from_hex(bytes);
-    EXPECT_EQ(proto::pack(message), expected);
-    const auto back = proto::unpack<Set>(from_hex(std::string(bytes) + " 99"));
-    ASSERT_TRUE(back) << bytes;
-    EXPECT_EQ(proto::pack(*back), expected);
-}
 
 TEST(Channel, CommandsHaveTheirBytes) {
     const std::pair<ClientCommand, std::string_view> cases[] = {

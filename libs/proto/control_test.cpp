@@ -5,24 +5,13 @@
 #include "proto/cursor.h"
 #include "proto/input.h"
 #include "proto/policy.h"
-#include "support/hex.h"
+#include "support/message_bytes.h"
 
 using namespace qz;
 using namespace qz::proto;
-using test::from_hex;
+using test::expect_bytes, test::from_hex;
 
 namespace {
-
-template <class Set>
-void expect_bytes(const Set& message, std::string_view bytes) {
-    const Bytes expected = from_hex(bytes);
-    EXPECT_EQ(pack(message), expected);
-    Bytes followed = expected;
-    followed.push_back(0x99);
-    const auto back = unpack<Set>(followed);
-    ASSERT_TRUE(back) << bytes;
-    EXPECT_EQ(pack(*back), expected);
-}
 
 TEST(Control, MessagesHaveTheirBytes) {
     const std::pair<ControlMessage, std::string_view> cases[] = {

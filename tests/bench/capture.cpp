@@ -19,17 +19,11 @@ using namespace qz;
 
 constexpr int width = 1920, height = 1080;
 
-double processor_ms(clockid_t clock) {
-    timespec time;
-    clock_gettime(clock, &time);
-    return double(time.tv_sec) * 1e3 + double(time.tv_nsec) / 1e6;
-}
-
 // Milliseconds of this process and of the server while `work` runs.
 double cost(const test::Display& display, const std::function<void()>& work) {
     clockid_t server;
     clock_getcpuclockid(display.server(), &server);
-    auto now = [&] { return processor_ms(CLOCK_PROCESS_CPUTIME_ID) + processor_ms(server); };
+    auto now = [&] { return bench::processor_ms() + bench::processor_ms(server); };
     const auto start = now();
     work();
     return now() - start;

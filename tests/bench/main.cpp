@@ -35,6 +35,12 @@ double quantile(std::vector<double> values, double part) {
     return *at;
 }
 
+double processor_ms(clockid_t clock) {
+    timespec time{};
+    clock_gettime(clock, &time);
+    return double(time.tv_sec) * 1e3 + double(time.tv_nsec) / 1e6;
+}
+
 double speed(std::size_t size, const std::function<void()>& step) {
     using Time = std::chrono::steady_clock;
     double best = 0;

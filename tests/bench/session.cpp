@@ -19,25 +19,21 @@
 namespace {
 using namespace qz;
 using bench::Desktop;
+using bench::processor_ms;
 using bench::screen;
 using bench::Specialist;
 
 double milliseconds(Clock::duration time) { return std::chrono::duration<double, std::milli>(time).count(); }
 
-double processor_ms(clockid_t clock) {
-    timespec time{};
-    clock_gettime(clock, &time);
-    return double(time.tv_sec) * 1e3 + double(time.tv_nsec) / 1e6;
-}
-double processor_ms(std::uint32_t process) {
+double process_ms(std::uint32_t process) {
     clockid_t clock;
     return clock_getcpuclockid(pid_t(process), &clock) ? 0 : processor_ms(clock);
 }
 // Of a service with its helpers.
 double service_ms(const test::Service& service) {
-    double sum = processor_ms(service.process());
+    double sum = process_ms(service.process());
     for (const auto& process : platform::processes())
-        if (process.parent == service.process()) sum += processor_ms(process.id);
+        if (process.parent == service.process()) sum += process_ms(process.id);
     return sum;
 }
 
@@ -146,7 +142,7 @@ Bare bare(const Scene& scene, const test::Service& pc, Desktop& desktop, const p
         scene, desktop, number, [] {},
         [&](int) {
             const Instant start = Clock::now();
-            const auto before = processor_ms(CLOCK_PROCESS_CPUTIME_ID);
+            const auto before = processor_ms();
             (void)watch->changes(0ms);
             const auto picture = watch->picture().value();
             pixels::bgra_to_i420(picture.bytes(), screen, yuv);
@@ -158,7 +154,7 @@ Bare bare(const Scene& scene, const test::Service& pc, Desktop& desktop, const p
             const auto decoded = decoder.decode(std::uint32_t(++result.pictures), screen, key, unit, {.bgra = true});
             if (!decoded || !*decoded) throw std::runtime_error("not decoded");
             result.times.push_back(milliseconds(elapsed(start)));
-            result.processor += processor_ms(CLOCK_PROCESS_CPUTIME_ID) - before;
+            result.processor += processor_ms() - before;
         });
     return result;
 }

@@ -16,14 +16,9 @@
 namespace {
 using namespace qz;
 using bench::film;
+using bench::processor_ms;
 
 constexpr int pictures = 90;
-
-double processor_ms() {
-    timespec time;
-    clock_gettime(CLOCK_PROCESS_CPUTIME_ID, &time);
-    return double(time.tv_sec) * 1e3 + double(time.tv_nsec) / 1e6;
-}
 
 // Of one picture, on all threads.
 double cost(const std::function<void(int)>& step) {

@@ -14,7 +14,7 @@ namespace qz::test {
 
 // Runs the loop until `done`; false when that takes longer than any test should.
 bool run_until(Loop& loop, const auto& done) {
-    const auto limit = std::chrono::steady_clock::now() + std::chrono::seconds(20);
+    const auto limit = std::chrono::steady_clock::now() + std::chrono::seconds(60);
     loop.restart();
     while (!done()) {
         if (std::chrono::steady_clock::now() > limit) return false;

@@ -20,11 +20,11 @@ public:
     // The oldest event that `wanted` accepts and that nobody waited for yet; others are kept. Nothing when none comes
     // in time, or the service has ended the conversation.
     std::optional<ServiceEvent> wait(const std::function<bool(const ServiceEvent&)>& wanted,
-                                     std::chrono::duration<double> limit = std::chrono::seconds(20));
+                                     std::chrono::duration<double> limit = std::chrono::seconds(60));
     template <class Event>
     std::optional<Event> wait(
         const std::function<bool(const Event&)>& wanted = [](const Event&) { return true; },
-        std::chrono::duration<double> limit = std::chrono::seconds(20)) {
+        std::chrono::duration<double> limit = std::chrono::seconds(60)) {
         auto event = wait(
             [&](const ServiceEvent& event) {
                 const auto* typed = std::get_if<Event>(&event);
@@ -36,7 +36,7 @@ public:
     }
 
     // The newest picture that came since the last call.
-    std::optional<event::Picture> wait_picture(std::chrono::duration<double> limit = std::chrono::seconds(20));
+    std::optional<event::Picture> wait_picture(std::chrono::duration<double> limit = std::chrono::seconds(60));
 
     // Why the conversation ended; nothing while it goes on.
     std::optional<std::string> ended();

@@ -13,31 +13,20 @@
 #include "display/linux/curtain.h"
 #include "display/linux/gnome/compositor.h"
 #include "display/linux/gnome/watch.h"
+#include "display/linux/sheet.h"
 #include "display/linux/x11.h"
 #include "platform/errors.h"
 
 namespace qz::platform {
 namespace {
 
-constexpr int stripe_rows = 32;         // what changed is remembered and read in stripes of this height
 constexpr std::size_t most_parts = 64;  // more changed rectangles than this are reported as the one around them
 
-// Memory that the display server fills by itself, and the stripes of it that no longer show the screen.
-struct Sheet {
-    std::shared_ptr<std::uint8_t> memory;
+// The display server fills it by itself.
+struct ServersSheet : Sheet {
     std::shared_ptr<std::uint8_t> unlike;  // what the server fills where its pixels are not those of a Picture
     xcb_shm_seg_t segment = 0;
-    std::vector<bool> stale;
-
-    // Nobody outside the watch holds the picture. The fence makes what others did with it come before our writing.
-    bool free() const {
-        if (memory.use_count() != 1) return false;
-        std::atomic_thread_fence(std::memory_order_acquire);
-        return true;
-    }
 };
-
-std::unexpected<Error> lost() { return fail("экран не снят"); }
 
 // One colour of a display's pixels, as 8 bits.
 class Channel {
@@ -93,7 +82,7 @@ public:
             return fail("экран не сообщает о переменах");
         if (depth() != 24) {
             unlike = visual_of(link, link.screen()->root_visual);
-            if (!has_colours(unlike)) return lost();
+            if (!has_colours(unlike)) return no_picture();
         }
         damage_event = reports->first_event + XCB_DAMAGE_NOTIFY;
         x11::answer(link, xcb_damage_query_version_reply, xcb_damage_query_version(link, 1, 1));
@@ -108,7 +97,7 @@ public:
         look_for_curtain();
         changed.clear();
         auto size = x11::answer(link, xcb_get_geometry_reply, xcb_get_geometry(link, link.root()));
-        if (!size || overlap({0, 0, size->width, size->height}, area) != area || area.empty()) return lost();
+        if (!size || overlap({0, 0, size->width, size->height}, area) != area || area.empty()) return no_picture();
         return {};
     }
 
@@ -158,7 +147,7 @@ private:
     std::uint8_t damage_event = 0, curtain_event = 0;
     std::unique_ptr<x11::UnderCurtain> under_curtain;  // while there is one
     std::vector<Rect> changed;                         // and not reported yet
-    std::vector<Sheet> sheets;
+    std::vector<ServersSheet> sheets;
     struct {
         std::uint32_t top = ~0u, bottom = 0;
     } fresh;                 // rows that changed since the last picture
@@ -177,7 +166,7 @@ private:
             auto kind = event->response_type & 0x7f;
             if (kind == XCB_CONFIGURE_NOTIFY &&
                 reinterpret_cast<xcb_configure_notify_event_t*>(event.get())->window == link.root())
-                return lost();
+                return no_picture();
             if (kind == curtain_event)
                 look_for_curtain();
             else if (under_curtain)
@@ -185,7 +174,7 @@ private:
             else
                 drawn |= kind == damage_event;
         }
-        if (!link.alive()) return lost();
+        if (!link.alive()) return no_picture();
         return drawn ? note_drawn() : Result<>{};
     }
 
@@ -194,7 +183,7 @@ private:
     Result<> note_drawn() {
         xcb_damage_subtract(link, damage, XCB_NONE, region);
         auto drawn = x11::answer(link, xcb_xfixes_fetch_region_reply, xcb_xfixes_fetch_region(link, region));
-        if (!drawn) return lost();
+        if (!drawn) return no_picture();
         auto* first = xcb_xfixes_fetch_region_rectangles(drawn.get());
         std::size_t count = xcb_xfixes_fetch_region_rectangles_length(drawn.get());
         if (count > most_parts) first = &drawn->extents, count = 1;
@@ -227,7 +216,7 @@ private:
             for (int i = part.y / stripe_rows; i <= (part.bottom() - 1) / stripe_rows; ++i) sheet.stale[i] = true;
     }
 
-    Result<Sheet*> free_sheet() {
+    Result<ServersSheet*> free_sheet() {
         for (auto& sheet : sheets)
             if (sheet.free()) return &sheet;
         std::size_t size = row() * area.height;
@@ -240,12 +229,12 @@ private:
             close(file);
             return failure;
         }
-        Sheet sheet;
+        ServersSheet sheet;
         sheet.memory = {static_cast<std::uint8_t*>(memory), [size](std::uint8_t* p) { munmap(p, size); }};
         sheet.segment = xcb_generate_id(link);
         x11::Owned<xcb_generic_error_t> refused{
             xcb_request_check(link, xcb_shm_attach_fd_checked(link, sheet.segment, file /* closes it */, 0))};
-        if (refused || !link.alive()) return lost();
+        if (refused || !link.alive()) return no_picture();
         if (unlike) {
             const auto pixels = std::make_shared<Bytes>(std::size_t(area.width) * area.height * 4);
             sheet.unlike = std::exchange(sheet.memory, {pixels, pixels->data()});
@@ -256,7 +245,7 @@ private:
     }
 
     // Lets the server copy every stale stripe to its place; neighbours in one go.
-    Result<> refresh(Sheet& sheet) {
+    Result<> refresh(ServersSheet& sheet) {
         auto source = under_curtain ? under_curtain->picture() : link.root();
         int left = under_curtain ? 0 : area.x, up = under_curtain ? 0 : area.y;
         struct Asked {
@@ -279,7 +268,7 @@ private:
                 in_8_bits(sheet.unlike.get() + top * row(), depth(), *unlike, area.width, rows,
                           sheet.memory.get() + std::size_t(top) * area.width * 4);
         }
-        if (!all) return lost();
+        if (!all) return no_picture();
         return {};
     }
 };
@@ -318,7 +307,7 @@ Result<Picture> read_screen(const Rect& area) {
     }
     auto link = x11::shared();
     if (!link) return x11::no_display();
-    if (area.empty() || x11::curtain_window(*link)) return lost();  // a curtain would be all that is seen
+    if (area.empty() || x11::curtain_window(*link)) return no_picture();  // a curtain would be all that is seen
     std::shared_ptr<xcb_get_image_reply_t> image = x11::answer(
         *link, xcb_get_image_reply,
         xcb_get_image(*link, XCB_IMAGE_FORMAT_Z_PIXMAP, link->root(), area.x, area.y, area.width, area.height, ~0u));
@@ -326,7 +315,7 @@ Result<Picture> read_screen(const Rect& area) {
     const std::uint32_t width = area.width, height = area.height;
     if (!has_colours(visual) ||
         std::size_t(xcb_get_image_data_length(image.get())) != row_size(image->depth, width) * height)
-        return lost();
+        return no_picture();
     const auto* pixels = xcb_get_image_data(image.get());
     if (image->depth == 24) return Picture{{image, pixels}, width, height};
     const auto converted = std::make_shared<Bytes>(std::size_t(width) * height * 4);

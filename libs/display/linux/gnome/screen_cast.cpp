@@ -12,6 +12,7 @@
 
 #include "display/linux/gnome/compositor.h"
 #include "display/linux/gnome/pipewire.h"
+#include "display/linux/sheet.h"
 #include "platform/files.h"
 
 namespace qz::platform::gnome {
@@ -23,22 +24,6 @@ constexpr auto patience = std::chrono::seconds(3);  // with a compositor that do
 constexpr std::uint32_t pointer_painted = 1, pointer_beside = 2;
 constexpr int largest_pointer = 384;  // pixels a side; a larger one is not told
 constexpr int buffers = 4;
-constexpr int stripe_rows = 32;  // what changed is found and copied in stripes of this height
-
-std::unexpected<Error> lost() { return fail("экран не снят"); }
-
-// A copy that readers may keep, and the stripes of it that are older than the last picture.
-struct Sheet {
-    std::shared_ptr<std::uint8_t> memory;
-    std::vector<bool> stale;
-
-    // Nobody else holds the copy. The fence makes what others did with it come before our writing.
-    bool free() const {
-        if (memory.use_count() != 1) return false;
-        std::atomic_thread_fence(std::memory_order_acquire);
-        return true;
-    }
-};
 
 const spa_pod* meta(spa_pod_builder& builder, spa_meta_type type, std::size_t size) {
     return static_cast<const spa_pod*>(spa_pod_builder_add_object(&builder, SPA_TYPE_OBJECT_ParamMeta, SPA_PARAM_Meta,
@@ -187,7 +172,7 @@ struct ScreenCast::State {
     // The compositor ends the session with our connection to the bus.
     Result<> start_session(const std::string& connector, Pointer where) {
         bus = connect();
-        if (!bus) return lost();
+        if (!bus) return no_picture();
         const auto owner =
             std::string("type='signal',sender='org.freedesktop.DBus',member='NameOwnerChanged',arg0='") + service + "'";
         sd_bus_add_match(bus.get(), nullptr, owner.c_str(), on_end, this);  // its end closes no session
@@ -209,7 +194,7 @@ struct ScreenCast::State {
         for (const auto end = std::chrono::steady_clock::now() + patience;
              !node && !over && std::chrono::steady_clock::now() < end;)
             if (sd_bus_process(bus.get(), nullptr) == 0) sd_bus_wait(bus.get(), 100'000);
-        return node ? Result<>{} : lost();
+        return node ? Result<>{} : no_picture();
     }
 
     bool connect_stream() {
@@ -304,7 +289,7 @@ struct ScreenCast::State {
 Result<std::unique_ptr<ScreenCast>> ScreenCast::open(const std::string& connector, Pointer pointer) {
     auto state = std::make_unique<State>();
     if (auto started = state->start_session(connector, pointer); !started) return std::unexpected(started.error());
-    if (!state->connect_stream()) return lost();
+    if (!state->connect_stream()) return no_picture();
     return std::unique_ptr<ScreenCast>(new ScreenCast(std::move(state)));
 }
 
@@ -357,7 +342,7 @@ Result<std::vector<Rect>> ScreenCast::changes(std::chrono::milliseconds limit) {
         eventfd_read(handle(), &ignored);
         {
             const Locked lock(state.loop);
-            if (state.over) return lost();
+            if (state.over) return no_picture();
             if (state.compare() && std::exchange(state.reported, state.compared) != state.compared) {
                 std::vector<Rect> changed;
                 for (int i = 0; i < state.stripes(); ++i) {
@@ -379,7 +364,7 @@ Result<Picture> ScreenCast::picture() {
     auto& state = *state_;
     const Locked lock(state.loop);
     if (state.compare()) state.copy();
-    if (state.over || !state.last) return lost();
+    if (state.over || !state.last) return no_picture();
     return Picture{state.last->memory, std::uint32_t(state.width), std::uint32_t(state.height)};
 }
 

@@ -7,13 +7,12 @@
 #include "display/linux/gnome/compositor.h"
 #include "display/linux/gnome/screen_cast.h"
 #include "display/linux/gnome/visit.h"
+#include "display/linux/sheet.h"
 
 namespace qz::platform::gnome {
 namespace {
 
 constexpr auto first_picture = std::chrono::seconds(2);
-
-std::unexpected<Error> lost() { return fail("экран не снят"); }
 
 // A part of a monitor's picture, without gaps between its rows.
 Picture cut(const Picture& whole, const Rect& part) {
@@ -32,11 +31,11 @@ public:
     ~Watch() override { ScreenCast::give_back(cast_); }
 
     Result<> open() {
-        if (dismissed()) return lost();
+        if (dismissed()) return no_picture();
         const auto all = outputs();
         const auto output =
             std::ranges::find_if(all, [&](auto& one) { return !area_.empty() && overlap(one.area, area_) == area_; });
-        if (output == all.end()) return lost();
+        if (output == all.end()) return no_picture();
         ScreenCast::give_back(cast_);
         if (output->only) {
             auto opened = ScreenCast::of_only_monitor(output->connector, true);
@@ -52,7 +51,7 @@ public:
         part_ = {pixels(area_.x - output->area.x), pixels(area_.y - output->area.y), pixels(area_.width) & ~1,
                  pixels(area_.height) & ~1};
         const auto drawn = cast_->changes(std::chrono::milliseconds(first_picture));
-        if (!drawn || drawn->empty()) return lost();
+        if (!drawn || drawn->empty()) return no_picture();
         opened_ = true;
         return {};
     }
