@@ -74,7 +74,8 @@ private:
         return sees(colour_);
     }
     void input() {
-        const auto x = std::uint16_t(random_()), y = std::uint16_t(random_());
+        // Below GNOME's panel: its menus would hide the screen, and its sign for visitors ends the session.
+        const auto x = std::uint16_t(random_()), y = std::uint16_t(4000 + random_() % 61000);
         const bool down = random_() % 2;
         switch (random_() % 4) {
             case 0:
