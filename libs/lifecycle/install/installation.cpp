@@ -35,6 +35,7 @@ using Stage = records::RelaunchPlan::Stage;
 constexpr std::uint64_t largest_program = 128 << 20;
 constexpr std::size_t longest_fault = 512;  // characters in the journal
 constexpr auto people_limit = 5s;           // for a new service manager to find out who is logged on
+constexpr auto watcher_limit = 2s;          // to end once it is killed
 
 std::string digest_of(ByteView program) { return to_hex(proto::sha256(program)); }
 
@@ -285,7 +286,8 @@ Result<> install(Services& pc, const Request& request) {
     }
     const auto finished =
         done ? finish(installation, request.carried) : Result<>(go_back(pc, installation, *old, done.error()));
-    if (watcher && installation.journal.is_final()) (void)watcher->kill();
+    if (watcher && installation.journal.is_final() && watcher->kill())
+        (void)watcher->wait(watcher_limit);  // until then it looks like an open window
     // The service opens the windows as soon as the lock is free.
     (void)poll_until(pc, people_limit, [&] { return knows_people(installation.windows); });
     return finished;
