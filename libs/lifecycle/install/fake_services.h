@@ -26,7 +26,7 @@ struct FakeServices final : Services {
     // What the program of a service does when it is started.
     std::function<void(FakeServices&, Service&)> on_start = [](auto& pc, Service& service) { pc.run(service); };
     std::function<void(FakeServices&)> on_pause = [](auto&) {};
-    bool disk_is_full = false;
+    bool disk_is_full = false, systemd_fails = false;
     std::vector<std::string> done;  // every change, in order
     std::uint32_t next_process = 100;
 
@@ -96,7 +96,7 @@ struct FakeServices final : Services {
         if (!processes.at(process).stubborn) end(process);
         return {};
     }
-    Result<> run_manager() override { return {}; }
+    Result<> run_manager() override { return systemd_fails ? fail("") : Result<>(); }
     Result<> end_manager() override {
         note("end ", "manager");
         return {};

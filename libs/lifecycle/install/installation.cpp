@@ -41,10 +41,10 @@ std::string digest_of(ByteView program) { return to_hex(proto::sha256(program));
 
 Result<platform::Handle> open_install_folder(const platform::Path& folder) {
     if (const auto parent = folder.parent_path(); is_symlink(symlink_status(parent)))
-        return fail(
-            fmt::format("{0} — ссылка, а по ссылкам программа не устанавливается. Подключите нужную папку вместо неё: "
-                        "sudo rm {0} && sudo mkdir {0} && sudo mount --bind {1} {0}",
-                        parent.native(), canonical(parent).native()));
+        return fail(fmt::format(
+            "{0} — ссылка, а по ссылкам программа не устанавливается. Подключите нужную папку вместо неё: "
+            "sudo rm {0} && sudo mkdir {0} && echo '{1} {0} none bind' | sudo tee -a /etc/fstab && sudo mount {0}",
+            parent.native(), canonical(parent).native()));
     if (auto made = setup::acl::ensure_dir(folder); !made)
         return fail("папка установки не создана: " + made.error().text);
     auto held = setup::hold_install_directory(folder);

@@ -31,7 +31,6 @@ Result<> write_registration(Services& pc, std::string_view name, const platform:
 
 // Its process, which is held.
 Result<std::uint32_t> start(Services& pc, std::string_view name) {
-    if (auto runs = pc.run_manager(); !runs) return fault("StartManager", runs.error());
     Result<> started;
     const auto taken = poll_until(pc, start_limit, [&]() -> Result<bool> {
         started = pc.start(name);
@@ -69,6 +68,7 @@ Result<> register_service(Services& pc, const platform::Path& image, const std::
 }
 
 Result<> start_service(Services& pc, const platform::Path& image) {
+    if (auto runs = pc.run_manager(); !runs) return fault("StartManager", runs.error());
     const auto process = start(pc, own_name);
     if (!process) return fail(process.error());
     if (!pc.runs(*process, image)) return fault("RunningImage", {"P2/image не подтверждены"});
@@ -120,6 +120,8 @@ Result<> restore_old_service(Services& pc, const std::optional<OldService>& old)
             diag("{}", written.error().text);
         }
     if (!old->is_wanted) return {};
+    // The manager that was there may run on, and that's enough.
+    if (const auto runs = pc.run_manager(); !runs) diag("{}", runs.error().text);
     const auto process = start(pc, old->name);
     return process ? Result<>() : fail(process.error());
 }

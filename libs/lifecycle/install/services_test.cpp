@@ -178,19 +178,20 @@ TEST_F(Installing, HasTheNewServiceProveItselfOrTheOldOneRunAgain) {
         }
 }
 
-TEST_F(Installing, NeedsNoRoomOnTheDiskToStartTheOldServiceAgain) {
-    for (const auto* old_name : {"QService", "QZandrelService"}) {
-        SCOPED_TRACE(old_name);
-        pc = {};
-        pc.run(add(old_name));
-        const auto old = find_old_service(pc, false).value();
-        ASSERT_TRUE(stop_old_service(pc, *old));
-        pc.disk_is_full = true;
-        EXPECT_FALSE(register_service(pc, image, old));
-        EXPECT_TRUE(stop_new_service(pc));
-        EXPECT_TRUE(restore_old_service(pc, old));
-        EXPECT_TRUE(runs(old_name));
-    }
+TEST_F(Installing, StartsTheOldServiceAgainWhateverElseFails) {
+    for (const auto* old_name : {"QService", "QZandrelService"})
+        for (const auto fails : {&FakeServices::disk_is_full, &FakeServices::systemd_fails}) {
+            SCOPED_TRACE(old_name);
+            pc = {};
+            pc.run(add(old_name));
+            const auto old = find_old_service(pc, false).value();
+            ASSERT_TRUE(stop_old_service(pc, *old));
+            pc.*fails = true;
+            EXPECT_FALSE(register_service(pc, image, old) && start_service(pc, image));
+            EXPECT_TRUE(stop_new_service(pc));
+            EXPECT_TRUE(restore_old_service(pc, old));
+            EXPECT_TRUE(runs(old_name));
+        }
 }
 
 TEST_F(Installing, AServiceRestartsAfterCrashesAlsoWhereAnUndoingWasKilled) {
