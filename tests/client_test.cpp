@@ -270,7 +270,11 @@ TEST_F(ClientTest, LeadsThePersonFromTheQuestionToTheEndOfTheSession) {
         const auto* output = std::get_if<event::TerminalOutput>(&event);
         return output && std::holds_alternative<terminal::Consent>(output->message);
     };
+    const test::ScratchVariable display("DISPLAY", pcs.pc.display());
+    test::Visitor screen;
     pcs.admin->send(command::Input{proto::input::Key{0x10, true}});
+    pcs.admin->send(command::Input{proto::input::PointerMove{65535, 65535}});
+    ASSERT_TRUE(soon([&] { return screen.pointer() == std::pair(799, 599); }));
     client.press("terminal-allow");  // who knows whose hand that was
     EXPECT_TRUE(soon([&] { return client.state()["toast"] == sentence::own_hand_only; }));
     EXPECT_FALSE(pcs.admin->wait(allowed, 0s));

@@ -153,6 +153,7 @@ TEST_F(WholeRoad, NobodyHasToMendWhatBadLuckBreaks) {
         networks->front().run([&] { return std::system(fmt::format("ip link set cable {}", how).c_str()); });
     };
     let_in();
+    ASSERT_TRUE(sees(blue));
     pc->servers.tell("stop");
     ASSERT_TRUE(sees(red));
     pc->servers.tell("start");
