@@ -150,25 +150,39 @@ TEST_F(DishonestServer, LetsNobodyInByAnInvitationOfItsOwn) {
     EXPECT_THAT(host(pc, 1)->access.request_text, EndsWith("\nпо приглашению «Анна»"));
 }
 
-// His own password opened the thief's PC once; what the specialist copied and his ports belong to the first one.
-TEST_F(DishonestServer, GetsNothingThatGoesOnWithASessionThatComesBack) {
-    for (const bool same : {true, false}) {
-        SCOPED_TRACE(same);
+// What was copied meanwhile, and forwarded ports, go on with the PC that they began with.
+TEST_F(DishonestServer, GetsNothingThatGoesOnWithASession) {
+    const struct {
+        const char* what;
+        bool to_thief, comes_back;
+    } cases[] = {{"it comes back", false, true},
+                 {"it comes back from another PC", true, true},
+                 {"another PC is dialled, under its name", true, false}};
+    for (const auto& [what, to_thief, comes_back] : cases) {
+        SCOPED_TRACE(what);
         ASSERT_NO_FATAL_FAILURE(open_by_password());
         ASSERT_TRUE(until([&] { return !specialist.book.link_keys.empty(); }));
         const auto port = asio::ip::tcp::acceptor(loop, {asio::ip::address_v4::loopback(), 0}).local_endpoint().port();
         ask(command::TunnelOpen{port, "127.0.0.1", 80});
         ASSERT_EQ(specialist.host.forwards.list().size(), 1);
-        const auto session = viewer()->session;
-        if (!same) crime.stand_ins[number(pc)] = number(thief);
-        ask(command::Reboot{});
-        pc.end_sessions();
+        const auto before = viewer()->serial;
+        if (comes_back) {
+            if (to_thief) crime.stand_ins[number(pc)] = number(thief);
+            ask(command::Reboot{});
+            pc.end_sessions();
+        } else {
+            crime.session = viewer()->session;
+            ask(command::ConnectWithMode{number(thief), 0});
+        }
         ASSERT_TRUE(
-            test::live_until(loop, [&] { return viewer() && viewer()->session != session && viewer()->ready(); }, 90s));
+            test::live_until(loop, [&] { return viewer() && viewer()->serial != before && viewer()->ready(); }, 90s));
         test::live(loop, 1s);
-        EXPECT_EQ(viewer()->clipboard.since == 0, same);
-        EXPECT_EQ(specialist.host.forwards.list().size(), same);
+        EXPECT_EQ(viewer()->clipboard.since == 0, !to_thief);
+        EXPECT_EQ(specialist.host.forwards.list().size(), !to_thief);
         ask(command::Hangup{viewer()->session});
+        crime.stand_ins.clear();
+        crime.session.reset();
+        for (auto* place : {&pc, &thief}) place->end_sessions();
         ASSERT_TRUE(test::live_until(
             loop, [&] { return !host(pc) && !host(thief) && specialist.host.forwards.list().empty(); }, 10s));
     }

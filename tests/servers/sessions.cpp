@@ -78,7 +78,8 @@ Wire Sessions::on(Device& device, const wire::Connect& request) {
 }
 
 Wire Sessions::open(Device& specialist, Device& target, const Session* invited_from) {
-    const auto id = fmt::format("s{}-{:016x}", ++count_, load_le<std::uint64_t>(platform::random_bytes<8>()->data()));
+    const auto id = crime.session.value_or(
+        fmt::format("s{}-{:016x}", ++count_, load_le<std::uint64_t>(platform::random_bytes<8>()->data())));
     auto& session = sessions_[id] = {.id = id, .ends = {{{.device = &specialist}, {.device = &target}}}};
     const bool by_password = target.password_set;
     if (invited_from)

@@ -26,6 +26,7 @@ public:
         std::map<std::string, std::string> stand_ins;            // the device that answers for a number
         std::function<void(proto::wire::AgreeKey&)> swaps_keys;  // in what both ends are told
         std::function<void(proto::wire::Incoming&)> introduces;  // whom the target is told to expect
+        std::optional<std::string> session;                      // what the next one is called
         bool refuses_commitments = false;                        // like an older server
     } crime;
 

@@ -57,6 +57,8 @@ void opened(Host& host, const wire::SessionOpened& session, const Called& called
     seat->access.password_required = session.needs_password;
     seat->specialist_name = std::move(name);
     seat->video_in.wanted_screen = called.screen;
+    // Programs and forwarded ports know sessions by the names that the server gives them.
+    if (const auto* same = host.seats.outgoing.by_id(session.session_id)) seat->was_with = same->device();
     auto& opened = *seat;
     if (!host.seats.outgoing.push(std::move(seat))) {
         host.tell_server(wire::Hangup{session.session_id});

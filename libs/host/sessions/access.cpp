@@ -129,8 +129,7 @@ std::string_view doubt_about_peer(const Host& host, const Seat& seat) {
     const auto device = seat.proven_device();
     if (!device)
         return "Связь не защищена от подмены, пароль не отправлен. Введите его ещё раз, если доверяете этой связи";
-    const bool is_another = seat.was_with ? seat.was_with != device : is_another_pc(host, seat, *device);
-    return is_another ? another_pc : std::string_view();
+    return is_another_pc(host, seat, *device) ? another_pc : std::string_view();
 }
 
 }  // namespace

@@ -73,6 +73,7 @@ void keep_link_key(Host& host, const Seat& seat, const Key32& key) {
 }
 
 bool is_another_pc(const Host& host, const Seat& seat, const proto::PublicKey& device) {
+    if (seat.was_with) return seat.was_with != device;
     const auto holder = holder_of(seat);
     if (!holder) return false;
     const auto known = host.book.link_keys.find(*holder);

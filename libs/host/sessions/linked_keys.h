@@ -9,7 +9,7 @@ namespace qz::host {
 void keep_link_key(Host& host, const Seat& seat, const Key32& key);
 // Which device had a session with this PC, for later runs of the service too (lan/trust.h).
 void remember_device(Host& host, const std::string& address, const proto::PublicKey& device);
-// Viewer side: whether another device had the number that was dialled before.
+// Viewer side: whether another device had this session, or the number that was dialled, before.
 bool is_another_pc(const Host& host, const Seat& seat, const proto::PublicKey& device);
 
 // At both ends of all sessions, for a clock of 500 ms.
