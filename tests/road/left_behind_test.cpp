@@ -58,10 +58,6 @@ TEST_P(LeftBehind, ByHisService) {
     is_let_go(20s);
 }
 
-std::string name_of(const TestParamInfo<test::Road>& road) {
-    constexpr const char* names[] = {"Lan", "Direct", "Relay"};
-    return names[std::size_t(road.param)];
-}
-INSTANTIATE_TEST_SUITE_P(Roads, LeftBehind, Values(test::Road::lan, test::Road::direct, test::Road::relay), name_of);
+INSTANTIATE_TEST_SUITE_P(Roads, LeftBehind, test::all_roads, test::name_of);
 
 }  // namespace

@@ -86,4 +86,11 @@ public:
     bool sees(std::uint32_t colour) { return test::sees(*admin, colour); }
 };
 
+// For tests that go over each road
+inline const auto all_roads = testing::Values(Road::lan, Road::direct, Road::relay);
+inline std::string name_of(const testing::TestParamInfo<Road>& road) {
+    constexpr const char* names[] = {"Lan", "Direct", "Relay"};
+    return names[std::size_t(road.param)];
+}
+
 }  // namespace qz::test

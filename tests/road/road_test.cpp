@@ -76,10 +76,6 @@ TEST_P(Support, FromTheCallToTheEnd) {
     hang_up(open.session);
 }
 
-std::string name_of(const TestParamInfo<test::Road>& road) {
-    constexpr const char* names[] = {"Lan", "Direct", "Relay"};
-    return names[std::size_t(road.param)];
-}
-INSTANTIATE_TEST_SUITE_P(Roads, Support, Values(test::Road::lan, test::Road::direct, test::Road::relay), name_of);
+INSTANTIATE_TEST_SUITE_P(Roads, Support, test::all_roads, test::name_of);
 
 }  // namespace
