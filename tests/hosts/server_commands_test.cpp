@@ -165,6 +165,17 @@ TEST_F(ServerCommands, HandAFileOutToAllAtOnceAlsoWhileTheServerIsAway) {
     for (const auto& place : pcs) EXPECT_EQ(test::read_text(place->folder / "incoming/news"), content);
 }
 
+TEST_F(ServerCommands, WhoHasGotAFileIsLeftAtOnceAlsoWhileTheServerIsAway) {
+    set_password();
+    test::write_text(machine / "news", std::string(3 << 20, 'x'));
+    ask(command::DropOpen{{number}, machine / "news", SecretText("верный пароль")});
+    ASSERT_TRUE(until([&] { return !pc.host.seats.live_ids().empty(); }));
+    node.stop();
+    EXPECT_TRUE(until_told(*specialist.admin, "Раздача закончена"));
+    EXPECT_TRUE(until([&] { return !pc.host.seats.incoming[0]; }));
+    EXPECT_TRUE(exists(pc.folder / "incoming/news"));
+}
+
 TEST_F(ServerCommands, KeepTheAddressBook) {
     ask(command::GroupPut{"g1", "Магазин"});
     EXPECT_EQ(heard<event::AddressBookGrouped>().groups.at(0).name, "Магазин");

@@ -193,7 +193,8 @@ Task<> dial_next(Host& host) {
         say(host, number, refusal(answer, "подключение не принято"));
 }
 
-void settle(Host& host, const Target& target) {
+void settle(Host& host, Target& target) {
+    target.path.send_control(control::HangUp{});  // the server may be away
     host.tell_server(wire::Hangup{target.session});
     if (!target.failure.empty() && !target.knocked && call_again(host, target.number, target.link)) return;
     say(host, target.number, target.failure.empty() ? "файл ушёл" : target.failure);
