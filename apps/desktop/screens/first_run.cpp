@@ -58,6 +58,15 @@ void check_line(Ui& ui, const Text& name, const Text& value, Tone tone) {
     });
 }
 
+void fact_line(Ui& ui, const Text& name, const std::string& value) {
+    separator(ui);
+    ui.row([&] {
+        label(ui, name);
+        ui.spring();
+        label(ui, as_is(value), {.font = {13, Weight::medium}, .colour = palette().text_strong});
+    });
+}
+
 void advice(Ui& ui, const WindowState& state, bool server_files) {
     if (!server_files)
         warning_note(ui,
@@ -92,10 +101,9 @@ void check_step(Ui& ui, const WindowState& state, View& view) {
             check_line(ui, "Порт приёма по IP", "ожидание ответа", Tone::warning);
         separator(ui);
         check_line(ui, "Связь с сервером", online ? "на связи" : "недоступен", online ? Tone::success : Tone::danger);
-        value_row(ui, {.name = "Сервер входа", .value = as_is(built_in_control_server().address)});
+        fact_line(ui, "Сервер входа", built_in_control_server().address);
         for (const std::string& address : likely_first(state.lan_addresses))
-            value_row(ui,
-                      {.name = "Адрес этого ПК", .value = as_is(fmt::format("{}:{}", address, state.listening_port))});
+            fact_line(ui, "Адрес этого ПК", fmt::format("{}:{}", address, state.listening_port));
         advice(ui, state, server_files);
         if (button(ui, {.text = "Проверить", .icon = Icon::refresh, .height = 32, .name = "check-again"})) {
             view.done.look_at_service = true;

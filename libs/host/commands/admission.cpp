@@ -25,18 +25,19 @@ Seat* asking(Host& host, std::string_view request) {
 // An answer that comes too late, or after another one, changes nothing.
 void answer(Host& host, const std::string& request, bool allow, std::uint32_t rights) {
     if (auto* seat = asking(host, request)) {
+        const bool by_person = allow || elapsed(*seat->access.consent_asked_at) < declined_unread;
         seat->access.awaiting_consent = false;
         tell_consent(host, *seat, allow);
         if (allow) {
             if (const auto device = seat->device()) host.sent_away.erase(*device);
             admit(host, *seat, rights);
         } else {
-            const bool by_person = elapsed(*seat->access.consent_asked_at) < declined_unread;
             if (seat->access.password_required && by_person) send_away(host, *seat);
             seat->access.closing = true;
         }
         diag("ответ на запрос {}: {}", seat->short_key(), allow ? "разрешено" : "отказано");
-        fanout_here(host.programs, event::Notice{card(host, client_title, allow ? "Разрешено" : "Отказано")});
+        if (by_person)
+            fanout_here(host.programs, event::Notice{card(host, client_title, allow ? "Разрешено" : "Отказано")});
     }
     announce_live_sessions(host);
 }
