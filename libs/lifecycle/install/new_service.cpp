@@ -14,6 +14,7 @@ namespace {
 using setup::fault;
 
 constexpr auto start_limit = 30s, ready_limit = 20s, stop_limit = 45s;
+constexpr auto trial = 3s;  // a release that can't run here crashes early, and nobody would take it back later
 constexpr auto own_name = product::service_names.front();
 
 const std::vector<std::uint32_t> after_crashes{5000, 10000, 30000};  // ms
@@ -72,12 +73,14 @@ Result<> start_service(Services& pc, const platform::Path& image) {
     const auto process = start(pc, own_name);
     if (!process) return fail(process.error());
     if (!pc.runs(*process, image)) return fault("RunningImage", {"P2/image не подтверждены"});
+    const auto has_ended = [&] { return pc.has_ended(*process); };
     const auto ready = poll_until(pc, ready_limit, [&]() -> Result<bool> {
-        if (pc.has_ended(*process)) return fault("Ready", {"служба покинула Running до готовности"});
+        if (has_ended()) return fault("Ready", {"служба покинула Running до готовности"});
         return pc.is_ready(*process);
     });
     if (!ready) return fail(ready.error());
     if (!*ready) return fault("Ready", {"готовность не подтверждена"});
+    if (*poll_until(pc, trial, has_ended)) return fault("Ready", {"служба завершилась сразу после запуска"});
     const auto now = pc.status(own_name);
     if (!now || now->process != *process) return fault("ReadyGeneration", {"поколение сменилось при подтверждении"});
     return pc.config(own_name) == registration_of(image) ? Result<>()

@@ -145,6 +145,12 @@ TEST_F(Installing, HasTheNewServiceProveItselfOrTheOldOneRunAgain) {
                       after(5s, [&] { pc.end(service.status.process); });
                   },
                   "служба покинула Running до готовности"},
+             Case{"crashes soon after",
+                  [&](auto& pc, auto& service) {
+                      pc.run(service);
+                      after(2s, [&] { pc.end(service.status.process); });
+                  },
+                  "служба завершилась сразу после запуска"},
              Case{"never gets ready", as({.ready = false}), "готовность не подтверждена"},
              Case{"never gets ready nor ends", as({.ready = false, .stubborn = true}), "готовность не подтверждена"},
              Case{"is another program", as({.program = "/usr/bin/other"}), "P2/image не подтверждены"},
