@@ -56,7 +56,7 @@ bool Writer::takes(std::size_t bytes) {
     return true;
 }
 
-Place Writer::write(const event::Picture& picture, bool alt) {
+Place Writer::write(const event::Picture& picture, bool alt, Rows changed) {
     const std::uint32_t index = written_++ % slot_count;
     std::uint8_t* at = memory_.writable().data() + slot_offset(index, slot_size);
     Slot* slot = reinterpret_cast<Slot*>(at);
@@ -64,15 +64,22 @@ Place Writer::write(const event::Picture& picture, bool alt) {
     const std::uint64_t before = sequence.load(std::memory_order_relaxed);
     sequence.store(before + 1, std::memory_order_relaxed);
     std::atomic_thread_fence(std::memory_order_release);
+    for (auto& stale : stale_) stale = stale.with(changed);
+    const std::size_t size = picture.pixels->size(), row = std::size_t(picture.width) * 4;
+    const bool same = !alt && !slot->alt && slot->width == picture.width && slot->height == picture.height;
+    const auto rows = std::exchange(stale_[index], {});
+    const auto first = same ? std::min(rows.first * row, size) : 0;
+    const auto end = same && rows.end < picture.height ? std::min(rows.end * row, size) : size;
     slot->width = picture.width;
     slot->height = picture.height;
     slot->length = std::uint32_t(picture.pixels->size());
     slot->alt = alt;
     // Mostly a slot holds nearly the same already, and reading is cheaper than writing.
-    for (std::size_t from = 0; from < picture.pixels->size(); from += piece) {
+    for (auto from = first; from < end; from += piece) {
         const auto* pixels = picture.pixels->data() + from;
-        const auto size = std::min(piece, picture.pixels->size() - from);
-        if (std::memcmp(at + sizeof(Slot) + from, pixels, size)) std::memcpy(at + sizeof(Slot) + from, pixels, size);
+        const auto length = std::min(piece, end - from);
+        if (std::memcmp(at + sizeof(Slot) + from, pixels, length))
+            std::memcpy(at + sizeof(Slot) + from, pixels, length);
     }
     sequence.store(before + 2, std::memory_order_release);
     return {std::uint16_t(index), before + 2};

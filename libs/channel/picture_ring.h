@@ -2,12 +2,14 @@
 // waiting for the reader. A slot's sequence number is odd while it is written and grows by two with every picture,
 // so a reader never takes a mixed one.
 #pragma once
+#include <array>
 #include <cstdint>
 #include <optional>
 #include <string>
 
 #include "base/recycle.h"
 #include "channel/events.h"
+#include "pixels/size.h"
 #include "platform/shared_memory.h"
 
 namespace qz::ring {
@@ -30,8 +32,8 @@ public:
     const std::string& name() const { return name_; }
     // Whether there is room for pictures with so many bytes.
     bool takes(std::size_t bytes);
-    // A picture of the event Frame, or FrameAlt (`alt`), that the ring takes.
-    Place write(const event::Picture& picture, bool alt);
+    // A picture of the event Frame, or FrameAlt (`alt`), that the ring takes. Only `changed` differs from the last one.
+    Place write(const event::Picture& picture, bool alt, Rows changed = all_rows);
 
 private:
     Writer(std::string name, platform::SharedMemory memory) : name_(std::move(name)), memory_(std::move(memory)) {}
@@ -39,6 +41,7 @@ private:
     platform::SharedMemory memory_;
     std::uint32_t written_ = 0;
     std::size_t reserved_ = 0;  // bytes in each slot
+    std::array<Rows, slot_count> stale_{all_rows, all_rows, all_rows};
 };
 
 // The program's end.

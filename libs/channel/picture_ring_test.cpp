@@ -61,6 +61,18 @@ TEST_F(RingTest, HandsOnTheAnnouncedPictureOrANewerOne) {
     EXPECT_FALSE(reader.read({0, 6}));
 }
 
+TEST_F(RingTest, WritesTheRowsThatChangedSinceEachSlotWasFilled) {
+    auto reader = open().value();
+    constexpr std::uint32_t width = 300, height = 40;
+    Bytes pixels(width * height * 4);
+    for (std::uint8_t i = 0; i < 12; ++i) {
+        const std::uint32_t first = i * 7 % height, end = first + 1 + i % 3;
+        std::fill(&pixels[first * width * 4], &pixels[std::min(end, height) * width * 4 - 1] + 1, std::uint8_t(i + 1));
+        const auto place = writer.write({width, height, std::make_shared<const Bytes>(pixels)}, false, {first, end});
+        EXPECT_TRUE(*std::get<event::Frame>(reader.read(place).value()).picture.pixels == pixels) << int(i);
+    }
+}
+
 TEST_F(RingTest, NeverHandsOnAMixedPicture) {
     auto reader = open().value();
     std::jthread writing([&](std::stop_token stop) {

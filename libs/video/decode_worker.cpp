@@ -74,6 +74,7 @@ void DecodeWorker::run() {
         if (next.reset) {
             decoder_.close();
             retained_ = {};
+            changed_ = all_rows;
             last_publish_.reset();
             unpublished_ = 0;
         }
@@ -106,7 +107,10 @@ void DecodeWorker::show(const proto::VideoFrame& frame, bool outdated) {
         start_anew();
     } else if (*decoded) {
         perf::Span span("rx.fanout");
-        if (publish(**decoded, {})) retained_ = {std::move(**decoded), frame.header.au, 0};
+        changed_ = changed_.with((*decoded)->changed);
+        if (!publish(**decoded, {}, changed_)) return;
+        changed_ = {};
+        retained_ = {std::move(**decoded), frame.header.au, 0};
     }
 }
 
@@ -126,11 +130,12 @@ void DecodeWorker::show(const MovedAreas& areas) {
     apply(picture.bgra, moved_bgra_, move_bgra);
     apply(picture.nv12, moved_nv12_, move_nv12);
     ++moved;
-    publish(picture, picture.bgra ? moved_patches(*picture.bgra, areas) : std::vector<Patch>());
+    changed_ = all_rows;  // the decoder knows nothing of the moves
+    publish(picture, picture.bgra ? moved_patches(*picture.bgra, areas) : std::vector<Patch>(), all_rows);
 }
 
-bool DecodeWorker::publish(const DecodedPicture& picture, std::vector<Patch> patches) {
-    const ShownPicture shown{picture.size, picture.nv12, picture.bgra, std::move(patches)};
+bool DecodeWorker::publish(const DecodedPicture& picture, std::vector<Patch> patches, Rows changed) {
+    const ShownPicture shown{picture.size, picture.nv12, picture.bgra, std::move(patches), changed};
     std::lock_guard publishing(publishing_);
     {
         std::lock_guard lock(mutex_);

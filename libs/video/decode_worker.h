@@ -28,7 +28,8 @@ private:
     void run();
     void show(const proto::VideoFrame& frame, bool outdated);
     void show(const MovedAreas& areas);
-    bool publish(const DecodedPicture& picture, std::vector<Patch> patches);  // false: flushed since the job was taken
+    // False when the queue was flushed since the job was taken.
+    bool publish(const DecodedPicture& picture, std::vector<Patch> patches, Rows changed);
     void start_anew();                                                        // with a key frame
     void note_published();
 
@@ -49,6 +50,7 @@ private:
         std::uint32_t frame = 0;
         std::uint16_t moved = 0;     // updates applied to it
     } retained_;                     // what was published last
+    Rows changed_ = all_rows;        // since then, in what the decoder gave
     std::uint32_t unpublished_ = 0;  // jobs since then, with the current one
     std::optional<Instant> last_publish_;
 

@@ -18,6 +18,7 @@ struct ShownPicture {
     // After moves: all that differs from the picture published before. `bgra` shows it too, for who has not taken that
     // one. Empty: show `bgra`.
     std::vector<Patch> patches;
+    Rows changed = all_rows;  // since the picture published before
 };
 
 // Both are called on the decode thread and must not wait for the thread that owns the pipe.

@@ -159,7 +159,11 @@ DecodedPicture LiveDecoder::shown(Wanted wanted) {
             pixels::nv12_rows_to_bgra(nv12_, size, row, row + 2, out);
         });
     }
-    return DecodedPicture{size, wanted.nv12 ? shown_.nv12 : nullptr, wanted.bgra ? shown_.bgra : nullptr};
+    Rows changed;
+    for (std::uint32_t i = 0; i < changed_.size(); ++i)
+        if (changed_[i] > given_) changed = changed.with({2 * i, 2 * i + 2});
+    given_ = number_;
+    return DecodedPicture{size, wanted.nv12 ? shown_.nv12 : nullptr, wanted.bgra ? shown_.bgra : nullptr, changed};
 }
 
 SharedBytes LiveDecoder::filled(Recycler& buffers, std::size_t bytes,

@@ -55,6 +55,7 @@ private:
     std::optional<SliceFields> fields_;
     std::uint64_t number_ = 0;            // of it
     std::vector<std::uint64_t> changed_;  // for each two of its rows, the picture that changed them last
+    std::uint64_t given_ = 0;             // the last that was handed out
     Recycler nv12_buffers_, bgra_buffers_;
     std::map<const Bytes*, std::uint64_t> filled_;  // the picture in each buffer
 };

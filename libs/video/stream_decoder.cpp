@@ -19,9 +19,12 @@ Result<std::optional<DecodedPicture>> StreamDecoder::decode(const proto::FrameHe
     const auto parts = frame_parts(frame);
     if (parts.auxiliary.empty()) {
         auxiliary_started_ = false;
-        return main_.decode(header.au, size, header.key, frame, wanted);
+        auto plain = main_.decode(header.au, size, header.key, frame, wanted);
+        if (plain && *plain && std::exchange(composed_, false)) (*plain)->changed = all_rows;
+        return plain;
     }
 
+    composed_ = true;
     const Wanted planes{.nv12 = wanted.any()};
     std::future<Result<std::optional<DecodedPicture>>> beside;
     if (parts.auxiliary_key || auxiliary_started_)

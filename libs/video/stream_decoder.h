@@ -15,6 +15,7 @@ public:
 private:
     LiveDecoder main_, auxiliary_;
     bool auxiliary_started_ = false;  // since its last key frame nothing was missing
+    bool composed_ = false;           // the last picture was made of both
     Recycler buffers_;
 };
 

@@ -30,14 +30,15 @@ Size message_size(Size picture) {
 // What is too large for a frame is left out; the next picture may fit again.
 bool write_event(Stream& stream, const PackedEvent& event) { return !event.frame() || write(stream, *event.frame()); }
 
-// The pixels are neither encoded nor copied on their way, except into the ring.
-bool write_picture(Stream& stream, const PictureEvent& event, ring::Writer* ring, Recycler& buffers) {
+// The pixels are neither encoded nor copied on their way, except into the ring. `changed` are the rows that differ from
+// what was last written there.
+bool write_picture(Stream& stream, const PictureEvent& event, ring::Writer* ring, Rows& changed, Recycler& buffers) {
     const auto* plain = std::get_if<event::Frame>(&event);
     const auto* alt = std::get_if<event::FrameAlt>(&event);
     if (!plain && !alt) return write_event(stream, std::get<event::FrameDelta>(event));
     event::Picture picture = plain ? plain->picture : alt->picture;
     if (ring && ring->takes(picture.pixels->size())) {
-        const ring::Place place = ring->write(picture, alt);
+        const ring::Place place = ring->write(picture, alt, std::exchange(changed, {}));
         return write_event(stream, event::FrameInRing{place.slot, place.sequence});
     }
     if (const Size whole{picture.width, picture.height}, size = message_size(whole); plain && size != whole) {
@@ -60,6 +61,7 @@ bool write_picture(Stream& stream, const PictureEvent& event, ring::Writer* ring
 
 void write_all(Stream& stream, Outbox& outbox) {
     Recycler buffers;
+    Rows changed;
     Instant idle = Clock::now();
     while (auto batch = outbox.take()) {
         for (const auto& frame : batch->events)
@@ -67,7 +69,8 @@ void write_all(Stream& stream, Outbox& outbox) {
         if (batch->picture) {
             perf::record("ipc.iter", {});
             perf::record("ipc.wake", elapsed(idle));
-            if (!write_picture(stream, *batch->picture, batch->ring.get(), buffers)) return;
+            changed = changed.with(batch->changed);
+            if (!write_picture(stream, *batch->picture, batch->ring.get(), changed, buffers)) return;
         }
         idle = Clock::now();
     }

@@ -20,9 +20,10 @@ bool Outbox::push(SharedFrame frame) {
     return fits;
 }
 
-void Outbox::show(PictureEvent picture) {
+void Outbox::show(PictureEvent picture, Rows changed) {
     {
         std::lock_guard lock(mutex_);
+        changed_ = changed_.with(changed);
         waiting_.picture = std::move(picture);
     }
     filled_.notify_one();
@@ -76,6 +77,7 @@ std::optional<Outbox::Batch> Outbox::take() {
     taken_ = waiting_.events.size();
     taken_bytes_ = bytes_;
     Batch batch = std::exchange(waiting_, {});
+    if (batch.picture) batch.changed = std::exchange(changed_, {});
     if (attached_) batch.ring = ring_;
     return batch;
 }

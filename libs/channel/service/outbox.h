@@ -20,7 +20,7 @@ public:
 
     // False once the program is gone.
     bool push(SharedFrame frame);
-    void show(PictureEvent picture);
+    void show(PictureEvent picture, Rows changed = all_rows);  // since the one that was shown before
     bool picture_waits() const;  // the last one was not taken yet
     void drop_picture();         // that waits
     // Pictures that fit go through the ring, as long as the program says that it sees it.
@@ -34,6 +34,7 @@ public:
     struct Batch {
         std::vector<SharedFrame> events;
         std::optional<PictureEvent> picture;
+        Rows changed;  // in it, since the one that was taken before
         std::shared_ptr<ring::Writer> ring;
     };
     // Waits until there is something; nothing once closed.
@@ -44,6 +45,7 @@ private:
     std::condition_variable filled_;
     std::function<void()> cut_;
     Batch waiting_;
+    Rows changed_;
     std::shared_ptr<ring::Writer> ring_;
     std::size_t taken_ = 0, bytes_ = 0, taken_bytes_ = 0;  // what was taken counts until it is written
     bool attached_ = false, closed_ = false;

@@ -65,13 +65,15 @@ void fanout_picture(Programs& programs, const About& about, const PictureForms& 
         if (!is_admin(*program)) return false;
         if (program->outbox->closed()) return true;
         if (program->pictures_off || !program->follows(about)) return false;
-        const bool has_base = whole && program->last_picture == picture.before && !program->outbox->picture_waits();
+        const bool follows = program->last_picture == picture.before;
+        const bool has_base = whole && follows && !program->outbox->picture_waits();
+        const auto changed = follows ? picture.changed : all_rows;
         if (program->pictures_alt && picture.alt)
-            program->outbox->show(*picture.alt);
+            program->outbox->show(*picture.alt, changed);
         else if (!program->pictures_alt && program->pictures_regions && has_base && picture.regions)
-            program->outbox->show(*picture.regions);
+            program->outbox->show(*picture.regions, changed);
         else if (picture.frame)
-            program->outbox->show(*picture.frame);
+            program->outbox->show(*picture.frame, changed);
         else
             return false;
         program->last_picture = picture.number;

@@ -75,12 +75,14 @@ struct PictureWants {
 };
 PictureWants wanted_pictures(const Programs& programs);
 // A decoded picture of a session, in the forms that there are; each program gets the one that it prefers. The regions
-// are those that changed since the session's picture before: only who has taken that one gets them.
+// are those that changed since the session's picture before, and lie in the rows `changed`: only who has taken that one
+// gets them.
 struct PictureForms {
     std::optional<event::Frame> frame;
     std::optional<event::FrameAlt> alt;
     std::optional<event::FrameDelta> regions;
     std::uint64_t number = 0, before = 0;  // of the two pictures, among all sessions
+    Rows changed = all_rows;
 };
 void fanout_picture(Programs& programs, const About& about, const PictureForms& picture);
 

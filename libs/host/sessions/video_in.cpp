@@ -14,7 +14,7 @@ constexpr std::size_t most_cursor_pieces = 64;
 
 // A decoded picture in the forms that programs take.
 PictureForms forms_of(const picture::ShownPicture& shown) {
-    PictureForms forms;
+    PictureForms forms{.changed = shown.changed};
     if (shown.bgra) forms.frame = event::Frame{{shown.size.width, shown.size.height, shown.bgra}};
     if (shown.nv12) forms.alt = event::FrameAlt{{shown.size.width, shown.size.height, shown.nv12}};
     if (!shown.patches.empty()) {
