@@ -102,7 +102,9 @@ Task<> PathFollower::State::repeat_said(std::shared_ptr<State> state) {
             message.last = now;
             ++message.copies;
             const bool sent = state->dispatch(message.channel, message.datagram);
-            message.road_was_open = sent && elapsed(state->heard, now) < quiet + question_pause;
+            const bool was_open =
+                std::exchange(message.road_was_open, sent && elapsed(state->heard, now) < quiet + question_pause);
+            if (message.road_was_open && !was_open) message.copies = 0;  // those before it can't have arrived
             if (message.channel == Channel::sound && message.road_was_open) return true;
             return sent && state->relay;  // which loses nothing
         });
