@@ -228,9 +228,9 @@ TEST_F(ServerSession, TheSpecialistGetsInAgainUnasked) {
     EXPECT_EQ(host(1)->access.rights, host(0)->access.rights) << "he gets no further than in the first session";
     EXPECT_TRUE(until([&] { return host(1)->watched(); })) << "the server has heard of the consent";
 
-    pc.ask(pc.client, command::Hangup{host(0)->session});
-    pc.ask(pc.client, command::Hangup{host(1)->session});
+    pc.ask(pc.client, command::Hangup{host(0)->session});  // the person knows of no other yet
     ASSERT_TRUE(until([&] { return !viewer(); }));
+    EXPECT_FALSE(host(1));
     call();
     question();
     test::live(loop, 2s);

@@ -7,6 +7,7 @@
 #include <X11/keysym.h>
 
 #include <algorithm>
+#include <array>
 #include <map>
 #include <mutex>
 #include <optional>
@@ -255,7 +256,7 @@ std::optional<int> xinput(::Display* display) {
 struct OwnKeyboard::State {
     x11::Xlib display = x11::open_xlib();
     std::optional<int> events = display ? xinput(display.get()) : std::nullopt;
-    std::set<std::pair<int, KeySym>> held;  // by keyboard
+    std::set<std::pair<int, KeySym>> held;  // Ctrl and Alt, by keyboard
 
     bool is_call(XEvent& event) {
         if (event.type != GenericEvent || event.xcookie.extension != events ||
@@ -266,7 +267,10 @@ struct OwnKeyboard::State {
         const bool down = event.xcookie.evtype == XI_RawKeyPress;
         const KeySym meaning = XkbKeycodeToKeysym(display.get(), KeyCode(key.detail), 0, 0);
         XFreeEventData(display.get(), &event.xcookie);
-        down ? void(held.emplace(device, meaning)) : void(held.erase({device, meaning}));
+        if (!down)
+            held.erase({device, meaning});
+        else if (std::ranges::count(std::array{XK_Control_L, XK_Control_R, XK_Alt_L, XK_Alt_R}, int(meaning)))
+            held.emplace(device, meaning);
         const auto holds = [&](KeySym left, KeySym right) {
             return held.contains({device, left}) || held.contains({device, right});
         };

@@ -162,9 +162,13 @@ void run(Host& host, const HostCmd& from, command::Hangup& wish) {
         own->end_reason = "завершён на этом ПК";
         drop_outgoing(host, session);
     }
+    std::optional<proto::PublicKey> sent_away;
     for (auto& seat : host.seats.incoming) {
         if (!seat || seat->session != session) continue;
-        if (!his_own) send_away(host, *seat);
+        if (!his_own) {
+            sent_away = seat->device();
+            send_away(host, *seat);
+        }
         seat->end_reason = his_own ? "специалист завершил сеанс" : "завершил человек за этим ПК";
         seat.reset();
     }
@@ -174,6 +178,15 @@ void run(Host& host, const HostCmd& from, command::Hangup& wish) {
         tell_ended(host, {session, user}, ended);
     else
         host.tasks.spawn("hang up", hang_up(host, session, user));
+
+    // While he is here, he gets into further sessions unasked: the person may not know of the newest one yet.
+    std::vector<std::string> others;
+    for (const auto& other : host.seats.incoming)
+        if (other && sent_away && other->device() == sent_away) others.push_back(other->session);
+    for (auto& other : others) {
+        command::Hangup next{std::move(other)};
+        run(host, from, next);
+    }
 }
 
 }  // namespace qz::host
