@@ -26,6 +26,8 @@ Sid own_sid();
 Sid sid_of_user(std::uint32_t user);
 // Can do all that this process does without asking it: its own user, and root.
 bool is_our_equal(std::uint32_t user);
+// One of the system's own accounts, as printing has, and no person's.
+bool is_system_account(std::uint32_t user);
 
 // The rights of this process, as one line for the log.
 std::string token_facts();

@@ -197,21 +197,24 @@ TEST_F(SessionCommandsTest, AForwardedPortStaysWithItsSession) {
     }));
 }
 
-TEST_F(SessionCommandsTest, AForwardedPortTakesNoOtherUserOfThisPcAlong) {
-    if (geteuid() != 0) GTEST_SKIP() << "needs another user";
+TEST_F(SessionCommandsTest, AForwardedPortTakesNoOtherPersonOnThisPcAlong) {
+    if (geteuid() != 0) GTEST_SKIP() << "needs other users";
     const auto local_port =
         asio::ip::tcp::acceptor(loop, {asio::ip::address_v4::loopback(), 0}).local_endpoint().port();
     specialist.ask(specialist.admin, command::TunnelOpen{local_port, "127.0.0.1", 80});
-    asio::ip::tcp::socket program(loop);
-    (void)platform::as_user(platform::find_user(1).value(), [&]() -> Result<> {
-        program.connect({asio::ip::address_v4::loopback(), local_port});
-        return {};
-    });
-    bool closed = false;
-    std::uint8_t byte;
-    program.async_read_some(asio::buffer(&byte, 1), [&](const auto& error, std::size_t) { closed = error.failed(); });
-    EXPECT_TRUE(until([&] { return closed; }));
-    EXPECT_FALSE(joined.viewer.tunnels);
+    for (const auto& [user, comes_through] : {std::pair(65534u, false), std::pair(1u, true)}) {
+        asio::ip::tcp::socket program(loop);
+        (void)platform::as_user(platform::find_user(user).value(), [&]() -> Result<> {
+            program.connect({asio::ip::address_v4::loopback(), local_port});
+            return {};
+        });
+        bool closed = false;
+        std::uint8_t byte;
+        program.async_read_some(asio::buffer(&byte, 1),
+                                [&](const auto& error, std::size_t) { closed = error.failed(); });
+        EXPECT_TRUE(until([&] { return closed || joined.viewer.tunnels; }));
+        EXPECT_EQ(joined.viewer.tunnels.has_value(), comes_through) << user;
+    }
 }
 
 TEST_F(SessionCommandsTest, OnlyAKnownPcCanBeSwitchedOn) {

@@ -27,12 +27,12 @@ void show_forwards(Host& host) {
     }
 }
 
-// Anybody on this PC can connect to the port; the other network was opened to one of them.
+// Anybody on this PC can connect to the port; the other network was opened to one of them. The system prints for him.
 bool is_theirs(const Seat& seat, const tunnel::Connection& connection) {
     boost::system::error_code gone;
     const auto user =
         platform::user_at(connection.remote_endpoint(gone).port(), connection.local_endpoint(gone).port());
-    return !seat.user || (user && (user == seat.user || platform::is_our_equal(*user)));
+    return !seat.user || (user && (user == seat.user || platform::is_system_account(*user)));
 }
 
 }  // namespace

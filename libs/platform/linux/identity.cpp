@@ -27,6 +27,7 @@ Sid own_sid() { return is_local_system() ? Sid(local_system) : sid_of_user(geteu
 Sid sid_of_user(std::uint32_t user) { return user ? fmt::format("S-1-22-1-{}", user) : Sid(administrators); }
 
 bool is_our_equal(std::uint32_t user) { return user == 0 || user == own_user(); }
+bool is_system_account(std::uint32_t user) { return user < 1000; }
 
 std::string token_facts() {
     const bool all = is_administrator();
