@@ -11,6 +11,7 @@
 
 #include "desktop/screens/main_screen.h"
 #include "desktop/screens/specialist.h"
+#include "display/input.h"
 #include "display/overlay.h"
 #include "proto/policy.h"
 #include "ui/paint.h"
@@ -26,7 +27,7 @@ std::optional<BannerFacts> session_banner(const WindowState& state) {
     if (!state.linked || state.sessions.empty()) return std::nullopt;
     const bool controlled = std::ranges::any_of(
         state.sessions, [](const Session& session) { return allows(session.rights, proto::policy::Action::control); });
-    BannerFacts facts{.since = state.in_session_since, .input_off = state.input_off};
+    BannerFacts facts{.since = state.in_session_since, .input_off = state.input_off, .controlled = controlled};
     if (!state.files_on_their_way.empty() || std::ranges::all_of(state.sessions, &Session::only_brings_files))
         facts.what = text::tr("обмен файлами"), facts.colour = {0x4c, 0xc3, 0x8a};
     else if (controlled)
@@ -79,7 +80,11 @@ public:
         help_.setText(ui::Text("Ваши мышь и клавиатура выключены. Ctrl+Alt+Del вернёт их").shown());
         help_.setVisible(facts.input_off);
         end_.setText(ui::Text("Завершить сеанс").shown());
-        who_.setText(ui::to_qt(facts.who));
+        static const bool heard = platform::OwnKeyboard::can_be_heard();
+        const bool helps = heard && facts.controlled && !facts.input_off;
+        who_.setText(
+            ui::to_qt(helps ? fmt::format("{} · {}", facts.who, text::tr("Ctrl+Alt+Del остановит мышь специалиста"))
+                            : facts.who));
         const int width = std::min(screen.width() - 16, most_width);
         setFixedSize(width, layout()->totalHeightForWidth(width));
         move(screen.x() + (screen.width() - width) / 2, screen.y() + from_top);

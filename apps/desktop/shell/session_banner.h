@@ -14,7 +14,8 @@ namespace qz::desktop {
 struct BannerFacts {
     std::string who, what;
     Instant since;
-    bool input_off = false;  // of the person here
+    bool input_off = false;   // of the person here
+    bool controlled = false;  // by a specialist's mouse
     QColor colour;
 
     bool operator==(const BannerFacts&) const = default;
