@@ -99,7 +99,8 @@ TEST(WindowLinkTo, AServiceOfAnotherVersionSaysSoAndAsksLessAndLess) {
         asio::write(connection, asio::buffer(pack_frame(ServiceEvent(event::Ready{"123456789", false, ""})).value()));
         asio::write(connection, asio::buffer(std::string_view("\x03\0\0\0\xfb\xff\x7f", 7)));
         ByteArray<64> hello;
-        connection.read_some(asio::buffer(hello));
+        boost::system::error_code hung_up;
+        while (!hung_up) connection.read_some(asio::buffer(hello), hung_up);
         return std::chrono::steady_clock::now();
     };
     const auto first = meet();
