@@ -176,6 +176,15 @@ TEST_F(ServerCommands, WhoHasGotAFileIsLeftAtOnceAlsoWhileTheServerIsAway) {
     EXPECT_TRUE(exists(pc.folder / "incoming/news"));
 }
 
+TEST_F(ServerCommands, AFileTooLargeToBeHandedOutIsRefusedWithTheReason) {
+    set_password();
+    pc.ask(pc.client, command::SetFileLimit{50});
+    test::write_text(machine / "news", "");
+    std::filesystem::resize_file(machine / "news", 64 << 20);
+    ask(command::DropOpen{{number}, machine / "news", SecretText("верный пароль")});
+    EXPECT_TRUE(until_told(*specialist.admin, ": размер файла запрещён политикой принимающего ПК"));
+}
+
 TEST_F(ServerCommands, KeepTheAddressBook) {
     ask(command::GroupPut{"g1", "Магазин"});
     EXPECT_EQ(heard<event::AddressBookGrouped>().groups.at(0).name, "Магазин");

@@ -1,5 +1,6 @@
 #include "host/commands/hand_out.h"
 
+#include "base/text.h"
 #include "host/commands/commands.h"
 #include "host/sessions/access.h"
 #include "host/sessions/linked_keys.h"
@@ -130,6 +131,8 @@ void on_opened(Host& host, Target& target, const std::optional<link::PathFollowe
             target.file->confirmed(*have);
         if (const auto* ack = message ? std::get_if<proto::disk::Ack>(&*message) : nullptr)
             target.file->confirmed(*ack);
+        if (const auto* failure = message ? std::get_if<proto::disk::Fail>(&*message) : nullptr)
+            target.file->refused(without_controls(failure->text, " "));
     }
 }
 

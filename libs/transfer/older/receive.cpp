@@ -139,6 +139,7 @@ void OlderFileReceiver::start(std::uint32_t id, const std::string& name, std::ui
     const auto terms = intake_.terms();
     const bool room = intake_.has_room(size);
     if (!room) intake_.tell_limit();
+    if (terms.files && !fits(terms, size)) confirm_(proto::disk::Fail{size_refused});  // a Deny says no reason
     if (!terms.files || !fits(terms, size) || !room) return reply_(proto::file::Deny{});
     arrival_.emplace(intake_, intake_.new_file(), proto::file_name(name), size, now);
     confirm_(proto::disk::Have{arrival_->progress.name(), 0});

@@ -44,7 +44,9 @@ public:
 
     // The next part; to be called every 3 ms. A file that can't be opened is told.
     State step(Instant now = Clock::now());
-    void refused(std::string reason) { refusal_ = std::move(reason); }  // by the peer
+    void refused(std::string reason) {  // by the peer, which may say it twice, but why only once
+        if (!refusal_) refusal_ = std::move(reason);
+    }
     void confirmed(const proto::disk::Have& answer, Instant now = Clock::now());
     void confirmed(const proto::disk::Ack& answer, Instant now = Clock::now());
     void expect_silence() { silent_ = true; }  // of an older receiver: don't wait for its answers
