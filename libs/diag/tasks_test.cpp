@@ -49,6 +49,7 @@ TEST(Panics, AProgramThatASignalEndsSaysSo) {
     for (const int signal : {SIGTERM, SIGSEGV}) {
         const auto program = fork();
         if (program == 0) {
+            std::signal(signal, SIG_DFL);  // a sanitizer has its own ways with some
             diag_panics();
             signal == SIGSEGV ? void(*reinterpret_cast<volatile int*>(8) = 1) : void(raise(signal));
             _exit(0);

@@ -12,7 +12,7 @@ namespace qz::ui {
 namespace {
 
 void open(Window& window, QFileDialog* dialog, Chosen then) {
-    static QPointer<QFileDialog> last;
+    static QPointer<QWidget> last;
     if (last) last->close();
     last = dialog;
     dialog->setAttribute(Qt::WA_DeleteOnClose);

@@ -146,10 +146,15 @@ private:
     // Between calls a program holds about what it held after the first one.
     void compare(std::uint32_t program, std::optional<Holdings>& before) {
         Holdings now;
+#if __has_feature(address_sanitizer) || __has_feature(thread_sanitizer)
+        constexpr auto more = 10'000'000;  // it keeps what was freed for a while
+#else
+        constexpr auto more = 60'000;
+#endif
         const bool less = soon([&] {
             now = holdings(program);
             return !before || (now.files <= before->files + 8 && now.threads <= before->threads + 8 &&
-                               now.kilobytes <= before->kilobytes + 60'000);
+                               now.kilobytes <= before->kilobytes + more);
         });
         EXPECT_TRUE(less) << fmt::format("{} files, {} threads, {} kB; before {}, {}, {}", now.files, now.threads,
                                          now.kilobytes, before->files, before->threads, before->kilobytes);

@@ -208,11 +208,13 @@ TEST_F(SessionCommandsTest, AForwardedPortTakesNoOtherPersonOnThisPcAlong) {
             program.connect({asio::ip::address_v4::loopback(), local_port});
             return {};
         });
-        bool closed = false;
-        std::uint8_t byte;
-        program.async_read_some(asio::buffer(&byte, 1),
-                                [&](const auto& error, std::size_t) { closed = error.failed(); });
-        EXPECT_TRUE(until([&] { return closed || joined.viewer.tunnels; }));
+        program.non_blocking(true);
+        EXPECT_TRUE(until([&] {
+            std::uint8_t byte;
+            boost::system::error_code now;
+            program.read_some(asio::buffer(&byte, 1), now);
+            return now != asio::error::would_block || joined.viewer.tunnels;
+        }));
         EXPECT_EQ(joined.viewer.tunnels.has_value(), comes_through) << user;
     }
 }
