@@ -5,6 +5,7 @@ extern "C" const char* __lsan_default_suppressions() {
 }
 extern "C" const char* __tsan_default_suppressions() {
     // libX11 unlocks twice when it closes a connection whose display has gone. OpenH264's last worker tells that it is
-    // done before it lets go of the lock that is then destroyed.
-    return "mutex:libX11\nrace:WelsEnc::CWelsTaskManageBase\n";
+    // done before it lets go of the lock that is then destroyed. Qt's own threads hand over work in ways that aren't
+    // seen.
+    return "mutex:libX11\nrace:WelsEnc::CWelsTaskManageBase\nrace:libQt6\n";
 }
