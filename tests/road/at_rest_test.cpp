@@ -24,6 +24,9 @@ std::uint64_t waits(const std::string& process) {
 }
 
 TEST(ServiceAtRest, LeavesThePcAlone) {
+#if __has_feature(thread_sanitizer)
+    GTEST_SKIP() << "the sanitizer itself wakes it";
+#endif
     const test::Servers servers;
     const test::Service pc(servers.control());
     ASSERT_NE(pc.number(), "");
