@@ -53,7 +53,7 @@ void send_sound(Host& host) {
     while (const auto packet = wanted ? host.ear.take_packet() : std::nullopt) {
         const auto payload = proto::pack_audio(*packet);
         for (auto& seat : host.seats.incoming)
-            if (seat && seat->sound_wanted && seat->watched()) seat->path.send_twice(proto::Channel::sound, payload);
+            if (seat && seat->sound_wanted && seat->watched()) send_sound(*seat, payload);
     }
 }
 

@@ -213,7 +213,7 @@ struct Seat {
     auto_quality::Feedback quality{opened_at};  // of the video that goes over this session, either way
     VideoOut video_out;
     VideoIn video_in;
-    bool sound_wanted = false;  // host side
+    bool sound_wanted = false, sorts_sound = false;  // host side
     SoundIn sound_in;           // viewer side
 
     bool input_ok = false;                              // host side: the peer's input is applied

@@ -24,6 +24,7 @@ private:
     std::map<std::uint64_t, Packet> waiting_;
     std::uint64_t next_ = 0;
     bool in_row_ = false;  // older peers count other messages too, so that nothing can be missed
+    bool repeats_ = true;  // what got lost; older peers don't, and waiting for it would only break the sound off
 };
 
 }  // namespace qz::host

@@ -33,6 +33,14 @@ TEST_F(Ears, APacketThatComesAgainIsHeardInItsTurn) {
     EXPECT_THAT(play(13), ElementsAre(13));
 }
 
+TEST_F(Ears, AnOlderPeerThatRepeatsNothingIsWaitedForOnce) {
+    EXPECT_THAT(play(1), ElementsAre(1));
+    EXPECT_THAT(play(2), ElementsAre(2));
+    EXPECT_THAT(play(4), IsEmpty());
+    EXPECT_THAT(later(120ms), ElementsAre(4));
+    for (const int counter : {5, 6, 8, 9, 10, 12, 13}) EXPECT_THAT(play(counter), ElementsAre(counter));
+}
+
 TEST_F(Ears, NothingIsMissedWhereOtherMessagesCountToo) {
     for (const int counter : {3, 9, 14, 30}) EXPECT_THAT(play(counter), ElementsAre(counter));
     for (int counter = 1; counter < 200; ++counter) play(counter);

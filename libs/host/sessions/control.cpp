@@ -165,6 +165,7 @@ public:
     }
     void operator()(TakesRows& m) {
         seat_.video_out.takes_tall = m.most >= picture::most_rows;
+        seat_.sorts_sound = true;  // as all do that know this message
         refresh_live(host_);
     }
     void operator()(TakesWindowFrame& m) { seat_.video_out.takes_window_frame = m.on; }

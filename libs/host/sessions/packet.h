@@ -6,6 +6,9 @@ namespace qz::host {
 
 void on_packet(Host& host, Seat& seat, const link::PathPacket& packet);
 
+// Some of this PC's sound, to a peer that wants to hear it.
+void send_sound(Seat& seat, ByteView payload);
+
 // Hands on the peer's sound as far as its turn has come.
 void play_sound(Host& host, Seat& seat);
 

@@ -8,25 +8,55 @@ namespace {
 
 using proto::input::Key;
 
-struct PacketTest : test::TwoPcs<> {};
+// The viewer says only what a test lets it say.
+struct PacketTest : test::TwoPcs<> {
+    test::RoughRoad road{loop};
+    link::UdpSocket near = test::RoughRoad::local_socket(loop), far = test::RoughRoad::local_socket(loop);
+    const link::Endpoint far_end = far.local_endpoint();
+    const std::string session = "lan-0123456789abcdef";
+    const Key32 key{{1, 2, 3}};
+    link::PathFollower viewer = link::PathFollower::lan(std::move(near), road.address(0), session, key, true);
+    SeatPtr& seat = pc.host.seats.incoming[0] = std::make_unique<Seat>(
+        pc.host, session, link::PathFollower::lan(std::move(far), road.address(1), session, key, false));
+
+    PacketTest() {
+        road.set_target(1, far_end);
+        seat->access.admitted = true;
+        seat->refresh_input();
+        start_receiving(pc.host, *seat);
+    }
+};
 
 TEST_F(PacketTest, AKeyWhoseReleaseCameFirstDoesNotStayDown) {
-    test::RoughRoad road(loop, {.late = 1});  // each message after the next one
-    auto near = test::RoughRoad::local_socket(loop), far = test::RoughRoad::local_socket(loop);
-    road.set_target(1, far.local_endpoint());
-    const std::string session = "lan-0123456789abcdef";
-    const Key32 key({1, 2, 3});
-    auto viewer = link::PathFollower::lan(std::move(near), road.address(0), session, key, true);
-    auto& seat = pc.host.seats.incoming[0] = std::make_unique<Seat>(
-        pc.host, session, link::PathFollower::lan(std::move(far), road.address(1), session, key, false));
-    seat->access.admitted = true;
-    seat->refresh_input();
-    start_receiving(pc.host, *seat);
-
+    road.set_faults({.late = 1});  // each message after the next one
     for (const bool down : {true, false})
         viewer.send_channel(proto::Channel::input, proto::pack<proto::InputEvent>(Key{65, down}));
     EXPECT_TRUE(until([&] { return pc.host.counters.keys == 1; }));
     EXPECT_THAT(seat->held.release(), testing::IsEmpty());
+}
+
+TEST_F(PacketTest, LostSoundIsRepeatedOnlyToPeersThatPutItInOrder) {
+    int heard = 0;
+    const auto listen = [&]() -> Task<> {
+        Bytes plain;
+        for (link::PathPacket packet; co_await viewer.receive(packet);)
+            if (const auto opened = viewer.take_channel(packet, plain))
+                heard += opened->channel == proto::Channel::sound;
+    };
+    spawn(loop, "ears", listen());
+    const auto lose_one = [&] {
+        viewer.send_control(proto::control::SoundWanted{true});
+        EXPECT_TRUE(until([&] { return std::exchange(seat->sound_wanted, false); }));
+        road.set_faults({.lost = 1});
+        send_sound(*seat, as_bytes("sound"));
+        test::live(loop, 20ms, 10ms);
+        road.set_faults({});
+        test::live(loop, 1s, 10ms);
+        return std::exchange(heard, 0);
+    };
+    EXPECT_EQ(lose_one(), 0) << "older ones say nothing of this";
+    viewer.send_control(proto::control::TakesRows{picture::most_rows});
+    EXPECT_EQ(lose_one(), 1);
 }
 
 }  // namespace

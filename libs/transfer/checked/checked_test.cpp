@@ -106,6 +106,18 @@ TEST_F(File2, BringsFilesThroughShortSilences) {
     }
 }
 
+TEST_F(File2, BringsTheNextFileWhenTheLastWasGivenUpUnheard) {
+    send(noise(8 << 20));
+    while (!confirmed()) ASSERT_TRUE(turn());
+    there.silent = back.silent = true;
+    run();
+    there.silent = back.silent = false;
+    send("next");
+    run();
+    EXPECT_EQ(test::read_text(scratch / "incoming/file.bin"), "next");
+    EXPECT_THAT(receiver_sees.texts, testing::Contains("Файл file.bin: передача отменена"));
+}
+
 TEST_F(File2, BringsAFolder) {
     for (int i = 0; i < 300; ++i)
         test::write_text(scratch / "photos" / std::to_string(i % 9) / std::to_string(i), noise(i));

@@ -14,8 +14,10 @@ using namespace proto::file2;
 namespace {
 
 constexpr auto silence_limit = 60s;  // between two chunks
+constexpr auto given_up_after = 3s;  // ... if the peer then begins another file
 constexpr auto check_limit = 60s;    // for digest, unpacking and publishing
 constexpr std::size_t most_receipts = 64;
+constexpr std::string_view cancelled = "передача отменена";
 
 Fail failure(const Id& id, std::string_view reason) { return {id, std::string(first_bytes(reason, 160))}; }
 
@@ -77,6 +79,12 @@ void CheckedReceiver::on_offer(const Id& id, Announced file, Instant now) {
     if (receipts_.size() == most_receipts) return refuse(id, "предел квитанций; нужен новый сеанс");
     const auto& accepted = receipts_.emplace(id, Receipt{std::move(file), {}, {}}).first->second.file;
     if (const auto* reason = refusal(accepted)) return fail_transfer(id, reason);
+    // Whoever still sends repeats himself sooner. An older peer says only once that he has given up.
+    if (receive_ && now - receive_->active >= given_up_after) {
+        const auto last = receive_->id;
+        receive_.reset();
+        fail_transfer(last, cancelled);
+    }
     auto place = intake_.take_place();
     if (!place) return fail_transfer(id, "другой файл ещё принимается");
     receive_.emplace(Receive{id, std::move(place), intake_.new_file(), {}, now});
@@ -158,11 +166,11 @@ void CheckedReceiver::on(const Cancel& message, Instant now) {
     const auto& id = message.id;
     if (check_) step_check(now);  // it may have been published already
     const auto* known = receipt(id);
-    if (!known && receipts_.size() < most_receipts) receipts_[id].final = failure(id, "передача отменена");
+    if (!known && receipts_.size() < most_receipts) receipts_[id].final = failure(id, cancelled);
     if (!known || known->final) return;
     if (receive_ && receive_->id == id) receive_.reset();
     if (check_ && check_->id == id) check_.reset();
-    fail_transfer(id, "передача отменена");
+    fail_transfer(id, cancelled);
 }
 
 void CheckedReceiver::step(Instant now) {
