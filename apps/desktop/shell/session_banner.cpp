@@ -35,7 +35,7 @@ std::optional<BannerFacts> session_banner(const WindowState& state) {
     else
         facts.what = text::tr("просмотр"), facts.colour = {0x38, 0xbd, 0xf8};
     for (const Session& session : state.sessions)
-        facts.who += (facts.who.empty() ? "" : ", ") + ui::isolated(specialist_name(session.name));
+        facts.who += (facts.who.empty() ? "" : ", ") + specialist_line(session);
     return facts;
 }
 
