@@ -23,9 +23,10 @@ inline std::string specialist_name(std::string_view given) {
 
 // Behind his number, or his address in the local network.
 inline std::string specialist_line(const Session& session) {
-    const std::string number = session.lan ? session.number : ui::group_number(session.number);
+    const std::string from = session.lan ? session.number : ui::group_number(session.number);
     const std::string name = ui::isolated(specialist_name(session.name));
-    return session.lan || number.size() == 11 ? fmt::format("{} · {}", number, name) : name;
+    const bool known = session.lan ? !from.empty() : from.size() == 11;
+    return known ? fmt::format("{} · {}", from, name) : name;
 }
 
 }  // namespace qz::desktop
