@@ -28,5 +28,9 @@ inline std::string specialist_line(const Session& session) {
     const bool known = session.lan ? !from.empty() : from.size() == 11;
     return known ? fmt::format("{} · {}", from, name) : name;
 }
+inline std::string specialist_line(const Request& request) {
+    return specialist_line(
+        Session{.name = request.name, .number = request.lan ? request.address : request.number, .lan = request.lan});
+}
 
 }  // namespace qz::desktop

@@ -371,11 +371,9 @@ void ClientWindow::show_outside() {
     if (!state_.requests.empty()) {
         const auto& request = state_.requests.front();
         const auto code = state_.check_codes.find(request.id);
-        facts.request = {
-            .id = request.id,
-            .who = specialist_line(
-                {.name = request.name, .number = request.lan ? request.address : request.number, .lan = request.lan}),
-            .code = code == state_.check_codes.end() ? "" : spaced_code(code->second)};
+        facts.request = {.id = request.id,
+                         .who = specialist_line(request),
+                         .code = code == state_.check_codes.end() ? "" : spaced_code(code->second)};
     }
     tray_.show(facts);
     std::vector<std::string> names;
