@@ -6,7 +6,6 @@
 #include "host/sessions/access.h"
 #include "host/sessions/clipboard.h"
 #include "host/sessions/notices.h"
-#include "state/policies.h"
 
 namespace qz::host {
 
@@ -67,8 +66,8 @@ Report SeatFiles::report(bool receiving) {
                 ensure_seat_log(host_, seat_);
                 log_transfer(seat_, actions::file_line(!seat_.viewer(), receiving, name, size, ok));
                 if (!receiving || !ok || seat_.viewer()) return;
-                const bool named = !seat_.peer_name.empty() && seat_.peer_name != invite::nameless;
-                const auto who = named ? fmt::format("«{}»", seat_.peer_name) : "специалиста";
+                std::string who = seat_.quoted_name();
+                if (who.empty()) who = "специалиста";
                 tell_client(host_, fmt::format("{}{}: {}", sentence::file_came, who, name));
             }};
 }
