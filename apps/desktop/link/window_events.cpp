@@ -73,7 +73,7 @@ void WindowEvents::end_of_conversation() {
 }
 
 void WindowEvents::missed(const Request& request) {
-    state_.missed.push_back({request.id, request.name, wall_now()});
+    state_.missed.push_back({request, wall_now()});
     if (state_.missed.size() > most_missed) state_.missed.pop_front();
 }
 

@@ -27,8 +27,7 @@ struct Request {
 };
 
 // One that nobody answered.
-struct MissedRequest {
-    std::string id, name;
+struct MissedRequest : Request {
     WallTime at;
 };
 

@@ -168,22 +168,25 @@ void agreement_screen(Ui& ui, const WindowState& state, View& view) {
             ui.window.repaint_after(0);
         }
     });
-    const auto who_waits = [&] {
+    const auto who_is_there = [&] {
         if (!state.requests.empty())
             warning_note(ui,
                          filled("{} хочет подключиться и ждёт ответа. Запрос откроется, когда вы примете соглашение.",
                                 specialist_name(state.requests.front().name)));
         else if (state.terminal)
             warning_note(ui, "Специалист просит разрешения запускать команды");
+        else if (!state.sessions.empty())  // let in by whoever was at this PC before
+            warning_note(ui, filled("{}: {}", text::tr("Специалист подключён к этому ПК"),
+                                    specialist_line(state.sessions.front())));
     };
     const bool low = ui.height() < 320;
-    if (!low) who_waits();
+    if (!low) who_is_there();
     Frame frame = panel_frame();
     frame.margin = {16, 12, 16, 12};
     ui.frame(frame, [&] {
         ui.scroll({.name = "qz-license-text", .height = std::max(ui.height() - 124, 60.0), .shade = palette().surface},
                   [&] {
-                      if (low) who_waits();
+                      if (low) who_is_there();
                       agreement_view(ui);
                   });
     });

@@ -50,6 +50,12 @@ TEST_F(FirstRun, SaysWhoWaitsBehindTheAgreement) {
     EXPECT_FALSE(who.visible.isEmpty());
 }
 
+TEST_F(FirstRun, SaysWhoWorksHereAlready) {
+    state.sessions = {{.id = "s1", .number = "620137204", .rights = 3}};
+    stage.frames();
+    EXPECT_TRUE(stage.shows("Специалист подключён к этому ПК: 620 137 204 · \u2068Специалист\u2069"));
+}
+
 TEST_F(FirstRun, AsksOnceAndAgainWhenTheAgreementHasChanged) {
     ASSERT_EQ(view.screen, Screen::agreement);
     stage.click("accept");

@@ -40,7 +40,7 @@ void missed_note(Ui& ui, const MissedRequest& request) {
     ui.frame(slim_frame(), [&] {
         ui.row([&] {
             icon(ui, Icon::clock, palette().warning);
-            label(ui, filled("Пропущенный запрос: {}, {}", specialist_name(request.name), clock_text(request.at)),
+            label(ui, filled("Пропущенный запрос: {}, {}", specialist_line(request), clock_text(request.at)),
                   {.font = {13, Weight::medium}, .colour = palette().text_strong});
         });
     });

@@ -17,13 +17,6 @@ using namespace ui;
 constexpr auto closes_soon_for = 70s;  // after the service's warning
 constexpr double least_window = 460;   // for panel and chat
 
-// His number, or his address in the local network.
-std::string from(const Session& session) {
-    if (session.lan) return session.number;
-    const std::string number = group_number(session.number);
-    return number.size() == 11 ? number : std::string();
-}
-
 bool any_may(const std::vector<Session>& sessions, proto::policy::Action action) {
     return std::ranges::any_of(sessions, [=](const Session& session) { return allows(session.rights, action); });
 }
@@ -91,11 +84,8 @@ void session_panel(Ui& ui, const WindowState& state, View& view) {
         const Style title{.font = {16, Weight::medium}, .colour = colours.text_strong};
         if (!state.linked) return label(ui, "Восстанавливаем связь со службой…", title);
         label(ui, what_happens(sessions), title);
-        for (const Session& session : sessions) {
-            const std::string name = specialist_name(session.name), where = from(session);
-            label(ui, where.empty() ? as_is(name) : filled("{} · {}", where, isolated(name)),
-                  {.font = {14}, .colour = colours.text_strong, .cut = true});
-        }
+        for (const Session& session : sessions)
+            label(ui, as_is(specialist_line(session)), {.font = {14}, .colour = colours.text_strong, .cut = true});
         if (is_open_to_forgery(state))
             warning_note(ui, "Не защищено от подмены");
         else

@@ -21,7 +21,7 @@ void terminal_question(Ui& ui, const WindowState& state, View& view) {
         const bool ready = was_looked_at(ui) && state.linked;
         heading(ui, Icon::terminal, "Управление без открытия экрана");
         if (session != state.sessions.end())
-            label(ui, as_is(specialist_name(session->name)),
+            label(ui, as_is(specialist_line(*session)),
                   {.font = {14, Weight::medium}, .colour = palette().text_strong, .cut = true});
         label(ui,
               "Специалист просит разрешение выполнять на этом ПК любые команды от вашего имени. На экране их не "

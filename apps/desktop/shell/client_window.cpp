@@ -372,7 +372,7 @@ void ClientWindow::show_outside() {
         const auto& request = state_.requests.front();
         const auto code = state_.check_codes.find(request.id);
         facts.request = {.id = request.id,
-                         .name = name_of(request),
+                         .who = specialist_line(request),
                          .code = code == state_.check_codes.end() ? "" : spaced_code(code->second)};
     }
     tray_.show(facts);

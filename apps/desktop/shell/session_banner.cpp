@@ -27,7 +27,10 @@ std::optional<BannerFacts> session_banner(const WindowState& state) {
     if (!state.linked || state.sessions.empty()) return std::nullopt;
     const bool controlled = std::ranges::any_of(
         state.sessions, [](const Session& session) { return allows(session.rights, proto::policy::Action::control); });
-    BannerFacts facts{.since = state.in_session_since, .input_off = state.input_off, .controlled = controlled};
+    BannerFacts facts{.since = state.in_session_since,
+                      .input_off = state.input_off,
+                      .controlled = controlled,
+                      .several = state.sessions.size() > 1};
     if (!state.files_on_their_way.empty() || std::ranges::all_of(state.sessions, &Session::only_brings_files))
         facts.what = text::tr("обмен файлами"), facts.colour = {0x4c, 0xc3, 0x8a};
     else if (controlled)
@@ -35,7 +38,7 @@ std::optional<BannerFacts> session_banner(const WindowState& state) {
     else
         facts.what = text::tr("просмотр"), facts.colour = {0x38, 0xbd, 0xf8};
     for (const Session& session : state.sessions)
-        facts.who += (facts.who.empty() ? "" : ", ") + ui::isolated(specialist_name(session.name));
+        facts.who += (facts.who.empty() ? "" : ", ") + specialist_line(session);
     return facts;
 }
 
@@ -79,7 +82,7 @@ public:
                                             duration_text(elapsed(facts.since)))));
         help_.setText(ui::Text("Ваши мышь и клавиатура выключены. Ctrl+Alt+Del вернёт их").shown());
         help_.setVisible(facts.input_off);
-        end_.setText(ui::Text("Завершить сеанс").shown());
+        end_.setText(ui::Text(facts.several ? "Завершить все" : "Завершить сеанс").shown());
         static const bool heard = platform::OwnKeyboard::can_be_heard();
         const bool helps = heard && facts.controlled && !facts.input_off;
         who_.setText(

@@ -16,6 +16,7 @@ struct BannerFacts {
     Instant since;
     bool input_off = false;   // of the person here
     bool controlled = false;  // by a specialist's mouse
+    bool several = false;     // specialists
     QColor colour;
 
     bool operator==(const BannerFacts&) const = default;

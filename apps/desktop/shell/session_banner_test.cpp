@@ -8,9 +8,9 @@ namespace {
 TEST(SessionBanner, TellsTheMostThatSpecialistsDoHere) {
     WindowState state{.linked = true};
     EXPECT_FALSE(session_banner(state));
-    state.sessions = {{.name = "Анна", .rights = 1}, {.name = " \n", .rights = 1}};
+    state.sessions = {{.name = "Анна", .rights = 1}, {.name = " \n", .number = "620137204", .rights = 1}};
     EXPECT_EQ(session_banner(state)->what, "просмотр");
-    EXPECT_EQ(session_banner(state)->who, "\u2068«Анна»\u2069, \u2068Специалист\u2069");
+    EXPECT_EQ(session_banner(state)->who, "\u2068«Анна»\u2069, 620 137 204 · \u2068Специалист\u2069");
     state.sessions[1].rights = 3;
     EXPECT_EQ(session_banner(state)->what, "управление");
     state.files_on_their_way = {"отчёт.txt"};

@@ -141,7 +141,7 @@ void Tray::fill_menu() {
         const auto answer = [this, id = request->id](bool allow) {
             return [this, id, allow] { actions_.answer(id, allow); };
         };
-        add(text::format("Запрос: {}", request->name), nullptr);
+        add(text::format("Запрос: {}", request->who), nullptr);
         if (!request->code.empty()) add(text::format("{}: {}", text::tr("Код сверки"), request->code), nullptr);
         menu_.addSeparator();
         if (!request->code.empty()) add(std::string(text::tr("Разрешить подключение")), answer(true));

@@ -89,6 +89,10 @@ std::string_view Seat::label() const {
     return peer_name.empty() ? session : peer_name;
 }
 
+std::string Seat::quoted_name() const {
+    return peer_name.empty() || peer_name == invite::nameless ? std::string() : fmt::format("«{}»", peer_name);
+}
+
 std::string Seat::short_key() const { return std::string(first_chars(session, 8)) + "…"; }
 
 }  // namespace qz::host

@@ -182,6 +182,7 @@ struct Seat {
     About about() const { return {session, user}; }
     // What the programs call it: whom it was opened to, else the peer's name, else the session.
     std::string_view label() const;
+    std::string quoted_name() const;  // the peer's; empty when he gave none
     std::string short_key() const;  // of the session, for the log
 
     const std::string session;

@@ -66,7 +66,8 @@ Report SeatFiles::report(bool receiving) {
                 ensure_seat_log(host_, seat_);
                 log_transfer(seat_, actions::file_line(!seat_.viewer(), receiving, name, size, ok));
                 if (!receiving || !ok || seat_.viewer()) return;
-                const auto who = seat_.peer_name.empty() ? "специалиста" : fmt::format("«{}»", seat_.peer_name);
+                std::string who = seat_.quoted_name();
+                if (who.empty()) who = "специалиста";
                 tell_client(host_, fmt::format("{}{}: {}", sentence::file_came, who, name));
             }};
 }

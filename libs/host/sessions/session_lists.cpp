@@ -113,11 +113,13 @@ void announce_code(Host& host, Seat& seat) {
     fanout_client(host.programs, PackedEvent(*code).about(seat.session));
     // Before he types it. Over the local network the person has read this already.
     if (seat.lan || !seat.access.awaiting_password) return;
-    tell_client(host, seat.proven_device()
-                          ? fmt::format("Подключается «{}» ({}), по паролю доступа. Код сверки {}", seat.peer_name,
-                                        code->label, code->code)
-                          : fmt::format("Подключается «{}» ({}), по паролю доступа. Связь не защищена от подмены",
-                                        seat.peer_name, code->label));
+    std::string who = seat.quoted_name();
+    if (who.empty()) who = "специалист";
+    tell_client(
+        host,
+        seat.proven_device()
+            ? fmt::format("Подключается {} ({}), по паролю доступа. Код сверки {}", who, code->label, code->code)
+            : fmt::format("Подключается {} ({}), по паролю доступа. Связь не защищена от подмены", who, code->label));
 }
 
 std::optional<event::IncomingSessionInfo> active_incoming_info(const Seat& seat) {
