@@ -286,7 +286,7 @@ private:
     Instant retry_at_, looked_at_;
     Instant moved_at_;  // anything on the screen
     Instant pointer_moved_at_;
-    Instant seen_at_;   // the screen
+    Instant seen_at_;  // the screen
     Size explained_;
     bool serving_ = false, unavailable_ = false, first_picture_ = true, dark_ = false;
     Complaint complaint_;

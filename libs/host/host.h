@@ -97,13 +97,13 @@ struct Host {
     std::shared_ptr<LocalAttempt> attempt;  // the newest one that a program numbered
     updates::Updater updater;
     DesktopFeed feed;
-    bool input_off = false;  // the person's own, as everybody was told
+    bool input_off = false;   // the person's own, as everybody was told
     bool taken_back = false;  // ... by him, just now
-    bool dark = false;       // his screens shall be black
+    bool dark = false;        // his screens shall be black
     // When a specialist whom he let in last moved the pointer here, or pressed or let go of something
     std::optional<Instant> guest_acted;
     std::optional<Instant> peer_pressed;  // ... or anybody from elsewhere pressed or let go
-    sound::Ear ear;  // what this PC plays
+    sound::Ear ear;                       // what this PC plays
     clip::Sync clipboard;
     Seats seats;
     std::unique_ptr<HandOutState> hand_out;  // while a file goes to many PCs

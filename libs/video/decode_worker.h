@@ -30,7 +30,7 @@ private:
     void show(const MovedAreas& areas);
     // False when the queue was flushed since the job was taken.
     bool publish(const DecodedPicture& picture, std::vector<Patch> patches, Rows changed);
-    void start_anew();                                                        // with a key frame
+    void start_anew();  // with a key frame
     void note_published();
 
     const Watchers watchers_;

@@ -47,11 +47,11 @@ private:
     Size size_;                                    // that decoder_ was opened for
     std::unique_ptr<ISVCDecoder, Destroy> spare_;  // the one before: a new one would take its memory anew
     Size spare_size_;
-    std::optional<std::uint32_t> last_;   // frame
-    DecodedPicture shown_;                // made last; a still screen gives it again
-    Bytes nv12_;                          // the last picture
-    std::vector<Block> covered_;          // what a preview hides of the one that the decoder gave last
-    bool complete_ = false;               // with these, nv12_ is that one
+    std::optional<std::uint32_t> last_;  // frame
+    DecodedPicture shown_;               // made last; a still screen gives it again
+    Bytes nv12_;                         // the last picture
+    std::vector<Block> covered_;         // what a preview hides of the one that the decoder gave last
+    bool complete_ = false;              // with these, nv12_ is that one
     std::optional<SliceFields> fields_;
     std::uint64_t number_ = 0;            // of it
     std::vector<std::uint64_t> changed_;  // for each two of its rows, the picture that changed them last

@@ -30,7 +30,7 @@ struct Wanted {
 
 struct DecodedPicture {
     Size size;
-    SharedBytes nv12, bgra;  // null when not wanted
+    SharedBytes nv12, bgra;   // null when not wanted
     Rows changed = all_rows;  // since the picture that the same decoder gave before
 };
 

@@ -7,9 +7,9 @@
 namespace qz::picture {
 namespace {
 
-constexpr std::uint8_t head[] = {0, 0, 0, 1, 0x68, 0x53, 0x8f, 0x20,             // picture parameters 1: no CABAC
-                                 0, 0, 0, 1, 0x01};                              // a slice that nothing refers to
-constexpr std::uint32_t plain_samples = 30;                                      // macroblock type in a P slice
+constexpr std::uint8_t head[] = {0, 0, 0, 1, 0x68, 0x53, 0x8f, 0x20,  // picture parameters 1: no CABAC
+                                 0, 0, 0, 1, 0x01};                   // a slice that nothing refers to
+constexpr std::uint32_t plain_samples = 30;                           // macroblock type in a P slice
 
 }  // namespace
 

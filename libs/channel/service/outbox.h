@@ -21,8 +21,8 @@ public:
     // False once the program is gone.
     bool push(SharedFrame frame);
     void show(PictureEvent picture, Rows changed = all_rows);  // since the one that was shown before
-    bool picture_waits() const;  // the last one was not taken yet
-    void drop_picture();         // that waits
+    bool picture_waits() const;                                // the last one was not taken yet
+    void drop_picture();                                       // that waits
     // Pictures that fit go through the ring, as long as the program says that it sees it.
     void use_ring(std::shared_ptr<ring::Writer> ring);
     void ring_attached(bool attached);

@@ -37,7 +37,7 @@ public:
     void cache_access(const Seat& seat, const SecretText& password);
     // The PC let this seat in by a key that its restart ends: it comes back by the password of an earlier one.
     void share_access(const OutSeats& seats, const Seat& seat);
-    void clear_session(const std::string& session);  // also its planned resumes
+    void clear_session(const std::string& session);             // also its planned resumes
     void give_up(const std::string& peer, std::uint32_t user);  // what this user has open there stays
 
     // The control server is lost, and with it the sessions that have no road.

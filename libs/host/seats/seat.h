@@ -183,17 +183,17 @@ struct Seat {
     // What the programs call it: whom it was opened to, else the peer's name, else the session.
     std::string_view label() const;
     std::string quoted_name() const;  // the peer's; empty when he gave none
-    std::string short_key() const;  // of the session, for the log
+    std::string short_key() const;    // of the session, for the log
 
     const std::string session;
     const std::uint64_t serial;  // counts all seats of the process
     link::PathFollower path;
-    std::optional<lan::LanSeat> lan;         // a session of the local network, which no server knows of
-    std::optional<std::string> outgoing_to;  // the number or address that this PC dialled
-    std::optional<std::uint32_t> user;       // viewer side: whose session it is, of the users of this PC
+    std::optional<lan::LanSeat> lan;           // a session of the local network, which no server knows of
+    std::optional<std::string> outgoing_to;    // the number or address that this PC dialled
+    std::optional<std::uint32_t> user;         // viewer side: whose session it is, of the users of this PC
     std::optional<proto::PublicKey> was_with;  // viewer side, a session that comes back: the device that it was with
-    std::string specialist_name;             // announced to the peer; may be empty
-    std::string peer_name;                   // the specialist's, as the peer gave it
+    std::string specialist_name;               // announced to the peer; may be empty
+    std::string peer_name;                     // the specialist's, as the peer gave it
 
     bool opened = false;  // the path has been up
     const Instant opened_at = Clock::now();
@@ -215,7 +215,7 @@ struct Seat {
     VideoOut video_out;
     VideoIn video_in;
     bool sound_wanted = false, sorts_sound = false;  // host side
-    SoundIn sound_in;           // viewer side
+    SoundIn sound_in;                                // viewer side
 
     bool input_ok = false;                              // host side: the peer's input is applied
     input::Held held;                                   // what the peer holds down here

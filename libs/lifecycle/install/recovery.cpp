@@ -20,7 +20,7 @@ namespace {
 using records::InstallJournal;
 using Phase = InstallJournal::Phase;
 
-constexpr auto ready_limit = 5s;  // for a service that runs already
+constexpr auto ready_limit = 5s;                                                  // for a service that runs already
 constexpr Clock::duration start_limit = 5s, look_again = 100ms, try_again = 10s;  // of who watches over an installation
 constexpr int most_tries = 10;
 
