@@ -28,22 +28,17 @@ lan::LanDoor::House house(const Host& host) {
     return {.has_password = host.access_hash.has_value(), .has_place = !host.seats.all_at_work()};
 }
 
-// Anybody in the network can ask over and over.
-void tell_refusal(Host& host, std::string_view kind, std::string_view text) {
-    if (const auto line = host.repeats.say(kind, text)) tell_client(host, *line);
-}
-
 template <class Message>
 void refuse(Host& host, const lan::From<Message>& asked, const Error& reason) {
     if (reason.code == lan::LanDoor::ignored) return;
     host.lan.listener->send(asked.from, lan::encode(lan::Refuse{asked.message.session_id, reason.text}), asked.own);
     const auto address = asked.from.address().to_string();
     if (reason.code == lan::LanDoor::no_password)
-        tell_refusal(host, "password",
+        tell_counted(host, "password",
                      fmt::format("По локальной сети от {} отклонён запрос: пароль доступа не задан", address));
     if constexpr (requires { asked.message.device_key; })
         if (reason.code == lan::LanDoor::not_listed)
-            tell_refusal(host, "device",
+            tell_counted(host, "device",
                          fmt::format("{}{} · {}", sentence::device_refused,
                                      lan::device_fingerprint(asked.message.device_key), address));
 }
