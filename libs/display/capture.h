@@ -28,8 +28,8 @@ struct Picture {
 // Whether this desktop lets nobody see it, as on Wayland: GNOME's alone does.
 bool gives_no_picture();
 
-// Follows one part of the screen; used by one thread. The pointer is never in the picture, nor is the curtain
-// (overlay.h): while that is up, the picture shows what lies under it.
+// Follows one part of the screen; used by one thread. The curtain (overlay.h) is never in the picture: while that is
+// up, the picture shows what lies under it. Nor is the pointer, but for GNOME on Wayland with several monitors.
 // After an error (the screen changed its size, the display went away) it is of no further use: open another.
 class ScreenWatch {
 public:

@@ -38,7 +38,6 @@ struct Monitor {
 
 std::vector<Monitor> monitors();  // in the system's order; none without a display
 Rect desktop_area();              // around all monitors; empty without a display
-int dots_per_inch();              // 96 unless the session says otherwise
 
 // The window that the person works in, with its frame; empty when there is none.
 struct ForegroundWindow {

@@ -90,7 +90,8 @@ private:
     std::atomic<Instant> none_since_{Instant()};  // its start value: never
 };
 
-// Shared by the whole process. This platform offers none.
+// Shared by the whole process. There is none yet: a PC with such an encoder needs an entry for it in the list, whose
+// `open` gives a HardwareTransform over its driver.
 HardwareEncoders& hardware_encoders();
 
 }  // namespace qz::picture

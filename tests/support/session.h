@@ -42,8 +42,7 @@ public:
 
     // As when the PC is restarted: the peers hear of it, and nobody here has sent them away.
     void end_sessions() {
-        for (auto& seat : host.seats.incoming)
-            if (seat) say_goodbye(host, *std::exchange(seat, nullptr));
+        host.seats.incoming.drop_if([this](host::Seat& seat) { return say_goodbye(host, seat), true; });
     }
 
     // Signs in at a control server on this machine.
@@ -93,7 +92,7 @@ inline LanSession connect(Workplace& viewer, Workplace& host, bool password = fa
     there->access.awaiting_password = password;
     there->access.admitted = !password;
     viewer.host.seats.outgoing.push(std::move(here));
-    *host.host.seats.place_for(session) = std::move(there);
+    *host.host.seats.incoming.place_for(session) = std::move(there);
     start_receiving(viewer.host, joined.viewer);
     start_receiving(host.host, joined.host);
     seat_opened(host.host, joined.host);

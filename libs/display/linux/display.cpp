@@ -4,7 +4,6 @@
 #include <xcb/randr.h>
 #include <xcb/screensaver.h>
 
-#include <charconv>
 #include <optional>
 
 #include "display/linux/gnome/compositor.h"
@@ -66,20 +65,6 @@ Rect desktop_area() {
     if (!link) return all;
     for (const auto& monitor : areas(*link)) all = around(all, monitor.area);
     return all;
-}
-
-int dots_per_inch() {
-    constexpr int usual = 96;
-    auto link = x11::shared();
-    if (!link) return usual;
-    std::string settings = link->text(link->root(), "RESOURCE_MANAGER");
-    constexpr std::string_view name = "Xft.dpi:";
-    auto at = settings.find(name);
-    if (at == std::string::npos) return usual;
-    at = settings.find_first_not_of(" \t", at + name.size());
-    int value = usual;
-    if (at != std::string::npos) std::from_chars(settings.data() + at, settings.data() + settings.size(), value);
-    return value;
 }
 
 ForegroundWindow foreground_window() {

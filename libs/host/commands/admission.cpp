@@ -17,9 +17,8 @@ namespace {
 namespace control = proto::control;
 
 Seat* asking(Host& host, std::string_view request) {
-    for (const auto& seat : host.seats.incoming)
-        if (seat && seat->session == request && pending_consent(*seat)) return seat.get();
-    return nullptr;
+    auto* seat = host.seats.incoming.by_id(request);
+    return seat && pending_consent(*seat) ? seat : nullptr;
 }
 
 // An answer that comes too late, or after another one, changes nothing.

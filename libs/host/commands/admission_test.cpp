@@ -13,7 +13,7 @@ using testing::IsEmpty;
 struct ConsentTest : test::TwoPcs<> {
     // A specialist asks over the server to be let in.
     Seat& request(const std::string& session) {
-        auto& seat = *pc.host.seats.place_for(session) = open_seat(pc.host, session);
+        auto& seat = *pc.host.seats.incoming.place_for(session) = open_seat(pc.host, session);
         seat->access.awaiting_consent = true;
         seat->access.consent_asked_at = Clock::now();
         return *seat;

@@ -9,13 +9,12 @@ void run(Host& host, const HostCmd& from, command::ChatSend& wish) {
         if (auto* seat = seat_of(host, from)) chat_send(host, *seat, wish.text);
         return;
     }
-    for (const auto& seat : host.seats.incoming)
-        if (seat && seat->let_in()) chat_send(host, *seat, wish.text);
+    for (auto& seat : host.seats.incoming)
+        if (seat.let_in()) chat_send(host, seat, wish.text);
 }
 
 void run(Host& host, const HostCmd&, command::ChatSendTo& wish) {
-    for (const auto& seat : host.seats.incoming)
-        if (seat && seat->session == wish.target && seat->let_in()) chat_send(host, *seat, wish.text);
+    if (auto* seat = host.seats.incoming.by_id(wish.target); seat && seat->let_in()) chat_send(host, *seat, wish.text);
 }
 
 }  // namespace qz::host

@@ -50,8 +50,7 @@ void refuse_account(Host& host, const HostCmd& from) {
 void obey(Host& host, HostCmd cmd) {
     const auto is_strangers = [&](std::string_view session) {
         // In both lists when this PC was dialled from itself.
-        const bool works_here = std::ranges::any_of(host.seats.incoming,
-                                                    [&](const auto& seat) { return seat && seat->session == session; });
+        const bool works_here = host.seats.incoming.by_id(session);
         if (works_here && cmd.program->speaks_for_this_pc()) return false;
         const auto* seat = host.seats.outgoing.by_id(session);
         return seat ? !cmd.program->may_see(seat->user) : works_here;

@@ -163,15 +163,15 @@ void run(Host& host, const HostCmd& from, command::Hangup& wish) {
         drop_outgoing(host, session);
     }
     std::optional<proto::PublicKey> sent_away;
-    for (auto& seat : host.seats.incoming) {
-        if (!seat || seat->session != session) continue;
+    host.seats.incoming.drop_if([&](Seat& seat) {
+        if (seat.session != session) return false;
         if (!his_own) {
-            sent_away = seat->device();
-            send_away(host, *seat);
+            sent_away = seat.device();
+            send_away(host, seat);
         }
-        seat->end_reason = his_own ? "специалист завершил сеанс" : "завершил человек за этим ПК";
-        seat.reset();
-    }
+        seat.end_reason = his_own ? "специалист завершил сеанс" : "завершил человек за этим ПК";
+        return true;
+    });
     refresh_live(host);
     announce_live_sessions(host);
     if (over)
@@ -182,10 +182,21 @@ void run(Host& host, const HostCmd& from, command::Hangup& wish) {
     // While he is here, he gets into further sessions unasked: the person may not know of the newest one yet.
     std::vector<std::string> others;
     for (const auto& other : host.seats.incoming)
-        if (other && sent_away && other->device() == sent_away) others.push_back(other->session);
+        if (sent_away && other.device() == sent_away) others.push_back(other.session);
     for (auto& other : others) {
         command::Hangup next{std::move(other)};
         run(host, from, next);
+    }
+}
+
+void follow_dismissal(Host& host) {
+    if (!host.feed.dismissed()) return;
+    std::vector<std::string> watching;
+    for (const auto& seat : host.seats.incoming)
+        if (seat.watched()) watching.push_back(seat.session);
+    for (auto& session : watching) {
+        command::Hangup wish{std::move(session)};
+        run(host, {}, wish);
     }
 }
 

@@ -15,4 +15,7 @@ struct Called {
 // the attempt is cancelled; a session that the server then opens is ended again.
 Task<> connect_over_server(Host& host, Called called, std::shared_ptr<LocalAttempt> attempt);
 
+// The desktop itself shows the person that somebody watches, and he has ended that there. For a clock of 500 ms.
+void follow_dismissal(Host& host);
+
 }  // namespace qz::host

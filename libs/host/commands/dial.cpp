@@ -15,9 +15,9 @@ Task<> dial_number(Host& host, std::string target, std::optional<std::uint8_t> s
     if (attempt->cancelled) co_return;
     const auto& seats = host.seats.outgoing;
     const auto known = std::ranges::find_if(
-        seats, [&](const auto& seat) { return seat->outgoing_to == target && seat->user == attempt->user; });
+        seats, [&](const auto& seat) { return seat.outgoing_to == target && seat.user == attempt->user; });
     if (!screen && known != seats.end()) {
-        const Seat& seat = **known;
+        const Seat& seat = *known;
         if (!seat.opened || seat.reachable())
             co_return notify_admin(host, attempt->user, "Запрос к этому ПК уже ждёт ответа");
         // He does not wait until the session that has lost its road is given up.

@@ -19,8 +19,7 @@ std::vector<Seat*> peers_of(Host& host, const HostCmd& from) {
     if (from.role == Role::Admin) {
         if (auto* seat = seat_of(host, from)) peers.push_back(seat);
     } else {
-        for (const auto& seat : host.seats.incoming)
-            if (seat) peers.push_back(seat.get());
+        for (auto& seat : host.seats.incoming) peers.push_back(&seat);
     }
     std::erase_if(peers, [](const Seat* seat) { return !seat->ready(); });
     return peers;
@@ -45,8 +44,8 @@ void run(Host& host, const HostCmd& from, command::SendFile& wish) {
 void run(Host& host, const HostCmd& from, command::CancelSend& wish) {
     const auto name = proto::sent_name(wish.name);
     // In every session of his, also in one that has no road just now: then above all people give up.
-    const auto cancel = [&](const SeatPtr& seat) {
-        if (seat && from.program->follows(seat->about())) seat->files.cancel(name);
+    const auto cancel = [&](Seat& seat) {
+        if (from.program->follows(seat.about())) seat.files.cancel(name);
     };
     if (from.role == Role::Admin)
         std::ranges::for_each(host.seats.outgoing, cancel);

@@ -1,11 +1,15 @@
 // How this PC meets others: its settings for the local network, who is there, and the control node.
+#include "host/commands/network.h"
+
 #include "base/text.h"
 #include "host/commands/commands.h"
 #include "host/commands/settings.h"
 #include "host/commands/window.h"
 #include "host/sessions/lan_mode.h"
 #include "host/sessions/notices.h"
+#include "lan/addresses.h"
 #include "lan/discovery.h"
+#include "lan/settings.h"
 #include "lan/sockets.h"
 
 namespace qz::host {
@@ -98,6 +102,19 @@ void run(Host& host, const HostCmd& from, command::PickNode& wish) {
         notify_admin(host, user, fmt::format("Узел {} не из каталога", wish.node));
     else
         host.net.wanted_node = std::move(wish.node);
+}
+
+void follow_addresses(Host& host) {
+    if (auto now = lan::local_addrs(); std::exchange(host.lan.addresses, now) != now)
+        fanout(host.programs, link_state(host));
+}
+
+void follow_port_setting(Host& host) {
+    const auto port = lan::configured_lan_port(host.cfg.state_dir);
+    const bool is_new = port != host.lan.port;
+    if ((host.lan.listener && !is_new) || lan_sessions(host) || !open_lan_listener(host, port)) return;
+    fanout(host.programs, link_state(host));
+    if (is_new) tell(host, "Новый порт локальной сети применён");
 }
 
 }  // namespace qz::host

@@ -83,13 +83,13 @@ Task<> store(Host& host, const HostCmd&, command::AccessReset&) {
         co_return;
     }
     // Who was still to give the password can't come in any more.
-    for (auto& seat : host.seats.incoming) {
-        if (!seat || seat->access.admitted) continue;
-        const auto& access = seat->access;
-        if (!access.password_required && !access.awaiting_password && !access.factor_asked) continue;
-        say_goodbye(host, *seat);
-        seat.reset();
-    }
+    host.seats.incoming.drop_if([&](Seat& seat) {
+        const auto& access = seat.access;
+        if (access.admitted || (!access.password_required && !access.awaiting_password && !access.factor_asked))
+            return false;
+        say_goodbye(host, seat);
+        return true;
+    });
     refresh_live(host);
     announce_live_sessions(host);
     host.tell_server(proto::wire::AccessReset{});

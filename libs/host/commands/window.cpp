@@ -48,9 +48,9 @@ void show_specialist(const Host& host, Program& program) {
     const Seat* current = host.seats.outgoing.first(program.user);
     event::LiveSessions live;
     for (const auto& seat : host.seats.outgoing) {
-        if (!program.may_see(seat->user)) continue;
-        if (seat.get() != current) show_outgoing(host, program, *seat, goes_on);
-        live.sessions.push_back(seat->session);
+        if (!program.may_see(seat.user)) continue;
+        if (&seat != current) show_outgoing(host, program, seat, goes_on);
+        live.sessions.push_back(seat.session);
     }
     if (current) show_outgoing(host, program, *current, goes_on);
     program.send(live);
@@ -89,19 +89,25 @@ void show_incoming(const Host& host, Program& program) {
     program.send(live_sessions(host, program));
     if (!program.at_screen) return;
     for (const auto& seat : host.seats.incoming) {
-        if (!seat) continue;
-        if (!seat->peer_name.empty()) program.send(event::SpecialistName{seat->session, seat->peer_name});
-        if (seat->access.awaiting_consent)
-            program.send(event::ConsentRequest{seat->session, seat->access.request_text});
-        if (const auto id = seat->terminal.question()) program.send(event::TerminalAsk{seat->session, *id});
-        if (const auto code = check_code(*seat)) {
+        if (!seat.peer_name.empty()) program.send(event::SpecialistName{seat.session, seat.peer_name});
+        if (seat.access.awaiting_consent) program.send(event::ConsentRequest{seat.session, seat.access.request_text});
+        if (const auto id = seat.terminal.question()) program.send(event::TerminalAsk{seat.session, *id});
+        if (const auto code = check_code(seat)) {
             program.send(*code);
-            program.send(PackedEvent(*code).about(seat->session));
+            program.send(PackedEvent(*code).about(seat.session));
         }
-        show_chat(program, *seat);
+        show_chat(program, seat);
     }
     if (host.seats.any_incoming(&Seat::recorded)) program.send(event::StatusLine{std::string(sentence::recorded)});
     if (host.input_off) program.send(event::StatusLine{std::string(sentence::input_off)});
+}
+
+void follow_screen(Host& host) {
+    for (const auto& program : host.programs) {
+        const bool here = program->speaks_for_this_pc();
+        if (std::exchange(program->at_screen, here) == here || !here) continue;
+        if (program->role == Role::Client) show_incoming(host, *program);
+    }
 }
 
 void greet_again(Host& host) {
@@ -111,8 +117,7 @@ void greet_again(Host& host) {
         if (program->role != Role::Client) continue;
         program->send(no_offer(program->role));
         show_incoming(host, *program);
-        for (auto& seat : host.seats.incoming)
-            if (seat) seat->code_announced = false;
+        for (auto& seat : host.seats.incoming) seat.code_announced = false;
     }
 }
 

@@ -9,6 +9,8 @@ void greet_again(Host& host);
 
 // The sessions and requests on this PC, for the Client program of whoever is at the screen.
 void show_incoming(const Host& host, Program& program);
+// Who comes to the screen learns who works on this PC. For a clock of 500 ms.
+void follow_screen(Host& host);
 
 event::LinkState link_state(const Host& host);
 

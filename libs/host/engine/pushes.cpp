@@ -26,8 +26,7 @@ namespace choice = proto::policy::choice;
 constexpr std::size_t invitations_kept = 8;
 
 void drop_incoming(Host& host, std::string_view session) {
-    for (auto& seat : host.seats.incoming)
-        if (seat && seat->session == session) seat.reset();
+    host.seats.incoming.drop_if([&](const Seat& seat) { return seat.session == session; });
 }
 
 void turn_away(Host& host, const std::string& session) {
@@ -66,9 +65,8 @@ std::optional<std::string_view> refusal_of(const Host& host, const wire::Incomin
 // He asks again: only his new question stands.
 void drop_question_of(Host& host, std::string_view requester, std::string_view new_session) {
     for (const auto& seat : host.seats.incoming)
-        if (seat && seat->access.awaiting_consent && seat->access.requester == requester &&
-            seat->session != new_session)
-            return turn_away(host, std::string(seat->session));
+        if (seat.access.awaiting_consent && seat.access.requester == requester && seat.session != new_session)
+            return turn_away(host, std::string(seat.session));
 }
 
 // The server alone says that somebody has invited him: that is no reason to let him in unasked.
@@ -83,8 +81,8 @@ void ask_about(Host& host, Seat& seat, const wire::Incoming& request,
 // Whoever asks anew has lost his earlier session when its road is gone.
 bool drop_dead_session(Host& host, std::string_view requester) {
     for (auto& seat : host.seats.incoming) {
-        if (!seat || seat->access.requester != requester || !seat->opened || seat->reachable()) continue;
-        turn_away(host, std::string(seat->session));
+        if (seat.access.requester != requester || !seat.opened || seat.reachable()) continue;
+        turn_away(host, std::string(seat.session));
         return true;
     }
     return false;

@@ -91,8 +91,7 @@ void try_resume(Host& host) {
     }
     const auto next = std::ranges::find_if(resumes, [&](const Resume& resume) {
         return now >= resume.due && elapsed(resume.planned, now) >= rule_of(resume).from &&
-               std::ranges::none_of(host.seats.outgoing,
-                                    [&](const SeatPtr& seat) { return seat->session == resume.session; });
+               !host.seats.outgoing.by_id(resume.session);
     });
     if (next == resumes.end()) return;
     ++next->tries;

@@ -26,8 +26,7 @@ constexpr auto beat_limit = 7s;
 constexpr int beats_missed = 3;  // in a row: the link is given up
 constexpr auto silence_limit = 15s;
 constexpr std::size_t round_trips_kept = 4;
-constexpr auto rise_limit = 40ms;                      // of the round trips: another node may be nearer
-constexpr unsigned retry_every = 20, retry_first = 5;  // ticks of 500 ms without a link
+constexpr auto rise_limit = 40ms;  // of the round trips: another node may be nearer
 constexpr auto directory_age = 24h;
 constexpr auto directory_limit = 5s;
 constexpr unsigned most_pushes = 16;  // that wait here
@@ -189,7 +188,7 @@ void give_up_sessions(Host& host) {
     host.book.mark_lost(seats.outgoing);
     std::vector<std::pair<std::string, std::optional<std::uint32_t>>> closed;  // and whose they were
     for (const auto& seat : seats.outgoing)
-        if (!seat->lan && !seat->reachable()) closed.emplace_back(seat->session, seat->user);
+        if (!seat.lan && !seat.reachable()) closed.emplace_back(seat.session, seat.user);
     for (const auto& [session, user] : closed) {
         seats.outgoing.drop(session);
         fanout_admin(host.programs, user, event::SessionClosed{session});
@@ -200,10 +199,8 @@ void give_up_sessions(Host& host) {
             tell_admin(host, user, "Связь прервалась. Восстановление сеанса через несколько секунд");
         else
             notify_about(host, {session, user}, "Сеанс закрыт: связь потеряна");
-    bool served = false;
-    for (auto& seat : seats.incoming)
-        if (seat && !seat->lan && !seat->reachable()) served = true, seat.reset();
-    if (served) notify_client(host, "Сеанс закрыт: связь потеряна");
+    if (seats.incoming.drop_if([](const Seat& seat) { return !seat.lan && !seat.reachable(); }))
+        notify_client(host, "Сеанс закрыт: связь потеряна");
     if (host.hand_out && std::ranges::none_of(host.hand_out->targets, [](const auto& target) {
             return target->path.live() && target->path.has_road() && !target->path.lost();
         })) {
@@ -237,14 +234,14 @@ Task<> report_loss(Host& host, std::uint64_t serial, std::string session) {
 
 // What the two ends had still to say about their key went down with somebody's link to the server.
 void end_calls_without_key(Host& host) {
-    const auto is_over = [](const SeatPtr& seat) {
-        return !seat->lan && !seat->open() && !seat->access.closing && elapsed(seat->opened_at) >= agreement_limit;
+    const auto is_over = [](const Seat& seat) {
+        return !seat.lan && !seat.open() && !seat.access.closing && elapsed(seat.opened_at) >= agreement_limit;
     };
     for (;;) {
         const auto found = std::ranges::find_if(host.seats.outgoing, is_over);
         if (found == host.seats.outgoing.end()) return;
-        const std::string session = (*found)->session;
-        notify_about(host, (*found)->about(), "Связь с сервером прервалась во время вызова. Подключитесь ещё раз");
+        const std::string session = (*found).session;
+        notify_about(host, (*found).about(), "Связь с сервером прервалась во время вызова. Подключитесь ещё раз");
         host.tell_server(proto::wire::Hangup{session});
         host.book.clear_session(session);
         drop_outgoing(host, session);
@@ -267,15 +264,15 @@ void connect_server(Host& host) {
                      }));
 }
 
-void look_after_server(Host& host, unsigned passes) {
+void look_after_server(Host& host) {
     offer_node(host);
     end_calls_without_key(host);
-    if (host.net.wanted_node) search_node(host);
-    if (!host.server.connected()) {
-        if (passes % retry_every == retry_first) connect_server(host);
-    } else if (elapsed(host.net.heard) >= silence_limit) {
+    if (host.net.wanted_node || (host.server.connected() && elapsed(host.net.heard) >= silence_limit))
         search_node(host);
-    }
+}
+
+void call_missing_server(Host& host) {
+    if (!host.server.connected()) connect_server(host);
 }
 
 void offer_node(Host& host) {

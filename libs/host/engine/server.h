@@ -8,8 +8,9 @@ namespace qz::host {
 // Does nothing while such an attempt is under way.
 void connect_server(Host& host);
 
-// Looks for a new link or a better node when that is due. For a clock of 500 ms; `passes` counts its ticks.
-void look_after_server(Host& host, unsigned passes);
+// Looks for a better node when that is due. For a clock of 500 ms.
+void look_after_server(Host& host);
+void call_missing_server(Host& host);  // for one of 10 s
 
 // Tells the specialist's program, once there is one, that the host moved to another control node.
 void offer_node(Host& host);

@@ -53,7 +53,7 @@ void send_sound(Host& host) {
     while (const auto packet = wanted ? host.ear.take_packet() : std::nullopt) {
         const auto payload = proto::pack_audio(*packet);
         for (auto& seat : host.seats.incoming)
-            if (seat && seat->sound_wanted && seat->watched()) send_sound(*seat, payload);
+            if (seat.sound_wanted && seat.watched()) send_sound(seat, payload);
     }
 }
 
@@ -69,8 +69,8 @@ Task<> turn(Host& host, lifecycle::InstallationGate& gate) {
         tick_quality(host);
         publish_window_frame(host);
         for (auto& seat : host.seats.outgoing) {
-            play_sound(host, *seat);
-            flush_access_early(host, *seat);
+            play_sound(host, seat);
+            flush_access_early(host, seat);
         }
     }
 }

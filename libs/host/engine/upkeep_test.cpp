@@ -17,7 +17,7 @@ struct UpkeepTest : test::TwoPcs<> {
     UpkeepTest() { pc.host.net.connecting = true; }
     // A specialist whose session came over the server, let in or not.
     Seat& visitor(const std::string& session, bool admitted) {
-        auto& seat = *pc.host.seats.place_for(session) = open_seat(pc.host, session);
+        auto& seat = *pc.host.seats.incoming.place_for(session) = open_seat(pc.host, session);
         seat->access.admitted = admitted;
         seat->access.awaiting_consent = !admitted;
         seat->access.consent_asked_at = Clock::now();

@@ -131,6 +131,13 @@ void ensure_seat_log(Host& host, Seat& seat) {
     log_action(seat, opening.line);
 }
 
+void keep_action_logs(Host& host) {
+    host.seats.each([&](Seat& seat) {
+        if (seat.let_in() && !seat.access.awaiting_consent) ensure_seat_log(host, seat);
+        if (seat.action_log) seat.action_log->write_counts();
+    });
+}
+
 void log_action(Seat& seat, std::string_view text, std::string_view kind) {
     if (seat.action_log) seat.action_log->write(text, kind);
 }

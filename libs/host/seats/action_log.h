@@ -42,6 +42,8 @@ private:
 
 // Opens the log of a session that was let in, unless it is open.
 void ensure_seat_log(Host& host, Seat& seat);
+// Keeps the logs of all sessions that were let in. For a clock of 500 ms.
+void keep_action_logs(Host& host);
 
 // Write a line to the seat's log, if it has one. What has the same format is of one kind.
 void log_action(Seat& seat, std::string_view text, std::string_view kind);

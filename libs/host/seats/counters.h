@@ -1,6 +1,7 @@
 // What went through all sessions since the host started, for the log.
 #pragma once
 #include <cstdint>
+#include <string>
 
 namespace qz::host {
 
@@ -15,6 +16,8 @@ struct Counters {
     std::uint64_t video_unwanted = 0;  // from peers that were not let in
     std::uint64_t frames = 0;
     std::uint64_t key_requests = 0;
+
+    std::string video_line, relay_line;  // as last looked at
 };
 
 }  // namespace qz::host

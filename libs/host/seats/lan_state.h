@@ -4,6 +4,7 @@
 #include <optional>
 #include <vector>
 
+#include "lan/addresses.h"
 #include "lan/dial.h"
 #include "lan/door.h"
 #include "lan/listener.h"
@@ -20,6 +21,7 @@ struct LanState {
     std::uint16_t taken_port = 0;              // that it was last refused, until one opens
     std::optional<lan::LanListener> listener;  // none while the port is taken
     lan::LanDoor door;
+    std::vector<std::string> addresses = lan::local_addrs();  // of this PC, as its programs know them
 
     struct Dial {
         lan::LanDial dial;

@@ -43,9 +43,9 @@ void RecoveryBook::share_access(const OutSeats& seats, const Seat& seat) {
     const auto found = records_.find(seat.session);
     if (found == records_.end() || !found->second.access.empty()) return;
     for (const auto& other : seats)
-        if (const auto known = records_.find(other->session);
-            known != records_.end() && !known->second.access.empty() && other->outgoing_to == seat.outgoing_to &&
-            other->user == seat.user && other->proven_device() && other->proven_device() == seat.proven_device())
+        if (const auto known = records_.find(other.session);
+            known != records_.end() && !known->second.access.empty() && other.outgoing_to == seat.outgoing_to &&
+            other.user == seat.user && other.proven_device() && other.proven_device() == seat.proven_device())
             return cache_access(seat, known->second.access);
 }
 
@@ -65,10 +65,10 @@ void RecoveryBook::give_up(const std::string& peer, std::uint32_t user) {
 
 void RecoveryBook::mark_lost(const OutSeats& seats) {
     for (const auto& seat : seats)
-        if (const auto found = records_.find(seat->session);
-            !seat->reachable() && found != records_.end() && stands_for(*seat, found->first, found->second.peer)) {
+        if (const auto found = records_.find(seat.session);
+            !seat.reachable() && found != records_.end() && stands_for(seat, found->first, found->second.peer)) {
             found->second.lost = Clock::now();
-            note(found->second, *seat);
+            note(found->second, seat);
         }
 }
 
@@ -102,8 +102,8 @@ void RecoveryBook::plan(const std::string& session, const Record& record, Resume
 void RecoveryBook::sweep(const OutSeats& seats) {
     std::erase_if(records_, [&](const auto& entry) {
         const auto& [session, record] = entry;
-        const auto is_open = [&](const SeatPtr& seat) {
-            return !seat->access.closing && stands_for(*seat, session, record.peer);
+        const auto is_open = [&](const Seat& seat) {
+            return !seat.access.closing && stands_for(seat, session, record.peer);
         };
         const auto is_planned = [&](const Resume& resume) {
             return resume.session == session && record_of(resume) == &record;

@@ -116,6 +116,7 @@ struct VideoIn {
     std::uint64_t frames = 0;                                     // complete ones
 
     std::uint8_t first_requests = 0;            // key frames asked for since the path went live
+    bool first_missed = false;                  // none came, as the specialist knows
     std::optional<Instant> last_key_request;    // for one a second at most
     std::optional<std::uint8_t> wanted_screen;  // screen to ask for once the peer names it
     std::optional<std::uint8_t> pinned_screen;  // the last one that was asked for
@@ -199,10 +200,11 @@ struct Seat {
     const Instant opened_at = Clock::now();
     Instant last_heard = opened_at, last_activity = opened_at;
     bool idle_warned = false;
-    std::uint64_t window_for = 0;    // the logon that had no window to show this session, so one was started
-    bool code_announced = false;     // to the programs of this PC
-    bool loss_reported = false;      // to the server: the path is lost
-    std::optional<Instant> greeted;  // when the programs last heard that the peer's control channel is open
+    std::uint64_t window_for = 0;     // the logon that had no window to show this session, so one was started
+    bool code_announced = false;      // to the programs of this PC
+    bool loss_reported = false;       // to the server: the path is lost
+    std::optional<Instant> stranded;  // since when there is no road, although the server is there
+    std::optional<Instant> greeted;   // when the programs last heard that the peer's control channel is open
     std::string end_reason = "связь закрыта";
     struct Wake {
         ByteArray<6> address;

@@ -5,6 +5,26 @@
 
 namespace qz::host {
 
+namespace {
+
+Seat* find(const auto& seats, std::string_view session) {
+    for (auto& seat : seats)
+        if (seat.session == session) return &seat;
+    return nullptr;
+}
+
+}  // namespace
+
+Seat* InSeats::by_id(std::string_view session) const { return find(*this, session); }
+
+SeatPtr* InSeats::place_for(std::string_view session) {
+    for (auto& seat : places_)
+        if (seat && seat->session == session) return &seat;
+    for (auto& seat : places_)
+        if (!seat) return &seat;
+    return nullptr;
+}
+
 bool OutSeats::push(SeatPtr seat) {
     drop(seat->session);
     if (seats_.size() == most) return false;
@@ -16,24 +36,19 @@ void OutSeats::drop(std::string_view session) {
     drop_if([&](const Seat& seat) { return seat.session == session; });
 }
 
-Seat* OutSeats::by_id(std::string_view session) const {
-    for (auto& seat : seats_)
-        if (seat->session == session) return seat.get();
-    return nullptr;
-}
+Seat* OutSeats::by_id(std::string_view session) const { return find(*this, session); }
 
 Seat* OutSeats::first(std::optional<std::uint32_t> user) const {
     const auto is_theirs = [&](const Seat& seat) { return !user || !seat.user || seat.user == user; };
     if (const auto chosen = user ? focus_.find(*user) : focus_.end(); chosen != focus_.end())
         if (auto* seat = by_id(chosen->second); seat && is_theirs(*seat)) return seat;
-    const auto found = std::ranges::find_if(seats_, [&](const SeatPtr& seat) { return is_theirs(*seat); });
-    return found == seats_.end() ? nullptr : found->get();
+    const auto found = std::ranges::find_if(*this, is_theirs);
+    return found == end() ? nullptr : &*found;
 }
 
 Seat* Seats::by_session(std::string_view session) const {
-    for (auto& seat : incoming)
-        if (seat && seat->session == session) return seat.get();
-    return outgoing.by_id(session);
+    auto* seat = incoming.by_id(session);
+    return seat ? seat : outgoing.by_id(session);
 }
 
 Seat* Seats::by_serial(std::uint64_t serial) const {
@@ -44,51 +59,40 @@ Seat* Seats::by_serial(std::uint64_t serial) const {
     return found;
 }
 
-SeatPtr* Seats::place_for(std::string_view session) {
-    for (auto& seat : incoming)
-        if (seat && seat->session == session) return &seat;
-    for (auto& seat : incoming)
-        if (!seat) return &seat;
-    return nullptr;
-}
-
 bool Seats::all_at_work() const {
-    return std::ranges::count_if(incoming, [](const SeatPtr& seat) { return seat && seat->let_in(); }) >=
-           std::ptrdiff_t(most_at_work);
+    return std::ranges::count_if(incoming, &Seat::let_in) >= std::ptrdiff_t(most_at_work);
 }
 
 Seat* Seats::gives_way() const {
     std::map<std::string_view, int> in_line;
     const Seat* on_screen = nullptr;
     for (const auto& seat : incoming) {
-        if (!seat || seat->access.admitted) continue;
-        ++in_line[seat->access.requester];
-        if (seat->access.awaiting_consent &&
-            (!on_screen || seat->access.consent_asked_at < on_screen->access.consent_asked_at))
-            on_screen = seat.get();
+        if (seat.access.admitted) continue;
+        ++in_line[seat.access.requester];
+        if (seat.access.awaiting_consent &&
+            (!on_screen || seat.access.consent_asked_at < on_screen->access.consent_asked_at))
+            on_screen = &seat;
     }
     const auto order = [&](const Seat& seat) {
         return std::tuple(seat.access.known, -in_line[seat.access.requester], seat.opened_at, seat.serial);
     };
     Seat* first = nullptr;
-    for (const auto& seat : incoming)
-        if (seat && !seat->access.admitted && !seat->access.factor_asked && seat.get() != on_screen &&
-            (!first || order(*seat) < order(*first)))
-            first = seat.get();
+    for (auto& seat : incoming)
+        if (!seat.access.admitted && !seat.access.factor_asked && &seat != on_screen &&
+            (!first || order(seat) < order(*first)))
+            first = &seat;
     return first;
 }
 
 std::vector<std::string> Seats::live_ids() const {
     std::vector<std::string> ids;
     for (const auto& seat : incoming)
-        if (seat && seat->let_in() && !seat->access.awaiting_consent && !seat->access.factor_asked)
-            ids.push_back(seat->session);
+        if (seat.let_in() && !seat.access.awaiting_consent && !seat.access.factor_asked) ids.push_back(seat.session);
     return ids;
 }
 
 bool Seats::sound_wanted() const {
-    return std::ranges::any_of(incoming,
-                               [](const SeatPtr& seat) { return seat && seat->watched() && seat->sound_wanted; });
+    return std::ranges::any_of(incoming, [](const Seat& seat) { return seat.watched() && seat.sound_wanted; });
 }
 
 }  // namespace qz::host

@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <array>
 #include <functional>
+#include <iterator>
 #include <map>
 #include <memory>
+#include <span>
 #include <string_view>
 #include <vector>
 
@@ -17,7 +19,52 @@ using SeatPtr = std::unique_ptr<Seat>;
 // Three peers may work here. Whoever still owes the password, or waits for the person's answer, takes none of these
 // places: he stands in line.
 inline constexpr std::size_t most_at_work = 3, most_in_line = 16;
-using IncomingSeats = std::array<SeatPtr, most_at_work + most_in_line>;
+
+// Goes through the places that are taken.
+class SeatIterator {
+public:
+    using value_type = Seat;
+    using difference_type = std::ptrdiff_t;
+
+    explicit SeatIterator(std::span<const SeatPtr> places) : places_(places) { skip_free(); }
+    Seat& operator*() const { return *places_.front(); }
+    SeatIterator& operator++() {
+        places_ = places_.subspan(1);
+        skip_free();
+        return *this;
+    }
+    void operator++(int) { ++*this; }
+    bool operator==(std::default_sentinel_t) const { return places_.empty(); }
+
+private:
+    void skip_free() {
+        while (!places_.empty() && !places_.front()) places_ = places_.subspan(1);
+    }
+    std::span<const SeatPtr> places_;
+};
+
+class InSeats {
+public:
+    SeatPtr& operator[](std::size_t place) { return places_[place]; }
+
+    Seat* by_id(std::string_view session) const;
+    // The place that holds the session or a free one; null when all hold other sessions.
+    SeatPtr* place_for(std::string_view session);
+
+    SeatIterator begin() const { return SeatIterator(places_); }
+    std::default_sentinel_t end() const { return {}; }
+    // Whether there were any.
+    template <class F>
+    bool drop_if(F gone) {
+        bool any = false;
+        for (auto& seat : places_)
+            if (seat && gone(*seat)) any = true, seat.reset();
+        return any;
+    }
+
+private:
+    std::array<SeatPtr, most_at_work + most_in_line> places_;
+};
 
 class OutSeats {
 public:
@@ -32,8 +79,8 @@ public:
     Seat* first(std::optional<std::uint32_t> user = {}) const;
     void focus(std::uint32_t user, std::string session) { focus_[user] = std::move(session); }
 
-    auto begin() const { return seats_.begin(); }
-    auto end() const { return seats_.end(); }
+    SeatIterator begin() const { return SeatIterator(seats_); }
+    std::default_sentinel_t end() const { return {}; }
     bool empty() const { return seats_.empty(); }
     template <class F>
     void drop_if(F gone) {
@@ -46,14 +93,12 @@ private:
 };
 
 struct Seats {
-    IncomingSeats incoming;
+    InSeats incoming;
     OutSeats outgoing;
 
     Seat* by_session(std::string_view session) const;  // incoming ones first
     Seat* by_serial(std::uint64_t serial) const;
     bool all_at_work() const;  // nobody else can be let in
-    // The place that holds the session or a free one; null when all hold other sessions.
-    SeatPtr* place_for(std::string_view session);
     // Who makes room for somebody new when the line is full: a stranger before a known device, of the one that has most
     // sessions in line the oldest. Neither the question that the person reads nor who has shown the password. Null when
     // nobody has to.
@@ -62,15 +107,12 @@ struct Seats {
     // Incoming sessions that need no more answers.
     std::vector<std::string> live_ids() const;
     bool sound_wanted() const;  // by a peer that may hear this PC
-    bool any_incoming(auto Seat::* fact) const {
-        return std::ranges::any_of(incoming, [&](const SeatPtr& seat) { return seat && std::invoke(fact, *seat); });
-    }
+    bool any_incoming(auto Seat::* fact) const { return std::ranges::any_of(incoming, fact); }
 
     template <class F>
     void each(F visit) const {
-        for (auto& seat : incoming)
-            if (seat) visit(*seat);
-        for (auto& seat : outgoing) visit(*seat);
+        for (auto& seat : incoming) visit(seat);
+        for (auto& seat : outgoing) visit(seat);
     }
 };
 

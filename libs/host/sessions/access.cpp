@@ -197,15 +197,14 @@ void narrow_rights(Host& host) {
     const auto& folder = host.cfg.state_dir;
     const auto by_password = access_profile(folder), by_person = level_profile(0, folder);
     for (auto& seat : host.seats.incoming) {
-        if (!seat || !seat->access.admitted) continue;
-        auto& rights = seat->access.rights;
-        const auto left = proto::policy::within(rights, seat->access.by_password ? by_password : by_person);
+        if (!seat.access.admitted) continue;
+        auto& rights = seat.access.rights;
+        const auto left = proto::policy::within(rights, seat.access.by_password ? by_password : by_person);
         if (std::exchange(rights, left) == left) continue;
-        seat->refresh_input();
-        if (!proto::policy::allows(left, proto::policy::Action::control))
-            seat->input_locked = seat->screen_dark = false;
-        if (seat->tunnels) seat->tunnels->allow(left);
-        if (!proto::policy::allows(left, proto::policy::Action::sound)) seat->sound_wanted = false;
+        seat.refresh_input();
+        if (!proto::policy::allows(left, proto::policy::Action::control)) seat.input_locked = seat.screen_dark = false;
+        if (seat.tunnels) seat.tunnels->allow(left);
+        if (!proto::policy::allows(left, proto::policy::Action::sound)) seat.sound_wanted = false;
     }
     refresh_live(host);
 }
@@ -223,9 +222,8 @@ void send_away(Host& host, const Seat& seat) {
     std::erase_if(host.sent_away, [](const auto& entry) { return !counts(entry.second); });
     const auto device = seat.device();
     if (!device) return;
-    const bool surely =
-        !(host.peer_pressed && elapsed(*host.peer_pressed) < click_lasts) &&
-        std::ranges::none_of(host.seats.incoming, [](const auto& other) { return other && other->held.any(); });
+    const bool surely = !(host.peer_pressed && elapsed(*host.peer_pressed) < click_lasts) &&
+                        std::ranges::none_of(host.seats.incoming, [](const Seat& other) { return other.held.any(); });
     auto& entry = host.sent_away[*device];
     if (surely || !entry.surely) entry = {Clock::now(), surely};
 }
@@ -331,6 +329,17 @@ bool send_control_early(Host& host, Seat& seat, const proto::ControlMessage& mes
     if (sealed.empty()) return false;
     host.tell_server(proto::wire::RelayData{seat.session, std::move(sealed)});
     return true;
+}
+
+void expire_requests(Host& host) {
+    host.seats.incoming.drop_if([&](Seat& seat) {
+        if (!seat.access.awaiting_consent || !seat.access.consent_asked_at ||
+            elapsed(*seat.access.consent_asked_at) < question_stands)
+            return false;
+        say_goodbye(host, seat);
+        diag("запрос {} закрыт: «Разрешить» не нажали за {} с", seat.short_key(), question_stands / 1s);
+        return true;
+    });
 }
 
 }  // namespace qz::host

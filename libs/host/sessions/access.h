@@ -32,6 +32,7 @@ Task<> pass_consents(Host& host);  // for a new link
 inline constexpr auto question_stands = 75s;
 inline constexpr auto declined_unread = 60s;  // by the window itself (desktop/link/window_events.h)
 bool pending_consent(const Seat& seat);
+void expire_requests(Host& host);  // for a clock of 500 ms
 
 // Viewer side. Replaces the password that waits to be sent; an empty one only removes it. One that nobody has typed for
 // this session goes only to the device that had it before.

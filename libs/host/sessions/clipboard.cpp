@@ -48,11 +48,11 @@ clip::Peer peer_of(Host& host, Seat& seat) {
 // The specialist's last session has lost its road, and this one takes its place.
 void look_who_is_back(Host& host) {
     for (auto& seat : host.seats.incoming) {
-        if (!seat || seat->clipboard.since || !seat->device()) continue;
-        if (std::ranges::any_of(host.seats.incoming, [&](const auto& other) {
-                return other && other->clipboard.since && !other->reachable() && other->device() == seat->device();
+        if (seat.clipboard.since || !seat.device()) continue;
+        if (std::ranges::any_of(host.seats.incoming, [&](const Seat& other) {
+                return other.clipboard.since && !other.reachable() && other.device() == seat.device();
             }))
-            seat->clipboard.since = 0;
+            seat.clipboard.since = 0;
     }
 }
 

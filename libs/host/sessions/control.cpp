@@ -284,7 +284,7 @@ void Actions::operator()(ScreenBlank& m) {
     if (m.on && !seat_.watched()) return;
     seat_.screen_dark = m.on;
     for (auto& seat : host_.seats.incoming)
-        if (seat && !m.on) seat->screen_dark = false;
+        if (!m.on) seat.screen_dark = false;
     host_.dark = m.on;
     host_.feed.set_curtain(m.on, [&host = host_, on = m.on, serial = seat_.serial](bool done) {
         auto* seat = host.seats.by_serial(serial);

@@ -1,7 +1,6 @@
 #include "host/sessions/feeds.h"
 
-#include "channel/sentences.h"
-#include "host/sessions/notices.h"
+#include "host/sessions/hands.h"
 #include "host/sessions/video_out.h"
 
 namespace qz::host {
@@ -34,35 +33,6 @@ void part_by_road(Host& host, std::span<Seat* const> watching) {
     }
 }
 
-// The specialists' own hands rest for a while, or one of them could keep the person's pointer from every button.
-void give_input_back(Host& host) {
-    const bool before = std::exchange(host.taken_back, host.feed.local_input_taken_back());
-    if (!host.taken_back) return;
-    if (!before) tell_client(host, "Специалист 15 секунд только смотрит: мышь и клавиатура ваши");
-    for (auto& seat : host.seats.incoming) {
-        if (!seat) continue;
-        if (!before) {
-            seat->access.only_looks_until = Clock::now() + only_looks;
-            seat->refresh_input();
-        }
-        if (std::exchange(seat->input_taken_back, true)) continue;
-        if (std::exchange(seat->input_locked, false)) seat->path.send_control(proto::control::InputLock{false});
-        log_action(*seat, "Человек за этим ПК вернул себе мышь и клавиатуру");
-    }
-}
-
-// The person here and the specialists who asked for it learn that the person's input is off once it is.
-void tell_input_lock(Host& host) {
-    for (auto& seat : host.seats.incoming)
-        if (host.feed.local_input_unblockable() && seat && std::exchange(seat->input_locked, false))
-            seat->path.send_control(proto::control::InputLock{false});
-    const bool off = host.feed.local_input_blocked();
-    if (std::exchange(host.input_off, off) == off) return;
-    off ? tell_client(host, sentence::input_off) : tell_client_end(host, sentence::input_on);
-    for (auto& seat : host.seats.incoming)
-        if (off && seat && seat->input_locked) seat->path.send_control(proto::control::InputLock{true});
-}
-
 }  // namespace
 
 void refresh_live(Host& host) {
@@ -70,15 +40,13 @@ void refresh_live(Host& host) {
     std::vector<Seat*> watching;
     bool block_input = false, dark = false;
     for (auto& seat : host.seats.incoming) {
-        if (!seat) continue;
         // Of a peer that may be gone the person gets his PC back. While another road is looked for it stays dark.
-        block_input |= seat->input_locked && seat->input_ok && !seat->silent();
-        dark |= seat->screen_dark && seat->may_watch() && !seat->silent();
-        if (seat->watched()) watching.push_back(seat.get());
+        block_input |= seat.input_locked && seat.input_ok && !seat.silent();
+        dark |= seat.screen_dark && seat.may_watch() && !seat.silent();
+        if (seat.watched()) watching.push_back(&seat);
     }
     part_by_road(host, watching);
-    for (const auto& seat : host.seats.incoming)
-        if (seat) chosen.push_back(seat->video_out.feed);
+    for (const auto& seat : host.seats.incoming) chosen.push_back(seat.video_out.feed);
     host.feed.block_local_input(block_input);
     if (std::exchange(host.dark, dark) != dark) host.feed.set_curtain(dark, [](bool) {});
     host.feed.keep_satellites(chosen);
@@ -109,9 +77,8 @@ void refresh_live(Host& host) {
 
 void tick_quality(Host& host) {
     for (auto& seat : host.seats.incoming) {
-        if (!seat) continue;
-        probe_road(*seat);
-        if (seat->video_out.behind_since) host.video_news.raise();  // the others wait for it only so long
+        probe_road(seat);
+        if (seat.video_out.behind_since) host.video_news.raise();  // the others wait for it only so long
     }
     give_input_back(host);
     refresh_live(host);

@@ -223,7 +223,7 @@ TEST_F(LanSessionTest, AKeyThatIsHeldWhenTheSessionBreaksOffDoesNotStayDown) {
     EXPECT_TRUE(until([&] { return viewer.video_in.frames > 0; }));
     viewer.path.send_channel(proto::Channel::input, proto::pack<proto::InputEvent>(Key{0x11, true}));
     EXPECT_TRUE(happens(person, XCB_KEY_PRESS));
-    pc.host.seats.place_for("breaks off")->reset();
+    pc.host.seats.incoming.place_for("breaks off")->reset();
     EXPECT_TRUE(happens(person, XCB_KEY_RELEASE));
 }
 

@@ -49,14 +49,14 @@ void admit_linked(Host& host, Seat& seat) {
     const auto shown = std::exchange(seat.access.resume_key, std::nullopt);
     if (!shown || seat.access.admitted || seat.access.closing) return;
     for (const auto& other : host.seats.incoming) {
-        if (!other || !other->let_in() || other->access.peer_restricted || !other->access.link_key ||
-            CRYPTO_memcmp(other->access.link_key->reveal().data(), shown->reveal().data(), 32) != 0 ||
-            other->device() != seat.device())
+        if (!other.let_in() || other.access.peer_restricted || !other.access.link_key ||
+            CRYPTO_memcmp(other.access.link_key->reveal().data(), shown->reveal().data(), 32) != 0 ||
+            other.device() != seat.device())
             continue;
         diag("сеанс {}: допущен по ключу связанного сеанса", seat.session);
-        seat.access.by_password = other->access.by_password;
+        seat.access.by_password = other.access.by_password;
         seat.access.known = true;
-        return let_in(host, seat, other->access.rights);
+        return let_in(host, seat, other.access.rights);
     }
 }
 
@@ -90,11 +90,10 @@ void remember_device(Host& host, const std::string& address, const proto::Public
 }
 
 void exchange_link_keys(Host& host) {
-    for (auto& seat : host.seats.outgoing) present(host, *seat);
+    for (auto& seat : host.seats.outgoing) present(host, seat);
     for (auto& seat : host.seats.incoming) {
-        if (!seat) continue;
-        issue(host, *seat);
-        admit_linked(host, *seat);
+        issue(host, seat);
+        admit_linked(host, seat);
     }
 }
 

@@ -29,6 +29,9 @@ void tell_admin(Host& host, std::optional<std::uint32_t> user, std::string_view 
 void tell_counted(Host& host, std::string_view kind, std::string_view text) {
     if (const auto line = host.repeats.say(kind, text)) tell_here(host, *line);
 }
+void tell_counts(Host& host) {
+    for (const auto& line : host.repeats.due()) tell_client(host, line);
+}
 void tell_about(Host& host, const About& about, std::string_view text) {
     fanout_admin_scoped(host.programs, about, event::StatusLine{std::string(text)});
 }

@@ -36,13 +36,14 @@ std::unique_ptr<Seat> open_seat(Host& host, std::string session, std::optional<s
 }
 
 SeatPtr* place_in_line(Host& host, const std::string& session) {
-    if (auto* place = host.seats.place_for(session)) return place;
+    auto& seats = host.seats.incoming;
+    if (auto* place = seats.place_for(session)) return place;
     auto* gone = host.seats.gives_way();
     if (!gone) return nullptr;
     diag("сеанс {}: очередь входа полна, место занял другой", gone->short_key());
     say_goodbye(host, *gone);
-    std::ranges::find(host.seats.incoming, gone, &SeatPtr::get)->reset();
-    return host.seats.place_for(session);
+    seats.drop_if([&](const Seat& seat) { return &seat == gone; });
+    return seats.place_for(session);
 }
 
 Seat* ensure_in(Host& host, const std::string& session) {
@@ -135,16 +136,21 @@ void publish_monitors(Host& host, Seat& seat) {
 
 void publish_window_frame(Host& host) {
     for (auto& seat : host.seats.incoming) {
-        if (!seat || !seat->watched() || !seat->video_out.takes_window_frame) continue;
-        const auto& frame = host.feed.feed_of(seat->video_out.feed).window_frame();
-        if (std::exchange(seat->video_out.window_frame_seen, frame.change) == frame.change) continue;
-        seat->path.send_control(control::WindowFrame{frame.x, frame.y, frame.width, frame.height, frame.dragging});
+        if (!seat.watched() || !seat.video_out.takes_window_frame) continue;
+        const auto& frame = host.feed.feed_of(seat.video_out.feed).window_frame();
+        if (std::exchange(seat.video_out.window_frame_seen, frame.change) == frame.change) continue;
+        seat.path.send_control(control::WindowFrame{frame.x, frame.y, frame.width, frame.height, frame.dragging});
     }
 }
 
 void tell_mac(Seat& seat) {
     if (!seat.hosts() || !seat.ready() || !(seat.access.rights & proto::policy::view)) return;
     if (const auto mac = wake::local_mac()) seat.path.send_control(control::WakeAddress{*mac});
+}
+
+void tell_changed_monitors(Host& host) {
+    if (!host.feed.take_screens_changed()) return;
+    for (auto& seat : host.seats.incoming) publish_monitors(host, seat);
 }
 
 }  // namespace qz::host

@@ -30,7 +30,8 @@ void drop_pictures(Host& host, const About& about);
 
 // Host side; each does nothing while the peer can't be reached or may not know.
 void publish_monitors(Host& host, Seat& seat);
-void publish_window_frame(Host& host);  // to all peers that want them, when they changed
-void tell_mac(Seat& seat);              // by which the peer can switch this PC on later
+void tell_changed_monitors(Host& host);  // to all peers
+void publish_window_frame(Host& host);   // to all peers that want them, when they changed
+void tell_mac(Seat& seat);               // by which the peer can switch this PC on later
 
 }  // namespace qz::host

@@ -37,12 +37,12 @@ void sync_incoming_sessions(Host& host) {
     if (std::ranges::none_of(host.programs, [](const auto& program) { return wants_sessions(*program); })) return;
     std::vector<event::IncomingSessionInfo> list;
     for (const auto& seat : host.seats.incoming)
-        if (auto info = seat ? active_incoming_info(*seat) : std::nullopt) list.push_back(std::move(*info));
+        if (auto info = active_incoming_info(seat)) list.push_back(std::move(*info));
     sync(host.programs, wants_sessions, &Program::sent_sessions, list, [&](Program& program) {
         if (!program.send(event::IncomingSessions{list})) return false;
         if (program.role == Role::Client) return true;  // it gets chats anyway
         for (const auto& seat : host.seats.incoming)
-            if (seat && active_incoming_info(*seat)) show_chat(program, *seat);
+            if (active_incoming_info(seat)) show_chat(program, seat);
         return true;
     });
 }
@@ -51,7 +51,7 @@ void sync_incoming_requests(Host& host) {
     if (std::ranges::none_of(host.programs, [](const auto& program) { return wants_requests(*program); })) return;
     std::vector<proto::AddressRow> rows;
     for (const auto& seat : host.seats.incoming)
-        if (seat && pending_consent(*seat)) rows.push_back({seat->session, seat->access.request_text});
+        if (pending_consent(seat)) rows.push_back({seat.session, seat.access.request_text});
     sync(host.programs, wants_requests, &Program::sent_requests, rows,
          [&](Program& program) { return program.send(event::WaitingRequests{rows}); });
 }
@@ -70,6 +70,10 @@ void announce_live_sessions(Host& host) {
     std::erase_if(host.programs, [&](const auto& program) {
         return program->role == Role::Client && !program->send(live_sessions(host, *program));
     });
+}
+
+void tell_live_sessions(Host& host) {
+    if (auto now = host.seats.live_ids(); std::exchange(host.live, now) != now) announce_live_sessions(host);
 }
 
 namespace {

@@ -12,6 +12,7 @@ void sync_incoming_requests(Host& host);
 // Those that run on this PC, for a Client program: who has left the screen still learns how those end that he saw.
 event::LiveSessions live_sessions(const Host& host, const Program& program);
 void announce_live_sessions(Host& host);
+void tell_live_sessions(Host& host);  // when others do than at the last call
 
 // Nothing unless the seat is let in.
 std::optional<event::IncomingSessionInfo> active_incoming_info(const Seat& seat);

@@ -2,6 +2,7 @@
 
 #include "diag/log.h"
 #include "diag/perf.h"
+#include "host/sessions/notices.h"
 #include "proto/cursor.h"
 
 namespace qz::host {
@@ -11,6 +12,8 @@ namespace {
 constexpr auto key_request_pause = 1s;
 constexpr auto oldest_told = 5s;  // older frames say more about the two clocks than about the road
 constexpr std::size_t most_cursor_pieces = 64;
+constexpr auto picture_patience = 2s;       // before a first picture is asked for again
+constexpr std::uint8_t most_requests = 10;  // for it
 
 // A decoded picture in the forms that programs take.
 PictureForms forms_of(const picture::ShownPicture& shown) {
@@ -140,6 +143,25 @@ void on_cursor(Host& host, Seat& seat, ByteView payload) {
     fanout_admin_seat(host.programs, seat.about(),
                       event::CursorShape{piece->x, piece->y, piece->hot_x, piece->hot_y, piece->width, piece->height,
                                          std::move(pixels)});
+}
+
+void ask_for_first_picture(Host& host, Seat& seat) {
+    auto& video = seat.video_in;
+    if (!seat.views() || !video.first_requests || video.frames || seat.access.specialist_owes()) return;
+    const auto road = seat.path.relayed() ? "через реле" : "напрямую";
+    if (video.first_requests < most_requests) {
+        if (video.last_key_request && elapsed(*video.last_key_request) < picture_patience) return;
+        ++video.first_requests;
+        video.last_key_request = Clock::now();
+        seat.path.send_control(proto::control::KeyFrameRequest{});
+    } else if (!std::exchange(video.first_missed, true)) {
+        diag("сеанс {}: картинка не пришла после {} запросов кадра ({})", seat.session, most_requests, road);
+        tell_about(host, seat.about(),
+                   seat.silent() ? fmt::format("Картинка не приходит ({}). Проверьте, что сеть пропускает "
+                                               "UDP/QUIC к серверу, и повторите подключение",
+                                               road)
+                                 : "Удалённый ПК сейчас не показывает экран");
+    }
 }
 
 }  // namespace qz::host

@@ -6,6 +6,8 @@ namespace qz::host {
 
 // A chunk of a picture, or parity for some.
 void on_video(Host& host, Seat& seat, proto::Channel channel, ByteView payload);
+// For a clock of 500 ms, until it is there.
+void ask_for_first_picture(Host& host, Seat& seat);
 void on_cursor(Host& host, Seat& seat, ByteView payload);
 
 }  // namespace qz::host

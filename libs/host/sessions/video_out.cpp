@@ -85,8 +85,7 @@ void send_picture(Host& host, DesktopFeed& feed, Seat& seat, ByteView blob, std:
 void send_feed(Host& host, DesktopFeed& feed) {
     std::vector<Seat*> watching;
     for (auto& seat : host.seats.incoming)
-        if (seat && seat->watched() && &host.feed.feed_of(seat->video_out.feed) == &feed)
-            watching.push_back(seat.get());
+        if (seat.watched() && &host.feed.feed_of(seat.video_out.feed) == &feed) watching.push_back(&seat);
 
     for (const auto& piece : feed.take_cursor()) {
         const auto send = proto::is_place(piece) ? &link::PathFollower::send_channel : &link::PathFollower::send_surely;

@@ -1,0 +1,90 @@
+#include "host/sessions/ends.h"
+
+#include "channel/sentences.h"
+#include "host/sessions/notices.h"
+#include "host/sessions/opened.h"
+#include "host/sessions/power.h"
+#include "host/sessions/session_lists.h"
+#include "proto/chat.h"
+#include "state/policies.h"
+
+namespace qz::host {
+
+namespace {
+
+constexpr auto idle_warning = 60s;     // before an idle session is closed
+constexpr auto working_pause = 10s;    // no idleness yet, however short the limit is
+constexpr auto password_limit = 5min;  // for a specialist who has to ask for it first
+constexpr auto road_limit = 3min;      // for a session without a road: a PC may sleep, the person there may think
+
+}  // namespace
+
+void close_idle_sessions(Host& host) {
+    const auto limit = idle_limit(host.cfg.state_dir) * 60s;
+    if (limit == 0s) return;
+    for (auto& seat : host.seats.incoming) {
+        if (!seat.let_in() || seat.access.awaiting_consent) continue;
+        const auto idle = elapsed(seat.last_activity);
+        if (idle >= limit) {
+            seat.end_reason = "закрыт за бездействие";
+            seat.access.closing = true;
+        } else if (idle >= std::max<Clock::duration>(limit - idle_warning, working_pause) &&
+                   !std::exchange(seat.idle_warned, true)) {
+            tell_client(host, sentence::idle);
+            seat.path.send_surely(proto::Channel::chat, proto::chat_line(sentence::idle));  // he only waits
+        }
+    }
+}
+
+void close_unproven_sessions(Host& host) {
+    for (auto& seat : host.seats.incoming) {
+        if (seat.access.closing || !seat.access.awaiting_password || elapsed(seat.opened_at) < password_limit) continue;
+        seat.end_reason = "пароль доступа не введён";
+        seat.access.closing = true;
+    }
+}
+
+void close_stranded_sessions(Host& host) {
+    host.seats.each([&](Seat& seat) {
+        if (seat.lan || seat.access.awaiting_consent || !host.server.connected() || seat.reachable())
+            seat.stranded.reset();
+        else if (!seat.stranded)
+            seat.stranded = Clock::now();
+        else if (elapsed(*seat.stranded) >= road_limit)
+            seat.access.closing = true;
+    });
+}
+
+void drop_closed(Host& host) {
+    const auto leave = [&](Seat& seat) {
+        if (seat.access.closing) say_goodbye(host, seat);
+        return seat.access.closing;
+    };
+    if (host.seats.incoming.drop_if(leave)) {
+        tell_live_sessions(host);
+        notify_client(host, sentence::session_closed);
+    }
+    host.seats.outgoing.drop_if([&](Seat& seat) {
+        if (!leave(seat)) return false;
+        fanout_admin(host.programs, seat.user, event::SessionClosed{seat.session});
+        notify_about(host, seat.about(), "Сеанс закрыт: ПК завершил сеанс или связь потеряна");
+        return true;
+    });
+}
+
+void lock_after_last_session(Host& host) {
+    const bool served = std::ranges::any_of(
+        host.seats.incoming, [](const Seat& seat) { return seat.let_in() && !seat.access.awaiting_consent; });
+    if (!std::exchange(host.served, served) || served || !lock_on_end(host.cfg.state_dir)) return;
+    host.on_pool([] { return platform::request_power(platform::PowerAction::lock); },
+                 [](Host& host, const Result<platform::PowerOutcome>& locked) {
+                     if (locked == platform::PowerOutcome::unconfirmed)
+                         tell_client(host, lock_unconfirmed);
+                     else if (locked)
+                         tell_client(host, "ПК заблокирован после завершения сеанса");
+                     else
+                         tell_client(host, fmt::format("ПК не заблокирован после сеанса: {}", locked.error().text));
+                 });
+}
+
+}  // namespace qz::host
