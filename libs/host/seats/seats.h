@@ -45,7 +45,7 @@ private:
 
 class InSeats {
 public:
-    SeatPtr& operator[](std::size_t place) { return places_[place]; }
+    auto& operator[](this auto& seats, std::size_t place) { return seats.places_[place]; }
 
     Seat* by_id(std::string_view session) const;
     // The place that holds the session or a free one; null when all hold other sessions.
