@@ -497,12 +497,12 @@ TEST_F(ServerSession, ADarkScreenStaysDarkWhileTheRoadChanges) {
     ASSERT_NO_FATAL_FAILURE(open_by_password());
     specialist.ask(specialist.admin, command::SetBlank{true});
     ASSERT_TRUE(until([&] { return person.pixel(320, 240) == 0; }));
-    host()->path.take_for_lost();
     bool lit = false, away = false;
     EXPECT_TRUE(comes(
         [&] {
             lit |= !pc.host.dark;
             away |= !host()->usable();
+            if (!away) host()->path.take_for_lost();  // what was still on its way brings the road back
             return away && host()->reachable();
         },
         9s));
