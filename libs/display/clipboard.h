@@ -20,7 +20,8 @@ namespace qz::platform {
 struct ClipboardContent {
     std::string text;
     std::vector<Path> files;
-    Bytes bmp, png;  // whole picture files
+    Bytes bmp, png;       // whole picture files
+    bool secret = false;  // asks programs that keep copies to leave this one out
 };
 
 // How a text lies on the clipboards of this system: for a terminal CR LF would be two line ends.
@@ -45,6 +46,7 @@ public:
     std::optional<std::vector<Path>> files(std::size_t most);
     std::optional<Bytes> bmp(std::size_t most);
     std::optional<Bytes> png(std::size_t most);
+    bool secret();  // whether its program says so, as password managers do
 
     enum class Write {
         done,
