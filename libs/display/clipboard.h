@@ -44,6 +44,7 @@ public:
     // the change then moves on, so that the caller tries again.
     std::optional<std::string> text(std::size_t most);  // files that were copied have no text, whatever their names say
     std::optional<std::vector<Path>> files(std::size_t most);
+    // A picture that can't be had is empty: it is larger, or takes its program too long.
     std::optional<Bytes> bmp(std::size_t most);
     std::optional<Bytes> png(std::size_t most);
     bool secret();  // whether its program says so, as password managers do

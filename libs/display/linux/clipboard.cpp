@@ -144,6 +144,7 @@ struct Clipboard::Link {
     const x11::Connection& x = watch.link;
     std::uint32_t start = 0;  // the number before the first copy
     bool silent = false;      // the program of the last copy did not answer
+    bool hopeless = false;    // ... and won't the next time either
     std::optional<std::uint32_t> offered_at;
     std::vector<xcb_atom_t> offered;
 
@@ -224,6 +225,12 @@ struct Clipboard::Link {
     std::optional<Bytes> read(const char* name, std::size_t most) {
         return offers(name) ? convert(x.atom(name), most) : std::nullopt;
     }
+    std::optional<Bytes> read_picture(const char* name, std::size_t most) {
+        if (silent || !offers(name)) return {};
+        auto picture = convert(x.atom(name), most);
+        hopeless = silent;
+        return picture.value_or(Bytes());
+    }
 };
 
 Clipboard::Clipboard() { link(); }
@@ -240,7 +247,7 @@ Clipboard::Link* Clipboard::link() {
 std::uint32_t Clipboard::change() {
     auto* link = this->link();
     if (!link) return 0;
-    if (std::exchange(link->silent, false)) {
+    if (std::exchange(link->silent, false) && !std::exchange(link->hopeless, false)) {
         link->start += 2 * most_copies;
         link->offered_at.reset();
     }
@@ -275,8 +282,12 @@ std::optional<std::vector<Path>> Clipboard::files(std::size_t most) {
     return files;
 }
 
-std::optional<Bytes> Clipboard::bmp(std::size_t most) { return link() ? link_->read("image/bmp", most) : std::nullopt; }
-std::optional<Bytes> Clipboard::png(std::size_t most) { return link() ? link_->read("image/png", most) : std::nullopt; }
+std::optional<Bytes> Clipboard::bmp(std::size_t most) {
+    return link() ? link_->read_picture("image/bmp", most) : std::nullopt;
+}
+std::optional<Bytes> Clipboard::png(std::size_t most) {
+    return link() ? link_->read_picture("image/png", most) : std::nullopt;
+}
 bool Clipboard::secret() { return link() && link_->offers(secret_mark); }
 
 Result<Clipboard::Write> Clipboard::write(const ClipboardContent& content, std::uint32_t change,

@@ -89,10 +89,9 @@ std::optional<Image> read_image(platform::Clipboard& clipboard) {
     const auto png = clipboard.png(max_dib);
     if (png)
         if (auto dib = png_to_dib(*png)) return Image{std::move(*dib)};
-    if (auto bmp = clipboard.bmp(file_header + max_dib))
-        if (auto dib = dib_of(std::move(*bmp))) return Image{std::move(*dib)};
-    if (!png) return {};
-    return Image{};
+    auto bmp = clipboard.bmp(file_header + max_dib);
+    if (!png && !bmp) return {};
+    return Image{dib_of(std::move(bmp).value_or(Bytes())).value_or(Bytes())};
 }
 
 Applied apply(platform::Clipboard& clipboard, const Value& value, std::uint32_t change,
