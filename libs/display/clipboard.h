@@ -20,7 +20,8 @@ namespace qz::platform {
 struct ClipboardContent {
     std::string text;
     std::vector<Path> files;
-    Bytes bmp, png;  // whole picture files
+    Bytes bmp, png;       // whole picture files
+    bool secret = false;  // asks programs that keep copies to leave this one out
 };
 
 // How a text lies on the clipboards of this system: for a terminal CR LF would be two line ends.
@@ -43,8 +44,10 @@ public:
     // the change then moves on, so that the caller tries again.
     std::optional<std::string> text(std::size_t most);  // files that were copied have no text, whatever their names say
     std::optional<std::vector<Path>> files(std::size_t most);
+    // A picture that can't be had is empty: it is larger, or takes its program too long.
     std::optional<Bytes> bmp(std::size_t most);
     std::optional<Bytes> png(std::size_t most);
+    bool secret();  // whether its program says so, as password managers do
 
     enum class Write {
         done,

@@ -82,7 +82,7 @@ TEST_F(ClipboardTest, ReadsWhatOtherProgramsCopy) {
     std::string large(3'000'000, 'x');
     copy("image/png", large);
     EXPECT_THAT(clipboard.png(large.size()), Optional(Bytes(large.begin(), large.end())));
-    EXPECT_EQ(clipboard.png(large.size() - 1), std::nullopt);
+    EXPECT_THAT(clipboard.png(large.size() - 1), Optional(testing::IsEmpty()));
     EXPECT_EQ(clipboard.bmp(any_size), std::nullopt);
 }
 

@@ -1,5 +1,6 @@
 #include "display/input.h"
 
+#include <X11/XF86keysym.h>
 #include <gmock/gmock.h>
 
 #include "display/cursor.h"
@@ -84,6 +85,9 @@ TEST(Input, TypesWhatTheKeyGivesInTheLayoutOfThisPc) {
         {"se", {0xbb, 0xdd, 0xc0}, {'+', 0xe5, 0xf6}},
         {"de", {ctrl, alt_gr, ctrl, alt_gr, 'Q'}, {XK_Control_L, XK_ISO_Level3_Shift, XK_ISO_Level3_Shift, '@'}},
         {"us", {ctrl, alt_gr, 'Q'}, {XK_Control_L, XK_Alt_R, 'q'}},
+        {"br", {0xc1, 0xbf, 0xc2}, {'/', ';', XK_KP_Decimal}},
+        {"us", {0xc1, 0xb3, 0xa6}, {'/', XF86XK_AudioPlay, XF86XK_Back}},
+        {"de", {0xc1}, {XK_KP_Divide}},
     };
     test::Display display;
     test::Program program;

@@ -18,6 +18,7 @@ public:
     // `index` is below `count`.
     std::optional<Bytes> push(std::uint32_t id, std::uint16_t index, std::uint16_t count, ByteView data);
 
+    std::uint32_t id() const { return id_; }
     // Until it is whole:
     const std::vector<std::optional<Bytes>>& slots() const { return slots_; }
     std::size_t first_missing() const { return first_missing_; }
@@ -28,12 +29,17 @@ private:
     std::size_t filled_ = 0, first_missing_ = 0;
 };
 
+// Text and image parts are numbered together, in the order in which they were copied. This bit in the number of a text,
+// also of frames, says that its program calls it a secret; to older peers that is a number like any other.
+inline constexpr std::uint32_t secret_text = 1u << 31;
+
 // Text parts. The text is trimmed and cut to 8000 bytes; none come out of an empty one.
 std::vector<Bytes> text_parts(std::uint32_t id, std::string_view text);
 
 class TextAssembly {
 public:
     std::optional<std::string> push(ByteView payload);  // the text, once it is whole
+    std::uint32_t id() const { return parts_.id(); }
 
 private:
     PartAssembly parts_;
@@ -51,11 +57,14 @@ struct ImageHeld {
     Bytes bitmap;
 };
 Bytes image_held(const ImageHeld& held);
+// About no image: what the peer has copied doesn't lie here any more, and what does isn't for him.
+inline constexpr ImageHeld copy_gone{};
 std::optional<ImageHeld> parse_image_held(ByteView payload);
 
 class ImageAssembly {
 public:
     std::optional<Bytes> push(ByteView payload);  // the image, once it is whole
+    std::uint32_t id() const { return id_; }      // of the last payload
     // The answer that the last payload calls for: to every part after a gap, else to every few.
     std::optional<ImageHeld> answer();
 

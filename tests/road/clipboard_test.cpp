@@ -57,6 +57,8 @@ TEST_F(ClipboardTest, TextsAndImagesGoBothWays) {
     ASSERT_TRUE(comes(*here, [&] { return here->bmp(any_size) == bmp; }));
     const auto png = here->png(any_size);
     ASSERT_TRUE(png);
+    copy(*here, {.text = "something else"});
+    ASSERT_TRUE(comes(*there, [&] { return there->text(any_size) == "something else"; }));
     copy(*here, {.png = *png});
     ASSERT_TRUE(comes(*there, [&] { return there->png(any_size) == png; }));
     EXPECT_TRUE(quiet());

@@ -26,9 +26,9 @@ using namespace std::chrono_literals;
 using Steady = std::chrono::steady_clock;
 
 constexpr auto patience = 1000ms;  // with a program that doesn't answer
-constexpr auto longest = 4s;       // for one answer, however steadily it comes
+constexpr auto longest = 4s;       // for one answer of a program that does: a large picture takes it a while
 
-constexpr auto utf8_text = "UTF8_STRING", uri_list = "text/uri-list";
+constexpr auto utf8_text = "UTF8_STRING", uri_list = "text/uri-list", secret_mark = "x-kde-passwordManagerHint";
 constexpr std::string_view file_scheme = "file://";
 
 // A window program that was downloaded lies alone in its folder.
@@ -91,6 +91,7 @@ std::vector<Form> forms_of(const ClipboardContent& content) {
     if (!lines.empty()) offer({"x-special/gnome-copied-files", "x-special/mate-copied-files"}, as_bytes(marked));
     offer({"image/bmp"}, content.bmp);
     offer({"image/png"}, content.png);
+    if (content.secret) offer({secret_mark}, as_bytes("secret"));
     return forms;
 }
 
@@ -143,13 +144,13 @@ struct Clipboard::Link {
     const x11::Connection& x = watch.link;
     std::uint32_t start = 0;  // the number before the first copy
     bool silent = false;      // the program of the last copy did not answer
+    bool hopeless = false;    // ... and won't the next time either
     std::optional<std::uint32_t> offered_at;
     std::vector<xcb_atom_t> offered;
 
     // The event that `wanted` accepts; null when the program at the other end keeps us waiting.
     template <class F>
     x11::Owned<xcb_generic_event_t> await(Steady::time_point limit, F wanted) {
-        limit = std::min(limit, Steady::now() + patience);
         for (;;) {
             while (auto event = watch.next_event())
                 if (wanted(*event)) return event;
@@ -177,7 +178,7 @@ struct Clipboard::Link {
     }
 
     std::optional<Bytes> take_answer(xcb_window_t window, xcb_atom_t property, std::size_t most) {
-        const auto limit = Steady::now() + longest;
+        const auto limit = Steady::now() + (property == x.atom("TARGETS") ? Steady::duration(patience) : longest);
         const auto answer = await(limit, [&](const xcb_generic_event_t& event) {
             return (event.response_type & 0x7f) == XCB_SELECTION_NOTIFY &&
                    reinterpret_cast<const xcb_selection_notify_event_t&>(event).requestor == window;
@@ -224,6 +225,12 @@ struct Clipboard::Link {
     std::optional<Bytes> read(const char* name, std::size_t most) {
         return offers(name) ? convert(x.atom(name), most) : std::nullopt;
     }
+    std::optional<Bytes> read_picture(const char* name, std::size_t most) {
+        if (silent || !offers(name)) return {};
+        auto picture = convert(x.atom(name), most);
+        hopeless = silent;
+        return picture.value_or(Bytes());
+    }
 };
 
 Clipboard::Clipboard() { link(); }
@@ -240,7 +247,7 @@ Clipboard::Link* Clipboard::link() {
 std::uint32_t Clipboard::change() {
     auto* link = this->link();
     if (!link) return 0;
-    if (std::exchange(link->silent, false)) {
+    if (std::exchange(link->silent, false) && !std::exchange(link->hopeless, false)) {
         link->start += 2 * most_copies;
         link->offered_at.reset();
     }
@@ -275,8 +282,13 @@ std::optional<std::vector<Path>> Clipboard::files(std::size_t most) {
     return files;
 }
 
-std::optional<Bytes> Clipboard::bmp(std::size_t most) { return link() ? link_->read("image/bmp", most) : std::nullopt; }
-std::optional<Bytes> Clipboard::png(std::size_t most) { return link() ? link_->read("image/png", most) : std::nullopt; }
+std::optional<Bytes> Clipboard::bmp(std::size_t most) {
+    return link() ? link_->read_picture("image/bmp", most) : std::nullopt;
+}
+std::optional<Bytes> Clipboard::png(std::size_t most) {
+    return link() ? link_->read_picture("image/png", most) : std::nullopt;
+}
+bool Clipboard::secret() { return link() && link_->offers(secret_mark); }
 
 Result<Clipboard::Write> Clipboard::write(const ClipboardContent& content, std::uint32_t change,
                                           const std::function<bool()>& wanted) {

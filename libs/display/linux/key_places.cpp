@@ -12,12 +12,18 @@ constexpr struct {
     std::uint16_t virtual_key;
     std::string_view name;
 } places[] = {
+    {0x03, "PAUS"},  // with Ctrl
     {0x08, "BKSP"},
     {0x09, "TAB"},
+    {0x0c, "KP5"},  // without NumLock
     {0x0d, "RTRN"},
     {0x13, "PAUS"},
     {0x14, "CAPS"},
+    {0x15, "HNGL"},
+    {0x19, "HJCV"},
     {0x1b, "ESC"},
+    {0x1c, "HENK"},
+    {0x1d, "MUHE"},
     {0x20, "SPCE"},
     {0x21, "PGUP"},
     {0x22, "PGDN"},
@@ -30,6 +36,7 @@ constexpr struct {
     {0x2c, "PRSC"},
     {0x2d, "INS"},
     {0x2e, "DELE"},
+    {0x2f, "HELP"},
     {0x5b, "LWIN"},
     {0x5c, "RWIN"},
     {0x5d, "COMP"},
@@ -41,9 +48,25 @@ constexpr struct {
     {0xa3, "RCTL"},
     {0xa4, "LALT"},
     {0xa5, "RALT"},
+    // browser, sound and programs
+    {0xa6, "I166"},
+    {0xa7, "I167"},
+    {0xa8, "I181"},
+    {0xa9, "STOP"},
+    {0xaa, "I225"},
+    {0xab, "I164"},
+    {0xac, "I180"},
     {0xad, "MUTE"},
     {0xae, "VOL-"},
     {0xaf, "VOL+"},
+    {0xb0, "I171"},
+    {0xb1, "I173"},
+    {0xb2, "I174"},
+    {0xb3, "I172"},
+    {0xb4, "I163"},
+    {0xb5, "I234"},
+    {0xb6, "I165"},
+    {0xb7, "I148"},
     // digits and letters, these as in the US
     {'1', "AE01"},
     {'2', "AE02"},
@@ -94,9 +117,11 @@ constexpr struct {
     {0x69, "KP9"},
     {0x6a, "KPMU"},
     {0x6b, "KPAD"},
+    {0x6c, "I129"},
     {0x6d, "KPSU"},
     {0x6e, "KPDL"},
     {0x6f, "KPDV"},
+    {0xc2, "I129"},
     // function keys
     {0x70, "FK01"},
     {0x71, "FK02"},
@@ -153,6 +178,8 @@ constexpr struct {
 bool is_letter(std::uint16_t key) { return key >= 'A' && key <= 'Z'; }
 
 std::string_view sign_place(std::uint16_t key, const KeySymbols& symbols) {
+    // Only Brazilian keyboards have a key of its own for "/".
+    if (key == 0xc1) return symbols("AB11") ? "AB11" : symbols("AB10") == XK_slash ? "AB10" : "KPDV";
     const auto* layout = std::ranges::find_if(
         layouts, [&](const auto& one) { return one.place.empty() || symbols(one.place) == one.symbol; });
     const auto code = std::ranges::find(layout->codes, key);

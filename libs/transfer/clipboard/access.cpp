@@ -9,9 +9,9 @@ class OwnAccess : public Access {
 public:
     std::optional<std::uint32_t> change(const Grant&) override { return clipboard_.change(); }
     std::optional<Snapshot> read(bool files, const Grant&) override {
-        return Snapshot{.text = read_text(clipboard_),
-                        .files = files ? read_files(clipboard_) : std::nullopt,
-                        .image = read_image(clipboard_)};
+        if (auto text = read_text(clipboard_)) return Snapshot{std::move(text)};
+        if (auto list = files ? read_files(clipboard_) : std::nullopt) return Snapshot{std::move(list)};
+        return Snapshot{read_image(clipboard_)};
     }
     std::optional<Applied> apply(const Value& value, std::uint32_t change, const Grant& grant) override {
         return clip::apply(clipboard_, value, change, [&] { return grant.valid(); });

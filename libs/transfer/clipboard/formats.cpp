@@ -1,5 +1,7 @@
 #include "transfer/clipboard/formats.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 
 #include "base/text.h"
@@ -41,7 +43,7 @@ Bytes bmp_of(ByteView dib, const DibLayout& layout) {
 // What a value is on the clipboard; nothing when it doesn't keep the limits.
 std::optional<platform::ClipboardContent> content_of(const Text& value) {
     if (value.text.empty() || value.text.size() > max_text || value.text.contains('\0')) return {};
-    return platform::ClipboardContent{.text = value.text};
+    return platform::ClipboardContent{.text = value.text, .secret = value.secret};
 }
 std::optional<platform::ClipboardContent> content_of(const Files& value) {
     if (value.paths.empty() || value.paths.size() > max_files) return {};
@@ -56,36 +58,40 @@ std::optional<platform::ClipboardContent> content_of(const Image& value) {
 
 }  // namespace
 
-std::optional<std::string> read_text(platform::Clipboard& clipboard) {
+std::optional<Text> read_text(platform::Clipboard& clipboard) {
     auto text = clipboard.text(3 * max_read_units);
     if (!text) return {};
     text->resize(std::min(text->find('\0'), text->size()));
     if (!is_utf8(*text) || utf16_units(*text) > max_read_units) return {};
     const auto trimmed = trim(*text);
     if (trimmed.empty()) return {};
-    return std::string(trimmed);
+    return Text{std::string(trimmed), clipboard.secret()};
 }
 
-std::optional<std::vector<std::string>> read_files(platform::Clipboard& clipboard) {
+std::optional<Files> read_files(platform::Clipboard& clipboard) {
     auto copied = clipboard.files(max_file_list);
     if (!copied) return {};
-    std::vector<std::string> files;
+    Files files;
     for (const auto& file : *copied) {
-        if (files.size() > max_files) break;  // looking at them may take long
+        if (files.paths.size() > max_files) break;  // looking at them may take long
         std::error_code error;
-        if (std::filesystem::is_regular_file(file, error) && is_utf8(file.string())) files.push_back(file.string());
+        if (!std::filesystem::is_regular_file(file, error) || !is_utf8(file.string())) continue;
+        const auto changed = std::filesystem::last_write_time(file, error).time_since_epoch().count();
+        files.state += std::hash<std::string>()(fmt::format("{}\n{}", file.string(), changed));
+        files.paths.push_back(file.string());
     }
-    if (files.empty()) return {};
+    if (files.paths.empty()) return {};
     return files;
 }
 
-std::optional<Bytes> read_image(platform::Clipboard& clipboard) {
-    // The bitmap first: an image that we have written must come back byte for byte, or it would count as new.
-    if (auto bmp = clipboard.bmp(file_header + max_dib))
-        if (auto dib = dib_of(std::move(*bmp))) return dib;
+std::optional<Image> read_image(platform::Clipboard& clipboard) {
+    // The bitmaps of most programs know nothing of what shows through.
     const auto png = clipboard.png(max_dib);
-    if (!png) return {};
-    return png_to_dib(*png).value_or(Bytes());
+    if (png)
+        if (auto dib = png_to_dib(*png)) return Image{std::move(*dib)};
+    auto bmp = clipboard.bmp(file_header + max_dib);
+    if (!png && !bmp) return {};
+    return Image{dib_of(std::move(bmp).value_or(Bytes())).value_or(Bytes())};
 }
 
 Applied apply(platform::Clipboard& clipboard, const Value& value, std::uint32_t change,

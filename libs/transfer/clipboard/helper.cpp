@@ -38,19 +38,17 @@ public:
     }
 
     std::optional<Snapshot> read(bool files, const Grant& grant) override {
-        Snapshot found;
         auto text = ask<TextIs>(GetText{}, grant);
         if (!text) return {};
-        found.text = std::move(text->text);
+        if (text->text) return Snapshot{std::move(text->text)};
         if (files) {
             auto list = ask<FilesAre>(GetFiles{}, grant);
             if (!list) return {};
-            found.files = std::move(list->paths);
+            if (list->files) return Snapshot{std::move(list->files)};
         }
         auto image = ask<ImageIs>(GetImage{}, grant);
         if (!image) return {};
-        found.image = std::move(image->dib);
-        return found;
+        return Snapshot{std::move(image->image)};
     }
 
     std::optional<Applied> apply(const Value& value, std::uint32_t change, const Grant& grant) override {

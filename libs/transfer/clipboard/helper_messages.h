@@ -22,13 +22,13 @@ struct ChangeIs {
     std::uint32_t number;
 };
 struct TextIs {
-    std::optional<std::string> text;
+    std::optional<Text> text;
 };
 struct FilesAre {
-    std::optional<std::vector<std::string>> paths;
+    std::optional<Files> files;
 };
 struct ImageIs {
-    std::optional<Bytes> dib;
+    std::optional<Image> image;
 };
 struct PutDone {
     Applied outcome;

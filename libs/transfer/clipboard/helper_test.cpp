@@ -50,27 +50,36 @@ struct HelperTest : testing::Test {
 };
 
 TEST_F(HelperTest, WorksWithTheClipboardOfThePersonAtThePc) {
-    EXPECT_TRUE(std::holds_alternative<Value>(run(Apply{Text{"от специалиста"}})));
+    copy({.text = "old"});
+    EXPECT_FALSE(std::get<Found>(run(Read{true})).copied) << "nobody knows since when it has been there";
+    EXPECT_TRUE(std::holds_alternative<Found>(run(Apply{Text{"от специалиста", true}})));
     EXPECT_EQ(person.text(100), "от специалиста");
+    EXPECT_TRUE(person.secret());
 
     const auto first = folder / "a b", second = folder / "б";
     test::write_text(first, "1");
     test::write_text(second, "2");
-    EXPECT_TRUE(std::holds_alternative<Value>(run(Apply{Files{{first, second}}})));
+    EXPECT_TRUE(std::holds_alternative<Found>(run(Apply{Files{{first, second}}})));
     EXPECT_THAT(person.files(1000), Optional(ElementsAre(first, second)));
+    EXPECT_TRUE(std::holds_alternative<NoNews>(run(Read{true}))) << "nobody has copied since";
 
-    copy({.text = "  abc\r\n"});
-    const auto found = run(Read{true});
-    ASSERT_TRUE(std::holds_alternative<Found>(found));
-    EXPECT_EQ(std::get<Found>(found).content.text, "abc");
-    EXPECT_FALSE(std::get<Found>(found).content.files);
-    EXPECT_FALSE(std::get<Found>(found).copied) << "nobody knows since when it has been there";
+    const auto find = [&] {
+        auto found = std::get<Found>(run(Read{true}));
+        EXPECT_TRUE(found.copied);
+        return std::move(*found.content);
+    };
+    copy({.text = "  abc\r\n", .png = {1}});
+    EXPECT_EQ(std::get<Text>(find()).text, "abc");
     EXPECT_TRUE(std::holds_alternative<NoNews>(run(Read{true})));
 
     copy({.files = {second, folder.path(), folder / "missing", first}});
-    const auto copied = std::get<Found>(run(Read{true}));
-    EXPECT_THAT(copied.content.files, Optional(ElementsAre(second, first)));
-    EXPECT_TRUE(copied.copied);
+    const auto copied = std::get<Files>(find());
+    EXPECT_THAT(copied.paths, ElementsAre(second, first));
+    copy({.files = {first, second}});
+    EXPECT_EQ(std::get<Files>(find()).state, copied.state);
+    std::filesystem::last_write_time(first, std::filesystem::file_time_type::clock::now() + 1s);
+    copy({.files = {first, second}});
+    EXPECT_NE(std::get<Files>(find()).state, copied.state);
 }
 
 TEST_F(HelperTest, IsReplacedWhenItEndsAndGoesWhenItHasNothingToDo) {

@@ -1,6 +1,6 @@
 #include "transfer/clipboard/sync.h"
 
-#include <fmt/ranges.h>
+#include <fmt/format.h>
 
 #include <algorithm>
 
@@ -21,7 +21,15 @@ constexpr Clock::duration soon = 5ms, later = 40ms;  // while there is much to d
 constexpr std::size_t longest_in_parts = 8000;       // bytes of text
 constexpr std::size_t longest_paths = 1'048'576;     // bytes, all together
 
-std::uint64_t hash_of(ByteView bytes) { return std::hash<std::string_view>()(as_text(bytes)); }
+// Tells copies apart.
+std::uint64_t mark_of(const Text& value) {
+    return std::hash<std::string>()(platform::with_plain_lines(trim(value.text)));
+}
+std::uint64_t mark_of(const Files& value) { return value.state; }
+std::uint64_t mark_of(const Image& value) { return std::hash<std::string_view>()(as_text(value.dib)); }
+std::uint64_t mark_of(const Value& value) {
+    return std::visit([](const auto& what) { return mark_of(what); }, value);
+}
 
 bool may_come(const Text& value) {
     return !value.text.empty() && value.text.size() <= max_text && !value.text.contains('\0');
@@ -60,10 +68,24 @@ bool send_text_parts(const Peer& peer, std::uint32_t id, std::string_view text) 
     return sent;
 }
 
-// The same for the same files in any order.
-std::string file_sig(std::vector<std::string> paths) {
-    std::ranges::sort(paths);
-    return fmt::format("{}", fmt::join(paths, "\n"));
+// Whether it never leaves this PC: what the person who is helped keeps secret. The specialist's own goes where he
+// works.
+bool stays(const Peer& peer, const Value& value) {
+    const auto* text = std::get_if<Text>(&value);
+    return text && text->secret && peer.incoming;
+}
+
+void tell_gone(const Peer& peer) {
+    if (peer.ready()) peer.send_surely(proto::Channel::clipboard, proto::image_held(proto::copy_gone));
+}
+
+// Something newer was copied: what is still on its way would replace it there. Files go on, for whoever waits for them.
+void give_way(const Peer& peer, const SharedValue& newer) {
+    auto& exchange = peer.exchange;
+    exchange.text_out.reset();
+    if (exchange.image_out) note_image(peer, false);
+    exchange.image_out.reset();
+    exchange.later = exchange.files_out && newer && !std::holds_alternative<Files>(*newer) ? newer : nullptr;
 }
 
 }  // namespace
@@ -110,6 +132,9 @@ bool Sync::takes_files(const Peer& peer) const {
            allows(peer.rights, peer.incoming ? Action::clipboard_files_in : Action::clipboard_files_out);
 }
 
+Sync::May Sync::may_read(const SharedValue& content) const {
+    return content && std::holds_alternative<Files>(*content) ? &Sync::reads_files : &Sync::reads;
+}
 Sync::May Sync::may_write(const Value& value) const {
     return std::holds_alternative<Files>(value) ? &Sync::takes_files : &Sync::in_step;
 }
@@ -124,8 +149,7 @@ void Sync::forget_lost(Peers peers, Instant now) {
     if (pending_ &&
         (elapsed(pending_->received, now) >= write_within || !holds(pending_->from, may_write(pending_->value))))
         pending_.reset();
-    if (found_ && !holds(found_->session, &Sync::reads)) found_.reset();
-    if (found_ && !holds(found_->session, &Sync::reads_files)) found_->content.files.reset();
+    if (found_ && !holds(found_->session, may_read(found_->content))) found_.reset();
     if (in_flight_ && !holds(in_flight_->session, in_flight_->may)) in_flight_->grant.cancel->set();
 }
 
@@ -138,23 +162,24 @@ void Sync::follow_screen(Peers peers) {
     found_.reset();
 }
 
-// False while the worker works, and when it has just written.
+// False while the worker works, and when it was to write.
 bool Sync::take_output(Peers peers) {
     auto output = worker_.take_output();
     if (!output) return false;
     const auto done = *std::exchange(in_flight_, {});
-    if (auto* written = std::get_if<Value>(&*output)) {
-        // Also when it took too long: what lies on the clipboard now is the peer's.
+    auto* found = std::get_if<Found>(&*output);
+    if (done.write) {
+        // Also when it took too long: what lies on the clipboard now is the peer's, and isn't sent on to others.
+        if (found) lies_ = mark_of(*found->content);
         for (const auto& peer : peers) {
-            auto& known = peer.exchange.known;
-            if (const auto* text = std::get_if<Text>(written))
-                known.text = platform::with_plain_lines(trim(text->text));
-            if (const auto* files = std::get_if<Files>(written)) known.files = file_sig(files->paths);
-            if (const auto* image = std::get_if<Image>(written)) known.image = hash_of(image->dib);
+            if (found)
+                peer.exchange.known = lies_;
+            else if (peer.session == done.session && !pending_)
+                tell_gone(peer);
         }
         return false;
     }
-    if (auto* found = std::get_if<Found>(&*output); found && done.grant.valid())
+    if (found && done.grant.valid())
         take_found(std::move(*found), done);
     else if (!std::holds_alternative<NoNews>(*output))
         for (const auto& peer : peers)
@@ -163,12 +188,10 @@ bool Sync::take_output(Peers peers) {
 }
 
 void Sync::take_found(Found found, const InFlight& done) {
-    Exchange::Known lies;
-    if (const auto& text = found.content.text) lies.text = platform::with_plain_lines(*text);
-    if (const auto& files = found.content.files) lies.files = file_sig(*files);
-    if (const auto& image = found.content.image) lies.image = hash_of(*image);
-    const bool same = std::exchange(lies_, lies) == lies;
-    if (found.copied || !same) found_ = {std::move(found.content), done.session, looks_};
+    auto content = found.content ? std::make_shared<const Value>(std::move(*found.content)) : nullptr;
+    const auto mark = content ? mark_of(*content) : 0;
+    const bool same = std::exchange(lies_, mark) == mark;
+    if (found.copied || !same) found_ = {std::move(content), done.session, looks_};
 }
 
 void Sync::start_next(Peers peers, Instant now) {
@@ -201,6 +224,7 @@ void Sync::start(Command command, std::uint64_t session, May may, Clock::duratio
 
 void Sync::take(const Peer& peer, ByteView payload) {
     if (const auto held = proto::parse_image_held(payload)) {
+        if (held->id == proto::copy_gone.id) peer.exchange.known = 0;
         if (auto& out = peer.exchange.image_out) out->take(*held);
         return;
     }
@@ -208,12 +232,17 @@ void Sync::take(const Peer& peer, ByteView payload) {
     auto image = parts.push(payload);
     if (const auto answer = parts.answer()) peer.send(proto::Channel::clipboard, proto::image_held(*answer));
     if (image) {
+        // Older peers send the picture of copied cells after their text.
+        if (parts.id() < (peer.exchange.text_parts.id() & ~proto::secret_text)) return;
         if (!accept(peer, Image{std::move(*image)})) peer.tell("Буфер: изображение не принято");
         return;
     }
     const auto frame = proto::parse_clip_text2(payload);
     auto text = frame ? take(peer, *frame) : peer.exchange.text_parts.push(payload);
-    if (text && !accept(peer, Text{std::move(*text)})) peer.tell("Буфер: текст не принят");
+    if (!text) return;
+    const auto id = frame ? peer.exchange.text->id() : peer.exchange.text_parts.id();
+    const bool secret = id & proto::secret_text;
+    if (!accept(peer, Text{std::move(*text), secret})) peer.tell("Буфер: текст не принят");
 }
 
 // Answers what has come of a long text, and returns it once, when it is whole.
@@ -245,6 +274,7 @@ bool Sync::accept(const Peer& peer, Value value) {
         pending_.reset();
         found_.reset();
     }
+    if (fits) give_way(peer, peer.exchange.files_out ? std::make_shared<const Value>(value) : nullptr);
     if (fits) pending_ = {std::move(value), peer.session, Clock::now()};
     return fits;
 }
@@ -253,76 +283,70 @@ bool Sync::accept(const Peer& peer, Value value) {
 
 void Sync::publish(Peers peers) {
     if (!found_ || pending_ || (in_flight_ && in_flight_->write)) return;
-    auto& content = found_->content;
-    // Tables come with a picture of themselves, which nobody misses.
-    const bool only_image = !content.text;
-    if (auto image = std::exchange(content.image, {}); image && (only_image || !image->empty()))
-        publish(peers, std::move(*image));
-    if (auto text = std::exchange(content.text, {})) publish(peers, *text);
-    if (!content.files || setup_.files_wait()) return;
-    publish(peers, std::move(*std::exchange(content.files, {})));
+    if (may_read(found_->content) == &Sync::reads_files && setup_.files_wait()) return;
+    const auto content = found_->content;
+    const auto mark = content ? mark_of(*content) : 0;
+    for (const auto* peer : readers(peers)) {
+        auto& exchange = peer->exchange;
+        // Programs that keep copies copy everything again: two of them would never stop.
+        if (content && std::exchange(exchange.known, mark) == mark) continue;
+        if (content && !stays(*peer, *content)) {
+            give_way(*peer, content);
+            send(*peer, content);
+        } else {
+            exchange.later = nullptr;
+            tell_gone(*peer);
+        }
+    }
+    found_.reset();
 }
 
 // Who gets what was found now. The others' logs tell once why they don't.
-std::vector<const Peer*> Sync::readers(Peers peers, May may, Action action) const {
+std::vector<const Peer*> Sync::readers(Peers peers) const {
+    const auto may = may_read(found_->content);
+    const auto action = may == &Sync::reads_files ? Action::clipboard_files_out : Action::clipboard;
     std::vector<const Peer*> all;
     for (const auto& peer : peers) {
         if (const auto since = peer.exchange.since; peer.ready() && (!since || *since >= found_->look)) continue;
         if ((this->*may)(peer))
             all.push_back(&peer);
-        else if (peer.connected && sees_this_pc(peer))
+        else if (found_->content && peer.connected && sees_this_pc(peer))
             note_refusal(peer, action);
     }
     return all;
 }
 
-void Sync::publish(Peers peers, Bytes image) {
-    const auto hash = hash_of(image);
-    auto readers = this->readers(peers, &Sync::reads, Action::clipboard);
-    std::erase_if(readers, [&](const auto* peer) { return std::exchange(peer->exchange.known.image, hash) == hash; });
-    if (readers.empty()) return;
-    if (image.empty()) {
-        for (const auto* peer : readers) peer->tell("Буфер: изображение слишком большое и не отправлено");
+void Sync::send(const Peer& peer, const SharedValue& content) {
+    if (const auto* text = std::get_if<Text>(&*content)) return send(peer, *text);
+    if (const auto* image = std::get_if<Image>(&*content)) {
+        if (image->dib.empty()) {
+            peer.tell("Буфер: изображение слишком большое и не отправлено");
+            return tell_gone(peer);
+        }
+        peer.exchange.image_out.emplace(parts_id_++, std::shared_ptr<const Bytes>(content, &image->dib));
         return;
     }
-    const auto shared = std::make_shared<const Bytes>(std::move(image));
-    const auto id = parts_id_++;
-    for (const auto* peer : readers) {
-        if (peer->exchange.image_out) note_image(*peer, false);
-        peer->exchange.image_out.emplace(id, shared);
+    // They go at the pace of each one's own road. Who comes later doesn't get them.
+    auto paths = std::get<Files>(*content).paths;
+    if (paths.size() > max_files) {
+        paths.resize(max_files);
+        peer.tell(fmt::format("Буфер: отправляются только первые {} файлов", max_files));
     }
+    peer.exchange.files_out.emplace(setup_.worker, std::move(paths), setup_.next_file);
 }
 
-void Sync::publish(Peers peers, const std::string& text) {
-    const auto plain = platform::with_plain_lines(text);
-    auto readers = this->readers(peers, &Sync::reads, Action::clipboard);
-    std::erase_if(readers, [&](const auto* peer) { return std::exchange(peer->exchange.known.text, plain) == plain; });
-    if (readers.empty()) return;
-    std::shared_ptr<const std::string> whole;
-    if (text.size() > longest_in_parts) {
-        ++text_id_;
-        whole = std::make_shared<const std::string>(trim(first_bytes(text, proto::clip_text::max_size)));
+void Sync::send(const Peer& peer, const Text& value) {
+    const auto& text = value.text;
+    const auto mark = value.secret ? proto::secret_text : 0;
+    if (text.size() <= longest_in_parts || peer.exchange.only_text_parts) {
+        const bool sent = send_text_parts(peer, parts_id_++ | mark, text);
+        if (!sent) peer.exchange.known = 0;
+        return note_text(peer, sent);
     }
-    const auto id = parts_id_++;
-    for (const auto* peer : readers) {
-        peer->exchange.text_out.reset();
-        const bool long_way = whole && !peer->exchange.only_text_parts;
-        if (long_way) peer->exchange.text_out.emplace(text_id_, whole);
-        if (long_way && whole->size() < text.size()) tell_cut(*peer);
-        note_text(*peer, long_way || send_text_parts(*peer, id, text));
-    }
-}
-
-// Each gets them at the pace of his own road. Who comes later does not.
-void Sync::publish(Peers peers, std::vector<std::string> files) {
-    const auto sig = file_sig(files);
-    const bool too_many = files.size() > max_files;
-    if (too_many) files.resize(max_files);
-    for (const auto* peer : readers(peers, &Sync::reads_files, Action::clipboard_files_out)) {
-        if (std::exchange(peer->exchange.known.files, sig) == sig) continue;
-        peer->exchange.files_out.emplace(setup_.worker, files, setup_.next_file);
-        if (too_many) peer->tell(fmt::format("Буфер: отправляются только первые {} файлов", max_files));
-    }
+    const auto whole = std::make_shared<const std::string>(trim(first_bytes(text, proto::clip_text::max_size)));
+    if (whole->size() < text.size()) tell_cut(peer);
+    peer.exchange.text_out.emplace(++text_id_ | mark, whole);
+    note_text(peer, true);
 }
 
 // The next pieces of a long text or an image; false when there are no more.
@@ -348,6 +372,7 @@ bool Sync::send_on(const Peer& peer) {
                                         : ImageOut::State::failed;
         if (state != ImageOut::State::going) {
             note_image(peer, state == ImageOut::State::done);
+            if (state == ImageOut::State::failed) peer.exchange.known = 0;
             image.reset();
         }
     }
@@ -370,10 +395,17 @@ bool Sync::send_files(const Peer& peer) {
                 if (peer.incoming)
                     peer.note(fmt::format("Буфер обмена: файл {}, {} байт {} специалисту", name, size,
                                           ok ? "отправлен" : "не отправлен"));
-                if (!ok) peer.tell(fmt::format("Буфер: файл {} не отправлен", name));
+                if (ok) return;
+                peer.tell(fmt::format("Буфер: файл {} не отправлен", name));
+                peer.exchange.known = 0;
             }};
-    if (!files->step(road)) files.reset();
-    return files.has_value();
+    if (files->step(road)) return true;
+    files.reset();
+    if (const auto later = std::exchange(peer.exchange.later, {}); later && reads(peer)) {
+        peer.exchange.known = mark_of(*later);
+        send(peer, later);
+    }
+    return false;
 }
 
 }  // namespace qz::clip

@@ -17,6 +17,8 @@
 
 namespace qz::clip {
 
+using SharedValue = std::shared_ptr<const Value>;
+
 // What is under way between the clipboards of one session. It lives as long as the session.
 struct Exchange {
     // From the peer
@@ -34,11 +36,8 @@ struct Exchange {
     // The look at this clipboard that found what lay there when the session began: only what is copied later goes out.
     // 0 for a session that comes back.
     std::optional<std::uint64_t> since;
-    struct Known {  // what the peer has, or gave; the text with plain lines
-        std::string text, files;
-        std::uint64_t image = 0;
-        bool operator==(const Known&) const = default;
-    } known;
+    std::uint64_t known = 0;  // the mark of what lies at the peer, too, as far as we know
+    SharedValue later;        // copied while files were on their way, which will replace it there: it goes once more
     bool refusal_noted = false;
 };
 
@@ -102,13 +101,14 @@ private:
         bool write;
     };
     struct News {
-        Snapshot content;
+        SharedValue content;  // null when it can't travel
         std::uint64_t session, look;
     };
 
     bool in_step(const Peer& peer) const;
     bool reads(const Peer& peer) const;  // what is copied here
     bool reads_files(const Peer& peer) const;
+    May may_read(const SharedValue& content) const;
     May may_write(const Value& value) const;
 
     void forget_lost(Peers peers, Instant now);
@@ -118,11 +118,10 @@ private:
     void start_next(Peers peers, Instant now);
     void start(Command command, std::uint64_t session, May may, Clock::duration time);
 
-    std::vector<const Peer*> readers(Peers peers, May may, proto::policy::Action action) const;
+    std::vector<const Peer*> readers(Peers peers) const;
     void publish(Peers peers);
-    void publish(Peers peers, const std::string& text);
-    void publish(Peers peers, Bytes image);
-    void publish(Peers peers, std::vector<std::string> files);
+    void send(const Peer& peer, const SharedValue& content);
+    void send(const Peer& peer, const Text& value);
     bool send_on(const Peer& peer);
     bool send_files(const Peer& peer);
     std::optional<std::string> take(const Peer& peer, const proto::ClipText2& message);
@@ -131,7 +130,7 @@ private:
     std::optional<Pending> pending_;  // from a peer
     std::optional<InFlight> in_flight_;
     std::optional<News> found_;  // here
-    Exchange::Known lies_;       // what the last look found
+    std::uint64_t lies_ = 0;     // the mark of what the last look found
     std::uint64_t looks_ = 0;
     std::optional<std::uint64_t> at_screen_;  // the person's logon
     Instant next_read_, next_publication_, stepped_;

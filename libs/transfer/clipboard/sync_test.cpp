@@ -16,18 +16,26 @@ using proto::Channel;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
+// One copy, in all its forms.
+struct Copy {
+    std::optional<std::string> text;
+    std::optional<std::vector<std::string>> files;
+    std::optional<Bytes> image;
+    bool secret = false;
+};
+
 // A PC's clipboard in memory.
 struct Board {
     std::mutex lock;
     std::uint32_t changes = 1;
-    Snapshot content;
+    Copy content;
 
-    void copy(Snapshot value) {
+    void copy(Copy value) {
         const std::lock_guard guard(lock);
         content = std::move(value);
         ++changes;
     }
-    Snapshot paste() {
+    Copy paste() {
         const std::lock_guard guard(lock);
         return content;
     }
@@ -42,13 +50,22 @@ public:
     }
     std::optional<Snapshot> read(bool files, const Grant&) override {
         auto found = board_.paste();
-        if (!files) found.files.reset();
-        return found;
+        if (found.text) return Snapshot{Text{*found.text, found.secret}};
+        if (found.files && files) {
+            Files list{*found.files};
+            for (const auto& path : list.paths) list.state += std::hash<std::string>()(path + test::read_text(path));
+            return Snapshot{list};
+        }
+        if (found.image) return Snapshot{Image{*found.image}};
+        return Snapshot{};
     }
     std::optional<Applied> apply(const Value& value, std::uint32_t change, const Grant& grant) override {
         if (this->change(grant) != change) return Applied::stale;
-        Snapshot content;
-        if (const auto* text = std::get_if<Text>(&value)) content.text = platform::with_plain_lines(text->text);
+        Copy content;
+        if (const auto* text = std::get_if<Text>(&value)) {
+            content.text = platform::with_plain_lines(text->text);
+            content.secret = text->secret;
+        }
         if (const auto* files = std::get_if<Files>(&value)) content.files = files->paths;
         if (const auto* image = std::get_if<Image>(&value)) content.image = image->dib;
         board_.copy(std::move(content));
@@ -191,6 +208,90 @@ TEST_F(SyncTest, CopiesGoBothWaysAndNothingComesBack) {
     // The same text once more, after something else
     supported.board.copy({.text = "один"});
     EXPECT_TRUE(until([&] { return specialist.board.paste().text == "один"; }));
+}
+
+TEST_F(SyncTest, CopiedAnewGoesAnewUnlessThePeerStillHasIt) {
+    const auto comes = [&](Pc& from, Pc& to, const Copy& copied) {
+        from.board.copy(copied);
+        return until([&] {
+            const auto there = to.board.paste();
+            return there.text == copied.text && there.image == copied.image;
+        });
+    };
+    const Copy text{.text = "text"}, image{.image = Bytes(5000, 1)};
+    for (auto [from, to] : {std::pair(&specialist, &supported), {&supported, &specialist}}) {
+        ASSERT_TRUE(comes(*from, *to, text));
+        ASSERT_TRUE(comes(*from, *to, image));
+        ASSERT_TRUE(comes(*from, *to, text));
+
+        // Programs that keep copies copy everything once more, at both ends.
+        pass(500ms);
+        const auto sent = specialist.sent + supported.sent;
+        from->board.copy(text);
+        to->board.copy(text);
+        pass(1s);
+        EXPECT_EQ(specialist.sent + supported.sent, sent);
+
+        // What is copied there now never leaves that PC.
+        to->board.copy({});
+        pass(500ms);
+        EXPECT_TRUE(comes(*from, *to, text));
+    }
+
+    const auto file = supported.folder / "letter";
+    for (const auto* version : {"first", "second"}) {
+        test::write_text(file, version);
+        supported.board.copy({.files = {{file}}});
+        EXPECT_TRUE(until([&] {
+            const auto files = specialist.board.paste().files;
+            return files && test::read_text(files->front()) == version;
+        }));
+    }
+}
+
+TEST_F(SyncTest, WhatWasCopiedLastIsThereInTheEnd) {
+    test::write_text(supported.folder / "film", std::string(300'000, 'x'));
+    supported.room = 1;
+    for (const Copy& slow : {Copy{.image = Bytes(300'000, 1)}, {.files = {{supported.folder / "film"}}}}) {
+        for (auto* last : {&supported, &specialist}) {
+            SCOPED_TRACE(slow.image ? "image" : "file");
+            supported.board.copy(slow);
+            const auto before = supported.sent;
+            ASSERT_TRUE(until([&] { return supported.sent > before + 60; }));
+            const auto text = std::to_string(before);
+            last->board.copy({.text = text});
+            pass(5s);
+            EXPECT_EQ(specialist.board.paste().text, text);
+            EXPECT_EQ(supported.board.paste().text, text);
+        }
+    }
+    EXPECT_EQ(std::filesystem::file_size(specialist.folder / "incoming/film"), 300'000u) << "it arrives all the same";
+}
+
+TEST_F(SyncTest, ThePictureOfCellsFromAnOlderPeerDoesNotReplaceTheirText) {
+    for (const auto& part : proto::text_parts(2, "1\t2")) supported.take(Channel::clipboard, part);
+    supported.take(Channel::clipboard, proto::image_part(1, 0, Bytes(900)));
+    ASSERT_TRUE(until([&] { return supported.board.paste().text == "1\t2"; }));
+    supported.take(Channel::clipboard, proto::image_part(3, 0, Bytes(900)));
+    EXPECT_TRUE(until([&] { return supported.board.paste().image.has_value(); }));
+}
+
+TEST_F(SyncTest, SecretsOfThePersonStayAndThoseOfTheSpecialistKeepTheirMark) {
+    std::string key;
+    while (key.size() < 20'000) key += "secret " + std::to_string(key.size());
+    for (const auto& secret : {std::string("pa55"), key}) {
+        supported.board.copy({.text = secret, .secret = true});
+        pass(1s);
+        EXPECT_FALSE(specialist.board.paste().text);
+    }
+    for (const auto& secret : {std::string("word"), key}) {
+        specialist.board.copy({.text = secret, .secret = true});
+        ASSERT_TRUE(until([&] { return supported.board.paste().text == secret; }));
+        EXPECT_TRUE(supported.board.paste().secret);
+    }
+    specialist.board.copy({.text = "text"});
+    ASSERT_TRUE(until([&] { return supported.board.paste().text == "text"; }));
+    EXPECT_FALSE(supported.board.paste().secret);
 }
 
 TEST_F(SyncTest, WhatLayThereBeforeStays) {
@@ -379,7 +480,7 @@ TEST_F(SyncTest, WhatIsOnItsWayGoesOnWhenThereIsARoadAgain) {
     const std::string content(300'000, 'x');
     test::write_text(supported.folder / "report", content);
     const auto arrived = specialist.folder / "incoming/report";
-    for (const Snapshot& copied : {Snapshot{.image = Bytes(300'000, 1)}, {.files = {{supported.folder / "report"}}}}) {
+    for (const Copy& copied : {Copy{.image = Bytes(300'000, 1)}, {.files = {{supported.folder / "report"}}}}) {
         supported.board.copy(copied);
         const auto before = supported.sent;
         ASSERT_TRUE(until([&] { return supported.sent > before + 60; }));

@@ -56,7 +56,7 @@ Output Worker::perform(Job& job) {
     if (!job.grant.valid()) return {};
     const auto change = access_->change(job.grant);
     if (!change) return {};
-    return std::visit([&](auto& command) { return perform(command, job.grant, *change); }, job.command);
+    return std::visit([&](const auto& command) { return perform(command, job.grant, *change); }, job.command);
 }
 
 Output Worker::perform(const Read& read, const Grant& grant, std::uint32_t change) {
@@ -71,21 +71,29 @@ Output Worker::perform(const Read& read, const Grant& grant, std::uint32_t chang
     if (!copied(change, *after)) return {};
     const auto before = std::exchange(seen_, now);
     if (*after != change) return NoNews{};  // the next look finds what was copied just now
-    return Found{std::move(*found), before && before->session == now.session && copied(before->change, change)};
+    return Found{std::move(found->content), before && before->session == now.session && copied(before->change, change)};
 }
 
-Output Worker::perform(Apply& apply, const Grant& grant, std::uint32_t change) {
+Output Worker::perform(const Apply& apply, const Grant& grant, std::uint32_t change) {
     const auto limit = Clock::now() + write_limit;
     auto pause = first_pause;
     for (int i = 0; i < tries && grant.valid() && Clock::now() < limit; ++i) {
         const auto applied = access_->apply(apply.value, change, grant);
-        if (applied == Applied::applied) return std::move(apply.value);
+        if (applied == Applied::applied) return find_written(apply.value, grant);
         if (applied != Applied::busy) return {};
         const auto until = std::min(Clock::now() + pause, limit);
         while (Clock::now() < until && grant.valid()) std::this_thread::sleep_for(look_every);
         pause = std::min(2 * pause, longest_pause);
     }
     return {};
+}
+
+Found Worker::find_written(const Value& value, const Grant& grant) {
+    const auto change = access_->change(grant);
+    auto found = change ? access_->read(true, grant) : std::nullopt;
+    if (!found || !found->content) return {value, false};
+    seen_ = {grant.session, *change};
+    return {std::move(found->content), false};
 }
 
 }  // namespace qz::clip

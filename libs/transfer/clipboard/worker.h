@@ -31,14 +31,14 @@ struct Apply {
 };
 using Command = std::variant<Read, Apply>;
 
-// What a Read has found there since the last one.
+// What a Read has found there since the last one, and an Apply once it has written: others may keep that in another
+// form.
 struct Found {
-    Snapshot content;
+    std::optional<Value> content;
     bool copied;  // by somebody, for certain: otherwise it may have lain there all the time
 };
 struct NoNews {};
-// The value that an Apply has written, or nothing: it failed, as a Read can too.
-using Output = std::variant<std::monostate, NoNews, Found, Value>;
+using Output = std::variant<std::monostate, NoNews, Found>;  // nothing when it failed
 
 class Worker {
 public:
@@ -61,7 +61,8 @@ private:
     void run(const std::stop_token& stop);
     Output perform(Job& job);
     Output perform(const Read& read, const Grant& grant, std::uint32_t change);
-    Output perform(Apply& apply, const Grant& grant, std::uint32_t change);
+    Output perform(const Apply& apply, const Grant& grant, std::uint32_t change);
+    Found find_written(const Value& value, const Grant& grant);
 
     // Used by the thread alone
     std::unique_ptr<Access> access_;

@@ -26,10 +26,13 @@ constexpr auto monitors = "org.gnome.Mutter.DisplayConfig", sessions = "org.gnom
 constexpr auto new_devices = 20ms;  // programs miss what comes in the first moments of a new mouse or keyboard
 constexpr auto open_again = 1s;     // after a failure
 constexpr auto pointing_rests = 1s;
-constexpr auto layout_lasts = 1s;  // the person may have changed it since
+constexpr auto let_go_after = 300ms;  // before programs begin to repeat a key
+constexpr auto layout_lasts = 1s;     // the person may have changed it since
 
 // The keyboard of the guest display is the compositor's, with its numbers counted from here.
 constexpr int first_key = 8;
+
+bool is_modifier(std::uint16_t key) { return (key >= 0xa0 && key <= 0xa5) || key == 0x5b || key == 0x5c; }
 
 struct Screen {
     Output output;
@@ -60,6 +63,8 @@ struct Visit::State {
     std::uint32_t pad_point = XK_period;
     int wheel = 0;                       // what is left of a notch
     std::map<std::uint16_t, int> codes;  // of the keys that are down
+    std::uint16_t newest = 0;            // of them, the one that programs would repeat
+    Instant pressed;
     int refused = 0;
 
     static int on_closed(sd_bus_message* message, void* self, sd_bus_error*) {
@@ -84,6 +89,9 @@ struct Visit::State {
         if (closed && !dismissed && !(dismissed = has_compositor(bus.get()))) bus = nullptr, closed = false;
         if (bus && !pointing.empty() && (ending || elapsed(pointed) >= pointing_rests))
             tell(std::exchange(pointing, {}), "Stop", "");
+        // Programs on Wayland repeat a key by themselves, also one whose release is late. The peer's keyboard repeats
+        // by pressing again.
+        if (bus && newest && elapsed(pressed) >= let_go_after) act(KeyStep{newest, false});
     }
 
     // Without waiting for an answer: 1000 of them would take their time.
@@ -118,6 +126,7 @@ struct Visit::State {
         hand.clear(), pointing.clear();
         ending = false;
         codes.clear();
+        newest = 0;
         bus = connect();
         if (!bus) return false;
         sd_bus_match_signal(bus.get(), nullptr, remote, nullptr, of_remote, "Closed", on_closed, this);
@@ -203,6 +212,11 @@ struct Visit::State {
     }
     void act(const KeyStep& step) {
         const auto held = codes.find(step.key);
+        if (step.down && !is_modifier(step.key))
+            newest = step.key, pressed = Clock::now();
+        else if (step.key == newest)
+            newest = 0;
+        if (!step.down && held == codes.end()) return;
         if (held == codes.end()) take_layout();
         const int code = held == codes.end() ? keys.code(step.key, group) - first_key : held->second;
         if (code <= 0 || code >= KEY_CNT) return;
