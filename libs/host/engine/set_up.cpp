@@ -82,6 +82,7 @@ Result<Prepared> prepare(const HostCfg& cfg, const std::optional<GatePass>& gate
     if (cfg.local_tcp && !cfg.local_tcp->address().is_loopback())
         return fail("локальный канал слушает только 127.0.0.1");
     if (auto ready = host_steps::prepare_state_dir(cfg.state_dir, cfg.harden_state); !ready) return fail(ready.error());
+    host_steps::sweep_leftovers(cfg.state_dir);
     std::error_code ignored;
     std::filesystem::remove(cfg.state_dir / "server.conf", ignored);  // of earlier versions
 
