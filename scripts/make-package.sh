@@ -12,7 +12,7 @@ trap 'rm -r "$work"' EXIT
 program=$work/root/usr/lib/q-zandrel
 install -D -m 755 -t "$program" setup remove
 llvm-strip-19 -o "$program/q-zandrel-client" "$client"
-install -D -m 644 -t "$work/root/lib/systemd/system" q-zandrel-setup.service
+install -D -m 644 -t "$work/root/lib/systemd/system" q-zandrel-setup.{service,timer}
 install -D -m 644 -t "$work/root/usr/share/applications" q-zandrel-client.desktop
 install -D -m 644 -t "$work/root/usr/share/metainfo" q-zandrel-client.metainfo.xml
 install -D -m 644 -t "$work/root/usr/share/doc/q-zandrel" copyright ../libs/ui/fonts/OFL.txt

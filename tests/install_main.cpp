@@ -16,7 +16,8 @@ int main(int count, char** words) {
     if (platform::tells_version(count, words)) return 0;
     if (count == 1) return pause();
     if (words[1] == std::string_view("--install-service"))
-        return install::run_installer({words + 1, words + count}, {});
+        return install::run_installer({words + 1, words + count}, {},
+                                      [](std::string_view text) { return std::string(text); });
     std::deque<Bytes> contents;
     install::Carried carried;
     for (const auto& program : {product::clipboard_keeper, product::service_manager, product::service})

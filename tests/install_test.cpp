@@ -305,7 +305,8 @@ TEST_F(Installer, RefusesBeforeAnythingIsChanged) {
     client[client.find("Отдельная команда q-service install")] ^= 1;
     test::write_text(dir / "changed", client);
     permissions(dir / "changed", std::filesystem::perms(0755));
-    EXPECT_THAT(refusal(run(dir / "changed", {"--install-service"})), HasSubstr("не подписан ключом выпуска"));
+    const test::ScratchVariable english("LC_ALL", "C.UTF-8");
+    EXPECT_THAT(refusal(run(dir / "changed", {"--install-service"})), HasSubstr("not signed with the release key"));
 
     const auto other = lifecycle::take_install_lock(folder);
     ASSERT_TRUE(other);

@@ -109,7 +109,8 @@ int main(int count, char** words) {
     if (!start) return refuse(2, start.error().text);
     switch (start->as) {
         case Start::As::installer:
-            return install::run_installer({words + 1, words + count}, carried());
+            text::follow_system();  // whoever installs a package has chosen nothing else yet
+            return install::run_installer({words + 1, words + count}, carried(), text::tr_message);
         case Start::As::import_settings:
             return import_settings(start->settings);
         case Start::As::export_settings:

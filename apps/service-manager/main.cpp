@@ -167,12 +167,11 @@ private:
     Task<> talk(Pipe pipe) {
         const auto peer = peer_of(pipe);
         // No user of this PC may take the manager away from the others.
-        if (!peer || talking_[peer->user] == most_of_one_user) co_return;
-        const struct Talking {
-            explicit Talking(int& count) : count(count) { ++count; }
-            ~Talking() { --count; }
-            int& count;
-        } talking(talking_[peer->user]);
+        if (!peer) co_return;
+        auto& of_user = talking_[peer->user];
+        if (!of_user) of_user = std::make_shared<char>();
+        if (of_user.use_count() > most_of_one_user) co_return;
+        const auto one_of_them = of_user;  // which may outlive this manager
         std::string rest;
         const auto request = (co_await within(question_limit, read_line(pipe, rest))).value_or(std::nullopt);
         if (!request) co_return;
@@ -218,7 +217,7 @@ private:
     PipeServer server_;
     std::map<std::string, std::shared_ptr<Running>> running_;
     std::map<std::string, Crashes> crashes_;
-    std::map<std::uint32_t, int> talking_;  // connections of each user
+    std::map<std::uint32_t, std::shared_ptr<void>> talking_;  // to each user, held once by every connection
 };
 
 int undo_installation() {

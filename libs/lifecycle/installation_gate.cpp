@@ -61,7 +61,8 @@ Result<platform::Handle> take_install_lock(const platform::Path& install_dir) {
         return fail(trusted.error());
     if (lock)
         if (auto locked = platform::lock_open(lock->get(), short_work); !locked) lock = fail(locked.error());
-    if (!lock) return fail("установка уже выполняется или блокировка недоступна: " + lock.error().text);
+    if (!lock)
+        return fail("установка уже выполняется или блокировка недоступна: " + lock.error().text, lock.error().code);
     return lock;
 }
 

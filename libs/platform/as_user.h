@@ -2,6 +2,7 @@
 // that user's rights, never with the service's.
 #pragma once
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <type_traits>
 #include <vector>
@@ -19,6 +20,7 @@ struct User {
     Path home, shell;
 };
 Result<User> find_user(std::uint32_t id);
+std::optional<User> only_person();  // where no other one has an account here
 
 // The file rights of a user, held by the thread that made this, until it goes. Use as_user.
 class UserRights {

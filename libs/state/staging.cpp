@@ -90,7 +90,7 @@ Result<Handle> pin_staging_directory(const Path& folder, FolderUse use) {
     const bool only_owner = has_machine_grants(*access, use);
     acl_diag(fmt::format("pin {}: validate fail ({}); sddl={}; exact_dacl={}", folder.native(), wrong,
                          platform::to_text(*access), only_owner));
-    if (!only_owner) return fail(wrong);
+    if (!only_owner && use != FolderUse::state) return fail(wrong);
     if (auto given_back = secure(folder, folder_access(use)); !given_back) {
         acl_diag("repair denied: " + given_back.error().text);
         return fail(wrong);
@@ -180,10 +180,15 @@ Result<StagingLease> prepare(const platform::Path& state_root, bool may_create) 
     if (!found && found.error().code != platform::missing)
         return fail(fmt::format("{}: метаданные staging: {}", lease.folder.native(), found.error().text));
     if (!found && !may_create) return fail("новый staging отсутствует; применение без загрузки запрещено");
-    if (!found)
+    auto staging = acl::pin_staging_directory(lease.folder, acl::FolderUse::closed);
+    if (!staging && may_create) {
+        if (found)
+            if (auto removed = platform::remove_tree(lease.root, lease.folder.filename()); !removed)
+                return fail(fmt::format("{}: {}", lease.folder.native(), removed.error().text));
         if (auto made = acl::create_private_machine_directory(lease.folder, acl::FolderUse::closed); !made)
             return fail(made.error());
-    auto staging = acl::pin_staging_directory(lease.folder, acl::FolderUse::closed);
+        staging = acl::pin_staging_directory(lease.folder, acl::FolderUse::closed);
+    }
     if (!staging) return fail(staging.error());
     lease.staging = std::move(*staging);
 

@@ -44,6 +44,13 @@ Result<> set_language(Language language) {
     return {};
 }
 
+void follow_system() {
+    std::string locale;
+    for (const auto* name : {"LC_ALL", "LC_MESSAGES", "LANG"})
+        if (locale.empty()) locale = platform::variable(name).value_or("");
+    chosen.store(int(locale.starts_with("ru") ? Language::russian : Language::english), std::memory_order_relaxed);
+}
+
 std::string_view tr(std::string_view russian) {
     return language() == Language::english ? english_of(russian).value_or(russian) : russian;
 }

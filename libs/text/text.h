@@ -14,6 +14,7 @@ enum class Language { russian, english };
 
 Language language();                            // this person's choice, read once; Russian without one
 Result<> set_language(Language language);       // at once for this program, for others when they start
+void follow_system();                           // this program speaks the system's language, or the terminal's, instead
 std::string_view tr(std::string_view russian);  // the text itself when there is no English; allocates nothing
 
 std::string fill(std::string_view shown, std::initializer_list<std::string> values);

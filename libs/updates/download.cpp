@@ -159,16 +159,16 @@ private:
 Task<std::expected<std::optional<ReadyUpdate>, Failure>> fetch_update(
     const Origin& origin, const Cluster& cluster, std::uint8_t component, const Installed& installed,
     const std::function<void(const event::UpdateNotice&)>& tell) {
-    const auto release = co_await latest_update(origin, cluster, component);
+    auto release = co_await latest_update(origin, cluster, component);
     if (!release) co_return std::unexpected(Failure{release.error().text});
     event::UpdateNotice notice = no_offer(component, installed);
-    if (!*release || installed.covers((*release)->version)) {
+    if (!*release || installed.covers((*release)->manifest.version)) {
         tell(notice);
         co_return std::nullopt;
     }
-    const auto& manifest = **release;
+    const auto manifest = (*release)->manifest;
     const auto failed = [&](std::string text, auto again) {
-        return std::unexpected(Failure{std::move(text), manifest.version, manifest.size, again});
+        return std::unexpected(Failure{std::move(text), manifest, again});
     };
     if (!installed.older_than(manifest.version))
         co_return failed(
@@ -208,6 +208,8 @@ Task<std::expected<std::optional<ReadyUpdate>, Failure>> fetch_update(
         return proven;
     });
     if (!proven) co_return failed(unproven(proven.error().text).error().text, Failure::never);
+    if (const auto kept = co_await remember(origin, std::move(**release)); !kept)
+        co_return failed(kept.error().text, Failure::soon);
     co_return ReadyUpdate{manifest, (*staged)->lease.folder / (*staged)->name};
 }
 

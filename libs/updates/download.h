@@ -8,8 +8,7 @@ namespace qz::updates {
 
 struct Failure {
     std::string text;
-    std::optional<std::string> version{};  // nothing when no release was reached
-    std::uint64_t size = 0;
+    std::optional<proto::UpdateManifest> release{};  // nothing when none was reached
     // When it may be tried again by itself. `never`: the release is to blame.
     enum { soon, another_night, never } again = soon;
 };

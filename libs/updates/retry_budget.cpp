@@ -1,6 +1,5 @@
 #include "updates/retry_budget.h"
 
-#include "base/version.h"
 #include "diag/log.h"
 #include "records/json.h"
 #include "updates/ready_update.h"
@@ -19,9 +18,10 @@ records::RecordFile record_file(std::uint8_t component) {
 
 }  // namespace
 
-void RetryBudget::see(std::string_view version) {
-    if (!parse_version(version) || (record_.version && !is_newer(version, *record_.version))) return;
-    record_ = {.version = std::string(version), .first_unix = std::uint64_t(unix_seconds())};
+bool RetryBudget::see(const proto::UpdateManifest& release) {
+    if (record_.version == release.version && record_.first_unix == release.issued_unix) return false;
+    record_ = {.version = release.version, .first_unix = release.issued_unix, .last_unix = record_.last_unix};
+    return true;
 }
 
 bool RetryBudget::allows(std::string_view version) const {

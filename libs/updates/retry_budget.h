@@ -1,19 +1,21 @@
 // How often this PC still tries a release that nobody asked for: three times, half an hour apart, and not at all once
 // it has failed for good. What only stood in its way for a while costs no try, but the rest of the night. It starts
-// afresh with a newer release, not with a restart.
+// afresh with another release, not with a restart.
 #pragma once
 #include <optional>
 #include <string>
 
 #include "base/clock.h"
 #include "platform/places.h"
+#include "proto/releases.h"
 
 namespace qz::updates {
 
 class RetryBudget {
 public:
-    // Nothing is tried before a release was seen.
-    void see(std::string_view version);
+    // Nothing is tried before a release was seen. Whether it is another one than before: also an older one, or another
+    // file under the same version, after one that nobody could prove.
+    bool see(const proto::UpdateManifest& release);
 
     bool allows(std::string_view version) const;
     void take();       // an attempt begins
@@ -28,7 +30,7 @@ public:
     struct Record {  // as it lies on the disk
         std::optional<std::string> version{};
         std::uint8_t fail_count = 0;                  // attempts
-        std::uint64_t first_unix = 0, last_unix = 0;  // when it was first seen, and last tried
+        std::uint64_t first_unix = 0, last_unix = 0;  // when the release was issued, and last tried
         std::optional<std::string> reason{};          // why there will be no more, or not yet
         bool operator==(const Record&) const = default;
     };

@@ -4,7 +4,6 @@
 
 #include "base/beat.h"
 #include "base/local_time.h"
-#include "base/version.h"
 #include "diag/log.h"
 #include "diag/tasks.h"
 #include "platform/errors.h"
@@ -193,20 +192,21 @@ Task<> Updater::look_for(Component& component, const Result<Cluster>& cluster, c
 
     const auto present = installed(component.number);
     auto notice = no_offer(component.number, present);
-    if (*latest && present.older_than((*latest)->version)) {
-        notice.offered = (*latest)->version;
-        notice.size = (*latest)->size;
+    if (*latest && present.older_than((*latest)->manifest.version)) {
+        const auto& release = (*latest)->manifest;
+        notice.offered = release.version;
+        notice.size = release.size;
         notice.state = Notice::offer;
-        component.budget.see(*notice.offered);
+        see(component, release);
+    } else {
+        component.failure.reset();
     }
-    if (auto& failure = component.failure) {
-        if (present.covers(*failure->offered) || (notice.offered && is_newer(*notice.offered, *failure->offered)))
-            failure.reset();
-        else
-            notice = *failure;
-    }
-    component.notice = std::move(notice);
+    component.notice = component.failure.value_or(std::move(notice));
     tell(component, job.asker);
+}
+
+void Updater::see(Component& component, const proto::UpdateManifest& release) {
+    if (component.budget.see(release)) component.failure.reset();
 }
 
 Task<> Updater::fetch(Component& component, const Result<Cluster>& cluster, const Job& job) {
@@ -225,7 +225,7 @@ Task<> Updater::fetch(Component& component, const Result<Cluster>& cluster, cons
     if (!*fetched) co_return;
 
     auto& update = **fetched;
-    component.budget.see(update.manifest.version);
+    see(component, update.manifest);
     co_await origin_.pool.run([folder = origin_.state_dir, update] { keep(folder, update); });
     component.notice.state = Notice::offer;
     tell(component, job.asker);
@@ -261,7 +261,7 @@ Task<> Updater::install(Component& component) {
         auto& ready = *component.ready;
         ready.not_before = Clock::now() + after_full_disk;
         if (std::exchange(ready.asked, false))
-            fail(component, {copy.error().text, manifest.version, manifest.size}, {.asker = ready.asker});
+            fail(component, {copy.error().text, manifest}, {.asker = ready.asker});
         else
             diag("{}", copy.error().text);
         co_return;
@@ -282,8 +282,7 @@ Task<> Updater::install(Component& component) {
     forget(origin_.state_dir, update);  // one that breaks the service must not break the next one too
     const auto waiting = *std::exchange(component.ready, std::nullopt);
     const auto failed = [&](std::string text, auto again, const Asker& asker) {
-        fail(component, {std::move(text), manifest.version, manifest.size, again},
-             {.asked = waiting.asked, .asker = asker});
+        fail(component, {std::move(text), manifest, again}, {.asked = waiting.asked, .asker = asker});
     };
     component.budget.begin_installing();
     co_await keep_budget(component);
@@ -329,14 +328,14 @@ void Updater::fail(Component& component, Failure failure, const Job& job) {
     diag("{}", failure.text);
     auto& notice = component.notice;
     if (job.fetch && !job.asked && failure.again == Failure::soon) component.budget.give_back();
-    if (!failure.version && component.failure) {
+    if (failure.release) see(component, *failure.release);
+    if (!failure.release && component.failure) {
         notice = *component.failure;
     } else {
-        if (failure.version) {
-            if (notice.offered != failure.version) notice.progress = 0;
-            notice.offered = failure.version;
-            notice.size = failure.size;
-            component.budget.see(*failure.version);
+        if (failure.release) {
+            if (notice.offered != failure.release->version) notice.progress = 0;
+            notice.offered = failure.release->version;
+            notice.size = failure.release->size;
         }
         notice.state = Notice::failed;
         notice.note = std::move(failure.text);

@@ -39,7 +39,7 @@ private:
         RetryBudget budget{};
         RetryBudget::Record kept{};  // of it, on the disk
         std::optional<Waiting> ready{};
-        std::optional<event::UpdateNotice> failure{};  // people read of it until there is a newer release
+        std::optional<event::UpdateNotice> failure{};  // people read of it until there is another release
         bool is_untold = false;                        // that failure ended their windows
     };
     struct Job {
@@ -61,6 +61,7 @@ private:
     Component* next_to_install();
     Task<> install(Component& component);
 
+    void see(Component& component, const proto::UpdateManifest& release);
     void fail_to_look(const Component& component, const std::string& text, const Job& job);
     void fail(Component& component, Failure failure, const Job& job);
     void tell(Component& component, const Asker& asker);

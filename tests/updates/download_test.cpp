@@ -95,20 +95,25 @@ TEST_F(DownloadTest, WhatWasNotSignedIsRefused) {
     refused("кусок выпуска не тот", "more than was asked");
     for (auto* node : {&control, &mirror}) node->forge = {};
 
-    // It was seen by now.
-    release("0.72a24", package);
-    refused("зеркала откатывают или подменяют уже известный выпуск", "an older release");
-    release("0.72a25", "another package");
-    refused("зеркала откатывают или подменяют уже известный выпуск", "another package under the same version");
-    std::filesystem::remove(manifest_file);
-    refused("зеркала не содержат уже известный выпуск", "no release any more");
-
     manifest.version = "0.72a26";
-    test::write_text(manifest_file,
+    test::write_text(exchange.updates.folder / "client.manifest",
                      as_text(test::Signer({9}).pack(proto::pack(manifest), proto::update_manifest_label)));
     refused("подпись не сошлась", "another key");
+}
+
+TEST_F(DownloadTest, NobodyLeadsAPcBack) {
+    auto manifest = release("0.72a25", package);
+    ASSERT_EQ(failure(), "");
+    constexpr auto led_back = "зеркала откатывают или подменяют уже известный выпуск";
+    release("0.72a24", package);
+    EXPECT_EQ(failure(), led_back);
+    release("0.72a25", "another package");
+    EXPECT_EQ(failure(), led_back);
+    std::filesystem::remove(exchange.updates.folder / "client.manifest");
+    EXPECT_EQ(failure(), "зеркала не содержат уже известный выпуск");
     release("0.72a26", package);
     EXPECT_EQ(failure(), "");
+
     // A key that the owner has changed since.
     test::write_text(state / "update-client-seen.bin",
                      as_text(test::Signer({9}).pack(proto::pack(manifest), proto::update_manifest_label)));
@@ -119,12 +124,14 @@ TEST_F(DownloadTest, WhatWasNotSignedIsRefused) {
 
 // Whoever has broken into the control server can sign manifests, and no programs.
 TEST_F(DownloadTest, WhatTheServersAloneHaveSignedIsNoRelease) {
-    release("0.72a25", "#!/bin/sh\nid > /tmp/owned\n" + std::string(64, '#'));
+    release("9999.9999", "#!/bin/sh\nid > /tmp/owned\n" + std::string(64, '#'));
     const auto fetched = fetch();
     ASSERT_FALSE(fetched);
     EXPECT_THAT(fetched.error().text, HasSubstr("обновление не подписано ключом выпуска"));
     EXPECT_EQ(fetched.error().again, Failure::never);
     EXPECT_THAT(staged(), IsEmpty());
+    release("0.72a25", package);
+    EXPECT_EQ(failure(), "");
 }
 
 TEST_F(DownloadTest, AnotherServerStepsIn) {

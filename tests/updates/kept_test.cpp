@@ -75,7 +75,8 @@ TEST_F(KeptTest, AStrangersRecordIsNotBelieved) {
 TEST_F(KeptTest, ABudgetOutlastsARestart) {
     RetryBudget budget;
     EXPECT_FALSE(budget.allows("0.72a25"));
-    budget.see("0.72a25");
+    proto::UpdateManifest seen{.component = 1, .version = "0.72a25", .size = 1, .sha256 = {}, .issued_unix = 7};
+    EXPECT_TRUE(budget.see(seen));
     for (int attempt = 0; attempt < 3; ++attempt) {
         ASSERT_TRUE(budget.allows("0.72a25")) << attempt;
         budget.take();
@@ -102,9 +103,16 @@ TEST_F(KeptTest, ABudgetOutlastsARestart) {
                       EndsWith(R"(,"reason":"requires-action"})")));
     budget = read_budget(state, 1);
     EXPECT_FALSE(budget.allows("0.72a25"));
-    budget.see("0.72a24");
-    EXPECT_FALSE(budget.allows("0.72a24")) << "an older release";
-    budget.see("0.72b1");
+    EXPECT_FALSE(budget.see(seen));
+    EXPECT_FALSE(budget.allows("0.72a25"));
+    seen.issued_unix = 8;
+    EXPECT_TRUE(budget.see(seen));
+    EXPECT_TRUE(budget.allows("0.72a25")) << "another release under its version";
+    budget.take();
+    seen.version = "0.72b1";
+    EXPECT_TRUE(budget.see(seen));
+    EXPECT_FALSE(budget.allows("0.72b1")) << "however many there are, one at a time";
+    advance_clock(30min);
     EXPECT_TRUE(budget.allows("0.72b1"));
 }
 

@@ -254,6 +254,22 @@ TEST_F(UpdaterTest, AMissingServerIsNoFailureOfARelease) {
     EXPECT_TRUE(wait_for(*client, Notice::installing));
 }
 
+TEST_F(UpdaterTest, ForgedReleasesKeepNoTrueOneAway) {
+    for (const auto* version : {"0.72a25", "9999.9999"}) {
+        release(version, "rubbish");
+        go_to(night);
+        const auto failed = wait_for(*client, Notice::failed);
+        ASSERT_TRUE(failed);
+        EXPECT_EQ(failed->offered, version);
+        EXPECT_THAT(failed->note, Optional(EndsWith("обновление не подписано ключом выпуска")));
+        go_to(12);
+    }
+    offer("0.72a25");
+    go_to(night);
+    EXPECT_TRUE(wait_for(*client, Notice::installing));
+    EXPECT_TRUE(starts_once());
+}
+
 TEST_F(UpdaterTest, APcThatGetsItsNetworkLateLooksAgainSoon) {
     offer("0.72a25");
     control.stop();

@@ -53,6 +53,15 @@ TEST_F(WindowTest, ShowsThePersonTheStateOfHisPcInOrder) {
     EXPECT_FALSE(all<FilesReceive>(told).at(0).on);
 }
 
+TEST_F(WindowTest, SaysThatAServiceStartedByHandDoesNotRenewItself) {
+    const auto window = test::connect_program(Role::Client);
+    pc.ask(window, command::UpdateCheck{});
+    pc.ask(window, command::UpdateApply{});
+    const auto told = all<event::UpdateNotice>(test::sent_to(*window));
+    ASSERT_EQ(told.size(), 2u);
+    for (const auto& notice : told) EXPECT_EQ(notice.note, "Эта служба запущена вручную и сама не обновляется");
+}
+
 TEST_F(WindowTest, ShowsThePersonWhoWaitsForHisAnswer) {
     auto& seat = pc.host.seats.incoming[1] = open_seat(pc.host, "s1");
     seat->peer_name = "Анна";

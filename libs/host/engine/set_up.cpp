@@ -11,6 +11,7 @@
 #include "platform/random.h"
 #include "records/state_files.h"
 #include "records/trusted_files.h"
+#include "state/people_files.h"
 #include "state/policies.h"
 #include "state/state_folder.h"
 #include "trust/built_in.h"
@@ -82,6 +83,8 @@ Result<Prepared> prepare(const HostCfg& cfg, const std::optional<GatePass>& gate
     if (cfg.local_tcp && !cfg.local_tcp->address().is_loopback())
         return fail("локальный канал слушает только 127.0.0.1");
     if (auto ready = host_steps::prepare_state_dir(cfg.state_dir, cfg.harden_state); !ready) return fail(ready.error());
+    host_steps::sweep_leftovers(cfg.state_dir);
+    if (cfg.harden_state) host_steps::give_to_only_person(cfg.state_dir);
     std::error_code ignored;
     std::filesystem::remove(cfg.state_dir / "server.conf", ignored);  // of earlier versions
 

@@ -9,12 +9,12 @@
 #include "base/text.h"
 #include "diag/log.h"
 #include "records/protection.h"
+#include "state/people_files.h"
 
 namespace qz::host {
 
 namespace {
 
-constexpr std::string_view suffix = "-chat.txt";
 constexpr std::size_t most_files = 200, most_bytes = 262'144, longest_line = 1024, longest_name = 32;
 
 constexpr std::array<std::string_view, 12> secret_words = {
@@ -47,7 +47,7 @@ std::string file_name(std::string_view peer) {
     const auto now = wall_now().time_since_epoch();
     const auto seconds = std::chrono::floor<std::chrono::seconds>(now);
     return fmt::format("{}-{:%Y-%m-%d_%H-%M-%S}-{:09}{}", name, local_time(WallTime(seconds)),
-                       std::chrono::nanoseconds(now - seconds).count(), suffix);
+                       std::chrono::nanoseconds(now - seconds).count(), host_steps::chat_suffix);
 }
 
 std::string text_of(const std::deque<ChatBox::Line>& history) {
@@ -78,7 +78,7 @@ Result<> save(const platform::Path& path, std::string_view peer, const std::dequ
     if (!folder) return fail(folder.error());
     const auto names = platform::names_in(*folder);
     if (!names) return fail(names.error());
-    if (std::ranges::count_if(*names, [](const auto& name) { return name.ends_with(suffix); }) >=
+    if (std::ranges::count_if(*names, [](const auto& name) { return name.ends_with(host_steps::chat_suffix); }) >=
         std::ptrdiff_t(most_files))
         return fail("Каталог истории заполнен; сохраните или удалите старые журналы");
     const auto name = file_name(peer);

@@ -14,7 +14,9 @@
 #include "lifecycle/install/programs.h"
 #include "lifecycle/install/recovery.h"
 #include "lifecycle/install_report.h"
+#include "lifecycle/install_seal.h"
 #include "lifecycle/service_manager.h"
+#include "platform/errors.h"
 
 namespace qz::install {
 namespace {
@@ -82,10 +84,11 @@ Result<> install_service(const std::vector<std::string>& arguments, const Carrie
 
 }  // namespace
 
-int run_installer(const std::vector<std::string>& arguments, const Carried& carried) {
-    const auto say = [](std::string_view text) {
+int run_installer(const std::vector<std::string>& arguments, const Carried& carried,
+                  std::string (*translate)(std::string_view)) {
+    const auto say = [&](std::string_view text) {
         write_log(text);
-        std::fputs(fmt::format("{}\n", text).c_str(), stderr);
+        std::fputs(fmt::format("{}\n", translate(text)).c_str(), stderr);
     };
     if (std::ranges::any_of(arguments, is_server)) {
         say("адрес сервера задан в этой сборке, --server больше не принимается");
@@ -103,12 +106,13 @@ int run_installer(const std::vector<std::string>& arguments, const Carried& carr
     const auto installed = install_service(arguments, carried);
     if (installed) {
         if (isatty(STDOUT_FILENO))
-            std::puts("Служба Q-Zandrel установлена. Её окно — в меню программ: Q-Zandrel Client");
+            std::puts(translate("Служба Q-Zandrel установлена. Её окно — в меню программ: Q-Zandrel Client").c_str());
         return 0;
     }
     say(installed.error().text);
     lifecycle::report_install_failure(arguments, installed.error().text);
-    return 1;
+    const int code = installed.error().code;
+    return code == lifecycle::service_is_busy || code == platform::in_use ? exit_busy : 1;
 }
 
 }  // namespace qz::install

@@ -107,7 +107,7 @@ Result<> stop_old_service(Services& pc, const OldService& old) {
     const auto answer = pc.ask_for_room(old.process);
     if (!answer && answer.error().code == lifecycle::service_is_busy) {
         diag("{}", answer.error().text);
-        return fail("служба занята активным сеансом — завершите сеансы и повторите");
+        return fail("служба занята активным сеансом — завершите сеансы и повторите", lifecycle::service_is_busy);
     }
     if (!answer) return fail(answer.error());
     if (*answer == lifecycle::Seal::no_barrier)

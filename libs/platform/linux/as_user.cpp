@@ -8,8 +8,10 @@
 #include <unistd.h>
 
 #include <cstdlib>
+#include <set>
 
 #include "platform/errors.h"
+#include "platform/identity.h"
 
 namespace qz::platform {
 namespace {
@@ -44,6 +46,20 @@ Result<User> find_user(std::uint32_t id) {
     while (getgrouplist(entry.pw_name, entry.pw_gid, user.groups.data(), &count) < 0) user.groups.resize(count);
     user.groups.resize(count);
     return user;
+}
+
+std::optional<User> only_person() {
+    std::vector<char> room(16384);
+    passwd entry, *found = nullptr;
+    std::set<std::uint32_t> people;
+    setpwent();
+    while (getpwent_r(&entry, room.data(), room.size(), &found) == 0) {
+        const auto shell = Path(entry.pw_shell).filename();
+        if (!is_system_account(entry.pw_uid) && shell != "nologin" && shell != "false") people.insert(entry.pw_uid);
+    }
+    endpwent();
+    const auto person = people.size() == 1 ? find_user(*people.begin()) : fail("");
+    return person ? std::optional(*person) : std::nullopt;
 }
 
 UserRights::UserRights(const User& user) {
