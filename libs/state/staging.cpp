@@ -16,6 +16,8 @@ using platform::Grant;
 namespace acl {
 namespace {
 
+constexpr int wrong_rules = 21101;  // the code of a folder that strangers could use
+
 // In which older versions made the state folder.
 constexpr std::string_view older_state_forms[] = {
     "(A;OICI;FA;;;SY)(A;OICI;FA;;;BA)(A;OICIIO;FA;;;CO)(A;;0x1200af;;;BU)",
@@ -90,7 +92,8 @@ Result<Handle> pin_staging_directory(const Path& folder, FolderUse use) {
     const bool only_owner = has_machine_grants(*access, use);
     acl_diag(fmt::format("pin {}: validate fail ({}); sddl={}; exact_dacl={}", folder.native(), wrong,
                          platform::to_text(*access), only_owner));
-    if (!only_owner) return fail(wrong);
+    // What strangers may have put into the state folder is judged file by file.
+    if (!only_owner && use != FolderUse::state) return fail(wrong, wrong_rules);
     if (auto given_back = secure(folder, folder_access(use)); !given_back) {
         acl_diag("repair denied: " + given_back.error().text);
         return fail(wrong);
@@ -180,10 +183,18 @@ Result<StagingLease> prepare(const platform::Path& state_root, bool may_create) 
     if (!found && found.error().code != platform::missing)
         return fail(fmt::format("{}: метаданные staging: {}", lease.folder.native(), found.error().text));
     if (!found && !may_create) return fail("новый staging отсутствует; применение без загрузки запрещено");
+    const auto make = [&] { return acl::create_private_machine_directory(lease.folder, acl::FolderUse::closed); };
+    const auto pin = [&] { return acl::pin_staging_directory(lease.folder, acl::FolderUse::closed); };
     if (!found)
-        if (auto made = acl::create_private_machine_directory(lease.folder, acl::FolderUse::closed); !made)
-            return fail(made.error());
-    auto staging = acl::pin_staging_directory(lease.folder, acl::FolderUse::closed);
+        if (auto made = make(); !made) return fail(made.error());
+    auto staging = pin();
+    if (!staging && staging.error().code == acl::wrong_rules) {
+        diag("{}: {}; каталог создаётся заново", lease.folder.native(), staging.error().text);
+        auto renewed = platform::remove_tree(lease.root, lease.folder.filename());
+        if (renewed) renewed = make();
+        if (!renewed) return fail(renewed.error());
+        staging = pin();
+    }
     if (!staging) return fail(staging.error());
     lease.staging = std::move(*staging);
 
