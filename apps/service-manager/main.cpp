@@ -158,8 +158,8 @@ private:
         if (!running->link || !(running->status.controls & accepts_stop)) co_return fail("", service_silent);
         if (!co_await write_line(*running->link, {{"control", ServiceLink::stop}})) co_return fail("", service_silent);
         const auto answer = co_await within(order_limit, running->answers.pop());
-        if (!answer || !*answer) co_return fail("", service_silent);
-        if (**answer) co_return fail("", **answer);
+        if (!answer) co_return fail("", service_silent);
+        if (*answer) co_return fail("", *answer);
         co_return Result<>();
     }
 
@@ -174,7 +174,7 @@ private:
             int& count;
         } talking(talking_[peer->user]);
         std::string rest;
-        const auto request = (co_await within(question_limit, read_line(pipe, rest))).value_or(std::nullopt);
+        const auto request = co_await within(question_limit, read_line(pipe, rest));
         if (!request) co_return;
         const std::string what = request->value("do", ""), name = request->value("service", "");
         if (what == "serve") {

@@ -42,7 +42,7 @@ Result<Json> ask_manager(std::string_view what, std::string_view name) {
     Loop loop;
     auto pipe = connect_pipe(loop, manager_pipe);
     if (!pipe) return fail(pipe.error());
-    std::optional<std::optional<Json>> answer;
+    std::optional<Json> answer;
     asio::co_spawn(
         loop,
         [&]() -> Task<> {
@@ -52,9 +52,9 @@ Result<Json> ask_manager(std::string_view what, std::string_view name) {
         },
         asio::detached);
     loop.run();
-    if (!answer || !*answer) return refused(name, service_silent);
-    if (const int code = (*answer)->value("error", 0)) return refused(name, code);
-    return std::move(**answer);
+    if (!answer) return refused(name, service_silent);
+    if (const int code = answer->value("error", 0)) return refused(name, code);
+    return std::move(*answer);
 }
 
 Result<ServiceStatus> ask_status(std::string_view name) {
