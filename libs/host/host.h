@@ -117,6 +117,7 @@ struct Host {
     Inbox<ControlItem> items, disk_items;
     Inbox<ControlItem> strangers;  // passwords from devices that were never let in
     int items_in_hand = 0;
+    Clock::duration rang{};  // without an answer, since somebody was last at work
     Inbox<proto::Wire> unanswered;
     std::vector<proto::Wire> mentions;
     Signal mentioned;
