@@ -195,7 +195,7 @@ struct HelperBridge::Link {
 
 HelperBridge::HelperBridge(Loop& loop, std::shared_ptr<FeedParts> parts)
     : link_(std::make_shared<Link>(loop, std::move(parts))) {
-    spawn(loop, "помощник стола", [](std::shared_ptr<Link> link) -> Task<> { co_await link->keep(); }(link_));
+    spawn(loop, "помощник стола", persist("помощник стола", [link = link_] { return link->keep(); }));
 }
 
 HelperBridge::~HelperBridge() {

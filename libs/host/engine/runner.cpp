@@ -62,7 +62,8 @@ Task<std::string> run_once(Loop& loop, Pool& pool, const HostCfg& cfg, RecoveryB
         const auto tcp = cfg.local_tcp ? std::optional(programs.serve_tcp(*cfg.local_tcp)) : std::nullopt;
         if (!tcp || *tcp) {
             if (tcp && cfg.tcp_ready) cfg.tcp_ready(**tcp);
-            while (!gate.sealed()) co_await host.leaving.wait();
+            while (!gate.sealed() && host.failure.empty()) co_await host.leaving.wait();
+            failure = host.failure;
         } else {
             failure = tcp->error().text;
         }
@@ -90,7 +91,15 @@ Task<> run_host(Loop& loop, Pool& pool, HostCfg cfg, lifecycle::InstallationGate
     std::optional<GatePass> pass;
     for (std::chrono::seconds pause = 1s;; pause = std::min<std::chrono::seconds>(2 * pause, longest_pause)) {
         if (gate.sealed()) co_await park();
-        const auto failure = co_await run_once(loop, pool, cfg, book, pass, gate);
+        std::string failure;
+        try {
+            failure = co_await run_once(loop, pool, cfg, book, pass, gate);
+        } catch (const boost::system::system_error& error) {
+            if (error.code() == asio::error::operation_aborted) throw;
+            failure = error.what();
+        } catch (const std::exception& error) {
+            failure = error.what();
+        }
         if (gate.sealed()) co_await park();
         diag("{}переподключение через {} с: {}", sentence::log_offline, pause.count(), failure);
         for (const auto next = Clock::now() + pause; Clock::now() < next; co_await pause_for(look_at_gate))

@@ -140,27 +140,41 @@ Task<> send_probes(Host& host) {
 }
 
 Task<> handle_lan(Host& host) {
-    while (auto event = co_await host.lan.events.next()) on_lan_event(host, std::move(*event));
+    while (auto event = co_await host.lan.events.next()) contain("LAN", [&] { on_lan_event(host, std::move(*event)); });
+}
+
+// For what has to go on as long as the host runs: when it fails, the host begins anew.
+void keep(Host& host, std::string name, Task<> task) {
+    const auto watch = [](Host& host, std::string name, Task<> task) -> Task<> {
+        try {
+            co_await std::move(task);
+        } catch (const std::exception& error) {
+            report_escaped(name, std::current_exception());
+            host.failure = fmt::format("{}: {}", name, error.what());
+            host.leaving.raise();
+        }
+    };
+    host.tasks.spawn(name, watch(host, name, std::move(task)));
 }
 
 }  // namespace
 
 void start_turning(Host& host, lifecycle::InstallationGate& gate) {
-    host.tasks.spawn("turn", turn(host, gate));
-    host.tasks.spawn("control", handle_items(host, gate, host.items));
-    host.tasks.spawn("disk", handle_items(host, gate, host.disk_items));
-    host.tasks.spawn("strangers", handle_items(host, gate, host.strangers, false));
-    host.tasks.spawn("server", send_unanswered(host));
-    host.tasks.spawn("mentions", send_mentions(host));
-    host.tasks.spawn("video", send_pictures(host));
-    host.tasks.spawn("probes", send_probes(host));
-    host.tasks.spawn("LAN", handle_lan(host));
-    host.tasks.spawn("upkeep", keep_up(host));
-    host.tasks.spawn("clipboard", keep_clipboard(host));
+    keep(host, "turn", turn(host, gate));
+    keep(host, "control", handle_items(host, gate, host.items));
+    keep(host, "disk", handle_items(host, gate, host.disk_items));
+    keep(host, "strangers", handle_items(host, gate, host.strangers, false));
+    keep(host, "server", send_unanswered(host));
+    keep(host, "mentions", send_mentions(host));
+    keep(host, "video", send_pictures(host));
+    keep(host, "probes", send_probes(host));
+    keep(host, "LAN", handle_lan(host));
+    keep(host, "upkeep", keep_up(host));
+    keep(host, "clipboard", keep_clipboard(host));
     // A service that somebody has started by hand can't be renewed by itself.
     if (host.cfg.harden_state)
-        host.tasks.spawn("updates",
-                         host.updater.run(gate, [&host] { return host.items_in_hand || busy(host); }, host.number));
+        keep(host, "updates",
+             host.updater.run(gate, [&host] { return host.items_in_hand || busy(host); }, host.number));
 }
 
 }  // namespace qz::host
