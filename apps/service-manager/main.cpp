@@ -1,5 +1,5 @@
-// The parent of this PC's services: starts them, hands them orders, starts them again when they crash, also after an
-// installer that was killed, and tells them who is at the screen.
+// The parent of this PC's services: starts them, hands them orders, starts them again when they crash or hang, also
+// after an installer that was killed, and tells them who is at the screen.
 // Registrations are made with platform/service_manager.h. Services end with this program.
 #include <systemd/sd-daemon.h>
 #include <unistd.h>
@@ -8,34 +8,43 @@
 #include <boost/asio/signal_set.hpp>
 #include <csignal>
 #include <map>
+#include <set>
 
 #include "diag/log.h"
 #include "diag/tasks.h"
 #include "lifecycle/install/recovery.h"
+#include "lifecycle/installation_gate.h"
 #include "logons.h"
 #include "platform/errors.h"
 #include "platform/linux/service_records.h"
 #include "platform/machine.h"
 #include "platform/processes.h"
 #include "platform/program_version.h"
+#include "records/trusted_files.h"
 
 using namespace qz;
 using namespace qz::platform;
 
 namespace {
 
-constexpr auto question_limit = 5s;                     // for whoever connects to say what he wants
-constexpr int most_of_one_user = 16;                    // connections
-constexpr auto order_limit = 30s;                       // for a service to answer an order, and for all to stop with us
-constexpr auto crashes_forgotten = 24h;                 // after which the first crash counts as the first again
+constexpr auto question_limit = 5s;             // for whoever connects to say what he wants
+constexpr int most_of_one_user = 16;            // connections
+constexpr auto order_limit = 30s;               // for a service to answer an order, and for all to stop with us
+constexpr auto crashes_forgotten = 24h;         // after which the first crash counts as the first again
+constexpr Clock::duration longest_pause = 30s;  // before a service that can't be started is tried again
+constexpr auto installer_limit = 10min;         // for whoever holds the install lock to start it
+constexpr auto between_questions = 1min;
+constexpr int most_unanswered = 3;                      // questions in a row; PCs sleep, so time says nothing
 constexpr auto look_for_killed = 2s, undo_again = 10s;  // installers
 constexpr std::string_view undo_option = "--undo-installation";
 
 struct Running {
-    explicit Running(Loop& loop) : answers(loop), hung_up(loop) {}
+    Running(Loop& loop, Child child) : child(std::move(child)), answers(loop), hung_up(loop) {}
+    Child child;
     ServiceStatus status{{.state = service_start_pending}};
     Pipe* link = nullptr;  // once it has called
     Inbox<std::uint32_t> answers;
+    int unanswered = 0;  // questions
     Signal hung_up;
 };
 
@@ -58,10 +67,15 @@ public:
     }
 
     Task<> accept() {
-        while (auto pipe = co_await server_.accept()) spawn(loop_, "service manager", talk(std::move(*pipe)));
+        for (;;)
+            if (auto pipe = co_await server_.accept())
+                spawn(loop_, "service manager", talk(std::move(*pipe)));
+            else
+                co_await pause_for(1s);
     }
 
     Task<> stop_all() {
+        awaited_.clear();
         std::vector<std::string> names;
         for (const auto& [name, running] : running_) names.push_back(name);
         for (const auto& name : names)
@@ -80,7 +94,22 @@ private:
             return {};
         });
         for (const auto& [name, record] : service_records())
-            if (record.config.automatic) (void)start(name);
+            if (record.config.automatic && !start(name)) spawn(loop_, name, start_again(name, 1s));
+    }
+
+    // Until it runs, is registered no more, or somebody has stopped it.
+    Task<> start_again(std::string name, Clock::duration pause) {
+        for (awaited_.insert(name); awaited_.contains(name); pause = std::min(2 * pause, longest_pause)) {
+            co_await pause_for(pause);
+            // An installer exchanges its program, and starts it.
+            for (const auto end = Clock::now() + installer_limit;
+                 !lifecycle::installation_complete(setup::install_dir()) && Clock::now() < end;)
+                co_await pause_for(look_for_killed);
+            if (!awaited_.contains(name)) co_return;
+            const auto started = start(name);
+            const int code = started ? 0 : started.error().code;
+            if (code == service_runs || code == service_missing || code == service_doomed) awaited_.erase(name);
+        }
     }
 
     // In a process of its own, which outlives this one: the old programs may include another manager.
@@ -99,8 +128,11 @@ private:
     }
 
     Task<> end_of(const Child& child) {
-        asio::posix::stream_descriptor end(loop_, dup(child.handle()));
-        co_await end.async_wait(end.wait_read, as_value);
+        asio::posix::stream_descriptor end(loop_);
+        boost::system::error_code error;
+        end.assign(dup(child.handle()), error);
+        if (!error) co_await end.async_wait(end.wait_read, as_value);
+        while (!child.ended()) co_await pause_for(look_for_killed);
     }
 
     Result<> start(const std::string& name) {
@@ -121,19 +153,20 @@ private:
             diag("{}: {}", name, child.error().text);
             return fail(child.error());
         }
-        auto running = std::make_shared<Running>(loop_);
-        running->status.process = child->id();
+        auto running = std::make_shared<Running>(loop_, std::move(*child));
+        running->status.process = running->child.id();
         running_[name] = running;
-        spawn(loop_, name, watch(name, std::move(*child), running));
+        awaited_.erase(name);
+        spawn(loop_, name, watch(name, running));
         return {};
     }
 
-    Task<> watch(std::string name, Child child, std::shared_ptr<Running> running) {
-        co_await end_of(child);
+    Task<> watch(std::string name, std::shared_ptr<Running> running) {
+        co_await end_of(running->child);
         // What it said last may still be on its way.
         while (running->link) co_await running->hung_up.wait();
         running_.erase(name);
-        const auto code = child.exit_code().value_or(0);
+        const auto code = running->child.exit_code().value_or(0);
         (void)change_service_records([&](ServiceRecords& all) -> Result<> {
             if (const auto record = all.find(name); record != all.end() && record->second.doomed) all.erase(record);
             return {};
@@ -147,11 +180,11 @@ private:
         if (elapsed(crashes.last) > crashes_forgotten) crashes.count = 0;
         crashes.last = Clock::now();
         const auto wait = config->restart_after[std::min(crashes.count++, config->restart_after.size() - 1)];
-        co_await pause_for(std::chrono::milliseconds(wait));
-        (void)start(name);
+        co_await start_again(name, std::chrono::milliseconds(wait));
     }
 
     Task<Result<>> stop(std::string name) {
+        awaited_.erase(name);
         const auto found = running_.find(name);
         if (found == running_.end()) co_return fail("", service_not_running);
         const auto running = found->second;
@@ -205,18 +238,40 @@ private:
                 running.hung_up.raise();
             }
         } at_the_end{*running};
+        co_await first_of(hear(pipe, rest, *running), question(pipe, *running));
+    }
+
+    static Task<> hear(Pipe& pipe, std::string& rest, Running& running) try {
         while (const auto line = co_await read_line(pipe, rest)) {
-            if (line->contains("answer")) running->answers.push(line->at("answer").get<std::uint32_t>());
+            if (line->contains("answer")) running.answers.push(line->at("answer").get<std::uint32_t>());
             if (!line->contains("report")) continue;
-            const auto process = running->status.process;
-            running->status = line->at("report").get<ServiceStatus>();
-            running->status.process = process;
+            const auto process = running.status.process;
+            running.status = line->at("report").get<ServiceStatus>();
+            running.status.process = process;
+            running.unanswered = 0;
+        }
+    } catch (const Json::exception& error) {
+        diag("служба {}: {}", running.status.process, error.what());
+    }
+
+    static Task<> question(Pipe& pipe, Running& running) {
+        for (;;) {
+            co_await pause_for(between_questions);
+            if (running.child.ended() || !(running.status.controls & answers_questions)) continue;
+            if (running.unanswered == most_unanswered) {
+                diag("служба {} не отвечает и завершается принудительно", running.status.process);
+                if (const auto killed = running.child.kill(); !killed) diag("{}", killed.error().text);
+            } else {
+                ++running.unanswered;
+                (void)co_await write_line(pipe, {{"control", ServiceLink::question}});
+            }
         }
     }
 
     Loop& loop_;
     PipeServer server_;
     std::map<std::string, std::shared_ptr<Running>> running_;
+    std::set<std::string> awaited_;  // crashed, or couldn't be started
     std::map<std::string, Crashes> crashes_;
     std::map<std::uint32_t, int> talking_;  // connections of each user
 };
@@ -246,8 +301,8 @@ int main(int count, char** words) {
     // Started from somebody's desktop, that is the only one.
     const auto logons = variable("DISPLAY") ? std::jthread() : start_thread("сеансы", follow_logons);
     Manager manager(loop, std::move(*server));
-    spawn(loop, "service manager", manager.accept());
-    spawn(loop, "service manager", manager.keep_all());
+    for (const auto work : {&Manager::accept, &Manager::keep_all})
+        spawn(loop, "service manager", persist("service manager", [&manager, work] { return (manager.*work)(); }));
 
     asio::signal_set ends(loop, SIGTERM, SIGINT);
     ends.async_wait([&](auto, int) {

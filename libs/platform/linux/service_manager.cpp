@@ -89,8 +89,9 @@ public:
             std::unique_lock hold(gate_);
             const auto handler = handler_;
             hold.unlock();
-            if (json.contains("control"))
-                send({{"answer", handler ? handler(json.at("control")) : std::uint32_t(service_silent)}});
+            if (!json.contains("control")) continue;
+            const std::uint32_t control = json.at("control"), answer = handler ? handler(control) : service_silent;
+            if (control != question) send({{"answer", answer}});
         }
     }
     void finish() { ::shutdown(pipe_.native_handle(), SHUT_RD); }
