@@ -1,5 +1,5 @@
-// The parent of this PC's services: starts them, hands them orders, starts them again when they crash or hang, also
-// after an installer that was killed, and tells them who is at the screen.
+// The parent of this PC's services: starts them, hands them orders, starts them again when they crash or hang, takes
+// back a release that keeps crashing and an installation that was killed, and tells them who is at the screen.
 // Registrations are made with platform/service_manager.h. Services end with this program.
 #include <systemd/sd-daemon.h>
 #include <unistd.h>
@@ -24,6 +24,7 @@
 
 using namespace qz;
 using namespace qz::platform;
+using install::Unsettled;
 
 namespace {
 
@@ -36,7 +37,9 @@ constexpr auto installer_limit = 10min;         // for whoever holds the install
 constexpr auto between_questions = 1min;
 constexpr int most_unanswered = 3;                      // questions in a row; PCs sleep, so time says nothing
 constexpr auto look_for_killed = 2s, undo_again = 10s;  // installers
-constexpr std::string_view undo_option = "--undo-installation";
+constexpr int trial = 10min / look_for_killed;          // looks, for the same reason
+constexpr int most_crashes_on_trial = 2;
+constexpr std::string_view undo_option = "--undo-installation", take_back_option = "--take-back-release";
 
 struct Running {
     Running(Loop& loop, Child child) : child(std::move(child)), answers(loop), hung_up(loop) {}
@@ -60,8 +63,13 @@ public:
     // Programs that were exchanged halfway may not run at all: that is mended first.
     Task<> keep_all() {
         for (bool is_start = true;; is_start = false) {
-            const bool failed = install::installer_was_killed() && !co_await undo_installation();
+            const auto last = install::last_installation();
+            const bool failed = last == Unsettled::killed && !co_await undo(undo_option);
             if (is_start) start_all();
+            if (last != Unsettled::on_trial)
+                looks_on_trial_ = crashes_on_trial_ = 0;
+            else if (++looks_on_trial_ >= trial)
+                install::end_trial();
             co_await pause_for(failed ? undo_again : look_for_killed);
         }
     }
@@ -113,10 +121,11 @@ private:
     }
 
     // In a process of its own, which outlives this one: the old programs may include another manager.
-    Task<bool> undo_installation() {
-        diag("установщик был прерван: возвращается прежняя служба");
+    Task<bool> undo(std::string_view option) {
+        diag("{}: возвращается прежняя служба",
+             option == undo_option ? "установщик был прерван" : "новая версия службы завершается сбоем");
         auto undo = platform::start({.program = own_image(),
-                                     .arguments = {std::string(undo_option)},
+                                     .arguments = {std::string(option)},
                                      .environment = own_environment({"QZ_SESSION", "QZ_SERVICE_CONTROL"}),
                                      .outlives_service = true});
         if (!undo) {
@@ -180,6 +189,8 @@ private:
         if (elapsed(crashes.last) > crashes_forgotten) crashes.count = 0;
         crashes.last = Clock::now();
         const auto wait = config->restart_after[std::min(crashes.count++, config->restart_after.size() - 1)];
+        if (install::last_installation() == Unsettled::on_trial && ++crashes_on_trial_ >= most_crashes_on_trial)
+            co_await undo(take_back_option);
         co_await start_again(name, std::chrono::milliseconds(wait));
     }
 
@@ -273,12 +284,13 @@ private:
     std::map<std::string, std::shared_ptr<Running>> running_;
     std::set<std::string> awaited_;  // crashed, or couldn't be started
     std::map<std::string, Crashes> crashes_;
-    std::map<std::uint32_t, int> talking_;  // connections of each user
+    int looks_on_trial_ = 0, crashes_on_trial_ = 0;  // of a release that may still be taken back
+    std::map<std::uint32_t, int> talking_;           // connections of each user
 };
 
-int undo_installation() {
+int undo(std::string_view option) {
     for (const int signal : {SIGHUP, SIGINT, SIGTERM}) std::signal(signal, SIG_IGN);
-    const auto undone = install::undo_killed_installation();
+    const auto undone = option == undo_option ? install::undo_killed_installation() : install::take_back_release();
     if (!undone) diag("прерванная установка не отменена: {}", undone.error().text);
     return undone ? 0 : 1;
 }
@@ -290,7 +302,7 @@ int main(int count, char** words) {
     complete_streams();
     diag_panics();
     allow_many_handles();
-    if (count == 2 && words[1] == undo_option) return undo_installation();
+    if (count == 2 && (words[1] == undo_option || words[1] == take_back_option)) return undo(words[1]);
     Loop loop;
     auto server = PipeServer::open(loop, manager_pipe, PipeUsers::everyone);
     if (!server) {
