@@ -121,7 +121,19 @@ struct Installer : Test {
                    connect_pipe(loop, lifecycle::barrier_pipe(service->id()), *service);
         });
     }
-    std::set<std::string> installed() { return test::names_in(folder); }
+    // Without the old programs that are kept for a while beside a new release.
+    std::set<std::string> installed() {
+        auto names = test::names_in(folder);
+        if (const auto last = journal(); last && last->phase == Phase::Committed)
+            for (const auto& kept : {last->paths.service_backup, last->paths.window_backup})
+                if (kept) names.erase(Path(*kept).filename());
+        return names;
+    }
+    void crash() {
+        const auto service = Process::hold(service_status("QService")->process).value();
+        ASSERT_TRUE(service.kill());
+        ASSERT_TRUE(service.wait(20s));
+    }
 };
 
 const std::set<std::string> all_programs{".qz-install.lock", "q-clipboard-keeper", "q-service", "q-service-manager",
@@ -171,6 +183,26 @@ TEST_F(Installer, ANewServiceThatFailsGivesWayToTheOldOne) {
     EXPECT_EQ(test::read_text(folder / "q-service"), before);
     EXPECT_EQ(installed(), all_programs);
     EXPECT_EQ(journal()->phase, Phase::RolledBack);
+}
+
+TEST_F(Installer, ANewServiceThatCrashesLaterGivesWayToTheOldOneToo) {
+    const auto changed = release();
+    const auto old = test::read_text(changed / "q-service") + "old";
+    test::write_text(changed / "q-service", old);
+    ASSERT_EQ(install(changed), Outcome(0, ""));
+    ASSERT_EQ(install(release()), Outcome(0, ""));
+    ASSERT_TRUE(works());
+    crash();
+    ASSERT_TRUE(works());
+    ASSERT_NE(test::read_text(folder / "q-service"), old) << "once may be chance";
+    crash();
+    EXPECT_TRUE(works());
+    EXPECT_EQ(test::read_text(folder / "q-service"), old);
+    EXPECT_EQ(installed(), all_programs);
+    const auto last = *journal();
+    EXPECT_EQ(last.phase, Phase::RolledBack);
+    EXPECT_EQ(last.fault, "новая версия службы завершалась сбоем");
+    EXPECT_EQ(last.committed->service_digest, last.origin.service_digest) << "what may be installed by hand again";
 }
 
 TEST_F(Installer, KilledAtAnyStepItFinishesTheNextTime) {

@@ -15,12 +15,14 @@
 #include "lifecycle/system_files.h"
 #include "platform/errors.h"
 #include "platform/identity.h"
+#include "platform/linux/service_records.h"
 #include "platform/pipes.h"
 #include "platform/processes.h"
 #include "platform/service_manager.h"
 #include "platform/sessions.h"
 #include "state/state_folder.h"
 #include "support/logind.h"
+#include "support/run.h"
 #include "support/scratch.h"
 #include "support/soon.h"
 #include "support/trust.h"
@@ -149,6 +151,31 @@ TEST_F(Services, A_registered_service_starts_stops_and_starts_again_after_a_cras
     EXPECT_EQ(stop_service("QService").error().code, service_not_running);
     EXPECT_TRUE(start_service("QService"));
     EXPECT_TRUE(becomes(service_running));
+}
+
+TEST_F(Services, One_that_cant_be_started_is_tried_again) {
+    const auto image = dir / "service";
+    enrol(true, image);
+    start_manager();
+    ASSERT_TRUE(soon([&] { return test::read_text(dir / "state/logs/q-service-manager.log").contains("QService: "); }));
+    copy_file(programs / "q-service", image);
+    EXPECT_TRUE(becomes(service_running));
+}
+
+// Who hangs is ended by the manager: it answers where all its work is done.
+TEST_F(Services, One_answers_its_manager_only_while_it_can_work) {
+    Loop loop;
+    auto manager = PipeServer::open(loop, manager_pipe, PipeUsers::administrators).value();
+    const test::ScratchVariable named("QZ_SERVICE_CONTROL", manager_pipe);
+    const auto service = start(program("q-service")).value();
+    const auto wait = [&](auto task) { return test::drive(loop, within(20s, std::move(task))).value(); };
+    auto pipe = wait(manager.accept()).value();
+    std::string rest;
+    EXPECT_EQ(wait(read_line(pipe, rest)), Json({{"do", "serve"}}));
+    const auto begun = wait(read_line(pipe, rest));
+    EXPECT_TRUE(begun.at("report").get<ServiceStatus>().controls & answers_questions);
+    EXPECT_TRUE(wait(write_line(pipe, {{"control", ServiceLink::question}})));
+    EXPECT_EQ(wait(read_line(pipe, rest)), begun);
 }
 
 // Without handles left it could start no service again.

@@ -1,5 +1,5 @@
-// The parent of this PC's services: starts them, hands them orders, starts them again when they crash, also after an
-// installer that was killed, and tells them who is at the screen.
+// The parent of this PC's services: starts them, hands them orders, starts them again when they crash or hang, takes
+// back a release that keeps crashing and an installation that was killed, and tells them who is at the screen.
 // Registrations are made with platform/service_manager.h. Services end with this program.
 #include <systemd/sd-daemon.h>
 #include <unistd.h>
@@ -8,34 +8,46 @@
 #include <boost/asio/signal_set.hpp>
 #include <csignal>
 #include <map>
+#include <set>
 
 #include "diag/log.h"
 #include "diag/tasks.h"
 #include "lifecycle/install/recovery.h"
+#include "lifecycle/installation_gate.h"
 #include "logons.h"
 #include "platform/errors.h"
 #include "platform/linux/service_records.h"
 #include "platform/machine.h"
 #include "platform/processes.h"
 #include "platform/program_version.h"
+#include "records/trusted_files.h"
 
 using namespace qz;
 using namespace qz::platform;
+using install::Unsettled;
 
 namespace {
 
-constexpr auto question_limit = 5s;                     // for whoever connects to say what he wants
-constexpr int most_of_one_user = 16;                    // connections
-constexpr auto order_limit = 30s;                       // for a service to answer an order, and for all to stop with us
-constexpr auto crashes_forgotten = 24h;                 // after which the first crash counts as the first again
+constexpr auto question_limit = 5s;             // for whoever connects to say what he wants
+constexpr int most_of_one_user = 16;            // connections
+constexpr auto order_limit = 30s;               // for a service to answer an order, and for all to stop with us
+constexpr auto crashes_forgotten = 24h;         // after which the first crash counts as the first again
+constexpr Clock::duration longest_pause = 30s;  // before a service that can't be started is tried again
+constexpr auto installer_limit = 10min;         // for whoever holds the install lock to start it
+constexpr auto between_questions = 1min;
+constexpr int most_unanswered = 3;                      // questions in a row; PCs sleep, so time says nothing
 constexpr auto look_for_killed = 2s, undo_again = 10s;  // installers
-constexpr std::string_view undo_option = "--undo-installation";
+constexpr int trial = 10min / look_for_killed;          // looks, for the same reason
+constexpr int most_crashes_on_trial = 2;
+constexpr std::string_view undo_option = "--undo-installation", take_back_option = "--take-back-release";
 
 struct Running {
-    explicit Running(Loop& loop) : answers(loop), hung_up(loop) {}
+    Running(Loop& loop, Child child) : child(std::move(child)), answers(loop), hung_up(loop) {}
+    Child child;
     ServiceStatus status{{.state = service_start_pending}};
     Pipe* link = nullptr;  // once it has called
     Inbox<std::uint32_t> answers;
+    int unanswered = 0;  // questions
     Signal hung_up;
 };
 
@@ -51,17 +63,27 @@ public:
     // Programs that were exchanged halfway may not run at all: that is mended first.
     Task<> keep_all() {
         for (bool is_start = true;; is_start = false) {
-            const bool failed = install::installer_was_killed() && !co_await undo_installation();
+            const auto last = install::last_installation();
+            const bool failed = last == Unsettled::killed && !co_await undo(undo_option);
             if (is_start) start_all();
+            if (last != Unsettled::on_trial)
+                looks_on_trial_ = crashes_on_trial_ = 0;
+            else if (++looks_on_trial_ >= trial)
+                install::end_trial();
             co_await pause_for(failed ? undo_again : look_for_killed);
         }
     }
 
     Task<> accept() {
-        while (auto pipe = co_await server_.accept()) spawn(loop_, "service manager", talk(std::move(*pipe)));
+        for (;;)
+            if (auto pipe = co_await server_.accept())
+                spawn(loop_, "service manager", talk(std::move(*pipe)));
+            else
+                co_await pause_for(1s);
     }
 
     Task<> stop_all() {
+        awaited_.clear();
         std::vector<std::string> names;
         for (const auto& [name, running] : running_) names.push_back(name);
         for (const auto& name : names)
@@ -80,14 +102,30 @@ private:
             return {};
         });
         for (const auto& [name, record] : service_records())
-            if (record.config.automatic) (void)start(name);
+            if (record.config.automatic && !start(name)) spawn(loop_, name, start_again(name, 1s));
+    }
+
+    // Until it runs, is registered no more, or somebody has stopped it.
+    Task<> start_again(std::string name, Clock::duration pause) {
+        for (awaited_.insert(name); awaited_.contains(name); pause = std::min(2 * pause, longest_pause)) {
+            co_await pause_for(pause);
+            // An installer exchanges its program, and starts it.
+            for (const auto end = Clock::now() + installer_limit;
+                 !lifecycle::installation_complete(setup::install_dir()) && Clock::now() < end;)
+                co_await pause_for(look_for_killed);
+            if (!awaited_.contains(name)) co_return;
+            const auto started = start(name);
+            const int code = started ? 0 : started.error().code;
+            if (code == service_runs || code == service_missing || code == service_doomed) awaited_.erase(name);
+        }
     }
 
     // In a process of its own, which outlives this one: the old programs may include another manager.
-    Task<bool> undo_installation() {
-        diag("установщик был прерван: возвращается прежняя служба");
+    Task<bool> undo(std::string_view option) {
+        diag("{}: возвращается прежняя служба",
+             option == undo_option ? "установщик был прерван" : "новая версия службы завершается сбоем");
         auto undo = platform::start({.program = own_image(),
-                                     .arguments = {std::string(undo_option)},
+                                     .arguments = {std::string(option)},
                                      .environment = own_environment({"QZ_SESSION", "QZ_SERVICE_CONTROL"}),
                                      .outlives_service = true});
         if (!undo) {
@@ -99,8 +137,11 @@ private:
     }
 
     Task<> end_of(const Child& child) {
-        asio::posix::stream_descriptor end(loop_, dup(child.handle()));
-        co_await end.async_wait(end.wait_read, as_value);
+        asio::posix::stream_descriptor end(loop_);
+        boost::system::error_code error;
+        end.assign(dup(child.handle()), error);
+        if (!error) co_await end.async_wait(end.wait_read, as_value);
+        while (!child.ended()) co_await pause_for(look_for_killed);
     }
 
     Result<> start(const std::string& name) {
@@ -121,19 +162,20 @@ private:
             diag("{}: {}", name, child.error().text);
             return fail(child.error());
         }
-        auto running = std::make_shared<Running>(loop_);
-        running->status.process = child->id();
+        auto running = std::make_shared<Running>(loop_, std::move(*child));
+        running->status.process = running->child.id();
         running_[name] = running;
-        spawn(loop_, name, watch(name, std::move(*child), running));
+        awaited_.erase(name);
+        spawn(loop_, name, watch(name, running));
         return {};
     }
 
-    Task<> watch(std::string name, Child child, std::shared_ptr<Running> running) {
-        co_await end_of(child);
+    Task<> watch(std::string name, std::shared_ptr<Running> running) {
+        co_await end_of(running->child);
         // What it said last may still be on its way.
         while (running->link) co_await running->hung_up.wait();
         running_.erase(name);
-        const auto code = child.exit_code().value_or(0);
+        const auto code = running->child.exit_code().value_or(0);
         (void)change_service_records([&](ServiceRecords& all) -> Result<> {
             if (const auto record = all.find(name); record != all.end() && record->second.doomed) all.erase(record);
             return {};
@@ -147,19 +189,21 @@ private:
         if (elapsed(crashes.last) > crashes_forgotten) crashes.count = 0;
         crashes.last = Clock::now();
         const auto wait = config->restart_after[std::min(crashes.count++, config->restart_after.size() - 1)];
-        co_await pause_for(std::chrono::milliseconds(wait));
-        (void)start(name);
+        if (install::last_installation() == Unsettled::on_trial && ++crashes_on_trial_ >= most_crashes_on_trial)
+            co_await undo(take_back_option);
+        co_await start_again(name, std::chrono::milliseconds(wait));
     }
 
     Task<Result<>> stop(std::string name) {
+        awaited_.erase(name);
         const auto found = running_.find(name);
         if (found == running_.end()) co_return fail("", service_not_running);
         const auto running = found->second;
         if (!running->link || !(running->status.controls & accepts_stop)) co_return fail("", service_silent);
         if (!co_await write_line(*running->link, {{"control", ServiceLink::stop}})) co_return fail("", service_silent);
         const auto answer = co_await within(order_limit, running->answers.pop());
-        if (!answer || !*answer) co_return fail("", service_silent);
-        if (**answer) co_return fail("", **answer);
+        if (!answer) co_return fail("", service_silent);
+        if (*answer) co_return fail("", *answer);
         co_return Result<>();
     }
 
@@ -173,7 +217,7 @@ private:
         if (of_user.use_count() > most_of_one_user) co_return;
         const auto one_of_them = of_user;  // which may outlive this manager
         std::string rest;
-        const auto request = (co_await within(question_limit, read_line(pipe, rest))).value_or(std::nullopt);
+        const auto request = co_await within(question_limit, read_line(pipe, rest));
         if (!request) co_return;
         const std::string what = request->value("do", ""), name = request->value("service", "");
         if (what == "serve") {
@@ -204,25 +248,48 @@ private:
                 running.hung_up.raise();
             }
         } at_the_end{*running};
+        co_await first_of(hear(pipe, rest, *running), question(pipe, *running));
+    }
+
+    static Task<> hear(Pipe& pipe, std::string& rest, Running& running) try {
         while (const auto line = co_await read_line(pipe, rest)) {
-            if (line->contains("answer")) running->answers.push(line->at("answer").get<std::uint32_t>());
+            if (line->contains("answer")) running.answers.push(line->at("answer").get<std::uint32_t>());
             if (!line->contains("report")) continue;
-            const auto process = running->status.process;
-            running->status = line->at("report").get<ServiceStatus>();
-            running->status.process = process;
+            const auto process = running.status.process;
+            running.status = line->at("report").get<ServiceStatus>();
+            running.status.process = process;
+            running.unanswered = 0;
+        }
+    } catch (const Json::exception& error) {
+        diag("служба {}: {}", running.status.process, error.what());
+    }
+
+    static Task<> question(Pipe& pipe, Running& running) {
+        for (;;) {
+            co_await pause_for(between_questions);
+            if (running.child.ended() || !(running.status.controls & answers_questions)) continue;
+            if (running.unanswered == most_unanswered) {
+                diag("служба {} не отвечает и завершается принудительно", running.status.process);
+                if (const auto killed = running.child.kill(); !killed) diag("{}", killed.error().text);
+            } else {
+                ++running.unanswered;
+                (void)co_await write_line(pipe, {{"control", ServiceLink::question}});
+            }
         }
     }
 
     Loop& loop_;
     PipeServer server_;
     std::map<std::string, std::shared_ptr<Running>> running_;
+    std::set<std::string> awaited_;  // crashed, or couldn't be started
     std::map<std::string, Crashes> crashes_;
+    int looks_on_trial_ = 0, crashes_on_trial_ = 0;           // of a release that may still be taken back
     std::map<std::uint32_t, std::shared_ptr<void>> talking_;  // to each user, held once by every connection
 };
 
-int undo_installation() {
+int undo(std::string_view option) {
     for (const int signal : {SIGHUP, SIGINT, SIGTERM}) std::signal(signal, SIG_IGN);
-    const auto undone = install::undo_killed_installation();
+    const auto undone = option == undo_option ? install::undo_killed_installation() : install::take_back_release();
     if (!undone) diag("прерванная установка не отменена: {}", undone.error().text);
     return undone ? 0 : 1;
 }
@@ -234,7 +301,7 @@ int main(int count, char** words) {
     complete_streams();
     diag_panics();
     allow_many_handles();
-    if (count == 2 && words[1] == undo_option) return undo_installation();
+    if (count == 2 && (words[1] == undo_option || words[1] == take_back_option)) return undo(words[1]);
     Loop loop;
     auto server = PipeServer::open(loop, manager_pipe, PipeUsers::everyone);
     if (!server) {
@@ -245,8 +312,8 @@ int main(int count, char** words) {
     // Started from somebody's desktop, that is the only one.
     const auto logons = variable("DISPLAY") ? std::jthread() : start_thread("сеансы", follow_logons);
     Manager manager(loop, std::move(*server));
-    spawn(loop, "service manager", manager.accept());
-    spawn(loop, "service manager", manager.keep_all());
+    for (const auto work : {&Manager::accept, &Manager::keep_all})
+        spawn(loop, "service manager", persist("service manager", [&manager, work] { return (manager.*work)(); }));
 
     asio::signal_set ends(loop, SIGTERM, SIGINT);
     ends.async_wait([&](auto, int) {

@@ -35,7 +35,7 @@ Task<bool> verdict(Loop& loop, lifecycle::InstallationGate& gate, std::uint32_t 
         }
     } const leave{answer, gate, ticket.id};
     const auto said = co_await within(verdict_limit, answer.pop());
-    co_return said ? said->value_or(false) : answer.try_pop().value_or(false);
+    co_return said ? *said : answer.try_pop().value_or(false);
 }
 
 // The request is a marker and a number of the client's choice; a yes repeats both, a no has zeros for the marker.

@@ -47,14 +47,30 @@ private:
 // Both must belong to this task's loop.
 Task<bool> first_of(Task<> first, Task<> second);
 
-// Runs `op`, which must not throw, for at most `limit`; nothing when the time is up (`op` is cancelled then).
+// What a wait gives: nothing is nothing, whether it was over too early or there was none.
 template <class T>
-Task<std::optional<T>> within(Clock::duration limit, Task<T> op) {
-    std::optional<T> result;
-    const auto keep = [](Task<T> op, std::optional<T>& result) -> Task<> { result = co_await std::move(op); };
-    // What a cancelled `op` still gives is no answer.
-    if (!co_await first_of(keep(std::move(op), result), pause_for(limit))) result.reset();
-    co_return std::move(result);
+inline constexpr bool is_optional = false;
+template <class T>
+inline constexpr bool is_optional<std::optional<T>> = true;
+template <class T>
+using Maybe = std::conditional_t<is_optional<T>, T, std::optional<T>>;
+
+// Runs `op`, which must not throw, until `end` does; `op` is cancelled then. What a cancelled one still gives is
+// nothing, also when this task itself was.
+template <class T>
+Task<Maybe<T>> unless(Task<> end, Task<T> op) {
+    Maybe<T> found;
+    const auto keep = [](Task<T> op, Maybe<T>& found) -> Task<> { found = co_await std::move(op); };
+    const bool in_time = co_await first_of(keep(std::move(op), found), std::move(end));
+    const auto state = co_await asio::this_coro::cancellation_state;
+    if (!in_time || state.cancelled() != asio::cancellation_type::none) found.reset();
+    co_return std::move(found);
+}
+
+// The same for at most `limit`.
+template <class T>
+Task<Maybe<T>> within(Clock::duration limit, Task<T> op) {
+    return unless(pause_for(limit), std::move(op));
 }
 
 // A queue into a loop from any thread. `push` never waits; `pop` waits for the next item, and takes none once it is

@@ -1,6 +1,8 @@
 #include "base/loop.h"
 
 #include <gtest/gtest.h>
+#include <boost/asio/bind_cancellation_slot.hpp>
+#include <boost/asio/cancellation_signal.hpp>
 #include <boost/asio/co_spawn.hpp>
 #include <boost/asio/detached.hpp>
 
@@ -18,11 +20,27 @@ void drive(Loop& loop, auto task) {
 TEST(Loop, LimitEndsASilentWaitOnAMovedClock) {
     Loop loop;
     Inbox<int> silent(loop);
-    std::optional<std::optional<int>> answer = std::optional<int>(1);
+    std::optional<int> answer = 1;
     asio::co_spawn(loop, [&]() -> Task<> { answer = co_await within(1h, silent.pop()); }, asio::detached);
     loop.poll();
     advance_clock(1h);
     wake_timers(loop);
+    loop.run();
+    EXPECT_FALSE(answer);
+}
+
+TEST(Loop, ACancelledWaitGivesNothing) {
+    Loop loop;
+    Inbox<int> silent(loop);
+    asio::cancellation_signal stop;
+    std::optional<int> answer = 1;
+    const auto wait = [&]() -> Task<> {
+        answer = co_await within(1h, unless(pause_for(1h), silent.pop()));
+        EXPECT_FALSE(answer);
+    };
+    asio::co_spawn(loop, wait, asio::bind_cancellation_slot(stop.slot(), asio::detached));
+    loop.poll();
+    stop.emit(asio::cancellation_type::terminal);
     loop.run();
     EXPECT_FALSE(answer);
 }

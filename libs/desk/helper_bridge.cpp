@@ -59,18 +59,16 @@ struct HelperBridge::Link {
     }
 
     Task<Result<BridgeLink>> new_helper() {
-        using namespace asio::experimental::awaitable_operators;
         std::optional<platform::Child> process;
         const auto start = [&](const auto& address, std::string_view pass) -> Result<const platform::Process*> {
             auto started = helpers::launch_desktop_helper(address, pass);
             if (!started) return fail("не запущен: " + started.error().text);
             return &process.emplace(std::move(*started));
         };
-        auto called = co_await (helpers::call_helper(loop, start, pass_within) || until_over());
-        if (called.index() == 1) co_return fail("");
-        auto& link = std::get<0>(called);
-        if (!link) co_return fail(link.error());
-        co_return BridgeLink(std::move(*link));
+        auto link = co_await unless(until_over(), helpers::call_helper(loop, start, pass_within));
+        if (!link) co_return fail("сеанс сменился раньше, чем помощник ответил");
+        if (!*link) co_return fail(link->error());
+        co_return BridgeLink(std::move(**link));
     }
 
     Task<> serve(BridgeLink& link) {
@@ -197,7 +195,7 @@ struct HelperBridge::Link {
 
 HelperBridge::HelperBridge(Loop& loop, std::shared_ptr<FeedParts> parts)
     : link_(std::make_shared<Link>(loop, std::move(parts))) {
-    spawn(loop, "помощник стола", [](std::shared_ptr<Link> link) -> Task<> { co_await link->keep(); }(link_));
+    spawn(loop, "помощник стола", persist("помощник стола", [link = link_] { return link->keep(); }));
 }
 
 HelperBridge::~HelperBridge() {

@@ -72,6 +72,16 @@ void spawn(Loop& loop, std::string name, Task<> task) {
     });
 }
 
+Task<> persist(std::string name, std::function<Task<>()> work) {
+    for (;; co_await pause_for(1s)) {
+        try {
+            co_return co_await work();
+        } catch (...) {
+            report_escaped(name, std::current_exception());
+        }
+    }
+}
+
 void pause(Clock::duration time, const std::stop_token& stop) {
     std::mutex lock;
     std::unique_lock guard(lock);

@@ -3,6 +3,7 @@
 #include <boost/asio/cancellation_signal.hpp>
 #include <boost/asio/co_spawn.hpp>
 #include <exception>
+#include <functional>
 #include <set>
 #include <string>
 #include <thread>
@@ -14,11 +15,23 @@ namespace qz {
 // Logs "сбой: <name>: <what>"; a task that ended because it was cancelled is no failure.
 void report_escaped(std::string_view name, std::exception_ptr error);
 
+// Handles one message of many: what it throws ends it alone.
+void contain(std::string_view name, auto handle) {
+    try {
+        handle();
+    } catch (...) {
+        report_escaped(name, std::current_exception());
+    }
+}
+
 // Also logs what ends the whole program. Every program calls this first.
 void diag_panics();
 
 // Starts a task on `loop` that nobody awaits.
 void spawn(Loop& loop, std::string name, Task<> task);
+
+// For work that others rely on: when something escapes it, it begins anew.
+Task<> persist(std::string name, std::function<Task<>()> work);
 
 // Tasks that live no longer than what they work on: whoever owns the group awaits end() before that goes.
 class TaskGroup {

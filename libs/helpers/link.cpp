@@ -3,7 +3,6 @@
 #include <fmt/format.h>
 #include <openssl/crypto.h>
 
-#include <boost/asio/experimental/awaitable_operators.hpp>
 #include <boost/asio/read.hpp>
 #include <boost/asio/write.hpp>
 #include <charconv>
@@ -39,8 +38,7 @@ std::optional<Pass> pass_of_environment() {
 
 Task<> hear(HelperLink link, Pass pass, Inbox<HelperLink> admitted) {
     const auto shown = co_await within(one_pass_within, link.read(pass.size()));
-    if (shown && *shown && (*shown)->size() == pass.size() &&
-        CRYPTO_memcmp((*shown)->data(), pass.data(), pass.size()) == 0)
+    if (shown && shown->size() == pass.size() && CRYPTO_memcmp(shown->data(), pass.data(), pass.size()) == 0)
         admitted.push(std::move(link));
 }
 
@@ -93,7 +91,6 @@ void HelperLink::close() {
 }
 
 Task<Result<HelperLink>> call_helper(Loop& loop, StartHelper start, Clock::duration limit) {
-    using namespace asio::experimental::awaitable_operators;
     boost::system::error_code error;
     tcp::acceptor door(loop);
     door.open(tcp::v4(), error);
@@ -105,11 +102,11 @@ Task<Result<HelperLink>> call_helper(Loop& loop, StartHelper start, Clock::durat
     const auto process = start(door.local_endpoint(), to_hex(*pass));
     if (!process) co_return fail(process.error());
     Inbox<HelperLink> admitted(loop, 1);
-    auto called =
-        co_await within(limit, admitted.pop() || until_ended(**process) || hear_all(loop, door, *pass, admitted));
-    if (!called) co_return fail(fmt::format("мост не принят (пропуск не предъявлен за {} с)", limit / 1s));
-    if (called->index() != 0) co_return fail("мост не принят: процесс завершился");
-    co_return std::move(*std::get<0>(*called));
+    auto called = co_await within(
+        limit, unless(until_ended(**process), unless(hear_all(loop, door, *pass, admitted), admitted.pop())));
+    if (called) co_return std::move(*called);
+    if ((*process)->ended()) co_return fail("мост не принят: процесс завершился");
+    co_return fail(fmt::format("мост не принят (пропуск не предъявлен за {} с)", limit / 1s));
 }
 
 std::optional<HelperLink> call_back(Loop& loop, const std::string& address) {

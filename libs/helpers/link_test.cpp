@@ -32,4 +32,13 @@ TEST(HelperLink, IsFoundAmongManyThatSayNothing) {
     helper.join();
 }
 
+// As when somebody signs out while his helper is starting.
+TEST(HelperLink, OfAWaitThatWasGivenUpIsNone) {
+    Loop loop;
+    const auto self = platform::Process::hold(std::uint32_t(getpid())).value();
+    const auto start = [&](const auto&, std::string_view) -> Result<const platform::Process*> { return &self; };
+    const auto call = [&]() -> Task<> { EXPECT_FALSE(co_await helpers::call_helper(loop, start, 5s)); };
+    EXPECT_FALSE(test::drive(loop, first_of(call(), pause_for(10ms))));
+}
+
 }  // namespace

@@ -117,13 +117,15 @@ struct Host {
     Inbox<ControlItem> items, disk_items;
     Inbox<ControlItem> strangers;  // passwords from devices that were never let in
     int items_in_hand = 0;
+    Clock::duration rang{};  // without an answer, since somebody was last at work
     Inbox<proto::Wire> unanswered;
     std::vector<proto::Wire> mentions;
     Signal mentioned;
-    Signal begun;       // a session or a file for many PCs: the clocks that only they need stood still without any
-    Signal leaving;     // the service makes room for an installer
-    Signal video_news;  // a feed has a picture or pointer pieces, or a peer can take the next ones
-    TaskGroup tasks;    // last: they end before anything above goes
+    Signal begun;         // a session or a file for many PCs: the clocks that only they need stood still without any
+    Signal leaving;       // the service makes room for an installer, or there is a failure
+    Signal video_news;    // a feed has a picture or pointer pieces, or a peer can take the next ones
+    std::string failure;  // why this run can't go on
+    TaskGroup tasks;      // last: they end before anything above goes
 };
 
 }  // namespace qz::host

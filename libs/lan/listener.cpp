@@ -61,8 +61,10 @@ struct LanListener::State : std::enable_shared_from_this<State> {
             if (!arrival)
                 co_await pause_for(50ms);
             else if (private_ip(arrival->from.address()) && lan_allow::allows(rules.allowed, arrival->from.address()))
-                if (auto message = decode(ByteView(buffer).first(arrival->size)))
-                    std::visit([&](auto& received) { handle(*arrival, received); }, *message);
+                contain("LAN listener", [&] {
+                    if (auto message = decode(ByteView(buffer).first(arrival->size)))
+                        std::visit([&](auto& received) { handle(*arrival, received); }, *message);
+                });
         }
     }
 

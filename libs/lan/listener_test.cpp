@@ -50,7 +50,7 @@ struct Listening : testing::Test {
     std::size_t posted() {
         settle();
         std::size_t count = 0;
-        while (drive(loop, within(0s, events.next())).value_or(std::nullopt)) ++count;
+        while (drive(loop, within(0s, events.next()))) ++count;
         return count;
     }
 };

@@ -22,6 +22,7 @@ enum ServiceState : std::uint32_t {
 };
 inline constexpr std::uint32_t own_process_service = 0x10;
 inline constexpr std::uint32_t accepts_stop = 1;
+inline constexpr std::uint32_t answers_questions = 0x100;
 
 // What a service tells its manager.
 struct ServiceReport {
@@ -60,9 +61,10 @@ Result<> stop_service(std::string_view name);  // `service_not_running`; `servic
 // The service's own end of its link to the manager.
 class ServiceLink {
 public:
-    enum Control : std::uint32_t { stop = 1, interrogate = 4 };
+    // A `question` is answered by a new report from whatever does the service's work, so one that hangs is noticed.
+    enum Control : std::uint32_t { stop = 1, interrogate = 4, question = 128 };
 
-    // `handler` answers a control with 0, or with the number of an error. It runs on the thread of run_service.
+    // `handler` answers other controls with 0, or with the number of an error. It runs on the thread of run_service.
     virtual void on_control(std::function<std::uint32_t(std::uint32_t)> handler) = 0;
     virtual void report(const ServiceReport& status) = 0;
 

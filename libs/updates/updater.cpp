@@ -71,7 +71,10 @@ Task<> Updater::restore() {
         });
         component.budget = std::move(budget);
         component.kept = component.budget.record();
-        if (component.budget.end_installing()) explain(component);
+        // One that runs has not failed yet: it may still be taken back.
+        const auto& version = component.kept.version;
+        if (!(version && installed(component.number).covers(*version)) && component.budget.end_installing())
+            explain(component);
         co_await keep_budget(component);
         if (!update) continue;
         if (installed(component.number).covers(update->manifest.version)) {  // it came another way

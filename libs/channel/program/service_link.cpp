@@ -215,10 +215,10 @@ Task<> State::run() {
     for (;;) {
         const auto [to, from_wish] = locked([&] { return std::pair(endpoint, wish); });
         if (to) {
-            const auto ended = co_await (talk(*to, from_wish) || until_unwanted(from_wish));
+            const auto ended = co_await unless(until_unwanted(from_wish), talk(*to, from_wish));
             tell(from_wish, [&] {
                 endpoint.reset();
-                status = {Status::closed, ended.index() == 0 ? std::get<0>(ended) : ""};
+                status = {Status::closed, ended.value_or("")};
             });
         }
         while (locked([&] { return wish == from_wish && !ending; })) co_await changed.wait();

@@ -100,8 +100,11 @@ Task<> accept_pipes(StateRef state, std::string name, std::function<void()> take
         auto pipe = co_await server.accept();
         if (!pipe)
             co_await pause_for(retry_accept);
-        else if (auto caller = caller_of(*pipe); caller && may_connect(*state, *caller))
-            spawn(state->loop, "окно", serve(state, std::move(*pipe), std::move(*caller)));
+        else
+            contain("окно", [&] {
+                if (auto caller = caller_of(*pipe); caller && may_connect(*state, *caller))
+                    spawn(state->loop, "окно", serve(state, std::move(*pipe), std::move(*caller)));
+            });
     }
 }
 

@@ -255,8 +255,7 @@ Task<> ask_host(Stream& stream, ClientCommand question, Caller caller, const Hos
     const auto program = program_of(std::move(caller));
     if (!host({std::make_shared<ClientCommand>(std::move(question)), program->role, program, {}, {}, answer}))
         co_return;
-    if (const auto reply = co_await within(answer_limit, answer.pop()); reply && *reply)
-        co_await write_frame(stream, std::move(**reply));
+    if (auto reply = co_await within(answer_limit, answer.pop())) co_await write_frame(stream, std::move(*reply));
 }
 
 }  // namespace

@@ -11,6 +11,7 @@
 #include "host/sessions/lan_mode.h"
 #include "lifecycle/leftovers.h"
 #include "lifecycle/relaunch.h"
+#include "records/install_journal.h"
 #include "records/trusted_files.h"
 
 namespace qz::host {
@@ -23,6 +24,12 @@ constexpr auto longest_pause = 8s;        // between two failed runs
 
 Task<> park() {
     for (;;) co_await pause_for(1h);
+}
+
+// Whether an installer has started us and waits for what we do: a release may crash only when it works.
+bool is_tried(const platform::Path& state_dir) {
+    const auto journal = records::read_install_journal(state_dir);
+    return journal && *journal && (*journal)->phase == records::InstallJournal::Phase::Registered;
 }
 
 // One run of the host. Ends with the reason when it can't start, or when the gate is sealed.
@@ -62,7 +69,8 @@ Task<std::string> run_once(Loop& loop, Pool& pool, const HostCfg& cfg, RecoveryB
         const auto tcp = cfg.local_tcp ? std::optional(programs.serve_tcp(*cfg.local_tcp)) : std::nullopt;
         if (!tcp || *tcp) {
             if (tcp && cfg.tcp_ready) cfg.tcp_ready(**tcp);
-            while (!gate.sealed()) co_await host.leaving.wait();
+            while (!gate.sealed() && host.failure.empty()) co_await host.leaving.wait();
+            failure = host.failure;
         } else {
             failure = tcp->error().text;
         }
@@ -80,7 +88,8 @@ Task<std::string> run_once(Loop& loop, Pool& pool, const HostCfg& cfg, RecoveryB
 }  // namespace
 
 Task<> run_host(Loop& loop, Pool& pool, HostCfg cfg, lifecycle::InstallationGate& gate) {
-    for (; !lifecycle::installation_complete(setup::install_dir()); co_await pause_for(look_at_gate))
+    for (; !lifecycle::installation_complete(setup::install_dir()) && !is_tried(cfg.state_dir);
+         co_await pause_for(look_at_gate))
         if (gate.decide(false)) co_await park();
 
     const auto windows = start_thread("восстановление окон", [folder = cfg.state_dir](const std::stop_token& stop) {
@@ -90,7 +99,15 @@ Task<> run_host(Loop& loop, Pool& pool, HostCfg cfg, lifecycle::InstallationGate
     std::optional<GatePass> pass;
     for (std::chrono::seconds pause = 1s;; pause = std::min<std::chrono::seconds>(2 * pause, longest_pause)) {
         if (gate.sealed()) co_await park();
-        const auto failure = co_await run_once(loop, pool, cfg, book, pass, gate);
+        std::string failure;
+        try {
+            failure = co_await run_once(loop, pool, cfg, book, pass, gate);
+        } catch (const boost::system::system_error& error) {
+            if (error.code() == asio::error::operation_aborted) throw;
+            failure = error.what();
+        } catch (const std::exception& error) {
+            failure = error.what();
+        }
         if (gate.sealed()) co_await park();
         diag("{}переподключение через {} с: {}", sentence::log_offline, pause.count(), failure);
         for (const auto next = Clock::now() + pause; Clock::now() < next; co_await pause_for(look_at_gate))

@@ -213,7 +213,12 @@ void give_up_sessions(Host& host) {
 
 // Runs an attempt, and hands in its result as a control item.
 Task<> attempt(Host& host, Task<Result<ServerConn>> search, bool ServerState::* running, void (*failed)(Host&)) {
-    auto conn = co_await std::move(search);
+    Result<ServerConn> conn = fail("");
+    try {
+        conn = co_await std::move(search);
+    } catch (const std::exception& error) {
+        conn = fail(error.what());
+    }
     host.control([running, failed, conn = std::move(conn)](Host& host) mutable -> Task<> {
         host.net.*running = false;
         if (conn) co_return co_await adopt(host, std::move(*conn));

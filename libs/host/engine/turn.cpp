@@ -21,14 +21,25 @@ namespace {
 constexpr auto turn_period = 40ms;   // also for whatever waits for no event of its own
 constexpr auto idle_period = 500ms;  // the same without a session: an installer may wait
 constexpr auto probe_period = 200ms;
+constexpr auto most_ringing = 10min;  // that may put off an update
+
+// Strangers could keep updates out for ever, by calls that nobody answers and by wrong passwords.
+bool rings(const Seat& seat) { return seat.access.awaiting_consent && !seat.access.factor_asked; }
+bool is_at_work(const Seat& seat) {
+    return !rings(seat) && (!seat.access.awaiting_password || seat.access.factor_asked);
+}
+
+bool any(const Host& host, bool (*fact)(const Seat&)) {
+    bool found = false;
+    host.seats.each([&](const Seat& seat) { found |= fact(seat); });
+    return found;
+}
 
 // While any of this is at hand, no installer may end the service.
 bool busy(const Host& host) {
-    bool seated = false;
-    // Strangers who only owe the password could keep updates out for ever.
-    host.seats.each([&](const Seat& seat) { seated |= !seat.access.awaiting_password || seat.access.factor_asked; });
-    return seated || host.hand_out || !host.lan.dials.empty() || !host.book.resumes.empty() ||
-           !host.forwards.list().empty() || host.net.pushes_waiting || host.server.push_backlog();
+    return any(host, is_at_work) || (host.rang < most_ringing && any(host, rings)) || host.hand_out ||
+           !host.lan.dials.empty() || !host.book.resumes.empty() || !host.forwards.list().empty() ||
+           host.net.pushes_waiting || host.server.push_backlog();
 }
 
 // An installer that waits hears of it between two control items: one of them may be about to open a session.
@@ -61,8 +72,18 @@ Task<> work_begins(Host& host) { co_await host.begun.wait(); }
 
 Task<> idle_turn(Host& host) { co_await first_of(work_begins(host), pause_for(till_beat(idle_period))); }
 
+void count_ringing(Host& host, Clock::duration time) {
+    if (any(host, is_at_work))
+        host.rang = {};
+    else if (any(host, rings))
+        host.rang += time;
+}
+
 Task<> turn(Host& host, lifecycle::InstallationGate& gate) {
-    for (;; co_await (host.at_work() ? pause_for(till_beat(turn_period)) : idle_turn(host))) {
+    for (Instant last = Clock::now();;
+         co_await (host.at_work() ? pause_for(till_beat(turn_period)) : idle_turn(host))) {
+        const auto now = Clock::now();
+        count_ringing(host, now - std::exchange(last, now));
         begin_turn(host, gate);
         host.seats.each([&](Seat& seat) { tick_terminal_and_tunnels(seat); });
         send_sound(host);
@@ -75,17 +96,18 @@ Task<> turn(Host& host, lifecycle::InstallationGate& gate) {
     }
 }
 
-Task<> handle_items(Host& host, lifecycle::InstallationGate& gate, Inbox<ControlItem> items) {
+// `counts`: an installer waits for what is in hand.
+Task<> handle_items(Host& host, lifecycle::InstallationGate& gate, Inbox<ControlItem> items, bool counts = true) {
     while (auto item = co_await items.pop()) {
         begin_turn(host, gate);
         if (gate.sealed()) co_return;
-        ++host.items_in_hand;
+        host.items_in_hand += counts;
         try {
             co_await (*item)(host);
         } catch (...) {
             report_escaped("host", std::current_exception());  // when all ends, the next wait does
         }
-        --host.items_in_hand;
+        host.items_in_hand -= counts;
     }
 }
 
@@ -118,27 +140,41 @@ Task<> send_probes(Host& host) {
 }
 
 Task<> handle_lan(Host& host) {
-    while (auto event = co_await host.lan.events.next()) on_lan_event(host, std::move(*event));
+    while (auto event = co_await host.lan.events.next()) contain("LAN", [&] { on_lan_event(host, std::move(*event)); });
+}
+
+// For what has to go on as long as the host runs: when it fails, the host begins anew.
+void keep(Host& host, std::string name, Task<> task) {
+    const auto watch = [](Host& host, std::string name, Task<> task) -> Task<> {
+        try {
+            co_await std::move(task);
+        } catch (const std::exception& error) {
+            report_escaped(name, std::current_exception());
+            host.failure = fmt::format("{}: {}", name, error.what());
+            host.leaving.raise();
+        }
+    };
+    host.tasks.spawn(name, watch(host, name, std::move(task)));
 }
 
 }  // namespace
 
 void start_turning(Host& host, lifecycle::InstallationGate& gate) {
-    host.tasks.spawn("turn", turn(host, gate));
-    host.tasks.spawn("control", handle_items(host, gate, host.items));
-    host.tasks.spawn("disk", handle_items(host, gate, host.disk_items));
-    host.tasks.spawn("strangers", handle_items(host, gate, host.strangers));
-    host.tasks.spawn("server", send_unanswered(host));
-    host.tasks.spawn("mentions", send_mentions(host));
-    host.tasks.spawn("video", send_pictures(host));
-    host.tasks.spawn("probes", send_probes(host));
-    host.tasks.spawn("LAN", handle_lan(host));
-    host.tasks.spawn("upkeep", keep_up(host));
-    host.tasks.spawn("clipboard", keep_clipboard(host));
+    keep(host, "turn", turn(host, gate));
+    keep(host, "control", handle_items(host, gate, host.items));
+    keep(host, "disk", handle_items(host, gate, host.disk_items));
+    keep(host, "strangers", handle_items(host, gate, host.strangers, false));
+    keep(host, "server", send_unanswered(host));
+    keep(host, "mentions", send_mentions(host));
+    keep(host, "video", send_pictures(host));
+    keep(host, "probes", send_probes(host));
+    keep(host, "LAN", handle_lan(host));
+    keep(host, "upkeep", keep_up(host));
+    keep(host, "clipboard", keep_clipboard(host));
     // A service that somebody has started by hand can't be renewed by itself.
     if (host.cfg.harden_state)
-        host.tasks.spawn("updates",
-                         host.updater.run(gate, [&host] { return host.items_in_hand || busy(host); }, host.number));
+        keep(host, "updates",
+             host.updater.run(gate, [&host] { return host.items_in_hand || busy(host); }, host.number));
 }
 
 }  // namespace qz::host

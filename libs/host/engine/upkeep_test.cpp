@@ -213,6 +213,17 @@ TEST_F(UpkeepTest, AnInstallerWaitsForTheEndOfTheSessions) {
     EXPECT_EQ(yields, false);
     seat.access.closing = true;
     live(1s);
+    for (int calls = 0; calls < 10; ++calls) {  // each for a minute
+        auto& call = visitor("nobody answers", false);
+        live(1s);
+        ASSERT_TRUE(ask());
+        EXPECT_EQ(yields, false);
+        pass(1min);
+        live(1s);
+        call.access.closing = true;
+        live(1s);
+    }
+    visitor("nobody answers", false);
     visitor("a stranger", false).access = {.awaiting_password = true};
     ASSERT_TRUE(ask());
     EXPECT_EQ(yields, true);

@@ -190,8 +190,7 @@ Task<Result<ServerConn>> NodeSearch::connect_server() {
     if (!race.winner) co_return fail(race.home_failure);
     auto& conn = *race.winner;
     if (!conn.moved)
-        if (auto better = co_await within(limit - Clock::now(), nearer(conn, **address)); better && *better)
-            co_return std::move(**better);
+        if (auto better = co_await within(limit - Clock::now(), nearer(conn, **address))) co_return std::move(*better);
     co_return std::move(conn);
 }
 

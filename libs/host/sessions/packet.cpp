@@ -68,7 +68,7 @@ Task<> receive(Host& host, std::uint64_t serial) {
     link::PathPacket packet;
     while (auto* seat = host.seats.by_serial(serial)) {
         if (!co_await seat->path.receive(packet)) co_return;
-        if ((seat = host.seats.by_serial(serial))) on_packet(host, *seat, packet);
+        if ((seat = host.seats.by_serial(serial))) contain("seat", [&] { on_packet(host, *seat, packet); });
     }
 }
 

@@ -358,7 +358,8 @@ Task<> pump(Host& host) {
             refreshed = now;
         }
         busy = false;
-        host.seats.each([&](Seat& seat) { busy = seat.files.step(now, now - before) || busy; });
+        host.seats.each(
+            [&](Seat& seat) { contain("files", [&] { busy = seat.files.step(now, now - before) || busy; }); });
     }
     host.files_move = false;
 }

@@ -20,6 +20,7 @@ struct FakeServices final : Services {
         std::uint32_t parent = 1;
         bool ready = true, busy = false;        // answers an installer; and how
         bool silent = false, stubborn = false;  // takes no orders; ends only when it is killed
+        bool hangs = false;
     };
     std::map<std::string, Service, std::less<>> services;
     std::map<std::uint32_t, Process> processes;
@@ -36,6 +37,7 @@ struct FakeServices final : Services {
             process.program = service.config.command.substr(1, service.config.command.size() - 2);
         service.status.state = platform::service_running;
         service.status.process = next_process;
+        service.status.controls = platform::answers_questions;
         processes[next_process++] = std::move(process);
     }
     void end(std::uint32_t process) {
@@ -119,7 +121,8 @@ struct FakeServices final : Services {
         const auto found = processes.find(process);
         if (found == processes.end()) return lifecycle::Seal::yielded;
         if (!found->second.ready) return lifecycle::Seal::no_barrier;
-        if (found->second.busy) return fail("busy");
+        if (found->second.busy) return fail("", lifecycle::service_is_busy);
+        if (found->second.hangs) return fail("no answer");
         if (!found->second.stubborn) end(process);
         return lifecycle::Seal::yielded;
     }

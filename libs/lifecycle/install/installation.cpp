@@ -123,6 +123,7 @@ Result<> prepare(Transaction& installation, const Request& request, const std::o
     if (exists(window)) journal.origin.window_image = window;
     if (auto written = records::write_install_journal(state_dir, journal); !written) return written;
 
+    forget_old_key(state_dir);
     sweep_staged(installation.install_folder);
     if (auto staged = stage_programs(installation, request.carried); !staged) return staged;
     const auto &new_service = installation.programs.end()[-2], &new_window = installation.programs.back();
@@ -184,8 +185,10 @@ std::vector<std::string> undo(Services& pc, Transaction& installation, const std
 
 // Nobody has noticed anything yet.
 std::unexpected<Error> refuse(Transaction& installation, const Error& why) {
-    if (installation.journal.nonce != ByteArray<16>()) enter(installation, Phase::Cancelled, why.text);
-    sweep_staged(installation.install_folder);
+    if (installation.journal.nonce != ByteArray<16>()) {
+        enter(installation, Phase::Cancelled, why.text);
+        sweep_staged(installation.install_folder);
+    }
     // People may still miss what a killed installer had closed.
     if (const auto settled = settle_unfinished_plan(installation.state_dir, Stage::Rollback); !settled)
         diag("{}", settled.error().text);
@@ -246,7 +249,12 @@ Result<> finish(Transaction& installation, const Carried& carried) {
         written = records::write_install_journal(state_dir, journal);
     }
     if (!written) return incomplete(written.error());
-    sweep_staged(installation.install_folder);
+    // The service manager may still want the old ones back.
+    std::vector<std::string> kept;
+    for (const auto& program : installation.programs)
+        if (program.backup && (program.name == product::service.name() || program.name == product::client.name()))
+            kept.push_back(*program.backup);
+    sweep_staged(installation.install_folder, kept);
     return {};
 }
 

@@ -17,10 +17,11 @@ namespace {
 
 using setup::fault;
 
-constexpr auto absence_limit = 60s;  // for a registration to go
-constexpr auto order_limit = 30s;    // for a service without a barrier to take the order to stop
-constexpr auto exit_limit = 45s;     // for the process to end then
-constexpr auto helpers_limit = 2s;   // for what it had started
+constexpr auto absence_limit = 60s;              // for a registration to go
+constexpr auto order_limit = 30s;                // for a service without a barrier to take the order to stop
+constexpr Clock::duration silence_limit = 5min;  // for its manager to find out that a service hangs
+constexpr auto exit_limit = 45s;                 // for the process to end then
+constexpr auto helpers_limit = 2s;               // for what it had started
 constexpr auto kill_limit = 5s;
 
 // All of ours, today's name first. One that waits for its removal is waited for.
@@ -109,8 +110,11 @@ Result<> stop_old_service(Services& pc, const OldService& old) {
         diag("{}", answer.error().text);
         return fail("служба занята активным сеансом — завершите сеансы и повторите", lifecycle::service_is_busy);
     }
-    if (!answer) return fail(answer.error());
-    if (*answer == lifecycle::Seal::no_barrier)
+    // Whether it hangs only its manager knows, who ends it then.
+    const auto has_ended = [&] { return pc.has_ended(old.process); };
+    const auto patience = status->controls & platform::answers_questions ? silence_limit : Clock::duration();
+    if (!answer && !*poll_until(pc, patience, has_ended)) return fail(answer.error());
+    if (answer && *answer == lifecycle::Seal::no_barrier)
         if (auto ordered = order_stop(pc, old); !ordered) return ordered;
     const auto stopped = poll_until(pc, exit_limit, [&]() -> Result<bool> {
         const auto now = pc.status(old.name);

@@ -109,11 +109,11 @@ Result<> put_back(const Transaction& installation, StagedProgram& program) {
     return platform::flush(folder);
 }
 
-void sweep_staged(const platform::Handle& install_folder) {
+void sweep_staged(const platform::Handle& install_folder, const std::vector<std::string>& kept) {
     const auto names = platform::names_in(install_folder);
     if (!names) return diag("каталог установки не прочитан: {}", names.error().text);
     for (const auto& name : *names) {
-        if (!lifecycle::is_staged(name)) continue;
+        if (!lifecycle::is_staged(name) || std::ranges::count(kept, name)) continue;
         if (const auto removed = platform::remove_in(install_folder, name); !removed)
             diag("хвост «staged до журнала» не выметен {}: {}", name, removed.error().text);
     }

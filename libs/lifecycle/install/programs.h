@@ -17,7 +17,7 @@ Result<> try_program(const Transaction& installation, const StagedProgram& progr
 Result<> put_in_place(const Transaction& installation, StagedProgram& program);
 Result<> put_back(const Transaction& installation, StagedProgram& program);
 
-// Deletes what installations have left beside the programs. Only once the old ones are not needed any more.
-void sweep_staged(const platform::Handle& install_folder);
+// Deletes what installations have left beside the programs, except what is `kept`.
+void sweep_staged(const platform::Handle& install_folder, const std::vector<std::string>& kept = {});
 
 }  // namespace qz::install

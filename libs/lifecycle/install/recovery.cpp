@@ -8,7 +8,9 @@
 #include "lifecycle/install/programs.h"
 #include "lifecycle/install/system_entries.h"
 #include "lifecycle/install/trust_files.h"
+#include "lifecycle/install/window_plan.h"
 #include "lifecycle/installation_gate.h"
+#include "lifecycle/running_programs.h"
 #include "lifecycle/staged_names.h"
 #include "platform/program_version.h"
 #include "proto/sha256.h"
@@ -49,6 +51,43 @@ InstallJournal::Component component(const platform::Path& program) {
     return {.present = true, .version = platform::program_version(program), .digest = to_hex(proto::sha256(**content))};
 }
 
+// The old programs that are still there.
+Backups backups_of(const Transaction& installation) {
+    const auto name_of = [&](const platform::Path& backup) -> std::optional<std::string> {
+        if (backup.parent_path() != installation.install_dir || !lifecycle::is_staged(backup.filename().native()))
+            return {};
+        return setup::acl::retain_policy(backup, {}).value_or(std::nullopt)
+                   ? std::optional<std::string>(backup.filename())
+                   : std::nullopt;
+    };
+    const auto& paths = installation.journal.paths;
+    return {paths.service_backup.and_then(name_of), paths.window_backup.and_then(name_of)};
+}
+
+bool is_on_trial(const Transaction& installation) {
+    return installation.journal.phase == Phase::Committed && backups_of(installation).service;
+}
+
+struct LastInstallation {
+    platform::Handle lock;
+    std::optional<Transaction> found;
+};
+
+// Nobody else works on it meanwhile.
+Result<LastInstallation> hold_last_installation() {
+    Transaction last{.install_dir = setup::install_dir(), .state_dir = platform::default_state_dir()};
+    auto folder = setup::hold_install_directory(last.install_dir);
+    if (!folder) return fail(folder.error());
+    last.install_folder = std::move(*folder);
+    auto lock = lifecycle::take_install_lock(last.install_dir);
+    if (!lock) return fail(lock.error());
+    auto journal = records::read_install_journal(last.state_dir);
+    if (!journal) return fail(journal.error());
+    if (!*journal) return LastInstallation{std::move(*lock), {}};
+    last.journal = std::move(**journal);
+    return LastInstallation{std::move(*lock), std::move(last)};
+}
+
 // The service program of before that installation.
 bool is_old_service_back(const Transaction& killed) {
     const auto& digest = killed.journal.origin.service_digest;
@@ -69,14 +108,7 @@ InstallJournal::Facts installed_facts(const platform::Path& install_dir) {
 
 Backups unproven_backups(const Transaction& killed) {
     if (killed.journal.phase >= Phase::Running) return {};
-    const auto name_of = [&](const platform::Path& backup) -> std::optional<std::string> {
-        if (backup.parent_path() != killed.install_dir || !lifecycle::is_staged(backup.filename().native())) return {};
-        return setup::acl::retain_policy(backup, {}).value_or(std::nullopt)
-                   ? std::optional<std::string>(backup.filename())
-                   : std::nullopt;
-    };
-    const auto& paths = killed.journal.paths;
-    return {paths.service_backup.and_then(name_of), paths.window_backup.and_then(name_of)};
+    return backups_of(killed);
 }
 
 Result<> undo_killed(Services& pc, Transaction& killed) {
@@ -98,8 +130,9 @@ Result<> undo_killed(Services& pc, Transaction& killed) {
         const bool starts_at_sign_in = !exists(killed.state_dir / "autorun.off");
         if (const auto added = add_system_entries(killed.install_dir, {}, starts_at_sign_in); !added)
             diag("{}", added.error().text);
-        journal.committed = installed_facts(killed.install_dir);
     }
+    // Also of the old one, where the new one had been committed: another may be installed by hand that is as old.
+    if (is_new || (*old && !journal.committed)) journal.committed = installed_facts(killed.install_dir);
     journal.phase = is_new ? Phase::Committed : Phase::RolledBack;
     if (!journal.fault) journal.fault = "установщик был прерван";
     if (auto closed = records::write_install_journal(killed.state_dir, journal); !closed) return closed;
@@ -108,23 +141,49 @@ Result<> undo_killed(Services& pc, Transaction& killed) {
     return {};
 }
 
-bool installer_was_killed() {
-    const auto journal = records::read_install_journal(platform::default_state_dir());
-    return journal && *journal && !(*journal)->is_final() && lifecycle::installation_complete(setup::install_dir());
+Unsettled last_installation() {
+    auto journal = records::read_install_journal(platform::default_state_dir());
+    if (!journal || !*journal) return Unsettled::nothing;
+    const Transaction last{.install_dir = setup::install_dir(), .journal = std::move(**journal)};
+    if (!last.journal.is_final())
+        return lifecycle::installation_complete(last.install_dir) ? Unsettled::killed : Unsettled::nothing;
+    return is_on_trial(last) ? Unsettled::on_trial : Unsettled::nothing;
 }
 
 Result<> undo_killed_installation() {
-    Transaction killed{.install_dir = setup::install_dir(), .state_dir = platform::default_state_dir()};
-    auto folder = setup::hold_install_directory(killed.install_dir);
-    if (!folder) return fail(folder.error());
-    killed.install_folder = std::move(*folder);
-    const auto lock = lifecycle::take_install_lock(killed.install_dir);
-    if (!lock) return fail(lock.error());
-    auto journal = records::read_install_journal(killed.state_dir);
-    if (!journal) return fail(journal.error());
-    if (!*journal || (*journal)->is_final()) return {};
-    killed.journal = std::move(**journal);
-    return undo_killed(*services_of_this_pc(), killed);
+    auto last = hold_last_installation();
+    if (!last) return fail(last.error());
+    if (!last->found || last->found->journal.is_final()) return {};
+    return undo_killed(*services_of_this_pc(), *last->found);
+}
+
+Result<> take_back_release() {
+    auto last = hold_last_installation();
+    if (!last) return fail(last.error());
+    if (!last->found || !is_on_trial(*last->found)) return {};
+    const auto& state_dir = last->found->state_dir;
+    const auto nonce = lifecycle::new_launch_transaction();
+    if (!nonce) return fail(nonce.error());
+    auto& journal = last->found->journal;
+    // From here on it counts as killed: whoever finds it goes on.
+    journal.nonce = *nonce;
+    journal.phase = Phase::Registered;
+    journal.fault = "новая версия службы завершалась сбоем";
+    journal.committed.reset();
+    if (auto written = records::write_install_journal(state_dir, journal); !written) return written;
+    // Windows of the new version don't go with the old service.
+    const auto plan = plan_windows(state_dir, *nonce, {});
+    if (const auto planned = plan ? write_window_plan(state_dir, *plan) : fail(plan.error()); !planned)
+        diag("{}", planned.error().text);
+    if (const auto closed = lifecycle::close_installed_windows(); !closed) diag("{}", closed.error().text);
+    return undo_killed(*services_of_this_pc(), *last->found);
+}
+
+void end_trial() {
+    const auto last = hold_last_installation();
+    if (!last || !last->found || !is_on_trial(*last->found)) return;
+    forget_old_key(last->found->state_dir);
+    sweep_staged(last->found->install_folder);
 }
 
 Result<platform::Child> start_watching(Services& pc, const platform::Path& installer) {
@@ -143,7 +202,7 @@ Result<platform::Child> start_watching(Services& pc, const platform::Path& insta
 void watch_installation() {
     for (int tries = 0; tries < most_tries; ++tries, std::this_thread::sleep_for(try_again)) {
         while (!lifecycle::installation_complete(setup::install_dir())) std::this_thread::sleep_for(look_again);
-        if (!installer_was_killed()) return;
+        if (last_installation() != Unsettled::killed) return;
         const auto undone = undo_killed_installation();
         if (undone) return;
         diag("прерванная установка не отменена: {}", undone.error().text);

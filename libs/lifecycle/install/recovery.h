@@ -15,10 +15,19 @@ struct Backups {
 };
 Backups unproven_backups(const Transaction& killed);
 
-// Whether an installation has neither ended nor anybody at work on it. Cheap.
-bool installer_was_killed();
-// Undoes that one. Blocks, for some seconds as a rule.
+// What the last installation has left to do. Cheap.
+enum class Unsettled {
+    nothing,
+    killed,    // it has neither ended, nor is anybody at work on it
+    on_trial,  // it has ended, and the old programs are still there: a release may crash only when it works
+};
+Unsettled last_installation();
+
+// Both give back what ran before, and block, for some seconds as a rule.
 Result<> undo_killed_installation();
+Result<> take_back_release();
+// The release stays.
+void end_trial();
 
 // The service manager does that, save those of earlier versions. So a process of its own watches over each
 // installation that stops a service: `installer` with this option beside "--install-service".

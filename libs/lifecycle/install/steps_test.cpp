@@ -43,6 +43,25 @@ TEST(TrustFiles, AreReplacedOnlyWhenAskedForAndComeBackWhenTheInstallationIsUndo
     EXPECT_EQ(read("server.ed25519.pub"), "the old one");
 }
 
+TEST(TrustFiles, TheOldServiceGetsItsKeyBackInTheFormThatItKnows) {
+    const test::ScratchDir state;
+    Transaction installation{.state_dir = state.path()};
+    const auto install = [&] {
+        test::write_text(state / "device.key", "old form");
+        installation.old_state.clear();
+        installation.old_state.push_back({"device.key", SecretBytes(Bytes{'o', 'l', 'd'})});
+        EXPECT_TRUE(write_trust_files(installation));
+        test::write_text(state / "device.key", "new form");
+    };
+    install();
+    ASSERT_TRUE(restore_trust_files(installation));
+    EXPECT_EQ(test::read_text(state / "device.key"), "old");
+    install();
+    forget_old_key(state.path());
+    ASSERT_TRUE(restore_trust_files(installation));
+    EXPECT_EQ(test::read_text(state / "device.key"), "new form") << "it has proven itself";
+}
+
 TEST(Guards, NobodyIsLedBackToAnOlderVersion) {
     using Facts = records::InstallJournal::Facts;
     const test::ScratchDir folder;

@@ -22,11 +22,13 @@ constexpr std::string_view signing_key = "server.ed25519.pub";
 constexpr std::array trust_files{TrustFile{"control.cert.der", trust::control_certificate},
                                  TrustFile{signing_key, trust::server_signing_key},
                                  TrustFile{"relay.cert.der", trust::relay_certificate}};
+constexpr std::string_view device_key = "device.key";  // a new service may write it in a form of its own
 constexpr std::uint64_t largest = 65536;
+constexpr std::string_view copy_mark = ".rotated-";
 
 // The copy of a replaced file. It tells which installation replaced it.
 std::string copy_of(std::string_view name, const Transaction& installation) {
-    return fmt::format("{}.rotated-{}", name, installation.journal.created);
+    return fmt::format("{}{}{}", name, copy_mark, installation.journal.created);
 }
 
 // What the old key signed would keep all updates away.
@@ -55,6 +57,11 @@ Result<> check_trust_files(const platform::Path& state_dir, bool may_replace) {
 }
 
 Result<> write_trust_files(Transaction& installation) {
+    for (const auto& [name, content] : installation.old_state)
+        if (name == device_key)
+            if (auto kept = secure_state::write(installation.state_dir / copy_of(name, installation), content.reveal());
+                !kept)
+                return kept;
     for (const auto& [file, content] : trust_files) {
         const std::string name(file);
         const auto path = installation.state_dir / name;
@@ -91,12 +98,23 @@ Result<> restore_state(const Transaction& installation) {
 Result<> restore_trust_files(const Transaction& killed) {
     const auto folder = platform::hold_folder(killed.state_dir);
     if (!folder) return fail(folder.error());
-    for (const auto& file : trust_files) {
-        const auto back = platform::rename_in(*folder, copy_of(file.name, killed), std::string(file.name), true);
+    std::vector names{device_key};
+    std::ranges::transform(trust_files, std::back_inserter(names), &TrustFile::name);
+    for (const auto name : names) {
+        const auto back = platform::rename_in(*folder, copy_of(name, killed), std::string(name), true);
         if (!back && back.error().code != platform::missing)
-            return fail(fmt::format("{} не возвращён: {}", file.name, back.error().text), back.error().code);
+            return fail(fmt::format("{} не возвращён: {}", name, back.error().text), back.error().code);
     }
     return {};
+}
+
+void forget_old_key(const platform::Path& state_dir) {
+    const auto folder = platform::hold_folder(state_dir);
+    const auto names = folder ? platform::names_in(*folder) : fail(folder.error());
+    for (const auto& name : names.value_or(std::vector<std::string>()))
+        if (name.starts_with(fmt::format("{}{}", device_key, copy_mark)))
+            if (const auto removed = platform::remove_in(*folder, name); !removed)
+                diag("{} остаётся: {}", name, removed.error().text);
 }
 
 }  // namespace qz::install

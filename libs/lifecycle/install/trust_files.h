@@ -13,7 +13,10 @@ Result<> write_trust_files(Transaction& installation);
 
 // Puts back what the state folder held before.
 Result<> restore_state(const Transaction& installation);
-// The same for an installation that was killed. Without its own ones the old service can't be reached at all.
+// The same for an installation that was killed, or committed and taken back. Without its own ones the old service can't
+// be reached at all.
 Result<> restore_trust_files(const Transaction& killed);
+// The copy of this PC's key that this takes is not for administrators.
+void forget_old_key(const platform::Path& state_dir);
 
 }  // namespace qz::install

@@ -42,7 +42,7 @@ Result<Json> ask_manager(std::string_view what, std::string_view name) {
     Loop loop;
     auto pipe = connect_pipe(loop, manager_pipe);
     if (!pipe) return fail(pipe.error());
-    std::optional<std::optional<Json>> answer;
+    std::optional<Json> answer;
     asio::co_spawn(
         loop,
         [&]() -> Task<> {
@@ -52,9 +52,9 @@ Result<Json> ask_manager(std::string_view what, std::string_view name) {
         },
         asio::detached);
     loop.run();
-    if (!answer || !*answer) return refused(name, service_silent);
-    if (const int code = (*answer)->value("error", 0)) return refused(name, code);
-    return std::move(**answer);
+    if (!answer) return refused(name, service_silent);
+    if (const int code = answer->value("error", 0)) return refused(name, code);
+    return std::move(*answer);
 }
 
 Result<ServiceStatus> ask_status(std::string_view name) {
@@ -89,8 +89,9 @@ public:
             std::unique_lock hold(gate_);
             const auto handler = handler_;
             hold.unlock();
-            if (json.contains("control"))
-                send({{"answer", handler ? handler(json.at("control")) : std::uint32_t(service_silent)}});
+            if (!json.contains("control")) continue;
+            const std::uint32_t control = json.at("control"), answer = handler ? handler(control) : service_silent;
+            if (control != question) send({{"answer", answer}});
         }
     }
     void finish() { ::shutdown(pipe_.native_handle(), SHUT_RD); }

@@ -3,7 +3,7 @@
 //
 // A request is {"do": "status" | "start" | "stop", "service": name}; its answer is {"error": code}, or a ServiceStatus.
 // A service says {"do": "serve"}, then {"report": ServiceReport} whenever it likes; it gets {"control": number} and
-// answers {"answer": number}.
+// answers {"answer": number}, or to a question with a report.
 #pragma once
 #include "platform/linux/json_file.h"
 #include "platform/pipes.h"

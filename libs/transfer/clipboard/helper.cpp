@@ -1,6 +1,5 @@
 #include "transfer/clipboard/helper.h"
 
-#include <boost/asio/experimental/awaitable_operators.hpp>
 #include <boost/asio/use_future.hpp>
 
 #include "diag/log.h"
@@ -81,7 +80,7 @@ private:
         if (running_ && (running_->session != grant.session || !grant.valid())) rest();
         if (!grant.valid() || (!running_ && !start(grant))) return {};
         auto reply = run(exchange(running_->link, request), answer_limit, grant);
-        if (!reply || !*reply) {
+        if (!reply) {
             if (grant.valid()) {
                 diag("буфер: канал помощника закрыт");
                 retry_after_ = Clock::now() + pause_after_failure;
@@ -89,7 +88,7 @@ private:
             rest();
             return {};
         }
-        auto* answer = std::get_if<Answer>(&**reply);
+        auto* answer = std::get_if<Answer>(&*reply);
         return answer ? std::optional(std::move(*answer)) : std::nullopt;
     }
 
@@ -121,14 +120,9 @@ private:
 
     // Runs `work` to its end on this thread; nothing when the time is up or the grant has ended.
     template <class T>
-    std::optional<T> run(Task<T> work, Clock::duration limit, const Grant& grant) {
-        using namespace asio::experimental::awaitable_operators;
-        const auto limited = [&]() -> Task<std::optional<T>> {
-            auto done = co_await (within(limit, std::move(work)) || until_ended(grant));
-            if (done.index()) co_return std::nullopt;
-            co_return std::get<0>(std::move(done));
-        };
-        auto result = asio::co_spawn(loop_, limited, asio::use_future);
+    Maybe<T> run(Task<T> work, Clock::duration limit, const Grant& grant) {
+        auto result =
+            asio::co_spawn(loop_, unless(until_ended(grant), within(limit, std::move(work))), asio::use_future);
         loop_.restart();
         loop_.run();
         return result.get();
