@@ -17,6 +17,8 @@ struct BannerFacts {
     bool input_off = false;   // of the person here
     bool controlled = false;  // by a specialist's mouse
     bool several = false;     // specialists
+    bool open_to_forgery = false;
+    std::string codes;  // to compare now
     QColor colour;
 
     bool operator==(const BannerFacts&) const = default;

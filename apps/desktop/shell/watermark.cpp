@@ -8,7 +8,6 @@
 #include <algorithm>
 
 #include "desktop/screens/specialist.h"
-#include "display/display.h"
 #include "ui/paint.h"
 #include "ui/text.h"
 
@@ -41,12 +40,8 @@ QRect line_place(int wanted, const QRect& screen, const QRect& window) {
     return place;
 }
 
-Watermark::Watermark()
-    : QWidget(nullptr, Qt::Tool | Qt::FramelessWindowHint | Qt::X11BypassWindowManagerHint | Qt::WindowStaysOnTopHint |
-                           Qt::WindowTransparentForInput | Qt::WindowDoesNotAcceptFocus) {
-    setAttribute(Qt::WA_ShowWithoutActivating);
+Watermark::Watermark() : AboveAll(QStringLiteral("Q-Zandrel Session Watermark"), Qt::WindowTransparentForInput) {
     setAttribute(Qt::WA_TranslucentBackground);
-    setWindowTitle(QStringLiteral("Q-Zandrel Session Watermark"));
     clock_.setSingleShot(true);
     connect(&clock_, &QTimer::timeout, this, [this] { tick(); });
 }
@@ -65,7 +60,6 @@ void Watermark::show(const std::vector<std::string>& specialists, int top, const
         names_ = joined;
         top_ = top;
         tick();
-        QWidget::show();
     }
 }
 
@@ -79,19 +73,14 @@ void Watermark::take_shape(const QSize& size) {
 }
 
 void Watermark::tick() {
-    // Below a panel, whose clock and icons the person needs; it may have come later.
-    const QScreen& primary = *QGuiApplication::primaryScreen();
-    QRect screen = primary.availableGeometry();
-    // With several monitors Qt knows of no panels.
-    for (const auto& monitor : platform::monitors())
-        if (monitor.primary)
-            screen.setTop(std::max(screen.top(), primary.geometry().top() + int((monitor.work.y - monitor.area.y) /
-                                                                                primary.devicePixelRatio())));
+    renew();
+    QRect screen = free_area(*QGuiApplication::primaryScreen());
     screen.setTop(screen.top() + top_);
     const QRect window = window_->isVisible() && !window_->isMinimized() ? window_->geometry() : QRect();
     const QRect place = line_place(widest(names_) + 2 * edge, screen, window);
     take_shape(place.size());
     move(place.topLeft());
+    QWidget::show();
     raise();
     update();
     clock_.start(1000 - QTime::currentTime().msec());

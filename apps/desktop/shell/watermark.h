@@ -1,16 +1,17 @@
 // A line above everything on the screen that says who is connected to this PC.
 #pragma once
 #include <QTimer>
-#include <QWidget>
 #include <string>
 #include <vector>
+
+#include "desktop/shell/above_all.h"
 
 namespace qz::desktop {
 
 // Where it stands on a screen: beside the window, or at least not over the buttons in its title bar.
 QRect line_place(int wanted_width, const QRect& screen, const QRect& window);
 
-class Watermark : public QWidget {
+class Watermark : public AboveAll {
 public:
     Watermark();
     // Nobody: it goes. It stands below `top`.
