@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <QClipboard>
+
 #include "desktop/screens/addresses.h"
 #include "desktop/screens/layers.h"
 #include "desktop/screens/main_screen.h"
@@ -352,6 +354,23 @@ TEST_F(MainScreen, KeepsAMessageThatCouldNotBeSent) {
     stage.frames();
     stage.click("send");
     EXPECT_EQ(view.done.sendings.size(), 3u);
+}
+
+TEST_F(MainScreen, LetsThePersonCopyWhatTheSpecialistWrites) {
+    let_in(1);
+    for (std::uint64_t number = 1; number <= 400; ++number)
+        state.chat.push_back({.session = "s1", .text = number % 2 ? "ok" : "apt install mc", .number = number});
+    stage.frames();
+    EXPECT_LT(stage.window.edits.size(), 20u) << "only those in sight";
+    const auto& items = stage.window.layers().front()->items;
+    const auto line = std::ranges::find_if(items, [](const ui::Item& item) {
+        return item.edit && item.visible == item.rect && item.label == QStringLiteral("apt install mc");
+    });
+    ASSERT_NE(line, items.end());
+    stage.click(line->rect.center());
+    stage.key(Qt::Key_A, Qt::ControlModifier);
+    stage.key(Qt::Key_C, Qt::ControlModifier);
+    EXPECT_EQ(QGuiApplication::clipboard()->text(), QStringLiteral("apt install mc"));
 }
 
 TEST_F(MainScreen, SendsFilesOfUpTo700000Bytes) {

@@ -84,7 +84,7 @@ struct View {
     std::optional<Confirmation> access_reset, settings_import;
     FileSettings imported;
     double imported_at = 0;  // on the window's clock, until the service has confirmed them
-    std::uint64_t said_before_import = 0;
+    std::uint64_t problems_before_import = 0;
     std::string import_problem;  // with the part of them that is not the service's
     std::optional<Confirmation> update;
     bool news = false, agreement = false;  // to read

@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "display/display.h"
+#include "platform/places.h"
 
 namespace qz::desktop {
 
@@ -19,6 +20,10 @@ QRect free_area(const QScreen& screen) {
     return whole & QRect(whole.x() + int((work.x - area.x) / scale), whole.y() + int((work.y - area.y) / scale),
                          int(work.width / scale), int(work.height / scale));
 }
+
+// GNOME's programs have buttons all over their title bars. On Wayland it doesn't even tell whether the person sees our
+// window, so this stands there for the whole session.
+bool at_lower_edge() { return platform::variable("XDG_CURRENT_DESKTOP").value_or("").contains("GNOME"); }
 
 AboveAll::AboveAll(const QString& title, Qt::WindowFlags more)
     : QWidget(nullptr, Qt::Tool | Qt::FramelessWindowHint | Qt::X11BypassWindowManagerHint | Qt::WindowStaysOnTopHint |

@@ -7,6 +7,7 @@ class QScreen;
 namespace qz::desktop {
 
 QRect free_area(const QScreen& screen);  // without the panels of the desktop
+bool at_lower_edge();                    // where it lies over nothing that people press; else at the upper one
 
 class AboveAll : public QWidget {
 protected:

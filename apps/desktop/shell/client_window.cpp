@@ -390,7 +390,7 @@ void ClientWindow::show_outside() {
     const bool compares = banner && !banner->codes.empty() && panel_hidden_;
     if (can_end && !compares) banner.reset();
     banner_.show(std::move(banner));
-    watermark_.show(names, banner_.bottom(), window_);
+    watermark_.show(names, banner_.takes(), window_);
 }
 
 void ClientWindow::look_for_end() {

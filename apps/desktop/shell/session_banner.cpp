@@ -14,7 +14,6 @@
 #include "desktop/shell/above_all.h"
 #include "display/input.h"
 #include "display/overlay.h"
-#include "platform/places.h"
 #include "proto/policy.h"
 #include "ui/paint.h"
 
@@ -22,9 +21,6 @@ namespace qz::desktop {
 namespace {
 
 constexpr int from_edge = 6, most_width = 760;
-
-// Its programs have buttons in their title bars, and on Wayland it doesn't tell whether the person sees the window.
-bool at_lower_edge() { return platform::variable("XDG_CURRENT_DESKTOP").value_or("").contains("GNOME"); }
 
 }  // namespace
 
@@ -134,7 +130,7 @@ void SessionBanner::show(std::optional<BannerFacts> facts) {
     }
 }
 
-int SessionBanner::bottom() const { return bars_.empty() || at_lower_edge() ? 0 : from_edge + bars_.front()->height(); }
+int SessionBanner::takes() const { return bars_.empty() ? 0 : from_edge + bars_.front()->height(); }
 
 // Screens and their panels come and go.
 void SessionBanner::tick() {

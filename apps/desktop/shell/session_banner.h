@@ -30,7 +30,7 @@ public:
     explicit SessionBanner(std::function<void()> end);
     ~SessionBanner() override;
     void show(std::optional<BannerFacts> facts);  // nothing: it goes
-    int bottom() const;                           // below the upper edge of the screen; 0 while it isn't there
+    int takes() const;                            // of the height of a screen
 
 private:
     void tick();

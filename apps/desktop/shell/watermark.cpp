@@ -46,7 +46,7 @@ Watermark::Watermark() : AboveAll(QStringLiteral("Q-Zandrel Session Watermark"),
     connect(&clock_, &QTimer::timeout, this, [this] { tick(); });
 }
 
-void Watermark::show(const std::vector<std::string>& specialists, int top, const QWidget& window) {
+void Watermark::show(const std::vector<std::string>& specialists, int from_edge, const QWidget& window) {
     window_ = &window;
     QStringList names;
     for (const auto& specialist : specialists)
@@ -56,9 +56,9 @@ void Watermark::show(const std::vector<std::string>& specialists, int top, const
         hide();
         clock_.stop();
         names_.clear();
-    } else if (!isVisible() || joined != names_ || top != top_) {
+    } else if (!isVisible() || joined != names_ || from_edge != from_edge_) {
         names_ = joined;
-        top_ = top;
+        from_edge_ = from_edge;
         tick();
     }
 }
@@ -75,7 +75,10 @@ void Watermark::take_shape(const QSize& size) {
 void Watermark::tick() {
     renew();
     QRect screen = free_area(*QGuiApplication::primaryScreen());
-    screen.setTop(screen.top() + top_);
+    if (at_lower_edge())
+        screen.setTop(screen.bottom() - from_edge_ - thickness - 2 * gap);
+    else
+        screen.setTop(screen.top() + from_edge_);
     const QRect window = window_->isVisible() && !window_->isMinimized() ? window_->geometry() : QRect();
     const QRect place = line_place(widest(names_) + 2 * edge, screen, window);
     take_shape(place.size());

@@ -14,8 +14,8 @@ QRect line_place(int wanted_width, const QRect& screen, const QRect& window);
 class Watermark : public AboveAll {
 public:
     Watermark();
-    // Nobody: it goes. It stands below `top`.
-    void show(const std::vector<std::string>& specialists, int top, const QWidget& window);
+    // Nobody: it goes. It keeps so far away from the edge of the screen.
+    void show(const std::vector<std::string>& specialists, int from_edge, const QWidget& window);
 
 protected:
     void paintEvent(QPaintEvent* event) override;
@@ -25,7 +25,7 @@ private:
     void tick();
 
     QString names_;
-    int top_ = 0;
+    int from_edge_ = 0;
     const QWidget* window_ = nullptr;
     QTimer clock_;
 };
