@@ -38,6 +38,7 @@ struct Monitor {
 
 std::vector<Monitor> monitors();  // in the system's order; none without a display
 Rect desktop_area();              // around all monitors; empty without a display
+std::uint32_t compositor();       // which blends the windows; another number when it has started anew, 0 without one
 
 // The window that the person works in, with its frame; empty when there is none.
 struct ForegroundWindow {
@@ -50,7 +51,9 @@ bool left_button_down();
 // Whether the person sees the middle of this part of a window: it is on a monitor and on the virtual desktop in view,
 // and no window of another program lies over it.
 bool in_view(std::uint32_t window, const Rect& part);
-void fetch_into_view(std::uint32_t window);  // from another virtual desktop
+// From another virtual desktop, from the task bar, from behind other windows; also where a desktop lets no program put
+// itself before the person.
+void fetch_into_view(std::uint32_t window);
 
 // While it lives, somebody from elsewhere is at this screen: it does not go dark by itself.
 class Visit {

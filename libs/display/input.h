@@ -35,7 +35,8 @@ Injected inject(std::span<const InputStep> steps);
 // Lets go of every key and button that an earlier process held down in this way and left so; returns their number.
 std::size_t release_left_over();
 
-// Hears the person press Ctrl+Alt+Del on the PC's own keyboard, whichever program gets these keys too.
+// Hears the person press Ctrl+Alt+Del on the PC's own keyboard, whichever program has the keyboard. Once somebody else
+// acts here, the desktop doesn't get these keys any more.
 class OwnKeyboard {
 public:
     OwnKeyboard();

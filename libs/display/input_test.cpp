@@ -204,6 +204,31 @@ TEST(Input, ThePersonIsHeardWhoeverGetsTheKeys) {
     EXPECT_FALSE(keyboard.called());
 }
 
+// Many desktops end the session, or switch the PC off, by the same keys.
+TEST(Input, OnceSomebodyActsHereTheDesktopDoesntGetThePersonsCall) {
+    test::Display display;
+    test::Program desktop;
+    test::Hands person;
+    OwnKeyboard keyboard;
+    constexpr int control = 37, alt = 64, del = 119, caps_lock = 66, num_lock = 77;
+    const auto call = [&] {
+        bool called = false;
+        for (const int key : {control, alt, del}) person.key(key, true), called |= keyboard.called();
+        for (const int key : {alt, control, del}) person.key(key, false), called |= keyboard.called();
+        EXPECT_TRUE(called);
+        return desktop.seen();
+    };
+    EXPECT_THAT(call(), testing::Contains("key+119"));
+    inject(std::array<InputStep, 1>{PointerStep{}});
+    EXPECT_FALSE(keyboard.called());
+    for (const int lock : {0, caps_lock, num_lock}) {
+        if (lock) person.key(lock, true), person.key(lock, false);
+        const auto seen = call();
+        EXPECT_THAT(seen, testing::Not(testing::Contains("key+119"))) << lock;
+        EXPECT_THAT(seen, testing::IsSupersetOf({"key-37", "key-64"})) << "else they stay down";
+    }
+}
+
 TEST(Input, IsRefusedWithoutADisplay) {
     auto display = std::make_unique<test::Display>();
     EXPECT_EQ(inject({KeyStep{'A', false}}).accepted, 1u);

@@ -22,7 +22,9 @@ public:
     int indexOfChild(const QAccessibleInterface*) const override { return -1; }
     QString text(QAccessible::Text text) const override {
         if (!item()) return {};
-        return text == QAccessible::Name ? item()->label : text == QAccessible::Description ? item()->hint : QString();
+        if (text == QAccessible::Description) return item()->hint;
+        if (text != QAccessible::Name) return {};
+        return item()->about.isEmpty() ? item()->label : item()->about + QStringLiteral(": ") + item()->label;
     }
     void setText(QAccessible::Text, const QString&) override {}
     QRect rect() const override {
@@ -42,7 +44,7 @@ public:
         state.disabled = !now->enabled;
         state.offscreen = now->visible.isEmpty();
         state.focusable = now->takes_focus();
-        state.focused = layer_->window.focused == id_;
+        state.focused = layer_->window.read() == id_;
         state.checkable = now->role == QAccessible::CheckBox || now->role == QAccessible::RadioButton;
         state.checked = state.checkable && now->checked;
         state.selected = !state.checkable && now->checked;
@@ -132,7 +134,7 @@ void tell_accessibility(Layer& layer, const std::vector<Item>& before) {
         if (old != before.end() && old->label != item.label && !only_counts(old->label, item.label))
             tell(QAccessibleEvent(access->of(item.id), QAccessible::NameChanged));
         Id& told = layer.window.memory<Id>(id_of(0, "told focus"));
-        if (layer.window.focused == item.id && told != item.id) {
+        if (layer.window.read() == item.id && told != item.id) {
             told = item.id;
             tell(QAccessibleEvent(access->of(item.id), QAccessible::Focus));
         }

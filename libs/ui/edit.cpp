@@ -80,13 +80,18 @@ Edit& place_edit(Ui& ui, Id id, const QRectF& inner, bool lines, bool enabled, c
 }
 
 void place_reader(Ui& ui, const Text& text, const QRectF& place, const Style& style) {
+    const Id id = ui.id("reader " + std::string(text.source()));
+    // There may be hundreds of them in a list.
+    if (!place.intersects(ui.clip()) && ui.window.focused != id) {
+        ui.tell(text.source(), place, QAccessible::StaticText, text.shown());
+        return;
+    }
     const double line = measure(ui, QStringLiteral("A"), style.font).height();
     const QSizeF size = measure(ui, text.shown(), style.font, place.width());
     const bool lines = size.height() > 1.5 * line;
     const double own_margin = lines ? 0 : 2 / ui.window.zoom;
     const QRectF inner(place.left() - own_margin, place.top() + (place.height() - size.height()) / 2,
                        place.width() + 2 * own_margin, size.height());
-    const Id id = ui.id("reader " + std::string(text.source()));
     Edit& edit = place_edit(ui, id, inner, lines, true, style.font, style.colour);
     const QString shown = lines ? edit.lines->toPlainText() : edit.line->text();
     if (lines) {

@@ -96,7 +96,10 @@ bool list_row(Ui& ui, const Choice& choice, int index, List& list) {
                                            .checked = selected});
     const bool pointed = std::ranges::count(ui.window.events, Event::Kind::move, &Event::kind) > 0;
     if (response.hovered && pointed) list.marked = index;
-    if (list.marked == index) draw_box(ui, place, {.fill = colours.hover_bg});
+    if (list.marked == index) {
+        draw_box(ui, place, {.fill = colours.hover_bg});
+        ui.window.pointed_at = response.id;
+    }
     const QColor colour = selected ? colours.accent_text : colours.text_secondary;
     write(ui, label, {14}, place.adjusted(10, 0, -28, 0), colour, Qt::AlignVCenter);
     if (selected) draw_icon(ui, {place.right() - 21, place.center().y() - 7, 14, 14}, Icon::check, colour);
@@ -201,6 +204,7 @@ std::optional<int> segmented_choice(Ui& ui, const Choice& choice) {
         const Response response = ui.interact(name, place,
                                               {.role = QAccessible::RadioButton,
                                                .label = label,
+                                               .about = choice.about.shown(),
                                                .name = QString::fromStdString(name),
                                                .hint = choice.hint.shown(),
                                                .enabled = choice.enabled,
@@ -230,6 +234,7 @@ std::optional<int> drop_down(Ui& ui, const Choice& choice) {
     const Response response = ui.interact(choice.name, box,
                                           {.role = QAccessible::ComboBox,
                                            .label = shown,
+                                           .about = choice.about.shown(),
                                            .name = to_qt(choice.name),
                                            .hint = choice.hint.shown(),
                                            .enabled = choice.enabled});
@@ -260,6 +265,7 @@ std::optional<int> drop_down(Ui& ui, const Choice& choice) {
 
 std::optional<text::Language> language_choice(Ui& ui, text::Language now) {
     const Choice choice{.name = "language",
+                        .about = "Язык интерфейса",
                         .labels = {as_is("Русский"), filled("{} · Beta", "English")},
                         .selected = int(now),
                         .width = 190};

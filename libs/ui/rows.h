@@ -27,7 +27,8 @@ struct Toggle {
 // These return the index of what was chosen, also when it was chosen before.
 struct Choice {
     std::string_view name;  // for tests, which add the index: "mode0"
-    std::vector<Text> labels;
+    Text about;             // what it sets, for a screen reader
+    std::vector<Text> labels = {};
     int selected = -1;
     bool enabled = true;
     Text hint = {};

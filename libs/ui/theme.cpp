@@ -96,8 +96,13 @@ public:
                     SLOT(changed(QString, QString, QDBusVariant)));
         auto ask = QDBusMessage::createMethodCall(service, path, settings, QStringLiteral("Read"));
         ask << space << key;
-        const QDBusReply<QDBusVariant> answer = bus.call(ask, QDBus::Block, 100);
-        if (answer.isValid()) take(answer.value());
+        // A bus that goes just now, as while somebody signs out, never answers.
+        auto* answer = new QDBusPendingCallWatcher(bus.asyncCall(ask), this);
+        connect(answer, &QDBusPendingCallWatcher::finished, this, [this, answer] {
+            answer->deleteLater();
+            const QDBusPendingReply<QDBusVariant> said = *answer;
+            if (said.isValid()) take(said.value()), changed_();
+        });
     }
     bool dark = false;
 

@@ -68,6 +68,7 @@ void Window::frame() {
         settled_ = true;
         drawn_.clear();
         used_ids_.clear();
+        pointed_at = 0;
         ui.on_layer(*base, 0, [&] { draw(ui); });
         if (settled_) break;
         end_input();
@@ -222,11 +223,16 @@ bool Window::eventFilter(QObject* object, QEvent* event) {
     if (event->type() == QEvent::MouseButtonPress)  // Qt itself does this only for a real mouse
         static_cast<QWidget*>(object)->setFocus(Qt::MouseFocusReason);
     // What the person only reads stays where it is: the page around it scrolls.
-    const auto* lines = qobject_cast<QPlainTextEdit*>(
+    auto* lines = qobject_cast<QPlainTextEdit*>(
         object->isWidgetType() && !object->inherits("QPlainTextEdit") ? object->parent() : object);
     if (event->type() == QEvent::Wheel && (!lines || lines->isReadOnly())) {
         event->ignore();
         return true;
+    }
+    if (event->type() == QEvent::FocusOut && lines && lines->isReadOnly()) {  // a single line does so by itself
+        const auto reason = static_cast<QFocusEvent*>(event)->reason();
+        if (reason != Qt::ActiveWindowFocusReason && reason != Qt::PopupFocusReason)
+            lines->moveCursor(QTextCursor::Start);
     }
     if (event->type() == QEvent::FocusIn)
         for (const auto& [id, edit] : edits)

@@ -43,10 +43,11 @@ struct Item {
     Id id = 0;
     QAccessible::Role role{};
     QString label;
-    QString name;    // for tests; what has none can't be pressed by them
-    QString hint;    // shown while the pointer rests on it
-    QRectF rect;     // in the layer
-    QRectF visible;  // what isn't scrolled away
+    QString about = {};  // what a choice sets; a screen reader says it before the label
+    QString name;        // for tests; what has none can't be pressed by them
+    QString hint;        // shown while the pointer rests on it
+    QRectF rect;         // in the layer
+    QRectF visible;      // what isn't scrolled away
     bool enabled = true;
     bool checked = false;  // ticked, switched on, selected
     bool reacts = false;   // takes the pointer
@@ -133,6 +134,9 @@ public:
     bool file_dialog = false;   // is open
     std::vector<Event> events;  // that nobody has taken yet in this frame
     Id hovered = 0, active = 0, focused = 0;
+    Id pointed_at = 0;  // in this frame: the row that the keys have marked, in a list of what has the keyboard
+    // Where a screen reader is.
+    Id read() const { return pointed_at ? pointed_at : focused; }
 
     // What widgets remember from frame to frame; of each type something of its own.
     template <class T>

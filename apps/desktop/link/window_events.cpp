@@ -20,7 +20,8 @@ Request read_request(const event::ConsentRequest& news) {
     Request request{.id = news.session,
                     .number = specialist_number(news.text),
                     .lan = news.session.starts_with("lan-"),
-                    .declined_at = Clock::now() + answered_within};
+                    .declined_at = Clock::now() + answered_within,
+                    .code_awaited_until = Clock::now() + code_comes_within};
     for (std::string_view rest = news.text; !rest.empty();) {
         const auto line = next_line(rest);
         if (request.name.empty() && line.starts_with(sentence::connects)) {
@@ -61,12 +62,13 @@ void WindowEvents::note(std::string line) {
 
 void WindowEvents::say(std::string text, bool problem) {
     if (text.empty()) return;
-    state_.said = {state_.said.count + 1, text, problem, text.starts_with(sentence::file_came)};
+    state_.said = {state_.said.count + 1, state_.said.problems + problem, text, problem,
+                   text.starts_with(sentence::file_came)};
     note(std::move(text));
 }
 
 void WindowEvents::end_of_conversation() {
-    greeted_ = state_.linked = false;
+    greeted_ = state_.linked = names_sessions_ = false;
     answered_.clear();
     answered_terminal_.reset();
     if (state_.update) state_.update->may_retry = false;
@@ -193,6 +195,8 @@ void WindowEvents::operator()(const event::ConsentRequest& news) {
     std::erase_if(requests,
                   [&](const Request& other) { return other.id != request.id && same_specialist(other, request); });
     if (find(requests, request.id, &Request::id)) return;
+    if (const auto code = state_.check_codes.find(request.id); code != state_.check_codes.end())
+        code->second.shown_until = {};
     requests.push_back(std::move(request));
 }
 
@@ -232,6 +236,9 @@ void WindowEvents::operator()(const event::LiveSessions& news) {
         state_.check_codes.erase(session.id);
         left_ = true;
     }
+    for (auto& [id, code] : state_.check_codes)  // it may have come long before he typed the password
+        if (code.shown_until != Instant() && runs(id) && !find(state_.sessions, id, &Session::id))
+            code.shown_until = Clock::now() + code_compared_within;
     state_.sessions = std::move(sessions);
     std::erase_if(state_.requests, [&](const Request& request) { return runs(request.id); });
     std::erase_if(state_.missed, [&](const MissedRequest& request) { return runs(request.id); });
@@ -260,6 +267,16 @@ void WindowEvents::operator()(const event::SpecialistName& news) {
 void WindowEvents::operator()(const event::Scoped& news) {
     const auto* code = std::get_if<event::CheckCode>(&*news.event);
     if (!code) return;
+    if (!std::exchange(names_sessions_, true))
+        for (const Request& request : state_.requests) state_.check_codes.erase(request.id);  // these were guesses
+    keep_code(news.scope, code->code);
+}
+
+void WindowEvents::operator()(const event::CheckCode& news) {
+    if (!names_sessions_ && state_.requests.size() == 1) keep_code(state_.requests.front().id, news.code);
+}
+
+void WindowEvents::keep_code(const std::string& session, const std::string& digits) {
     auto& codes = state_.check_codes;
     // Whoever never gets in can call over and over.
     if (codes.size() >= most_codes)
@@ -267,7 +284,10 @@ void WindowEvents::operator()(const event::Scoped& news) {
             return !find(state_.sessions, known.first, &Session::id) &&
                    !find(state_.requests, known.first, &Request::id);
         });
-    codes[news.scope] = code->code;
+    const auto [code, is_new] = codes.try_emplace(session);
+    if (!is_new && code->second.digits == digits) return;
+    const bool reads_it = find(state_.requests, session, &Request::id);
+    code->second = {digits, reads_it ? Instant() : Clock::now() + code_compared_within};
 }
 
 void WindowEvents::operator()(const event::TerminalAsk& news) {
@@ -277,8 +297,11 @@ void WindowEvents::operator()(const event::TerminalAsk& news) {
 }
 
 void WindowEvents::operator()(const event::Chat& news) {
-    ChatLine line{.session = news.session, .own = news.own, .text = news.text, .at = wall_now()};
-    if (!news.own) {
+    ChatLine line{
+        .session = news.session, .own = news.own, .text = news.text, .at = wall_now(), .number = ++chat_lines_};
+    if (news.own) {
+        ++state_.lines_written;
+    } else {
         const auto* session = find(state_.sessions, news.session, &Session::id);
         line.sender = !news.name.empty() ? news.name : session ? session->name : "";
         if (line.sender.empty()) line.sender = "Специалист";
@@ -298,9 +321,11 @@ void WindowEvents::operator()(const event::ChatHistory& news) {
     for (const auto& [own, text] : news.lines) {
         const auto same =
             std::find_if(next, known.end(), [&](const ChatLine& line) { return line.own == own && line.text == text; });
-        ChatLine line{.session = news.session, .sender = own ? "" : news.peer, .own = own, .text = text};
+        ChatLine line{
+            .session = news.session, .sender = own ? "" : news.peer, .own = own, .text = text, .number = ++chat_lines_};
         if (same != known.end()) {
             line.at = same->at;
+            line.number = same->number;
             next = same + 1;
         }
         state_.chat.push_back(std::move(line));

@@ -7,18 +7,20 @@
 namespace qz::desktop {
 
 inline constexpr auto answered_within = 60s;           // else a request is declined
+inline constexpr auto code_comes_within = 3s;          // else after the answer
+inline constexpr auto code_compared_within = 60s;      // then it stands with the session's other facts
 inline constexpr auto terminal_answered_within = 30s;  // the service waits no longer
 
 // What only his program shows.
 template <class News>
 constexpr bool for_the_specialist =
     one_of<News, event::AccountProfile, event::AddressBook, event::AddressBookGrouped, event::AddressRows,
-           event::AttemptState, event::BookError, event::CheckCode, event::CursorShape, event::Denied,
-           event::Diagnostics, event::DiskList, event::Frame, event::FrameAlt, event::FrameDelta, event::FrameInRing,
-           event::FrameRing, event::HostInfo, event::Invitation, event::Journal, event::LanCard, event::LanHosts,
-           event::Monitors, event::NodeOffer, event::OrgInfo, event::OrgSignedOut, event::PeerPong, event::Pong,
-           event::Retired41, event::SafeModeConfirmed, event::SeatStatus, event::SessionClosed, event::Sound,
-           event::TerminalOutput, event::TextList, event::Tunnels, event::WindowFrame>;
+           event::AttemptState, event::BookError, event::CursorShape, event::Denied, event::Diagnostics,
+           event::DiskList, event::Frame, event::FrameAlt, event::FrameDelta, event::FrameInRing, event::FrameRing,
+           event::HostInfo, event::Invitation, event::Journal, event::LanCard, event::LanHosts, event::Monitors,
+           event::NodeOffer, event::OrgInfo, event::OrgSignedOut, event::PeerPong, event::Pong, event::Retired41,
+           event::SafeModeConfirmed, event::SeatStatus, event::SessionClosed, event::Sound, event::TerminalOutput,
+           event::TextList, event::Tunnels, event::WindowFrame>;
 
 class WindowEvents {
 public:
@@ -44,6 +46,7 @@ public:
     void operator()(const event::IncomingSessions& news);
     void operator()(const event::SpecialistName& news);
     void operator()(const event::Scoped& news);
+    void operator()(const event::CheckCode& news);
     void operator()(const event::TerminalAsk& news);
     void operator()(const event::Chat& news);
     void operator()(const event::ChatHistory& news);
@@ -52,7 +55,10 @@ public:
     // Echoes of the settings
     void operator()(const event::AccessMode& news) { state_.access_mode = news.mode; }
     void operator()(const event::PasswordRights& news) { state_.password_rights = news.mask; }
-    void operator()(const event::AllowedDevices& news) { state_.allowed_devices = news.entries; }
+    void operator()(const event::AllowedDevices& news) {
+        state_.allowed_devices = news.entries;
+        ++state_.device_lists_kept;
+    }
     void operator()(const event::IdleLimit& news) { state_.idle_minutes = news.minutes; }
     void operator()(const event::LockOnEnd& news) { state_.lock_on_end = news.on; }
     void operator()(const event::FilesReceive& news) { state_.files_receive = news.on; }
@@ -81,11 +87,14 @@ public:
 private:
     void say(std::string text, bool problem);
     void ask_again();
+    void keep_code(const std::string& session, const std::string& digits);
 
     WindowState& state_;
     std::string noted_;
+    std::uint64_t chat_lines_ = 0;
     bool greeted_ = false;           // in this conversation
     bool left_ = false;              // a session ended, and the service hasn't said so yet
+    bool names_sessions_ = false;    // the service, with their check codes; an older one doesn't
     std::vector<Request> answered_;  // that the service may not have taken yet
     std::optional<TerminalQuestion> answered_terminal_;
     std::vector<event::IncomingSessionInfo> details_;  // of sessions, also of some that don't run yet

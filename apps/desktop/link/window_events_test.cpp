@@ -96,7 +96,8 @@ TEST_F(WindowEventsTest, FollowsASessionFromTheQuestionToItsEnd) {
     EXPECT_EQ(state.sessions[0].name, "Анна 2");
     tell(event::IncomingSessions{{{"s1", "Анна", "123456789", true, 3, false}}});
     EXPECT_EQ(state.sessions[0].rights, 3u);
-    EXPECT_THAT(state.check_codes, ElementsAre(Pair("s1", "654321")));
+    EXPECT_THAT(state.check_codes, ElementsAre(Pair("s1", Field(&CheckCode::digits, "654321"))));
+    EXPECT_FALSE(state.code_to_compare("s1")) << "it stood with the question";
 
     tell(event::StatusLine{"Сеанс записывается"});
     tell(event::Chat{"s1", "Анна", false, "Добрый день"});
@@ -120,8 +121,43 @@ TEST_F(WindowEventsTest, KeepsTheCodeOfEachSession) {
     tell(event::LiveSessions{{"s1"}});
     ask("s2", "123456789");
     for (int i = 0; i < 1000; ++i) tell_code("stranger " + std::to_string(i), "654321");
-    EXPECT_EQ(state.check_codes.at("s1"), "");
+    EXPECT_EQ(state.check_codes.at("s1").digits, "");
     EXPECT_LE(state.check_codes.size(), 101u);
+}
+
+// Some servers have the keys agreed only then.
+TEST_F(WindowEventsTest, ACodeThatComesAfterTheAnswerIsShownForAMinute) {
+    ask("s1", "123456789");
+    EXPECT_FALSE(state.can_let_in(state.requests.at(0)));
+    advance_clock(3s);
+    EXPECT_TRUE(state.can_let_in(state.requests.at(0)));
+    tell.answered("s1");
+    tell(event::LiveSessions{{"s1"}});
+    EXPECT_TRUE(state.open_to_forgery());
+    tell_code("s1", "654321");
+    EXPECT_FALSE(state.open_to_forgery());
+    ASSERT_TRUE(state.code_to_compare("s1"));
+    advance_clock(60s);
+    EXPECT_FALSE(state.code_to_compare("s1"));
+
+    tell_code("s2", "111111");  // of one who types the password two minutes later
+    advance_clock(120s);
+    tell(event::LiveSessions{{"s1", "s2"}});
+    EXPECT_TRUE(state.code_to_compare("s2"));
+}
+
+TEST_F(WindowEventsTest, ACodeWithoutItsSessionCountsOnlyFromAnOlderService) {
+    const event::CheckCode code{"654321", true, "123456789"};
+    ask("s1", "123456789");
+    tell(code);
+    EXPECT_EQ(state.check_codes.at("s1").digits, "654321");
+    ask("s2", "987654321");
+    tell(event::CheckCode{"111111", true, "987654321"});
+    EXPECT_FALSE(state.check_codes.contains("s2")) << "whose is it?";
+    tell_code("s3", "222222");  // a newer one: what it tells without a session isn't meant for the window
+    tell(event::WaitingRequests{{{"s1", ""}}});
+    tell(code);
+    EXPECT_FALSE(state.check_codes.contains("s1"));
 }
 
 // The service greets again when its server returns.

@@ -1,6 +1,7 @@
 // What the window knows of this PC and its service. The link fills it from the service's events (window_events.h has
 // the table); screens get a copy in each frame and only read it. A setting is always the service's last echo.
 #pragma once
+#include <algorithm>
 #include <cstdint>
 #include <deque>
 #include <map>
@@ -23,7 +24,8 @@ struct Request {
     std::string address;  // there
     std::string invited;  // "по приглашению" and by whom; may be empty
     bool lan = false;
-    Instant declined_at;  // when it is declined by itself
+    Instant declined_at;         // when it is declined by itself
+    Instant code_awaited_until;  // until then the answer waits for the check code
 };
 
 // One that nobody answered.
@@ -40,11 +42,18 @@ struct Session {
     bool only_brings_files() const { return rights && !(rights & proto::policy::view); }
 };
 
+// The digits by which both people see that nobody sits between them. None: unprotected.
+struct CheckCode {
+    std::string digits;
+    Instant shown_until;  // in a session, when the person didn't read it with the question
+};
+
 struct ChatLine {
     std::string session, sender;  // no sender: written here
     bool own = false;
     std::string text;
     std::optional<WallTime> at;  // nothing: it was written before this window heard of it
+    std::uint64_t number = 0;    // stays the same while it is known
 };
 
 struct UpdateOffer {
@@ -65,7 +74,7 @@ struct TerminalQuestion {
 
 // Something that the service said, for the status line.
 struct Said {
-    std::uint64_t count = 0;  // grows with each
+    std::uint64_t count = 0, problems = 0;  // grow with each
     std::string text;
     bool problem = false;
     bool file_came = false;  // its text names it and who sent it
@@ -77,23 +86,22 @@ struct WindowState {
     std::string link_text = "Подключение к службе…";
     std::string number;  // of this PC
     bool password_set = false, server_online = true;
-    std::uint32_t passwords_kept = 0, codes_kept = 0;  // that were sent from here
+    std::uint32_t passwords_kept = 0, codes_kept = 0, device_lists_kept = 0;  // that were sent from here
     Said said;
 
     // People
-    std::vector<Request> requests;     // the oldest first
-    std::deque<MissedRequest> missed;  // until somebody uses the window; the newest last
-    std::vector<Session> sessions;     // a session runs while there is one
-    Instant in_session_since;          // the first of them
-    // By session: the digits by which both people see that nobody sits between them. None: unprotected.
-    std::map<std::string, std::string> check_codes;
+    std::vector<Request> requests;                 // the oldest first
+    std::deque<MissedRequest> missed;              // until somebody uses the window; the newest last
+    std::vector<Session> sessions;                 // a session runs while there is one
+    Instant in_session_since;                      // the first of them
+    std::map<std::string, CheckCode> check_codes;  // by session
     std::optional<TerminalQuestion> terminal;
     std::optional<std::string> path;  // how the last session is connected
     std::optional<Instant> idle_since;
     bool recorded = false, input_off = false;
-    bool session_ended = false;  // the last one, and the person hasn't hidden that yet
-    std::deque<ChatLine> chat;   // of the sessions that run, the oldest first
-    std::uint32_t unread = 0;
+    bool session_ended = false;                   // the last one, and the person hasn't hidden that yet
+    std::deque<ChatLine> chat;                    // of the sessions that run, the oldest first
+    std::uint32_t unread = 0, lines_written = 0;  // by others; here, as the service has taken them
     std::vector<std::string> files_on_their_way;
 
     std::optional<UpdateOffer> update;
@@ -118,6 +126,25 @@ struct WindowState {
     std::vector<std::string> lan_addresses;            // of this PC
     std::uint16_t listening_port = lan::default_port;  // the one in use
     bool listening = false;
+
+    // Some servers have the keys agreed only once a specialist is let in.
+    bool can_let_in(const Request& request) const {
+        return check_codes.contains(request.id) || Clock::now() >= request.code_awaited_until;
+    }
+    // Somebody may sit between this PC and one of them.
+    bool open_to_forgery() const {
+        return std::ranges::any_of(sessions, [&](const Session& session) {
+            const auto code = check_codes.find(session.id);
+            return code == check_codes.end() || code->second.digits.empty();
+        });
+    }
+    // That the person hasn't seen yet; nothing when there is none.
+    const CheckCode* code_to_compare(const std::string& session) const {
+        const auto code = check_codes.find(session);
+        const bool is_new =
+            code != check_codes.end() && !code->second.digits.empty() && Clock::now() < code->second.shown_until;
+        return is_new ? &code->second : nullptr;
+    }
 };
 
 }  // namespace qz::desktop

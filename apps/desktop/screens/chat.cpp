@@ -37,7 +37,7 @@ void bubble(Ui& ui, const ChatLine& line) {
                  [&] {
                      ui.gap = 4;
                      label(ui, as_is(heading_of(line)), {.font = {12}, .colour = colours.accent_text});
-                     label(ui, as_is(line.text));
+                     selectable(ui, as_is(line.text));
                  });
     });
 }
@@ -50,32 +50,46 @@ void messages(Ui& ui, const WindowState& state, bool files, double height) {
                                : "Сообщений пока нет.\nНапишите специалисту.",
                          note());
         ui.scroll({.name = "messages", .newest_last = true, .shade = palette().surface_sunken}, [&] {
-            for (const ChatLine& line : state.chat) bubble(ui, line);
+            for (const ChatLine& line : state.chat) ui.part(std::to_string(line.number), [&] { bubble(ui, line); });
         });
     });
 }
 
-void message_line(Ui& ui, View& view) {
-    std::string& text = ui.keep<std::string>("message");
+void message_line(Ui& ui, const WindowState& state, View& view) {
+    struct Line {
+        std::string text, sent;
+        Unanswered wish;
+        std::uint32_t shown = 0;  // lines from here when it left
+    };
+    Line& line = ui.keep<Line>("message");
+    if (!line.sent.empty() && state.lines_written != line.shown) {
+        if (line.text.starts_with(line.sent)) line.text.erase(0, line.sent.size());
+        line.sent.clear();
+    }
+    const bool waits = !line.sent.empty() && line.wish.lasts(ui.window.now, state);
     ui.row([&] {
         const double side = 40;
-        const auto field = text_field(ui, text,
+        const auto field = text_field(ui, line.text,
                                       {.name = "chat",
                                        .hint = "Сообщение специалисту…",
                                        .width = ui.width() - ui.gap - side,
                                        .limit = longest_message});
-        const bool blank = trim(text).empty();
+        const bool blank = trim(line.text).empty();
         const bool pressed = button(ui, {.kind = ButtonKind::primary,
-                                         .enabled = !blank,
+                                         .enabled = !blank && !waits,
                                          .icon = Icon::send,
                                          .width = side,
                                          .name = "send",
                                          .hint = "Отправить"});
-        if (!pressed && (!field.submitted || blank)) return;
-        view.done.send({.command = command::ChatSend{text},
+        if (!pressed && (!field.submitted || blank || waits)) return;
+        view.done.send({.command = command::ChatSend{line.text},
                         .unsent = "Сообщение не отправлено: нет связи со службой — текст остался в поле, повторите "
                                   "позже",
-                        .then = [&text] { text.clear(); }});
+                        .then = [&line, shown = state.lines_written, wish = Unanswered::since(ui.window.now, state)] {
+                            line.sent = line.text;
+                            line.wish = wish;
+                            line.shown = shown;
+                        }});
     });
 }
 
@@ -129,7 +143,7 @@ void file_button(Ui& ui, const WindowState& state, View& view) {
     if (*content) {
         const std::string name = file.path.filename();
         view.done.send({.command = command::FileToSpecialist{name, **content},
-                        .sent = filled("Файл {} отправлен", name),
+                        .sent = filled("Отправляю файл {}…", name),
                         .unsent = "Файл не отправлен"});
     } else {
         write_log(content->error().text);
@@ -149,7 +163,7 @@ void chat_panel(Ui& ui, const WindowState& state, View& view, double height) {
         label(ui, "Чат со специалистом", {.font = {14, Weight::medium}, .colour = palette().text_strong});
         const double below = ui.gap + 40 + (files ? ui.gap + 36 : 0);
         messages(ui, state, files, std::max(ui.height() - below, 0.0));
-        message_line(ui, view);
+        message_line(ui, state, view);
         if (files) file_button(ui, state, view);
     });
     if (state.unread == 0 || !ui.window.isVisible() || ui.window.isMinimized()) return;

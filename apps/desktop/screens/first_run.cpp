@@ -67,13 +67,15 @@ void fact_line(Ui& ui, const Text& name, const std::string& value) {
     });
 }
 
-void advice(Ui& ui, const WindowState& state, bool server_files) {
+void advice(Ui& ui, const WindowState& state, const View& view, bool server_files) {
     if (!server_files)
         warning_note(ui,
                      "Для подключения через сервер нужны файлы сертификатов. По IP в локальной сети можно подключиться "
                      "с паролем доступа.");
-    if (!state.linked)
-        label(ui, "Служба поднимается сама. Нажмите «Проверить» через несколько секунд.", note());
+    if (!view.installation.registered)
+        label(ui, "Q-Zandrel не установлен на этот ПК. Установить его можно на главном экране.", note());
+    else if (!state.linked)
+        label(ui, of_service(state.link_text), note());
     else if (!state.server_online)
         label(ui,
               state.password_set
@@ -104,7 +106,7 @@ void check_step(Ui& ui, const WindowState& state, View& view) {
         fact_line(ui, "Сервер входа", built_in_control_server().address);
         for (const std::string& address : likely_first(state.lan_addresses))
             fact_line(ui, "Адрес этого ПК", fmt::format("{}:{}", address, state.listening_port));
-        advice(ui, state, server_files);
+        advice(ui, state, view, server_files);
         if (button(ui, {.text = "Проверить", .icon = Icon::refresh, .height = 32, .name = "check-again"})) {
             view.done.look_at_service = true;
             view.status.info(ui, "Проверяю связь со службой…");

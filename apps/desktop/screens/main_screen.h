@@ -16,8 +16,14 @@ bool panel_can_hide(const ui::Ui& ui, const WindowState& state);
 void session_panel(ui::Ui& ui, const WindowState& state, View& view);
 void terminal_question(ui::Ui& ui, const WindowState& state, View& view);
 void chat_panel(ui::Ui& ui, const WindowState& state, View& view, double height);
-std::string duration_text(Clock::duration time);       // "1:02:03"
+std::string duration_text(Clock::duration time);  // "1:02:03"
+
+inline constexpr auto code_comes_later = "Код появится после соединения — сверьте его тогда";
+// Whoever can't see hears a text of tell_once() before he gets to the buttons.
 std::string spaced_code(std::string_view check_code);  // "123 456"
+void check_code(ui::Ui& ui, std::string_view digits, const ui::Text& advice, double height = 0);
+void check_code_frame(ui::Ui& ui, double height, const ui::Content& content);
+void tell_once(ui::Ui& ui, const ui::Text& text);
 
 std::string clock_text(WallTime time);  // "14:05"
 

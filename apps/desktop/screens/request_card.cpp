@@ -17,23 +17,25 @@ using namespace ui;
 namespace policy = proto::policy;
 
 constexpr auto first_look = 1s;
+constexpr double code_height = 81;    // with a code or without: nobody presses what has just moved
 constexpr double room_for_all = 440;  // on lower screens code and choices need it
 
 void code_card(Ui& ui, const Request& request, const WindowState& state) {
-    const Palette& colours = palette();
     const auto code = state.check_codes.find(request.id);
-    if (code != state.check_codes.end() && code->second.empty())
-        return warning_note(ui, "Не защищено от подмены: кода сверки нет");
-    ui.frame({.fill = colours.accent_soft, .border = colours.accent, .radius = 6, .margin = {12, 8, 12, 8}}, [&] {
-        ui.gap = 4;
+    if (code != state.check_codes.end())
+        return check_code(ui, code->second.digits, "Сверьте код со специалистом. Пока вы не ответили, экран не виден.",
+                          code_height);
+    const bool comes_later = state.can_let_in(request);
+    const Text text = comes_later ? code_comes_later : "вычисление ключей…";
+    check_code_frame(ui, code_height, [&] {
+        const QColor colour = palette().accent_text;
         ui.row([&] {
-            label(ui, "Код сверки:", {.font = {13.5}, .colour = colours.accent_text});
-            label(ui, code == state.check_codes.end() ? "вычисление ключей…" : as_is(spaced_code(code->second)),
-                  {.font = {20, Weight::medium}, .colour = colours.accent_text});
+            if (!comes_later) label(ui, "Код сверки:", {.font = {13.5}, .colour = colour});
+            label(ui, text, {.font = {comes_later ? 13.5 : 20.0, Weight::medium}, .colour = colour});
         });
-        label(ui, "Сверьте код со специалистом. Пока вы не ответили, экран не виден.",
-              {.font = {13}, .colour = colours.accent_text});
+        label(ui, "Пока вы не ответили, экран не виден.", {.font = {13}, .colour = colour});
     });
+    if (comes_later) tell_once(ui, text);
 }
 
 constexpr std::uint32_t usual = policy::view | policy::control | policy::files | policy::clipboard;
@@ -68,10 +70,6 @@ bool pressed_escape(Ui& ui) {
 
 }  // namespace
 
-std::string spaced_code(std::string_view code) {
-    return code.size() == 6 ? std::string(code.substr(0, 3)) + " " + std::string(code.substr(3)) : std::string(code);
-}
-
 bool was_looked_at(Ui& ui) {
     struct Look {
         std::optional<Instant> since;
@@ -97,6 +95,10 @@ void request_card(Ui& ui, const Request& request, const WindowState& state, View
     ui.window.repaint_after(0.2);
     const bool low = ui.height() < room_for_all;
 
+    // Whoever hangs up and calls again meets the choice that was made for him.
+    const std::string& caller = request.lan ? request.address : request.number;
+    std::uint32_t& rights = ui.keep<std::uint32_t>("rights of " + (caller.empty() ? request.id : caller), usual);
+
     std::optional<Answer> answer;
     ui.part(request.id, [&] {
         const bool ready = was_looked_at(ui) && state.linked;
@@ -105,7 +107,6 @@ void request_card(Ui& ui, const Request& request, const WindowState& state, View
         frame.border = palette().accent;
         frame.border_width = 1.5;
         frame.margin = {16, 16, 16, 16};
-        std::uint32_t& rights = ui.keep<std::uint32_t>("rights", usual);
         const auto question = [&] {
             const auto others = state.requests.size() - 1;
             label(ui, others ? filled("Входящий запрос · ждут ещё {}", others) : "Входящий запрос",
@@ -126,7 +127,7 @@ void request_card(Ui& ui, const Request& request, const WindowState& state, View
         const auto buttons = [&] {
             ui.space(4);
             const bool all = rights == usual;
-            const bool may_allow = ready && state.check_codes.contains(request.id);  // he reads it first
+            const bool may_allow = ready && state.can_let_in(request);  // he reads the code first
             bool allow = button(ui, {.text = all ? "Разрешить управление" : "Разрешить выбранное",
                                      .kind = ButtonKind::primary,
                                      .enabled = may_allow,
@@ -141,8 +142,12 @@ void request_card(Ui& ui, const Request& request, const WindowState& state, View
             if (allow && !all) answer = command::ConsentMask{request.id, true, rights};
             ui.row([&] {
                 const double half = (ui.width() - ui.gap) / 2;
-                if (button(ui, {.text = "Только просмотр", .enabled = may_allow, .width = half, .name = "view-only"}))
-                    answer = command::ConsentAnswer{request.id, true, 1};
+                if (button(ui, {.text = "Только просмотр", .enabled = may_allow, .width = half, .name = "view-only"})) {
+                    if (rights & policy::no_sound)
+                        answer = command::ConsentMask{request.id, true, policy::view | policy::no_sound};
+                    else
+                        answer = command::ConsentAnswer{request.id, true, 1};
+                }
                 if (button(ui, {.text = filled("{} ({} с)", text::tr("Отклонить"), seconds),
                                 .kind = ButtonKind::danger_outline,
                                 .enabled = ready,

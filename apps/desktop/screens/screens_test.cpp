@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <QClipboard>
+
 #include "desktop/screens/addresses.h"
 #include "desktop/screens/layers.h"
 #include "desktop/screens/main_screen.h"
@@ -135,7 +137,7 @@ struct MainScreen : testing::Test {
 
     void ask(const char* id, const char* name) {
         state.requests.push_back({.id = id, .name = name, .number = "123456789", .declined_at = Clock::now() + 60s});
-        state.check_codes[id] = "412907";
+        state.check_codes[id] = {"412907", {}};
         stage.frames();
     }
     // A question takes a press once the person has looked at it for a second, however slow this PC is.
@@ -275,23 +277,48 @@ TEST_F(MainScreen, ShowsAQuestionAboutCommandsFromItsTop) {
 TEST_F(MainScreen, ShowsTheCodeThatTheServiceGaveAndNoOther) {
     ask("s1", "Анна код сверки 111111");
     EXPECT_TRUE(stage.shows("412 907"));
-    state.check_codes["s1"] = "";
+    state.check_codes["s1"] = {};
     stage.frames();
     EXPECT_TRUE(stage.shows("Не защищено от подмены: кода сверки нет"));
     state.check_codes.clear();
+    state.requests[0].code_awaited_until = Clock::now() + 30s;
     look();
     EXPECT_TRUE(stage.shows("вычисление ключей…"));
     for (const char* button : {"allow", "view-only"}) stage.click(button);
-    EXPECT_FALSE(answer()) << "nobody knows yet who it is";
-    stage.click("deny");
+    EXPECT_FALSE(answer()) << "it may still come";
+    state.requests[0].code_awaited_until = {};
+    stage.frames();
+    EXPECT_TRUE(stage.shows("Код появится после соединения — сверьте его тогда"));
+    stage.click("allow");
     EXPECT_TRUE(answer());
+}
+
+TEST_F(MainScreen, KeepsWhatThePersonChoseForWhoCallsAgain) {
+    ask("s1", "Анна");
+    look();
+    stage.click("Звук");
+    state.requests.clear();
+    ask("s2", "Анна");
+    look();
+    stage.click("view-only");
+    EXPECT_EQ(std::get<command::ConsentMask>(answer().value()).mask,
+              std::uint32_t(proto::policy::view | proto::policy::no_sound));
+    state.requests.push_back({.id = "s3", .number = "987654321"});
+    state.check_codes["s3"] = {"111111", {}};
+    stage.frames();
+    look();
+    EXPECT_TRUE(stage.shows("Разрешить управление")) << "nothing was chosen for this one";
 }
 
 TEST_F(MainScreen, TellsWhatTheSpecialistMayDo) {
     let_in(1);
     EXPECT_TRUE(stage.shows("Специалист просматривает экран"));
+    EXPECT_TRUE(stage.shows("Не защищено от подмены")) << "there is no code yet";
+    state.check_codes["s1"] = {"412907", Clock::now() + 60s};
+    stage.frames();
+    EXPECT_TRUE(stage.shows("Сверьте код со специалистом"));
     EXPECT_FALSE(stage.shows("Не защищено от подмены"));
-    state.check_codes["s1"] = "";
+    state.check_codes["s1"] = {};
     state.sessions.front().rights = 4;
     stage.frames();
     EXPECT_TRUE(stage.shows("Не защищено от подмены"));
@@ -318,9 +345,32 @@ TEST_F(MainScreen, KeepsAMessageThatCouldNotBeSent) {
     stage.click("send");
     ASSERT_EQ(view.done.sendings.size(), 2u);
     view.done.sendings[1].then();
+    state.said.problems = 1;  // the service refused it
     stage.frames();
     stage.click("send");
-    EXPECT_EQ(view.done.sendings.size(), 2u);
+    ASSERT_EQ(view.done.sendings.size(), 3u);
+    view.done.sendings[2].then();
+    state.lines_written = 1;
+    stage.frames();
+    stage.click("send");
+    EXPECT_EQ(view.done.sendings.size(), 3u);
+}
+
+TEST_F(MainScreen, LetsThePersonCopyWhatTheSpecialistWrites) {
+    let_in(1);
+    for (std::uint64_t number = 1; number <= 400; ++number)
+        state.chat.push_back({.session = "s1", .text = number % 2 ? "ok" : "apt install mc", .number = number});
+    stage.frames();
+    EXPECT_LT(stage.window.edits.size(), 20u) << "only those in sight";
+    const auto& items = stage.window.layers().front()->items;
+    const auto line = std::ranges::find_if(items, [](const ui::Item& item) {
+        return item.edit && item.visible == item.rect && item.label == QStringLiteral("apt install mc");
+    });
+    ASSERT_NE(line, items.end());
+    stage.click(line->rect.center());
+    stage.key(Qt::Key_A, Qt::ControlModifier);
+    stage.key(Qt::Key_C, Qt::ControlModifier);
+    EXPECT_EQ(QGuiApplication::clipboard()->text(), QStringLiteral("apt install mc"));
 }
 
 TEST_F(MainScreen, SendsFilesOfUpTo700000Bytes) {

@@ -30,20 +30,12 @@ Text what_happens(const std::vector<Session>& sessions) {
     return filled("{} {} · {} {}", specialist, does, text::tr("всего"), sessions.size());
 }
 
-// Somebody may sit between this PC and one of them.
-bool is_open_to_forgery(const WindowState& state) {
-    return std::ranges::any_of(state.sessions, [&](const Session& session) {
-        const auto code = state.check_codes.find(session.id);
-        return code != state.check_codes.end() && code->second.empty();
-    });
-}
-
 Text protection(const WindowState& state) {
     const bool lan = std::ranges::all_of(state.sessions, &Session::lan);
     const auto road = text::tr(lan ? "Защищено (локальная сеть)" : "Защищено (через сервер)");
-    const auto code = state.check_codes.find(state.sessions.front().id);
-    if (state.sessions.size() > 1 || code == state.check_codes.end()) return as_is(road);
-    return filled("{} · {}: {}", road, text::tr("Код сверки"), spaced_code(code->second));
+    const auto& first = state.sessions.front().id;
+    if (state.sessions.size() > 1 || state.code_to_compare(first)) return as_is(road);
+    return filled("{} · {}: {}", road, text::tr("Код сверки"), spaced_code(state.check_codes.at(first).digits));
 }
 
 }  // namespace
@@ -84,9 +76,12 @@ void session_panel(Ui& ui, const WindowState& state, View& view) {
         const Style title{.font = {16, Weight::medium}, .colour = colours.text_strong};
         if (!state.linked) return label(ui, "Восстанавливаем связь со службой…", title);
         label(ui, what_happens(sessions), title);
-        for (const Session& session : sessions)
+        for (const Session& session : sessions) {
             label(ui, as_is(specialist_line(session)), {.font = {14}, .colour = colours.text_strong, .cut = true});
-        if (is_open_to_forgery(state))
+            if (const auto* code = state.code_to_compare(session.id))
+                ui.part(session.id, [&] { check_code(ui, code->digits, "Сверьте код со специалистом"); });
+        }
+        if (state.open_to_forgery())
             warning_note(ui, "Не защищено от подмены");
         else
             label(ui, protection(state), {.font = {13}, .colour = colours.success});
@@ -107,8 +102,11 @@ void session_panel(Ui& ui, const WindowState& state, View& view) {
                 pill(ui, "Команды разрешены", colours.warning, colours.warning_soft);
         });
         static const bool heard = platform::OwnKeyboard::can_be_heard();
-        if (heard && any_may(sessions, proto::policy::Action::control))
-            label(ui, "Мышь вас не слушается? Ctrl+Alt+Del остановит специалиста", small_note());
+        if (any_may(sessions, proto::policy::Action::control))
+            label(ui,
+                  heard ? "Мышь вас не слушается? Ctrl+Alt+Del остановит специалиста"
+                        : "Мышь вас не слушается? Alt+Tab до этого окна, Tab до «Завершить», Пробел",
+                  small_note());
         if (state.idle_since && elapsed(*state.idle_since) < closes_soon_for)
             label(ui, "Скоро завершится по бездействию", {.font = {13}, .colour = colours.warning});
     });

@@ -69,7 +69,7 @@ TextFieldResponse secret_field(Ui& ui, std::string& text, TextField field, const
 }
 
 std::uint32_t latest_rights(const Ui& ui, const WindowState& state, const View& view) {
-    return ui.window.now < view.asked_rights.until ? view.asked_rights.rights : state.password_rights;
+    return view.asked_rights.wish.lasts(ui.window.now, state) ? view.asked_rights.rights : state.password_rights;
 }
 
 bool leaves_none(std::uint32_t rights) {
@@ -77,14 +77,13 @@ bool leaves_none(std::uint32_t rights) {
     return !(rights & (proto::policy::view | control | files | clipboard));
 }
 
-void ask_for_rights(const Ui& ui, View& view, std::uint32_t rights, ClientCommand command) {
-    const double until = ui.window.now + 3;
-    view.done.send(
-        {.command = std::move(command), .then = [&view, rights, until] { view.asked_rights = {rights, until}; }});
+void ask_for_rights(const Ui& ui, const WindowState& state, View& view, std::uint32_t rights, ClientCommand command) {
+    const AskedRights asked{rights, Unanswered::since(ui.window.now, state)};
+    view.done.send({.command = std::move(command), .then = [&view, asked] { view.asked_rights = asked; }});
 }
 
 void settings_screen(Ui& ui, const WindowState& state, View& view) {
-    if (state.password_rights == view.asked_rights.rights) view.asked_rights.until = 0;
+    if (state.password_rights == view.asked_rights.rights) view.asked_rights.wish = {};
     struct Page {
         const char* name;
         Tab tab;

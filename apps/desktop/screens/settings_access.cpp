@@ -18,7 +18,7 @@ void access_mode_card(Ui& ui, const WindowState& state, View& view) {
         std::uint8_t mode = 0;
         for (const char* text : {"Всегда спрашивать", "Спрашивать при открытом окне", "Вход только по паролю"}) {
             if (radio_row(ui, text, state.access_mode == mode) && state.access_mode != mode)
-                view.done.send({.command = command::SetAccessMode{mode}, .sent = "Режим доступа обновлён"});
+                view.done.send({command::SetAccessMode{mode}});
             ++mode;
         }
         if (state.password_set) warning_note(ui, "Кто знает пароль доступа, входит без вопроса");
@@ -35,21 +35,25 @@ void allowed_devices_card(Ui& ui, const WindowState& state, View& view) {
     card(ui, Icon::monitor, "Разрешённые устройства", subtitle, [&] {
         struct List {
             std::string text;
-            std::vector<std::string> told;  // by the service
             bool edited = false;
-            double sent = -10;  // until the answer is here, the text stays as it was typed
+            Unanswered wish;
+            std::uint32_t kept = 0;  // by the service when this one left
         };
         List& list = ui.keep<List>("list");
-        const bool waits = state.allowed_devices == list.told && ui.window.now < list.sent + 3;
-        if (waits) ui.window.repaint_after(list.sent + 3 - ui.window.now);
-        if (!list.edited && !waits) list.text = fmt::to_string(fmt::join(state.allowed_devices, "\n"));
-        list.edited |= text_field(ui, list.text,
-                                  {.name = "devices",
-                                   .label = "Разрешённые устройства",
-                                   .hint = "123 456 789\nили отпечаток устройства",
-                                   .height = 92,
-                                   .lines = true})
-                           .changed;
+        const bool waits = list.wish.lasts(ui.window.now, state);
+        if (waits) ui.window.repaint_after(0.2);
+        if (waits && state.device_lists_kept != list.kept) list.edited = false, list.wish = {};
+        if (!list.edited) list.text = fmt::to_string(fmt::join(state.allowed_devices, "\n"));
+        if (text_field(ui, list.text,
+                       {.name = "devices",
+                        .label = "Разрешённые устройства",
+                        .hint = "123 456 789\nили отпечаток устройства",
+                        .height = 92,
+                        .lines = true})
+                .changed) {
+            list.edited = true;
+            list.wish = {};
+        }
         label(ui, by_address, note());
         if (!state.refused_device.empty())
             ui.row([&] {
@@ -58,7 +62,7 @@ void allowed_devices_card(Ui& ui, const WindowState& state, View& view) {
             });
         if (!button(ui, {.text = "Сохранить",
                          .kind = ButtonKind::primary,
-                         .enabled = list.edited,
+                         .enabled = list.edited && !waits,
                          .width = ui.width(),
                          .name = "devices-save"}))
             return;
@@ -71,13 +75,12 @@ void allowed_devices_card(Ui& ui, const WindowState& state, View& view) {
             view.status.error(ui, filled("«{}» — не номер из 9 цифр и не отпечаток устройства", *wrong));
             return;
         }
-        view.done.send({.command = command::SetAllowedDevices{std::move(entries)},
-                        .sent = "Список разрешённых устройств сохранён",
-                        .then = [&list, told = state.allowed_devices, now = ui.window.now] {
-                            list.edited = false;
-                            list.told = told;
-                            list.sent = now;
-                        }});
+        view.done.send(
+            {.command = command::SetAllowedDevices{std::move(entries)},
+             .then = [&list, kept = state.device_lists_kept, wish = Unanswered::since(ui.window.now, state)] {
+                 list.wish = wish;
+                 list.kept = kept;
+             }});
     });
 }
 
@@ -88,7 +91,10 @@ void idle_limit_card(Ui& ui, const WindowState& state, View& view) {
         if (now == std::ssize(limits)) limits.push_back(state.idle_minutes);
         std::vector<Text> labels;
         for (const auto minutes : limits) labels.push_back(minutes ? filled("{} минут", minutes) : "Не завершать");
-        const auto chosen = drop_down(ui, {.name = "qz-idle-limit", .labels = labels, .selected = int(now)});
+        const auto chosen = drop_down(ui, {.name = "qz-idle-limit",
+                                           .about = "Завершать сеанс при бездействии",
+                                           .labels = labels,
+                                           .selected = int(now)});
         if (chosen && *chosen != now) view.done.send({command::SetIdleLimit{limits[std::size_t(*chosen)]}});
         if (state.idle_minutes == 0)
             label(ui,
@@ -103,23 +109,32 @@ void port_row(Ui& ui, const WindowState& state, View& view) {
     struct Port {
         std::string text;
         bool held = false;  // the person is typing it
+        std::optional<Unanswered> wish;
         quint64 drawn_in = 0;
     };
     Port& port = ui.keep<Port>("port");
-    if (std::exchange(port.drawn_in, ui.window.frame_number) + 1 < ui.window.frame_number) port.held = false;
-    if (!port.held) port.text = std::to_string(state.lan_port);
+    if (std::exchange(port.drawn_in, ui.window.frame_number) + 1 < ui.window.frame_number)
+        port.held = false, port.wish.reset();
+    const auto typed = [&] { return to_number<std::uint16_t>(port.text).value_or(0); };
+    if (port.wish && typed() == state.lan_port) port.wish.reset();
+    if (!port.held && !port.wish) port.text = std::to_string(state.lan_port);
+    const bool refused = port.wish && !port.wish->lasts(ui.window.now, state);
     ui.row([&] {
         label(ui, "UDP-порт прямых подключений");
         ui.spring();
         const auto field = text_field(
-            ui, port.text, {.name = "lan-port", .label = "UDP-порт прямых подключений", .width = 72, .limit = 8});
+            ui, port.text,
+            {.name = "lan-port", .label = "UDP-порт прямых подключений", .width = 72, .limit = 8, .error = refused});
+        if (field.changed) port.wish.reset();
         const bool left = port.held && !field.focused && ui.window.isActiveWindow();
         port.held = !field.submitted && !left && (port.held || field.focused);
         if (field.submitted) ui.window.focus(0);
-        const auto number = to_number<std::uint16_t>(port.text).value_or(0);
-        if ((field.submitted || left) && number && number != state.lan_port)
-            view.done.send({command::SetLanPort{number}});
+        if ((field.submitted || left) && typed() && typed() != state.lan_port)
+            view.done.send({.command = command::SetLanPort{typed()},
+                            .then = [&port, wish = Unanswered::since(ui.window.now, state)] { port.wish = wish; }});
     });
+    if (refused)
+        label(ui, "Порт не изменён: нажмите в поле Enter, чтобы повторить", {.font = {13}, .colour = palette().danger});
 }
 
 void access_boundary_card(Ui& ui, const WindowState& state, View& view) {
@@ -155,6 +170,7 @@ void tunnel_policy_card(Ui& ui, const WindowState& state, View& view) {
     card(ui, Icon::arrow, "Проброс портов", subtitle, [&] {
         const int policy = std::min<int>(state.tunnel_policy, 2);
         const auto chosen = segmented_choice(ui, {.name = "mode",
+                                                  .about = "Проброс портов",
                                                   .labels = {"Запрещён", "Этот ПК", "ПК и сеть"},
                                                   .selected = policy,
                                                   .enabled = state.linked,

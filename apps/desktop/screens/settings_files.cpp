@@ -21,13 +21,14 @@ void send_policy(Ui& ui, const WindowState& state, View& view, std::optional<int
     constexpr std::uint32_t both = Right::files | no_files_in | no_files_out | Right::clipboard | no_clipboard_files;
     const std::uint32_t changed = (latest & ~both) | choice::rights_of(files) | choice::rights_of(texts);
     if (leaves_none(changed)) return view.status.error(ui, "Хотя бы одно право должно остаться");
-    ask_for_rights(ui, view, changed, command::SetFilePolicy{files, texts});
+    ask_for_rights(ui, state, view, changed, command::SetFilePolicy{files, texts});
 }
 
 void size_limit(Ui& ui, const WindowState& state, View& view, const Choice& common) {
     constexpr auto megabytes = std::span(file_limits).subspan<1>();
     Choice sizes = common;
     sizes.name = "size";
+    sizes.about = "Максимальный размер файла";
     for (const auto size : megabytes) {
         if (state.file_limit == std::uint64_t(size) << 20) sizes.selected = int(sizes.labels.size());
         sizes.labels.push_back(size == 2048 ? Text("2 ГБ") : filled("{} МБ", size));
@@ -60,6 +61,7 @@ void file_transfer_card(Ui& ui, const WindowState& state, View& view) {
         label(ui, "Направление передачи", small_note());
         Choice directions = common;
         directions.name = "direction";
+        directions.about = "Направление передачи";
         directions.labels = {"В обе стороны", "На этот ПК", "С этого ПК"};
         if (state.file_direction < choice::no_files) directions.selected = state.file_direction;
         const auto chosen = segmented_choice(ui, directions);
@@ -76,6 +78,7 @@ void clipboard_card(Ui& ui, const WindowState& state, View& view) {
     card(ui, Icon::copy, "Буфер обмена", {}, [&] {
         const int now = std::min<int>(state.clipboard, 2);
         const auto chosen = segmented_choice(ui, {.name = "clipboard",
+                                                  .about = "Буфер обмена",
                                                   .labels = {"Выключен", "Текст", "Текст и файлы"},
                                                   .selected = now,
                                                   .enabled = state.linked,

@@ -29,7 +29,7 @@ void tell(Ui& ui, const Result<>& made, Change& change, View& view) {
 void master_password_card(Ui& ui, const WindowState&, View& view) {
     const bool is_set = has_master_password();
     const char* subtitle =
-        is_set ? "Настройки защищены мастер-паролем" : "Защитите настройки от изменений пользователем";
+        is_set ? "Настройки защищены мастер-паролем" : "Закройте настройки от тех, кто сядет за ваш рабочий стол";
     card(ui, Icon::shield, "Мастер-пароль", subtitle, [&] {
         Change& change = ui.keep<Change>("change");
         if (const auto made = finished(ui, change.made)) tell(ui, *made, change, view);
@@ -38,7 +38,7 @@ void master_password_card(Ui& ui, const WindowState&, View& view) {
         const Text hint = is_set ? "Текущий мастер-пароль" : "Мастер-пароль, от 4 символов";
         bool go = secret_field(ui, change.typed, {.name = "master", .hint = hint}, "Показать пароль", "Скрыть пароль")
                       .submitted;
-        if (is_set) label(ui, "Без мастер-пароля любой пользователь этого ПК сможет менять настройки", caption());
+        label(ui, "Закрывает настройки только в вашем окне: у каждого пользователя этого ПК оно своё", caption());
         go |= button(ui, {.text = is_set ? "Убрать мастер-пароль" : "Защитить",
                           .kind = ButtonKind::primary,
                           .enabled = !change.typed.empty(),

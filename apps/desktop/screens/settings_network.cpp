@@ -70,7 +70,11 @@ void lan_subnets_card(Ui& ui, const WindowState& state, View& view) {
         separator(ui);
         ui.space(4);
         label(ui, "Подсеть (CIDR)", small_note());
-        std::string& typed = ui.keep<std::string>("typed");
+        std::string &typed = ui.keep<std::string>("typed"), &sent = ui.keep<std::string>("sent");
+        if (!sent.empty() && std::ranges::count(now, sent)) {
+            if (subnet_in(typed) == sent) typed.clear();
+            sent.clear();
+        }
         const auto subnet = subnet_in(typed);
         bool add = false;
         ui.row([&] {
@@ -84,7 +88,8 @@ void lan_subnets_card(Ui& ui, const WindowState& state, View& view) {
         if (!add || !state.linked || !subnet) return;
         auto longer = now;
         if (std::ranges::find(now, *subnet) == now.end()) longer.push_back(*subnet);
-        view.done.send({.command = command::SetLanAllow{std::move(longer)}, .then = [&typed] { typed.clear(); }});
+        view.done.send(
+            {.command = command::SetLanAllow{std::move(longer)}, .then = [&sent, subnet] { sent = *subnet; }});
     });
 }
 

@@ -13,36 +13,30 @@ namespace {
 using namespace ui;
 using proto::policy::Right;
 
-constexpr double answer_limit = 10;
-
 // A password or code that the person types. It goes once the service has kept it.
 struct Secret {
     std::string typed;
-    double until = 0;        // while it waits for the answer
-    std::uint32_t kept = 0;  // what the service had kept
-    std::uint64_t said = 0;  // ... and said, when this one left
-    bool waits() const { return until > 0; }
+    std::optional<Unanswered> wish;
+    std::uint32_t kept = 0;  // what the service had kept when this one left
 };
 
 void await_answer(Ui& ui, const WindowState& state, std::uint32_t kept, Secret& secret, View& view) {
-    if (!secret.waits()) return;
-    const bool refused = state.said.problem && state.said.count != secret.said;  // which the person has read
+    if (!secret.wish) return;
     if (kept != secret.kept)
         wipe(secret.typed);
-    else if (!refused && state.linked && ui.window.now < secret.until)
+    else if (secret.wish->lasts(ui.window.now, state))
         return ui.window.repaint_after(0.2);
-    else if (!refused)
+    else if (secret.wish->problems == state.said.problems)  // else the person has read what it was
         view.status.error(ui, "Служба не ответила — повторите");
-    secret.until = 0;
+    secret.wish.reset();
 }
 
 Sending sending_of(const Ui& ui, const WindowState& state, std::uint32_t kept, Secret& secret, ClientCommand command) {
     return {.command = std::move(command),
             .unsent = "Нет связи со службой — дождитесь подключения и повторите",
-            .then = [&secret, kept, said = state.said.count, until = ui.window.now + answer_limit] {
-                secret.until = until;
+            .then = [&secret, kept, wish = Unanswered::since(ui.window.now, state)] {
+                secret.wish = wish;
                 secret.kept = kept;
-                secret.said = said;
             }};
 }
 
@@ -56,11 +50,11 @@ void password_row(Ui& ui, const WindowState& state, View& view) {
         go = secret_field(ui, password.typed, field, "Показать пароль", "Скрыть пароль").submitted;
         go |= button(ui, {.text = state.password_set ? "Изменить пароль" : "Задать пароль",
                           .kind = ButtonKind::primary,
-                          .enabled = !password.typed.empty() && !password.waits(),
+                          .enabled = !password.typed.empty() && !password.wish,
                           .width = 164,
                           .name = "pass-set"});
     });
-    if (!go || password.typed.empty() || password.waits()) return;
+    if (!go || password.typed.empty() || password.wish) return;
     if (state.linked && !longer_than(password.typed, 7)) return view.status.error(ui, too_short);
     view.done.send(
         sending_of(ui, state, state.passwords_kept, password, command::SetAccessPassword{SecretText(password.typed)}));
@@ -70,7 +64,7 @@ void rights(Ui& ui, const WindowState& state, View& view) {
     const std::uint32_t latest = latest_rights(ui, state, view);
     const auto flip = [&](std::uint32_t right) {
         const std::uint32_t changed = proto::policy::sound_choice(latest ^ right);
-        ask_for_rights(ui, view, changed, command::SetPasswordRights{changed});
+        ask_for_rights(ui, state, view, changed, command::SetPasswordRights{changed});
     };
     ui.gap = 2;
     label(ui, "Что разрешено специалисту с паролем", small_note());
@@ -112,7 +106,8 @@ void sound_device(Ui& ui, const WindowState& state, View& view) {
     if (selected == int(names.size()))
         names.push_back(known.any ? "Выбранное устройство недоступно" : as_is(state.sound_device));
     label(ui, "Устройство захвата звука", small_note());
-    const auto picked = drop_down(ui, {.name = "qz-capture-device", .labels = names, .selected = selected});
+    const auto picked = drop_down(
+        ui, {.name = "qz-capture-device", .about = "Устройство захвата звука", .labels = names, .selected = selected});
     if (!picked || *picked == selected || *picked > int(known.outputs.size())) return;
     view.done.send({command::SetSoundCapture{*picked ? known.outputs[std::size_t(*picked - 1)].name : ""}});
 }
@@ -151,7 +146,7 @@ void access_code_card(Ui& ui, const WindowState& state, View& view) {
     card(ui, Icon::lock, "Код доступа", "Дополнительная проверка: специалист вводит код после пароля", [&] {
         Secret& code = ui.keep<Secret>("code");
         await_answer(ui, state, state.codes_kept, code, view);
-        const bool enough = longer_than(trim(code.typed), 3) && !code.waits();
+        const bool enough = longer_than(trim(code.typed), 3) && !code.wish;
         bool set =
             secret_field(ui, code.typed, {.name = "code", .hint = "Код, от 4 символов"}, "Показать код", "Скрыть код")
                 .submitted;

@@ -28,7 +28,7 @@ struct Settings : testing::Test {
         Sending sending = std::move(shown.done.sendings.front());
         shown.done = {};
         if (sending.then) sending.then();
-        shown.asked_rights.until += 1000;  // however slow this PC is
+        shown.asked_rights.wish.until += 1000;  // however slow this PC is
         return std::get<Command>(std::move(sending.command));
     }
 };
@@ -51,6 +51,54 @@ TEST_F(Settings, ASecondChangeOfTheRightsKeepsTheFirst) {
     open("Доступ");
     stage.click("Управление процессами");
     EXPECT_EQ(sent<command::SetPasswordRights>().mask, view | control | processes);
+}
+
+TEST_F(Settings, ARefusedWishIsForgotten) {
+    open("Доступ");
+    stage.click("Управление процессами");
+    EXPECT_EQ(sent<command::SetPasswordRights>().mask, view | control | files | clipboard | processes);
+    state.said.problems = 1;  // whoever pressed wasn't the person
+    stage.frames();
+    open("Файлы");
+    stage.click("clipboard0");
+    sent<command::SetFilePolicy>();
+    EXPECT_FALSE(shown.asked_rights.rights & processes);
+    state.said.problems = 2;
+    open("Доступ");
+    stage.click("Управление процессами");
+    EXPECT_EQ(sent<command::SetPasswordRights>().mask, view | control | files | clipboard | processes);
+}
+
+TEST_F(Settings, WhatWasTypedStaysUntilTheServiceHasKeptIt) {
+    open("Доступ");
+    stage.window.focus(stage.item("devices").id);
+    stage.type("123456789");
+    const auto save = [&] {
+        stage.window.press(stage.item("devices-save").id);
+        stage.frames();
+    };
+    save();
+    EXPECT_THAT(sent<command::SetAllowedDevices>().entries, testing::ElementsAre("123456789"));
+    state.said.problems = 1;
+    stage.frames();
+    save();
+    EXPECT_THAT(sent<command::SetAllowedDevices>().entries, testing::ElementsAre("123456789"));
+    state.allowed_devices = {"123456789"};
+    state.device_lists_kept = 1;
+    stage.frames();
+    EXPECT_FALSE(stage.item("devices-save").enabled);
+
+    open("Сеть");
+    stage.click("cidr");
+    stage.type("10.0.0.0/8");
+    for (int attempt = 0; attempt < 2; ++attempt) {
+        stage.click("subnet-add");
+        EXPECT_THAT(sent<command::SetLanAllow>().subnets, testing::ElementsAre("10.0.0.0/8"));
+        stage.frames();
+    }
+    state.lan_allow = {"10.0.0.0/8"};
+    stage.frames();
+    EXPECT_FALSE(stage.item("subnet-add").enabled);
 }
 
 TEST_F(Settings, OneRightAlwaysRemains) {
@@ -96,7 +144,7 @@ TEST_F(Settings, APasswordStaysUntilTheServiceHasKeptIt) {
     stage.frames();
     EXPECT_FALSE(stage.item("pass-set").enabled);
 
-    state.said = {.count = 1, .text = "refused", .problem = true};
+    state.said = {.count = 1, .problems = 1, .text = "refused", .problem = true};
     stage.frames();
     stage.click("pass-set");
     EXPECT_EQ(sent<command::SetAccessPassword>().password.reveal(), "8 signs!");

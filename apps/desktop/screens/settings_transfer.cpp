@@ -48,8 +48,7 @@ void tell_outcome(Ui& ui, const WindowState& state, View& view) {
     if (view.imported_at == 0) return;
     const double waited = ui.window.now - view.imported_at;
     const FileSettings left = missing(state, view.imported);
-    const bool done = left == FileSettings(),
-               refused = state.said.problem && state.said.count != view.said_before_import;
+    const bool done = left == FileSettings(), refused = state.said.problems != view.problems_before_import;
     if (state.linked && waited < (done ? 0.5 : refused ? 2 : 10)) return ui.window.repaint_after(0.1);
     view.imported_at = 0;
     std::string problem(text::tr_message(view.import_problem));
@@ -112,7 +111,7 @@ void apply_import(Ui& ui, const WindowState& state, View& view) {
     const auto switched = autorun ? set_autorun(*autorun) : Result<>();
     view.import_problem = switched ? "" : switched.error().text;
     view.imported_at = ui.window.now;
-    view.said_before_import = state.said.count;
+    view.problems_before_import = state.said.problems;
     for (ClientCommand& command : *commands) view.done.send({std::move(command)});
 }
 

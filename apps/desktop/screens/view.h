@@ -16,6 +16,7 @@
 
 #include "channel/commands.h"
 #include "desktop/link/settings_file.h"
+#include "desktop/link/window_state.h"
 #include "desktop/screens/confirmation.h"
 #include "desktop/screens/installation.h"
 #include "ui/status.h"
@@ -51,10 +52,21 @@ struct Done {
     void send(Sending sending) { sendings.push_back(std::move(sending)); }
 };
 
+// A wish that the service hasn't answered yet. It counts neither as done nor as forgotten.
+struct Unanswered {
+    double until = 0;            // on the window's clock; then no answer comes any more
+    std::uint64_t problems = 0;  // that the service had told of before
+
+    static Unanswered since(double now, const WindowState& state) { return {now + 10, state.said.problems}; }
+    bool lasts(double now, const WindowState& state) const {
+        return now < until && state.linked && state.said.problems == problems;
+    }
+};
+
 // Several rights travel together. The next change builds on the last one sent until the service's answer is here.
 struct AskedRights {
     std::uint32_t rights = 0;
-    double until = 0;  // on the window's clock; then the service won't answer any more
+    Unanswered wish;
 };
 
 struct View {
@@ -72,7 +84,7 @@ struct View {
     std::optional<Confirmation> access_reset, settings_import;
     FileSettings imported;
     double imported_at = 0;  // on the window's clock, until the service has confirmed them
-    std::uint64_t said_before_import = 0;
+    std::uint64_t problems_before_import = 0;
     std::string import_problem;  // with the part of them that is not the service's
     std::optional<Confirmation> update;
     bool news = false, agreement = false;  // to read

@@ -18,6 +18,7 @@
 #include "desktop/shell/title_bar.h"
 #include "diag/log.h"
 #include "display/display.h"
+#include "display/input.h"
 #include "lifecycle/registration.h"
 #include "records/trusted_files.h"
 #include "ui/bridge.h"
@@ -102,7 +103,9 @@ void ClientWindow::hide() {
     leaving_ = true;
     tray_.find([this](bool there) {
         if (!std::exchange(leaving_, false)) return;
-        there ? window_.hide() : window_.showMinimized();
+        // Where nothing hears the person's keys, Alt+Tab has to find the button that ends a session.
+        const bool is_way_out = !state_.sessions.empty() && !platform::OwnKeyboard::can_be_heard();
+        there && !is_way_out ? window_.hide() : window_.showMinimized();
     });
 }
 
@@ -137,6 +140,7 @@ void ClientWindow::draw(Ui& ui) {
                  ui.gap = 0;
                  const bool has_end =
                      state_.linked && !state_.sessions.empty() && (shown != Screen::main || panel_can_hide(ui, state_));
+                 panel_hidden_ = has_end;
                  const BarClick click = title_bar(ui, shown, has_end);
                  if (click == BarClick::home) go_to(Screen::main);
                  if (click == BarClick::settings)
@@ -173,7 +177,8 @@ void ClientWindow::take_keys(Ui& ui, bool covered) {
     if (ui.take_key(Qt::Key_Comma, Qt::ControlModifier))
         go_to(view_.screen == Screen::settings ? Screen::main : Screen::settings);
     if (ui.take_key(Qt::Key_Q, Qt::ControlModifier)) hide();
-    if (view_.screen == Screen::main && ui.take_key(Qt::Key_C, Qt::ControlModifier)) copy_number();
+    const bool reads = window_.edits.contains(window_.focused);  // and copies from there
+    if (view_.screen == Screen::main && !reads && ui.take_key(Qt::Key_C, Qt::ControlModifier)) copy_number();
 }
 
 // ---- What the person did
@@ -370,18 +375,22 @@ void ClientWindow::show_outside() {
     TrayFacts facts{.number = state_.number, .in_session = !state_.sessions.empty()};
     if (!state_.requests.empty()) {
         const auto& request = state_.requests.front();
-        const auto code = state_.check_codes.find(request.id);
-        facts.request = {.id = request.id,
-                         .who = specialist_line(request),
-                         .code = code == state_.check_codes.end() ? "" : spaced_code(code->second)};
+        facts.request = {.id = request.id, .who = specialist_line(request)};
+        if (const auto code = state_.check_codes.find(request.id); code == state_.check_codes.end())
+            facts.request->code = state_.can_let_in(request) ? text::tr(code_comes_later) : "";
+        else if (!code->second.digits.empty())
+            facts.request->code = text::format("{}: {}", text::tr("Код сверки"), spaced_code(code->second.digits));
     }
     tray_.show(facts);
     std::vector<std::string> names;
     if (state_.linked) std::ranges::transform(state_.sessions, std::back_inserter(names), &Session::name);
     look_for_end();
     const bool can_end = window_.now <= end_seen_at_ + 1 && !state_.input_off;
-    banner_.show(can_end ? std::nullopt : session_banner(state_));
-    watermark_.show(names, banner_.bottom(), window_);
+    auto banner = session_banner(state_);
+    const bool compares = banner && !banner->codes.empty() && panel_hidden_;
+    if (can_end && !compares) banner.reset();
+    banner_.show(std::move(banner));
+    watermark_.show(names, banner_.takes(), window_);
 }
 
 void ClientWindow::look_for_end() {

@@ -67,6 +67,7 @@ private:
     std::uint32_t unread_ = 0;
     std::uint64_t said_ = 0;
     bool was_visible_ = false, was_linked_ = false, had_server_ = true;
+    bool panel_hidden_ = false;               // that tells of the session
     bool open_files_ = false;                 // those that came; wanted by a notification
     bool leaving_ = false;                    // until it is known whether there is a tray icon to come back by
     double looked_at_ = 0, end_seen_at_ = 0;  // whether, and when last, the person saw the button that ends a session

@@ -11,6 +11,7 @@
 
 #include "desktop/screens/main_screen.h"
 #include "desktop/screens/specialist.h"
+#include "desktop/shell/above_all.h"
 #include "display/input.h"
 #include "display/overlay.h"
 #include "proto/policy.h"
@@ -19,7 +20,7 @@
 namespace qz::desktop {
 namespace {
 
-constexpr int from_top = 6, most_width = 760;
+constexpr int from_edge = 6, most_width = 760;
 
 }  // namespace
 
@@ -30,27 +31,28 @@ std::optional<BannerFacts> session_banner(const WindowState& state) {
     BannerFacts facts{.since = state.in_session_since,
                       .input_off = state.input_off,
                       .controlled = controlled,
-                      .several = state.sessions.size() > 1};
+                      .several = state.sessions.size() > 1,
+                      .open_to_forgery = state.open_to_forgery()};
     if (!state.files_on_their_way.empty() || std::ranges::all_of(state.sessions, &Session::only_brings_files))
         facts.what = text::tr("обмен файлами"), facts.colour = {0x4c, 0xc3, 0x8a};
     else if (controlled)
         facts.what = text::tr("управление"), facts.colour = {0xf0, 0xb3, 0x5c};
     else
         facts.what = text::tr("просмотр"), facts.colour = {0x38, 0xbd, 0xf8};
-    for (const Session& session : state.sessions)
-        facts.who += (facts.who.empty() ? "" : ", ") + specialist_line(session);
+    const auto add = [](std::string& list, const std::string& text) { list += (list.empty() ? "" : ", ") + text; };
+    for (const Session& session : state.sessions) {
+        add(facts.who, specialist_line(session));
+        if (const auto* code = state.code_to_compare(session.id))
+            add(facts.codes, facts.several ? fmt::format("{}: {}", specialist_line(session), spaced_code(code->digits))
+                                           : spaced_code(code->digits));
+    }
     return facts;
 }
 
-class SessionBanner::Bar : public QWidget {
+class SessionBanner::Bar : public AboveAll {
 public:
-    explicit Bar(const std::function<void()>& end) {
-        setWindowFlags(Qt::Tool | Qt::FramelessWindowHint | Qt::X11BypassWindowManagerHint | Qt::WindowStaysOnTopHint |
-                       Qt::WindowDoesNotAcceptFocus);
-        setAttribute(Qt::WA_ShowWithoutActivating);
+    explicit Bar(const std::function<void()>& end) : AboveAll(QStringLiteral("Q-Zandrel Session Overlay")) {
         setAttribute(Qt::WA_StyledBackground);
-        setWindowTitle(QStringLiteral("Q-Zandrel Session Overlay"));
-        platform::keep_above_curtain(std::uint32_t(winId()));
         setStyleSheet(QStringLiteral(
             "QWidget { background: #12141a; color: #e6eaf2 }"
             "QPushButton { background: #c8322b; color: white; border: 0; border-radius: 6px; padding: 6px 16px }"
@@ -63,7 +65,7 @@ public:
         auto* lines = new QVBoxLayout;
         lines->setContentsMargins(0, 6, 0, 7);
         lines->setSpacing(1);
-        for (QLabel* line : {&what_, &who_, &help_}) {
+        for (QLabel* line : {&what_, &who_, &code_, &help_}) {
             line->setTextFormat(Qt::PlainText);
             line->setWordWrap(true);
             line->setFont(ui::qt_font({13.5, line == &what_ ? ui::Weight::bold : ui::Weight::regular}));
@@ -77,27 +79,37 @@ public:
     }
 
     void show(const BannerFacts& facts, const QRect& screen) {
+        renew();
         edge_.setStyleSheet(QStringLiteral("background: ") + facts.colour.name());
         what_.setText(ui::to_qt(fmt::format("{} · {} · {}", text::tr("Специалист подключён к этому ПК"), facts.what,
                                             duration_text(elapsed(facts.since)))));
+        const auto code = !facts.codes.empty()    ? fmt::format("{}: {} · {}", text::tr("Код сверки"), facts.codes,
+                                                                text::tr("Сверьте код со специалистом"))
+                          : facts.open_to_forgery ? std::string(text::tr("Не защищено от подмены"))
+                                                  : "";
+        code_.setText(ui::to_qt(code));
+        code_.setVisible(!code.empty());
         help_.setText(ui::Text("Ваши мышь и клавиатура выключены. Ctrl+Alt+Del вернёт их").shown());
         help_.setVisible(facts.input_off);
         end_.setText(ui::Text(facts.several ? "Завершить все" : "Завершить сеанс").shown());
         static const bool heard = platform::OwnKeyboard::can_be_heard();
-        const bool helps = heard && facts.controlled && !facts.input_off;
-        who_.setText(
-            ui::to_qt(helps ? fmt::format("{} · {}", facts.who, text::tr("Ctrl+Alt+Del остановит мышь специалиста"))
-                            : facts.who));
+        const auto way_out =
+            text::tr(heard ? "Ctrl+Alt+Del остановит мышь специалиста"
+                           : "Мышь не слушается? Alt+Tab до Q-Zandrel Client, Tab до «Завершить», Пробел");
+        const bool steered = facts.controlled && !facts.input_off;
+        who_.setText(ui::to_qt(steered ? fmt::format("{} · {}", facts.who, way_out) : facts.who));
         const int width = std::min(screen.width() - 16, most_width);
         setFixedSize(width, layout()->totalHeightForWidth(width));
-        move(screen.x() + (screen.width() - width) / 2, screen.y() + from_top);
+        move(screen.x() + (screen.width() - width) / 2,
+             at_lower_edge() ? screen.bottom() + 1 - height() - from_edge : screen.y() + from_edge);
+        platform::keep_above_curtain(std::uint32_t(winId()));
         QWidget::show();
         raise();
     }
 
 private:
     QWidget edge_;
-    QLabel what_, who_, help_;
+    QLabel what_, who_, code_, help_;
     QPushButton end_;
 };
 
@@ -118,7 +130,7 @@ void SessionBanner::show(std::optional<BannerFacts> facts) {
     }
 }
 
-int SessionBanner::bottom() const { return bars_.empty() ? 0 : from_top + bars_.front()->height(); }
+int SessionBanner::takes() const { return bars_.empty() ? 0 : from_edge + bars_.front()->height(); }
 
 // Screens and their panels come and go.
 void SessionBanner::tick() {
@@ -126,7 +138,7 @@ void SessionBanner::tick() {
     bars_.resize(std::size_t(screens.size()));
     for (std::size_t index = 0; index < bars_.size(); ++index) {
         if (!bars_[index]) bars_[index] = std::make_unique<Bar>(end_);
-        bars_[index]->show(*facts_, screens[qsizetype(index)]->availableGeometry());
+        bars_[index]->show(*facts_, free_area(*screens[qsizetype(index)]));
     }
 }
 

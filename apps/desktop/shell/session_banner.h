@@ -17,6 +17,8 @@ struct BannerFacts {
     bool input_off = false;   // of the person here
     bool controlled = false;  // by a specialist's mouse
     bool several = false;     // specialists
+    bool open_to_forgery = false;
+    std::string codes;  // to compare now
     QColor colour;
 
     bool operator==(const BannerFacts&) const = default;
@@ -28,7 +30,7 @@ public:
     explicit SessionBanner(std::function<void()> end);
     ~SessionBanner() override;
     void show(std::optional<BannerFacts> facts);  // nothing: it goes
-    int bottom() const;                           // below the upper edge of the screen; 0 while it isn't there
+    int takes() const;                            // of the height of a screen
 
 private:
     void tick();

@@ -142,7 +142,7 @@ void Tray::fill_menu() {
             return [this, id, allow] { actions_.answer(id, allow); };
         };
         add(text::format("Запрос: {}", request->who), nullptr);
-        if (!request->code.empty()) add(text::format("{}: {}", text::tr("Код сверки"), request->code), nullptr);
+        if (!request->code.empty()) add(request->code, nullptr);
         menu_.addSeparator();
         if (!request->code.empty()) add(std::string(text::tr("Разрешить подключение")), answer(true));
         add(std::string(text::tr("Отклонить подключение")), answer(false));

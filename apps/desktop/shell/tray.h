@@ -17,7 +17,7 @@ struct TrayFacts {
     std::string number;  // of this PC
     bool in_session = false;
     struct Request {
-        std::string id, who, code;  // without a code nobody is let in here
+        std::string id, who, code;  // what there is to say of his check code; without it nobody is let in here
         bool operator==(const Request&) const = default;
     };
     std::optional<Request> request;  // the oldest that waits

@@ -8,7 +8,6 @@
 #include <algorithm>
 
 #include "desktop/screens/specialist.h"
-#include "display/display.h"
 #include "ui/paint.h"
 #include "ui/text.h"
 
@@ -41,17 +40,13 @@ QRect line_place(int wanted, const QRect& screen, const QRect& window) {
     return place;
 }
 
-Watermark::Watermark()
-    : QWidget(nullptr, Qt::Tool | Qt::FramelessWindowHint | Qt::X11BypassWindowManagerHint | Qt::WindowStaysOnTopHint |
-                           Qt::WindowTransparentForInput | Qt::WindowDoesNotAcceptFocus) {
-    setAttribute(Qt::WA_ShowWithoutActivating);
+Watermark::Watermark() : AboveAll(QStringLiteral("Q-Zandrel Session Watermark"), Qt::WindowTransparentForInput) {
     setAttribute(Qt::WA_TranslucentBackground);
-    setWindowTitle(QStringLiteral("Q-Zandrel Session Watermark"));
     clock_.setSingleShot(true);
     connect(&clock_, &QTimer::timeout, this, [this] { tick(); });
 }
 
-void Watermark::show(const std::vector<std::string>& specialists, int top, const QWidget& window) {
+void Watermark::show(const std::vector<std::string>& specialists, int from_edge, const QWidget& window) {
     window_ = &window;
     QStringList names;
     for (const auto& specialist : specialists)
@@ -61,11 +56,10 @@ void Watermark::show(const std::vector<std::string>& specialists, int top, const
         hide();
         clock_.stop();
         names_.clear();
-    } else if (!isVisible() || joined != names_ || top != top_) {
+    } else if (!isVisible() || joined != names_ || from_edge != from_edge_) {
         names_ = joined;
-        top_ = top;
+        from_edge_ = from_edge;
         tick();
-        QWidget::show();
     }
 }
 
@@ -79,19 +73,17 @@ void Watermark::take_shape(const QSize& size) {
 }
 
 void Watermark::tick() {
-    // Below a panel, whose clock and icons the person needs; it may have come later.
-    const QScreen& primary = *QGuiApplication::primaryScreen();
-    QRect screen = primary.availableGeometry();
-    // With several monitors Qt knows of no panels.
-    for (const auto& monitor : platform::monitors())
-        if (monitor.primary)
-            screen.setTop(std::max(screen.top(), primary.geometry().top() + int((monitor.work.y - monitor.area.y) /
-                                                                                primary.devicePixelRatio())));
-    screen.setTop(screen.top() + top_);
+    renew();
+    QRect screen = free_area(*QGuiApplication::primaryScreen());
+    if (at_lower_edge())
+        screen.setTop(screen.bottom() - from_edge_ - thickness - 2 * gap);
+    else
+        screen.setTop(screen.top() + from_edge_);
     const QRect window = window_->isVisible() && !window_->isMinimized() ? window_->geometry() : QRect();
     const QRect place = line_place(widest(names_) + 2 * edge, screen, window);
     take_shape(place.size());
     move(place.topLeft());
+    QWidget::show();
     raise();
     update();
     clock_.start(1000 - QTime::currentTime().msec());

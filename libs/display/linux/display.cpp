@@ -67,6 +67,14 @@ Rect desktop_area() {
     return all;
 }
 
+std::uint32_t compositor() {
+    const auto link = x11::shared();
+    const auto owner = link ? x11::answer(*link, xcb_get_selection_owner_reply,
+                                          xcb_get_selection_owner(*link, link->atom("_NET_WM_CM_S0")))
+                            : nullptr;
+    return owner ? owner->owner : 0;
+}
+
 ForegroundWindow foreground_window() {
     auto link = x11::shared();
     if (!link) return {};
@@ -149,18 +157,23 @@ bool in_view(std::uint32_t window, const Rect& part) {
 
 void fetch_into_view(std::uint32_t window) {
     const auto link = x11::shared();
-    if (!link || !on_another_desktop(*link, window)) return;
-    constexpr std::uint32_t from_a_program = 1;
-    xcb_client_message_event_t wish{};
-    wish.response_type = XCB_CLIENT_MESSAGE;
-    wish.format = 32;
-    wish.window = window;
-    wish.type = link->atom(desktop_of_window);
-    wish.data.data32[0] = link->values(link->root(), desktop_in_view)[0];
-    wish.data.data32[1] = from_a_program;
-    xcb_send_event(*link, false, link->root(),
-                   XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY | XCB_EVENT_MASK_SUBSTRUCTURE_REDIRECT,
-                   reinterpret_cast<const char*>(&wish));
+    if (!link) return;
+    const auto wish = [&](const char* what, std::uint32_t value, std::uint32_t more) {
+        xcb_client_message_event_t event{};
+        event.response_type = XCB_CLIENT_MESSAGE;
+        event.format = 32;
+        event.window = window;
+        event.type = link->atom(what);
+        event.data.data32[0] = value;
+        event.data.data32[1] = more;
+        xcb_send_event(*link, false, link->root(),
+                       XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY | XCB_EVENT_MASK_SUBSTRUCTURE_REDIRECT,
+                       reinterpret_cast<const char*>(&event));
+    };
+    constexpr std::uint32_t from_a_pager = 2, at_once = 0;
+    if (on_another_desktop(*link, window))
+        wish(desktop_of_window, link->values(link->root(), desktop_in_view)[0], from_a_pager);
+    wish("_NET_ACTIVE_WINDOW", from_a_pager, at_once);
     xcb_flush(*link);
 }
 

@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <map>
 #include <mutex>
 #include <optional>
@@ -221,6 +222,11 @@ private:
     int wheel_ = 0;                      // what is left of a notch
 };
 
+std::atomic<unsigned> injections = 0;
+
+constexpr std::array delete_keys{XK_Delete, XK_KP_Delete};
+constexpr std::array call_modifiers{XK_Control_L, XK_Control_R, XK_Alt_L, XK_Alt_R};
+
 }  // namespace
 
 Injected inject(std::span<const InputStep> steps) {
@@ -232,6 +238,7 @@ Injected inject(std::span<const InputStep> steps) {
     if (!hand.ready() || desktop.empty()) return {0, missing};
     for (const auto& step : steps) std::visit([&](const auto& one) { hand.act(one, desktop); }, step);
     if (!hand.finish()) return {0, gone};
+    ++injections;
     return {steps.size(), 0};
 }
 
@@ -257,37 +264,79 @@ struct OwnKeyboard::State {
     x11::Xlib display = x11::open_xlib();
     std::optional<int> events = display ? xinput(display.get()) : std::nullopt;
     std::set<std::pair<int, KeySym>> held;  // Ctrl and Alt, by keyboard
+    const unsigned before = injections;
+    bool takes = false;  // the combination from the desktop
+
+    // The desktop would switch the PC off, or sign the person out, who only wants his mouse back.
+    void take_combination() {
+        takes = true;
+        constexpr std::array locks{LockMask, Mod2Mask, Mod3Mask, Mod5Mask};  // such as NumLock, whichever is on
+        std::array<XIGrabModifiers, 1 << locks.size()> modifiers{};
+        for (std::size_t choice = 0; choice < modifiers.size(); ++choice) {
+            int& mask = modifiers[choice].modifiers = ControlMask | Mod1Mask;
+            for (std::size_t lock = 0; lock < locks.size(); ++lock)
+                if (choice >> lock & 1) mask |= locks[lock];
+        }
+        unsigned char keys[XIMaskLen(XI_KeyPress)] = {};
+        XISetMask(keys, XI_KeyPress);
+        for (const auto& device : devices(display.get())) {
+            if (!device.keyboard || device.ours) continue;
+            XIEventMask events{device.id, sizeof keys, keys};
+            for (const auto key : delete_keys) {
+                auto refused = modifiers;  // the library writes into them
+                XIGrabKeycode(display.get(), device.id, XKeysymToKeycode(display.get(), key),
+                              DefaultRootWindow(display.get()), XIGrabModeAsync, XIGrabModeAsync, False, &events,
+                              int(refused.size()), refused.data());
+            }
+        }
+    }
+    // While the keyboard is ours, the desktop doesn't hear that Ctrl and Alt are let go.
+    void give_back(int keyboard) {
+        XIUngrabDevice(display.get(), keyboard, CurrentTime);
+        for (const auto key : call_modifiers)
+            XTestFakeKeyEvent(display.get(), XKeysymToKeycode(display.get(), key), False, 0);
+        XFlush(display.get());
+    }
 
     bool is_call(XEvent& event) {
         if (event.type != GenericEvent || event.xcookie.extension != events ||
             !XGetEventData(display.get(), &event.xcookie))
             return false;
+        const int kind = event.xcookie.evtype;
+        if (kind == XI_HierarchyChanged || kind == XI_KeyPress) {
+            const int keyboard = kind == XI_KeyPress ? static_cast<XIDeviceEvent*>(event.xcookie.data)->deviceid : 0;
+            const bool added = kind == XI_HierarchyChanged &&
+                               static_cast<XIHierarchyEvent*>(event.xcookie.data)->flags & XIDeviceEnabled;
+            XFreeEventData(display.get(), &event.xcookie);
+            if (keyboard) give_back(keyboard);
+            if (added && takes) take_combination();
+            return false;
+        }
         const auto& key = *static_cast<XIRawEvent*>(event.xcookie.data);
         const int device = key.sourceid;
-        const bool down = event.xcookie.evtype == XI_RawKeyPress;
+        const bool down = kind == XI_RawKeyPress;
         const KeySym meaning = XkbKeycodeToKeysym(display.get(), KeyCode(key.detail), 0, 0);
         XFreeEventData(display.get(), &event.xcookie);
         if (!down)
             held.erase({device, meaning});
-        else if (std::ranges::count(std::array{XK_Control_L, XK_Control_R, XK_Alt_L, XK_Alt_R}, int(meaning)))
+        else if (std::ranges::count(call_modifiers, int(meaning)))
             held.emplace(device, meaning);
         const auto holds = [&](KeySym left, KeySym right) {
             return held.contains({device, left}) || held.contains({device, right});
         };
-        if (!down || (meaning != XK_Delete && meaning != XK_KP_Delete) || !holds(XK_Control_L, XK_Control_R) ||
+        if (!down || !std::ranges::count(delete_keys, int(meaning)) || !holds(XK_Control_L, XK_Control_R) ||
             !holds(XK_Alt_L, XK_Alt_R))
             return false;
-        const auto all = devices(display.get());
-        const auto pressed = std::ranges::find(all, device, &Device::id);
-        return pressed != all.end() && !pressed->ours;
+        // The person's own may not be in the list at this moment, as it is taken from the desktop.
+        return std::ranges::none_of(devices(display.get()),
+                                    [&](const auto& known) { return known.id == device && known.ours; });
     }
 };
 
 OwnKeyboard::OwnKeyboard() : state_(std::make_unique<State>()) {
     if (!state_->events) return;
     unsigned char keys[XIMaskLen(XI_RawKeyRelease)] = {};
-    XISetMask(keys, XI_RawKeyPress);
-    XISetMask(keys, XI_RawKeyRelease);
+    for (const int kind : {XI_RawKeyPress, XI_RawKeyRelease, XI_HierarchyChanged}) XISetMask(keys, kind);
     XIEventMask mask{XIAllDevices, sizeof keys, keys};
     XISelectEvents(state_->display.get(), DefaultRootWindow(state_->display.get()), &mask, 1);
     XSync(state_->display.get(), False);
@@ -296,6 +345,8 @@ OwnKeyboard::~OwnKeyboard() = default;
 
 bool OwnKeyboard::called() {
     auto* display = state_->display.get();
+    if (state_->events && !state_->takes && state_->before != injections && x11::alive(display))
+        state_->take_combination();
     bool called = false;
     while (state_->events && x11::alive(display) && XPending(display) > 0) {
         XEvent event;
