@@ -152,9 +152,9 @@ void PathFollower::State::watch_road() {
         return wake();
     }
     ask_for_sign();
-    // Only what is sealed leads the peer to a new port of ours.
-    if (sealer && sealer->seal(Channel::control, proto::pack(proto::ControlMessage(proto::control::Closing{})), sealed))
-        dispatch(Channel::control, sealed);
+    // Only what is sealed leads the peer to a new port of ours. On a channel that nobody uses it is nobody's work.
+    constexpr Channel unused{};
+    if (sealer && sealer->seal(unused, ByteArray<1>{}, sealed)) dispatch(unused, sealed);
 }
 
 }  // namespace qz::link
