@@ -37,9 +37,10 @@ tunnel::Tunnels& tunnels_of(Host& host, Seat& seat) {
                                                 [&seat](const proto::TunnelMsg& message) {
                                                     const auto payload = proto::pack_tunnel(message);
                                                     if (!payload || !seat.path.bulk_room()) return false;
-                                                    // Nobody asks for it again, and the other connection would stay
-                                                    // open for good.
-                                                    if (std::holds_alternative<proto::tunnel::Close>(message))
+                                                    // Nobody asks for these again: the other connection would stay
+                                                    // open for good, or slow.
+                                                    if (std::holds_alternative<proto::tunnel::Close>(message) ||
+                                                        std::holds_alternative<proto::tunnel::Takes>(message))
                                                         return seat.path.send_surely(proto::Channel::tunnel, *payload);
                                                     return seat.path.send_channel(proto::Channel::tunnel, *payload);
                                                 },
