@@ -149,6 +149,7 @@ void Tunnels::on_message(const TunnelMsg& message) {
         void operator()(const msg::Piece& m) { all.on_piece(m); }
         void operator()(const msg::Arrived& m) {
             all.flow_.arrived(m.numbers, Clock::now());
+            all.flush();
             all.send_lost();
             all.read_ready();
         }

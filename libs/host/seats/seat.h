@@ -235,7 +235,7 @@ struct Seat {
 
     ChatBox chat;
     terminal::Session terminal;              // host side
-    terminal::Printout printout;             // viewer side
+    terminal::Printout printout;             // of commands there; viewer side
     std::optional<tunnel::Tunnels> tunnels;  // from the first one on
     std::optional<ActionLog> action_log;
     bool action_log_failed = false;
