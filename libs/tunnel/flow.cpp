@@ -76,9 +76,10 @@ void Flow::adapt() {
     round_ = {.end = first_ + sent_.size()};
 }
 
-void Flow::tick(Instant now) {
+void Flow::tick(bool road_loses, Instant now) {
     const Clock::duration usual = std::max<Clock::duration>(last_ * 2 + 20ms, least_patience);
-    const auto patience = std::min<Clock::duration>(usual * (1 << std::min(in_vain_, 4)), most_patience);
+    const auto patience =
+        road_loses ? std::min<Clock::duration>(usual * (1 << std::min(in_vain_, 4)), most_patience) : most_patience;
     if (!under_way_) return;
     for (auto& sent : sent_) {
         if (elapsed(sent.at, now) < patience) break;

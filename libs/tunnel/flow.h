@@ -22,8 +22,9 @@ public:
     // It leaves now. Gives its number.
     std::uint64_t sent(const Piece& piece, Instant now);
     void arrived(const std::vector<proto::tunnel::Numbers>& numbers, Instant now);
-    // Finds what must have got lost with nothing after it. For a clock of some 40 ms.
-    void tick(Instant now);
+    // Finds what must have got lost with nothing after it: a relay loses only what a change of roads takes along. For a
+    // clock of some 40 ms.
+    void tick(bool road_loses, Instant now);
 
     void send_again(const Piece& piece) { lost_.push_back(piece); }
     std::optional<Piece> next_lost();

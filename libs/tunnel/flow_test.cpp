@@ -49,7 +49,7 @@ Carried Sender::carry(const Line& line, Clock::duration time) {
             arrivals.note(there.front().number);
         if (news) back.push({now + line.way, arrivals.numbers()});
         for (; !back.empty() && back.front().first <= now; back.pop()) flow.arrived(back.front().second, now);
-        if (now - ticked >= 40ms) flow.tick(ticked = now);
+        if (now - ticked >= 40ms) flow.tick(true, ticked = now);
         while (flow.room()) {
             const auto number = flow.sent(flow.next_lost().value_or(tunnel::Flow::Piece{1, 0}), now);
             free = std::max(free, now);

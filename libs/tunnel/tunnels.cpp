@@ -160,7 +160,7 @@ void Tunnels::on_message(const TunnelMsg& message) {
 void Tunnels::tick() {
     flush();
     const Instant now = Clock::now();
-    flow_.tick(now);
+    flow_.tick(session_.loses(), now);
     send_lost();
     read_ready();
     const auto all = tunnels_;

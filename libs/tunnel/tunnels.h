@@ -36,6 +36,8 @@ public:
         std::function<bool(const TunnelMsg&)> send;
         // A text for the user: why a tunnel was refused or ended early.
         std::function<void(std::string)> notice;
+        // Whether messages get lost on the road of the moment.
+        std::function<bool()> loses = [] { return true; };
     };
     Tunnels(Loop& loop, Session session) : loop_(loop), session_(std::move(session)) {}
     Tunnels(const Tunnels&) = delete;

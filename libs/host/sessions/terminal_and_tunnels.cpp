@@ -57,6 +57,7 @@ tunnel::Tunnels& tunnels_of(Host& host, Seat& seat) {
                                                     if (!seat.hosts())
                                                         notify_admin(host, seat.user, fmt::format("Туннель: {}", text));
                                                 },
+                                            .loses = [&seat] { return seat.path.loses(); },
                                         });
     return *seat.tunnels;
 }
