@@ -190,8 +190,9 @@ bool PathFollower::send_control(const proto::ControlMessage& message) {
     const bool passing = std::holds_alternative<QualityProbe>(message) ||
                          std::holds_alternative<QualityReply>(message) || std::holds_alternative<Closing>(message) ||
                          std::holds_alternative<Echo>(message);
-    return passing ? send_channel(proto::Channel::control, payload.reveal())
-                   : send_surely(proto::Channel::control, payload.reveal());
+    if (!passing) return send_surely(proto::Channel::control, payload.reveal());
+    // Over a closed road they would only make what waits for it too old for the peer (proto::ReplayWindow).
+    return !state_->road_closed() && send_channel(proto::Channel::control, payload.reveal());
 }
 
 std::size_t PathFollower::bulk_room() const {

@@ -98,7 +98,7 @@ public:
     double loss() const;  // share of them that gets lost; 0 where none ever does
     bool send_blindly(proto::Channel channel, ByteView payload);
     // For answers in several pieces that nobody acknowledges: each goes out once more a little later, and again when
-    // the road has been silent. No more than twice_room() at a time, which is 0 until the second copy is out.
+    // the road has been silent. No more than twice_room() at a time, which is 0 until the peer was heard after that.
     std::size_t twice_room() const;
     bool send_twice(proto::Channel channel, ByteView payload);
     // How many messages of the bulk channels (clipboard, files, disk, tunnel) would be taken now. Pumps send no more

@@ -15,14 +15,15 @@ constexpr Clock::duration pauses[] = {20ms, 40ms, 100ms, 240ms};
 constexpr Clock::duration next_try = 500ms;  // while nothing comes from the peer
 constexpr auto gives_up = 20s;
 constexpr std::size_t most_said = 512;  // of which a large pointer takes 64
+constexpr std::size_t at_once = 12;     // messages that are repeated: a short queue of a slow line takes them
 
 constexpr Clock::duration second_time = 60ms;  // after what took the first copy has passed
-constexpr std::size_t most_twice = 12;         // messages: a short queue of a slow line takes them
 constexpr auto road_returns = 3min;            // later the session is given up
 
 constexpr auto quiet = 1s;  // a road that works is hardly ever silent for so long
-constexpr auto question_pause = 500ms;
-constexpr int most_questions = 12;
+constexpr auto question_pause = 200ms;
+constexpr int most_questions = 30;
+constexpr auto closed_after = 1500ms;  // silent for so long, a road lets nothing through
 
 // What a message is about: its first byte, or the shape of which it is a piece.
 std::uint16_t kind_of(Channel channel, ByteView payload) {
@@ -56,13 +57,14 @@ bool PathFollower::send_surely(Channel channel, ByteView payload) {
     return true;
 }
 
+bool PathFollower::State::road_closed() const { return socket && !relay && elapsed(heard) >= closed_after; }
+
 std::size_t PathFollower::twice_room() const {
-    const auto waits = [](const State::Said& message) {
-        return message.once && !message.copies && message.channel != Channel::sound;
+    const auto waits = [&](const State::Said& message) {
+        return message.once && message.channel != Channel::sound && (!message.copies || state_->heard <= message.last);
     };
-    if (std::ranges::any_of(state_->said, waits) || (loses() && elapsed(state_->heard) >= quiet + question_pause))
-        return 0;
-    return std::min(blind_room(), most_twice);
+    if (state_->road_closed() || std::ranges::any_of(state_->said, waits)) return 0;
+    return std::min(blind_room(), at_once);
 }
 
 bool PathFollower::send_twice(Channel channel, ByteView payload) {
@@ -85,13 +87,24 @@ Task<> PathFollower::State::repeat_said(std::shared_ptr<State> state) {
         if (message.once) return message.last + (message.copies ? next_try : second_time);
         return message.last + (message.copies < std::ssize(pauses) ? pauses[message.copies] : next_try);
     };
-    while (!said.empty()) {
+    // Not all that waited at once, or a narrow road would lose the same ones each time: first what is due longest.
+    const auto turn_until = [&](Instant now) {
+        std::vector<Instant> times;
+        for (const auto& message : said)
+            if (due(message) <= now) times.push_back(due(message));
+        if (times.size() <= at_once) return now;
+        std::ranges::nth_element(times, times.begin() + at_once - 1);
+        return times[at_once - 1];
+    };
+    for (bool others_wait = false; !said.empty();) {
         const auto next = due(*std::ranges::min_element(said, {}, due));
         // Others that come meanwhile may be due earlier.
-        co_await pause_for(std::min(elapsed(Clock::now(), next), pauses[0]));
-        const auto now = Clock::now();
+        co_await pause_for(others_wait ? pauses[0] : std::min(elapsed(Clock::now(), next), pauses[0]));
+        const auto now = Clock::now(), until = turn_until(now);
+        others_wait = until < now;
+        bool wants_sign = false;
         std::erase_if(said, [&](Said& message) {
-            if (due(message) > now) return false;
+            if (due(message) > until) return false;
             if (message.copies >= (message.once ? 1 : std::ssize(pauses))) {
                 const bool arrived = message.road_was_open && state->heard > message.last;
                 // What was typed so long ago nobody expects any more.
@@ -102,12 +115,13 @@ Task<> PathFollower::State::repeat_said(std::shared_ptr<State> state) {
             message.last = now;
             ++message.copies;
             const bool sent = state->dispatch(message.channel, message.datagram);
-            const bool was_open =
-                std::exchange(message.road_was_open, sent && elapsed(state->heard, now) < quiet + question_pause);
+            const bool was_open = std::exchange(message.road_was_open, sent && !state->road_closed());
             if (message.road_was_open && !was_open) message.copies = 0;  // those before it can't have arrived
             if (message.channel == Channel::sound && message.road_was_open) return true;
+            wants_sign |= message.once && message.channel != Channel::sound;
             return sent && state->relay;  // which loses nothing
         });
+        if (wants_sign && state->socket) state->ask_for_sign();
     }
     state->repeating = false;
     if (state->closed) state->socket.reset();
@@ -152,9 +166,9 @@ void PathFollower::State::watch_road() {
         return wake();
     }
     ask_for_sign();
-    // Only what is sealed leads the peer to a new port of ours.
-    if (sealer && sealer->seal(Channel::control, proto::pack(proto::ControlMessage(proto::control::Closing{})), sealed))
-        dispatch(Channel::control, sealed);
+    // Only what is sealed leads the peer to a new port of ours. On a channel that nobody uses it is nobody's work.
+    constexpr Channel unused{};
+    if (sealer && sealer->seal(unused, ByteArray<1>{}, sealed)) dispatch(unused, sealed);
 }
 
 }  // namespace qz::link

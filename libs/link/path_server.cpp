@@ -20,8 +20,17 @@ bool is_private(const asio::ip::address_v4& address) {
     return ip >> 24 == 10 || ip >> 20 == 0xAC1 || ip >> 16 == 0xC0A8;
 }
 
-// This PC's addresses in private networks, the lowest first.
-std::vector<asio::ip::address_v4> own_addresses() {
+// From which this PC goes into the internet.
+asio::ip::address_v4 main_address(Loop& loop) {
+    boost::system::error_code error;
+    UdpSocket socket(loop);
+    socket.connect({asio::ip::make_address_v4("192.0.2.1"), 9}, error);  // sends nothing
+    const auto here = socket.local_endpoint(error);
+    return error ? asio::ip::address_v4() : here.address().to_v4();
+}
+
+// This PC's addresses in private networks: that of its home, then the lowest first.
+std::vector<asio::ip::address_v4> own_addresses(Loop& loop) {
     std::vector<asio::ip::address_v4> found;
     for (const auto& adapter : platform::adapters().value_or(std::vector<platform::Adapter>()))
         for (const auto& text : adapter.addresses) {
@@ -31,6 +40,8 @@ std::vector<asio::ip::address_v4> own_addresses() {
         }
     std::ranges::sort(found);
     found.erase(std::unique(found.begin(), found.end()), found.end());
+    if (const auto home = std::ranges::find(found, main_address(loop)); home != found.end())
+        std::rotate(found.begin(), home, home + 1);
     if (found.size() > max_own_addresses) found.resize(max_own_addresses);
     return found;
 }
@@ -91,7 +102,7 @@ Task<Result<>> PathFollower::State::begin_seek() {
     const std::uint16_t port = error ? 0 : bound.local_endpoint(error).port();
     if (error) co_return fail(error.message());
     std::vector<std::string> addresses;
-    for (const auto& address : own_addresses()) addresses.push_back(to_text({address, port}));
+    for (const auto& address : own_addresses(loop)) addresses.push_back(to_text({address, port}));
     addresses.push_back(to_text({asio::ip::address_v4(), port}));  // the server puts in the address that it sees
     open_socket(std::move(bound));
     wake();

@@ -6,6 +6,7 @@
 #include "diag/tasks.h"
 #include "link/path.h"
 #include "proto/keys.h"
+#include "support/network.h"
 #include "support/rough_road.h"
 #include "support/run.h"
 #include "support/sign.h"
@@ -230,6 +231,23 @@ TEST(PathServer, ADirectPathThatComesTooLateIsNotReported) {
     ASSERT_TRUE(test::run_until(loop, [&] { return !broker.ends[0]->reports.empty(); }));
     loop.run_for(5ms);
     EXPECT_THAT(broker.ends[0]->reports, testing::ElementsAre(Result<PathOutcome>(PathOutcome::relayed)));
+}
+
+TEST(PathServer, OffersItsAddressAtHomeBeforeThoseOfManyContainers) {
+    const test::Network network;
+    if (!network.exists()) GTEST_SKIP() << "networks need all rights";
+    network.run([] {
+        std::string lines = "ip link set lo up && ip addr add 192.168.1.20 dev lo";
+        for (int i = 1; i <= 8; ++i) lines += " && ip addr add 172.17." + std::to_string(i) + ".1 dev lo";
+        ASSERT_EQ(std::system((lines + " && ip route add default dev lo src 192.168.1.20").c_str()), 0);
+        Loop loop;
+        Broker broker(loop);
+        broker.push_both(SeekPath{session});
+        broker.push_both(AgreeKey{session, broker.ends[0]->device.public_key(), broker.ends[1]->device.public_key()});
+        ASSERT_TRUE(test::run_until(loop, [&] { return !broker.addresses[0].empty(); }));
+        EXPECT_THAT(broker.addresses[0].front(), testing::StartsWith("192.168.1.20:"));
+        EXPECT_EQ(broker.addresses[0].size(), 8u);
+    });
 }
 
 TEST(PathServer, AFailedJoinIsTriedAgain) {

@@ -52,6 +52,7 @@ struct PathFollower::State : std::enable_shared_from_this<State> {
     bool next_packet(PathPacket& packet);
     void note_heard();
     void watch_road();
+    bool road_closed() const;
     void ask_for_sign();
     void repeat_later(proto::Channel channel, ByteView payload, bool once = false);
     static Task<> repeat_said(std::shared_ptr<State> state);

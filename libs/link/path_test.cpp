@@ -191,6 +191,33 @@ TEST_F(PathTest, PiecesThatARoadSwallowedArriveWhenItIsBack) {
     EXPECT_EQ(std::ranges::count(host.heard, piece), 1);
 }
 
+// As a command prints, while the two PCs measure the road.
+TEST_F(PathTest, ALongRowOfPiecesSurvivesARoadThatGoesAway) {
+    std::size_t sent = 0;
+    const auto live = [&](Clock::duration time) {
+        for (const auto end = Clock::now() + time; Clock::now() < end; test::live(loop, 40ms, 20ms)) {
+            viewer.path.send_probes();
+            host.path.send_probes();
+            host.path.send_control(proto::control::QualityProbe{1});
+            for (auto room = host.path.twice_room(); room; --room)
+                EXPECT_TRUE(host.path.send_twice(Channel::control, as_bytes(fmt::format("!{}", sent++))));
+        }
+    };
+    live(1s);
+    road.set_faults({.lost = 1});
+    live(15s);
+    road.set_faults({});
+    live(3s);
+    std::set<std::string> heard;
+    for (const auto& message : viewer.heard)
+        if (message.text.starts_with('!')) heard.insert(message.text);
+    std::vector<std::size_t> missing;
+    for (std::size_t i = 0; i + 12 < sent; ++i)  // the last ones may be under way
+        if (!heard.contains(fmt::format("!{}", i))) missing.push_back(i);
+    EXPECT_THAT(missing, testing::IsEmpty());
+    EXPECT_GT(sent, 200u);
+}
+
 TEST_F(PathTest, SoundArrivesWholeAndHoldsUpNothingElse) {
     road.set_faults({.lost = 0.02});
     constexpr std::size_t packets = 200;

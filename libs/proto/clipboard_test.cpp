@@ -152,10 +152,15 @@ TEST(Tunnel, KeepsItsLimitsBothWays) {
         {tunnel::Data{1, 0, {}}, false},
         {tunnel::Data{1, 0, Bytes(1000)}, true},
         {tunnel::Data{1, 0, Bytes(1001)}, false},
+        {tunnel::Piece{1, 1, 0, Bytes(1200)}, true},
+        {tunnel::Piece{1, 1, 0, Bytes(1201)}, false},
     };
     for (const auto& [message, valid] : cases) EXPECT_EQ(pack_tunnel(message).has_value(), valid) << message.index();
     EXPECT_EQ(pack_tunnel(tunnel::Close{1}), from_hex("05 01"));
     EXPECT_EQ(pack_tunnel(tunnel::OpenX{300, "h", 443}), from_hex("06 AC 02 01 68 BB 03"));
+    EXPECT_EQ(pack_tunnel(tunnel::Takes{16, 1024}), from_hex("0A 10 80 08"));
+    EXPECT_EQ(pack_tunnel(tunnel::Piece{300, 2, 3, {7}}), from_hex("0B AC 02 02 03 01 07"));
+    EXPECT_EQ(pack_tunnel(tunnel::Arrived{{{5, 300}, {1, 3}}}), from_hex("0C 02 05 AC 02 01 03"));
     EXPECT_TRUE(unpack_tunnel(from_hex("05 01")));
     EXPECT_FALSE(unpack_tunnel(from_hex("00 01 00 50")));  // no host
     Bytes longest = from_hex("05 01");

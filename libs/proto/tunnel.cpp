@@ -13,7 +13,9 @@ bool between(std::size_t size, std::size_t least, std::size_t most) { return siz
 bool bounded(const tunnel::Open& open) { return between(open.host.size(), 1, 253); }
 bool bounded(const tunnel::OpenX& open) { return between(open.host.size(), 1, 253); }
 bool bounded(const tunnel::Abort& abort) { return abort.reason.size() <= 200; }
-bool bounded(const tunnel::Data& data) { return between(data.bytes.size(), 1, 1000); }
+bool bounded(const tunnel::Data& data) { return between(data.bytes.size(), 1, tunnel::data_size); }
+bool bounded(const tunnel::Piece& piece) { return between(piece.bytes.size(), 1, tunnel::piece_size); }
+bool bounded(const tunnel::Arrived& arrived) { return arrived.numbers.size() <= 32; }
 bool bounded(const auto&) { return true; }
 
 bool bounded(const TunnelMsg& message) {

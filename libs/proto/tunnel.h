@@ -2,6 +2,7 @@
 #pragma once
 #include <string>
 #include <variant>
+#include <vector>
 
 #include "proto/pack.h"
 
@@ -10,6 +11,7 @@ namespace qz::proto {
 namespace tunnel {
 
 using Id = std::uint32_t;  // number of a tunnel within its session
+inline constexpr std::size_t data_size = 1000, piece_size = 1200;
 
 struct Open {
     Id tunnel;
@@ -52,11 +54,29 @@ struct FinAck {
     Id tunnel;
     std::uint32_t seq;
 };
+// Only between PCs that both say that they take this; others drop it.
+struct Takes {
+    std::uint16_t tunnels;  // at once
+    std::uint32_t ahead;    // pieces of a tunnel beyond its last Ack
+};
+struct Piece {             // as Data, but its arrival is told, and a lost one is sent again
+    std::uint64_t number;  // of this message, over all tunnels
+    Id tunnel;
+    std::uint32_t seq;
+    Bytes bytes;  // 1 to 1200: it must fit into a datagram on every road
+};
+struct Numbers {
+    std::uint64_t first, last;
+};
+struct Arrived {
+    std::vector<Numbers> numbers;  // of pieces, the newest first; at most 32
+};
 
 }  // namespace tunnel
 
-using TunnelMsg = std::variant<tunnel::Open, tunnel::Opened, tunnel::Abort, tunnel::Data, tunnel::Ack, tunnel::Close,
-                               tunnel::OpenX, tunnel::OpenedX, tunnel::Fin, tunnel::FinAck>;
+using TunnelMsg =
+    std::variant<tunnel::Open, tunnel::Opened, tunnel::Abort, tunnel::Data, tunnel::Ack, tunnel::Close, tunnel::OpenX,
+                 tunnel::OpenedX, tunnel::Fin, tunnel::FinAck, tunnel::Takes, tunnel::Piece, tunnel::Arrived>;
 
 // Each gives nothing when the message breaks one of the limits above.
 std::optional<Bytes> pack_tunnel(const TunnelMsg& message);

@@ -9,6 +9,7 @@
 #include "platform/as_user.h"
 #include "support/scratch.h"
 #include "terminal/command.h"
+#include "terminal/printout.h"
 
 using namespace qz;
 using testing::ElementsAre;
@@ -150,16 +151,51 @@ TEST_F(TerminalTest, ACommandEndsWithItsTimeItsPermissionOrOnRequest) {
     EXPECT_THAT(run(6), ElementsAre("Status 6 4"));
 }
 
+TEST(TerminalPrintout, IsInOrderAndSaysWhatIsMissing) {
+    terminal::Printout printout;
+    Instant now = Clock::now();
+    const auto receive = [&](terminal::Message message) {
+        std::string told;
+        for (const auto& each : printout.receive(std::move(message), now)) told += text_of(each) + "; ";
+        return told;
+    };
+    const auto piece = [&](std::uint32_t number, std::string text) {
+        return receive(msg::Output{1, number, Bytes(text.begin(), text.end())});
+    };
+    EXPECT_EQ(piece(1, "b"), "");
+    EXPECT_EQ(receive(msg::Status{1, 0, 0}), "");
+    EXPECT_EQ(piece(2, "c"), "");
+    EXPECT_EQ(piece(0, "a"), "Output 1/0 a; Output 1/1 b; Output 1/2 c; Status 1 0 exit 0; ");
+
+    const auto two = [&](std::uint32_t number) { return receive(msg::Output{2, number, {'x'}}); };
+    EXPECT_EQ(two(0), "Output 2/0 x; ");
+    EXPECT_EQ(two(3), "");
+    EXPECT_EQ(receive(msg::Status{2, 0, 0}), "");
+    now += 20s;
+    EXPECT_THAT(printout.tick(false, now), IsEmpty());  // the road is away
+    now += 1s;
+    EXPECT_THAT(printout.tick(true, now), IsEmpty());
+    now += 1s;
+    const auto told = printout.tick(true, now);
+    ASSERT_EQ(told.size(), 3u);
+    EXPECT_THAT(text_of(told[0]), testing::HasSubstr("missing"));
+    EXPECT_EQ(text_of(told[1]), "Output 2/3 x");
+    EXPECT_EQ(text_of(told[2]), "Status 2 0 exit 0");
+}
+
 TEST(TerminalCommand, RunsAsThePersonWhoAllowedItWhileThatOneSitsThere) {
     test::ScratchDir folder;
     test::ScratchVariable root("QZ_PLATFORM_ROOT", folder.path());
     platform::Session here{
-        .id = 2, .user = getuid(), .logon = 5, .environment = {{"DBUS_SESSION_BUS_ADDRESS", "unix:path=/bus"}}};
+        .id = 2,
+        .user = getuid(),
+        .logon = 5,
+        .environment = {{"DBUS_SESSION_BUS_ADDRESS", "unix:path=/bus"}, {"LANG", "C.UTF-8"}, {"DISPLAY", ":9"}}};
     ASSERT_TRUE(platform::set_sessions({&here, 1}));
     const auto who = platform::window_identity(getuid());
     ASSERT_TRUE(who);
 
-    const msg::Run run{{7}, 1, 0, "env | sort; echo 'a  b'; echo lost >&2; exit 3", 30'000, 1000};
+    const msg::Run run{{7}, 1, 0, "env | sort; echo 'ЙОД  b' | grep -i й; echo lost >&2; exit 3", 30'000, 1000};
     auto command = terminal::start_command(run, *who);
     ASSERT_TRUE(command) << command.error().text;
     std::string output;
@@ -168,9 +204,10 @@ TEST(TerminalCommand, RunsAsThePersonWhoAllowedItWhileThatOneSitsThere) {
         for (Bytes part; !(part = (*command)->read(1000).value()).empty();) output += as_text(part);
     }
     const auto person = platform::find_user(getuid());
-    EXPECT_EQ(output, "DBUS_SESSION_BUS_ADDRESS=unix:path=/bus\nHOME=" + person->home.string() +
-                          "\nPATH=/usr/local/sbin:/usr/local/bin:/usr/sbin:/usr/bin:/sbin:/bin\nPWD=/\nUSER=" +
-                          person->name + "\na  b\nlost\n");
+    EXPECT_EQ(output,
+              "DBUS_SESSION_BUS_ADDRESS=unix:path=/bus\nHOME=" + person->home.string() +
+                  "\nLANG=C.UTF-8\nPATH=/usr/local/sbin:/usr/local/bin:/usr/sbin:/usr/bin:/sbin:/bin\nPWD=/\nUSER=" +
+                  person->name + "\nЙОД  b\nlost\n");
 
     EXPECT_FALSE(terminal::start_command({{7}, 1, 0, "echo\ta", 30'000, 1000}, *who));
     here.locked = true;

@@ -12,16 +12,21 @@ namespace msg = proto::tunnel;
 
 namespace {
 
-constexpr std::size_t max_tunnels = 8;    // of one session
-constexpr std::size_t max_served = 16;    // those that the peer has just seen end may still stand here
+constexpr std::uint16_t max_tunnels = 16, max_to_older = 8;  // of one session
+
+constexpr std::size_t max_served = 32;    // those that the peer has just seen end may still stand here
 constexpr std::size_t max_waiting = 256;  // connections, until a tunnel ends
 constexpr std::size_t max_receipts = 1000;
-constexpr std::uint32_t window = 32;     // Data under way in one direction
-constexpr std::size_t data_size = 1000;  // bytes in one Data: it must fit into a datagram
-constexpr auto repeat_after = 700ms;     // for messages that wait for an answer
-constexpr auto connect_limit = 5s;       // to the target
-constexpr auto open_limit = 10s;         // until the peer answers an open, or confirms an answer
-constexpr auto quiet_limit = 30s;        // once one direction has closed: without any progress in the other
+
+constexpr std::uint32_t window = 32;   // Data under way in one direction
+constexpr std::uint32_t ahead = 1024;  // Pieces
+constexpr std::size_t each_turn = 8;   // Pieces of one tunnel, before the next one has its turn
+constexpr std::size_t at_once = 64;    // messages written into a connection
+
+constexpr auto repeat_after = 700ms;  // for messages that wait for an answer
+constexpr auto connect_limit = 5s;    // to the target
+constexpr auto open_limit = 10s;      // until the peer answers an open, or confirms an answer
+constexpr auto quiet_limit = 30s;     // once one direction has closed: without any progress in the other
 constexpr auto receipt_life = 60s;
 constexpr std::size_t max_unsent = 1000;      // more than all tunnels need: the peer asks and takes no answer
 constexpr std::uint32_t no_seq = 0xffffffff;  // numbers end before it
@@ -49,8 +54,7 @@ struct Tunnels::Tunnel {
     bool confirm_pending = false;  // our OpenedX is not confirmed yet; nothing is read before
     bool draining = false;         // the older kind is ending: written out, then closed
 
-    ByteArray<data_size> input;
-    bool reading = false;
+    bool reading = false;  // waits for its connection, or for its turn
     struct Sent {
         Bytes bytes;
         Instant first, last;
@@ -64,8 +68,8 @@ struct Tunnels::Tunnel {
     std::optional<std::uint32_t> fin_out;
     bool fin_acked = false;
 
-    std::deque<Bytes> output;  // the front one is being written
-    bool writing = false;
+    std::deque<Bytes> output;
+    std::size_t writing = 0;  // of them
     std::uint32_t next_in = 0;
     std::map<std::uint32_t, Bytes> early;  // came before the one that is missing
     std::optional<Instant> gap_since;
@@ -101,7 +105,7 @@ void Tunnels::allow(std::uint32_t rights) {
 
 Result<> Tunnels::open_local(Connection connection, std::string host, std::uint16_t port) {
     if (port == 0 || host.empty() || host.size() > 253) return fail("адрес не подходит");
-    if (tunnels_.size() >= max_tunnels) {
+    if (tunnels_.size() >= most_open()) {
         if (waiting_.size() >= max_waiting) return fail("слишком много туннелей");
         waiting_.push_back({std::move(connection), {std::move(host), port}});
         return {};
@@ -109,6 +113,7 @@ Result<> Tunnels::open_local(Connection connection, std::string host, std::uint1
     if (next_local_ == no_seq) return fail("исчерпаны номера туннелей");
     const std::uint32_t number = next_local_++;
     if (find(number) || receipts_.contains(number)) return fail("номер занят");
+    say_takes();
     const Ref tunnel = add(number, {std::move(host), port, true}, std::move(connection));
     tunnel->phase = Tunnel::opening;
     tunnel->limit(open_limit);
@@ -116,8 +121,10 @@ Result<> Tunnels::open_local(Connection connection, std::string host, std::uint1
     return {};
 }
 
+std::size_t Tunnels::most_open() const { return peer_takes_ ? peer_takes_->tunnels : max_to_older; }
+
 void Tunnels::open_waiting() {
-    while (!waiting_.empty() && tunnels_.size() < max_tunnels) {
+    while (!waiting_.empty() && tunnels_.size() < most_open()) {
         auto [connection, target] = std::move(waiting_.front());
         waiting_.pop_front();
         const auto opened = open_local(std::move(connection), std::move(target.host), target.port);
@@ -138,6 +145,14 @@ void Tunnels::on_message(const TunnelMsg& message) {
         void operator()(const msg::Close& m) { all.on_close(m.tunnel); }
         void operator()(const msg::Fin& m) { all.on_fin(m.tunnel, m.seq); }
         void operator()(const msg::FinAck& m) { all.on_fin_ack(m.tunnel, m.seq); }
+        void operator()(const msg::Takes& m) { all.on_takes(m); }
+        void operator()(const msg::Piece& m) { all.on_piece(m); }
+        void operator()(const msg::Arrived& m) {
+            all.flow_.arrived(m.numbers, Clock::now());
+            all.flush();
+            all.send_lost();
+            all.read_ready();
+        }
     };
     std::visit(Handler{*this}, message);
 }
@@ -145,6 +160,9 @@ void Tunnels::on_message(const TunnelMsg& message) {
 void Tunnels::tick() {
     flush();
     const Instant now = Clock::now();
+    flow_.tick(session_.loses(), now);
+    send_lost();
+    read_ready();
     const auto all = tunnels_;
     for (const auto& [number, tunnel] : all) {
         if (tunnel->deadline && now >= *tunnel->deadline) {
@@ -155,7 +173,7 @@ void Tunnels::tick() {
             continue;
         }
         if (tunnel->gap_since &&
-            elapsed(*tunnel->gap_since, now) >= (tunnel->peer_takes_again ? long_gap : gap_limit)) {
+            elapsed(*tunnel->gap_since, now) >= (peer_takes_ || tunnel->peer_takes_again ? long_gap : gap_limit)) {
             abort(tunnel, missing);
             continue;
         }
@@ -187,8 +205,7 @@ void Tunnels::on_open(std::uint32_t number, Target target) {
             send(receipt->second.reply);
         return;
     }
-    if (number <= highest_seen_) return answer("номер устарел");
-    highest_seen_ = number;
+    if (!opened_.accept(number)) return answer("номер устарел");
     if (tunnels_.size() >= max_served) return answer("лимит туннелей или квитанций");
 
     const auto address = resolve_target(rights_, target.host, target.port);
@@ -237,24 +254,74 @@ void Tunnels::on_abort(std::uint32_t number, const std::string& reason) {
 
 // From the connection to the peer
 
+std::size_t Tunnels::room(const Tunnel& tunnel) const {
+    if (tunnel.ended || tunnel.phase != Tunnel::open || tunnel.confirm_pending || tunnel.fin_out || tunnel.draining)
+        return 0;
+    const std::uint32_t under_way = tunnel.sent - tunnel.acked, most = peer_takes_ ? peer_takes_->ahead : window;
+    return most - std::min(under_way, most);
+}
+
 void Tunnels::read_more(const Ref& tunnel) {
-    if (tunnel->ended || tunnel->phase != Tunnel::open || tunnel->confirm_pending || tunnel->reading ||
-        tunnel->fin_out || tunnel->draining || tunnel->sent - tunnel->acked >= window || !unsent_.empty())
-        return;
+    if (tunnel->reading || !room(*tunnel)) return;
     tunnel->reading = true;
-    tunnel->connection.async_read_some(asio::buffer(tunnel->input), [this, tunnel](auto error, std::size_t size) {
+    tunnel->connection.async_wait(Connection::wait_read, [this, tunnel](auto) {
         if (tunnel->ended) return;
-        tunnel->reading = false;
-        if (tunnel->draining) return;
-        if (error == asio::error::eof) return local_end(tunnel);
-        if (error) return abort(tunnel, "ошибка TCP read");
-        if (tunnel->sent == no_seq) return abort(tunnel, "исчерпаны номера Data");
-        const Bytes bytes(tunnel->input.begin(), tunnel->input.begin() + size);
-        const auto now = Clock::now();
-        tunnel->unacked.push_back({bytes, now, now});
-        send(msg::Data{tunnel->number, tunnel->sent++, bytes});
-        read_more(tunnel);
+        ready_.push_back(tunnel);
+        read_ready();
     });
+}
+
+// Not more than can leave: what waits in the connection holds up its program, and nobody else.
+void Tunnels::read_ready() {
+    while (!ready_.empty() && unsent_.empty() && (!peer_takes_ || flow_.room())) {
+        const Ref tunnel = ready_.front();
+        ready_.pop_front();
+        const auto most = std::min(room(*tunnel), peer_takes_ ? std::min(flow_.room(), each_turn) : 1);
+        if (most && read(tunnel, most)) {
+            ready_.push_back(tunnel);
+        } else {
+            tunnel->reading = false;
+            read_more(tunnel);
+        }
+    }
+}
+
+// Whether there may be more.
+bool Tunnels::read(const Ref& tunnel, std::size_t most) {
+    const auto size = peer_takes_ ? msg::piece_size : msg::data_size;
+    ByteArray<each_turn * msg::piece_size> input;
+    boost::system::error_code error;
+    tunnel->connection.non_blocking(true, error);
+    const auto got = tunnel->connection.read_some(asio::buffer(input, most * size), error);
+    if (error == asio::error::would_block) return false;
+    if (error == asio::error::eof) return local_end(tunnel), false;
+    if (error) return cut(tunnel), false;
+    for (ByteView rest(input.data(), got); !rest.empty(); rest = rest.subspan(std::min(size, rest.size()))) {
+        if (tunnel->sent == no_seq) return abort(tunnel, "исчерпаны номера Data"), false;
+        const auto part = rest.first(std::min(size, rest.size()));
+        const auto now = Clock::now();
+        tunnel->unacked.push_back({{part.begin(), part.end()}, now, now});
+        send_data(*tunnel, tunnel->sent++, now);
+    }
+    return got == most * size;
+}
+
+void Tunnels::send_data(Tunnel& tunnel, std::uint32_t seq, Instant now) {
+    auto& data = tunnel.unacked[seq - tunnel.acked];
+    data.last = now;
+    if (peer_takes_)
+        send(msg::Piece{flow_.sent({tunnel.number, seq}, now), tunnel.number, seq, data.bytes});
+    else
+        send(msg::Data{tunnel.number, seq, data.bytes});
+}
+
+void Tunnels::send_lost() {
+    while (unsent_.empty() && flow_.room()) {
+        const auto lost = flow_.next_lost();
+        if (!lost) return;
+        const Ref tunnel = find(lost->tunnel);
+        if (tunnel && lost->seq - tunnel->acked < tunnel->unacked.size()) send_data(*tunnel, lost->seq, Clock::now());
+    }
 }
 
 void Tunnels::local_end(const Ref& tunnel) {
@@ -289,6 +356,19 @@ void Tunnels::on_ack(std::uint32_t number, std::uint32_t count) {
     }
     send_again(*tunnel);
     read_more(tunnel);
+    read_ready();
+}
+
+void Tunnels::on_takes(const msg::Takes& takes) {
+    say_takes();
+    if (peer_takes_) return;
+    peer_takes_ = {std::min<std::uint16_t>(takes.tunnels, max_tunnels), std::min(takes.ahead, ahead)};
+    // Nobody else would send again what had left as Data.
+    for (const auto& [number, tunnel] : tunnels_)
+        for (std::size_t i = 0; i < tunnel->unacked.size(); ++i)
+            flow_.send_again({number, tunnel->acked + std::uint32_t(i)});
+    send_lost();
+    open_waiting();
 }
 
 void Tunnels::on_fin_ack(std::uint32_t number, std::uint32_t seq) {
@@ -300,6 +380,19 @@ void Tunnels::on_fin_ack(std::uint32_t number, std::uint32_t seq) {
 
 // From the peer to the connection
 
+void Tunnels::on_piece(const msg::Piece& piece) {
+    arrivals_.note(piece.number);
+    // All that came at once is told at once.
+    if (!std::exchange(*telling_, true))
+        asio::post(loop_, [this, telling = std::weak_ptr(telling_)] {
+            const auto here = telling.lock();
+            if (!here) return;
+            *here = false;
+            send(msg::Arrived{arrivals_.numbers()});
+        });
+    on_data(piece.tunnel, piece.seq, piece.bytes);
+}
+
 void Tunnels::on_data(std::uint32_t number, std::uint32_t seq, const Bytes& bytes) {
     const Ref tunnel = find(number);
     if (!tunnel) return;
@@ -307,7 +400,7 @@ void Tunnels::on_data(std::uint32_t number, std::uint32_t seq, const Bytes& byte
         (tunnel->fin_in && seq >= *tunnel->fin_in))
         return abort(tunnel, missing);
     if (seq < tunnel->next_in) return send(tunnel->written());
-    if (seq - tunnel->written().count > window) return abort(tunnel, missing);
+    if (seq - tunnel->written().count > ahead) return abort(tunnel, missing);
     tunnel->early.emplace(seq, bytes);
     auto& early = tunnel->early;
     const bool in_turn = seq == tunnel->next_in;
@@ -319,7 +412,10 @@ void Tunnels::on_data(std::uint32_t number, std::uint32_t seq, const Bytes& byte
         tunnel->gap_since.reset();
     else if (in_turn || !tunnel->gap_since)
         tunnel->gap_since = Clock::now();
-    if (!in_turn) return send(tunnel->written());
+    if (!in_turn) {
+        if (!peer_takes_) send(tunnel->written());
+        return;
+    }
     tunnel->moved();
     write_more(tunnel);
 }
@@ -327,17 +423,19 @@ void Tunnels::on_data(std::uint32_t number, std::uint32_t seq, const Bytes& byte
 void Tunnels::write_more(const Ref& tunnel) {
     if (tunnel->writing) return;
     if (tunnel->output.empty()) return shut_when_written(tunnel);
-    tunnel->writing = true;
-    asio::async_write(tunnel->connection, asio::buffer(tunnel->output.front()),
-                      [this, tunnel](auto error, std::size_t) {
-                          if (tunnel->ended) return;
-                          tunnel->writing = false;
-                          if (error) return abort(tunnel, "ошибка TCP write");
-                          tunnel->output.pop_front();
-                          tunnel->moved();
-                          send(tunnel->written());
-                          write_more(tunnel);
-                      });
+    // An older peer waits for each Ack: one that gets lost must not speak for many.
+    tunnel->writing = peer_takes_ ? std::min(tunnel->output.size(), at_once) : 1;
+    std::vector<asio::const_buffer> buffers;
+    for (std::size_t i = 0; i < tunnel->writing; ++i) buffers.push_back(asio::buffer(tunnel->output[i]));
+    asio::async_write(tunnel->connection, buffers, [this, tunnel](auto error, std::size_t) {
+        if (tunnel->ended) return;
+        if (error) return cut(tunnel);
+        auto& output = tunnel->output;
+        output.erase(output.begin(), output.begin() + std::ptrdiff_t(std::exchange(tunnel->writing, 0)));
+        tunnel->moved();
+        send(tunnel->written());
+        write_more(tunnel);
+    });
 }
 
 void Tunnels::on_fin(std::uint32_t number, std::uint32_t seq) {
@@ -349,7 +447,7 @@ void Tunnels::on_fin(std::uint32_t number, std::uint32_t seq) {
     if (!tunnel) return send(msg::Close{number});
     if (tunnel->phase != Tunnel::open) return abort(tunnel, "FIN до Opened");
     // A Fin may overtake the last Data.
-    if (!tunnel->target.extended || seq < tunnel->next_in || seq - tunnel->next_in > window ||
+    if (!tunnel->target.extended || seq < tunnel->next_in || seq - tunnel->next_in > ahead ||
         (tunnel->fin_in && tunnel->fin_in != seq))
         return abort(tunnel, "FIN не соответствует префиксу Data/режиму");
     if (tunnel->write_shut) return send(msg::FinAck{number, seq});
@@ -380,7 +478,7 @@ void Tunnels::on_close(std::uint32_t number) {
         if (tunnel->phase == Tunnel::open && !tunnel->target.extended) return drain(tunnel);
         return retire(tunnel, End::cut, msg::Close{number});
     }
-    highest_seen_ = std::max(highest_seen_, number);
+    opened_.accept(number);
     if (!receipts_.contains(number)) keep(number, {{}, {}, msg::Close{number}});
 }
 
@@ -402,10 +500,15 @@ void Tunnels::refuse(const Ref& tunnel) {
     send(refusal);
 }
 
+// The program here has gone: people close a page while it loads all day.
+void Tunnels::cut(const Ref& tunnel) {
+    retire(tunnel, End::cut, msg::Close{tunnel->number});
+    send(msg::Close{tunnel->number});
+}
+
 void Tunnels::abort(const Ref& tunnel, std::string_view reason) {
     const std::uint32_t number = tunnel->number;
-    retire(tunnel, End::cut, msg::Close{number});
-    send(msg::Close{number});
+    cut(tunnel);
     session_.notice(fmt::format("Туннель {} закрыт: {}", number, reason));
 }
 
@@ -461,6 +564,12 @@ void Tunnels::send_opened(Tunnel& tunnel) {
 // The first Data that the peer should have acknowledged by now.
 void Tunnels::send_again(Tunnel& tunnel) {
     const auto now = Clock::now();
+    if (peer_takes_) {
+        // The last Ack may have got lost: this asks for it.
+        if (tunnel.unacked.size() < peer_takes_->ahead || elapsed(tunnel.unacked.front().last, now) < latest_again)
+            return;
+        return send_data(tunnel, tunnel.acked, now);
+    }
     if (!tunnel.peer_takes_again || tunnel.unacked.empty() || !unsent_.empty() ||
         elapsed(tunnel.unacked.front().last, now) < tunnel.patience())
         return;
@@ -471,6 +580,10 @@ void Tunnels::send_again(Tunnel& tunnel) {
         data.last = now;
         send(msg::Data{tunnel.number, tunnel.acked + std::uint32_t(i), data.bytes});
     }
+}
+
+void Tunnels::say_takes() {
+    if (!std::exchange(said_takes_, true)) send(msg::Takes{max_tunnels, ahead});
 }
 
 void Tunnels::send(TunnelMsg message) {

@@ -1,9 +1,11 @@
 // TCP connections carried through a session.
 //
 // The opening side accepts a local connection and asks the peer to reach a host and port. The peer's side checks
-// that target, connects to it, and both relay bytes as numbered Data messages, at most 32 under way in each
-// direction. A Data that is lost, repeated or out of order ends the tunnel, so every message must reach the peer
-// once and in order. A connection whose tunnel did not end well is reset: nobody takes a cut stream for a whole one.
+// that target, connects to it, and both relay bytes as numbered messages. A connection whose tunnel did not end well is
+// reset: nobody takes a cut stream for a whole one.
+//
+// Two PCs that both say so (Takes) send Pieces, as many as the road carries (flow.h). To an older peer go at most 32
+// Data at a time; the oldest end a tunnel in which one is lost, repeated or out of order.
 //
 // Tunnels that this PC opens close each direction by itself (Fin, FinAck). Peers may also open the older kind,
 // which either side ends as a whole (Close).
@@ -17,7 +19,9 @@
 #include <string>
 
 #include "base/loop.h"
+#include "proto/cipher.h"
 #include "proto/tunnel.h"
+#include "tunnel/flow.h"
 
 namespace qz::tunnel {
 
@@ -32,6 +36,8 @@ public:
         std::function<bool(const TunnelMsg&)> send;
         // A text for the user: why a tunnel was refused or ended early.
         std::function<void(std::string)> notice;
+        // Whether messages get lost on the road of the moment.
+        std::function<bool()> loses = [] { return true; };
     };
     Tunnels(Loop& loop, Session session) : loop_(loop), session_(std::move(session)) {}
     Tunnels(const Tunnels&) = delete;
@@ -73,6 +79,8 @@ private:
     void on_open(std::uint32_t number, Target target);
     void on_opened(std::uint32_t number, bool extended);
     void on_abort(std::uint32_t number, const std::string& reason);
+    void on_takes(const proto::tunnel::Takes& takes);
+    void on_piece(const proto::tunnel::Piece& piece);
     void on_data(std::uint32_t number, std::uint32_t seq, const Bytes& bytes);
     void on_ack(std::uint32_t number, std::uint32_t count);
     void on_close(std::uint32_t number);
@@ -80,7 +88,12 @@ private:
     void on_fin_ack(std::uint32_t number, std::uint32_t seq);
 
     void start(const Ref& tunnel);
+    std::size_t room(const Tunnel& tunnel) const;
     void read_more(const Ref& tunnel);
+    void read_ready();
+    bool read(const Ref& tunnel, std::size_t most);
+    void send_data(Tunnel& tunnel, std::uint32_t seq, Instant now);
+    void send_lost();
     void local_end(const Ref& tunnel);
     void write_more(const Ref& tunnel);
     void shut_when_written(const Ref& tunnel);
@@ -92,14 +105,17 @@ private:
 
     enum class End { whole, cut };
     void refuse(const Ref& tunnel);
+    void cut(const Ref& tunnel);
     void abort(const Ref& tunnel, std::string_view reason);
     void retire(const Ref& tunnel, End end, TunnelMsg reply, std::optional<std::uint32_t> fin = {});
     Ref add(std::uint32_t number, Target target, Connection connection);
     Ref find(std::uint32_t number) const;
     void keep(std::uint32_t number, Receipt receipt);
     void forget_receipts();
+    std::size_t most_open() const;
     void open_waiting();
 
+    void say_takes();
     void send(TunnelMsg message);
     void flush();
 
@@ -111,7 +127,14 @@ private:
     std::deque<Waiting> waiting_;
     std::deque<TunnelMsg> unsent_;
     std::uint32_t next_local_ = 1;
-    std::uint32_t highest_seen_ = 0;
+    proto::ReplayWindow opened_;  // numbers that the peer has used: on a direct road a later one may come first
+
+    std::optional<proto::tunnel::Takes> peer_takes_;
+    bool said_takes_ = false;
+    std::deque<Ref> ready_;  // their connections have something to read; they take turns
+    Flow flow_;
+    Arrivals arrivals_;
+    std::shared_ptr<bool> telling_ = std::make_shared<bool>(false);  // what has arrived, in a moment
 };
 
 }  // namespace qz::tunnel

@@ -32,6 +32,15 @@ std::string text_of(const proto::TunnelMsg& message) {
         std::string operator()(const msg::Close& m) { return fmt::format("Close {}", m.tunnel); }
         std::string operator()(const msg::Fin& m) { return fmt::format("Fin {} {}", m.tunnel, m.seq); }
         std::string operator()(const msg::FinAck& m) { return fmt::format("FinAck {} {}", m.tunnel, m.seq); }
+        std::string operator()(const msg::Takes& m) { return fmt::format("Takes {} {}", m.tunnels, m.ahead); }
+        std::string operator()(const msg::Piece& m) {
+            return fmt::format("Piece {}: {} {} {}", m.number, m.tunnel, m.seq, as_text(m.bytes));
+        }
+        std::string operator()(const msg::Arrived& m) {
+            std::string text = "Arrived";
+            for (const auto& row : m.numbers) text += fmt::format(" {}-{}", row.first, row.last);
+            return text;
+        }
     };
     return std::visit(Text(), message);
 }
@@ -125,17 +134,20 @@ TEST_F(OneEnd, RefusesWhatThePeerMayNotOpen) {
     tunnels.allow(0x80);
     EXPECT_THAT(answers(msg::OpenX{5, "localhost", port}), ElementsAre("Abort 5 " + no_right));
     EXPECT_THAT(answers(msg::OpenX{5, "127.0.0.1", port}), ElementsAre("Abort 5 номер уже завершён для другой цели"));
-    EXPECT_THAT(answers(msg::OpenX{3, "localhost", port}), ElementsAre("Abort 3 номер устарел"));
+    // A later one had overtaken it, but not by so much.
+    EXPECT_THAT(answers(msg::OpenX{3, "localhost", port}), IsEmpty());
+    EXPECT_THAT(next(), ElementsAre("OpenedX 3"));
+    answers(msg::Close{3});
 
     EXPECT_THAT(answers(msg::Fin{9, 0}), ElementsAre("Close 9"));
     EXPECT_THAT(answers(msg::OpenedX{9}), ElementsAre("Close 9"));
     EXPECT_THAT(answers(msg::Data{9, 0, {1}}), IsEmpty());
 
-    for (std::uint32_t i = 10; i < 26; ++i) EXPECT_THAT(answers(msg::Open{i, "localhost", port}), IsEmpty());
-    EXPECT_THAT(answers(msg::Open{26, "localhost", port}), ElementsAre("Abort 26 лимит туннелей или квитанций"));
+    for (std::uint32_t i = 10; i < 42; ++i) EXPECT_THAT(answers(msg::Open{i, "localhost", port}), IsEmpty());
+    EXPECT_THAT(answers(msg::Open{42, "localhost", port}), ElementsAre("Abort 42 лимит туннелей или квитанций"));
 
     server.close();
-    EXPECT_TRUE(run_until([&] { return sent.size() >= 16; }));
+    EXPECT_TRUE(run_until([&] { return sent.size() >= 32; }));
 }
 
 TEST_F(OneEnd, AnUnansweredOpenIsRepeatedAndGivenUp) {
@@ -143,7 +155,7 @@ TEST_F(OneEnd, AnUnansweredOpenIsRepeatedAndGivenUp) {
     EXPECT_EQ(tunnels.open_local(std::move(connection), "", 22).error().text, "адрес не подходит");
     auto [app2, connection2] = pair();
     EXPECT_TRUE(tunnels.open_local(std::move(connection2), "10.0.0.1", 22));
-    EXPECT_THAT(next(), ElementsAre("OpenX 1 10.0.0.1:22"));
+    EXPECT_THAT(next(), ElementsAre("Takes 16 1024", "OpenX 1 10.0.0.1:22"));
     EXPECT_THAT(later(700ms), ElementsAre("OpenX 1 10.0.0.1:22"));
     EXPECT_THAT(later(10s), ElementsAre("Close 1"));
     EXPECT_THAT(notices,
@@ -160,8 +172,7 @@ TEST_F(OneEnd, NothingIsReadWhileTheSessionHasNoRoom) {
     loop.restart(), loop.run_for(20ms);
     EXPECT_THAT(later(5s), IsEmpty());
     room = true;
-    EXPECT_THAT(later(40ms), ElementsAre("Ack 1 0", "Ack 1 0", "Ack 1 0"));
-    EXPECT_THAT(next(), ElementsAre(testing::StartsWith("Data 1 0 ssh")));
+    EXPECT_THAT(later(40ms), ElementsAre("Ack 1 0", "Ack 1 0", "Ack 1 0", testing::StartsWith("Data 1 0 ssh")));
 }
 
 TEST_F(OneEnd, AnOlderPeerIsSentNothingTwiceAndFillsNoGap) {
@@ -182,8 +193,8 @@ TEST_F(OneEnd, AnOlderPeerIsSentNothingTwiceAndFillsNoGap) {
     EXPECT_THAT(notices, ElementsAre("Туннель 1 закрыт: пропуск/повтор Data или переполнение окна"));
 }
 
-// Both ends, joined by a channel that delivers in order but later than it takes.
-struct BothEnds : testing::Test, Tcp {
+// Both ends, joined by a channel that delivers in order but later than it takes. With `true` they take Pieces.
+struct BothEnds : testing::TestWithParam<bool>, Tcp {
     double lost = 0;  // the share of all messages
     std::minstd_rand random{1};
     std::vector<std::string> notices;
@@ -193,7 +204,9 @@ struct BothEnds : testing::Test, Tcp {
     std::unique_ptr<tunnel::Tunnels> end(std::unique_ptr<tunnel::Tunnels>& other) {
         return std::make_unique<tunnel::Tunnels>(
             loop, tunnel::Tunnels::Session{[this, &other](const proto::TunnelMsg& m) {
-                                               if (std::bernoulli_distribution(lost)(random)) return true;
+                                               const bool takes = std::holds_alternative<msg::Takes>(m);
+                                               if (takes ? !GetParam() : std::bernoulli_distribution(lost)(random))
+                                                   return true;
                                                asio::post(loop, [&other, m] {
                                                    if (other) other->on_message(m);
                                                });
@@ -233,7 +246,7 @@ Bytes pattern(std::size_t size, int seed) {
     return bytes;
 }
 
-TEST_F(BothEnds, CarriesBothDirectionsWholeThroughAHalfClose) {
+TEST_P(BothEnds, CarriesBothDirectionsWholeThroughAHalfClose) {
     open();
     const Bytes request = pattern(1'000'001, 1), answer = pattern(2'000'000, 2);
     auto at_target = receive(target), at_app = receive(app);
@@ -258,7 +271,7 @@ TEST_F(BothEnds, CarriesBothDirectionsWholeThroughAHalfClose) {
     EXPECT_THAT(notices, IsEmpty());
 }
 
-TEST_F(BothEnds, WhatGetsLostIsSentAgain) {
+TEST_P(BothEnds, WhatGetsLostIsSentAgain) {
     open();
     lost = 0.05;
     const Bytes request = pattern(300'000, 1), answer = pattern(300'000, 2);
@@ -277,7 +290,7 @@ TEST_F(BothEnds, WhatGetsLostIsSentAgain) {
 }
 
 // As a browser does with a page of many pictures.
-TEST_F(BothEnds, ManyConnectionsOneAfterTheOtherGetThrough) {
+TEST_P(BothEnds, ManyConnectionsOneAfterTheOtherGetThrough) {
     far_end->allow(0x80);
     constexpr int all = 100;
     spawn(loop, "server", [](tcp::acceptor& server) -> Task<> {
@@ -302,7 +315,7 @@ TEST_F(BothEnds, ManyConnectionsOneAfterTheOtherGetThrough) {
     EXPECT_THAT(notices, IsEmpty());
 }
 
-TEST_F(BothEnds, ACutStreamNeverLooksWhole) {
+TEST_P(BothEnds, ACutStreamNeverLooksWhole) {
     for (const bool session_ends : {false, true}) {
         notices.clear();
         open();
@@ -325,6 +338,8 @@ TEST_F(BothEnds, ACutStreamNeverLooksWhole) {
         app.close(), target.close();
     }
 }
+
+INSTANTIATE_TEST_SUITE_P(Peers, BothEnds, testing::Bool(), [](const auto& all) { return all.param ? "new" : "older"; });
 
 TEST(Forwards, EachConnectionToAForwardedPortIsHandedOn) {
     Tcp tcp_;

@@ -85,7 +85,7 @@ Task<> turn(Host& host, lifecycle::InstallationGate& gate) {
         const auto now = Clock::now();
         count_ringing(host, now - std::exchange(last, now));
         begin_turn(host, gate);
-        host.seats.each([&](Seat& seat) { tick_terminal_and_tunnels(seat); });
+        host.seats.each([&](Seat& seat) { tick_terminal_and_tunnels(host, seat); });
         send_sound(host);
         tick_quality(host);
         publish_window_frame(host);

@@ -27,7 +27,7 @@
 #include "proto/video.h"
 #include "screen/input.h"
 #include "state/access_password.h"
-#include "terminal/session.h"
+#include "terminal/printout.h"
 #include "transfer/clipboard/sync.h"
 #include "tunnel/tunnels.h"
 #include "video/feedback.h"
@@ -235,6 +235,7 @@ struct Seat {
 
     ChatBox chat;
     terminal::Session terminal;              // host side
+    terminal::Printout printout;             // of commands there; viewer side
     std::optional<tunnel::Tunnels> tunnels;  // from the first one on
     std::optional<ActionLog> action_log;
     bool action_log_failed = false;

@@ -4,9 +4,17 @@
 
 namespace qz::host {
 
+namespace {
+
+void show_terminal(Host& host, const Seat& seat, const terminal::Messages& messages) {
+    for (const auto& message : messages)
+        fanout_admin(host.programs, seat.user, event::TerminalOutput{seat.session, message});
+}
+
+}  // namespace
+
 void on_terminal(Host& host, Seat& seat, const proto::terminal::Message& message) {
-    if (!proto::terminal::is_request(message))
-        return fanout_admin(host.programs, seat.user, event::TerminalOutput{seat.session, message});
+    if (!proto::terminal::is_request(message)) return show_terminal(host, seat, seat.printout.receive(message));
     const auto answers = seat.terminal.receive(message);
     // Only while the person's consent would do something.
     if (const auto* open = std::get_if<proto::terminal::Open>(&message); open && seat.terminal.question() == open->id)
@@ -37,9 +45,10 @@ tunnel::Tunnels& tunnels_of(Host& host, Seat& seat) {
                                                 [&seat](const proto::TunnelMsg& message) {
                                                     const auto payload = proto::pack_tunnel(message);
                                                     if (!payload || !seat.path.bulk_room()) return false;
-                                                    // Nobody asks for it again, and the other connection would stay
-                                                    // open for good.
-                                                    if (std::holds_alternative<proto::tunnel::Close>(message))
+                                                    // Nobody asks for these again: the other connection would stay
+                                                    // open for good, or slow.
+                                                    if (std::holds_alternative<proto::tunnel::Close>(message) ||
+                                                        std::holds_alternative<proto::tunnel::Takes>(message))
                                                         return seat.path.send_surely(proto::Channel::tunnel, *payload);
                                                     return seat.path.send_channel(proto::Channel::tunnel, *payload);
                                                 },
@@ -48,12 +57,14 @@ tunnel::Tunnels& tunnels_of(Host& host, Seat& seat) {
                                                     if (!seat.hosts())
                                                         notify_admin(host, seat.user, fmt::format("Туннель: {}", text));
                                                 },
+                                            .loses = [&seat] { return seat.path.loses(); },
                                         });
     return *seat.tunnels;
 }
 
-void tick_terminal_and_tunnels(Seat& seat) {
+void tick_terminal_and_tunnels(Host& host, Seat& seat) {
     send_terminal(seat, seat.terminal.tick(seat.path.twice_room()));
+    show_terminal(host, seat, seat.printout.tick(elapsed(seat.path.heard()) < 1s));
     if (seat.tunnels) seat.tunnels->tick();
 }
 

@@ -12,6 +12,6 @@ void on_tunnel(Host& host, Seat& seat, const proto::TunnelMsg& message);
 tunnel::Tunnels& tunnels_of(Host& host, Seat& seat);
 
 // Goes on with both. For a clock of some 40 ms.
-void tick_terminal_and_tunnels(Seat& seat);
+void tick_terminal_and_tunnels(Host& host, Seat& seat);
 
 }  // namespace qz::host

@@ -47,7 +47,7 @@ std::string without_screen(std::string display) {
 std::optional<Session> session_of_environment() {
     Session session{.user = geteuid()};
     for (const char* name : {"DISPLAY", "XAUTHORITY", "XDG_RUNTIME_DIR", "XDG_CURRENT_DESKTOP",
-                             "DBUS_SESSION_BUS_ADDRESS", "PULSE_SERVER", "PULSE_COOKIE"})
+                             "DBUS_SESSION_BUS_ADDRESS", "PULSE_SERVER", "PULSE_COOKIE", "LANG", "LC_ALL"})
         if (auto value = variable(name); value && !value->empty()) session.environment[name] = *value;
     if (session.display().empty()) return std::nullopt;
 

@@ -1,0 +1,95 @@
+#include "tunnel/flow.h"
+
+#include <gmock/gmock.h>
+#include <queue>
+#include <random>
+
+using namespace qz;
+using proto::tunnel::Numbers;
+
+namespace {
+
+// A line with a rate, a way there and back, a queue and random loss, and somebody who always has more to send.
+struct Line {
+    double mbit;
+    Clock::duration way, queue;
+    double loss = 0;
+};
+struct Carried {
+    double share;          // of what the line carries
+    Clock::duration wait;  // in the queue, on average
+    double dropped;        // share of what was sent
+};
+
+struct Sender {
+    tunnel::Flow flow;
+    tunnel::Arrivals arrivals;
+    Instant now = Clock::now(), free = now;
+    struct Under {
+        Instant arrives;
+        std::uint64_t number;
+    };
+    std::queue<Under> there;
+    std::queue<std::pair<Instant, std::vector<Numbers>>> back;
+
+    Carried carry(const Line& line, Clock::duration time);
+};
+
+Carried Sender::carry(const Line& line, Clock::duration time) {
+    constexpr auto step = 100us;
+    const auto piece = std::chrono::nanoseconds(std::int64_t(1275 * 8 * 1000 / line.mbit));
+    std::minstd_rand random(1);
+    free = std::max(free, now);
+    Clock::duration waits{};
+    double sent = 0, dropped = 0, arrived = 0;
+    auto ticked = now;
+    for (const auto end = now + time; now < end; now += step) {
+        bool news = false;
+        for (; !there.empty() && there.front().arrives <= now; there.pop(), news = true, ++arrived)
+            arrivals.note(there.front().number);
+        if (news) back.push({now + line.way, arrivals.numbers()});
+        for (; !back.empty() && back.front().first <= now; back.pop()) flow.arrived(back.front().second, now);
+        if (now - ticked >= 40ms) flow.tick(true, ticked = now);
+        while (flow.room()) {
+            const auto number = flow.sent(flow.next_lost().value_or(tunnel::Flow::Piece{1, 0}), now);
+            free = std::max(free, now);
+            ++sent;
+            if (free - now > line.queue || std::bernoulli_distribution(line.loss)(random)) {
+                ++dropped;
+                continue;
+            }
+            waits += free - now;
+            free += piece;
+            there.push({free + line.way, number});
+        }
+    }
+    return {arrived * (double(piece.count()) / double(time.count())),
+            waits / std::max<std::int64_t>(1, std::int64_t(sent)), dropped / sent};
+}
+
+TEST(Flow, FillsEachLineAndLetsOthersWaitHardlyLonger) {
+    const std::pair<const char*, Line> cases[] = {
+        {"slow", {1, 30ms, 200ms}},        {"usual", {20, 30ms, 50ms}}, {"lossy", {10, 20ms, 100ms, 0.05}},
+        {"short queue", {50, 10ms, 10ms}}, {"far", {100, 75ms, 50ms}},
+    };
+    for (const auto& [name, line] : cases) {
+        const auto carried = Sender().carry(line, 10s);
+        EXPECT_GT(carried.share, 0.85) << name;
+        EXPECT_LT(carried.wait, 25ms) << name;
+        EXPECT_LT(carried.dropped, line.loss + 0.03) << name;
+    }
+}
+
+TEST(Flow, FollowsARoadThatChanges) {
+    Sender sender;
+    const Line line{20, 30ms, 50ms};
+    sender.carry(line, 2s);
+    sender.carry({20, 30ms, 50ms, 1}, 10s);
+    EXPECT_GT(sender.carry(line, 2s).share, 0.85) << "after it was away";
+    sender.carry({3, 30ms, 50ms}, 4s);
+    EXPECT_GT(sender.carry(line, 2s).share, 0.75) << "wide again";
+    sender.carry({20, 90ms, 50ms}, 2s);
+    EXPECT_GT(sender.carry({20, 90ms, 50ms}, 2s).share, 0.85) << "longer";
+}
+
+}  // namespace
