@@ -84,7 +84,8 @@ void run(Host& host, const HostCmd& from, command::Reboot&) {
     if (!seat || !seat->path.send_control(control::Reboot{})) return;
     tell_admin(host, seat->user, "Перезагрузка запрошена");
     for (const auto& window : host.seats.outgoing)
-        if (window.outgoing_to == seat->outgoing_to && window.user == seat->user) host.book.plan_after_restart(window);
+        if (window.outgoing_to == seat->outgoing_to && window.user == seat->user)
+            host.book.plan(window, Resume::peer_restarts);
     if (host.book.planned(seat->session))
         tell_admin(host, seat->user, "После подъёма сеанс продолжится тем же паролем");
 }
