@@ -90,6 +90,31 @@ TEST_F(ServerSession, ThePersonMayRefuseOrStaySilent) {
     EXPECT_TRUE(comes([&] { return !host() && !viewer(); }, 10s));
 }
 
+// With some servers nobody can compare a code before the answer.
+TEST_F(ServerSession, TheKeyIsAgreedBeforeTheAnswerOrAfterIt) {
+    for (const bool by_password : {false, true})
+        for (const bool late : {false, true}) {
+            SCOPED_TRACE(fmt::format("password {}, late {}", by_password, late));
+            exchange.sessions.late_keys = late;
+            if (by_password) {
+                ASSERT_NO_FATAL_FAILURE(open_by_password());
+            } else {
+                call();
+                const auto session = question();
+                test::live(loop, 50s);
+                ASSERT_TRUE(viewer()) << "people take their time";
+                EXPECT_EQ(host()->open(), !late);
+                pc.ask(pc.client, command::ConsentReply{session, true});
+                ASSERT_TRUE(until([&] { return sees(); }));
+            }
+            EXPECT_TRUE(until([&] { return host()->code_announced && viewer()->code_announced; }));
+            EXPECT_EQ(host()->path.proof()->code, viewer()->path.proof()->code);
+            specialist.ask(specialist.admin, command::Hangup{viewer()->session});
+            ASSERT_TRUE(until([&] { return !host(); }));
+            forget();
+        }
+}
+
 // Each reason to turn a specialist away without asking anybody.
 TEST_F(ServerSession, SomeMayNotEvenAsk) {
     const struct {
