@@ -97,13 +97,18 @@ struct Host {
     std::shared_ptr<LocalAttempt> attempt;  // the newest one that a program numbered
     updates::Updater updater;
     DesktopFeed feed;
-    bool input_off = false;                // the person's own, as everybody was told
-    bool taken_back = false;               // ... by him, just now
-    bool dark = false;                     // his screens shall be black
-    bool unseen = false;                   // nobody can see them, as he was told
-    bool served = false;                   // somebody from elsewhere works here, or did half a second ago
-    std::vector<std::string> live;         // sessions here, as the programs know them
-    std::vector<std::uint64_t> recorders;  // seats whose specialists record what they see
+    bool input_off = false;   // the person's own, as everybody was told
+    bool taken_back = false;  // ... by him, just now
+    bool dark = false;        // his screens shall be black
+    bool unseen = false;      // nobody can see them, as he was told
+    struct MissingWindow {
+        std::uint64_t logon;  // whose
+        Instant since, opened{};
+    };
+    std::optional<MissingWindow> no_window;  // while somebody works or asks here, and the person can't see it
+    bool served = false;                     // somebody from elsewhere works here, or did half a second ago
+    std::vector<std::string> live;           // sessions here, as the programs know them
+    std::vector<std::uint64_t> recorders;    // seats whose specialists record what they see
     // When a specialist whom he let in last moved the pointer here, or pressed or let go of something
     std::optional<Instant> guest_acted;
     std::optional<Instant> peer_pressed;  // ... or anybody from elsewhere pressed or let go

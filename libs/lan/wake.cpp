@@ -8,6 +8,8 @@
 
 namespace qz::wake {
 
+constexpr auto no_network = "Пакет пробуждения не отправлен: этот ПК не в сети";
+
 Bytes magic_packet(const Mac& mac) {
     Bytes packet(6, 0xFF);
     for (int i = 0; i < 16; ++i) append(packet, mac);
@@ -20,13 +22,13 @@ Result<> send_magic(Loop& loop, const Mac& mac) {
     udp::socket socket(loop);
     socket.open(udp::v4(), error);
     if (!error) socket.set_option(udp::socket::broadcast(true), error);
-    if (error) return fail(error.message());
+    if (error) return fail(no_network);
     bool sent = false;
     for (const auto& address : lan::broadcast_addresses()) {
         socket.send_to(asio::buffer(magic_packet(mac)), {address, 9}, 0, error);
         sent |= !error;
     }
-    return sent ? Result<>() : fail(error.message());
+    return sent ? Result<>() : fail(no_network);
 }
 
 std::optional<Mac> local_mac() {

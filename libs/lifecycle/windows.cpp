@@ -44,15 +44,19 @@ Result<> launch_window_for(const platform::Path& image, const platform::WindowId
     return {};
 }
 
+bool has_client_window() {
+    std::error_code ignored;
+    return std::filesystem::is_regular_file(
+        std::filesystem::symlink_status(installed(product::client.name()), ignored));
+}
+
 Result<> open_client_window() {
     const auto session = platform::console_session();
     if (!session) return fail("нет консольного сеанса");
     const auto who = platform::window_identity(*session);
     if (!who) return fail("в консольном сеансе нет вошедшего пользователя");
     const auto image = installed(product::client.name());
-    std::error_code ignored;
-    if (!std::filesystem::is_regular_file(std::filesystem::symlink_status(image, ignored)))
-        return fail(fmt::format("{} не найден рядом со службой", image.filename().string()));
+    if (!has_client_window()) return fail(fmt::format("{} не найден рядом со службой", image.filename().string()));
     return launch_window_for(image, *who);
 }
 

@@ -10,6 +10,7 @@ namespace qz::lifecycle {
 Result<> launch_window_for(const platform::Path& image, const platform::WindowIdentity& who);
 
 // The window of the person at this PC.
+bool has_client_window();  // whether one is installed
 Result<> open_client_window();
 
 }  // namespace qz::lifecycle

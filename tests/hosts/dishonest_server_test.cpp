@@ -47,7 +47,7 @@ struct DishonestServer : test::TwoPcs<Servers> {
         if (!device(thief).password_set) set_passwords();
         call(number(pc));
         ask(command::Access{viewer()->session, SecretText(password)});
-        ASSERT_TRUE(until([&] { return host(pc) && host(pc)->ready(); }));
+        ASSERT_TRUE(until([&] { return host(pc) && host(pc)->ready() && viewer()->ready(); }));
     }
     bool tells(const std::shared_ptr<qz::Program>& program, const char* text, Clock::duration limit = 60s) {
         return test::live_until(
@@ -152,39 +152,68 @@ TEST_F(DishonestServer, LetsNobodyInByAnInvitationOfItsOwn) {
 
 // What was copied meanwhile, and forwarded ports, go on with the PC that they began with.
 TEST_F(DishonestServer, GetsNothingThatGoesOnWithASession) {
-    const struct {
-        const char* what;
-        bool to_thief, comes_back;
-    } cases[] = {{"it comes back", false, true},
-                 {"it comes back from another PC", true, true},
-                 {"another PC is dialled, under its name", true, false}};
-    for (const auto& [what, to_thief, comes_back] : cases) {
-        SCOPED_TRACE(what);
+    for (const bool to_thief : {false, true}) {
+        SCOPED_TRACE(to_thief);
         ASSERT_NO_FATAL_FAILURE(open_by_password());
         ASSERT_TRUE(until([&] { return !specialist.book.link_keys.empty(); }));
         const auto port = asio::ip::tcp::acceptor(loop, {asio::ip::address_v4::loopback(), 0}).local_endpoint().port();
         ask(command::TunnelOpen{port, "127.0.0.1", 80});
         ASSERT_EQ(specialist.host.forwards.list().size(), 1);
         const auto before = viewer()->serial;
-        if (comes_back) {
-            if (to_thief) crime.stand_ins[number(pc)] = number(thief);
-            ask(command::Reboot{});
-            pc.end_sessions();
-        } else {
-            crime.session = viewer()->session;
-            ask(command::ConnectWithMode{number(thief), 0});
-        }
+        if (to_thief) crime.stand_ins[number(pc)] = number(thief);
+        ask(command::Reboot{});
+        pc.end_sessions();
         ASSERT_TRUE(
-            test::live_until(loop, [&] { return viewer() && viewer()->serial != before && viewer()->ready(); }, 90s));
+            test::live_until(loop, [&] { return viewer() && viewer()->serial != before && viewer()->usable(); }, 90s));
         test::live(loop, 1s);
         EXPECT_EQ(viewer()->clipboard.since == 0, !to_thief);
         EXPECT_EQ(specialist.host.forwards.list().size(), !to_thief);
         ask(command::Hangup{viewer()->session});
         crime.stand_ins.clear();
-        crime.session.reset();
         for (auto* place : {&pc, &thief}) place->end_sessions();
         ASSERT_TRUE(test::live_until(
             loop, [&] { return !host(pc) && !host(thief) && specialist.host.forwards.list().empty(); }, 10s));
+    }
+}
+
+// Whatever follows that name would reach the other PC: keys, a password that is being typed.
+TEST_F(DishonestServer, GivesNoPcTheNameOfAnothersSession) {
+    ASSERT_NO_FATAL_FAILURE(open_by_password());
+    const auto running = viewer()->serial;
+    crime.session = viewer()->session;
+    ask(command::ConnectWithMode{number(thief), 0});
+    EXPECT_TRUE(tells(specialist.admin, "Сервер спутал новый сеанс с открытым"));
+    test::live(loop, 2s);
+    EXPECT_EQ(std::ranges::distance(specialist.host.seats.outgoing), 1);
+    EXPECT_EQ(viewer()->serial, running);
+    EXPECT_EQ(viewer()->device(), pc.host.key.public_key());
+}
+
+// The specialist is warned and hangs up: the PC that he knows is still the other one.
+TEST_F(DishonestServer, MakesNoOtherPcTheKnownOne) {
+    pc.ask(pc.client, command::SetAccessPassword{SecretText(password)});
+    ASSERT_TRUE(until([&] { return device(pc).password_set; }));
+    const auto known = [&](const test::Workplace& place) {
+        const auto key = place.host.key.public_key();
+        const auto& keys = specialist.book.link_keys;
+        return !lan::is_another_device(specialist.folder.path(), number(pc), key) &&
+               std::ranges::any_of(keys, [&](const auto& each) { return each.second.device == key; });
+    };
+    call(number(pc));
+    ask(command::Access{viewer()->session, SecretText(password)});
+    ASSERT_TRUE(until([&] { return known(pc); }));
+    for (const bool stays : {false, true}) {
+        ask(command::Hangup{viewer()->session});
+        crime.stand_ins[number(pc)] = number(thief);
+        call(number(pc));
+        EXPECT_TRUE(tells(specialist.admin, "Отвечает другой ПК"));
+        ASSERT_TRUE(until([&] { return host(thief) != nullptr; }));
+        thief.ask(thief.client, command::ConsentReply{viewer()->session, true});
+        ASSERT_TRUE(until([&] { return viewer()->access.let_in_there; }));
+        if (stays) ask(command::Input{proto::input::Key{65, true}});
+        test::live(loop, 3s);
+        EXPECT_EQ(known(pc), !stays);
+        EXPECT_EQ(known(thief), stays) << "he works there";
     }
 }
 

@@ -286,7 +286,7 @@ TEST_F(ServerCommands, ASessionKeepsItsPasswordWhileOthersAreDialled) {
     ask(command::ConnectAttempt{2, "999999999"}, std::make_shared<LocalAttempt>(2));
     EXPECT_EQ(told(), "ПК не в сети");
     auto& host = specialist.host;
-    host.book.plan_after_restart(*host.seats.outgoing.by_id(session));
+    host.book.plan(*host.seats.outgoing.by_id(session), host::Resume::peer_restarts);
     EXPECT_THAT(host.book.resumes, SizeIs(1));
 }
 

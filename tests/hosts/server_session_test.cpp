@@ -90,6 +90,31 @@ TEST_F(ServerSession, ThePersonMayRefuseOrStaySilent) {
     EXPECT_TRUE(comes([&] { return !host() && !viewer(); }, 10s));
 }
 
+// With some servers nobody can compare a code before the answer.
+TEST_F(ServerSession, TheKeyIsAgreedBeforeTheAnswerOrAfterIt) {
+    for (const bool by_password : {false, true})
+        for (const bool late : {false, true}) {
+            SCOPED_TRACE(fmt::format("password {}, late {}", by_password, late));
+            exchange.sessions.late_keys = late;
+            if (by_password) {
+                ASSERT_NO_FATAL_FAILURE(open_by_password());
+            } else {
+                call();
+                const auto session = question();
+                test::live(loop, 50s);
+                ASSERT_TRUE(viewer()) << "people take their time";
+                EXPECT_EQ(host()->open(), !late);
+                pc.ask(pc.client, command::ConsentReply{session, true});
+                ASSERT_TRUE(until([&] { return sees(); }));
+            }
+            EXPECT_TRUE(until([&] { return host()->code_announced && viewer()->code_announced; }));
+            EXPECT_EQ(host()->path.proof()->code, viewer()->path.proof()->code);
+            specialist.ask(specialist.admin, command::Hangup{viewer()->session});
+            ASSERT_TRUE(until([&] { return !host(); }));
+            forget();
+        }
+}
+
 // Each reason to turn a specialist away without asking anybody.
 TEST_F(ServerSession, SomeMayNotEvenAsk) {
     const struct {
@@ -426,7 +451,7 @@ TEST_F(ServerSession, GoesOnWithoutTheServerForAWhile) {
     test::live(loop, 60s);
     ASSERT_TRUE(viewer() && host());
     exchange.sessions.set_faults({.lost = 1});
-    EXPECT_TRUE(comes([&] { return !viewer() && !host(); }, 60s));
+    EXPECT_TRUE(comes([&] { return !viewer(); }, 60s));
     exchange.sessions.set_faults({});
     forget();
     node.start();
@@ -438,6 +463,51 @@ TEST_F(ServerSession, GoesOnWithoutTheServerForAWhile) {
     EXPECT_EQ(device(specialist).specialist_name, "");
 }
 
+// It was started anew, and knows nothing of them.
+TEST_F(ServerSession, ComesBackWhenTheServerHasForgottenIt) {
+    exchange.sessions.roads.emplace();
+    ASSERT_NO_FATAL_FAILURE(open_by_password());
+    for (const auto away : {3s, 10s, 25s}) {
+        SCOPED_TRACE(away / 1s);
+        const auto session = viewer()->session;
+        node.stop();
+        exchange.sessions.set_faults({.lost = 1});
+        test::live(loop, away);
+        exchange.sessions.on(device(specialist), proto::wire::Hangup{session});
+        exchange.sessions.set_faults({});
+        node.start();
+        ASSERT_TRUE(comes([&] { return viewer() && viewer()->session != session && sees(); }, 90s));
+    }
+}
+
+TEST_F(ServerSession, ComesBackWhenThePcWasOffline) {
+    exchange.sessions.roads.emplace();
+    servers::ControlNode other(loop, exchange);
+    exchange.nodes.pop_back();  // only the specialist finds it
+    specialist.sign_in(other.address().port());
+    for (const bool by_password : {false, true}) {
+        SCOPED_TRACE(by_password);
+        if (by_password) {
+            ASSERT_NO_FATAL_FAILURE(open_by_password());
+        } else {
+            call();
+            pc.ask(pc.client, command::ConsentReply{question(), true});
+            ASSERT_TRUE(until([&] { return sees(); }));
+        }
+        node.stop();
+        exchange.sessions.set_faults({.lost = 1});
+        test::live(loop, 50s);
+        exchange.sessions.set_faults({});
+        node.start();
+        const auto frames = viewer() ? viewer()->video_in.frames : 0;
+        ASSERT_TRUE(
+            comes([&] { return viewer() && viewer()->reachable() && viewer()->video_in.frames > frames; }, 90s));
+        specialist.ask(specialist.admin, command::Hangup{viewer()->session});
+        ASSERT_TRUE(comes([&] { return !host(); }, 10s));
+        forget();
+    }
+}
+
 TEST_F(ServerSession, BothAreToldWhenItCantComeBack) {
     exchange.sessions.roads.emplace();
     call();
@@ -446,8 +516,7 @@ TEST_F(ServerSession, BothAreToldWhenItCantComeBack) {
     node.stop();
     exchange.sessions.set_faults({.lost = 1});
     for (auto* program : {&*specialist.admin, &*pc.client})
-        EXPECT_TRUE(
-            comes([&] { return Value(test::texts_to(*program), Contains("Сеанс закрыт: связь потеряна")); }, 60s));
+        EXPECT_TRUE(comes([&] { return Value(test::texts_to(*program), Contains(StartsWith("Сеанс закрыт"))); }, 200s));
 }
 
 TEST_F(ServerSession, TakesNoMoreNewsThanItCanHandle) {

@@ -41,6 +41,8 @@ struct Support : TestWithParam<test::Road> {
 };
 
 TEST_P(Support, FromTheCallToTheEnd) {
+    // Some servers have the key agreed only after the answer.
+    if (GetParam() == test::Road::relay) pcs.servers().tell("late-keys");
     std::string session;
     if (GetParam() == test::Road::lan) {
         admin.send(command::Connect{pcs.address()});
@@ -70,7 +72,14 @@ TEST_P(Support, FromTheCallToTheEnd) {
     admin.send(command::Access{open.session, SecretText("open barley")});
     EXPECT_TRUE(told(admin, "Неверный пароль доступа"));
     EXPECT_FALSE(admin.wait_picture(300ms));
+    const auto here = pcs.specialist.clipboard(), there = pcs.clipboard();
+    std::this_thread::sleep_for(1s);  // what lay there when he came stays with him
+    EXPECT_TRUE(soon([&] {
+        return here->write({.text = "meanwhile"}, here->change(), [] { return true; }) ==
+               platform::Clipboard::Write::done;
+    }));
     admin.send(command::Access{open.session, SecretText(password)});
+    EXPECT_TRUE(soon([&] { return there->change() && there->text(1 << 20) == "meanwhile"; }));
     pcs.show(0x20c040);
     EXPECT_TRUE(pcs.sees(0x20c040));
     hang_up(open.session);

@@ -1,7 +1,8 @@
 // qz-servers [CONTROL-PORT [RELAY-PORT]]: a control node and a relay on this PC, for trying things out by hand.
 // Releases of the folder QZ_RELEASES are offered as updates (scripts/sign-release.sh). Ends when its terminal or
 // pipe does, and runs on in the background. Takes commands, one a line: silent, speak, refuse REASON, accept, stop,
-// start, lose SHARE (of what goes over direct roads; 0.02 is every fiftieth datagram).
+// start, lose SHARE (of what goes over direct roads; 0.02 is every fiftieth datagram), late-keys (agreed only after the
+// person has let somebody in), early-keys.
 #include <fmt/format.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -38,6 +39,7 @@ Task<> obey(Loop& loop, servers::Exchange& exchange, servers::ControlNode& node)
         if (line == "accept") node.refusal.clear();
         if (line == "stop") node.stop();
         if (line == "start") node.start();
+        if (line.ends_with("-keys")) exchange.sessions.late_keys = line == "late-keys";
         if (line.starts_with("lose ")) exchange.sessions.set_faults({.lost = std::atof(line.c_str() + 5)});
     }
     loop.stop();

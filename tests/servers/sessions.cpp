@@ -87,9 +87,7 @@ Wire Sessions::open(Device& specialist, Device& target, const Session* invited_f
     wire::Incoming call{id, specialist.specialist_name, specialist.number, !by_password, {}};
     if (crime.introduces) crime.introduces(call);
     target.tell(call);
-    wire::AgreeKey keys{id, specialist.key, target.key};
-    if (crime.swaps_keys) crime.swaps_keys(keys);
-    for (const auto& end : session.ends) end.device->tell(keys);
+    if (!late_keys) agree(session);
     if (by_password) seek(session);
     return wire::SessionOpened{id, by_password, !by_password, {}};
 }
@@ -137,6 +135,13 @@ Wire Sessions::on(Device& device, const wire::ShareCommit& commit) {
 Wire Sessions::on(Device& device, const wire::KeyShare& share) { return pass_on(device, share); }
 Wire Sessions::on(Device& device, const wire::RelayData& data) { return pass_on(device, data); }
 
+void Sessions::agree(Session& session) {
+    if (std::exchange(session.agreeing, true)) return;
+    wire::AgreeKey keys{session.id, session.ends[0].device->key, session.ends[1].device->key};
+    if (crime.swaps_keys) crime.swaps_keys(keys);
+    for (const auto& end : session.ends) end.device->tell(keys);
+}
+
 void Sessions::seek(Session& session) {
     ++session.search;
     session.searching = true;
@@ -144,6 +149,7 @@ void Sessions::seek(Session& session) {
         end.addresses.reset();
         end.device->tell(wire::SeekPath{session.id});
     }
+    agree(session);
 }
 
 Wire Sessions::on(Device& device, const wire::Punch& punch) {

@@ -21,6 +21,9 @@ public:
     // The answer to the next PathDown, once.
     std::optional<proto::wire::ConnectElsewhere> elsewhere;
 
+    // The two ends agree on their key only once somebody may come in, as with some servers.
+    bool late_keys = false;
+
     // What somebody who has broken into the server can do.
     struct Crime {
         std::map<std::string, std::string> stand_ins;            // the device that answers for a number
@@ -59,7 +62,7 @@ private:
         std::string id;
         std::array<End, 2> ends;  // the specialist's, the target's
         unsigned search = 0;
-        bool searching = false;
+        bool searching = false, agreeing = false;
         std::unique_ptr<test::RoughRoad> road;
     };
     struct Place {
@@ -70,6 +73,7 @@ private:
     };
     Place find(const Device& device, const std::string& session_id);
     Wire open(Device& specialist, Device& target, const Session* invited_from);
+    void agree(Session& session);
     void seek(Session& session);
     void use_relay(Session& session);
     Task<> drop_forgotten(Device& device);

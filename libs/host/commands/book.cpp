@@ -3,6 +3,7 @@
 #include "diag/log.h"
 #include "host/commands/commands.h"
 #include "host/sessions/notices.h"
+#include "proto/describe.h"
 
 namespace qz::host {
 
@@ -12,6 +13,17 @@ namespace wire = proto::wire;
 
 constexpr auto patience = 2s;  // of a program that asks without a window
 constexpr std::size_t most_rows = 4096;
+
+// Everybody on this PC can read the log.
+std::string kind_of(const proto::Wire& answer) {
+    return std::visit(
+        []<class Message>(const Message& message) {
+            std::string kind(proto::names::type_name<Message>());
+            if constexpr (requires { message.rows.size(); }) kind += fmt::format(", строк: {}", message.rows.size());
+            return kind;
+        },
+        answer);
+}
 
 // What the specialist's program hears of the server's answer. `quiet`: it only asked for the list.
 PackedEvent book_reply(Host& host, bool quiet, const Result<proto::Wire>& answer) {
@@ -77,7 +89,7 @@ Task<> run(Host& host, const HostCmd& from, command::HelloPresence&) {
 
 Task<> run(Host& host, const HostCmd& from, command::AddressBook&) {
     const auto answer = co_await fetch_book(host);
-    diag("книга: запрос списка → {}", answer ? "wire:" + proto::describe(*answer) : "err:" + answer.error().text);
+    diag("книга: запрос списка → {}", answer ? "wire:" + kind_of(*answer) : "err:" + answer.error().text);
     fanout_admin(host.programs, from.user(), book_reply(host, true, answer));
 }
 

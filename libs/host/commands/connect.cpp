@@ -18,10 +18,9 @@ namespace {
 namespace wire = proto::wire;
 using Answer = Result<proto::Wire>;
 
-// Ends a session that nobody here wants.
 void give_back(Host& host, const Answer& answer) {
-    const auto* opened = answer ? std::get_if<wire::SessionOpened>(&*answer) : nullptr;
-    if (opened) host.tell_server(wire::Hangup{opened->session_id});
+    if (const auto* opened = answer ? std::get_if<wire::SessionOpened>(&*answer) : nullptr)
+        decline(host, opened->session_id);
 }
 
 Task<> ask(Host& host, Called called, std::string name, std::shared_ptr<LocalAttempt> attempt, Inbox<Answer> answers) {
@@ -50,18 +49,22 @@ std::string why_not(const Host& host, const Answer& answer) {
 
 void opened(Host& host, const wire::SessionOpened& session, const Called& called, std::string name,
             const std::shared_ptr<LocalAttempt>& attempt) {
+    if (!may_be_called(host, session.session_id, called.number, attempt->user))
+        return notify_admin(host, attempt->user, "Сервер спутал новый сеанс с открытым. Подключитесь ещё раз");
     const std::string label = called.number.empty() ? "по приглашению" : called.number;
     host.book.begin(session.session_id, called.number, attempt->user);
     auto seat = open_seat(host, session.session_id, label);
     seat->user = attempt->user;
     seat->access.password_required = session.needs_password;
+    // Some servers have the key agreed only after the answer.
+    if (session.needs_allow) seat->key_due += question_stands;
     seat->specialist_name = std::move(name);
     seat->video_in.wanted_screen = called.screen;
-    // Programs and forwarded ports know sessions by the names that the server gives them.
+    // What goes on under the old name goes on with the same PC.
     if (const auto* same = host.seats.outgoing.by_id(session.session_id)) seat->was_with = same->device();
     auto& opened = *seat;
     if (!host.seats.outgoing.push(std::move(seat))) {
-        host.tell_server(wire::Hangup{session.session_id});
+        decline(host, session.session_id);
         return notify_admin(host, attempt->user, fmt::format("Лимит исходящих сеансов — не больше {}", OutSeats::most));
     }
     start_receiving(host, opened);
@@ -152,6 +155,10 @@ void run(Host& host, const HostCmd& from, command::Hangup& wish) {
     bool over = retire_dial(host, session);
     auto* seat = host.seats.by_session(session);
     const auto user = seat ? seat->user : std::nullopt;
+    if (!seat && !over) {  // it ended with another one, or before this service began
+        host.tell_server(wire::Hangup{session});
+        over = true;
+    }
     if (seat && (seat->lan || seat->reachable())) {
         say_goodbye(host, *seat);
         over = true;

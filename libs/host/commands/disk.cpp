@@ -12,7 +12,7 @@ namespace {
 void ask_disk(Host& host, const HostCmd& from, const std::optional<Bytes>& question,
               const std::optional<Bytes>& again) {
     auto* seat = seat_of(host, from);
-    if (!seat || !seat->views() || seat->access.peer_restricted) return tell_admin(host, from.user(), "Нет сеанса");
+    if (!seat || !seat->ready() || seat->access.peer_restricted) return tell_admin(host, from.user(), "Нет сеанса");
     if (!question || !again) return tell_admin(host, from.user(), "Путь слишком длинный");
     seat->files.ask_disk(*question, *again);
 }

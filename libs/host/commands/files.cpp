@@ -67,7 +67,7 @@ void run(Host& host, const HostCmd& from, command::FileToSpecialist& wish) {
 
 void run(Host& host, const HostCmd& from, command::Put& wish) {
     auto* seat = seat_of(host, from);
-    if (!seat || !seat->views() || !seat->files.may_send()) return say(host, from, "Нет сеанса");
+    if (!seat || !seat->ready() || !seat->files.may_send()) return say(host, from, "Нет сеанса");
     seat->files.put({wish.remote, wish.local, rights_of(from)});
 }
 

@@ -93,7 +93,9 @@ bool serve(Host& host, Target& target, Instant now) {
     if (target.failure.empty()) knock(host, target, now);
     if (!target.failure.empty()) return false;
     if (target.door != Door::open) {
-        if (now - target.asked >= (target.path.keyed() ? patience : agreement_limit)) target.failure = "нет ответа";
+        // Where a person is asked, some servers have the key agreed only afterwards.
+        const bool may_be_asked = target.path.keyed() || !target.password;
+        if (now - target.asked >= (may_be_asked ? patience : agreement_limit)) target.failure = "нет ответа";
         return target.failure.empty();
     }
     if (!target.file) target.file.emplace(send_file(host, target));

@@ -22,10 +22,11 @@ void note_refused(std::string_view reason) {
     refused.last = Clock::now();
 }
 
-bool lets_go(const proto::InputEvent& event) {
-    const auto* key = std::get_if<proto::input::Key>(&event);
-    const auto* button = std::get_if<proto::input::Button>(&event);
-    return (key && !key->down) || (button && !button->down);
+// Whether a key or button goes down, or up.
+std::optional<bool> presses(const proto::InputEvent& event) {
+    if (const auto* key = std::get_if<proto::input::Key>(&event)) return key->down;
+    if (const auto* button = std::get_if<proto::input::Button>(&event)) return button->down;
+    return {};
 }
 
 void send_now(Seat& seat, const proto::InputEvent& event) {
@@ -36,7 +37,7 @@ void send_now(Seat& seat, const proto::InputEvent& event) {
                 : seat.path.send_surely(proto::Channel::input, payload)))
         note_refused("send_channel вернул отказ (нет ключа, пути или пакет велик)");
     // On a direct road a release may overtake its key, which then stays down there and types on by itself.
-    else if (lets_go(event) && seat.path.loses())
+    else if (presses(event) == false && seat.path.loses())
         seat.path.send_surely(proto::Channel::input, payload);
 }
 
@@ -64,6 +65,7 @@ void run(Host& host, const HostCmd& from, command::Input& wish) {
     if (!std::holds_alternative<proto::input::PointerMove>(wish.event)) {
         if (held.event) send_move(*seat, proto::InputEvent(*held.event));
         send_now(*seat, wish.event);
+        seat->access.pressed |= presses(wish.event) == true;
         seat->grip.held.note(wish.event);
     } else if (held.event) {
         held.event = wish.event;

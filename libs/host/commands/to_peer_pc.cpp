@@ -11,7 +11,7 @@ namespace control = proto::control;
 // The session that the command is about, when its peer can be reached and heeds the specialist.
 Seat* steered(Host& host, const HostCmd& from) {
     auto* seat = seat_of(host, from);
-    return seat && seat->views() && !seat->access.closing && !seat->access.specialist_owes() ? seat : nullptr;
+    return seat && seat->views() && !seat->access.closing && !seat->outside() ? seat : nullptr;
 }
 
 void tell_peer(Host& host, const HostCmd& from, const proto::ControlMessage& message) {
@@ -84,7 +84,8 @@ void run(Host& host, const HostCmd& from, command::Reboot&) {
     if (!seat || !seat->path.send_control(control::Reboot{})) return;
     tell_admin(host, seat->user, "Перезагрузка запрошена");
     for (const auto& window : host.seats.outgoing)
-        if (window.outgoing_to == seat->outgoing_to && window.user == seat->user) host.book.plan_after_restart(window);
+        if (window.outgoing_to == seat->outgoing_to && window.user == seat->user)
+            host.book.plan(window, Resume::peer_restarts);
     if (host.book.planned(seat->session))
         tell_admin(host, seat->user, "После подъёма сеанс продолжится тем же паролем");
 }

@@ -183,11 +183,14 @@ Task<> lead_path(Host& host, std::string session, proto::Wire push) {
     if (!seat) co_return;
     const auto serial = seat->serial;
     const bool was_open = seat->open();
+    if (std::holds_alternative<wire::AgreeKey>(push))
+        seat->key_due = std::min(seat->key_due, Clock::now() + key_within);
     const auto outcome = co_await seat->path.on_wire(std::move(push));
     if (!(seat = host.seats.by_serial(serial))) co_return;
     on_path(host, *seat, outcome);
     if (!was_open && seat->open()) {
         const auto device = *seat->device();
+        if (seat->hosts() && seat->let_in()) host.sent_away.erase(device);  // the person's answer came before the key
         seat->access.known = lan::is_known_device(host.cfg.state_dir, device);
         // A server can give it a new number for every five guesses.
         if (seat->access.known && seat->access.guard)

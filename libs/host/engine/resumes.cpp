@@ -25,6 +25,7 @@ Rule rule_of(const Resume& resume) {
 }
 
 void reopen(Host& host, Resume& resume, const wire::SessionOpened& opened, std::string name) {
+    if (!may_be_called(host, opened.session_id, resume.peer, resume.user)) return;
     const auto& record = *host.book.record_of(resume);
     auto made = open_seat(host, opened.session_id, resume.peer);
     auto& seat = *made;
@@ -33,7 +34,7 @@ void reopen(Host& host, Resume& resume, const wire::SessionOpened& opened, std::
     seat.access.password_required = opened.needs_password;
     seat.video_in.wanted_screen = record.screen;
     seat.was_with = record.device;
-    if (!host.seats.outgoing.push(std::move(made))) return host.tell_server(wire::Hangup{opened.session_id});
+    if (!host.seats.outgoing.push(std::move(made))) return decline(host, opened.session_id);
     queue_bound_access(seat, resume.access.clone());
     start_receiving(host, seat);
     fanout_admin(host.programs, seat.user,
@@ -54,7 +55,7 @@ Task<> ask(Host& host, std::string session, std::string peer, std::uint32_t user
         if (resume)
             reopen(host, *resume, *opened, name);
         else
-            host.tell_server(wire::Hangup{opened->session_id});
+            decline(host, opened->session_id);
     } else if (const auto* failure = answer ? std::get_if<wire::Failure>(&*answer) : nullptr; failure && resume) {
         host.book.clear_session(session);
         notify_admin(host, user, failure->reason);

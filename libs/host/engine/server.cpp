@@ -33,7 +33,6 @@ constexpr unsigned most_pushes = 16;  // that wait here
 constexpr auto look_again = 50ms;     // whether some have been handled
 constexpr auto screens_silent = 8s;   // a PC that shows its screens names them every 5 s
 constexpr auto report_again = 1s;     // a lost path that the server did not hear of
-constexpr auto agreement_limit = 10s;
 
 void search_node(Host& host);
 
@@ -138,9 +137,23 @@ Task<bool> follow(Host& host, const proto::wire::ConnectElsewhere& there) {
     co_return true;
 }
 
+// Ends a session of this PC's specialist that has no road. With its password it comes back by itself.
+void lose_session(Host& host, const std::string& session) {
+    const auto about = host.seats.outgoing.by_id(session)->about();
+    drop_outgoing(host, session);
+    if (host.book.planned(session))
+        tell_admin(host, about.user, "Связь прервалась. Восстановление сеанса через несколько секунд");
+    else
+        notify_about(host, about, "Сеанс закрыт: связь потеряна");
+}
+
 // A session of which the server knows nothing goes on as long as its road does.
-void server_forgot(Host& host, std::string_view session) {
-    if (auto* seat = host.seats.by_session(session); seat && !seat->reachable()) seat->access.closing = true;
+void server_forgot(Host& host, const std::string& session) {
+    if (auto* seat = host.seats.incoming.by_id(session); seat && !seat->reachable()) seat->access.closing = true;
+    if (const auto* seat = host.seats.outgoing.by_id(session); seat && !seat->reachable()) {
+        host.book.plan(*seat, Resume::link_lost);
+        lose_session(host, session);
+    }
     target_forgotten(host, session);
 }
 
@@ -182,33 +195,19 @@ Task<> adopt(Host& host, ServerConn conn) {
     fanout(host.programs, link_state(host));
 }
 
-// The server stays away: sessions that have no road without it end here. Some come back by themselves later.
+// The server stays away: of the sessions that have no road without it those end here that come back by themselves. The
+// others wait for a while (sessions/ends.h).
 void give_up_sessions(Host& host) {
-    auto& seats = host.seats;
-    host.book.mark_lost(seats.outgoing);
-    std::vector<std::pair<std::string, std::optional<std::uint32_t>>> closed;  // and whose they were
-    for (const auto& seat : seats.outgoing)
-        if (!seat.lan && !seat.reachable()) closed.emplace_back(seat.session, seat.user);
-    for (const auto& [session, user] : closed) {
-        seats.outgoing.drop(session);
-        fanout_admin(host.programs, user, event::SessionClosed{session});
-    }
-    if (!closed.empty()) host.book.plan_resumes();
-    for (const auto& [session, user] : closed)
-        if (host.book.planned(session))
-            tell_admin(host, user, "Связь прервалась. Восстановление сеанса через несколько секунд");
-        else
-            notify_about(host, {session, user}, "Сеанс закрыт: связь потеряна");
-    if (seats.incoming.drop_if([](const Seat& seat) { return !seat.lan && !seat.reachable(); }))
-        notify_client(host, "Сеанс закрыт: связь потеряна");
+    std::vector<std::string> lost;
+    for (const auto& seat : host.seats.outgoing)
+        if (!seat.lan && !seat.reachable() && host.book.plan(seat, Resume::link_lost)) lost.push_back(seat.session);
+    for (const auto& session : lost) lose_session(host, session);
     if (host.hand_out && std::ranges::none_of(host.hand_out->targets, [](const auto& target) {
             return target->path.live() && target->path.has_road() && !target->path.lost();
         })) {
         tell_admin(host, host.hand_out->user, "Раздача прервана");
         host.hand_out.reset();
     }
-    refresh_live(host);
-    announce_live_sessions(host);
 }
 
 // Runs an attempt, and hands in its result as a control item.
@@ -240,7 +239,7 @@ Task<> report_loss(Host& host, std::uint64_t serial, std::string session) {
 // What the two ends had still to say about their key went down with somebody's link to the server.
 void end_calls_without_key(Host& host) {
     const auto is_over = [](const Seat& seat) {
-        return !seat.lan && !seat.open() && !seat.access.closing && elapsed(seat.opened_at) >= agreement_limit;
+        return !seat.lan && !seat.open() && !seat.access.closing && Clock::now() >= seat.key_due;
     };
     for (;;) {
         const auto found = std::ranges::find_if(host.seats.outgoing, is_over);

@@ -23,12 +23,20 @@ struct UpkeepTest : test::TwoPcs<> {
         seat->access.consent_asked_at = Clock::now();
         return *seat;
     }
+    // One who has a road as well.
+    Seat& guest(const std::string& session) {
+        auto [viewer, host] = test::connect(specialist, pc, false, session);
+        viewer.lan.reset();
+        host.lan.reset();
+        viewer.access.rights = host.access.rights = proto::policy::control;  // there is no desktop to share
+        return host;
+    }
     void setting(const char* file, const char* value) { secure_state::write(pc.folder / file, value).value(); }
     void live(Clock::duration time) { test::live(loop, time, 500ms); }
 };
 
 TEST_F(UpkeepTest, AnIdleSessionEndsAfterAWarning) {
-    auto& seat = visitor("s1", true);
+    auto& seat = guest("s1");
     visitor("s2", false).access.consent_asked_at = Clock::now() + 1h;
     live(1s);
     forget();
@@ -58,7 +66,7 @@ TEST_F(UpkeepTest, AnIdleSessionEndsAfterAWarning) {
     EXPECT_THAT(test::texts_to(*pc.client), IsEmpty()) << "he works on";
 
     setting("idle_min", "0");
-    visitor("s3", true);
+    guest("s3");
     pass(24h);
     live(1s);
     EXPECT_TRUE(pc.host.seats.by_session("s3"));
@@ -196,6 +204,26 @@ TEST_F(UpkeepTest, APersonWithoutAWindowGetsOne) {
     ASSERT_TRUE(until([&] { return live(1s), !test::read_text(seen).empty(); }));
     live(5s);
     EXPECT_EQ(test::read_text(seen), ":7\n");
+    ASSERT_TRUE(until([&] { return live(1s), test::read_text(seen) == ":7\n:7\n"; })) << "it may have been ended";
+}
+
+// He may have ended it himself.
+TEST_F(UpkeepTest, WhomThePersonLetInOnlyLooksWhileSheHasNoWindow) {
+    auto& let_in = guest("s1");
+    auto& owner = guest("s2");
+    owner.access.by_password = true;
+    const platform::Session session{.id = 3, .user = geteuid(), .environment = {{"DISPLAY", ":7"}}};
+    ASSERT_TRUE(platform::set_sessions(std::array{session}));
+    const auto hands = [&] { return std::pair(let_in.input_ok, owner.input_ok); };
+    pc.client->user = geteuid() + 1;
+    live(2s);
+    EXPECT_EQ(hands(), std::pair(true, true)) << "none is installed";
+    test::write_text(machine / "programs/Q-Zandrel/q-zandrel-client", "#!/bin/sh\n");
+    live(5s);
+    EXPECT_EQ(hands(), std::pair(false, true));
+    pc.client->user = geteuid();
+    live(3s);
+    EXPECT_EQ(hands(), std::pair(true, true));
 }
 
 TEST_F(UpkeepTest, AnInstallerWaitsForTheEndOfTheSessions) {

@@ -7,7 +7,6 @@ namespace qz::host {
 
 namespace {
 
-constexpr auto memory = 120s;     // a session lost longer ago is not opened again
 constexpr auto first_pause = 2s;  // the server's own news come first
 constexpr auto restart = 15s;     // what a PC needs at least
 
@@ -24,7 +23,6 @@ void RecoveryBook::begin(const std::string& session, std::string peer, std::uint
               .user = user,
               .peer = std::move(peer),
               .connects = record.connects + 1,
-              .lost = {},
               .device = {},
               .screen = {}};
 }
@@ -63,40 +61,24 @@ void RecoveryBook::give_up(const std::string& peer, std::uint32_t user) {
     std::erase_if(resumes, [&](const Resume& resume) { return resume.peer == peer && resume.user == user; });
 }
 
-void RecoveryBook::mark_lost(const OutSeats& seats) {
-    for (const auto& seat : seats)
-        if (const auto found = records_.find(seat.session);
-            !seat.reachable() && found != records_.end() && stands_for(seat, found->first, found->second.peer)) {
-            found->second.lost = Clock::now();
-            note(found->second, seat);
-        }
-}
-
-void RecoveryBook::plan_resumes() {
-    std::erase_if(resumes, [](const Resume& resume) { return resume.kind == Resume::link_lost; });
-    for (const auto& [session, record] : records_)
-        if (record.lost && elapsed(*record.lost) < memory) plan(session, record, Resume::link_lost, first_pause);
-}
-
-void RecoveryBook::plan_after_restart(const Seat& seat) {
+bool RecoveryBook::plan(const Seat& seat, Resume::Kind kind) {
     const auto found = records_.find(seat.session);
-    if (found == records_.end() || seat.access.closing || !stands_for(seat, seat.session, found->second.peer)) return;
+    if (found == records_.end() || seat.access.closing || !stands_for(seat, seat.session, found->second.peer))
+        return false;
+    auto& record = found->second;
+    if (record.access.empty()) return false;
     std::erase_if(resumes, [&](const Resume& resume) { return resume.session == seat.session; });
-    note(found->second, seat);
-    plan(seat.session, found->second, Resume::peer_restarts, restart);
-}
-
-void RecoveryBook::plan(const std::string& session, const Record& record, Resume::Kind kind, Clock::duration pause) {
-    if (record.access.empty()) return;
+    note(record, seat);
     const auto now = Clock::now();
     resumes.push_back({.peer = record.peer,
-                       .session = session,
+                       .session = seat.session,
                        .user = record.user,
                        .access = record.access.clone(),
                        .connects = record.connects,
                        .kind = kind,
                        .planned = now,
-                       .due = now + pause});
+                       .due = now + (kind == Resume::peer_restarts ? restart : first_pause)});
+    return true;
 }
 
 void RecoveryBook::sweep(const OutSeats& seats) {
@@ -129,7 +111,6 @@ void RecoveryBook::moved(const Resume& resume, const std::string& new_session) {
     if (!entry) return;
     entry.key() = new_session;
     ++entry.mapped().connects;
-    entry.mapped().lost.reset();
     records_.insert(std::move(entry));
 }
 

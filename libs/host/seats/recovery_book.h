@@ -40,12 +40,8 @@ public:
     void clear_session(const std::string& session);             // also its planned resumes
     void give_up(const std::string& peer, std::uint32_t user);  // what this user has open there stays
 
-    // The control server is lost, and with it the sessions that have no road.
-    void mark_lost(const OutSeats& seats);
-    // Plans to open all marked sessions again, unless too much time has passed.
-    void plan_resumes();
-    // The same for one session whose peer's PC was told to restart.
-    void plan_after_restart(const Seat& seat);
+    // Plans to open the seat's session again. False when its password isn't known.
+    bool plan(const Seat& seat, Resume::Kind kind);
     // Forgets what no open seat and no planned resume stands for. For every turn.
     void sweep(const OutSeats& seats);
 
@@ -54,7 +50,6 @@ public:
         std::uint32_t user;
         std::string peer;
         std::uint64_t connects = 0;
-        std::optional<Instant> lost;
         std::optional<proto::PublicKey> device;  // that has the password
         std::optional<std::uint8_t> screen;      // that the specialist has pinned
     };
@@ -77,7 +72,6 @@ public:
 
 private:
     static void note(Record& record, const Seat& seat);
-    void plan(const std::string& session, const Record& record, Resume::Kind kind, Clock::duration pause);
     std::map<std::string, Record> records_;  // by session
 };
 

@@ -21,9 +21,8 @@ struct RecoveryTest : test::TwoPcs<> {
         seats.push(std::move(seat));
     }
     void lose_server() {
-        book.mark_lost(seats);
+        for (const auto& seat : seats) book.plan(seat, Resume::link_lost);
         seats.drop_if([](const Seat& seat) { return !seat.lan; });
-        book.plan_resumes();
         book.sweep(seats);
     }
 };
@@ -76,16 +75,6 @@ TEST_F(RecoveryTest, WhoDialsByHimselfWaitsForNothing) {
     book.give_up("123456789", platform::own_user() + 1);
     EXPECT_THAT(book.resumes, SizeIs(1));
     book.give_up("123456789", platform::own_user());
-    book.sweep(seats);
-    book.plan_resumes();
-    EXPECT_THAT(book.resumes, IsEmpty());
-}
-
-TEST_F(RecoveryTest, AfterTwoMinutesItIsTooLate) {
-    open("s1", "123456789");
-    book.mark_lost(seats);
-    pass(120s);
-    book.plan_resumes();
     EXPECT_THAT(book.resumes, IsEmpty());
 }
 

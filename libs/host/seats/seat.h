@@ -39,6 +39,7 @@ struct Host;
 
 inline constexpr auto click_lasts = 1s;  // until the program that it was meant for has told us of it
 inline constexpr auto only_looks = 15s;  // a specialist whose mouse and keyboard have to rest
+inline constexpr auto key_within = 10s;  // once the server has the two ends agree on one
 
 // Who is let in, and what they may do.
 struct Admission {
@@ -66,26 +67,25 @@ struct Admission {
     std::optional<SecretText> pending_access;
     bool access_meant = false;  // it was typed when this peer was known
     bool access_sent = false;
-    bool access_refused = false;  // the one that was sent last
 
     std::optional<Bytes> early_message;  // from the server, sealed with a key that was not agreed yet
 
     // Linked sessions (sessions/linked_keys.h)
-    std::optional<Key32> link_key;    // host side: given to the peer
+    std::optional<Key32> link_key;    // host side: given to the peer; viewer side: by the peer, and not kept yet
     std::optional<Key32> resume_key;  // host side: shown by the peer, and not looked at yet
     bool link_key_shown = false;      // viewer side
     bool link_key_missed = false;     // ... there was none to show
     bool let_in_there = false;        // viewer side: the peer says so
+    bool pressed = false;             // viewer side: the specialist has used a key or button there
+    bool device_kept = false;         // viewer side: for the number or address that was dialled
 
     // Host side: what the rights come to.
     std::uint32_t rights_in_use() const {
         using namespace proto::policy;
         return peer_restricted ? (rights & (files | no_files_in)) | no_files_out | no_sound : rights;
     }
-    // Viewer side: the specialist still has to type what lets him in.
-    bool specialist_owes() const {
-        return factor_asked || (password_required && !let_in_there && (!access_sent || access_refused));
-    }
+    // Viewer side: a password or code that the peer hasn't accepted yet, as far as it says.
+    bool specialist_owes() const { return factor_asked || (password_required && !let_in_there); }
 };
 
 // Host side: how this PC's picture goes to the peer.
@@ -162,8 +162,10 @@ struct Seat {
     bool views() const { return usable() && viewer(); }  // one on the viewer side, with a road
     // Nothing more is owed, and the session goes on.
     bool let_in() const { return access.admitted && !access.awaiting_password && !access.closing; }
-    bool ready() const { return let_in() && usable(); }       // both ends may share things
-    bool may_watch() const;                                   // host side: the peer may see this PC
+    // Viewer side: the specialist isn't in yet. The peer takes nothing from him but his password or code.
+    bool outside() const { return viewer() && access.specialist_owes() && !video_in.frames; }
+    bool ready() const { return let_in() && usable() && !outside(); }  // both ends may share things
+    bool may_watch() const;                                            // host side: the peer may see this PC
     bool watched() const { return may_watch() && usable(); }  // ... and gets pictures, and sound if it wants it
     // Who sees a text about this session: the person here while the peer works on this PC, else the specialist.
     bool serves_peer() const { return hosts() && usable(); }
@@ -199,11 +201,11 @@ struct Seat {
     bool opened = false;  // the path has been up
     const Instant opened_at = Clock::now();
     Instant last_heard = opened_at, last_activity = opened_at;
+    Instant key_due = opened_at + key_within;  // viewer side: without it the call is over then
     bool idle_warned = false;
-    std::uint64_t window_for = 0;     // the logon that had no window to show this session, so one was started
     bool code_announced = false;      // to the programs of this PC
     bool loss_reported = false;       // to the server: the path is lost
-    std::optional<Instant> stranded;  // since when there is no road, although the server is there
+    std::optional<Instant> stranded;  // since when there is no road
     std::optional<Instant> greeted;   // when the programs last heard that the peer's control channel is open
     std::string end_reason = "связь закрыта";
     struct Wake {
@@ -231,7 +233,8 @@ struct Seat {
     Grip grip;
 
     clip::Exchange clipboard;
-    bool clipboard_refused = false;  // the peer was told
+    bool clipboard_refused = false;      // the peer was told
+    std::optional<Instant> first_looks;  // viewer side, at what lay on the clipboard before he was let in
 
     ChatBox chat;
     terminal::Session terminal;              // host side

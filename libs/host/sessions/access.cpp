@@ -263,7 +263,7 @@ void queue_bound_access(Seat& seat, SecretText password) {
     auto& access = seat.access;
     if (access.closing) return;
     access.pending_access.reset();
-    access.access_sent = access.access_refused = false;
+    access.access_sent = false;
     const auto& text = password.reveal();
     if (text.empty() || longer_than(text, longest_password)) return;
     access.password_required = true;

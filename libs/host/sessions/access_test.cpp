@@ -110,6 +110,30 @@ TEST_F(AccessTest, PasswordsAlsoComeThroughTheServer) {
     EXPECT_TRUE(until([&] { return host.access.admitted; }));
 }
 
+TEST_F(AccessTest, NothingElseGoesThereBeforeThePasswordIsAccepted) {
+    auto [viewer, host] = test::connect(specialist, pc, true);
+    test::write_text(machine / "news", "content");
+    const auto answers = [&] {
+        forget();
+        specialist.ask(specialist.admin, command::ChatSend{"Добрый день"});
+        specialist.ask(specialist.admin, command::SendFile{machine / "news"});
+        specialist.ask(specialist.admin, command::DiskList{"C:\\"});
+        return test::texts_to(*specialist.admin);
+    };
+    const auto refused =
+        testing::ElementsAre(testing::EndsWith("Строка не принята: на том ПК ещё не принят пароль доступа"),
+                             "Нет сеанса, принимающего файл", "Нет сеанса");
+    EXPECT_THAT(answers(), refused);
+    EXPECT_TRUE(is_refused(viewer, "неверный"));
+    EXPECT_THAT(answers(), refused);
+    queue_bound_access(viewer, SecretText("верный"));
+    flush_access_early(specialist.host, viewer);
+    EXPECT_THAT(answers(), refused) << "it is on its way";
+    ASSERT_TRUE(until([&] { return viewer.ready(); }));
+    answers();
+    EXPECT_TRUE(until([&] { return host.chat.history.size() == 1; }));
+}
+
 TEST_F(AccessTest, ThePcCannotAskWhoIsInsideForAPassword) {
     auto [viewer, host] = test::connect(specialist, pc);
     viewer.access.let_in_there = true;

@@ -98,6 +98,7 @@ void chat_send(Host& host, Seat& seat, std::string_view typed) {
     };
     chat.writer_is_client = seat.serves_peer();
     if (!seat.usable()) return refuse("путь сеанса ещё не готов");
+    if (seat.outside()) return refuse("на том ПК ещё не принят пароль доступа");
     if (chat.stopped || chat.outgoing.size() == most_waiting)
         return refuse("переписка остановлена или очередь заполнена");
     if (chat.next_number == UINT32_MAX) return refuse("исчерпаны номера, нужен новый сеанс");

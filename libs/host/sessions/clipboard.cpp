@@ -7,6 +7,8 @@ namespace qz::host {
 
 namespace {
 
+constexpr auto first_look = 1s;
+
 // The specialist looks at the session, and shares the clipboard: it belongs to whoever is at the screen.
 bool is_viewed(const Host& host, const Seat& seat) {
     if (!seat.viewer() || &seat != host.seats.outgoing.first(seat.user)) return false;
@@ -15,13 +17,21 @@ bool is_viewed(const Host& host, const Seat& seat) {
     return session && session->user == seat.user;
 }
 
+// What a specialist copies while he still owes the password goes out once he is in. For that the clipboard is looked at
+// when he comes: what lies there by then does not.
+bool looks_first(Seat& seat) {
+    if (!seat.let_in() || !seat.usable() || !seat.outside()) return false;
+    if (!seat.clipboard.since) seat.first_looks = Clock::now();
+    return seat.first_looks && elapsed(*seat.first_looks) < first_look;
+}
+
 clip::Peer peer_of(Host& host, Seat& seat) {
     return {
         .session = seat.serial,
         .exchange = seat.clipboard,
         .incoming = !seat.viewer(),
         .viewed = is_viewed(host, seat),
-        .connected = seat.ready() && !seat.access.peer_restricted,
+        .connected = (seat.ready() || looks_first(seat)) && !seat.access.peer_restricted,
         .rights = seat.access.rights,
         .room = seat.path.bulk_room(),
         .send = [&seat](proto::Channel channel, ByteView payload) { return seat.path.send_channel(channel, payload); },

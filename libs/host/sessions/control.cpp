@@ -97,7 +97,6 @@ public:
     }
     void operator()(AccessRefused& m) {
         if (is_inside()) return;
-        seat_.access.access_refused = true;
         tell_admin(host_, seat_.user, m.code ? "Неверный код доступа" : "Неверный пароль доступа");
     }
     void operator()(DropOnly&) {
@@ -110,7 +109,7 @@ public:
     void operator()(LinkedKey& m) {
         if (!seat_.viewer()) return;
         seat_.access.let_in_there = true;
-        keep_link_key(host_, seat_, m.key);
+        seat_.access.link_key = m.key;
     }
     void operator()(ResumeKey& m) { seat_.access.resume_key = m.key; }
     void operator()(SpecialistName& m) {
@@ -171,6 +170,7 @@ public:
     void operator()(TakesWindowFrame& m) { seat_.video_out.takes_window_frame = m.on; }
     void operator()(WindowFrame& m) { to_admin_scoped(event::WindowFrame{m.x, m.y, m.width, m.height, m.dragging}); }
     void operator()(Monitors& m) {
+        seat_.access.let_in_there = true;
         const bool known = !std::exchange(seat_.video_in.monitors, m.cards).empty();
         // The first list may come before all screens are known.
         if (auto& wanted = seat_.video_in.wanted_screen; wanted && *wanted < m.cards.size()) {
@@ -252,7 +252,7 @@ void Actions::operator()(WakeAddress& m) {
     auto& wake = seat_.wake;
     if (wake && (wake->address == m.mac || elapsed(wake->noted, now) < wake_pause)) return;
     wake = {m.mac, now};
-    remember_admitted_lan(host_, seat_);
+    seat_.access.let_in_there = true;
     // A PC that was dialled by its address has no number to keep this under.
     const auto number = seat_.lan || !seat_.outgoing_to ? std::nullopt : proto::digits9(*seat_.outgoing_to);
     if (!number) return;

@@ -100,7 +100,7 @@ void handle(Host& host, const lan::From<lan::CheckCode>& code) {
     auto* seat = host.seats.by_session(code.message.session_id);
     if (!seat || !seat->lan) return;
     const auto checked = lan::check_code(*seat->lan, code);
-    if (checked == lan::CodeCheck::confirmed) remember_admitted_lan(host, *seat);
+    if (checked == lan::CodeCheck::confirmed && !seat->viewer()) remember_admitted_lan(host, *seat);
     if (checked != lan::CodeCheck::wrong) return;
     const auto refused = lan::encode(lan::Refuse{seat->session, lan::wrong_code});
     host.lan.listener->send(seat->lan->peer, refused, seat->lan->own);

@@ -21,7 +21,7 @@ std::optional<std::pair<std::uint32_t, std::string>> holder_of(const Seat& seat)
 
 // The specialist's end shows the key that it has for the PC.
 void present(Host& host, Seat& seat) {
-    if (!seat.open() || seat.access.closing || seat.access.link_key_shown) return;
+    if (!seat.open() || seat.access.closing || seat.access.let_in_there || seat.access.link_key_shown) return;
     const auto holder = holder_of(seat);
     const auto device = seat.proven_device();
     if (!holder || !device) return;
@@ -32,6 +32,25 @@ void present(Host& host, Seat& seat) {
     } else if (known->second.device == device) {
         seat.access.link_key_shown = send_control_early(host, seat, proto::control::ResumeKey{known->second.key});
     }
+}
+
+// ... and keeps what that PC gives, and its device. One that answers in the place of another is only remembered once
+// the specialist has shown that he means it, whatever he was told.
+void keep(Host& host, Seat& seat) {
+    auto& access = seat.access;
+    if (!access.let_in_there || (!access.link_key && access.device_kept)) return;
+    const auto holder = holder_of(seat);
+    const auto device = seat.proven_device();
+    const bool meant = access.password_required ? access.access_meant : access.pressed;
+    if (!holder || !device || (!meant && is_another_pc(host, seat, *device))) return;
+    if (const auto key = std::exchange(access.link_key, std::nullopt)) {
+        host.book.link_keys[*holder] = {*device, *key};
+        host.book.share_access(host.seats.outgoing, seat);
+        diag("сеанс {}: ключ связанного сеанса запомнен для {}", seat.session, seat.label());
+    }
+    if (access.device_kept || (seat.lan && !seat.lan->code_confirmed)) return;
+    access.device_kept = true;
+    seat.lan ? remember_admitted_lan(host, seat) : remember_device(host, holder->second, *device);
 }
 
 void issue(Host& host, Seat& seat) {
@@ -62,16 +81,6 @@ void admit_linked(Host& host, Seat& seat) {
 
 }  // namespace
 
-void keep_link_key(Host& host, const Seat& seat, const Key32& key) {
-    const auto holder = holder_of(seat);
-    const auto device = seat.proven_device();
-    if (!holder || !device) return;
-    host.book.link_keys[*holder] = {*device, key};
-    host.book.share_access(host.seats.outgoing, seat);
-    diag("сеанс {}: ключ связанного сеанса запомнен для {}", seat.session, seat.label());
-    if (!seat.lan) remember_device(host, holder->second, *device);
-}
-
 bool is_another_pc(const Host& host, const Seat& seat, const proto::PublicKey& device) {
     if (seat.was_with) return seat.was_with != device;
     const auto holder = holder_of(seat);
@@ -90,10 +99,13 @@ void remember_device(Host& host, const std::string& address, const proto::Public
 }
 
 void exchange_link_keys(Host& host) {
-    for (auto& seat : host.seats.outgoing) present(host, seat);
+    for (auto& seat : host.seats.outgoing) {
+        present(host, seat);
+        keep(host, seat);
+    }
     for (auto& seat : host.seats.incoming) {
-        issue(host, seat);
         admit_linked(host, seat);
+        issue(host, seat);
     }
 }
 

@@ -5,8 +5,6 @@
 
 namespace qz::host {
 
-// The specialist's end keeps the key for the PC of the seat.
-void keep_link_key(Host& host, const Seat& seat, const Key32& key);
 // Which device had a session with this PC, for later runs of the service too (lan/trust.h).
 void remember_device(Host& host, const std::string& address, const proto::PublicKey& device);
 // Viewer side: whether another device had this session, or the number that was dialled, before.

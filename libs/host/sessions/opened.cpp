@@ -56,6 +56,15 @@ Seat* ensure_in(Host& host, const std::string& session) {
     return place->get();
 }
 
+bool may_be_called(const Host& host, std::string_view session, std::string_view number, std::uint32_t user) {
+    const auto* running = host.seats.outgoing.by_id(session);
+    return !running || (running->outgoing_to == number && running->user == user);
+}
+
+void decline(Host& host, const std::string& session) {
+    if (!host.seats.outgoing.by_id(session)) host.tell_server(proto::wire::Hangup{session});
+}
+
 void seat_opened(Host& host, Seat& seat, bool relayed) {
     auto& access = seat.access;
     seat.opened = true;

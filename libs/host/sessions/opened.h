@@ -15,6 +15,12 @@ SeatPtr* place_in_line(Host& host, const std::string& session);
 // The incoming seat of the session, opened when there is none yet; null without a place.
 Seat* ensure_in(Host& host, const std::string& session);
 
+// The server names a session that this PC has asked for. It may only give it the name of a running one when the same
+// user has dialled the same number again: whatever else follows that name would go to another PC.
+bool may_be_called(const Host& host, std::string_view session, std::string_view number, std::uint32_t user);
+// For one that nobody here wants: ends it, unless that would end a running one.
+void decline(Host& host, const std::string& session);
+
 void seat_opened(Host& host, Seat& seat, bool relayed = false);
 
 // What a reaction of the seat's path came to (PathFollower::on_wire, PathSetup::report): opens the seat when the path

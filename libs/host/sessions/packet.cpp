@@ -97,7 +97,7 @@ void on_packet(Host& host, Seat& seat, const link::PathPacket& packet) {
         default:
             break;
     }
-    if (!seat.ready()) return;
+    if (!seat.let_in() || !seat.usable()) return;
     switch (channel) {
         case clipboard:
             seat.note_activity();

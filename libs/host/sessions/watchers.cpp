@@ -4,28 +4,62 @@
 #include "diag/log.h"
 #include "host/sessions/access.h"
 #include "host/sessions/notices.h"
+#include "host/sessions/terminal_and_tunnels.h"
 #include "lifecycle/windows.h"
 #include "platform/sessions.h"
+#include "proto/chat.h"
 
 namespace qz::host {
 
+namespace {
+
+constexpr auto open_again = 10s;
+
+bool somebody_sees(const Host& host) {
+    return std::ranges::any_of(host.programs, [](const auto& program) {
+        return !program->outbox->closed() && program->at_screen &&
+               (program->role == Role::Client || program->watch_sessions);
+    });
+}
+
+// Whom the person has let in, and who may have ended the window. `for_long`: he does so over and over.
+void hold_back_guests(Host& host, bool begins, bool for_long) {
+    for (auto& seat : host.seats.incoming) {
+        auto& access = seat.access;
+        if (!seat.let_in() || access.by_password) continue;
+        access.only_looks_until = std::max(access.only_looks_until, std::optional(Clock::now() + 1s));
+        seat.refresh_input();
+        if (begins)
+            seat.path.send_surely(
+                proto::Channel::chat,
+                proto::chat_line("Окно Q-Zandrel на том ПК закрылось. Пока его нет, вы только смотрите"));
+        if (for_long && seat.terminal.allowed()) send_terminal(seat, seat.terminal.revoke());
+    }
+}
+
+}  // namespace
+
 void open_missing_window(Host& host) {
-    const auto& incoming = host.seats.incoming;
-    if (incoming.begin() == incoming.end() || std::ranges::any_of(host.programs, [](const auto& program) {
-            return !program->outbox->closed() && program->at_screen &&
-                   (program->role == Role::Client || program->watch_sessions);
-        }))
-        return;
+    auto& missing = host.no_window;
+    const bool wanted = std::ranges::any_of(host.seats.incoming, [](const Seat& seat) {
+        return !seat.access.closing && (seat.access.admitted || pending_consent(seat));
+    });
+    if (!wanted || somebody_sees(host)) return missing.reset();
     const auto session = platform::console_session();
-    if (!session || !session->user || session->environment.empty()) return;  // nobody, or his desktop isn't up yet
-    bool wanted = false;
-    for (auto& seat : incoming)
-        if (!seat.access.closing && (seat.access.admitted || pending_consent(seat)))
-            wanted |= std::exchange(seat.window_for, session->logon) != session->logon;
-    if (!wanted) return;
-    host.on_pool(lifecycle::open_client_window, [](Host&, const Result<>& opened) {
-        diag("входящий сеанс без окна Client: {}", opened ? "окно запущено в сеансе пользователя"
-                                                          : fmt::format("окно не запущено ({})", opened.error().text));
+    // Nobody, or his desktop isn't up yet.
+    if (!session || !session->user || session->environment.empty() || !lifecycle::has_client_window())
+        return missing.reset();
+    const auto now = Clock::now();
+    const bool begins = !missing || missing->logon != session->logon;
+    if (begins) missing = {.logon = session->logon, .since = now};
+    hold_back_guests(host, begins, now - missing->since >= open_again);
+    if (!begins && now - missing->opened < open_again) return;
+    missing->opened = now;
+    host.on_pool(lifecycle::open_client_window, [begins](Host&, const Result<>& opened) {
+        if (begins || !opened)
+            diag("входящий сеанс без окна Client: {}", opened
+                                                           ? "окно запущено в сеансе пользователя"
+                                                           : fmt::format("окно не запущено ({})", opened.error().text));
     });
 }
 
