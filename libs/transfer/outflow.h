@@ -25,7 +25,7 @@ public:
     Result<> step(std::size_t room, const Send& send, Instant now);
 
     std::uint64_t confirmed() const { return confirmed_; }
-    std::uint64_t sent() const { return next_; }
+    std::uint64_t sent() const { return sent_; }
     bool done() const { return confirmed_ == size_; }
 
 private:
@@ -43,6 +43,7 @@ private:
     std::size_t newest(std::uint64_t bytes, bool or_again) const;
     void settle(std::uint64_t bytes, Instant now);
     void adapt(Instant now);
+    void begin_anew(Instant now);
     std::size_t gap(Instant now);
     Result<> read_on();
     bool send_piece(std::uint64_t offset, const Send& send, Instant now);
@@ -56,7 +57,7 @@ private:
     std::uint64_t read_until_;
     Pending<Result<Bytes>> reading_;
 
-    std::uint64_t confirmed_, next_;
+    std::uint64_t confirmed_, next_, sent_;
     std::deque<Piece> under_way_;
 
     // Gaps
@@ -70,6 +71,7 @@ private:
     double window_;
     bool starting_ = true;
     Clock::duration road_ = 1h;           // time there and back when nobody waits
+    Clock::duration shortest_ = 1h;       // ... that was ever seen
     Clock::duration last_;                // the same, as it was measured last
     Best best_;                           // of this round
     std::size_t arrived_ = 0, lost_ = 0;  // pieces, in this round

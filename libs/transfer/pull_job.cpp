@@ -11,6 +11,7 @@ namespace qz::transfer {
 
 constexpr std::size_t longest_name = 30;  // the peer takes 80 characters
 constexpr auto answer_limit = 2s;         // to the probe: then the peer is taken for an older one
+constexpr auto opening_limit = 8s;        // the specialist waits a little longer
 
 PullJob::PullJob(const Worker& worker, Peer peer, Report report, std::string path, std::uint32_t number, Instant now)
     : worker_(worker),
@@ -18,7 +19,7 @@ PullJob::PullJob(const Worker& worker, Peer peer, Report report, std::string pat
       report_(std::move(report)),
       number_(number),
       opening_(worker,
-               [path = std::move(path)](const std::stop_token&) -> Result<Source> {
+               [path = std::move(path)](const Stop&) -> Result<Source> {
                    const auto local = from_peer_path(path);
                    if (!local && !path.empty()) return fail("путь не принят");
                    return as_person_here.run([&] { return open_plain_source(local.value_or(Path())); });
@@ -41,8 +42,10 @@ void PullJob::excuse(Clock::duration away) {
 }
 
 void PullJob::cancel() {
+    const bool known_there = older_ || (checked_ && checked_->offered());
     if (checked_) checked_->cancel();
     if (older_) older_->cancel();
+    if (!known_there) peer_.refuse("передача отменена");
 }
 
 Result<> PullJob::start(Instant now) {
@@ -56,7 +59,7 @@ Result<> PullJob::start(Instant now) {
     asked_ = now;
     auto job = CheckedSend::create(
         worker_, peer_.checked, report_, source_->name,
-        [source = *source_](const std::stop_token& stop) -> Result<CheckedSend::Content> {
+        [source = *source_](const Stop& stop) -> Result<CheckedSend::Content> {
             const auto digest = hash_transfer(source.read, source.size, stop);
             if (!digest) return fail(digest.error());
             return CheckedSend::Content{source, *digest};
@@ -69,8 +72,8 @@ Result<> PullJob::start(Instant now) {
 
 bool PullJob::step(Instant now) {
     if (opening_) {
-        if (!opening_.ready()) return true;
-        if (auto started = start(now); !started) {
+        if (!opening_.ready() && now - asked_ < opening_limit) return true;
+        if (auto started = opening_.ready() ? start(now) : fail("файл не открылся"); !started) {
             report_.notice(started.error().text);
             peer_.refuse(started.error().text);
             return false;

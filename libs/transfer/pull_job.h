@@ -25,7 +25,9 @@ public:
     // Every 3 ms; false once the job has ended and told how.
     bool step(Instant now = Clock::now());
     void excuse(Clock::duration away);  // the peer could not be reached
-    void cancel();                      // tells the peer, and the people here
+    // The peer said nothing at all: that doesn't make it an older one.
+    void excuse_silence(Clock::duration time) { asked_ += time; }
+    void cancel();  // tells the peer, and the people here
     // Only the peer's last word is awaited.
     bool all_sent() const { return older_ ? older_->all_sent() : checked_ && checked_->all_sent(); }
 

@@ -340,8 +340,10 @@ TEST_F(File2Answers, RefusesWhatTheSessionMayNotSend) {
     EXPECT_EQ(ask(Probe{{3}}), "?приём отозван или истёк срок");
     EXPECT_EQ(ask(Cancel{{5}}), "");
     EXPECT_EQ(offer({5}), "передача отменена");
-    for (std::uint8_t i = 6; i < 66; ++i) EXPECT_EQ(ask(Cancel{{i}}), "");
-    EXPECT_EQ(offer({66}), "предел квитанций; нужен новый сеанс");
+    // However many they are: of old ones nobody asks any more.
+    for (std::uint8_t i = 6; i < 200; ++i) EXPECT_EQ(ask(Cancel{{i}}), "");
+    EXPECT_EQ(offer({199}), "передача отменена");
+    EXPECT_EQ(offer({200}), "have 0");
 }
 
 }  // namespace
