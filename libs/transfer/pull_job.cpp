@@ -42,10 +42,9 @@ void PullJob::excuse(Clock::duration away) {
 }
 
 void PullJob::cancel() {
-    const bool known_there = older_ || (checked_ && checked_->offered());
+    if (!offered()) peer_.refuse("передача отменена");
     if (checked_) checked_->cancel();
     if (older_) older_->cancel();
-    if (!known_there) peer_.refuse("передача отменена");
 }
 
 Result<> PullJob::start(Instant now) {
@@ -70,7 +69,7 @@ Result<> PullJob::start(Instant now) {
     return {};
 }
 
-bool PullJob::step(Instant now) {
+bool PullJob::step(Instant now, bool older_free) {
     if (opening_) {
         if (!opening_.ready() && now - asked_ < opening_limit) return true;
         if (auto started = opening_.ready() ? start(now) : fail("файл не открылся"); !started) {
@@ -87,6 +86,7 @@ bool PullJob::step(Instant now) {
         }
         checked_.reset();
     }
+    if (!older_ && !older_free) return true;
     if (!older_)
         older_.emplace(
             worker_, peer_.older, report_, [source = *source_]() -> Result<Source> { return source; },

@@ -204,7 +204,7 @@ void DiskServer::take(const Answer& answer) {
     std::ranges::copy(answer.payloads, std::back_inserter(answers_));
     // It would be taken for the end of an upload.
     if (answer.entries > most_rows && !uploading_())
-        answers_.push_back(proto::disk_fail(fmt::format("показано {} из {}", most_rows, answer.entries)));
+        answers_.push_back(proto::disk_fail(fmt::format("{}{} из {}", only_so_many, most_rows, answer.entries)));
     if (answer.seen && seen_.size() < most_seen && std::ranges::find(seen_, *answer.seen) == seen_.end())
         seen_.push_back(*answer.seen);
 }

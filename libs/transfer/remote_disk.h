@@ -17,7 +17,8 @@
 
 namespace qz::transfer {
 
-inline constexpr std::size_t most_rows = 400;  // of a folder in its listing
+inline constexpr std::size_t most_rows = 400;                  // of a folder in its listing
+inline constexpr std::string_view only_so_many = "показано ";  // begins what follows on one that was cut
 
 // Not empty or too long, absolute, and not leading upwards.
 bool is_peer_path(std::string_view path);

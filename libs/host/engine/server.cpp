@@ -201,12 +201,6 @@ void give_up_sessions(Host& host) {
             notify_about(host, {session, user}, "Сеанс закрыт: связь потеряна");
     if (seats.incoming.drop_if([](const Seat& seat) { return !seat.lan && !seat.reachable(); }))
         notify_client(host, "Сеанс закрыт: связь потеряна");
-    if (host.hand_out && std::ranges::none_of(host.hand_out->targets, [](const auto& target) {
-            return target->path.live() && target->path.has_road() && !target->path.lost();
-        })) {
-        tell_admin(host, host.hand_out->user, "Раздача прервана");
-        host.hand_out.reset();
-    }
     refresh_live(host);
     announce_live_sessions(host);
 }
