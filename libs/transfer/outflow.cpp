@@ -109,6 +109,7 @@ void Outflow::adapt(Instant now) {
 
 // After the road was gone: it may be another one, and all that was on its way is lost.
 void Outflow::begin_anew(Instant now) {
+    if (std::exchange(silent_since_, heard_) != heard_) window_ = std::max(window_ / 2, least_window);
     next_ = confirmed_;
     under_way_.clear();
     again_until_ = sent_then_ = 0;

@@ -27,6 +27,8 @@ public:
     std::uint64_t confirmed() const { return confirmed_; }
     std::uint64_t sent() const { return sent_; }
     bool done() const { return confirmed_ == size_; }
+    // The road has all that was read.
+    bool waits_for_disk() const { return reading_ && !reading_.ready() && next_ == read_until_; }
 
 private:
     struct Piece {  // on its way
@@ -66,6 +68,7 @@ private:
     std::size_t again_ = 2;                          // pieces that are sent again at once
     Instant moved_;                                  // when something was last confirmed or sent again
     Instant heard_;                                  // when any confirmation came
+    Instant silent_since_;                           // the last time that the road was gone
 
     // How much may be under way
     double window_;

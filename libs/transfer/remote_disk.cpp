@@ -16,7 +16,7 @@ using proto::DiskRow;
 namespace {
 
 constexpr std::size_t most_seen = 64, most_requests = 16, most_listed = 50'000;
-constexpr std::ptrdiff_t most_at_work = 3;
+constexpr std::ptrdiff_t most_at_work = 5;
 constexpr auto soon = 1s;                  // what takes longer no longer holds up the next request
 constexpr auto answer_limit = 8s;          // the specialist waits a little longer
 constexpr std::size_t pages_at_once = 16;  // few enough not to get lost
@@ -204,7 +204,7 @@ void DiskServer::take(const Answer& answer) {
     std::ranges::copy(answer.payloads, std::back_inserter(answers_));
     // It would be taken for the end of an upload.
     if (answer.entries > most_rows && !uploading_())
-        answers_.push_back(proto::disk_fail(fmt::format("{}{} из {}", only_so_many, most_rows, answer.entries)));
+        answers_.push_back(proto::disk_fail(fmt::format("показано {} из {}", most_rows, answer.entries)));
     if (answer.seen && seen_.size() < most_seen && std::ranges::find(seen_, *answer.seen) == seen_.end())
         seen_.push_back(*answer.seen);
 }

@@ -6,6 +6,7 @@
 #include "host/sessions/access.h"
 #include "host/sessions/clipboard.h"
 #include "host/sessions/notices.h"
+#include "platform/random.h"
 
 namespace qz::host {
 
@@ -21,8 +22,7 @@ constexpr auto answer_limit = 2s;         // for a question about the peer's dis
 constexpr int most_questions = 4;         // until the peer counts as silent
 constexpr std::size_t most_waiting = 64;  // questions, and files to be fetched
 constexpr std::size_t file_threads = 8;   // of a session: more than it ever needs at once, as a dead drive keeps some
-constexpr auto pause =
-    1s;  // between two steps: longer only when this PC slept. A road that works is never silent so long
+constexpr auto long_pause = 1s;           // between two steps: this PC slept; or of the peer: the road may be gone
 
 constexpr std::string_view other_file = "Уже идёт передача файла";
 
@@ -156,11 +156,15 @@ void SeatFiles::on_confirmed(const auto& message) {
 }
 
 void SeatFiles::on(proto::disk::Page& message) {
-    if (!questions_.empty()) questions_.front().asked = Clock::now();
+    for (auto& question : questions_) question.asked = Clock::now();
     auto list = listing_.add(std::move(message));
     if (!list) return;
-    const bool fetches = !questions_.empty() && !questions_.front().fetches.empty();
-    if (const auto question = fetches ? std::nullopt : answered(); question && question->for_upload) {
+    // Older peers may write the folder in another way than it was asked for.
+    auto question = std::ranges::find(questions_, proto::disk_ask(list->path), &Question::again);
+    if (question == questions_.end()) question = std::ranges::find(questions_, "", &Question::fetches);
+    const bool for_upload = question != questions_.end() && question->for_upload;
+    if (question != questions_.end()) questions_.erase(question);
+    if (for_upload) {
         upload_folder_ = std::move(*list);
         return;
     }
@@ -197,12 +201,15 @@ void SeatFiles::on(const proto::disk::Pull& message) {
     // He asks again until he hears something.
     const bool known = (pull_ && !pull_->offered() && pulled_ == message.path) ||
                        std::ranges::find(next_pulls_, message.path) != next_pulls_.end();
-    if (!intake_.terms().files)
+    if (!intake_.terms().files) {
         older_peer(Channel::disk).send(proto::pack<proto::DiskMsg>(proto::disk::Deny{}));
-    else if (!known && next_pulls_.size() == most_waiting)
-        refuse(other_file);
-    else if (!known)
-        next_pulls_.push_back(message.path);
+        return;
+    }
+    if (!known && next_pulls_.size() == most_waiting) return refuse(other_file);
+    if (!known) next_pulls_.push_back(message.path);
+    // It has to wait, but was heard: that is how he takes a probe.
+    const auto id = platform::random_bytes<16>();
+    if (id && pull_ && !next_pulls_.empty()) checked_peer().send(proto::file2::Probe{*id});
 }
 
 void SeatFiles::start_pull() {
@@ -261,20 +268,16 @@ void SeatFiles::ask_disk(Bytes question, Bytes again) { ask({std::move(question)
 
 void SeatFiles::ask(Question question) {
     if (questions_.size() == most_waiting) return;
+    seat_.path.send_channel(Channel::disk, question.text);
     questions_.push_back(std::move(question));
-    if (questions_.size() == 1) seat_.path.send_channel(Channel::disk, questions_.front().text);
     move_files(host_);
 }
 
-// The first question, if any; the next one goes out.
+// The first one, where the answer doesn't say which it is for.
 std::optional<SeatFiles::Question> SeatFiles::answered() {
     if (questions_.empty()) return {};
     auto question = std::move(questions_.front());
     questions_.pop_front();
-    if (!questions_.empty()) {
-        questions_.front().asked = Clock::now();
-        seat_.path.send_channel(Channel::disk, questions_.front().text);
-    }
     return question;
 }
 
@@ -285,13 +288,13 @@ void SeatFiles::fetch(std::string path) {
 }
 
 void SeatFiles::fetching_begins() {
-    if (!questions_.empty() && !questions_.front().fetches.empty()) answered();
+    std::erase_if(questions_, [](const Question& question) { return !question.fetches.empty(); });
 }
 
 // Older peers take one wish at a time, and drop the others without a word.
 void SeatFiles::fetch_next(Instant now) {
-    if (wishes_.empty() || !questions_.empty() || put_ || checked_.expects_one(now) || older_.busy() || offers_.busy())
-        return;
+    const bool asked = std::ranges::any_of(questions_, [](const auto& known) { return !known.fetches.empty(); });
+    if (wishes_.empty() || asked || put_ || checked_.expects_one(now) || older_.busy() || offers_.busy()) return;
     const auto path = std::move(wishes_.front());
     wishes_.pop_front();
     const auto question = *proto::disk_pull(path);
@@ -307,20 +310,23 @@ std::optional<event::DiskList> SeatFiles::list_for_upload(const std::string& fol
 }
 
 void SeatFiles::ask_again(Instant now) {
-    if (questions_.empty() || now - questions_.front().asked < answer_limit) return;
-    auto& question = questions_.front();
-    if (question.times++ == most_questions) {
-        constexpr auto silent = "нет ответа";
-        if (answered()->for_upload && put_) put_->refused(silent);
-        return tell_admin(host_, seat_.user, disk_status_line(silent));
-    }
-    seat_.path.send_channel(Channel::disk, question.again);
-    question.asked = now;
+    std::erase_if(questions_, [&](Question& question) {
+        if (now - question.asked < answer_limit) return false;
+        if (question.times++ == most_questions) {
+            constexpr auto silent = "нет ответа";
+            if (question.for_upload && put_) put_->refused(silent);
+            tell_admin(host_, seat_.user, disk_status_line(silent));
+            return true;
+        }
+        seat_.path.send_channel(Channel::disk, question.again);
+        question.asked = now;
+        return false;
+    });
 }
 
 // A file goes on where it stopped once the session has a road again.
 void SeatFiles::excuse(Clock::duration away) {
-    if (!questions_.empty()) questions_.front().asked += away;
+    for (auto& question : questions_) question.asked += away;
     checked_.excuse(away);
     if (send_) send_->excuse(away);
     if (content_) content_->excuse(away);
@@ -330,8 +336,10 @@ void SeatFiles::excuse(Clock::duration away) {
 
 bool SeatFiles::step(Instant now, Clock::duration since) {
     if (seat_.access.closing) end();
-    if (seat_.away() || since >= pause) excuse(since);
-    if (pull_ && elapsed(seat_.last_heard, now) >= pause) pull_->excuse_silence(since);
+    if (seat_.away() || since >= long_pause)
+        excuse(since);
+    else if (pull_ && elapsed(seat_.path.heard(), now) >= long_pause)
+        pull_->excuse_silence(since);
     ask_again(now);
     fetch_next(now);
     checked_.step(now);

@@ -29,8 +29,8 @@ public:
     void send(const std::string& name, Bytes content);
     void put(const transfer::PutFile& file);  // viewer side
     void cancel(const std::string& name);     // whatever is sent under this name
-    // Asks the peer for something of its disk, one question after the other. On a direct road the question or the
-    // answer may get lost: then `again` is asked, which does no harm when the question was heard.
+    // Asks the peer for something of its disk. On a direct road the question or the answer may get lost: then `again`
+    // is asked, which does no harm when the question was heard. Both are about the folder that the answer lists.
     void ask_disk(Bytes question, Bytes again);
     void fetch(std::string path);  // from the peer's disk, in its turn
 
@@ -100,7 +100,7 @@ private:
     };
     void ask(Question question);
     std::optional<Question> answered();
-    std::deque<Question> questions_;                // about the peer's disk; the first one has been asked
+    std::deque<Question> questions_;                // about the peer's disk, not answered yet
     std::deque<std::string> wishes_;                // files that are still to be fetched
     std::optional<event::DiskList> upload_folder_;  // the answer for an upload
 };

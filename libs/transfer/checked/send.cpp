@@ -101,10 +101,12 @@ Result<CheckedSend::Step> CheckedSend::advance(Instant now) {
         if (auto taken = take_source(now); !taken) return fail(taken.error());
     }
     if (!place_) place_ = peer_.place();
-    if (!place_) progressed_ = now;
-    if (!place_) return Step::go_on;
+    if (!place_) {
+        progressed_ = now;
+        return Step::go_on;
+    }
     if (now - progressed_ >= answer_limit) {
-        if (accepted_ && flow_->confirmed() == flow_->sent()) return fail("файл не прочитался");
+        if (flow_->waits_for_disk()) return fail("файл не прочитался");
         return fail(accepted_ ? "подтверждения байтов не получены" : "ответ Have не получен");
     }
     if (!accepted_) {

@@ -99,8 +99,9 @@ Result<OlderSend::State> OlderSend::advance(Instant now) {
         moved_ = now;
     }
     const bool under_way = !ended_ || (flow_ && !flow_->done());
+    const bool unread = flow_ ? flow_->waits_for_disk() : reading_ && !reading_.ready();
     if (under_way && now - moved_ >= standstill_limit)
-        return fail(flow_ ? "подтверждения байтов не получены" : "файл не ушёл");
+        return fail(unread ? "файл не прочитался" : flow_ ? "подтверждения байтов не получены" : "файл не ушёл");
     if (!progress_) {
         if (form_.start && !peer_.room()) return State::sending;
         if (!form_.start || !peer_.send(*form_.start)) return fail("файл не начался");
