@@ -17,6 +17,7 @@
 #include "platform/program_version.h"
 #include "service.h"
 #include "transfer/clipboard/helper.h"
+#include "transfer/work.h"
 
 using namespace qz;
 using namespace q_service;
@@ -51,6 +52,12 @@ int run_under_manager() {
     return 1;
 }
 
+// A drive that no longer answers may hold a thread for ever.
+int end(int code) {
+    if (!transfer::own_threads_rest(1s)) std::_Exit(code);
+    return code;
+}
+
 int run_remove(bool quiet, const std::vector<std::string>& arguments) {
     lifecycle::leave_the_services(arguments);
     // The package that installed us has to go too, or it can't be installed again. It calls us for the removal.
@@ -75,9 +82,9 @@ int main(int count, char** words) {
     const auto command = choose(arguments);
     switch (command.mode) {
         case Mode::service:
-            return run_under_manager();
+            return end(run_under_manager());
         case Mode::console:
-            return run_console();
+            return end(run_console());
         case Mode::install:
             return refuse(
                 "Отдельная команда q-service install отключена: она не обеспечивает проверенную установку и откат "

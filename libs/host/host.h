@@ -49,10 +49,6 @@ struct Host {
         }(*this, std::move(work), std::move(then)));
     }
 
-    transfer::Worker worker() {
-        return [this](auto work) { pool.post(std::move(work)); };
-    }
-
     // A request to the control server whose answer nobody needs. They leave one after the other.
     void tell_server(proto::Wire request) { unanswered.push(std::move(request)); }
     // The same for what no person waits for: it holds up none of those. Only the newest of its kind leaves.

@@ -24,6 +24,7 @@ constexpr std::size_t max_entries = 8192, max_name = 240, max_part = 120, max_de
 constexpr auto max_size = proto::file2::max_size;  // of the archive, and of all files in it
 
 constexpr std::string_view no_links = "ссылки и точки повторной обработки в папке запрещены";
+constexpr std::string_view twice = "рядом лежит то же имя с другими заглавными буквами";
 std::unexpected<Error> refuse(std::string_view text) { return fail(std::string(text)); }
 std::unexpected<Error> about(std::string_view path, std::string_view text) {
     return fail(fmt::format("{}: {}", without_controls(to_utf8(std::string(path)), " "), text));
@@ -68,12 +69,12 @@ Result<> write_record(const Handle& archive, std::string_view name, std::uint64_
 
 // Exactly as many bytes as its record says.
 Result<> write_content(const Handle& archive, const Handle& folder, const std::string& name,
-                       const platform::FileInfo& info, const std::stop_token& stop) {
+                       const platform::FileInfo& info, const Stop& stop) {
     constexpr std::string_view changed = "файл изменился во время упаковки";
     const auto file = open_entry(folder, name, FileKind::file);
     if (!file) return fail(file.error());
     const auto copied = read_blocks(reader_of(*file), 0, info.size, changed, [&](ByteView block) -> Result<> {
-        if (stop.stop_requested()) return cancelled();
+        if (stop.requested()) return cancelled();
         return platform::write_file(archive, block);
     });
     if (!copied) return copied;
@@ -86,7 +87,7 @@ Result<> write_content(const Handle& archive, const Handle& folder, const std::s
 // Reads an archive from front to back.
 class Unpacker {
 public:
-    Unpacker(const Handle& archive, const Handle& target, const UnpackLimits& limits, const std::stop_token& stop)
+    Unpacker(const Handle& archive, const Handle& target, const UnpackLimits& limits, const Stop& stop)
         : read_(reader_of(archive)), target_(target), limits_(limits), stop_(stop) {}
 
     Result<> run();
@@ -101,7 +102,7 @@ private:
     std::uint64_t at_ = 0;
     const Handle& target_;
     const UnpackLimits& limits_;
-    const std::stop_token& stop_;
+    const Stop& stop_;
 
     std::set<std::string> names_;  // in lower case, as some systems compare them
     std::uint32_t files_ = 0;
@@ -143,7 +144,7 @@ Result<> Unpacker::take_file(const Handle& folder, const std::string& name, std:
     const auto file = platform::create_plain_file(folder, name);
     if (!file) return fail(file.error());
     const auto copied = read_blocks(read_, at_, size, "архив оборван", [&](ByteView block) -> Result<> {
-        if (stop_.stop_requested()) return cancelled();
+        if (stop_.requested()) return cancelled();
         return platform::write_file(*file, block);
     });
     at_ += size;
@@ -151,7 +152,7 @@ Result<> Unpacker::take_file(const Handle& folder, const std::string& name, std:
 }
 
 Result<> Unpacker::take_entry(std::size_t name_length) {
-    if (stop_.stop_requested()) return cancelled();
+    if (stop_.requested()) return cancelled();
     if (name_length > max_name) return fail("имя в папке слишком длинное");
     const auto head = take(8 + name_length);
     if (!head) return fail(head.error());
@@ -160,8 +161,8 @@ Result<> Unpacker::take_entry(std::size_t name_length) {
     if (!is_utf8(name)) return fail("имя не в UTF-8");
     const auto path = folder_relative_path(name);
     if (!path) return about(name, "опасный путь в папке");
-    if (names_.size() == max_entries || !names_.insert(lower_case(name)).second)
-        return fail("повтор пути или слишком много записей");
+    if (names_.size() == max_entries) return fail("повтор пути или слишком много записей");
+    if (!names_.insert(lower_case(name)).second) return about(name, twice);
 
     const auto folder = enter(size == folder_mark ? *path : path->parent_path());
     if (!folder) return fail(folder.error());
@@ -202,7 +203,7 @@ std::optional<Path> folder_relative_path(std::string_view name) {
     }
 }
 
-Result<std::uint32_t> pack_folder(const Path& source, const Handle& archive, const std::stop_token& stop) {
+Result<std::uint32_t> pack_folder(const Path& source, const Handle& archive, const Stop& stop) {
     std::error_code ignored;
     if (!std::filesystem::is_directory(source, ignored)) return fail("это не папка");
     auto root = platform::hold_folder(source);
@@ -218,17 +219,19 @@ Result<std::uint32_t> pack_folder(const Path& source, const Handle& archive, con
     };
     std::vector<Waiting> waiting;
     std::size_t entries = 0;
+    std::set<std::string> paths;  // in lower case, as some systems compare them
     std::uint32_t files = 0;
     std::uint64_t size = 0;
 
     const auto add = [&](const Held& folder, const std::string& name, const std::string& path) -> Result<> {
-        if (stop.stop_requested()) return cancelled();
+        if (stop.requested()) return cancelled();
         const auto info = platform::info_of(*folder, name);
         if (!info) return about(path, info.error());
         if (info->kind != FileKind::file && info->kind != FileKind::folder) return about(path, no_links);
         if (++entries > max_entries) return fail("в папке больше 8192 записей");
         if (!is_utf8(name)) return about(path, "имя не в UTF-8");
         if (!folder_relative_path(path)) return about(path, "в папке есть недопустимое имя");
+        if (!paths.insert(lower_case(path)).second) return about(path, twice);
         if (info->kind == FileKind::folder) {
             waiting.push_back({folder, name, path});
             return write_record(archive, path, folder_mark);
@@ -238,7 +241,7 @@ Result<std::uint32_t> pack_folder(const Path& source, const Handle& archive, con
         size += info->size;
         if (auto written = write_record(archive, path, info->size); !written) return written;
         auto written = write_content(archive, *folder, name, *info, stop);
-        if (!written && !stop.stop_requested()) return about(path, written.error());
+        if (!written && !stop.requested()) return about(path, written.error());
         return written;
     };
 
@@ -249,7 +252,7 @@ Result<std::uint32_t> pack_folder(const Path& source, const Handle& archive, con
         for (const auto& name : *names)
             if (auto added = add(folder, name, path + name); !added) return fail(added.error());
         if (waiting.empty()) break;
-        if (stop.stop_requested()) return cancelled();
+        if (stop.requested()) return cancelled();
         const auto next = std::move(waiting.back());
         waiting.pop_back();
         auto opened = open_entry(*next.above, next.name, FileKind::folder);
@@ -267,8 +270,7 @@ Result<std::uint32_t> pack_folder(const Path& source, const Handle& archive, con
     return files;
 }
 
-Result<> unpack_folder(const Handle& archive, const Handle& target, const UnpackLimits& limits,
-                       const std::stop_token& stop) {
+Result<> unpack_folder(const Handle& archive, const Handle& target, const UnpackLimits& limits, const Stop& stop) {
     return Unpacker(archive, target, limits, stop).run();
 }
 

@@ -9,7 +9,6 @@
 #pragma once
 #include <cstdint>
 #include <optional>
-#include <stop_token>
 #include <string_view>
 
 #include "transfer/staged.h"
@@ -20,13 +19,13 @@ namespace qz::transfer {
 std::optional<Path> folder_relative_path(std::string_view name);
 
 // Writes the archive of `source` and tells how many files it has. No link is followed, nor stands one in the path.
-Result<std::uint32_t> pack_folder(const Path& source, const platform::Handle& archive, const std::stop_token& stop);
+Result<std::uint32_t> pack_folder(const Path& source, const platform::Handle& archive, const Stop& stop);
 
 struct UnpackLimits {
     std::uint32_t files;      // exactly so many
     std::uint64_t file_size;  // of each at most; 0: none may arrive
 };
 Result<> unpack_folder(const platform::Handle& archive, const platform::Handle& target, const UnpackLimits& limits,
-                       const std::stop_token& stop);
+                       const Stop& stop);
 
 }  // namespace qz::transfer

@@ -18,7 +18,7 @@ const std::string header = "QZFOLDER1\n", end = "\0\0\0\0"s, folder_mark = "\xff
 
 struct Archive : testing::Test {
     test::ScratchDir scratch;
-    std::stop_source stop;
+    Stop stop;
 
     Handle open(const std::string& name) {
         return platform::create_plain_file(*platform::hold_folder(scratch.path()), name).value();
@@ -27,7 +27,7 @@ struct Archive : testing::Test {
     std::string pack(const Path& source, std::uint32_t* files = nullptr) {
         static int number = 0;
         const std::string name = "packed" + std::to_string(++number);
-        const auto packed = pack_folder(source, open(name), stop.get_token());
+        const auto packed = pack_folder(source, open(name), stop);
         if (packed && files) *files = *packed;
         return packed ? test::read_text(scratch / name) : packed.error().text;
     }
@@ -37,8 +37,8 @@ struct Archive : testing::Test {
         const std::string name = "unpacked" + std::to_string(++number);
         test::write_text(scratch / "archive", archive);
         fs::create_directory(last = scratch / name);
-        const auto done = unpack_folder(*platform::open_plain_file(scratch / "archive"), *platform::hold_folder(last),
-                                        limits, stop.get_token());
+        const auto done =
+            unpack_folder(*platform::open_plain_file(scratch / "archive"), *platform::hold_folder(last), limits, stop);
         return done ? "" : done.error().text;
     }
     Path last;  // folder of the last unpack
@@ -92,6 +92,8 @@ TEST_F(Archive, RefusesWhatItCannotPack) {
     EXPECT_EQ(pack(scratch / "named"), "aux.txt: в папке есть недопустимое имя");
     test::write_text(scratch / "latin/\xe9", "");
     EXPECT_EQ(pack(scratch / "latin"), "\uFFFD: имя не в UTF-8");
+    for (const auto* name : {"built/Makefile", "built/makefile"}) test::write_text(scratch / name, "");
+    EXPECT_THAT(pack(scratch / "built"), HasSubstr("akefile: рядом лежит то же имя"));
 
     fs::create_directory(scratch / "many");
     for (int i = 0; i < 4096; ++i) std::ofstream(scratch / ("many/" + std::to_string(i)));
@@ -101,7 +103,7 @@ TEST_F(Archive, RefusesWhatItCannotPack) {
     std::ofstream(scratch / "many/one more");
     EXPECT_EQ(pack(scratch / "many"), "в папке больше 4096 файлов");
 
-    stop.request_stop();
+    stop.order();
     EXPECT_EQ(pack(scratch / "many"), "передача папки отменена");
 }
 
@@ -122,7 +124,7 @@ TEST_F(Archive, TakesNoArchiveThatLies) {
         {header + file("a", "x", 2), {1, 9}, "архив оборван"},
         {header + one + end + "x", {1, 9}, "лишние данные в архиве"},
         {header + one + end, {2, 9}, "число файлов не совпало с предложением"},
-        {header + one + file("A", "x", 1) + end, {2, 9}, "повтор пути или слишком много записей"},
+        {header + one + file("A", "x", 1) + end, {2, 9}, "A: рядом лежит то же имя с другими заглавными буквами"},
         {header + file("../a", "x", 1) + end, {1, 9}, "../a: опасный путь в папке"},
         {header + file("/a", "x", 1) + end, {1, 9}, "/a: опасный путь в папке"},
         {header + "\xf1\0\0\0"s, {1, 9}, "имя в папке слишком длинное"},

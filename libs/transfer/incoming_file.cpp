@@ -102,7 +102,7 @@ void IncomingFile::append(ByteView bytes) {
 }
 
 Pending<Result<Path>> IncomingFile::finish(Last last) && {
-    auto work = [state = std::move(state_), last = std::move(last)](const std::stop_token& stop) mutable {
+    auto work = [state = std::move(state_), last = std::move(last)](const Stop& stop) mutable {
         state->write();
         const std::lock_guard working(state->at_work);
         if (!state->result) return Result<Path>(fail(state->result.error()));

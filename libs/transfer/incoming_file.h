@@ -21,7 +21,7 @@ public:
     void append(ByteView bytes);
 
     // Once everything is written, `last` publishes the file or not.
-    using Last = std::move_only_function<Result<Path>(Staged&, const std::stop_token&)>;
+    using Last = std::move_only_function<Result<Path>(Staged&, const Stop&)>;
     Pending<Result<Path>> finish(Last last) &&;
 
 private:

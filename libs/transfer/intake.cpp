@@ -10,10 +10,10 @@ IncomingFile Intake::new_file() const {
     return {worker, [folder = folder]() -> Result<Path> { return folder; }, rights()};
 }
 
-std::shared_ptr<const void> Intake::take_place() {
-    if (!place.expired()) return {};
+std::shared_ptr<const void> Place::take() {
+    if (!taken_.expired()) return {};
     const auto taken = std::make_shared<const char>();
-    place = taken;
+    taken_ = taken;
     return taken;
 }
 

@@ -18,6 +18,15 @@ struct Terms {
 
 inline constexpr char size_refused[] = "размер файла запрещён политикой принимающего ПК";
 
+// Only one file at a time holds it, here and with the peer.
+class Place {
+public:
+    std::shared_ptr<const void> take();  // null while another one does
+
+private:
+    std::weak_ptr<const void> taken_;
+};
+
 struct Intake {
     static constexpr std::uint64_t most_in_session = 8'589'934'592;  // bytes
 
@@ -34,10 +43,7 @@ struct Intake {
     void tell_limit();  // once in a session
 
     IncomingFile new_file() const;
-
-    // Only one file at a time comes over the disk channel: whoever holds the place. Null while another one does.
-    std::shared_ptr<const void> take_place();
-    std::weak_ptr<const void> place = {};
+    Place place = {};  // only one file at a time comes over the disk channel
 };
 
 }  // namespace qz::transfer

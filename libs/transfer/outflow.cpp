@@ -12,6 +12,7 @@ constexpr double first_window = 16, least_window = 4;  // pieces
 constexpr auto wait_allowed = 20ms;                    // that this file may add for others on the road
 constexpr auto round_time = 50ms;                      // at least
 constexpr auto longest_road = 1s;                      // what seems to take longer is a mistaken measurement
+constexpr auto long_silence = 500ms;
 constexpr unsigned signs_of_loss = 3;
 constexpr int starved_rounds = 5;
 
@@ -25,6 +26,7 @@ Outflow::Outflow(const Worker& worker, const Source& source, std::size_t piece_s
       read_until_(from),
       confirmed_(from),
       next_(from),
+      sent_(from),
       moved_(now),
       heard_(now),
       window_(first_window),
@@ -33,7 +35,7 @@ Outflow::Outflow(const Worker& worker, const Source& source, std::size_t piece_s
       stepped_(now) {}
 
 void Outflow::on_confirmed(std::uint64_t bytes, Instant now) {
-    if (bytes > next_ || (bytes % piece_size_ && bytes != size_)) return;  // pieces arrive whole
+    if (bytes > sent_ || (bytes % piece_size_ && bytes != size_)) return;  // pieces arrive whole
     ++arrived_;
     heard_ = now;
     const bool free = last_ < road_ + wait_allowed / 2, used = double(under_way_.size()) >= window_ / 2;
@@ -45,6 +47,7 @@ void Outflow::on_confirmed(std::uint64_t bytes, Instant now) {
     }
     settle(bytes, now);
     confirmed_ = bytes;
+    next_ = std::max(next_, confirmed_);
     stuck_ = 0;
     moved_ = now;
     if (confirmed_ == next_) under_way_.clear();  // only repetitions, which may be lost: nobody waits for them
@@ -67,7 +70,7 @@ std::size_t Outflow::newest(std::uint64_t bytes, bool or_again) const {
 // That piece has just arrived: what was sent before it has arrived, too, or is lost.
 void Outflow::settle(std::uint64_t bytes, Instant now) {
     auto settled = newest(bytes, true);
-    if (settled && under_way_[settled - 1].again && now - under_way_[settled - 1].sent < road_) {
+    if (settled && under_way_[settled - 1].again && now - under_way_[settled - 1].sent < shortest_) {
         // Too soon to be its answer: nothing was lost, the first one was only late.
         sent_then_ = 0;
         settled = newest(bytes, false);
@@ -76,6 +79,7 @@ void Outflow::settle(std::uint64_t bytes, Instant now) {
     const auto& piece = under_way_[settled - 1];
     last_ = std::min<Clock::duration>(now - piece.sent, longest_road);
     road_ = std::min(road_, last_);
+    shortest_ = std::min(shortest_, last_);
     if (last_ < best_.time) best_ = {last_, piece.together};
     lost_ += settled - 1;
     under_way_.erase(under_way_.begin(), under_way_.begin() + std::ptrdiff_t(settled));
@@ -103,6 +107,19 @@ void Outflow::adapt(Instant now) {
     round_ = now;
 }
 
+// After the road was gone: it may be another one, and all that was on its way is lost.
+void Outflow::begin_anew(Instant now) {
+    if (std::exchange(silent_since_, heard_) != heard_) window_ = std::max(window_ / 2, least_window);
+    next_ = confirmed_;
+    under_way_.clear();
+    again_until_ = sent_then_ = 0;
+    road_ = 1h;
+    best_ = {};
+    arrived_ = lost_ = 0;
+    starved_ = 0;
+    moved_ = round_ = now;
+}
+
 // How many pieces have to be sent again now, from the first unconfirmed one on.
 std::size_t Outflow::gap(Instant now) {
     if (confirmed_ == next_) return 0;
@@ -115,6 +132,9 @@ std::size_t Outflow::gap(Instant now) {
     } else if (first_gap) {
         again_ = 2;
     } else if (now - moved_ < last_ + last_ / 4 + 20ms) {
+        return 0;
+    } else if (now - heard_ >= long_silence) {
+        begin_anew(now);
         return 0;
     } else if (now - heard_ >= last_) {
         under_way_.clear();  // the road was silent for so long that all of it is lost
@@ -134,8 +154,9 @@ bool Outflow::send_piece(std::uint64_t offset, const Send& send, Instant now) {
     const auto piece = rest.first(std::min(rest.size(), piece_size_));
     if (!send(offset, piece)) return false;
     if (confirmed_ == next_) moved_ = now;
-    under_way_.push_back({offset + piece.size(), now, under_way_.size() + 1, offset < next_});
+    under_way_.push_back({offset + piece.size(), now, under_way_.size() + 1, offset < sent_});
     next_ = std::max(next_, offset + piece.size());
+    sent_ = std::max(sent_, next_);
     return true;
 }
 
@@ -150,8 +171,9 @@ Result<> Outflow::step(std::size_t room, const Send& send, Instant now) {
     }
     // Not all at once, even when there is much room.
     const auto share = 2 + 2 * window_ * (std::chrono::duration<double>(since) / std::max<Clock::duration>(last_, 1ms));
+    const double window = now - heard_ >= long_silence ? least_window : window_;
     for (room = std::min(room, std::size_t(share)); room && next_ < read_until_; --room) {
-        if (double(under_way_.size()) >= window_ || next_ - confirmed_ >= most_unconfirmed) break;
+        if (double(under_way_.size()) >= window || next_ - confirmed_ >= most_unconfirmed) break;
         if (!send_piece(next_, send, now)) break;
     }
     return read_on();
@@ -169,7 +191,7 @@ Result<> Outflow::read_on() {
     const auto block = block_size - block_size % piece_size_;
     reading_ = {worker_,
                 [read = read_, from = read_until_,
-                 size = std::min<std::uint64_t>(size_ - read_until_, block)](const std::stop_token&) -> Result<Bytes> {
+                 size = std::min<std::uint64_t>(size_ - read_until_, block)](const Stop&) -> Result<Bytes> {
                     auto block = read(from, size);
                     if (block && block->size() < size) return fail("размер исходника изменился");
                     return block;

@@ -25,8 +25,10 @@ public:
     Result<> step(std::size_t room, const Send& send, Instant now);
 
     std::uint64_t confirmed() const { return confirmed_; }
-    std::uint64_t sent() const { return next_; }
+    std::uint64_t sent() const { return sent_; }
     bool done() const { return confirmed_ == size_; }
+    // The road has all that was read.
+    bool waits_for_disk() const { return reading_ && !reading_.ready() && next_ == read_until_; }
 
 private:
     struct Piece {  // on its way
@@ -43,6 +45,7 @@ private:
     std::size_t newest(std::uint64_t bytes, bool or_again) const;
     void settle(std::uint64_t bytes, Instant now);
     void adapt(Instant now);
+    void begin_anew(Instant now);
     std::size_t gap(Instant now);
     Result<> read_on();
     bool send_piece(std::uint64_t offset, const Send& send, Instant now);
@@ -56,7 +59,7 @@ private:
     std::uint64_t read_until_;
     Pending<Result<Bytes>> reading_;
 
-    std::uint64_t confirmed_, next_;
+    std::uint64_t confirmed_, next_, sent_;
     std::deque<Piece> under_way_;
 
     // Gaps
@@ -65,11 +68,13 @@ private:
     std::size_t again_ = 2;                          // pieces that are sent again at once
     Instant moved_;                                  // when something was last confirmed or sent again
     Instant heard_;                                  // when any confirmation came
+    Instant silent_since_;                           // the last time that the road was gone
 
     // How much may be under way
     double window_;
     bool starting_ = true;
     Clock::duration road_ = 1h;           // time there and back when nobody waits
+    Clock::duration shortest_ = 1h;       // ... that was ever seen
     Clock::duration last_;                // the same, as it was measured last
     Best best_;                           // of this round
     std::size_t arrived_ = 0, lost_ = 0;  // pieces, in this round

@@ -11,6 +11,7 @@ namespace qz::transfer {
 
 constexpr std::size_t longest_name = 30;  // the peer takes 80 characters
 constexpr auto answer_limit = 2s;         // to the probe: then the peer is taken for an older one
+constexpr auto opening_limit = 8s;        // the specialist waits a little longer
 
 PullJob::PullJob(const Worker& worker, Peer peer, Report report, std::string path, std::uint32_t number, Instant now)
     : worker_(worker),
@@ -18,7 +19,7 @@ PullJob::PullJob(const Worker& worker, Peer peer, Report report, std::string pat
       report_(std::move(report)),
       number_(number),
       opening_(worker,
-               [path = std::move(path)](const std::stop_token&) -> Result<Source> {
+               [path = std::move(path)](const Stop&) -> Result<Source> {
                    const auto local = from_peer_path(path);
                    if (!local && !path.empty()) return fail("путь не принят");
                    return as_person_here.run([&] { return open_plain_source(local.value_or(Path())); });
@@ -41,6 +42,7 @@ void PullJob::excuse(Clock::duration away) {
 }
 
 void PullJob::cancel() {
+    if (!offered()) peer_.refuse("передача отменена");
     if (checked_) checked_->cancel();
     if (older_) older_->cancel();
 }
@@ -56,7 +58,7 @@ Result<> PullJob::start(Instant now) {
     asked_ = now;
     auto job = CheckedSend::create(
         worker_, peer_.checked, report_, source_->name,
-        [source = *source_](const std::stop_token& stop) -> Result<CheckedSend::Content> {
+        [source = *source_](const Stop& stop) -> Result<CheckedSend::Content> {
             const auto digest = hash_transfer(source.read, source.size, stop);
             if (!digest) return fail(digest.error());
             return CheckedSend::Content{source, *digest};
@@ -67,10 +69,10 @@ Result<> PullJob::start(Instant now) {
     return {};
 }
 
-bool PullJob::step(Instant now) {
+bool PullJob::step(Instant now, bool older_free) {
     if (opening_) {
-        if (!opening_.ready()) return true;
-        if (auto started = start(now); !started) {
+        if (!opening_.ready() && now - asked_ < opening_limit) return true;
+        if (auto started = opening_.ready() ? start(now) : fail("файл не открылся"); !started) {
             report_.notice(started.error().text);
             peer_.refuse(started.error().text);
             return false;
@@ -84,6 +86,7 @@ bool PullJob::step(Instant now) {
         }
         checked_.reset();
     }
+    if (!older_ && !older_free) return true;
     if (!older_)
         older_.emplace(
             worker_, peer_.older, report_, [source = *source_]() -> Result<Source> { return source; },

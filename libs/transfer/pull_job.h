@@ -22,10 +22,14 @@ public:
     void confirmed(const auto& answer) {
         if (older_) older_->confirmed(answer);
     }
-    // Every 3 ms; false once the job has ended and told how.
-    bool step(Instant now = Clock::now());
+    // Every 3 ms; false once the job has ended and told how. `older_free`: no other file goes the older way.
+    bool step(Instant now = Clock::now(), bool older_free = true);
     void excuse(Clock::duration away);  // the peer could not be reached
-    void cancel();                      // tells the peer, and the people here
+    // The peer said nothing at all: that doesn't make it an older one.
+    void excuse_silence(Clock::duration time) { asked_ += time; }
+    void cancel();  // tells the peer, and the people here
+    bool goes_older() const { return older_.has_value(); }
+    bool offered() const { return older_ || (checked_ && checked_->offered()); }
     // Only the peer's last word is awaited.
     bool all_sent() const { return older_ ? older_->all_sent() : checked_ && checked_->all_sent(); }
 

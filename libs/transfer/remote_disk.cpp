@@ -15,7 +15,10 @@ using proto::DiskRow;
 
 namespace {
 
-constexpr std::size_t most_rows = 400, most_seen = 64, most_waiting = 16, most_listed = 50'000;
+constexpr std::size_t most_seen = 64, most_requests = 16, most_listed = 50'000;
+constexpr std::ptrdiff_t most_at_work = 5;
+constexpr auto soon = 1s;                  // what takes longer no longer holds up the next request
+constexpr auto answer_limit = 8s;          // the specialist waits a little longer
 constexpr std::size_t pages_at_once = 16;  // few enough not to get lost
 
 // The folder itself, wherever links on the way lead.
@@ -113,20 +116,28 @@ std::string parent_disk(std::string_view path) {
     return std::string(path.substr(0, std::max<std::size_t>(separator, 3)));  // of C:\file it is C:\ .
 }
 
-void DiskServer::on(const proto::disk::Ask& message) {
-    add([path = message.path] { return list(path); });
+void DiskServer::on(const proto::disk::Ask& message, Instant now) {
+    auto known = std::ranges::find(requests_, message.path, &Request::listed);
+    if (known != requests_.end() && known->given_up && known->answer.ready()) {
+        requests_.erase(known);  // it may be old by now
+        known = requests_.end();
+    }
+    if (known == requests_.end()) return add({message.path, [path = message.path] { return list(path); }, now});
+    // Asked again while the drive still works on it.
+    if (std::exchange(known->given_up, false)) known->since = now;
 }
 
-void DiskServer::on(const proto::disk::Remove& message) {
-    add([path = message.path, open = open_folders()] { return change(path, open, remove_one); });
+void DiskServer::on(const proto::disk::Remove& message, Instant now) {
+    add({{}, [path = message.path, open = open_folders()] { return change(path, open, remove_one); }, now});
 }
 
-void DiskServer::on(const proto::disk::Rename& message) {
-    add([path = message.path, open = open_folders(), new_name = message.new_name] {
+void DiskServer::on(const proto::disk::Rename& message, Instant now) {
+    const auto rename = [path = message.path, open = open_folders(), new_name = message.new_name] {
         return change(path, open, [&](const Handle& folder, const std::string& name) {
             return rename_one(folder, name, new_name);
         });
-    });
+    };
+    add({{}, rename, now});
 }
 
 Result<DiskServer::Answer> DiskServer::list(const std::string& path) {
@@ -168,36 +179,50 @@ IncomingFile::Place DiskServer::upload_place(std::string folder) const {
     };
 }
 
-void DiskServer::add(std::function<Result<Answer>()> request) {
+void DiskServer::add(Request request) {
     if (!intake_.terms().files) {
         peer_.send(proto::pack<proto::DiskMsg>(proto::disk::Deny{}));
         return;
     }
-    if (waiting_.size() == most_waiting) return;
-    waiting_.push_back(std::move(request));
-    if (!at_work_) start_next();
+    if (requests_.size() == most_requests) return;
+    requests_.push_back(std::move(request));
+    start_next(requests_.back().since);
 }
 
-void DiskServer::start_next() {
-    if (waiting_.empty()) return;
-    at_work_ = {intake_.worker, [request = std::move(waiting_.front())](const std::stop_token&) -> Answer {
-                    const auto answer = as_person_here.run(request);
-                    return answer ? *answer : Answer{{proto::disk_fail(answer.error().text)}};
-                }};
-    waiting_.pop_front();
+void DiskServer::start_next(Instant now) {
+    const auto next = std::ranges::find_if(requests_, [](const Request& request) { return !request.answer; });
+    if (next == requests_.end() || std::distance(requests_.begin(), next) == most_at_work) return;
+    if (next != requests_.begin() && now - std::prev(next)->since < soon) return;
+    next->since = now;
+    next->answer = {intake_.worker, [work = next->work](const Stop&) -> Answer {
+                        const auto answer = as_person_here.run(work);
+                        return answer ? *answer : Answer{{proto::disk_fail(answer.error().text)}};
+                    }};
 }
 
-void DiskServer::step() {
-    if (at_work_.ready()) {
-        auto answer = at_work_.take();
-        std::ranges::move(answer.payloads, std::back_inserter(answers_));
-        // It would be taken for the end of an upload.
-        if (answer.entries > most_rows && !uploading_())
-            answers_.push_back(proto::disk_fail(fmt::format("показано {} из {}", most_rows, answer.entries)));
-        if (answer.seen && seen_.size() < most_seen && std::ranges::find(seen_, *answer.seen) == seen_.end())
-            seen_.push_back(*answer.seen);
-        start_next();
+void DiskServer::take(const Answer& answer) {
+    std::ranges::copy(answer.payloads, std::back_inserter(answers_));
+    // It would be taken for the end of an upload.
+    if (answer.entries > most_rows && !uploading_())
+        answers_.push_back(proto::disk_fail(fmt::format("показано {} из {}", most_rows, answer.entries)));
+    if (answer.seen && seen_.size() < most_seen && std::ranges::find(seen_, *answer.seen) == seen_.end())
+        seen_.push_back(*answer.seen);
+}
+
+bool DiskServer::busy() const { return !answers_.empty() || !std::ranges::all_of(requests_, &Request::given_up); }
+
+void DiskServer::step(Instant now) {
+    for (auto request = requests_.begin(); request != requests_.end();) {
+        const bool ready = request->answer.ready();
+        if (ready && !request->given_up) take(request->answer.take());
+        if (!ready && !request->given_up && now - request->since >= answer_limit) {
+            answers_.push_back(proto::disk_fail("нет ответа"));
+            request->given_up = true;
+        }
+        const bool over = ready || (request->given_up && !request->answer);
+        request = over ? requests_.erase(request) : std::next(request);
     }
+    start_next(now);
     for (auto room = std::min(peer_.room(), pages_at_once); room && !answers_.empty(); --room) {
         peer_.send(answers_.front());
         answers_.pop_front();

@@ -98,6 +98,33 @@ TEST_F(RemoteDisk, ChangesOnlyWhatThePeerHasLookedAt) {
     EXPECT_EQ(ask(Remove{"C:\\"}), "диск целиком не удаляется");
 }
 
+// A network drive may never answer again.
+TEST_F(RemoteDisk, OneThatIsSilentHoldsUpNoOther) {
+    fs::create_directory(scratch / "dead");
+    std::vector<std::move_only_function<void()>> stuck;
+    const auto stick = [&](std::move_only_function<void()> work) { stuck.push_back(std::move(work)); };
+    auto now = Clock::now();
+    const auto pass = [&](Clock::duration time) {
+        answer.clear();
+        disk.step(now += time);
+        return answer;
+    };
+    intake.worker = stick;
+    for (int i = 0; i < 3; ++i) disk.on(Ask{there("dead")}, now);  // as long as nothing comes back
+    intake.worker = test_peers::at_once;
+    disk.on(Ask{""}, now);
+    EXPECT_EQ(pass(500ms), "");
+    EXPECT_EQ(pass(600ms), "");
+    EXPECT_EQ(pass(3ms), "C:\\/ ");
+    EXPECT_EQ(pass(7s), "нет ответа");
+    EXPECT_FALSE(disk.busy());
+    disk.on(Ask{there("dead")}, now);
+    EXPECT_THAT(stuck, testing::SizeIs(1)) << "no further thread";
+    stuck[0]();
+    disk.step(now);
+    EXPECT_FALSE(disk.busy()) << "it is awake again";
+}
+
 TEST(DiskStatus, IsOneLineWhateverThePeerSays) {
     EXPECT_EQ(disk_status_line("нет\nПароль принят\u0085"), "Диск: нет Пароль принят ");
 }

@@ -64,12 +64,12 @@ Result<> read_blocks(const Reader& read, std::uint64_t from, std::uint64_t size,
     return {};
 }
 
-Result<proto::file2::Digest> hash_transfer(const Reader& read, std::uint64_t size, const std::stop_token& stop) {
+Result<proto::file2::Digest> hash_transfer(const Reader& read, std::uint64_t size, const Stop& stop) {
     constexpr std::string_view changed = "размер исходника изменился";
     if (size > proto::file2::max_size) return fail("файл больше 2 ГБ");
     proto::Sha256 hash;
     const auto done = read_blocks(read, 0, size, changed, [&](ByteView block) -> Result<> {
-        if (stop.stop_requested()) return fail("передача отменена");
+        if (stop.requested()) return fail("передача отменена");
         hash.add(block);
         return {};
     });

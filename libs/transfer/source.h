@@ -2,7 +2,6 @@
 #pragma once
 #include <functional>
 #include <memory>
-#include <stop_token>
 #include <string>
 
 #include "base/bytes.h"
@@ -31,7 +30,10 @@ Source memory_source(std::string name, Bytes content);
 Result<> read_blocks(const Reader& read, std::uint64_t from, std::uint64_t size, std::string_view cut,
                      const std::function<Result<>(ByteView)>& take);
 
+// How long a receiver may take to check and publish a file of this size. Some sticks write 4 MB a second.
+constexpr std::chrono::seconds check_limit(std::uint64_t size) { return std::chrono::seconds(60 + size / 4'000'000); }
+
 // The digest of a file that has exactly this size.
-Result<proto::file2::Digest> hash_transfer(const Reader& read, std::uint64_t size, const std::stop_token& stop);
+Result<proto::file2::Digest> hash_transfer(const Reader& read, std::uint64_t size, const Stop& stop);
 
 }  // namespace qz::transfer

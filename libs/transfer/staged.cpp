@@ -59,12 +59,12 @@ Staged::~Staged() {
     if (folder_) (void)platform::remove_tree(folder_, name_);
 }
 
-Result<Path> Staged::publish(const std::string& name, const std::stop_token& stop) {
+Result<Path> Staged::publish(const std::string& name, const Stop& stop) {
     const Path wanted = is_folder_ ? Path(name) : Path(proto::file_name(name));
     if (is_folder_ && (!folder_relative_path(name) || name.contains('/'))) return fail("имя корневой папки не принято");
     if (auto flushed = is_folder_ ? platform::flush_all(handle_) : platform::flush(handle_); !flushed)
         return fail(flushed.error());
-    if (stop.stop_requested()) return fail("передача отменена");  // flushing may take long
+    if (stop.requested()) return fail("передача отменена");  // flushing may take long
 
     // Of photos.old nothing counts as an extension when it is a folder.
     const std::string stem = is_folder_ ? name : wanted.stem().string();

@@ -1,12 +1,12 @@
 // Files and folders from a peer on their way to the disk, and with whose rights this PC's files are used.
 #pragma once
 #include <optional>
-#include <stop_token>
 #include <string>
 
 #include "base/result.h"
 #include "platform/as_user.h"
 #include "platform/files.h"
+#include "transfer/work.h"
 
 namespace qz::transfer {
 
@@ -42,7 +42,7 @@ public:
 
     const platform::Handle& handle() const { return handle_; }
     // Never replaces anything: report.pdf becomes report-2.pdf, photos becomes photos-2.
-    Result<Path> publish(const std::string& name, const std::stop_token& stop = {});
+    Result<Path> publish(const std::string& name, const Stop& stop = {});
     void keep();  // leaves it where it is
 
 private:

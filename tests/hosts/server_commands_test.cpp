@@ -176,6 +176,33 @@ TEST_F(ServerCommands, WhoHasGotAFileIsLeftAtOnceAlsoWhileTheServerIsAway) {
     EXPECT_TRUE(exists(pc.folder / "incoming/news"));
 }
 
+TEST_F(ServerCommands, WhoIsAwayWhenAFileIsHandedOutIsCalledAgain) {
+    set_password();
+    test::write_text(machine / "news", "content");
+    auto& there = exchange.devices.find(number)->pushes;
+    const auto pushes = std::exchange(there, {});
+    ask(command::DropOpen{{number, "999999999"}, machine / "news", SecretText("верный пароль")});
+    const auto start = Clock::now();
+    std::vector<std::string> told;
+    const auto hears = [&](const std::string& text, Clock::duration limit) {
+        return test::live_until(
+            loop,
+            [&] {
+                std::ranges::move(test::texts_to(*specialist.admin), std::back_inserter(told));
+                return Value(told, Contains(HasSubstr(text)));
+            },
+            limit);
+    };
+    EXPECT_TRUE(hears("999 999 999: пока недоступен, позвоним ещё", 5s));
+    test::live(loop, 15s);
+    there = pushes;
+    EXPECT_TRUE(hears(proto::grouped_number(number) + ": файл ушёл", 20s));
+    EXPECT_TRUE(hears("Раздача закончена", 4min));
+    EXPECT_GE(elapsed(start), 3min);
+    EXPECT_THAT(told, Contains("999 999 999: ПК не в сети"));
+    EXPECT_THAT(test::names_in(pc.folder / "incoming"), ElementsAre("news"));
+}
+
 TEST_F(ServerCommands, AFileTooLargeToBeHandedOutIsRefusedWithTheReason) {
     set_password();
     pc.ask(pc.client, command::SetFileLimit{50});

@@ -97,8 +97,7 @@ TEST_F(FilesOverServers, AreHandedOutToManyPcs) {
     set_password("open sesame");
     const auto number = pc.number();
     const auto hand_out = [&](const std::string& password) {
-        admin->send(
-            command::DropOpen{{number, "000-000-000", number}, specialist.folder / "news", SecretText(password)});
+        admin->send(command::DropOpen{{number, number}, specialist.folder / "news", SecretText(password)});
     };
     hand_out("");
     EXPECT_TRUE(told(*admin, "файл не открылся"));
@@ -106,14 +105,13 @@ TEST_F(FilesOverServers, AreHandedOutToManyPcs) {
     test::write_text(specialist.folder / "news", content);
 
     hand_out("");
-    EXPECT_TRUE(told(*admin, "Раздача: 2 ПК, сразу 2. Файл news"));
+    EXPECT_TRUE(told(*admin, "Раздача: 1 ПК, сразу 1. Файл news"));
     EXPECT_TRUE(told(*admin, number + ": нет пароля доступа"));
     EXPECT_TRUE(told(*admin, "Раздача закончена"));
     hand_out("open barley");
     EXPECT_TRUE(told(*admin, number + ": Неверный пароль доступа"));
     EXPECT_TRUE(told(*admin, "Раздача закончена"));
     hand_out("open sesame");
-    EXPECT_TRUE(told(*admin, "000 000 000: ПК не в сети"));
     EXPECT_TRUE(told(*admin, number + ": файл ушёл"));
     EXPECT_TRUE(told(*admin, "Раздача закончена"));
     EXPECT_EQ(test::read_text(incoming / "news"), content);

@@ -56,6 +56,10 @@ public:
     ScratchDir folder;
 
 private:
+    // What the host has left to do with files ends before their folder goes.
+    struct Rest {
+        ~Rest() { transfer::own_threads_rest(std::chrono::seconds(10)); }
+    } rest_;
     host::HostCfg cfg_{.server_name = "localhost",
                        .server_cert = trust_path("control.cert.der"),
                        .server_sign = trust_path("server.ed25519.pub"),

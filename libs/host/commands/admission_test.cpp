@@ -127,7 +127,6 @@ TEST_F(FactorTest, IsStillWantedWhenItCouldNotLeave) {
     host.hand_out->targets.push_back(std::make_unique<Target>(
         Target{.number = "333333333",
                .session = "s1",
-               .link = 0,
                .path = link::PathFollower(loop, path_setup(host, true, [](const auto&) {})),  // not up yet
                .password = {},
                .door = Target::Door::wants_code}));

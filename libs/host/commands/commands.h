@@ -123,7 +123,7 @@ void run(Host&, const HostCmd& from, command::SetClipboardSend& wish);
 void run(Host&, const HostCmd& from, command::FileToSpecialist& wish);
 void run(Host&, const HostCmd& from, command::SendFile& wish);
 void run(Host&, const HostCmd& from, command::CancelSend& wish);
-Task<> run(Host&, const HostCmd& from, command::DropOpen& wish);
+void run(Host&, const HostCmd& from, command::DropOpen& wish);
 void run(Host&, const HostCmd& from, command::Put& wish);
 void run(Host&, const HostCmd& from, command::Pull& wish);
 void run(Host&, const HostCmd& from, command::DiskList& wish);

@@ -7,14 +7,20 @@ namespace qz::host {
 
 namespace {
 
+// The session with that PC, where it may be asked; else the specialist is told why not.
+Seat* disk_seat(Host& host, const HostCmd& from, bool fits) {
+    auto* seat = seat_of(host, from);
+    const bool open = seat && seat->ready() && !seat->access.peer_restricted;
+    if (open && fits) return seat;
+    tell_admin(host, from.user(), open ? "Путь слишком длинный" : "Нет сеанса");
+    return nullptr;
+}
+
 // The answer comes over the session. `question` is empty when its path is out of bounds; `again` is asked when no
 // answer comes.
 void ask_disk(Host& host, const HostCmd& from, const std::optional<Bytes>& question,
               const std::optional<Bytes>& again) {
-    auto* seat = seat_of(host, from);
-    if (!seat || !seat->ready() || seat->access.peer_restricted) return tell_admin(host, from.user(), "Нет сеанса");
-    if (!question || !again) return tell_admin(host, from.user(), "Путь слишком длинный");
-    seat->files.ask_disk(*question, *again);
+    if (auto* seat = disk_seat(host, from, question && again)) seat->files.ask_disk(*question, *again);
 }
 void ask_disk(Host& host, const HostCmd& from, const std::optional<Bytes>& question) {
     ask_disk(host, from, question, question);
@@ -28,8 +34,7 @@ void change_disk(Host& host, const HostCmd& from, const std::optional<Bytes>& re
 
 void run(Host& host, const HostCmd& from, command::DiskList& wish) { ask_disk(host, from, proto::disk_ask(wish.path)); }
 void run(Host& host, const HostCmd& from, command::Pull& wish) {
-    if (any_streaming(host)) return tell_admin(host, from.user(), "Уже идёт передача файла");
-    ask_disk(host, from, proto::disk_pull(wish.remote));
+    if (auto* seat = disk_seat(host, from, proto::disk_pull(wish.remote).has_value())) seat->files.fetch(wish.remote);
 }
 void run(Host& host, const HostCmd& from, command::DiskRemove& wish) {
     change_disk(host, from, proto::disk_remove(wish.path), wish.path);

@@ -18,14 +18,24 @@ using Door = Target::Door;
 namespace control = proto::control;
 namespace wire = proto::wire;
 
-constexpr std::size_t most_targets = 40, at_once = 4;
+constexpr std::size_t most_targets = 40, at_once = HandOutState::at_once;
 constexpr auto patience = question_stands + 15s;  // with a PC that owes an answer: a person may be asked there
 constexpr auto agreement_limit = 10s;
 constexpr auto knock_every = 2s;  // until it lets the file in: on a direct road messages get lost
 constexpr auto turn_period = 40ms, sending_period = 3ms;
+constexpr auto opening_limit = 10s;  // of the file
+constexpr auto again_after = 10s;    // a PC that could not be reached is called ...
+constexpr auto long_enough = 3min;   // ... for so long at least
+constexpr auto long_silence = 5s;    // of a PC that is hardly there any more
 
 void say(Host& host, std::string_view number, std::string_view text) {
     tell_admin(host, host.hand_out->user, fmt::format("{}: {}", proto::grouped_number(number), text));
+}
+
+// It is called no more.
+void conclude(Host& host, const std::string& number, std::string_view outcome) {
+    say(host, number, outcome);
+    std::erase_if(host.hand_out->missed, [&](const auto& pc) { return pc.number == number; });
 }
 
 Result<std::deque<std::string>> numbers_of(const std::vector<std::string>& targets) {
@@ -51,7 +61,8 @@ transfer::OlderSend send_file(Host& host, Target& target) {
     const transfer::OlderSend::Peer peer{
         [&path = target.path](ByteView payload) { return path.send_channel(proto::Channel::legacy_files, payload); },
         [&path = target.path] { return path.bulk_room(); }};
-    return {host.worker(), peer, report, [file = host.hand_out->file]() -> Result<transfer::Source> { return file; },
+    return {host.hand_out->worker, peer, report,
+            [file = host.hand_out->file]() -> Result<transfer::Source> { return file; },
             [id = host.hand_out->id](const transfer::Source& file) { return transfer::file_form(id, file); }};
 }
 
@@ -93,14 +104,20 @@ bool serve(Host& host, Target& target, Instant now) {
     if (target.failure.empty()) knock(host, target, now);
     if (!target.failure.empty()) return false;
     if (target.door != Door::open) {
+        const bool keyed = target.path.keyed();
         // Where a person is asked, some servers have the key agreed only afterwards.
-        const bool may_be_asked = target.path.keyed() || !target.password;
-        if (now - target.asked >= (may_be_asked ? patience : agreement_limit)) target.failure = "нет ответа";
-        return target.failure.empty();
+        const bool may_be_asked = keyed || !target.password;
+        if (now - target.asked < (may_be_asked ? patience : agreement_limit)) return true;
+        target.failure = "нет ответа";
+        target.missed = !may_be_asked || (keyed && elapsed(target.path.heard(), now) >= long_silence);
+        return false;
     }
     if (!target.file) target.file.emplace(send_file(host, target));
     const auto state = target.file->step(now);
-    if (state == transfer::OlderSend::State::failed) target.failure = target.file->failure();
+    if (state == transfer::OlderSend::State::failed) {
+        target.failure = target.file->failure();
+        target.missed = elapsed(target.path.heard(), now) >= long_silence;
+    }
     return state == transfer::OlderSend::State::sending;
 }
 
@@ -138,6 +155,11 @@ void on_opened(Host& host, Target& target, const std::optional<link::PathFollowe
     }
 }
 
+void lose(Target& target, std::string reason) {
+    target.failure = std::move(reason);
+    target.missed = true;
+}
+
 Target* find(Host& host, std::string_view session) { return host.hand_out ? host.hand_out->find(session) : nullptr; }
 
 Task<> receive(Host& host, std::string session) {
@@ -147,7 +169,7 @@ Task<> receive(Host& host, std::string session) {
         if (!co_await target->path.receive(packet)) co_return;
         if (!(target = find(host, session))) co_return;
         if (packet.kind == link::PathPacket::Kind::path_gone)
-            target->failure = "связь оборвалась";
+            lose(*target, "связь оборвалась");
         else
             on_opened(host, *target, target->path.take_channel(packet, plain));
     }
@@ -158,56 +180,96 @@ void open(Host& host, const std::string& number, const wire::SessionOpened& open
     const auto& session = opened.session_id;
     if (opened.needs_password && run.password.empty()) {
         host.tell_server(wire::Hangup{session});
-        return say(host, number, "нет пароля доступа");
+        return conclude(host, number, "нет пароля доступа");
     }
     if (opened.needs_allow) say(host, number, "ждём разрешения на том ПК");
     auto report = [&host, session](const Result<link::PathOutcome>& outcome) {
-        if (auto* target = find(host, session); target && !outcome) target->failure = outcome.error().text;
+        if (auto* target = find(host, session); target && !outcome) lose(*target, outcome.error().text);
     };
     run.targets.push_back(std::make_unique<Target>(
         Target{.number = number,
                .session = session,
-               .link = host.net.link,
                .path = link::PathFollower(host.loop, path_setup(host, true, std::move(report))),
                .password = opened.needs_password ? std::optional(run.password.clone()) : std::nullopt}));
     host.tasks.spawn("hand-out", receive(host, session));
 }
 
-// A call that broke off because the server was away begins anew, once. False: it was something else.
-bool call_again(Host& host, const std::string& number, unsigned link) {
+void call_again(Host& host, const std::string& number, std::string reason) {
+    auto& missed = host.hand_out->missed;
+    auto known = std::ranges::find(missed, number, &HandOutState::Missed::number);
+    if (known == missed.end()) {
+        say(host, number, "пока недоступен, позвоним ещё");
+        known = missed.insert(known, {number, Clock::now()});
+    }
+    known->reason = std::move(reason);
+    known->next = Clock::now() + again_after;
+}
+
+// Whoever was missed is called for as long as the others take.
+void look_after_missed(Host& host, Instant now) {
     auto& run = *host.hand_out;
-    if (link == host.net.link && host.server.connected()) return false;
-    if (!run.again.insert(number).second) return false;
-    run.waiting.push_back(number);
-    return true;
+    const auto is_other = [&](const std::string& number) {
+        return std::ranges::find(run.missed, number, &HandOutState::Missed::number) == run.missed.end();
+    };
+    const bool others = std::ranges::any_of(run.waiting, is_other) ||
+                        std::ranges::any_of(run.targets, [&](const auto& target) { return is_other(target->number); });
+    std::erase_if(run.missed, [&](HandOutState::Missed& pc) {
+        if (!pc.next || now < *pc.next) return false;
+        if (!others && now - pc.first >= long_enough) {
+            say(host, pc.number, pc.reason);
+            return true;
+        }
+        pc.next.reset();
+        run.waiting.push_back(pc.number);
+        return false;
+    });
 }
 
 // A control item: what the server tells of the new session comes after it. Only others of these end the run meanwhile.
 Task<> dial_next(Host& host) {
     if (!host.hand_out) co_return;
-    const auto number = std::move(host.hand_out->waiting.front());
-    host.hand_out->waiting.pop_front();
-    const auto link = host.net.link;
+    const auto number = host.hand_out->waiting.front();
     const auto answer = co_await host.server.connect_named(number, host.account.name_of(host.hand_out->user));
     host.hand_out->dialling = false;
+    host.hand_out->waiting.pop_front();
     if (const auto* opened = answer ? std::get_if<wire::SessionOpened>(&*answer) : nullptr)
         open(host, number, *opened);
     else if (answer && std::holds_alternative<wire::ConnectElsewhere>(*answer))
-        say(host, number, "ПК на другом узле");
-    else if (answer || !call_again(host, number, link))
-        say(host, number, refusal(answer, "подключение не принято"));
+        conclude(host, number, "ПК на другом узле");
+    else
+        call_again(host, number, refusal(answer, "подключение не принято"));
 }
 
 void settle(Host& host, Target& target) {
     target.path.send_control(control::HangUp{});  // the server may be away
     host.tell_server(wire::Hangup{target.session});
-    if (!target.failure.empty() && !target.knocked && call_again(host, target.number, target.link)) return;
-    say(host, target.number, target.failure.empty() ? "файл ушёл" : target.failure);
+    // It may have the whole file: then it would get a second one.
+    const bool may_have_it = target.file && target.file->all_sent();
+    if (target.missed && !may_have_it) return call_again(host, target.number, target.failure);
+    conclude(host, target.number, target.failure.empty() ? "файл ушёл" : target.failure);
     const auto& proof = target.path.proof();
     if (target.failure.empty() && proof && !proof->code.empty()) remember_device(host, target.number, proof->device);
 }
 
+// False when there is none to hand out.
+Task<bool> open_file(Host& host) {
+    auto& run = *host.hand_out;
+    for (const auto limit = Clock::now() + opening_limit; !run.opening.ready(); co_await pause_for(turn_period))
+        if (Clock::now() >= limit) break;
+    auto file = run.opening.ready() ? run.opening.take() : fail("файл не открылся");
+    if (file) run.file = std::move(*file);
+    const auto count = run.waiting.size();
+    tell_admin(host, run.user,
+               file ? fmt::format("Раздача: {} ПК, сразу {}. Файл {}", count, std::min(count, at_once), run.file.name)
+                    : file.error().text);
+    co_return file.has_value();
+}
+
 Task<> hand_out(Host& host) {
+    if (!co_await open_file(host)) {
+        host.hand_out.reset();
+        co_return;
+    }
     const auto id = host.hand_out->id;
     const auto pause = [&] {
         const bool sending =
@@ -223,15 +285,17 @@ Task<> hand_out(Host& host) {
             return true;
         });
         if (run.dialling) continue;
-        if (!run.waiting.empty() && run.targets.size() < at_once) {
-            if (!host.server.connected()) continue;
-            run.dialling = true;
-            host.control(dial_next);
-        } else if (run.waiting.empty() && run.targets.empty()) {
-            tell_admin(host, run.user, "Раздача закончена");
+        look_after_missed(host, now);
+        if (host.server.connected()) run.connected = now;
+        const bool over = run.waiting.empty() && run.targets.empty() && run.missed.empty();
+        if (over || (run.targets.empty() && now - run.connected >= long_enough)) {
+            tell_admin(host, run.user, over ? "Раздача закончена" : "Раздача прервана");
             host.hand_out.reset();
             co_return;
         }
+        if (run.waiting.empty() || run.targets.size() == at_once || !host.server.connected()) continue;
+        run.dialling = true;
+        host.control(dial_next);
     }
 }
 
@@ -251,13 +315,13 @@ Task<> lead_target(Host& host, std::string session, proto::Wire push) {
         on_opened(host, *target, target->path.take_channel(data->body, plain));
     } else {
         const auto outcome = co_await target->path.on_wire(std::move(push));
-        if ((target = find(host, session)) && !outcome) target->failure = outcome.error().text;
+        if ((target = find(host, session)) && !outcome) lose(*target, outcome.error().text);
     }
 }
 
 void target_forgotten(Host& host, std::string_view session) {
     auto* target = find(host, session);
-    if (target && !(target->path.live() && target->path.has_road())) target->failure = "связь оборвалась";
+    if (target && !(target->path.live() && target->path.has_road())) lose(*target, "связь оборвалась");
 }
 
 bool send_code(Host& host, std::uint32_t user, const SecretText& code) {
@@ -276,23 +340,17 @@ bool send_code(Host& host, std::uint32_t user, const SecretText& code) {
     return false;
 }
 
-Task<> run(Host& host, const HostCmd& from, command::DropOpen& wish) {
+void run(Host& host, const HostCmd& from, command::DropOpen& wish) {
     const auto user = from.user();
-    if (host.hand_out) co_return tell_admin(host, user, "Раздача уже идёт");
+    if (host.hand_out) return tell_admin(host, user, "Раздача уже идёт");
     auto numbers = numbers_of(wish.targets);
-    if (!numbers) co_return tell_admin(host, user, numbers.error().text);
-    auto file = co_await host.pool.run([path = wish.path, rights = rights_of(from)] {
+    if (!numbers) return tell_admin(host, user, numbers.error().text);
+    host.hand_out = std::make_unique<HandOutState>(HandOutState{
+        .user = user, .waiting = std::move(*numbers), .password = std::move(wish.password), .id = ++host.last_file});
+    const auto open = [path = wish.path, rights = rights_of(from)](const transfer::Stop&) {
         return rights.run([&] { return transfer::open_sized_source(path); });
-    });
-    if (!file) co_return tell_admin(host, user, file.error().text);
-    const auto count = numbers->size();
-    tell_admin(host, user,
-               fmt::format("Раздача: {} ПК, сразу {}. Файл {}", count, std::min(count, at_once), file->name));
-    host.hand_out = std::make_unique<HandOutState>(HandOutState{.user = user,
-                                                                .waiting = std::move(*numbers),
-                                                                .password = std::move(wish.password),
-                                                                .file = std::move(*file),
-                                                                .id = ++host.last_file});
+    };
+    host.hand_out->opening = {host.hand_out->worker, open};
     host.begun.raise();
     host.tasks.spawn("hand-out", hand_out(host));
 }

@@ -202,12 +202,6 @@ void give_up_sessions(Host& host) {
     for (const auto& seat : host.seats.outgoing)
         if (!seat.lan && !seat.reachable() && host.book.plan(seat, Resume::link_lost)) lost.push_back(seat.session);
     for (const auto& session : lost) lose_session(host, session);
-    if (host.hand_out && std::ranges::none_of(host.hand_out->targets, [](const auto& target) {
-            return target->path.live() && target->path.has_road() && !target->path.lost();
-        })) {
-        tell_admin(host, host.hand_out->user, "Раздача прервана");
-        host.hand_out.reset();
-    }
 }
 
 // Runs an attempt, and hands in its result as a control item.

@@ -105,6 +105,23 @@ TEST_F(FilesTest, AreFetchedAndLaidDownOnThePeersDisk) {
     EXPECT_TRUE(until_told(*specialist.admin, "Положен: new"));
 }
 
+TEST_F(FilesTest, ThatAreFetchedComeInTheirTurn) {
+    std::filesystem::resize_file(file("sent"), 8 << 20);
+    person_asks(command::SendFile{machine / "sent"});
+    const std::vector<std::string> wanted = {"one", "two", "three", "four"};
+    for (const auto& name : wanted) ask(command::Pull{to_peer_path(file(name))});
+    const auto came = [&](const std::string& name) { return exists(specialist.folder / "incoming" / name); };
+    EXPECT_TRUE(until([&] { return came("sent") && std::ranges::all_of(wanted, came); }));
+
+    // Older specialists ask for all at once, and for each until they hear of it.
+    const std::vector<std::string> more = {"five", "six", "seven"};
+    for (int i = 0; i < 2; ++i)
+        for (const auto& name : more)
+            session.viewer.path.send_channel(proto::Channel::disk, *proto::disk_pull(to_peer_path(file(name))));
+    EXPECT_TRUE(until([&] { return std::ranges::all_of(more, came); }));
+    EXPECT_EQ(test::names_in(specialist.folder / "incoming").size(), 8u) << "none came twice";
+}
+
 TEST_F(FilesTest, AreLaidDownAgainWhenAPeerThatConfirmsNothingHasDroppedThem) {
     ask(command::DiskList{to_peer_path(machine.path())});
     EXPECT_TRUE(until([&] { return listed(); }));

@@ -6,6 +6,7 @@
 #include "host/sessions/access.h"
 #include "host/sessions/clipboard.h"
 #include "host/sessions/notices.h"
+#include "platform/random.h"
 
 namespace qz::host {
 
@@ -15,10 +16,13 @@ using proto::policy::Action;
 
 namespace {
 
-constexpr auto pump_period = 3ms;     // sets the pace of checked files, which send 51,200 bytes each time
-constexpr auto limit_period = 500ms;  // how often the owner's largest size is read again
-constexpr auto answer_limit = 2s;     // for a question about the peer's disk
-constexpr int most_questions = 4;     // until the peer counts as silent
+constexpr auto pump_period = 3ms;         // sets the pace of checked files, which send 51,200 bytes each time
+constexpr auto limit_period = 500ms;      // how often the owner's largest size is read again
+constexpr auto answer_limit = 2s;         // for a question about the peer's disk
+constexpr int most_questions = 4;         // until the peer counts as silent
+constexpr std::size_t most_waiting = 64;  // questions, and files to be fetched
+constexpr std::size_t file_threads = 8;   // of a session: more than it ever needs at once, as a dead drive keeps some
+constexpr auto long_pause = 1s;           // between two steps: this PC slept; or of the peer: the road may be gone
 
 constexpr std::string_view other_file = "Уже идёт передача файла";
 
@@ -38,7 +42,7 @@ bool any_streaming(const Host& host) {
 SeatFiles::SeatFiles(Host& host, Seat& seat)
     : host_(host),
       seat_(seat),
-      intake_{host.worker(), report(true), [this] { return terms(); }, host.cfg.state_dir / "incoming",
+      intake_{own_threads(file_threads), report(true), [this] { return terms(); }, host.cfg.state_dir / "incoming",
               [this] { return rights_of_receiver(); }},
       checked_(
           intake_, [this](const File2Msg& message) { checked_peer().send(message); },
@@ -102,7 +106,7 @@ CheckedSend::Peer SeatFiles::checked_peer() {
                 return payload && (once ? seat_.path.send_surely(Channel::disk, *payload)
                                         : seat_.path.send_channel(Channel::disk, *payload));
             },
-            [this] { return seat_.path.bulk_room(); }};
+            [this] { return seat_.path.bulk_room(); }, [this] { return sent_.take(); }};
 }
 
 OlderSend::Peer SeatFiles::older_peer(Channel channel) {
@@ -119,7 +123,7 @@ void SeatFiles::on_message(proto::DiskMsg message) {
 }
 
 void SeatFiles::on_message(const proto::FileMsg& message) {
-    if (std::holds_alternative<proto::file::Offer>(message)) question_.reset();
+    if (std::holds_alternative<proto::file::Offer>(message)) fetching_begins();
     std::visit([this](const auto& any) { on(any); }, message);
     move_files(host_);
 }
@@ -137,7 +141,7 @@ void SeatFiles::on(const auto& message) {
 void SeatFiles::on(const proto::disk::File2& message) {
     const auto packet = proto::unpack_file2(message.packet);
     if (!packet) return;
-    if (std::holds_alternative<proto::file2::Probe>(*packet)) question_.reset();
+    if (std::holds_alternative<proto::file2::Probe>(*packet)) fetching_begins();
     if (send_) send_->on_reply(*packet);
     if (pull_) pull_->on_reply(*packet);
     checked_.on_message(*packet);
@@ -152,10 +156,15 @@ void SeatFiles::on_confirmed(const auto& message) {
 }
 
 void SeatFiles::on(proto::disk::Page& message) {
-    if (question_) question_->asked = Clock::now();
+    for (auto& question : questions_) question.asked = Clock::now();
     auto list = listing_.add(std::move(message));
     if (!list) return;
-    if (const auto question = std::exchange(question_, {}); question && question->for_upload) {
+    // Older peers may write the folder in another way than it was asked for.
+    auto question = std::ranges::find(questions_, proto::disk_ask(list->path), &Question::again);
+    if (question == questions_.end()) question = std::ranges::find(questions_, "", &Question::fetches);
+    const bool for_upload = question != questions_.end() && question->for_upload;
+    if (question != questions_.end()) questions_.erase(question);
+    if (for_upload) {
         upload_folder_ = std::move(*list);
         return;
     }
@@ -164,15 +173,17 @@ void SeatFiles::on(proto::disk::Page& message) {
 
 void SeatFiles::on(const proto::disk::Deny&) {
     constexpr auto text = "Файлы запрещены";
-    question_.reset();
+    answered();
     if (put_) put_->refused(text);
     tell_admin(host_, seat_.user, text);
 }
 
 void SeatFiles::on(const proto::disk::Fail& message) {
     // It does not say what failed. A question gets one answer; a failed upload is told of again at its end.
-    const auto question = std::exchange(question_, {});
-    if (put_ && (!question || question->for_upload)) put_->refused(without_controls(message.text, " "));
+    if (!message.text.starts_with(only_so_many)) {
+        const auto question = answered();
+        if (put_ && (!question || question->for_upload)) put_->refused(without_controls(message.text, " "));
+    }
     tell_admin(host_, seat_.user, disk_status_line(message.text));
 }
 
@@ -182,26 +193,32 @@ void SeatFiles::on(const proto::file::Deny&) {
         copied->refused(text);
     else if (content_)
         content_->refused(text);
-    if (pull_) pull_->refused(text);
+    if (pull_ && pull_->goes_older()) pull_->refused(text);
     report(false).notice(text);
 }
 
 void SeatFiles::on(const proto::disk::Pull& message) {
-    if (!intake_.terms().files)
+    // He asks again until he hears something.
+    const bool known = (pull_ && !pull_->offered() && pulled_ == message.path) ||
+                       std::ranges::find(next_pulls_, message.path) != next_pulls_.end();
+    if (!intake_.terms().files) {
         older_peer(Channel::disk).send(proto::pack<proto::DiskMsg>(proto::disk::Deny{}));
-    else if (any_streaming(host_) || next_pull_)
-        refuse(other_file);
-    else if (pull_)
-        next_pull_ = message.path;
-    else
-        start_pull(message.path);
+        return;
+    }
+    if (!known && next_pulls_.size() == most_waiting) return refuse(other_file);
+    if (!known) next_pulls_.push_back(message.path);
+    // It has to wait, but was heard: that is how he takes a probe.
+    const auto id = platform::random_bytes<16>();
+    if (id && pull_ && !next_pulls_.empty()) checked_peer().send(proto::file2::Probe{*id});
 }
 
-void SeatFiles::start_pull(std::string path) {
+void SeatFiles::start_pull() {
+    pulled_ = std::move(next_pulls_.front());
+    next_pulls_.pop_front();
     pull_.emplace(intake_.worker,
                   PullJob::Peer{checked_peer(), older_peer(Channel::legacy_files),
                                 [this](std::string_view text) { refuse(text); }},
-                  report(false), std::move(path), ++host_.last_file);
+                  report(false), pulled_, ++host_.last_file);
 }
 
 // What the specialist asked for can't be had.
@@ -247,34 +264,69 @@ void SeatFiles::cancel(const std::string& name) {
     if (put_ && put_name_ == name) cancel_job(put_);
 }
 
-void SeatFiles::ask_disk(const Bytes& question, Bytes again) {
-    seat_.path.send_channel(Channel::disk, question);
-    question_ = {std::move(again), Clock::now()};
+void SeatFiles::ask_disk(Bytes question, Bytes again) { ask({std::move(question), std::move(again)}); }
+
+void SeatFiles::ask(Question question) {
+    if (questions_.size() == most_waiting) return;
+    seat_.path.send_channel(Channel::disk, question.text);
+    questions_.push_back(std::move(question));
     move_files(host_);
 }
 
+// The first one, where the answer doesn't say which it is for.
+std::optional<SeatFiles::Question> SeatFiles::answered() {
+    if (questions_.empty()) return {};
+    auto question = std::move(questions_.front());
+    questions_.pop_front();
+    return question;
+}
+
+void SeatFiles::fetch(std::string path) {
+    if (wishes_.size() == most_waiting) return report(false).notice(std::string(other_file));
+    wishes_.push_back(std::move(path));
+    move_files(host_);
+}
+
+void SeatFiles::fetching_begins() {
+    std::erase_if(questions_, [](const Question& question) { return !question.fetches.empty(); });
+}
+
+// Older peers take one wish at a time, and drop the others without a word.
+void SeatFiles::fetch_next(Instant now) {
+    const bool asked = std::ranges::any_of(questions_, [](const auto& known) { return !known.fetches.empty(); });
+    if (wishes_.empty() || asked || put_ || checked_.expects_one(now) || older_.busy() || offers_.busy()) return;
+    const auto path = std::move(wishes_.front());
+    wishes_.pop_front();
+    const auto question = *proto::disk_pull(path);
+    ask({.text = question, .again = question, .fetches = proto::sent_name(path)});
+}
+
 std::optional<event::DiskList> SeatFiles::list_for_upload(const std::string& folder) {
-    if (!upload_folder_ && !question_) {
+    if (!upload_folder_ && std::ranges::none_of(questions_, &Question::for_upload)) {
         const auto question = *proto::disk_ask(folder);
-        ask_disk(question, question);
-        question_->for_upload = true;
+        ask({.text = question, .again = question, .for_upload = true});
     }
     return std::exchange(upload_folder_, {});
 }
 
 void SeatFiles::ask_again(Instant now) {
-    if (!question_ || now - question_->asked < answer_limit) return;
-    if (question_->times++ == most_questions) {
-        constexpr auto silent = "нет ответа";
-        if (std::exchange(question_, {})->for_upload && put_) put_->refused(silent);
-        return tell_admin(host_, seat_.user, disk_status_line(silent));
-    }
-    seat_.path.send_channel(Channel::disk, question_->again);
-    question_->asked = now;
+    std::erase_if(questions_, [&](Question& question) {
+        if (now - question.asked < answer_limit) return false;
+        if (question.times++ == most_questions) {
+            constexpr auto silent = "нет ответа";
+            if (question.for_upload && put_) put_->refused(silent);
+            tell_admin(host_, seat_.user, disk_status_line(silent));
+            return true;
+        }
+        seat_.path.send_channel(Channel::disk, question.again);
+        question.asked = now;
+        return false;
+    });
 }
 
 // A file goes on where it stopped once the session has a road again.
 void SeatFiles::excuse(Clock::duration away) {
+    for (auto& question : questions_) question.asked += away;
     checked_.excuse(away);
     if (send_) send_->excuse(away);
     if (content_) content_->excuse(away);
@@ -284,8 +336,12 @@ void SeatFiles::excuse(Clock::duration away) {
 
 bool SeatFiles::step(Instant now, Clock::duration since) {
     if (seat_.access.closing) end();
-    if (seat_.away()) excuse(since);
+    if (seat_.away() || since >= long_pause)
+        excuse(since);
+    else if (pull_ && elapsed(seat_.path.heard(), now) >= long_pause)
+        pull_->excuse_silence(since);
     ask_again(now);
+    fetch_next(now);
     checked_.step(now);
     if (!terms().files) revoke();  // the older ways ask the owner only when a file begins
     older_.step();
@@ -298,21 +354,22 @@ bool SeatFiles::step(Instant now, Clock::duration since) {
         cancel_job(content_);
         cancel_job(pull_);
         cancel_job(put_);
-        next_pull_.reset();
+        if (!std::exchange(next_pulls_, {}).empty()) refuse("передача отменена");
     }
     if (send_ && !send_->step(now)) send_.reset();
-    if (pull_ && !pull_->step(now)) pull_.reset();
-    if (!pull_ && next_pull_) start_pull(*std::exchange(next_pull_, {}));
+    const bool copies = seat_.clipboard.files_out.has_value();
+    if (!pull_ && !next_pulls_.empty()) start_pull();
+    if (pull_ && !pull_->step(now, !content_ && !copies)) pull_.reset();
     const auto stream = [&](std::optional<OlderSend>& job, std::string_view done) {
         const auto state = job ? job->step(now) : OlderSend::State::sending;
         if (state == OlderSend::State::sent) report(false).notice(std::string(done) + job->name());
         if (state != OlderSend::State::sending) job.reset();
     };
     // The peer takes one file at a time over the old channel.
-    if (!pull_ && !seat_.clipboard.files_out) stream(content_, "Файл ушёл: ");
+    if (!copies && !(pull_ && pull_->goes_older())) stream(content_, "Файл ушёл: ");
     stream(put_, "Положен: ");
-    return question_ || send_ || content_ || pull_ || put_ || checked_.busy() || older_.busy() || offers_.busy() ||
-           disk_.busy() || uploads_.busy();
+    return !questions_.empty() || !wishes_.empty() || !next_pulls_.empty() || send_ || content_ || pull_ || put_ ||
+           checked_.busy() || older_.busy() || offers_.busy() || disk_.busy() || uploads_.busy();
 }
 
 void SeatFiles::end() {
@@ -323,6 +380,11 @@ void SeatFiles::end() {
     leave(send_, send_ ? send_->name() : "");
     leave(content_, content_name_);
     leave(put_, put_name_);
+    for (const auto& question : std::exchange(questions_, {}))
+        if (!question.fetches.empty())
+            report(false).notice(fmt::format("Файл {}: {}", question.fetches, session_closed));
+    for (const auto& path : std::exchange(wishes_, {}))
+        report(false).notice(fmt::format("Файл {}: {}", proto::sent_name(path), session_closed));
     checked_.end();
 }
 

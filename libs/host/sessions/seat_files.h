@@ -1,5 +1,6 @@
 // Files that go over sessions: those of one in `SeatFiles`, and all in turn.
 #pragma once
+#include <deque>
 #include <optional>
 #include <string>
 
@@ -29,8 +30,9 @@ public:
     void put(const transfer::PutFile& file);  // viewer side
     void cancel(const std::string& name);     // whatever is sent under this name
     // Asks the peer for something of its disk. On a direct road the question or the answer may get lost: then `again`
-    // is asked, which does no harm when the question was heard.
-    void ask_disk(const Bytes& question, Bytes again);
+    // is asked, which does no harm when the question was heard. Both are about the folder that the answer lists.
+    void ask_disk(Bytes question, Bytes again);
+    void fetch(std::string path);  // from the peer's disk, in its turn
 
     bool may_send() const;  // to this peer
     bool sending() const { return send_.has_value(); }
@@ -46,7 +48,7 @@ public:
 private:
     void on(proto::disk::Page& message);
     void on(const proto::disk::Pull& message);
-    void start_pull(std::string path);
+    void start_pull();
     void refuse(std::string_view text);
     void on(const proto::disk::Deny& message);
     void on(const proto::disk::Fail& message);
@@ -64,6 +66,8 @@ private:
     transfer::OlderSend::Peer older_peer(proto::Channel channel);
     void take_shelf(std::vector<transfer::Path> files);
     void ask_again(Instant now);
+    void fetching_begins();
+    void fetch_next(Instant now);
     void excuse(Clock::duration away);
     std::optional<event::DiskList> list_for_upload(const std::string& folder);
 
@@ -80,18 +84,24 @@ private:
 
     std::optional<transfer::CheckedSend> send_;
     std::optional<transfer::OlderSend> content_;
+    transfer::Place sent_;                   // the peer takes one checked file at a time
     std::optional<transfer::PullJob> pull_;  // host side
-    std::optional<std::string> next_pull_;   // asked for right after it
+    std::string pulled_;                     // its path
+    std::deque<std::string> next_pulls_;     // older peers ask for several at once
     std::optional<transfer::OlderSend> put_;
     std::string content_name_, put_name_;
 
     struct Question {
-        Bytes again;
-        Instant asked;  // or since when nothing more of the answer came
+        Bytes text, again;
+        bool for_upload = false;       // the specialist has not asked it
+        std::string fetches = {};      // the name of that file
+        Instant asked = Clock::now();  // or since when nothing more of the answer came
         int times = 1;
-        bool for_upload = false;  // the specialist has not asked it
     };
-    std::optional<Question> question_;              // about the peer's disk, not answered yet
+    void ask(Question question);
+    std::optional<Question> answered();
+    std::deque<Question> questions_;                // about the peer's disk, not answered yet
+    std::deque<std::string> wishes_;                // files that are still to be fetched
     std::optional<event::DiskList> upload_folder_;  // the answer for an upload
 };
 

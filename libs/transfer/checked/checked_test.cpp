@@ -106,6 +106,54 @@ TEST_F(File2, BringsFilesThroughShortSilences) {
     }
 }
 
+// 20 Mbit/s and 60 ms there and back.
+TEST_F(File2, IsAsFastAsBeforeOnceARoadIsBack) {
+    there.width = 8;
+    there.queue = 130;
+    there.length = back.length = 10;
+    for (const double lost : {0.0, 0.002}) {
+        there.lost = back.lost = lost;
+        send(noise(50 << 20));
+        const auto arrives_in = [&](Clock::duration time) {
+            const auto before = confirmed();
+            run(time);
+            return double(confirmed() - before);
+        };
+        run(2s);
+        const auto usual = arrives_in(5s);
+        there.silent = back.silent = true;
+        for (const auto end = now + 8s; now < end; turn()) job->excuse(3ms);
+        there.silent = back.silent = false;
+        EXPECT_GT(arrives_in(5s), 0.8 * usual) << lost;
+        run();
+    }
+}
+
+// The source lies on a slow disk; `prepare_limit` is for one that no longer answers.
+TEST_F(File2, WaitsForASourceAsLongAsItIsBeingRead) {
+    std::atomic<int> rounds = 0;
+    std::atomic<bool> answers = true;
+    std::jthread disk;
+    const Worker worker = [&](std::move_only_function<void()> work) { disk = std::jthread(std::move(work)); };
+    const auto read = [&](const Stop& stop) -> Result<CheckedSend::Content> {
+        while (!stop.requested() && answers) ++rounds;
+        return fail("read");
+    };
+    job.emplace(CheckedSend::create(worker,
+                                    {[&](const File2Msg& message) { return there.send(message); }, [] { return 1; }},
+                                    sender_sees.report(), "slow", read, now)
+                    .value());
+    for (const auto end = now + 3min; now < end; now += 1s) {
+        const int before = rounds;
+        while (rounds < before + 2) std::this_thread::yield();
+        ASSERT_TRUE(turn());
+    }
+    answers = false;
+    disk.join();
+    EXPECT_FALSE(turn());
+    EXPECT_EQ(sender_sees.last(), "Файл slow: read");
+}
+
 TEST_F(File2, BringsTheNextFileWhenTheLastWasGivenUpUnheard) {
     send(noise(8 << 20));
     while (!confirmed()) ASSERT_TRUE(turn());
@@ -340,8 +388,10 @@ TEST_F(File2Answers, RefusesWhatTheSessionMayNotSend) {
     EXPECT_EQ(ask(Probe{{3}}), "?приём отозван или истёк срок");
     EXPECT_EQ(ask(Cancel{{5}}), "");
     EXPECT_EQ(offer({5}), "передача отменена");
-    for (std::uint8_t i = 6; i < 66; ++i) EXPECT_EQ(ask(Cancel{{i}}), "");
-    EXPECT_EQ(offer({66}), "предел квитанций; нужен новый сеанс");
+    // However many they are: of old ones nobody asks any more.
+    for (std::uint8_t i = 6; i < 200; ++i) EXPECT_EQ(ask(Cancel{{i}}), "");
+    EXPECT_EQ(offer({199}), "передача отменена");
+    EXPECT_EQ(offer({200}), "have 0");
 }
 
 }  // namespace

@@ -15,7 +15,7 @@ namespace {
 
 constexpr auto silence_limit = 60s;  // between two chunks
 constexpr auto given_up_after = 3s;  // ... if the peer then begins another file
-constexpr auto check_limit = 60s;    // for digest, unpacking and publishing
+constexpr auto reading_limit = 60s;  // until a file that was announced is offered, as older peers have it
 constexpr std::size_t most_receipts = 64;
 constexpr std::string_view cancelled = "передача отменена";
 
@@ -28,8 +28,20 @@ void CheckedReceiver::on_message(const File2Msg& message, Instant now) {
 }
 
 CheckedReceiver::Receipt* CheckedReceiver::receipt(const Id& id) {
-    const auto found = receipts_.find(id);
-    return found == receipts_.end() ? nullptr : &found->second;
+    const auto found = std::ranges::find(receipts_, id, &Receipt::id);
+    return found == receipts_.end() ? nullptr : &*found;
+}
+
+// The oldest that is settled gives way to it: only one at a time isn't.
+CheckedReceiver::Receipt& CheckedReceiver::new_receipt(const Id& id, Announced file) {
+    if (receipts_.size() == most_receipts)
+        receipts_.erase(std::ranges::find_if(receipts_, [](const auto& known) { return known.final.has_value(); }));
+    return receipts_.emplace_back(Receipt{id, std::move(file), {}, {}});
+}
+
+bool CheckedReceiver::expects_one(Instant now) const {
+    if (busy() || !probed_ || now - probed_->at >= reading_limit) return busy();
+    return std::ranges::find(receipts_, probed_->id, &Receipt::id) == receipts_.end();
 }
 
 // The one that may be sent now, if it is this.
@@ -57,8 +69,8 @@ void CheckedReceiver::settle(Receipt& receipt, const Fail& failure) {
     receipt.progress.reset();
 }
 
-void CheckedReceiver::on(const Probe& message, Instant) {
-    probed_ = true;
+void CheckedReceiver::on(const Probe& message, Instant now) {
+    probed_ = {message.id, now};
     reply_(Ready{message.id});
 }
 
@@ -76,8 +88,7 @@ void CheckedReceiver::on_offer(const Id& id, Announced file, Instant now) {
         if (arriving(id)) reply_(Have{id, receive_->chunks.done()});
         return;
     }
-    if (receipts_.size() == most_receipts) return refuse(id, "предел квитанций; нужен новый сеанс");
-    const auto& accepted = receipts_.emplace(id, Receipt{std::move(file), {}, {}}).first->second.file;
+    const auto& accepted = new_receipt(id, std::move(file)).file;
     if (const auto* reason = refusal(accepted)) return fail_transfer(id, reason);
     // Whoever still sends repeats himself sooner. An older peer says only once that he has given up.
     if (receive_ && now - receive_->active >= given_up_after) {
@@ -85,7 +96,7 @@ void CheckedReceiver::on_offer(const Id& id, Announced file, Instant now) {
         receive_.reset();
         fail_transfer(last, cancelled);
     }
-    auto place = intake_.take_place();
+    auto place = intake_.place.take();
     if (!place) return fail_transfer(id, "другой файл ещё принимается");
     receive_.emplace(Receive{id, std::move(place), intake_.new_file(), {}, now});
 }
@@ -146,7 +157,7 @@ void CheckedReceiver::on(const Commit& message, Instant now) {
 
 void CheckedReceiver::start_check(Instant now) {
     const auto check = [file = receipt(receive_->id)->file, folder = intake_.folder, limit = intake_.terms().size](
-                           Staged& staged, const std::stop_token& stop) -> Result<Path> {
+                           Staged& staged, const Stop& stop) -> Result<Path> {
         const auto digest = hash_transfer(reader_of(staged.handle()), file.size, stop);
         if (!digest) return qz::fail(digest.error());
         if (*digest != file.sha256) return qz::fail("SHA-256 не совпал");
@@ -166,7 +177,7 @@ void CheckedReceiver::on(const Cancel& message, Instant now) {
     const auto& id = message.id;
     if (check_) step_check(now);  // it may have been published already
     const auto* known = receipt(id);
-    if (!known && receipts_.size() < most_receipts) receipts_[id].final = failure(id, cancelled);
+    if (!known) new_receipt(id, {}).final = failure(id, cancelled);
     if (!known || known->final) return;
     if (receive_ && receive_->id == id) receive_.reset();
     if (check_ && check_->id == id) check_.reset();
@@ -207,7 +218,7 @@ void CheckedReceiver::step_check(Instant now) {
         intake_.report.notice(std::string(sentence::file_lies) + published->string());
         known.final = Published{id, known.file.size, known.file.sha256};
         reply_(*known.final);
-    } else if (!intake_.terms().checked || now - check_->started >= check_limit) {
+    } else if (!intake_.terms().checked || now - check_->started >= check_limit(known.file.size)) {
         check_.reset();
         fail_transfer(id, "проверка отозвана или истёк срок");
     }

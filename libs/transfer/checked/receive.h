@@ -1,7 +1,7 @@
 // Receives files and folders by version 2 of file transfer: checked by their digest, and confirmed once they lie under
 // their final name. A lost message costs nothing, and whatever is asked again gets the same answer again.
 #pragma once
-#include <map>
+#include <list>
 #include <optional>
 
 #include "proto/files.h"
@@ -23,6 +23,8 @@ public:
     // Answers what has been done meanwhile, and ends what takes too long or is no longer allowed. Every 20 ms or so.
     void step(Instant now = Clock::now());
     bool busy() const { return receive_ || check_; }
+    // A file comes, or the peer has announced one and may still be reading it.
+    bool expects_one(Instant now = Clock::now()) const;
     // So long the peer could not be reached: that time does not count.
     void excuse(Clock::duration away) {
         if (receive_) receive_->active += away;
@@ -43,6 +45,7 @@ private:
         bool operator==(const Announced&) const = default;
     };
     struct Receipt {
+        Id id;
         Announced file;
         std::optional<Progress> progress;  // while it arrives, once the peer knows that it may send
         std::optional<File2Msg> final;     // the outcome; later ones don't change it
@@ -75,6 +78,7 @@ private:
     void step_receive(Instant now);
     void step_check(Instant now);
     Receipt* receipt(const Id& id);
+    Receipt& new_receipt(const Id& id, Announced file);
     Receipt* arriving(const Id& id);
     void settle(Receipt& receipt, const proto::file2::Fail& failure);
     void refuse(const Id& id, std::string_view reason);
@@ -83,8 +87,12 @@ private:
     Intake& intake_;
     std::function<void(const File2Msg&)> reply_;
     std::function<bool()> gate_;
-    bool probed_ = false;
-    std::map<Id, Receipt> receipts_;
+    struct Probed {
+        Id id;
+        Instant at;
+    };
+    std::optional<Probed> probed_;  // last
+    std::list<Receipt> receipts_;   // the oldest first
     std::optional<Receive> receive_;
     std::optional<Check> check_;
 };

@@ -12,10 +12,10 @@ using namespace proto::file2;
 
 namespace {
 
-constexpr auto repeat_after = 400ms;     // a question without an answer
-constexpr auto answer_limit = 10s;       // to the probe, to the offer, and between two confirmations
-constexpr auto prepare_limit = 60s;      // for packing and reading the source
-constexpr auto publication_limit = 70s;  // the peer may check for 60 s
+constexpr auto repeat_after = 400ms;   // a question without an answer
+constexpr auto answer_limit = 10s;     // to the probe, to the offer, and between two confirmations
+constexpr auto prepare_limit = 60s;    // for packing and reading the source, while neither gets on
+constexpr auto later_than_peer = 10s;  // with the question whether it was published
 
 }  // namespace
 
@@ -95,12 +95,20 @@ Result<CheckedSend::Step> CheckedSend::advance(Instant now) {
     if (accepted_ && flow_->done()) return ask_for_publication(now);
 
     if (!content_) {
-        if (!preparing_.ready() && now - started_ >= prepare_limit) return fail("истёк срок чтения SHA исходника");
+        if (preparing_.gets_on()) progressed_ = now;
+        if (!preparing_.ready() && now - progressed_ >= prepare_limit) return fail("истёк срок чтения SHA исходника");
         if (!preparing_.ready()) return Step::go_on;
         if (auto taken = take_source(now); !taken) return fail(taken.error());
     }
-    if (now - progressed_ >= answer_limit)
+    if (!place_) place_ = peer_.place();
+    if (!place_) {
+        progressed_ = now;
+        return Step::go_on;
+    }
+    if (now - progressed_ >= answer_limit) {
+        if (flow_->waits_for_disk()) return fail("файл не прочитался");
         return fail(accepted_ ? "подтверждения байтов не получены" : "ответ Have не получен");
+    }
     if (!accepted_) {
         offer(now);
         return Step::go_on;
@@ -144,7 +152,8 @@ Result<CheckedSend::Step> CheckedSend::ask_for_publication(Instant now) {
         confirmed_ = now;
         asked_.reset();
     }
-    if (now - *confirmed_ >= publication_limit) return fail("публикация не подтверждена: результат неизвестен");
+    if (now - *confirmed_ >= check_limit(content_->source.size) + later_than_peer)
+        return fail("публикация не подтверждена: результат неизвестен");
     if (due(now) && peer_.send(Commit{id_})) committed_ = true;
     return Step::go_on;
 }
@@ -170,8 +179,7 @@ void CheckedSend::offer(Instant now) {
 
 namespace {
 
-Result<CheckedSend::Content> pack(const Path& folder, const FileRights& rights, const Path& staging,
-                                  const std::stop_token& stop) {
+Result<CheckedSend::Content> pack(const Path& folder, const FileRights& rights, const Path& staging, const Stop& stop) {
     const auto held = platform::make_folders(staging);
     if (!held) return fail(held.error());
     auto archive = platform::create_nameless_file(*held);
@@ -193,7 +201,7 @@ Result<CheckedSend::Content> open(const Path& path, const FileRights& rights) {
 }  // namespace
 
 CheckedSend::Prepare prepare_path(Path path, FileRights rights, Path staging) {
-    return [=](const std::stop_token& stop) -> Result<CheckedSend::Content> {
+    return [=](const Stop& stop) -> Result<CheckedSend::Content> {
         const auto is_folder = rights.run([&]() -> Result<bool> {
             std::error_code ignored;
             return std::filesystem::is_directory(path, ignored);

@@ -21,6 +21,8 @@ public:
     struct Peer {
         std::function<bool(const File2Msg&)> send;  // false: not sent
         std::function<std::size_t()> room;          // how many messages would be taken now
+        // The peer takes one file at a time: null while that is another one.
+        std::function<std::shared_ptr<const void>()> place = [] { return std::make_shared<const char>(); };
     };
     struct Content {
         Source source;
@@ -28,7 +30,7 @@ public:
         std::optional<std::uint32_t> files = {};  // of a folder, which is sent as its archive
     };
     // May block.
-    using Prepare = std::move_only_function<Result<Content>(const std::stop_token&)>;
+    using Prepare = std::move_only_function<Result<Content>(const Stop&)>;
 
     static Result<CheckedSend> create(const Worker& worker, Peer peer, Report report, std::string name, Prepare prepare,
                                       Instant now = Clock::now());
@@ -43,6 +45,7 @@ public:
 
     const std::string& name() const { return name_; }
     bool peer_ready() const { return answers_.ready; }  // the peer knows this way
+    bool offered() const { return offered_; }
     bool all_sent() const { return confirmed_.has_value(); }
     const std::string& failure() const { return failure_; }  // that the peer has not told of
 
@@ -70,6 +73,8 @@ private:
     std::optional<Content> content_;
     std::optional<Progress> progress_;  // from then on
     std::optional<Outflow> flow_;
+
+    std::shared_ptr<const void> place_;  // while the peer deals with this file
 
     // Since the last step
     struct {

@@ -42,10 +42,13 @@ struct OlderWays : test::PersonHere, testing::Test {
     bool loses_start = false;
     bool says_nothing = false;  // the receiver, whatever happens to the file
     int lossy_tries = 0;
+    std::size_t shown = 0;  // entries of a folder that has more
 
     std::optional<event::DiskList> list() {
         if (says_nothing) there.lost = lossy_tries-- > 0 ? 0.3 : 0;
         event::DiskList found;
+        if (shown) found.rows.resize(shown);
+        if (shown) return found;
         for (const auto& file : fs::directory_iterator(scratch / "incoming"))
             if (file.is_regular_file()) found.rows.push_back({file.path().filename(), false, file.file_size()});
         return found;
@@ -157,6 +160,16 @@ TEST_F(OlderWays, GiveUpOnARoadThatTakesNothingMore) {
         EXPECT_EQ(sender_sees.log.back(), "data.txt 1048576 failed");
         EXPECT_EQ(cancelled, from_the_start ? 0 : 1);
     }
+}
+
+// Whether it lies there can't be seen in a listing that was cut.
+TEST_F(OlderWays, GoOnceIntoAFolderOfHundreds) {
+    confirms = false;
+    for (int i = 0; i < 500; ++i) test::write_text(scratch / "incoming" / std::to_string(i), "");
+    shown = 400;
+    put(content, scratch / "incoming");
+    EXPECT_EQ(run_put(), sent);
+    EXPECT_THAT(receiver_sees.log, ElementsAre("local.txt 30000 ok"));
 }
 
 TEST_F(OlderWays, BringAFileToOlderPeers) {

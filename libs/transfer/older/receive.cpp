@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "base/text.h"
 #include "channel/sentences.h"
 
 namespace qz::transfer {
@@ -37,7 +38,7 @@ Result<> Arrival::add(Intake& intake, std::uint64_t offset, ByteView piece, Inst
 
 Publishing::Publishing(Arrival arrival, bool keep)
     : progress_(std::move(arrival.progress)),
-      path_(std::move(arrival.file).finish([name = progress_.name(), keep](Staged& staged, const std::stop_token&) {
+      path_(std::move(arrival.file).finish([name = progress_.name(), keep](Staged& staged, const Stop&) {
           auto path = staged.publish(name);
           if (!path && keep) staged.keep();
           return path;
@@ -139,23 +140,27 @@ void OlderFileReceiver::start(std::uint32_t id, const std::string& name, std::ui
     const auto terms = intake_.terms();
     const bool room = intake_.has_room(size);
     if (!room) intake_.tell_limit();
-    if (terms.files && !fits(terms, size)) confirm_(proto::disk::Fail{size_refused});  // a Deny says no reason
-    if (!terms.files || !fits(terms, size) || !room) return reply_(proto::file::Deny{});
+    if (!terms.files) return reply_(proto::file::Deny{});
+    if (!room || !fits(terms, size)) return refuse(room ? size_refused : session_full);
     arrival_.emplace(intake_, intake_.new_file(), proto::file_name(name), size, now);
     confirm_(proto::disk::Have{arrival_->progress.name(), 0});
 }
 
-void OlderFileReceiver::drop() {
-    arrival_.reset();
+// A Deny says no reason.
+void OlderFileReceiver::refuse(std::string_view reason) const {
+    confirm_(proto::disk::Fail{std::string(first_chars(reason, 80))});
     reply_(proto::file::Deny{});
+}
+
+void OlderFileReceiver::drop(std::string_view reason) {
+    arrival_.reset();
+    intake_.report.notice(std::string(reason));
+    refuse(reason);
 }
 
 void OlderFileReceiver::on(const proto::file::Chunk& message, Instant now) {
     if (!arrival_ || message.id != id_ || arrival_->file.behind()) return;
-    if (auto added = arrival_->add(intake_, message.offset, message.data, now); !added) {
-        intake_.report.notice(added.error().text);
-        return drop();
-    }
+    if (auto added = arrival_->add(intake_, message.offset, message.data, now); !added) return drop(added.error().text);
     confirm_(arrival_->ack());
 }
 
@@ -172,8 +177,8 @@ void OlderFileReceiver::on(const proto::file::End& message) {
         return;
     }
     // A part of it was lost, or its start, or the answer to that.
-    if (arrival_) intake_.report.notice(std::string(not_written));
-    drop();
+    if (arrival_) return drop(not_written);
+    reply_(proto::file::Deny{});
 }
 
 void OlderFileReceiver::on(const proto::disk::Abort& message) {
@@ -184,10 +189,7 @@ void OlderFileReceiver::on(const proto::disk::Abort& message) {
 
 void OlderFileReceiver::step() {
     if (arrival_)
-        if (auto state = arrival_->file.state(); !state) {
-            intake_.report.notice(state.error().text);
-            drop();
-        }
+        if (auto state = arrival_->file.state(); !state) drop(state.error().text);
     while (!publishing_.empty() && publishing_.front().file.ready()) {
         auto& [id, file, for_clipboard] = publishing_.front();
         const auto path = file.take(intake_);
@@ -200,7 +202,7 @@ void OlderFileReceiver::step() {
                                    : path.error().text);
         if (path && for_clipboard) on_shelf_.push_back(*path);
         if (!path) {
-            reply_(proto::file::Deny{});
+            refuse(path.error().text);
             if (settled_ == id) settled_.reset();
         }
         publishing_.pop_front();
@@ -227,7 +229,7 @@ void OlderOfferReceiver::on(const proto::disk::FileStart& message, Instant now) 
         if (message.size == arrival_->progress.size()) return answer(proto::disk_have(name, arrival_->done()));
         return reply_(proto::disk_fail("размер передаваемого файла изменился"));
     }
-    auto place = intake_.take_place();
+    auto place = intake_.place.take();
     if (!place) return reply_(proto::disk_fail("другой файл ещё принимается"));
     if (names_.size() == most_offers || names_.contains(name))
         return reply_(proto::disk_fail("старый протокол: повтор имени; нужен новый сеанс"));

@@ -98,7 +98,8 @@ public:
 
 private:
     void start(std::uint32_t id, const std::string& name, std::uint64_t size, bool for_clipboard, Instant now);
-    void drop();
+    void refuse(std::string_view reason) const;
+    void drop(std::string_view reason);
 
     Intake& intake_;
     std::function<void(const proto::FileMsg&)> reply_;

@@ -54,7 +54,7 @@ OlderSend::OlderSend(const Worker& worker, Peer peer, const Report& report, Open
       peer_(std::move(peer)),
       report_(report),
       make_form_(std::move(form)),
-      opening_(worker, [open = std::move(open)](const std::stop_token&) { return open(); }) {}
+      opening_(worker, [open = std::move(open)](const Stop&) { return open(); }) {}
 
 OlderSend::State OlderSend::step(Instant now) {
     if (!refusal_ && !flow_ && turn_ && now - *turn_ < turn_period) return State::sending;
@@ -87,16 +87,21 @@ void OlderSend::cancel() {
 Result<OlderSend::State> OlderSend::advance(Instant now) {
     if (refusal_) return fail(*refusal_);
     if (laid_down_) return State::sent;
+    if (opening_ && !opening_.ready()) {
+        if (moved_ == Instant()) moved_ = now;
+        if (now - moved_ >= standstill_limit) return fail("файл не открылся");
+        return State::sending;
+    }
     if (opening_) {
-        if (!opening_.ready()) return State::sending;
         auto source = opening_.take();
         if (!source) return fail(source.error());
         form_ = make_form_(source_.emplace(std::move(*source)));
         moved_ = now;
     }
     const bool under_way = !ended_ || (flow_ && !flow_->done());
+    const bool unread = flow_ ? flow_->waits_for_disk() : reading_ && !reading_.ready();
     if (under_way && now - moved_ >= standstill_limit)
-        return fail(flow_ ? "подтверждения байтов не получены" : "файл не ушёл");
+        return fail(unread ? "файл не прочитался" : flow_ ? "подтверждения байтов не получены" : "файл не ушёл");
     if (!progress_) {
         if (form_.start && !peer_.room()) return State::sending;
         if (!form_.start || !peer_.send(*form_.start)) return fail("файл не начался");
@@ -179,7 +184,7 @@ Result<> OlderSend::send_pieces(Instant now) {
 
 void OlderSend::read_on() {
     const auto size = std::min<std::uint64_t>(source_->size - sent_, pieces_a_turn * form_.piece_size);
-    reading_ = {worker_, [read = source_->read, from = sent_, size](const std::stop_token&) -> Result<Bytes> {
+    reading_ = {worker_, [read = source_->read, from = sent_, size](const Stop&) -> Result<Bytes> {
                     auto block = read(from, size);
                     if (block && block->size() < size) return fail("файл стал короче");
                     return block;
@@ -199,9 +204,9 @@ Result<OlderSend::State> OlderSend::finish(Instant now) {
 // Who has lost a piece may have dropped it without a word.
 Result<OlderSend::State> OlderSend::look_for_it(Instant now) {
     if (!form_.count) return State::sent;
-    const auto count = form_.count();
-    if (!count) return State::sending;
-    if (*count > *before_) return State::sent;
+    const auto found = form_.count();
+    if (!found) return State::sending;
+    if (found->files > before_->files || !found->all || !before_->all) return State::sent;
     if (tries_++ == most_tries) return fail("не дошёл");
     if (!peer_.send(*form_.start)) return fail("файл не ушёл");
     started_ = start_sent_ = moved_ = now;
@@ -222,10 +227,13 @@ OlderSend put_job(const Worker& worker, OlderSend::Peer peer, const Report& repo
     };
     const auto form = [folder = file.remote_folder, list = std::move(list)](const Source& source) {
         auto form = upload_form(folder, source);
-        form.count = [list, size = source.size]() -> std::optional<std::size_t> {
+        form.count = [list, size = source.size]() -> std::optional<OlderForm::Found> {
             const auto found = list();
             if (!found) return {};
-            return std::ranges::count_if(found->rows, [&](const auto& row) { return !row.dir && row.size == size; });
+            const auto& rows = found->rows;
+            const auto files =
+                std::ranges::count_if(rows, [&](const auto& row) { return !row.dir && row.size == size; });
+            return OlderForm::Found{std::size_t(files), rows.size() < most_rows};
         };
         return form;
     };

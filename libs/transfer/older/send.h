@@ -23,8 +23,12 @@ struct OlderForm {
     std::function<Bytes(std::uint32_t offset, ByteView piece)> piece;
     Bytes end;
     std::optional<Bytes> cancel;  // goes over the disk channel
-    // How many files of this size the peer has where it goes. Asks the peer; nothing until it has answered.
-    std::function<std::optional<std::size_t>()> count = {};
+    // The files of this size that the peer has where it goes. Asks the peer; nothing until it has answered.
+    struct Found {
+        std::size_t files;
+        bool all;  // else there may be more
+    };
+    std::function<std::optional<Found>()> count = {};
 };
 OlderForm file_form(std::uint32_t number, const Source& source);                // for the old file channel
 OlderForm upload_form(const std::string& remote_folder, const Source& source);  // for the remote disk
@@ -92,9 +96,9 @@ private:
     Pending<Result<Bytes>> reading_;
     Bytes block_;  // read and not sent yet, from block_done_ on
     std::size_t block_done_ = 0;
-    std::optional<Instant> ended_;       // when the end was first sent
-    Instant end_sent_;                   // ... and last
-    std::optional<std::size_t> before_;  // files of this size that were there
+    std::optional<Instant> ended_;  // when the end was first sent
+    Instant end_sent_;              // ... and last
+    std::optional<OlderForm::Found> before_;
     int tries_ = 1;
     std::optional<std::string> refusal_;
     std::string failure_;

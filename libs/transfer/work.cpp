@@ -1,0 +1,76 @@
+#include "transfer/work.h"
+
+#include <condition_variable>
+#include <deque>
+#include <mutex>
+
+#include "diag/log.h"
+#include "diag/tasks.h"
+
+namespace qz::transfer {
+namespace {
+
+using Work = std::move_only_function<void()>;
+
+constexpr auto idle_limit = std::chrono::seconds(5);  // of a thread: the next piece of a file comes sooner
+
+std::atomic<int> unfinished = 0;  // pieces of work, on all threads
+
+struct Threads {
+    explicit Threads(std::size_t most) : most(most) {}
+
+    const std::size_t most;
+    std::mutex mutex;
+    std::condition_variable news;
+    std::deque<Work> waiting;
+    std::size_t running = 0, idle = 0;
+};
+
+void run(Threads& threads) {
+    std::unique_lock lock(threads.mutex);
+    for (;;) {
+        ++threads.idle;
+        threads.news.wait_for(lock, idle_limit, [&] { return !threads.waiting.empty(); });
+        --threads.idle;
+        if (threads.waiting.empty()) break;
+        auto work = std::move(threads.waiting.front());
+        threads.waiting.pop_front();
+        lock.unlock();
+        work();
+        work = {};
+        --unfinished;
+        lock.lock();
+    }
+    --threads.running;
+}
+
+void add(const std::shared_ptr<Threads>& threads, Work work) {
+    const std::lock_guard lock(threads->mutex);
+    ++unfinished;
+    threads->waiting.push_back(std::move(work));
+    threads->news.notify_one();
+    if (threads->idle >= threads->waiting.size() || threads->running == threads->most) return;
+    try {
+        start_thread("файлы", [threads] { run(*threads); }).detach();
+        ++threads->running;
+    } catch (const std::system_error& error) {
+        diag("поток для файлов не создан: {}", error.what());  // the next piece of work tries it again
+    }
+}
+
+}  // namespace
+
+Worker own_threads(std::size_t most) {
+    return [threads = std::make_shared<Threads>(most)](Work work) { add(threads, std::move(work)); };
+}
+
+bool own_threads_rest(std::chrono::milliseconds limit) {
+    const auto end = std::chrono::steady_clock::now() + limit;
+    while (unfinished) {
+        if (std::chrono::steady_clock::now() >= end) return false;
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    }
+    return true;
+}
+
+}  // namespace qz::transfer
