@@ -35,7 +35,9 @@ void code_card(Ui& ui, const Request& request, const WindowState& state) {
         });
         label(ui, "Пока вы не ответили, экран не виден.", {.font = {13}, .colour = colour});
     });
-    if (comes_later) tell_once(ui, text);
+    if (comes_later) return tell_once(ui, text);
+    const std::chrono::duration<double> left = request.code_awaited_until - Clock::now();
+    ui.window.settles_at = std::max(ui.window.settles_at, ui.window.now + left.count() + 0.3);
 }
 
 constexpr std::uint32_t usual = policy::view | policy::control | policy::files | policy::clipboard;

@@ -103,11 +103,12 @@ void ClientWindow::hide() {
     leaving_ = true;
     tray_.find([this](bool there) {
         if (!std::exchange(leaving_, false)) return;
-        // Where nothing hears the person's keys, Alt+Tab has to find the button that ends a session.
-        const bool is_way_out = !state_.sessions.empty() && !platform::OwnKeyboard::can_be_heard();
-        there && !is_way_out ? window_.hide() : window_.showMinimized();
+        there && !is_way_out() ? window_.hide() : window_.showMinimized();
     });
 }
+
+// Where nothing hears the person's keys, Alt+Tab has to find the button that ends a session.
+bool ClientWindow::is_way_out() const { return !state_.sessions.empty() && !platform::OwnKeyboard::can_be_heard(); }
 
 void ClientWindow::quit() { QApplication::exit(); }
 
@@ -401,6 +402,7 @@ void ClientWindow::look_for_end() {
     window_.repaint_after(0.5);
     if (window_.now < looked_at_ + 0.4) return;
     looked_at_ = window_.now;
+    if (!window_.isVisible() && is_way_out()) window_.showMinimized();
     const QRect button = window_.place_of(QStringLiteral("end"));
     if (button.isEmpty() || !window_.isVisible() || window_.isMinimized()) return;
     const double scale = window_.devicePixelRatioF();

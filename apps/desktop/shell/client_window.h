@@ -30,6 +30,7 @@ private:
     void draw(ui::Ui& ui);
     void take_keys(ui::Ui& ui, bool covered);
     void hide();
+    bool is_way_out() const;
 
     // What the person did in the last frame
     void carry_out(Done done);
