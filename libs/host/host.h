@@ -93,10 +93,11 @@ struct Host {
     std::shared_ptr<LocalAttempt> attempt;  // the newest one that a program numbered
     updates::Updater updater;
     DesktopFeed feed;
-    bool input_off = false;   // the person's own, as everybody was told
-    bool taken_back = false;  // ... by him, just now
-    bool dark = false;        // his screens shall be black
-    bool unseen = false;      // nobody can see them, as he was told
+    bool input_off = false;                   // the person's own, as everybody was told
+    bool taken_back = false;                  // ... by him, just now
+    std::optional<Instant> hands_rest_until;  // those of the specialists since then, also of who comes in later
+    bool dark = false;                        // his screens shall be black
+    bool unseen = false;                      // nobody can see them, as he was told
     struct MissingWindow {
         std::uint64_t logon;  // whose
         Instant since, opened{};
@@ -120,6 +121,11 @@ struct Host {
     int items_in_hand = 0;
     Clock::duration rang{};  // without an answer, since somebody was last at work
     Inbox<proto::Wire> unanswered;
+    struct Questions {
+        std::deque<std::string> waiting;
+        int under_way = 0;
+    };
+    std::map<std::uint32_t, Questions> questions;  // of each user, about other PCs
     std::vector<proto::Wire> mentions;
     Signal mentioned;
     Signal begun;         // a session or a file for many PCs: the clocks that only they need stood still without any

@@ -20,6 +20,7 @@ namespace {
 constexpr int passes = 3;
 constexpr auto pass_time = 500ms;
 constexpr std::size_t max_reply = 256, max_name = 160;
+constexpr std::size_t most_found = 500;  // anybody can invent PCs
 
 constexpr auto answer_time = 2s;
 constexpr auto question_time = 600ms;
@@ -86,9 +87,9 @@ Task<std::vector<event::LanHostInfo>> discover(std::optional<Endpoint> own) {
             const bool same_pc = host->from.address().is_loopback() || (own_mac && host->mac == own_mac);
             if (own && same_pc && host->from.port() == own->port()) continue;
             const auto known = std::ranges::find_if(hosts, [&](const Host& other) { return host->same_pc(other); });
-            if (known == hosts.end())
-                hosts.push_back(*host);
-            else if (host->better_than(*known))
+            if (known == hosts.end()) {
+                if (hosts.size() < most_found) hosts.push_back(*host);
+            } else if (host->better_than(*known))
                 *known = *host;
         }
     }

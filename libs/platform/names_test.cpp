@@ -143,7 +143,11 @@ TEST_F(Names, A_name_belongs_to_one_process_until_it_ends) {
 
 TEST_F(Names, Shared_memory_is_written_by_one_side_and_read_by_the_other) {
     const auto name = "Global\\frames-" + std::to_string(getpid());
+    const auto planted =
+        "/dev/shm/qz-" + std::to_string(getpid());  // anybody can put one there, and nobody writes to it
+    ASSERT_EQ(mkfifo(planted.c_str(), 0666), 0);
     auto ours = SharedMemory::create(name, 100'000, 1).value();
+    unlink(planted.c_str());
     EXPECT_EQ(SharedMemory::create(name, 10).error().code, exists);
     EXPECT_THAT(ours.bytes(), Each(0));
     auto theirs = SharedMemory::open(name, 100'000).value();

@@ -76,7 +76,7 @@ Task<> run(Host&, const HostCmd& from, command::AddressRemove& wish);
 Task<> run(Host&, const HostCmd& from, command::GroupPut& wish);
 Task<> run(Host&, const HostCmd& from, command::GroupRemove& wish);
 Task<> run(Host&, const HostCmd& from, command::Journal& wish);
-Task<> run(Host&, const HostCmd& from, command::HostInfo& wish);
+void run(Host&, const HostCmd& from, command::HostInfo& wish);
 void run(Host&, const HostCmd& from, command::Wake& wish);
 void run(Host&, const HostCmd& from, command::DiscoverLan& wish);
 void run(Host&, const HostCmd& from, command::WakeLan& wish);

@@ -14,6 +14,7 @@ namespace wire = proto::wire;
 
 constexpr std::size_t longest_number = 32;
 constexpr auto facts_patience = 4s;
+constexpr int asked_at_once = 16;  // for each user
 
 event::HostInfo facts(std::string number, const std::optional<Result<proto::Wire>>& answer) {
     event::HostInfo facts{std::move(number), {}, 0, {}};
@@ -27,6 +28,18 @@ event::HostInfo facts(std::string number, const std::optional<Result<proto::Wire
     const auto reason = refusal(*answer);
     if (reason != proto::wire::unknown_request && reason != proto::wire::no_facts) facts.error = reason;
     return facts;
+}
+
+Task<> ask_for_facts(Host& host, std::uint32_t user) {
+    auto& questions = host.questions[user];
+    ++questions.under_way;
+    while (!questions.waiting.empty()) {
+        auto number = std::move(questions.waiting.front());
+        questions.waiting.pop_front();
+        const auto answer = co_await within(facts_patience, host.server.call(wire::HostInfoReq{number}));
+        fanout_admin(host.programs, user, facts(std::move(number), answer));
+    }
+    --questions.under_way;
 }
 
 // The network card's address that the PC with the number told in an earlier session.
@@ -59,14 +72,14 @@ void wake_up(Host& host, const HostCmd& from, const Result<wake::Mac>& mac) {
 
 }  // namespace
 
-Task<> run(Host& host, const HostCmd& from, command::HostInfo& wish) {
+void run(Host& host, const HostCmd& from, command::HostInfo& wish) {
     std::string number(trim(wish.target));
-    if (number.empty() || number.size() > longest_number) {
-        fanout_admin(host.programs, from.user(), event::HostInfo{std::move(number), {}, 0, "номер не подходит"});
-        co_return;
-    }
-    const auto answer = co_await within(facts_patience, host.server.call(wire::HostInfoReq{number}));
-    fanout_admin(host.programs, from.user(), facts(std::move(number), answer));
+    if (number.empty() || number.size() > longest_number)
+        return fanout_admin(host.programs, from.user(), event::HostInfo{std::move(number), {}, 0, "номер не подходит"});
+    auto& [waiting, under_way] = host.questions[from.user()];
+    if (std::ranges::count(waiting, number)) return;  // all programs of his hear the answer
+    waiting.push_back(std::move(number));
+    if (under_way < asked_at_once) host.tasks.spawn("facts", ask_for_facts(host, from.user()));
 }
 
 Task<> run(Host& host, const HostCmd& from, command::Journal&) {

@@ -33,8 +33,10 @@ TEST_F(OwnHandTest, NothingIsGivenWhileASpecialistsHandIsAtWork) {
     EXPECT_FALSE(passes());
     pass(1s);
     hand(PointerMove{1, 1});
-    hand(Wheel{120, 1, 1});
     EXPECT_TRUE(passes());
+    hand(Wheel{120, 1, 1});
+    EXPECT_FALSE(passes());
+    pass(1s);
     for (const auto& [down, up] :
          {std::pair<proto::InputEvent, proto::InputEvent>(Button{1, true, 1, 1}, Button{1, false, 1, 1}),
           {Key{' ', true}, Key{' ', false}}}) {

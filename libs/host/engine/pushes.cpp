@@ -112,7 +112,7 @@ void take_request(Host& host, wire::Incoming& request) {
     const bool has_password = host.access_hash.has_value();
     if (!has_password) drop_question_of(host, requester, session);
     const bool may_wait = !host.seats.all_at_work() || drop_dead_session(host, requester);
-    auto* seat = may_wait ? ensure_in(host, session) : nullptr;
+    auto* seat = may_wait ? ensure_in(host, session, known) : nullptr;
     if (!seat) {
         tell_refusal(host, fmt::format("Подключение {} отклонено: на ПК уже три сеанса", request.specialist_public_id));
         return turn_away(host, session);

@@ -73,6 +73,7 @@ void Seat::note_activity() {
 void Seat::apply_input(const proto::InputEvent& event) {
     namespace input = proto::input;
     const bool presses = std::holds_alternative<input::Key>(event) || std::holds_alternative<input::Button>(event) ||
+                         std::holds_alternative<input::Wheel>(event) ||
                          std::holds_alternative<input::SecureAttention>(event);
     if (presses) host_.peer_pressed = Clock::now();
     const bool moves = held.note(event);

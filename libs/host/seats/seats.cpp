@@ -63,7 +63,7 @@ bool Seats::all_at_work() const {
     return std::ranges::count_if(incoming, &Seat::let_in) >= std::ptrdiff_t(most_at_work);
 }
 
-Seat* Seats::gives_way() const {
+Seat* Seats::gives_way(bool to_known) const {
     std::map<std::string_view, int> in_line;
     const Seat* on_screen = nullptr;
     for (const auto& seat : incoming) {
@@ -78,8 +78,8 @@ Seat* Seats::gives_way() const {
     };
     Seat* first = nullptr;
     for (auto& seat : incoming)
-        if (!seat.access.admitted && !seat.access.factor_asked && &seat != on_screen &&
-            (!first || order(seat) < order(*first)))
+        if (!seat.access.admitted && !seat.access.factor_asked && (to_known || !seat.access.judging) &&
+            &seat != on_screen && (!first || order(seat) < order(*first)))
             first = &seat;
     return first;
 }

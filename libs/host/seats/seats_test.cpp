@@ -33,5 +33,15 @@ TEST_F(SeatsTest, WhoCallsOverAndOverPushesNobodyElseOutOfTheLine) {
     EXPECT_TRUE(waits(0) && waits(11) && waits(12) && waits(13));
 }
 
+TEST_F(SeatsTest, WhosePasswordIsJudgedGivesWayToKnownDevicesOnly) {
+    call(1, "honest").access.judging = true;
+    for (int i = 10; i < 50; ++i) call(i, std::to_string(i));
+    EXPECT_TRUE(waits(1));
+    for (auto& seat : pc.host.seats.incoming) seat.access.judging = true;
+    EXPECT_FALSE(ensure_in(pc.host, "stranger"));
+    EXPECT_TRUE(ensure_in(pc.host, "known", true));
+    EXPECT_FALSE(waits(1));
+}
+
 }  // namespace
 }  // namespace qz::host

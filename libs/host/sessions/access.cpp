@@ -183,6 +183,7 @@ void admit(Host& host, Seat& seat, std::uint32_t rights) {
     access.awaiting_password = access.awaiting_consent = access.factor_asked = false;
     access.admitted = true;
     access.rights = rights;
+    access.only_looks_until = std::max(access.only_looks_until, host.hands_rest_until);
     seat.note_activity();  // the time that it took to get in does not count
     seat.refresh_input();
     ensure_seat_log(host, seat);

@@ -8,10 +8,13 @@ namespace qz::host {
 void give_input_back(Host& host) {
     const bool before = std::exchange(host.taken_back, host.feed.local_input_taken_back());
     if (!host.taken_back) return;
-    if (!before) tell_client(host, "Специалист 15 секунд только смотрит: мышь и клавиатура ваши");
+    if (!before) {
+        tell_client(host, "Специалист 15 секунд только смотрит: мышь и клавиатура ваши");
+        host.hands_rest_until = Clock::now() + only_looks;
+    }
     for (auto& seat : host.seats.incoming) {
         if (!before) {
-            seat.access.only_looks_until = Clock::now() + only_looks;
+            seat.access.only_looks_until = host.hands_rest_until;
             seat.refresh_input();
         }
         if (std::exchange(seat.input_taken_back, true)) continue;

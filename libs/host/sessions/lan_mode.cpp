@@ -50,7 +50,8 @@ template <class Message>
 void take_in(Host& host, const lan::From<Message>& asked, Result<lan::LanSession> agreed) {
     if (!agreed) return refuse(host, asked, agreed.error());
     auto& session = *agreed;
-    auto* place = place_in_line(host, session.session_id);
+    const bool known = lan::is_known_device(host.cfg.state_dir, session.seat.peer_key);
+    auto* place = place_in_line(host, session.session_id, known);
     if (!place) return refuse(host, asked, {"слишком много запросов сразу"});
     *place = std::make_unique<Seat>(host, session.session_id, std::move(session.path));
     auto& seat = **place;
@@ -58,7 +59,7 @@ void take_in(Host& host, const lan::From<Message>& asked, Result<lan::LanSession
     seat.lan = std::move(session.seat);
     seat.access.requester = "lan:" + seat.lan->peer.address().to_string();
     seat.access.awaiting_password = seat.access.password_required = true;
-    seat.access.known = lan::is_known_device(host.cfg.state_dir, seat.lan->peer_key);
+    seat.access.known = known;
     answer(host, *seat.lan);
     start_receiving(host, seat);
     seat_opened(host, seat);

@@ -35,10 +35,10 @@ std::unique_ptr<Seat> open_seat(Host& host, std::string session, std::optional<s
     return seat;
 }
 
-SeatPtr* place_in_line(Host& host, const std::string& session) {
+SeatPtr* place_in_line(Host& host, const std::string& session, bool known) {
     auto& seats = host.seats.incoming;
     if (auto* place = seats.place_for(session)) return place;
-    auto* gone = host.seats.gives_way();
+    auto* gone = host.seats.gives_way(known);
     if (!gone) return nullptr;
     diag("сеанс {}: очередь входа полна, место занял другой", gone->short_key());
     say_goodbye(host, *gone);
@@ -46,8 +46,8 @@ SeatPtr* place_in_line(Host& host, const std::string& session) {
     return seats.place_for(session);
 }
 
-Seat* ensure_in(Host& host, const std::string& session) {
-    auto* place = place_in_line(host, session);
+Seat* ensure_in(Host& host, const std::string& session, bool known) {
+    auto* place = place_in_line(host, session, known);
     if (!place) return nullptr;
     if (!*place) {
         *place = open_seat(host, session);

@@ -11,9 +11,10 @@ std::unique_ptr<Seat> open_seat(Host& host, std::string session, std::optional<s
 
 // Where the seat of an incoming session is or can be. When the line is full, somebody has to go (Seats::gives_way);
 // null when nobody does.
-SeatPtr* place_in_line(Host& host, const std::string& session);
+// `known`: the device that calls was let in before.
+SeatPtr* place_in_line(Host& host, const std::string& session, bool known);
 // The incoming seat of the session, opened when there is none yet; null without a place.
-Seat* ensure_in(Host& host, const std::string& session);
+Seat* ensure_in(Host& host, const std::string& session, bool known = false);
 
 // The server names a session that this PC has asked for. It may only give it the name of a running one when the same
 // user has dialled the same number again: whatever else follows that name would go to another PC.

@@ -21,6 +21,14 @@ constexpr std::string_view prefix = "qz-";
 
 std::string file_of(std::string_view name) { return folder + ("/" + std::string(prefix)) + file_name_of(name); }
 
+// A file that any user may have put there: only a plain one is opened, and without waiting for anybody.
+Handle open_plain(const char* path, struct stat& found) {
+    Handle file(open(path, O_RDONLY | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK));
+    if (!file || (fstat(file.get(), &found) == 0 && S_ISREG(found.st_mode))) return file;
+    errno = ENOENT;
+    return {};
+}
+
 // Gives one more user the right to read. As the owner of the file he could also shorten it under our feet.
 Result<> let_read(int file, std::uint32_t reader) {
     enum : std::uint16_t { owner = 1, user = 2, group = 4, mask = 0x10, others = 0x20 };
@@ -41,12 +49,10 @@ void remove_left_behind() {
     std::error_code error;
     for (const auto& entry : std::filesystem::directory_iterator(folder, error)) {
         if (!entry.path().filename().string().starts_with(prefix)) continue;
-        const Handle file(open(entry.path().c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW));
         struct stat found;
+        const auto file = open_plain(entry.path().c_str(), found);
         // A new one may not be locked yet.
-        if (file && fstat(file.get(), &found) == 0 && found.st_ctim.tv_sec + 60 < time(nullptr) &&
-            lock_open(file.get()))
-            unlink(entry.path().c_str());
+        if (file && found.st_ctim.tv_sec + 60 < time(nullptr) && lock_open(file.get())) unlink(entry.path().c_str());
     }
 }
 
@@ -73,9 +79,9 @@ bool SharedMemory::reserve(std::size_t offset, std::size_t size) {
 }
 
 Result<SharedMemory> SharedMemory::open(std::string_view name, std::size_t size) {
-    const Handle file(::open(file_of(name).c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW));
     struct stat found;
-    if (!file || fstat(file.get(), &found) != 0) return os_failure("shared memory");
+    const auto file = open_plain(file_of(name).c_str(), found);
+    if (!file) return os_failure("shared memory");
     if (std::size_t(found.st_size) < size) return os_failure("shared memory", ENOENT);
     return SharedMemory().map(file.get(), size, PROT_READ);
 }
