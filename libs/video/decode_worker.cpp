@@ -38,6 +38,7 @@ DecodeWorker::~DecodeWorker() {
         queue_.flush();
     }
     wake_.notify_one();
+    decoder_.stop();
 }
 
 bool DecodeWorker::admit(DecodeJob job) {
@@ -61,6 +62,7 @@ void DecodeWorker::fence() {
 }
 
 void DecodeWorker::run() {
+    (void)decoder_.start();  // the first frame says why it can't
     for (;;) {
         DecodeQueue::Next next;
         {
@@ -88,11 +90,20 @@ void DecodeWorker::run() {
     }
 }
 
-void DecodeWorker::start_anew() {
+bool DecodeWorker::start_anew() {
     std::lock_guard lock(mutex_);
-    if (queue_.generation() != generation_) return;  // that has happened meanwhile
+    if (queue_.generation() != generation_) return false;
     queue_.flush();
     key_wanted_ = true;
+    return true;
+}
+
+void DecodeWorker::note(const Error& failure) {
+    if (!start_anew()) return;
+    log_failure(failure.text);
+    count_trouble(Trouble::decode_error);
+    perf::record("rx.decode.error", {});
+    if (failure.code && !std::exchange(told_, true)) watchers_.not_shown(NoPicture(failure.code));
 }
 
 void DecodeWorker::show(const proto::VideoFrame& frame, bool outdated) {
@@ -100,12 +111,9 @@ void DecodeWorker::show(const proto::VideoFrame& frame, bool outdated) {
     const auto wanted = outdated ? Wanted() : watchers_.wanted();
     auto decoded = decoder_.decode(frame.header, frame.data, wanted);
     retained_.moved = 0;
-    if (!decoded) {
-        log_failure(decoded.error().text);
-        count_trouble(Trouble::decode_error);
-        perf::record("rx.decode.error", {});
-        start_anew();
-    } else if (*decoded) {
+    if (!decoded) return note(decoded.error());
+    told_ = false;
+    if (*decoded) {
         perf::Span span("rx.fanout");
         changed_ = changed_.with((*decoded)->changed);
         if (!publish(**decoded, {}, changed_)) return;
@@ -117,13 +125,15 @@ void DecodeWorker::show(const proto::VideoFrame& frame, bool outdated) {
 void DecodeWorker::show(const MovedAreas& areas) {
     auto& [picture, frame, moved] = retained_;
     if ((!picture.bgra && !picture.nv12) || frame != areas.base || picture.size != areas.size ||
-        moved != areas.sequence)
-        return start_anew();
+        moved != areas.sequence) {
+        start_anew();
+        return;
+    }
     // What is shared never changes, so a copy moves.
     const auto apply = [&](SharedBytes& shared, Recycler& buffers, auto move) {
         if (!shared) return;
         auto bytes = buffers.take();
-        *bytes = *shared;
+        bytes->assign(shared->begin(), shared->end());
         move(*bytes, areas);
         shared = std::move(bytes);
     };

@@ -78,9 +78,10 @@ std::optional<SliceFields> slice_fields(ByteView access_unit) {
     if (in.number() != 0) return std::nullopt;  // which parameters these are
     // 4:2:0 in 8 bits, without matrices
     if (high && (in.number() != 1 || in.number() || in.number() || in.take(2))) return std::nullopt;
-    SliceFields fields{int(in.number()) + 4, 0};
+    const auto width = [&] { return int(std::min(in.number(), 100u)) + 4; };
+    SliceFields fields{width(), 0};
     const auto order = in.number();
-    if (order == 0) fields.order_bits = int(in.number()) + 4;
+    if (order == 0) fields.order_bits = width();
     in.number();  // reference pictures
     in.take(1);
     in.number(), in.number();  // size
