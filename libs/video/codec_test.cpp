@@ -88,6 +88,14 @@ TEST(H264, ReadsTheWidthsOfFieldsAndBelievesNoHugeOne) {
     EXPECT_FALSE(slice_fields(Bytes{0, 0, 1, 0x67, 66, 0, 30, 0x80, 0, 0, 0, 0x80, 0, 0, 0, 0b11101110}));
 }
 
+TEST(H264, MakesAGreyPictureOfAnySize) {
+    for (const Size size : {Size{320, 240}, Size{3840, 2160}, Size{1366, 768}}) {
+        const auto shown = test::Decoder().decode(1, size, true, grey_picture(size), everything);
+        ASSERT_TRUE(shown && *shown) << size.width;
+        EXPECT_TRUE(std::ranges::all_of(*(*shown)->nv12, [](auto sample) { return sample == 128; }));
+    }
+}
+
 class Stream : public testing::Test {
 protected:
     Bytes encode(Bgr colour, bool key = false, std::uint32_t at = 0) {

@@ -3,10 +3,14 @@
 #include "diag/log.h"
 #include "diag/perf.h"
 #include "diag/tasks.h"
+#include "video/h264.h"
 #include "video/receive_stats.h"
 
 namespace qz::picture {
 namespace {
+
+std::atomic<Size> usual_size = Size{1920, 1080};  // of what was shown last
+constexpr int pictures_in_use = 3;                // at a time, mostly
 
 constexpr auto freeze = 150ms;  // between two pictures, while others were to be shown
 
@@ -61,8 +65,24 @@ void DecodeWorker::fence() {
     wake_.notify_one();
 }
 
+// Starting a process and taking new memory last longer than decoding does, so the first frame finds both done. Its size
+// is guessed: likely it is that of the last one.
+void DecodeWorker::warm_up() {
+    const auto size = usual_size.load();
+    const auto frame = grey_picture(size);
+    std::vector<Result<std::optional<DecodedPicture>>> held;  // so that each has memory of its own
+    for (int i = 0; i < pictures_in_use; ++i) {
+        {
+            std::lock_guard lock(mutex_);
+            if (closed_ || !queue_.empty()) return;
+        }
+        held.push_back(decoder_.decode({0, 0, size.width, size.height, true}, frame, {.bgra = true}));
+        if (!held.back()) return;  // the first frame tells why
+    }
+}
+
 void DecodeWorker::run() {
-    (void)decoder_.start();  // the first frame says why it can't
+    warm_up();
     for (;;) {
         DecodeQueue::Next next;
         {
@@ -118,6 +138,7 @@ void DecodeWorker::show(const proto::VideoFrame& frame, bool outdated) {
         changed_ = changed_.with((*decoded)->changed);
         if (!publish(**decoded, {}, changed_)) return;
         changed_ = {};
+        usual_size = (*decoded)->size;
         retained_ = {std::move(**decoded), frame.header.au, 0};
     }
 }

@@ -26,6 +26,7 @@ public:
     bool ended() const { return ended_; }  // by a fault; this one is of no more use
 
 private:
+    void warm_up();
     void run();
     void show(const proto::VideoFrame& frame, bool outdated);
     void show(const MovedAreas& areas);

@@ -1,3 +1,4 @@
+#include <malloc.h>
 #include <pthread.h>
 
 #include <algorithm>
@@ -33,6 +34,9 @@ int decoder_main() {
     auto reply = confined ? DecodeReply{} : failure(confined.error().text);
     if (!service.send(raw(reply)) || !confined) return 1;
 
+    // The next stream takes the memory of the last one.
+    mallopt(M_MMAP_THRESHOLD, 32 << 20);
+    mallopt(M_TRIM_THRESHOLD, 1 << 30);
     StreamDecoder decoder;
     std::vector<LentCanvas> canvases;
     Size size;  // theirs

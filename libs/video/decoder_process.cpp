@@ -12,7 +12,7 @@
 namespace qz::picture {
 namespace {
 
-constexpr auto patience = 5s;  // with one frame
+constexpr auto patience = 3s;  // with one frame
 constexpr auto first_pause = 1s, longest_pause = 60s;
 constexpr auto good_time = 60s;  // after which a failure is the first one again
 
@@ -71,7 +71,7 @@ std::unexpected<Error> DecoderProcess::give_up(std::string why, NoPicture code) 
     if (started_ && elapsed(*started_, now) > good_time) failures_ = 0;
     last_failure_ = {"процесс " + std::move(why), code};
     if (failures_++ == 0 && code == decoder_ends) return fail(last_failure_.text);
-    again_at_ = now + std::min<Clock::duration>(first_pause * (1 << std::min(failures_, 10)), longest_pause);
+    again_at_ = now + std::min<Clock::duration>(first_pause * (1 << std::min(failures_ - 1, 10)), longest_pause);
     return fail(last_failure_);
 }
 

@@ -17,16 +17,15 @@ public:
     DecoderProcess(const DecoderProcess&) = delete;
     ~DecoderProcess() { end(); }
 
-    // The first frame would wait for it. Once the process has ended the next frame starts another one, but a peer may
-    // send what ends them all: then that takes longer each time.
-    Result<> start();
-    // As StreamDecoder. The pictures can still change; their sizes are right.
+    // As StreamDecoder. The pictures can still change; their sizes are right. Once the process has ended the next frame
+    // starts another one, but a peer may send what ends them all: then that takes longer each time.
     Result<std::optional<DecodedPicture>> decode(const proto::FrameHeader& header, ByteView frame, Wanted wanted);
     void close() { anew_ = true; }
     // From any thread: the others don't wait any more, whatever the process does.
     void stop();
 
 private:
+    Result<> start();
     void end();
     std::unexpected<Error> give_up(std::string why, NoPicture code = decoder_ends);
     Result<std::size_t> free_canvas(Size size);
