@@ -194,7 +194,8 @@ TEST_F(Showing, GoesOnWithAnotherProcess) {
         EXPECT_LE(off(red), 40);
         signal_decoder(SIGKILL);
         while (!show(encode(red))) std::this_thread::yield();
-        std::lock_guard lock(mutex);
+        std::unique_lock lock(mutex);
+        EXPECT_TRUE(changed.wait_for(lock, 5s, [&] { return not_shown.size() >= times_told; }));
         EXPECT_EQ(not_shown.size(), times_told);
     }
     EXPECT_FALSE(show(encode(blue, true)));
