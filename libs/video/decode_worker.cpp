@@ -119,11 +119,12 @@ bool DecodeWorker::start_anew() {
 }
 
 void DecodeWorker::note(const Error& failure) {
+    // Also when the queue was flushed meanwhile, as by a process that hangs.
+    if (failure.code && !std::exchange(told_, true)) watchers_.not_shown(NoPicture(failure.code));
     if (!start_anew()) return;
     log_failure(failure.text);
     count_trouble(Trouble::decode_error);
     perf::record("rx.decode.error", {});
-    if (failure.code && !std::exchange(told_, true)) watchers_.not_shown(NoPicture(failure.code));
 }
 
 void DecodeWorker::show(const proto::VideoFrame& frame, bool outdated) {

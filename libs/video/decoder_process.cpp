@@ -12,7 +12,7 @@
 namespace qz::picture {
 namespace {
 
-constexpr auto patience = 3s;  // with one frame
+constexpr auto patience = 5s;  // with one frame
 constexpr auto first_pause = 1s, longest_pause = 60s;
 constexpr auto good_time = 60s;  // after which a failure is the first one again
 
@@ -42,8 +42,7 @@ Result<> DecoderProcess::start() {
     started_ = Clock::now();
     {
         std::lock_guard lock(mutex_);
-        if (stopped_) return fail("показ закончен");
-        link_ = std::move(ours);
+        if (!stopped_) link_ = std::move(ours);
     }
     DecodeReply ready;
     if (!link_.receive(raw(ready))) return give_up("не запустился", no_decoder);
@@ -67,6 +66,7 @@ void DecoderProcess::end() {
 
 std::unexpected<Error> DecoderProcess::give_up(std::string why, NoPicture code) {
     end();
+    if (std::lock_guard lock(mutex_); stopped_) return fail("показ закончен");
     const auto now = Clock::now();
     if (started_ && elapsed(*started_, now) > good_time) failures_ = 0;
     last_failure_ = {"процесс " + std::move(why), code};
