@@ -74,7 +74,8 @@ Result<std::shared_ptr<const Bytes>> PictureStream::encode(const std::optional<p
 void PictureStream::note_turn(Clock::duration took) {
     // Who makes a picture in 40 ms would gain nothing by one every 50.
     bool late = took > (pace() < usual_pace ? pace() : std::max(pace(), next_pace));
-    late_turns_ = std::uint8_t(late_turns_ << 1 | late);
+    // A new page may take longer, and so may making it finer: no other picture waits for them.
+    late_turns_ = encoder_.in_motion() ? std::uint8_t(late_turns_ << 1 | late) : 0;
     late_at_low_rate_ |= late && pace() >= low_rate;
 }
 

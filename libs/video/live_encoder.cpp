@@ -44,13 +44,14 @@ std::optional<int> LiveEncoder::quantiser() const {
     return backend() == Backend::software ? std::optional(inner_->software()->quantiser()) : std::nullopt;
 }
 
+bool LiveEncoder::in_motion() const { return backend() != Backend::software || inner_->software()->in_motion(); }
+
 std::optional<Instant> LiveEncoder::refine_at() const {
     if (hurried_ >= hurried_pictures) return *last_output_ + moves_on;
     auto wait = backend() == Backend::software ? inner_->software()->refine_in() : std::nullopt;
     if (auxiliary_) wait = std::max(wait, auxiliary_->refine_in());
     if (!wait) return std::nullopt;
-    const bool moving = backend() == Backend::software && inner_->software()->in_motion();
-    return std::max<Instant>(*last_output_ + (moving ? 60ms : 20ms),
+    return std::max<Instant>(*last_output_ + (in_motion() ? 60ms : 20ms),
                              last_capture_ + std::chrono::microseconds(std::int64_t(*wait * 1000)));
 }
 
@@ -154,6 +155,7 @@ Result<EncodedFrame> LiveEncoder::encode_into(ByteView bgra, Size size, bool for
     EncoderConfig config{sent, bit_rate(settings_, sent), std::uint32_t(frame_interval(settings_).count())};
     const bool whole = resized || (sent != size && !changed.empty());
     const bool two_streams = settings_.chroma444 && sent == size;
+    if (two_streams || wants_hardware()) config.bitrate = std::min(config.bitrate, most_bitrate);
     if (two_streams) {
         config.bitrate = config.bitrate / 3 * 2;  // the rest is for the second one
         if (!auxiliary_) auxiliary_ = std::make_unique<AuxEncoder>();
