@@ -44,14 +44,13 @@ std::optional<int> LiveEncoder::quantiser() const {
     return backend() == Backend::software ? std::optional(inner_->software()->quantiser()) : std::nullopt;
 }
 
-bool LiveEncoder::in_motion() const { return backend() != Backend::software || inner_->software()->in_motion(); }
-
 std::optional<Instant> LiveEncoder::refine_at() const {
     if (hurried_ >= hurried_pictures) return *last_output_ + moves_on;
     auto wait = backend() == Backend::software ? inner_->software()->refine_in() : std::nullopt;
     if (auxiliary_) wait = std::max(wait, auxiliary_->refine_in());
     if (!wait) return std::nullopt;
-    return std::max<Instant>(*last_output_ + (in_motion() ? 60ms : 20ms),
+    const bool moving = backend() == Backend::software && inner_->software()->in_motion();
+    return std::max<Instant>(*last_output_ + (moving ? 60ms : 20ms),
                              last_capture_ + std::chrono::microseconds(std::int64_t(*wait * 1000)));
 }
 

@@ -50,7 +50,6 @@ public:
 
     Backend backend() const;
     std::optional<int> quantiser() const;  // of the software
-    bool in_motion() const;                // the last picture was one of many; not known of hardware
     // When the road has room for the same picture once more, if that would be sharper.
     std::optional<Instant> refine_at() const;
     std::optional<Instant> last_output() const { return last_output_; }
