@@ -18,6 +18,7 @@
 #include "service.h"
 #include "transfer/clipboard/helper.h"
 #include "transfer/work.h"
+#include "video/decoder_process.h"
 
 using namespace qz;
 using namespace q_service;
@@ -73,6 +74,8 @@ int run_remove(bool quiet, const std::vector<std::string>& arguments) {
 
 int main(int count, char** words) {
     if (platform::tells_version(count, words)) return 0;
+    // Before this process has a thread, or any file but the link to the service.
+    if (count == 2 && std::string_view(words[1]) == "--decoder") return picture::decoder_main();
     platform::complete_streams();
     diag_panics();
     std::signal(SIGPIPE, SIG_IGN);

@@ -6,6 +6,7 @@
 #include <variant>
 #include <vector>
 
+#include "base/shared_bytes.h"
 #include "proto/address_book.h"
 #include "proto/disk.h"
 #include "proto/host_facts.h"
@@ -94,7 +95,7 @@ struct Invitation {
 struct Picture {
     std::uint32_t width;
     std::uint32_t height;
-    std::shared_ptr<const Bytes> pixels;
+    SharedBytes pixels;
 };
 struct Frame {
     Picture picture;  // BGRA

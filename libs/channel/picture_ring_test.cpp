@@ -69,7 +69,8 @@ TEST_F(RingTest, WritesTheRowsThatChangedSinceEachSlotWasFilled) {
         const std::uint32_t first = i * 7 % height, end = first + 1 + i % 3;
         std::fill(&pixels[first * width * 4], &pixels[std::min(end, height) * width * 4 - 1] + 1, std::uint8_t(i + 1));
         const auto place = writer.write({width, height, std::make_shared<const Bytes>(pixels)}, false, {first, end});
-        EXPECT_TRUE(*std::get<event::Frame>(reader.read(place).value()).picture.pixels == pixels) << int(i);
+        const auto event = reader.read(place).value();
+        EXPECT_TRUE(std::ranges::equal(*std::get<event::Frame>(event).picture.pixels, pixels)) << int(i);
     }
 }
 
@@ -83,7 +84,7 @@ TEST_F(RingTest, NeverHandsOnAMixedPicture) {
         if (!event) continue;
         const auto& seen = std::get<event::Frame>(*event).picture;
         ASSERT_EQ(seen.width, 200'000 + seen.height);
-        ASSERT_EQ(*seen.pixels, Bytes(seen.width, std::uint8_t(seen.height)));
+        ASSERT_TRUE(std::ranges::equal(*seen.pixels, Bytes(seen.width, std::uint8_t(seen.height))));
     }
 }
 

@@ -104,7 +104,7 @@ void Encoding::encode(std::optional<CapturedPicture> fresh,
         else
             stream_.request_key_frame();  // nobody gets this one
     }
-    stream_.note_turn(elapsed(start) + (fresh ? fresh->took : 0ms));
+    stream_.note_turn(elapsed(start) + (fresh ? fresh->took : 0ms), fresh.has_value());
     parts_.overloaded = stream_.load().overloaded;
     parts_.slow_capture = stream_.load().slow_capture;
 }

@@ -71,10 +71,14 @@ Result<std::shared_ptr<const Bytes>> PictureStream::encode(const std::optional<p
     return blob;
 }
 
-void PictureStream::note_turn(Clock::duration took) {
+void PictureStream::note_turn(Clock::duration took, bool fresh) {
     // Who makes a picture in 40 ms would gain nothing by one every 50.
     bool late = took > (pace() < usual_pace ? pace() : std::max(pace(), next_pace));
-    late_turns_ = std::uint8_t(late_turns_ << 1 | late);
+    // A new page may take longer, and so may making it finer: only pictures that follow each other count.
+    const auto now = Clock::now(), start = now - took;
+    const bool follows = fresh && (!last_turn_ || start <= *last_turn_ + std::max<Clock::duration>(took, next_pace));
+    last_turn_ = now;
+    late_turns_ = follows ? std::uint8_t(late_turns_ << 1 | late) : 0;
     late_at_low_rate_ |= late && pace() >= low_rate;
 }
 

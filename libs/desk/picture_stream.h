@@ -30,8 +30,8 @@ public:
     // From one frame to the next.
     std::chrono::milliseconds pace() const { return frame_interval(encoder_.settings()); }
 
-    // How long capturing and encoding took.
-    void note_turn(Clock::duration took);
+    // How long capturing and encoding took; `fresh`: of a new picture.
+    void note_turn(Clock::duration took, bool fresh = true);
     DesktopFeed::Load load() const;
 
 private:
@@ -42,6 +42,7 @@ private:
     Recycler blobs_;
     std::uint32_t number_ = 0;     // of the next frame; 0: start anew
     std::uint8_t late_turns_ = 0;  // one bit for each of the last 8
+    std::optional<Instant> last_turn_;
     bool late_at_low_rate_ = false;
 };
 

@@ -5,9 +5,9 @@
 #include "desk/feed.h"
 #include "proto/cursor.h"
 #include "proto/video.h"
+#include "support/decoder.h"
 #include "support/display.h"
 #include "support/run.h"
-#include "video/live_decoder.h"
 
 namespace qz::test {
 
@@ -50,8 +50,8 @@ public:
 
 private:
     proto::VideoAssembly assembly_;
-    picture::LiveDecoder decoder_;
-    picture::SharedBytes picture_;
+    Decoder decoder_;
+    SharedBytes picture_;
 };
 
 }  // namespace qz::test

@@ -12,7 +12,8 @@
 //   Secret<T>, SecretArray<N>         as the plain type
 //   std::vector<T>                    varint count, elements
 //   std::optional<T>                  0, or 1 and the value
-//   std::shared_ptr<const T>          the value (shared bytes, and messages that contain their own kind)
+//   SharedBytes                       as Bytes
+//   std::shared_ptr<const T>          the value (messages that contain their own kind)
 //   enum class                        varint index; variant_count(E) tells how many there are
 #pragma once
 #include <boost/pfr/core.hpp>
@@ -27,6 +28,7 @@
 #include <vector>
 
 #include "base/secret.h"
+#include "base/shared_bytes.h"
 #include "proto/one_of.h"
 #include "proto/pack.h"
 
@@ -84,6 +86,8 @@ void put(Bytes& out, const T& value) {
         put(out, value.reveal());
     } else if constexpr (std::same_as<T, Bytes> || std::same_as<T, ByteView>) {
         put_bytes(out, value);
+    } else if constexpr (std::same_as<T, SharedBytes>) {
+        put_bytes(out, *value);
     } else if constexpr (is_a<T, std::vector>) {
         put_varint(out, value.size());
         for (const auto& element : value) put(out, element);
@@ -189,6 +193,10 @@ bool get(Reader& in, T& value) {
     } else if constexpr (std::same_as<T, Bytes>) {
         if (!in.take_length(part)) return false;
         value.assign(part.begin(), part.end());
+        return true;
+    } else if constexpr (std::same_as<T, SharedBytes>) {
+        if (!in.take_length(part)) return false;
+        value = std::make_shared<Bytes>(part.begin(), part.end());
         return true;
     } else if constexpr (is_a<T, std::vector>) {
         std::uint64_t count;

@@ -77,10 +77,9 @@ struct Description {
         } else if constexpr (std::same_as<T, std::string>) {
             quoted(from);
         } else if constexpr (compact::is_byte_array<T> || std::same_as<T, Bytes>) {
-            if (brief)
-                add(fmt::format("<{} bytes>", from.size()));
-            else
-                list(ByteView(from));
+            bytes(from);
+        } else if constexpr (std::same_as<T, SharedBytes>) {
+            bytes(*from);
         } else if constexpr (compact::is_a<T, std::shared_ptr>) {
             value(*from);
         } else if constexpr (is_one_of<T>) {
@@ -97,6 +96,12 @@ struct Description {
         } else {
             record(from);
         }
+    }
+    void bytes(ByteView from) {
+        if (brief)
+            add(fmt::format("<{} bytes>", from.size()));
+        else
+            list(from);
     }
     template <class T>
     void list(std::span<const T> elements) {

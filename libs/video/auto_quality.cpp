@@ -16,16 +16,15 @@ constexpr Rung ladder[] = {
 constexpr int last_rung = std::size(ladder) - 1;
 constexpr int worst_floor = 2;  // for a slow PC
 
-constexpr std::uint64_t most_bitrate = 30'000'000;
 constexpr std::uint64_t reserve = 130;         // percent of a better rung's least bit rate, before it is climbed
 constexpr Clock::duration rung_wait = 2s;      // another size costs a key frame
 constexpr Clock::duration overload_wait = 4s;  // before the picture gets smaller
-constexpr Clock::duration relief_wait = 30s;   // before it may grow again
+constexpr Clock::duration least_relief_wait = 5s, longest_relief_wait = 60s;  // before it may grow again
 
 }  // namespace
 
 void Ladder::climb(std::uint64_t bitrate, Instant now) {
-    bitrate = std::clamp(bitrate, least_bitrate, most_bitrate);
+    bitrate = std::clamp<std::uint64_t>(bitrate, least_bitrate, picture::fastest_road);
     int rung = rung_;
     while (rung < last_rung && ladder[rung].least_bitrate > bitrate) ++rung;
     while (rung > 0 && bitrate * 100 >= ladder[rung - 1].least_bitrate * reserve) --rung;
@@ -44,8 +43,15 @@ void Ladder::note_load(bool overloaded, Instant now) {
     if (!load_changed_ || overloaded != overloaded_) load_changed_ = now;
     overloaded_ = overloaded;
     const auto time = elapsed(*load_changed_, now);
-    if (!overloaded && time >= relief_wait) floor_ = 0;
+    if (!overloaded && floor_ && time >= relief_wait_) {
+        floor_ = 0;
+        relieved_ = now;
+    }
     if (!overloaded || time < overload_wait || floor_ == worst_floor) return;
+    if (floor_ == 0)
+        relief_wait_ = relieved_ && elapsed(*relieved_, now) < longest_relief_wait
+                           ? std::min(2 * relief_wait_, longest_relief_wait)
+                           : least_relief_wait;
     ++floor_;
     load_changed_ = now;
 }
@@ -54,6 +60,7 @@ FeedQuality feed_quality(std::span<const Viewer> viewers) {
     FeedQuality quality;
     std::uint32_t best = 0;
     for (const auto& viewer : viewers) best = std::max(best, viewer.applied.bitrate);
+    best = std::min(best, picture::most_bitrate);
     for (const auto& [mode, applied, relayed] : viewers) {
         if (applied.bitrate < best / 4) continue;
         if (mode != picture::Settings::automatic) {

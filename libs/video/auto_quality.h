@@ -21,7 +21,8 @@ public:
 
     // To be called often. Small changes of the bit rate are left out.
     void climb(std::uint64_t bitrate, Instant now);
-    // Whether this PC makes pictures too slowly. After a while it is asked for less, until it has long had no trouble.
+    // Whether this PC makes pictures too slowly. After a while it is asked for less, until it has had no trouble for
+    // some time: longer when that was too early the last time.
     void note_load(bool overloaded, Instant now);
 
     const Applied& applied() const { return applied_; }
@@ -31,7 +32,8 @@ private:
     Instant content_;  // when this rung was right last
     Applied applied_;
     bool overloaded_ = false;
-    std::optional<Instant> load_changed_;
+    std::optional<Instant> load_changed_, relieved_;
+    Clock::duration relief_wait_{};
     int floor_ = 0;  // no better rung than this
 };
 

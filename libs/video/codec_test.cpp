@@ -4,9 +4,9 @@
 #include <random>
 
 #include "pixels/convert.h"
+#include "support/decoder.h"
 #include "support/picture.h"
 #include "video/h264.h"
-#include "video/live_decoder.h"
 #include "video/openh264_choices.h"
 #include "video/openh264_encoder.h"
 
@@ -80,6 +80,22 @@ TEST(H264, MovesPicturesInTheOrderOfDisplay) {
     }
 }
 
+TEST(H264, ReadsTheWidthsOfFieldsAndBelievesNoHugeOne) {
+    const auto fields = slice_fields(Bytes{0, 0, 1, 0x67, 66, 0, 30, 0b11111011, 0b10000000});
+    ASSERT_TRUE(fields);
+    EXPECT_EQ(fields->frame_number_bits, 4);
+    EXPECT_EQ(fields->order_bits, 4);
+    EXPECT_FALSE(slice_fields(Bytes{0, 0, 1, 0x67, 66, 0, 30, 0x80, 0, 0, 0, 0x80, 0, 0, 0, 0b11101110}));
+}
+
+TEST(H264, MakesAGreyPictureOfAnySize) {
+    for (const Size size : {Size{320, 240}, Size{3840, 2160}, Size{1366, 768}}) {
+        const auto shown = test::Decoder().decode(1, size, true, grey_picture(size), everything);
+        ASSERT_TRUE(shown && *shown) << size.width;
+        EXPECT_TRUE(std::ranges::all_of(*(*shown)->nv12, [](auto sample) { return sample == 128; }));
+    }
+}
+
 class Stream : public testing::Test {
 protected:
     Bytes encode(Bgr colour, bool key = false, std::uint32_t at = 0) {
@@ -94,7 +110,7 @@ protected:
     }
 
     Oh264Encoder encoder = *Oh264Encoder::open({size, 700'000, 50});
-    LiveDecoder decoder;
+    test::Decoder decoder;
     int frames = 0;
 };
 
@@ -110,17 +126,20 @@ TEST_F(Stream, GivesEachPictureAtOnceAndSettlesOnItsColour) {
     }
 }
 
-TEST_F(Stream, SharesThePictureOfAStillScreen) {
+TEST_F(Stream, TellsWhatChangedAndPaintsOverNoPictureInUse) {
     const auto still = encode(red), other = encode(blue, true);
     auto show = [&, frame = 0u](const Bytes& unit, Wanted wanted) mutable {
         return **decoder.decode(++frame, size, true, unit, wanted);
     };
-    const auto first = show(still, {.nv12 = true}), second = show(still, everything), third = show(still, everything);
+    const auto first = show(still, {.nv12 = true}), second = show(still, everything);
     EXPECT_FALSE(first.bgra);
-    EXPECT_EQ(second.nv12, first.nv12);
-    EXPECT_EQ(third.bgra, second.bgra);
-    EXPECT_NE(show(other, everything).nv12, first.nv12);
-    EXPECT_LE(distance(*third.bgra, size, red), 40);  // untouched by what came later
+    EXPECT_FALSE(first.changed.empty());
+    EXPECT_TRUE(second.changed.empty());
+    // On the one canvas that nobody holds: what was not wanted before has to be there, too.
+    const auto* free = show(other, {.nv12 = true}).nv12->data();
+    const auto third = show(still, everything);
+    EXPECT_EQ(third.nv12->data(), free);
+    for (const auto& picture : {second, third}) EXPECT_LE(distance(*picture.bgra, size, red), 40);
 }
 
 TEST_F(Stream, WantsAKeyFrameAfterAGap) {
@@ -175,7 +194,7 @@ public:
     }
 
     Oh264Encoder encoder = *Oh264Encoder::open({size, bitrate, 33});
-    LiveDecoder decoder;
+    test::Decoder decoder;
     SharedBytes shown;
     Clock::duration now{};
     std::uint32_t frames = 0, keys = 0;
@@ -215,7 +234,7 @@ TEST(Oh264Encoder, ShowsSmallChangesBeforeTheyAreCoded) {
     constexpr std::size_t line = 260 * size.width + 400;
     for (const std::uint32_t bitrate : {5'000'000, 20'000'000}) {  // with and without CABAC
         auto encoder = *Oh264Encoder::open({size, bitrate, 33});
-        LiveDecoder decoder, library;
+        test::Decoder decoder, library;
         const auto empty = test::text_page(size, 1);
         auto page = empty;
         Bytes i420(size.yuv_bytes()), unit;
@@ -234,9 +253,9 @@ TEST(Oh264Encoder, ShowsSmallChangesBeforeTheyAreCoded) {
             // Whose last usual picture nobody wanted, that one leaves previews to the library.
             const auto decoded = library.decode(frame, size, h264_keyframe(unit), unit, {.nv12 = is_preview(unit)});
             ASSERT_TRUE(decoded) << frame;
-            if (is_preview(unit)) EXPECT_TRUE(*(*decoded)->nv12 == *(*shown)->nv12) << frame;
+            if (is_preview(unit)) EXPECT_TRUE(std::ranges::equal(*(*decoded)->nv12, *(*shown)->nv12)) << frame;
             if (changed && !key) {
-                const auto row = [&](const Bytes& yuv) { return to_hex(ByteView(yuv).subspan(line + frame, 6)); };
+                const auto row = [&](ByteView yuv) { return to_hex(yuv.subspan(line + frame, 6)); };
                 if (frame % 11) EXPECT_EQ(row(*(*shown)->nv12), row(i420)) << frame;
                 EXPECT_LT(unit.size(), 8 * 400) << frame;
             }
@@ -298,7 +317,7 @@ TEST(Oh264Encoder, SearchesEverywhereOnlyForScrolledText) {
 TEST(Oh264Encoder, ShowsALargePageInParts) {
     constexpr Size size{2560, 1440}, upper{2560, 160};
     auto encoder = *Oh264Encoder::open({size, 30'000'000, 33});
-    LiveDecoder decoder;
+    test::Decoder decoder;
     std::mt19937 random(1);
     Bytes i420(size.yuv_bytes(), 128), unit;
     std::int64_t time = 0;
@@ -331,7 +350,7 @@ TEST(Oh264Encoder, MakesNoFrameThatIsTooLargeToSend) {
     Bytes i420(screen.yuv_bytes()), unit;
     for (auto& byte : i420) byte = std::uint8_t(80 + random() % 96);
     auto encoder = *Oh264Encoder::open({screen, 30'000'000, 33});
-    LiveDecoder decoder;
+    test::Decoder decoder;
     for (std::uint32_t frame = 0; frame < 3; ++frame) {
         ASSERT_TRUE(encoder.encode_into(i420, frame * 330'000, Key::no, unit));
         EXPECT_LE(unit.size(), largest_unit);

@@ -20,6 +20,7 @@ public:
     void flush();
 
     bool idle() const { return !reset_ && jobs_.empty(); }
+    bool empty() const { return jobs_.empty(); }
     struct Next {
         std::optional<DecodeJob> job;
         Clock::duration waited{};

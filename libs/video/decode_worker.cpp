@@ -3,10 +3,14 @@
 #include "diag/log.h"
 #include "diag/perf.h"
 #include "diag/tasks.h"
+#include "video/h264.h"
 #include "video/receive_stats.h"
 
 namespace qz::picture {
 namespace {
+
+std::atomic<Size> usual_size = Size{1920, 1080};  // of what was shown last
+constexpr int pictures_in_use = 3;                // at a time, mostly
 
 constexpr auto freeze = 150ms;  // between two pictures, while others were to be shown
 
@@ -38,6 +42,7 @@ DecodeWorker::~DecodeWorker() {
         queue_.flush();
     }
     wake_.notify_one();
+    decoder_.stop();
 }
 
 bool DecodeWorker::admit(DecodeJob job) {
@@ -60,7 +65,24 @@ void DecodeWorker::fence() {
     wake_.notify_one();
 }
 
+// Starting a process and taking new memory last longer than decoding does, so the first frame finds both done. Its size
+// is guessed: likely it is that of the last one.
+void DecodeWorker::warm_up() {
+    const auto size = usual_size.load();
+    const auto frame = grey_picture(size);
+    std::vector<Result<std::optional<DecodedPicture>>> held;  // so that each has memory of its own
+    for (int i = 0; i < pictures_in_use; ++i) {
+        {
+            std::lock_guard lock(mutex_);
+            if (closed_ || !queue_.empty()) return;
+        }
+        held.push_back(decoder_.decode({0, 0, size.width, size.height, true}, frame, {.bgra = true}));
+        if (!held.back()) return;  // the first frame tells why
+    }
+}
+
 void DecodeWorker::run() {
+    warm_up();
     for (;;) {
         DecodeQueue::Next next;
         {
@@ -88,11 +110,21 @@ void DecodeWorker::run() {
     }
 }
 
-void DecodeWorker::start_anew() {
+bool DecodeWorker::start_anew() {
     std::lock_guard lock(mutex_);
-    if (queue_.generation() != generation_) return;  // that has happened meanwhile
+    if (queue_.generation() != generation_) return false;
     queue_.flush();
     key_wanted_ = true;
+    return true;
+}
+
+void DecodeWorker::note(const Error& failure) {
+    // Also when the queue was flushed meanwhile, as by a process that hangs.
+    if (failure.code && !std::exchange(told_, true)) watchers_.not_shown(NoPicture(failure.code));
+    if (!start_anew()) return;
+    log_failure(failure.text);
+    count_trouble(Trouble::decode_error);
+    perf::record("rx.decode.error", {});
 }
 
 void DecodeWorker::show(const proto::VideoFrame& frame, bool outdated) {
@@ -100,16 +132,14 @@ void DecodeWorker::show(const proto::VideoFrame& frame, bool outdated) {
     const auto wanted = outdated ? Wanted() : watchers_.wanted();
     auto decoded = decoder_.decode(frame.header, frame.data, wanted);
     retained_.moved = 0;
-    if (!decoded) {
-        log_failure(decoded.error().text);
-        count_trouble(Trouble::decode_error);
-        perf::record("rx.decode.error", {});
-        start_anew();
-    } else if (*decoded) {
+    if (!decoded) return note(decoded.error());
+    told_ = false;
+    if (*decoded) {
         perf::Span span("rx.fanout");
         changed_ = changed_.with((*decoded)->changed);
         if (!publish(**decoded, {}, changed_)) return;
         changed_ = {};
+        usual_size = (*decoded)->size;
         retained_ = {std::move(**decoded), frame.header.au, 0};
     }
 }
@@ -117,13 +147,15 @@ void DecodeWorker::show(const proto::VideoFrame& frame, bool outdated) {
 void DecodeWorker::show(const MovedAreas& areas) {
     auto& [picture, frame, moved] = retained_;
     if ((!picture.bgra && !picture.nv12) || frame != areas.base || picture.size != areas.size ||
-        moved != areas.sequence)
-        return start_anew();
+        moved != areas.sequence) {
+        start_anew();
+        return;
+    }
     // What is shared never changes, so a copy moves.
     const auto apply = [&](SharedBytes& shared, Recycler& buffers, auto move) {
         if (!shared) return;
         auto bytes = buffers.take();
-        *bytes = *shared;
+        bytes->assign(shared->begin(), shared->end());
         move(*bytes, areas);
         shared = std::move(bytes);
     };

@@ -5,9 +5,10 @@
 #include <mutex>
 #include <thread>
 
+#include "base/recycle.h"
 #include "video/decode_queue.h"
+#include "video/decoder_process.h"
 #include "video/frame_pipe.h"
-#include "video/stream_decoder.h"
 
 namespace qz::picture {
 
@@ -25,12 +26,14 @@ public:
     bool ended() const { return ended_; }  // by a fault; this one is of no more use
 
 private:
+    void warm_up();
     void run();
     void show(const proto::VideoFrame& frame, bool outdated);
     void show(const MovedAreas& areas);
     // False when the queue was flushed since the job was taken.
     bool publish(const DecodedPicture& picture, std::vector<Patch> patches, Rows changed);
-    void start_anew();  // with a key frame
+    bool start_anew();  // with a key frame; false when that has happened since the job was taken
+    void note(const Error& failure);
     void note_published();
 
     const Watchers watchers_;
@@ -42,7 +45,7 @@ private:
     std::atomic<bool> key_wanted_ = false, ended_ = false;
 
     // The thread's own.
-    StreamDecoder decoder_;
+    DecoderProcess decoder_;
     Recycler moved_bgra_, moved_nv12_;
     std::uint64_t generation_ = 0;  // under which the job was taken
     struct {
@@ -53,6 +56,7 @@ private:
     Rows changed_ = all_rows;        // since then, in what the decoder gave
     std::uint32_t unpublished_ = 0;  // jobs since then, with the current one
     std::optional<Instant> last_publish_;
+    bool told_ = false;  // that nothing can be shown
 
     std::jthread thread_;
 };

@@ -11,14 +11,18 @@ FramePipe::FramePipe(FramePipe&&) noexcept = default;
 FramePipe& FramePipe::operator=(FramePipe&&) noexcept = default;
 FramePipe::~FramePipe() = default;
 
-bool FramePipe::show(proto::VideoFrame frame) {
-    if (!worker_ || worker_->ended()) {
-        try {
-            worker_ = std::make_unique<DecodeWorker>(watchers_);
-        } catch (const std::system_error&) {
-            return true;  // no thread to be had: the next frame tries again
-        }
+bool FramePipe::prepare() {
+    if (worker_ && !worker_->ended()) return true;
+    try {
+        worker_ = std::make_unique<DecodeWorker>(watchers_);
+        return true;
+    } catch (const std::system_error&) {
+        return false;
     }
+}
+
+bool FramePipe::show(proto::VideoFrame frame) {
+    if (!prepare()) return true;
     const bool wanted = worker_->take_key_wanted();
     return worker_->admit(std::move(frame)) || wanted;
 }

@@ -21,10 +21,11 @@ struct ShownPicture {
     Rows changed = all_rows;  // since the picture published before
 };
 
-// Both are called on the decode thread and must not wait for the thread that owns the pipe.
+// All are called on the decode thread and must not wait for the thread that owns the pipe.
 struct Watchers {
     std::function<Wanted()> wanted;  // the formats that anybody wants now
     std::function<void(const ShownPicture&)> publish;
+    std::function<void(NoPicture why)> not_shown;
 };
 
 class FramePipe {
@@ -32,7 +33,10 @@ public:
     explicit FramePipe(Watchers watchers);
     FramePipe(FramePipe&&) noexcept;
     FramePipe& operator=(FramePipe&&) noexcept;
-    ~FramePipe();  // ends the thread, which may finish one picture first
+    ~FramePipe();  // waits for no picture
+
+    // Starts what decodes, so that the first frame needn't wait for it.
+    bool prepare();  // false when the system gives no thread; the next frame tries again
 
     // Both answer true when the peer should be asked for a key frame.
     bool show(proto::VideoFrame frame);
@@ -43,7 +47,7 @@ public:
 
 private:
     Watchers watchers_;
-    std::unique_ptr<class DecodeWorker> worker_;  // from the first frame on
+    std::unique_ptr<class DecodeWorker> worker_;
 };
 
 }  // namespace qz::picture

@@ -1,10 +1,13 @@
 #include "video/frame_pipe.h"
 
 #include <gmock/gmock.h>
+#include <signal.h>
+#include <unistd.h>
 
 #include <condition_variable>
 #include <mutex>
 
+#include "platform/processes.h"
 #include "proto/compact.h"
 #include "support/picture.h"
 #include "video/decode_queue.h"
@@ -149,6 +152,7 @@ protected:
     std::mutex mutex;
     std::condition_variable changed;
     std::vector<ShownPicture> shown;
+    std::vector<NoPicture> not_shown;
     Wanted wanted{.bgra = true};
     std::mutex busy;  // holds the decode thread before it decodes
     FramePipe pipe{{[this] {
@@ -158,6 +162,11 @@ protected:
                     [this](const ShownPicture& picture) {
                         std::lock_guard lock(mutex);
                         shown.push_back(picture);
+                        changed.notify_one();
+                    },
+                    [this](NoPicture why) {
+                        std::lock_guard lock(mutex);
+                        not_shown.push_back(why);
                         changed.notify_one();
                     }}};
 };
@@ -171,6 +180,40 @@ TEST_F(Showing, ShowsFramesFromTheFirstKeyFrameOn) {
     while (!show(encode(red))) std::this_thread::yield();
     show(encode(blue, true));
     EXPECT_LE(off(blue), 40);
+}
+
+void signal_decoder(int number) {
+    for (const auto& process : platform::processes())
+        if (process.parent == std::uint32_t(getpid())) kill(pid_t(process.id), number);
+}
+
+// The peer may send what ends the process that decodes: once is no matter, more often it has to wait.
+TEST_F(Showing, GoesOnWithAnotherProcess) {
+    for (const std::size_t times_told : {0, 1}) {
+        EXPECT_FALSE(show(encode(red, true)));
+        EXPECT_LE(off(red), 40);
+        signal_decoder(SIGKILL);
+        while (!show(encode(red))) std::this_thread::yield();
+        std::unique_lock lock(mutex);
+        EXPECT_TRUE(changed.wait_for(lock, 5s, [&] { return not_shown.size() >= times_told; }));
+        EXPECT_EQ(not_shown.size(), times_told);
+    }
+    EXPECT_FALSE(show(encode(blue, true)));
+    while (!show(encode(blue))) std::this_thread::yield();
+    EXPECT_THAT(shown, IsEmpty());
+    advance_clock(100'000h);
+    EXPECT_FALSE(show(encode(blue, true)));
+    EXPECT_LE(off(blue), 40);
+}
+
+TEST_F(Showing, EndsWhateverTheProcessDoes) {
+    EXPECT_FALSE(show(encode(red, true)));
+    EXPECT_LE(off(red), 40);
+    signal_decoder(SIGSTOP);
+    EXPECT_FALSE(show(encode(red)));
+    const auto start = std::chrono::steady_clock::now();
+    pipe = FramePipe({});
+    EXPECT_LT(std::chrono::steady_clock::now() - start, 2s);
 }
 
 TEST_F(Showing, SkipsToTheNewestFrame) {
@@ -214,7 +257,7 @@ TEST_F(Showing, MovesPartsOfThePictureShownLast) {
     const auto first = *next();
     EXPECT_FALSE(show_moves(areas));
     const auto moved = *next();
-    EXPECT_NE(*moved.nv12, *first.nv12);
+    EXPECT_FALSE(std::ranges::equal(*moved.nv12, *first.nv12));
     ASSERT_EQ(moved.patches.size(), 1u);
     const auto row = [&](const ShownPicture& picture, int x, int y) {
         return ByteView(*picture.bgra).subspan((std::size_t(y) * size.width + x) * 4, 64 * 4);

@@ -78,9 +78,10 @@ std::optional<SliceFields> slice_fields(ByteView access_unit) {
     if (in.number() != 0) return std::nullopt;  // which parameters these are
     // 4:2:0 in 8 bits, without matrices
     if (high && (in.number() != 1 || in.number() || in.number() || in.take(2))) return std::nullopt;
-    SliceFields fields{int(in.number()) + 4, 0};
+    const auto width = [&] { return int(std::min(in.number(), 100u)) + 4; };
+    SliceFields fields{width(), 0};
     const auto order = in.number();
-    if (order == 0) fields.order_bits = int(in.number()) + 4;
+    if (order == 0) fields.order_bits = width();
     in.number();  // reference pictures
     in.take(1);
     in.number(), in.number();  // size
@@ -119,6 +120,39 @@ void set_order(Bytes& access_unit, const SliceFields& fields, std::uint32_t orde
         const auto at = access_unit.begin() + std::ptrdiff_t(begin);
         access_unit.insert(access_unit.erase(at, at + std::ptrdiff_t(end - begin)), written.begin(), written.end());
     }
+}
+
+Bytes grey_picture(Size size) {
+    const auto across = (size.width + 15) / 16, down = (size.height + 15) / 16;
+    Bytes unit;
+    const auto begin = [&](std::uint8_t header) {
+        append(unit, Bytes{0, 0, 0, 1, header});
+        return BitWriter(unit);
+    };
+    const auto end = [](BitWriter& out) {
+        out.put(1, 1);
+        out.align();
+    };
+    auto stream = begin(0x67);
+    stream.put(24, 66 << 16 | 52);                                        // Baseline, for the largest pictures
+    for (const std::uint32_t value : {0, 0, 2, 1}) stream.number(value);  // no order of display, one reference
+    stream.put(1, 0);
+    stream.number(across - 1);
+    stream.number(down - 1);
+    stream.put(4, 0b1100);  // whole frames
+    end(stream);
+    auto pictures = begin(0x68);
+    pictures.put(16, 0b1100'1110'0011'1000);  // nothing unusual
+    end(pictures);
+    auto slice = begin(0x65);
+    slice.number(0);
+    slice.number(7);  // all of it coded by itself
+    slice.number(0);
+    slice.put(4, 0);       // its number
+    slice.put(4, 0b1001);  // no other one is kept; the usual quantiser
+    for (std::uint32_t block = 0; block < across * down; ++block) slice.put(8, 0b00100111);  // as its neighbours
+    end(slice);
+    return unit;
 }
 
 }  // namespace qz::picture

@@ -4,6 +4,7 @@
 
 #include "base/bytes.h"
 #include "base/result.h"
+#include "pixels/size.h"
 
 namespace qz::picture {
 
@@ -27,5 +28,8 @@ std::optional<SliceFields> slice_fields(ByteView access_unit);
 
 // Gives a picture that is no key frame another place in the order of display.
 void set_order(Bytes& access_unit, const SliceFields& fields, std::uint32_t order);
+
+// A key frame that is all grey.
+Bytes grey_picture(Size size);
 
 }  // namespace qz::picture

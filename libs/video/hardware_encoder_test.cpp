@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "support/decoder.h"
 #include "support/picture.h"
-#include "video/live_decoder.h"
 #include "video/live_encoder.h"
 
 namespace qz::picture {
@@ -179,7 +179,7 @@ TEST(LiveEncoder, GoesOnInSoftwareWhenTheHardwareFails) {
     EXPECT_TRUE(encode(2).key);
     EXPECT_EQ(encoder.backend(), Backend::software);
     EXPECT_EQ(script.ended, 1);
-    LiveDecoder decoder;
+    test::Decoder decoder;
     const auto shown = decoder.decode(1, {320, 240}, true, unit, {.bgra = true});
     EXPECT_LE(distance(*shown.value().value().bgra, {320, 240}, red), 40);
 

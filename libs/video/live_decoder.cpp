@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <atomic>
 
-#include "diag/perf.h"
 #include "pixels/bands.h"
 #include "pixels/convert.h"
 
@@ -14,7 +13,6 @@ namespace {
 
 // One frame in, one picture out: the library would keep it back to see whether a later one comes before it.
 Result<SBufferInfo> decode_one(ISVCDecoder& decoder, ByteView access_unit, unsigned char* (&planes)[3]) {
-    perf::Span span("rx.decode");
     SBufferInfo info{};
     auto state = decoder.DecodeFrameNoDelay(access_unit.data(), int(access_unit.size()), planes, &info);
     if (state == dsErrorFree && info.iBufferStatus == 0) state = decoder.FlushFrame(planes, &info);
@@ -28,7 +26,6 @@ void LiveDecoder::close() {
     decoder_.reset();
     spare_.reset();
     last_.reset();
-    shown_ = {};
 }
 
 Result<> LiveDecoder::open(Size size) {
@@ -36,7 +33,6 @@ Result<> LiveDecoder::open(Size size) {
         std::swap(decoder_, spare_);
         spare_size_ = std::exchange(size_, size);
         last_.reset();
-        shown_ = {};
         return {};
     }
     ISVCDecoder* decoder = nullptr;
@@ -51,12 +47,10 @@ Result<> LiveDecoder::open(Size size) {
     spare_ = std::exchange(decoder_, std::move(opened));
     spare_size_ = std::exchange(size_, size);
     last_.reset();
-    shown_ = {};
     return {};
 }
 
-Result<std::optional<DecodedPicture>> LiveDecoder::decode(std::uint32_t frame, Size size, bool key,
-                                                          ByteView access_unit, Wanted wanted) {
+Result<bool> LiveDecoder::decode(std::uint32_t frame, Size size, bool key, ByteView access_unit, bool wanted) {
     const auto refuse = [this](std::string text) {
         close();
         return fail(std::move(text));
@@ -68,11 +62,10 @@ Result<std::optional<DecodedPicture>> LiveDecoder::decode(std::uint32_t frame, S
         if (auto opened = open(size); !opened) return std::unexpected(opened.error());
     if (key) fields_ = slice_fields(access_unit);
     const bool preview = !key && fields_ && is_preview(access_unit);
-    if (preview && (complete_ || !wanted.any())) {
+    if (preview && (complete_ || !wanted)) {
         last_ = frame;
-        if (!wanted.any()) return std::nullopt;
-        if (!show_preview(access_unit)) return refuse("декодер не дал кадр");
-        return shown(wanted);
+        if (wanted && !show_preview(access_unit)) return refuse("декодер не дал кадр");
+        return wanted;
     }
 
     complete_ = false;
@@ -80,24 +73,19 @@ Result<std::optional<DecodedPicture>> LiveDecoder::decode(std::uint32_t frame, S
     const auto decoded = decode_one(*decoder_, access_unit, planes);
     if (!decoded) return refuse(decoded.error().text);
     last_ = frame;
-    if (decoded->iBufferStatus == 0) return std::nullopt;
+    if (decoded->iBufferStatus == 0) return false;
     const auto& layout = decoded->UsrData.sSystemBuffer;
     if (layout.iWidth < int(size.width) || layout.iHeight < int(size.height)) return refuse("декодер не дал кадр");
-    if (!wanted.any()) {
-        shown_ = {};
-        return std::nullopt;
-    }
+    if (!wanted) return false;
     complete_ = !preview;
     covered_.clear();
 
-    if (nv12_.size() != size.yuv_bytes() || changed_.size() != size.height / 2) {
+    std::atomic<bool> changed = nv12_.size() != size.yuv_bytes() || changed_.size() != size.height / 2;
+    if (changed) {
         nv12_.assign(size.yuv_bytes(), 0);
         changed_.assign(size.height / 2, number_ + 1);
-        filled_.clear();
     }
-    std::atomic<bool> changed = !shown_.size.area();
     {
-        perf::Span span("rx.nv12_pack");
         const std::size_t luma_stride = layout.iStride[0], chroma_stride = layout.iStride[1];
         pixels::i420_to_nv12({planes[0], planes[1], planes[2], luma_stride, chroma_stride}, size, nv12_,
                              [&](std::uint32_t row) {
@@ -105,11 +93,8 @@ Result<std::optional<DecodedPicture>> LiveDecoder::decode(std::uint32_t frame, S
                                  changed = true;
                              });
     }
-    if (changed) {
-        ++number_;
-        shown_ = {size, nullptr, nullptr};
-    }
-    return shown(wanted);
+    number_ += changed;
+    return true;
 }
 
 bool LiveDecoder::show_preview(ByteView access_unit) {
@@ -121,10 +106,7 @@ bool LiveDecoder::show_preview(ByteView access_unit) {
         std::ranges::copy(samples, block.samples.begin());
         exchange(block);
     });
-    if (before || !covered_.empty()) {
-        ++number_;
-        shown_ = {size_, nullptr, nullptr};
-    }
+    number_ += before || !covered_.empty();
     return whole;
 }
 
@@ -145,52 +127,38 @@ void LiveDecoder::exchange(Block& block) {
     }
 }
 
-DecodedPicture LiveDecoder::shown(Wanted wanted) {
+Painted LiveDecoder::paint(Wanted forms, Canvas& canvas) {
     const auto size = size_;
-    if (wanted.nv12 && !shown_.nv12)
-        shown_.nv12 = filled(nv12_buffers_, size.yuv_bytes(), [&](std::uint32_t row, Bytes& out) {
-            const auto copy = [&](std::size_t at, std::size_t bytes) { std::copy_n(&nv12_[at], bytes, &out[at]); };
+    if (forms.nv12)
+        paint(canvas.nv12, [&](std::uint32_t row) {
+            const auto copy = [&](std::size_t at, std::size_t bytes) {
+                std::copy_n(&nv12_[at], bytes, &canvas.nv12.bytes[at]);
+            };
             copy(std::size_t(row) * size.width, 2 * size.width);
             copy(size.area() + std::size_t(row) / 2 * size.width, size.width);
         });
-    if (wanted.bgra && !shown_.bgra) {
-        perf::Span span("rx.nv12_bgra");
-        shown_.bgra = filled(bgra_buffers_, size.bgra_bytes(), [&](std::uint32_t row, Bytes& out) {
-            pixels::nv12_rows_to_bgra(nv12_, size, row, row + 2, out);
-        });
-    }
-    Rows changed;
+    if (forms.bgra)
+        paint(canvas.bgra,
+              [&](std::uint32_t row) { pixels::nv12_rows_to_bgra(nv12_, size, row, row + 2, canvas.bgra.bytes); });
+    Painted painted{forms, {}};
     for (std::uint32_t i = 0; i < changed_.size(); ++i)
-        if (changed_[i] > given_) changed = changed.with({2 * i, 2 * i + 2});
-    given_ = number_;
-    return DecodedPicture{size, wanted.nv12 ? shown_.nv12 : nullptr, wanted.bgra ? shown_.bgra : nullptr, changed};
+        if (changed_[i] > painted_) painted.changed = painted.changed.with({2 * i, 2 * i + 2});
+    painted_ = number_;
+    return painted;
 }
 
-SharedBytes LiveDecoder::filled(Recycler& buffers, std::size_t bytes,
-                                const std::function<void(std::uint32_t row, Bytes&)>& fill) {
-    auto buffer = buffers.take();
-    auto& has = filled_[buffer.get()];
-    if (buffer->size() != bytes) has = 0;
-    buffer->resize(bytes);
+void LiveDecoder::paint(Canvas::Form& form, const std::function<void(std::uint32_t row)>& fill) {
     const auto fill_rows = [&](std::uint32_t first, std::uint32_t end) {
         for (auto row = first; row < end; row += 2)
-            if (changed_[row / 2] > has) fill(row, *buffer);
+            if (changed_[row / 2] > form.shows) fill(row);
     };
     constexpr int few = 64;  // are done before other threads woke up
     const auto rows = std::uint32_t(2 * changed_.size());
-    if (std::ranges::count_if(changed_, [&](auto changed) { return changed > has; }) < few)
+    if (std::ranges::count_if(changed_, [&](auto changed) { return changed > form.shows; }) < few)
         fill_rows(0, rows);
     else
         pixels::run_bands(rows, fill_rows);
-    has = number_;
-    return buffer;
-}
-
-SharedBytes shared_bgra(ByteView nv12, Size size, Recycler& buffers) {
-    perf::Span span("rx.nv12_bgra");
-    auto bgra = buffers.take();
-    bgra->resize(size.bgra_bytes());
-    return pixels::nv12_to_bgra(nv12, size, *bgra) ? std::move(bgra) : nullptr;
+    form.shows = number_;
 }
 
 }  // namespace qz::picture

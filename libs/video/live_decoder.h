@@ -5,12 +5,10 @@
 
 #include <array>
 #include <functional>
-#include <map>
 #include <memory>
 #include <optional>
 #include <vector>
 
-#include "base/recycle.h"
 #include "base/result.h"
 #include "video/h264.h"
 #include "video/picture.h"
@@ -20,11 +18,14 @@ namespace qz::picture {
 
 class LiveDecoder {
 public:
-    // Decodes one access unit; its picture, in the wanted forms. Nothing when none is wanted or none came.
+    // Decodes one access unit. True when its picture can be had now: not when none is wanted or none came.
     // What the frame says about its size is checked before anything is reserved for it.
-    Result<std::optional<DecodedPicture>> decode(std::uint32_t frame, Size size, bool key, ByteView access_unit,
-                                                 Wanted wanted);
+    Result<bool> decode(std::uint32_t frame, Size size, bool key, ByteView access_unit, bool wanted);
     void close();
+
+    ByteView nv12() const { return nv12_; }  // the picture, until the next one
+    // Only what changed since it was painted there the last time is written.
+    Painted paint(Wanted forms, Canvas& canvas);
 
 private:
     struct Destroy {
@@ -38,29 +39,20 @@ private:
         std::array<std::uint8_t, preview_samples> samples;
     };
     void exchange(Block& block);  // with what the picture shows there
-    DecodedPicture shown(Wanted wanted);
-    // A buffer with the picture as it is now. Only what changed since the buffer was filled is written.
-    SharedBytes filled(Recycler& buffers, std::size_t bytes,
-                       const std::function<void(std::uint32_t row, Bytes&)>& fill);
+    void paint(Canvas::Form& form, const std::function<void(std::uint32_t row)>& fill);  // two rows at a time
 
     std::unique_ptr<ISVCDecoder, Destroy> decoder_;
     Size size_;                                    // that decoder_ was opened for
     std::unique_ptr<ISVCDecoder, Destroy> spare_;  // the one before: a new one would take its memory anew
     Size spare_size_;
     std::optional<std::uint32_t> last_;  // frame
-    DecodedPicture shown_;               // made last; a still screen gives it again
     Bytes nv12_;                         // the last picture
     std::vector<Block> covered_;         // what a preview hides of the one that the decoder gave last
     bool complete_ = false;              // with these, nv12_ is that one
     std::optional<SliceFields> fields_;
     std::uint64_t number_ = 0;            // of it
     std::vector<std::uint64_t> changed_;  // for each two of its rows, the picture that changed them last
-    std::uint64_t given_ = 0;             // the last that was handed out
-    Recycler nv12_buffers_, bgra_buffers_;
-    std::map<const Bytes*, std::uint64_t> filled_;  // the picture in each buffer
+    std::uint64_t painted_ = 0;           // the last that was
 };
-
-// A picture in tight NV12 as BGRA; null when it is not one of this size.
-SharedBytes shared_bgra(ByteView nv12, Size size, Recycler& buffers);
 
 }  // namespace qz::picture

@@ -154,6 +154,7 @@ Result<EncodedFrame> LiveEncoder::encode_into(ByteView bgra, Size size, bool for
     EncoderConfig config{sent, bit_rate(settings_, sent), std::uint32_t(frame_interval(settings_).count())};
     const bool whole = resized || (sent != size && !changed.empty());
     const bool two_streams = settings_.chroma444 && sent == size;
+    if (two_streams || wants_hardware()) config.bitrate = std::min(config.bitrate, most_bitrate);
     if (two_streams) {
         config.bitrate = config.bitrate / 3 * 2;  // the rest is for the second one
         if (!auxiliary_) auxiliary_ = std::make_unique<AuxEncoder>();

@@ -4,11 +4,10 @@
 
 #include <random>
 
-#include "pixels/avc444.h"
 #include "pixels/downscale.h"
+#include "support/decoder.h"
 #include "support/picture.h"
 #include "video/avc444_frame.h"
-#include "video/live_decoder.h"
 #include "video/quantiser.h"
 
 namespace qz::picture {
@@ -142,23 +141,13 @@ TEST_F(Encoding, ShowsThinColouredLinesWithFullChroma) {
     }
     const auto off = [&](bool full_chroma) {
         encoder.configure({.mode = 1, .chroma444 = full_chroma});
-        LiveDecoder main, auxiliary;
-        Recycler buffers;
+        test::Decoder decoder;
         SharedBytes shown;
         for (int frame = 1; frame <= 8; ++frame) {
             now += 33ms;
             const auto sent = encoder.encode_into(lines, size, frame == 1, all_rows, now, output).value();
-            const auto parts = frame_parts(output);
-            EXPECT_EQ(parts.auxiliary.empty(), !full_chroma);
-            const auto one = main.decode(frame, size, sent.key, parts.main, {.nv12 = true}).value().value();
-            if (!full_chroma) {
-                shown = shared_bgra(*one.nv12, size, buffers);
-                continue;
-            }
-            const auto two = auxiliary.decode(frame, size, parts.auxiliary_key, parts.auxiliary, {.nv12 = true});
-            auto composed = std::make_shared<Bytes>(size.bgra_bytes());
-            EXPECT_TRUE(pixels::compose_avc444(*one.nv12, *two.value().value().nv12, size, *composed));
-            shown = composed;
+            EXPECT_EQ(frame_parts(output).auxiliary.empty(), !full_chroma);
+            shown = decoder.decode(frame, size, sent.key, output, {.bgra = true}).value().value().bgra;
         }
         const auto* pixel = &(*shown)[(100 * size.width + 99) * 4];
         return std::abs(pixel[0] - line.b) + std::abs(pixel[1] - line.g) + std::abs(pixel[2] - line.r);

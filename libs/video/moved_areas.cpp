@@ -88,7 +88,7 @@ void move_nv12(Bytes& nv12, const MovedAreas& areas) {
     }
 }
 
-std::vector<Patch> moved_patches(const Bytes& bgra, const MovedAreas& areas) {
+std::vector<Patch> moved_patches(ByteView bgra, const MovedAreas& areas) {
     std::vector<Patch> patches;
     std::size_t pixels = 0;
     for (const auto& move : areas.moves) {
@@ -100,8 +100,8 @@ std::vector<Patch> moved_patches(const Bytes& bgra, const MovedAreas& areas) {
                                            std::uint16_t(rect.x.length), std::uint16_t(rect.y.length), Bytes());
         patch.bgra.reserve(Size{patch.width, patch.height}.bgra_bytes());
         for (std::uint32_t row = patch.y; row < std::uint32_t(patch.y) + patch.height; ++row)
-            append(patch.bgra, ByteView(bgra).subspan((std::size_t(row) * areas.size.width + patch.x) * 4,
-                                                      std::size_t(patch.width) * 4));
+            append(patch.bgra,
+                   bgra.subspan((std::size_t(row) * areas.size.width + patch.x) * 4, std::size_t(patch.width) * 4));
     }
     return patches;
 }

@@ -36,6 +36,6 @@ void move_bgra(Bytes& bgra, const MovedAreas& areas);
 void move_nv12(Bytes& nv12, const MovedAreas& areas);
 // Where the moves went, cut out of the moved picture. None when that is no less than the whole picture: moves may
 // overlap.
-std::vector<Patch> moved_patches(const Bytes& bgra, const MovedAreas& areas);
+std::vector<Patch> moved_patches(ByteView bgra, const MovedAreas& areas);
 
 }  // namespace qz::picture

@@ -10,6 +10,7 @@
 #include "video/h264.h"
 #include "video/openh264_choices.h"
 #include "video/preview.h"
+#include "video/settings.h"
 
 namespace qz::picture {
 namespace {
@@ -54,7 +55,7 @@ void set_parameters(SEncParamExt& p, const EncoderConfig& config, bool fast) {
     p.bEnableLongTermReference = false;
     p.iLtrMarkPeriod = 30;
     p.iMultipleThreadIdc = threads;
-    p.iLoopFilterDisableIdc = 0;
+    p.iLoopFilterDisableIdc = fast;  // little is left to smooth then, and it takes both ends a seventh of their time
     p.iLoopFilterAlphaC0Offset = p.iLoopFilterBetaOffset = deblocking;
     p.bEnableDenoise = p.bEnableBackgroundDetection = p.bEnableAdaptiveQuant = p.bEnableSceneChangeDetect = false;
 
@@ -109,7 +110,7 @@ void Oh264Encoder::set_rate(std::uint32_t bitrate, std::uint32_t frame_ms) {
 bool Oh264Encoder::preview(ByteView i420, const Changes& changes, Bytes& output) {
     static const bool wanted = platform::variable("QZ_OH264_PREVIEWS") != "0";
     const auto blocks = changes.blocks.size(), bytes = blocks * preview_block_bytes;
-    const auto most = std::max<std::size_t>(config_.bitrate / 8000 * preview_ms, small_preview);
+    const auto most = std::max<std::size_t>(std::min(config_.bitrate, most_bitrate) / 8000 * preview_ms, small_preview);
     // Without any block it shows that what a preview brought is gone again, or that nothing changed.
     const bool finer = !blocks && !previewed_ && quantiser_.refine_in();
     if (!wanted || !fields_ || unfinished() || finer || bytes > most || !quantiser_.sharp()) return false;

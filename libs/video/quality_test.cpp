@@ -28,8 +28,8 @@ TEST(Ladder, ClimbsAndLeavesItsRungs) {
              Step{100ms, 500'000, {16, 1920, 1080, 500'000}},  // a short narrow place makes the picture no smaller
              Step{2s, 500'000, {66, 960, 540, 500'000}},
              Step{2s, 620'000, {66, 960, 540, 620'000}},  // too near to the limit of the next rung
-             Step{100ms, 100'000'000, {66, 960, 540, 30'000'000}},
-             Step{2s, 100'000'000, {16, 1920, 1080, 30'000'000}},
+             Step{100ms, 1'000'000'000, {66, 960, 540, 80'000'000}},
+             Step{2s, 1'000'000'000, {16, 1920, 1080, 80'000'000}},
          }) {
         now += wait;
         ladder.climb(bitrate, now);
@@ -51,7 +51,10 @@ TEST(Ladder, AsksLessOfAPcThatIsTooSlow) {
     EXPECT_EQ(live(3s, true), 16u);
     EXPECT_EQ(live(4s, true), 33u);
     EXPECT_EQ(live(60s, true), 50u);
-    EXPECT_EQ(live(29s, false), 50u);
+    EXPECT_EQ(live(4s, false), 50u);
+    EXPECT_EQ(live(4s, false), 16u) << "it may have been slow for a moment";
+    EXPECT_EQ(live(10s, true), 50u);
+    EXPECT_EQ(live(9s, false), 50u);
     EXPECT_EQ(live(4s, false), 16u);
 }
 

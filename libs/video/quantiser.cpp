@@ -7,12 +7,14 @@
 #include "base/text.h"
 #include "platform/places.h"
 #include "video/picture.h"
+#include "video/settings.h"
 
 namespace qz::picture {
 namespace {
 
 constexpr int readable = 35;
-constexpr int least_step = 6;  // of a refinement; less is lost in rounding
+constexpr int nearly_sharp = 32;  // parts of a page on a fast road: they needn't be sent again to be sharp
+constexpr int least_step = 6;     // of a refinement; less is lost in rounding
 
 // What a picture may take, as ms of the bit rate:
 constexpr double burst = 150;      // a new one after a pause, on top of its share in motion,
@@ -51,10 +53,11 @@ double Quantiser::expected(int quantiser) const {
 }
 
 Quantiser::Plan Quantiser::plan(const Picture& picture) {
-    const double rate = picture.bitrate / 8000.0, passed = std::max(picture.time - picture_.time, 0.0);
-    const double carried = std::min(owed_, rate * passed);
+    const double rate = std::min(picture.bitrate, most_bitrate) / 8000.0;
+    const double passed = std::max(picture.time - picture_.time, 0.0);
+    const double carried = std::min(owed_, picture.bitrate / 8000.0 * passed);
     owed_ -= carried;
-    saved_ = std::min(saved_ + rate * passed - carried, rate * burst);
+    saved_ = std::min(saved_ + std::max(rate * passed - carried, 0.0), rate * burst);
     if (picture.missed) {  // what was still on its way is given up
         owed_ = 0;
         saved_ = rate * burst;
@@ -108,7 +111,8 @@ void Quantiser::plan_part(double rate) {
                       (picture_.rest || (plan_.quantiser >= readable && expected(readable) > largest_guess));
     const bool finer = kind_ == again && plan_.refine && (picture_.rest || expected(plan_.quantiser) > largest_guess);
     if (!page && !finer) return;
-    plan_.quantiser = page ? readable : std::max(shown_ - unnoticed, finest_quantiser());
+    const int first = picture_.bitrate > 2 * most_bitrate ? nearly_sharp : readable;
+    plan_.quantiser = page ? first : std::max(shown_ - unnoticed, finest_quantiser());
     const double most = std::min(rate * of_a_part, largest_guess) / dense_[kind_ == again];
     if (const double all = expected(plan_.quantiser); all > most)
         plan_.part = most / all * (page ? picture_.fresh : picture_.detail);

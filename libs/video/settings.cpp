@@ -41,13 +41,13 @@ Size shaped(Size usual, Size screen, std::uint32_t rows = largest_codable.height
     return {std::min(most.width, largest_codable.width), std::min(most.height, rows)};
 }
 
-constexpr std::uint32_t least_bitrate = 400'000, most_bitrate = 30'000'000;  // of the fixed modes
+constexpr std::uint32_t least_bitrate = 400'000;  // of the fixed modes
 
 }  // namespace
 
 Limits clamped(Limits limits) {
     return {std::clamp(limits.frame_ms, 16u, 200u), std::clamp(limits.width, 2u, 1920u),
-            std::clamp(limits.height, 2u, 1080u), std::clamp(limits.bitrate, 200'000u, most_bitrate)};
+            std::clamp(limits.height, 2u, 1080u), std::clamp(limits.bitrate, 200'000u, fastest_road)};
 }
 
 std::chrono::milliseconds frame_interval(const Settings& settings) {

@@ -9,6 +9,10 @@
 
 namespace qz::picture {
 
+inline constexpr std::uint32_t most_bitrate = 30'000'000;  // that pictures take
+// What a faster road carries makes them finer sooner, up to here.
+inline constexpr std::uint32_t fastest_road = 80'000'000;
+
 // The automatic mode's wish. A new feed begins with these values.
 struct Limits {
     std::uint32_t frame_ms = 33, width = 1920, height = 1080, bitrate = 2'400'000;  // the size is for what moves

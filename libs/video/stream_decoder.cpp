@@ -13,41 +13,33 @@ void StreamDecoder::close() {
     auxiliary_started_ = false;
 }
 
-Result<std::optional<DecodedPicture>> StreamDecoder::decode(const proto::FrameHeader& header, ByteView frame,
-                                                            Wanted wanted) {
+Result<Painted> StreamDecoder::decode(const proto::FrameHeader& header, ByteView frame, Wanted wanted, Canvas& canvas) {
     const Size size{header.width, header.height};
     const auto parts = frame_parts(frame);
-    if (parts.auxiliary.empty()) {
+    std::future<Result<bool>> beside;
+    if (parts.auxiliary.empty())
         auxiliary_started_ = false;
-        auto plain = main_.decode(header.au, size, header.key, frame, wanted);
-        if (plain && *plain && std::exchange(composed_, false)) (*plain)->changed = all_rows;
-        return plain;
-    }
-
-    composed_ = true;
-    const Wanted planes{.nv12 = wanted.any()};
-    std::future<Result<std::optional<DecodedPicture>>> beside;
-    if (parts.auxiliary_key || auxiliary_started_)
+    else if (parts.auxiliary_key || auxiliary_started_)
         beside = std::async(std::launch::async, &LiveDecoder::decode, &auxiliary_, header.au, size, parts.auxiliary_key,
-                            parts.auxiliary, planes);
-    auto main = main_.decode(header.au, size, header.key, parts.main, planes);
-    std::optional<DecodedPicture> auxiliary;
+                            parts.auxiliary, wanted.any());
+    const auto main = main_.decode(header.au, size, header.key, parts.main, wanted.any());
+    bool both = false;
     if (beside.valid()) {
-        auto decoded = beside.get();
-        auxiliary_started_ = decoded.has_value();
-        if (decoded) auxiliary = std::move(*decoded);
+        const auto auxiliary = beside.get();
+        auxiliary_started_ = auxiliary.has_value();
+        both = auxiliary && *auxiliary;
     }
-    if (!main || !*main) return main;
+    if (!main) return std::unexpected(main.error());
+    if (!*main) return Painted{};
 
-    const auto nv12 = (*main)->nv12;
-    if (auxiliary) {
-        auto bgra = buffers_.take();
-        bgra->resize(size.bgra_bytes());
-        if (pixels::compose_avc444(*nv12, *auxiliary->nv12, size, *bgra))
-            return DecodedPicture{size, nullptr, std::move(bgra)};
+    if (both && pixels::compose_avc444(main_.nv12(), auxiliary_.nv12(), size, canvas.bgra.bytes)) {
+        canvas.bgra.shows = 0;
+        composed_ = true;
+        return Painted{{.bgra = true}};
     }
-    return DecodedPicture{size, wanted.nv12 ? nv12 : nullptr,
-                          wanted.bgra ? shared_bgra(*nv12, size, buffers_) : nullptr};
+    auto painted = main_.paint(wanted, canvas);
+    if (std::exchange(composed_, false)) painted.changed = all_rows;
+    return painted;
 }
 
 }  // namespace qz::picture

@@ -7,16 +7,15 @@ namespace qz::picture {
 
 class StreamDecoder {
 public:
-    // Nothing when no picture is wanted or none came. A full-chroma picture comes as BGRA, whatever is wanted.
+    // Paints no form when none is wanted or no picture came. A full-chroma picture comes as BGRA, whatever is wanted.
     // After a failure only a key frame will do.
-    Result<std::optional<DecodedPicture>> decode(const proto::FrameHeader& header, ByteView frame, Wanted wanted);
+    Result<Painted> decode(const proto::FrameHeader& header, ByteView frame, Wanted wanted, Canvas& canvas);
     void close();
 
 private:
     LiveDecoder main_, auxiliary_;
     bool auxiliary_started_ = false;  // since its last key frame nothing was missing
     bool composed_ = false;           // the last picture was made of both
-    Recycler buffers_;
 };
 
 }  // namespace qz::picture

@@ -181,7 +181,7 @@ void measure(const Case& line_case) {
         std::optional<Other> other;
         if (const auto mbit = bench::option("other")) other.emplace(networks[0], std::stod(*mbit));
         // What he types before the road is open goes nowhere.
-        if (!test::soon([&] { return specialist.last().pixels != nullptr; })) throw std::runtime_error("no picture");
+        if (!test::soon([&] { return bool(specialist.last().pixels); })) throw std::runtime_error("no picture");
         std::this_thread::sleep_for(2s);
         if (mode) specialist.send(command::SetQualityMode{mode});  // the other PC takes it from whom it has let in
         if (const auto way = bench::option("file")) {

@@ -13,8 +13,8 @@
 #include "display/capture.h"
 #include "pixels/convert.h"
 #include "specialist.h"
+#include "support/decoder.h"
 #include "video/encoder_inner.h"
-#include "video/live_decoder.h"
 
 namespace {
 using namespace qz;
@@ -135,7 +135,7 @@ Bare bare(const Scene& scene, const test::Service& pc, Desktop& desktop, const p
     const test::ScratchVariable display("DISPLAY", pc.display());
     const auto watch = platform::ScreenWatch::open({0, 0, int(screen.width), int(screen.height)}).value();
     auto encoder = picture::Oh264Encoder::open(config).value();
-    picture::LiveDecoder decoder;
+    test::Decoder decoder;
     Bytes yuv(screen.yuv_bytes()), unit;
     Bare result;
     play(

@@ -10,8 +10,8 @@
 #include "film.h"
 #include "pixels/convert.h"
 #include "pixels/downscale.h"
+#include "support/decoder.h"
 #include "video/live_encoder.h"
-#include "video/stream_decoder.h"
 
 namespace {
 using namespace qz;
@@ -114,10 +114,9 @@ const bench::Measurement video("video", [] {
             [&](int i) { (void)encoder.encode_into(films[i], size, false, all_rows, Instant(33ms * i), units[i]); });
         double bare = 0;
         const auto bare_units = encode_bare(size, picture::bit_rate(settings, size), bare);
-        picture::StreamDecoder decoder;
-        const auto decoding = cost([&](int i) {
-            (void)decoder.decode({std::uint32_t(i), 0, size.width, size.height, i == 0}, bare_units[i], {.bgra = true});
-        });
+        test::Decoder decoder;
+        const auto decoding =
+            cost([&](int i) { (void)decoder.decode(std::uint32_t(i), size, i == 0, bare_units[i], {.bgra = true}); });
         fmt::print(
             "{}x{}: encoding {:.1f}, the library alone {:.1f}; decoding to BGRA {:.1f}, the library alone {:.1f}\n",
             size.width, size.height, encoding, bare, decoding, decode_bare(bare_units));

@@ -3,10 +3,10 @@
 #include <cstdlib>
 
 #include "pieces.h"
+#include "support/decoder.h"
 #include "video/avc444_frame.h"
 #include "video/live_encoder.h"
 #include "video/moved_areas.h"
-#include "video/stream_decoder.h"
 
 using namespace qz;
 using namespace qz::picture;
@@ -30,7 +30,7 @@ static std::vector<Bytes> access_units(Size size) {
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
     static const Size usual{64, 32};
     static const auto units = access_units(usual);
-    StreamDecoder decoder;
+    test::Decoder decoder;
     std::optional<DecodedPicture> shown;
     std::uint32_t au = 0;
     fuzz::for_each_piece({data, size}, [&](std::uint8_t kind, ByteView payload) {
@@ -43,7 +43,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
         if (kind & 4) {
             const auto areas = read_moves({header, 0, 0, payload});
             if (!areas || !shown || areas->size != shown->size) return;
-            auto bgra = *shown->bgra, nv12 = *shown->nv12;
+            Bytes bgra(shown->bgra->begin(), shown->bgra->end()), nv12(shown->nv12->begin(), shown->nv12->end());
             move_bgra(bgra, *areas);
             move_nv12(nv12, *areas);
             for (const auto& patch : moved_patches(bgra, *areas))
@@ -55,7 +55,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
         Bytes frame = units[(kind >> 3) % units.size()];
         if (kind & 0x80) append(frame, units[((kind >> 3) + 1) % units.size()]);
         append(frame, payload);
-        auto decoded = decoder.decode(header, frame, {true, true});
+        auto decoded = decoder.decode(header.au, {header.width, header.height}, header.key, frame, {true, true});
         if (decoded && *decoded && (*decoded)->nv12) shown = std::move(*decoded);
     });
     return 0;

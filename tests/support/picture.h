@@ -43,14 +43,14 @@ inline Bytes text_page(Size size, std::uint32_t number) {
 }
 
 // In dB, by the luma of two YUV pictures: 20 is blurred, 30 readable, 40 sharp.
-inline double likeness(const Bytes& a, const Bytes& b, Size size) {
+inline double likeness(ByteView a, ByteView b, Size size) {
     double sum = 0.01;
     for (std::size_t i = 0; i < size.area(); ++i) sum += (a[i] - b[i]) * (a[i] - b[i]);
     return 10 * std::log10(255.0 * 255 * double(size.area()) / sum);
 }
 
 // How far the pixel in the middle of the first grid cell is from a colour, in its worst channel.
-inline int distance(const Bytes& bgra, Size size, Bgr colour) {
+inline int distance(ByteView bgra, Size size, Bgr colour) {
     const auto* pixel = &bgra[(std::size_t(16) * size.width + 16) * 4];
     return std::max({std::abs(pixel[0] - colour.b), std::abs(pixel[1] - colour.g), std::abs(pixel[2] - colour.r)});
 }

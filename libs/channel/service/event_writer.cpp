@@ -12,10 +12,10 @@ namespace qz {
 
 namespace {
 
-bool write(Stream& stream, const Bytes& head, const Bytes& body = {}) {
+bool write(Stream& stream, const Bytes& head, ByteView body = {}) {
     const Instant start = Clock::now();
     boost::system::error_code error;
-    asio::write(stream, std::array{asio::buffer(head), asio::buffer(body)}, error);
+    asio::write(stream, std::array{asio::buffer(head), asio::buffer(body.data(), body.size())}, error);
     record_frame("ipc.write", start, head.size() + body.size());
     return !error;
 }

@@ -108,7 +108,7 @@ struct VideoOut {
 struct VideoIn {
     proto::VideoAssembly assembly;
     proto::AuLossObserver losses;
-    std::optional<picture::FramePipe> pipe;  // from the first picture on
+    std::optional<picture::FramePipe> pipe;  // once he is let in
     struct Wanted {
         std::atomic<bool> bgra = false, nv12 = false;
     };

@@ -17,7 +17,7 @@ void part_by_road(Host& host, std::span<Seat* const> watching) {
         std::uint32_t best = 0;
         for (const auto* other : watching)
             if (other->video_out.feed.screen == out.feed.screen)
-                best = std::max(best, other->quality.applied().bitrate);
+                best = std::max(best, std::min(other->quality.applied().bitrate, picture::most_bitrate));
         const bool slow = (seat->quality.road_is_full() || out.left_behind()) &&
                           seat->quality.applied().bitrate < best / (out.feed.slow ? 2 : 4);
         if (slow == out.feed.slow) out.misplaced_since.reset();

@@ -6,6 +6,7 @@
 #include "host/sessions/feeds.h"
 #include "host/sessions/notices.h"
 #include "host/sessions/packet.h"
+#include "host/sessions/video_in.h"
 #include "lan/wake.h"
 #include "link/video_writer.h"
 #include "proto/errors.h"
@@ -82,6 +83,7 @@ void seat_opened(Host& host, Seat& seat, bool relayed) {
     if (seat.let_in()) ensure_seat_log(host, seat);
 
     if (seat.viewer()) {
+        prepare_video(host, seat);
         if (access.password_required && !access.pending_access && !access.access_sent)
             notify_about(host, seat.about(), "Введите пароль доступа и нажмите «Отправить пароль»");
         flush_access_early(host, seat);

@@ -42,9 +42,19 @@ picture::FramePipe make_pipe(Host& host, const Seat& seat) {
             if (seat_there.lock()) fanout_picture(host.programs, {session, user}, forms);
         });
     };
+    const auto not_shown = [&host, about = seat.about(), seat_there = std::weak_ptr(wanted)](picture::NoPicture why) {
+        asio::post(host.loop, [&host, about, seat_there, why] {
+            if (!seat_there.lock()) return;
+            notify_about(host, about,
+                         why == picture::no_decoder
+                             ? "Картинка не показывается: этот ПК не может разобрать её безопасно"
+                             : "Картинку того ПК показать не удаётся: её разбор каждый раз обрывается");
+        });
+    };
     return picture::FramePipe({
         .wanted = [wanted] { return picture::Wanted{.bgra = wanted->bgra, .nv12 = wanted->nv12}; },
         .publish = publish,
+        .not_shown = not_shown,
     });
 }
 
@@ -92,7 +102,7 @@ bool take(Host& host, Seat& seat, proto::Channel channel, ByteView payload) {
     perf::record("rx.assembly", step.frame->assembly_time);
     note_age(video, step.frame->header);
 
-    if (!video.pipe) video.pipe = make_pipe(host, seat);
+    prepare_video(host, seat);
     const auto wants = wanted_pictures(host.programs);
     video.wanted->bgra = wants.frame;
     video.wanted->nv12 = wants.alt;
@@ -100,6 +110,12 @@ bool take(Host& host, Seat& seat, proto::Channel channel, ByteView payload) {
 }
 
 }  // namespace
+
+void prepare_video(Host& host, Seat& seat) {
+    auto& pipe = seat.video_in.pipe;
+    if (!pipe) pipe = make_pipe(host, seat);
+    pipe->prepare();
+}
 
 void on_video(Host& host, Seat& seat, proto::Channel channel, ByteView payload) {
     if (!seat.viewer() || !seat.let_in()) {

@@ -4,6 +4,8 @@
 
 namespace qz::host {
 
+// Starts what decodes the peer's pictures, so that the first one needn't wait for it.
+void prepare_video(Host& host, Seat& seat);
 // A chunk of a picture, or parity for some.
 void on_video(Host& host, Seat& seat, proto::Channel channel, ByteView payload);
 // For a clock of 500 ms, until it is there.
