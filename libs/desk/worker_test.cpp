@@ -105,6 +105,12 @@ TEST(PictureStream, KnowsWhenThisPcIsTooSlow) {
     EXPECT_FALSE(stream.load().overloaded);
     stream.note_turn(51ms);
     EXPECT_TRUE(stream.load().overloaded);
+    for (int i = 0; i < 8; ++i) {
+        advance_clock(3s);
+        stream.note_turn(90ms);
+        stream.note_turn(90ms, false);  // the same one made finer
+    }
+    EXPECT_FALSE(stream.load().overloaded) << "new pages now and then";
     for (int i = 0; i < 8; ++i) stream.note_turn(1ms);
     EXPECT_FALSE(stream.load().slow_capture);
     settings.limits->frame_ms = 100;
