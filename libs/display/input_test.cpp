@@ -7,6 +7,7 @@
 #include "support/display.h"
 // Last, since it defines words like None.
 #include "support/hands.h"
+#include "support/soon.h"
 
 namespace qz::platform {
 namespace {
@@ -215,8 +216,14 @@ TEST(Input, OnceSomebodyActsHereTheDesktopDoesntGetThePersonsCall) {
         bool called = false;
         for (const int key : {control, alt, del}) person.key(key, true), called |= keyboard.called();
         for (const int key : {alt, control, del}) person.key(key, false), called |= keyboard.called();
+        std::vector<std::string> seen;
+        test::soon([&] {  // what the display tells may be on its way
+            called |= keyboard.called();
+            std::ranges::copy(desktop.seen(), std::back_inserter(seen));
+            return called && std::ranges::count(seen, "key-37") && std::ranges::count(seen, "key-64");
+        });
         EXPECT_TRUE(called);
-        return desktop.seen();
+        return seen;
     };
     EXPECT_THAT(call(), testing::Contains("key+119"));
     inject(std::array<InputStep, 1>{PointerStep{}});

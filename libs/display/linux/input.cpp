@@ -295,7 +295,7 @@ struct OwnKeyboard::State {
         XIUngrabDevice(display.get(), keyboard, CurrentTime);
         for (const auto key : call_modifiers)
             XTestFakeKeyEvent(display.get(), XKeysymToKeycode(display.get(), key), False, 0);
-        XFlush(display.get());
+        XSync(display.get(), False);
     }
 
     bool is_call(XEvent& event) {
