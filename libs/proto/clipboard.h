@@ -38,7 +38,8 @@ std::vector<Bytes> text_parts(std::uint32_t id, std::string_view text);
 
 class TextAssembly {
 public:
-    std::optional<std::string> push(ByteView payload);  // the text, once it is whole
+    // The text, once it is whole. What was copied before the newest one comes too late; a number of 0 says nothing.
+    std::optional<std::string> push(ByteView payload);
     std::uint32_t id() const { return parts_.id(); }
 
 private:
