@@ -364,7 +364,7 @@ bool Sync::send_on(const Peer& peer) {
     };
     if (!peer.ready()) text.reset();
     if (text) {
-        const auto state = text->step(peer.blind_room, by(peer.send_blindly));
+        const auto state = text->step(peer.blind_room, peer.heard, by(peer.send_blindly));
         if (state == ClipText2Out::State::unanswered) {
             peer.exchange.only_text_parts = true;
             send_text_parts(peer, 0, text->text());

@@ -84,6 +84,7 @@ struct Pc {
 
     Board board;
     bool incoming, viewed = !incoming, connected = true, away = false, files_allowed = true;
+    std::optional<Instant> heard;  // long ago
     double loss = 0;
     std::uint32_t rights = 15;
     std::size_t room = 1000;
@@ -126,7 +127,8 @@ struct Pc {
                 .note = [this](const std::string& line) { log.push_back(line); },
                 .tell = [this](const std::string& text) { told.push_back(text); },
                 .loss = loss,
-                .away = away};
+                .away = away,
+                .heard = heard.value_or(Clock::now())};
     }
     void step() {
         const Peer peers[] = {peer(),
@@ -386,6 +388,19 @@ TEST_F(SyncTest, LongTextsArriveWholeAlthoughPiecesGetLost) {
     const auto sent = specialist.sent;
     pass(1s);
     EXPECT_EQ(specialist.sent, sent) << "all was acknowledged";
+}
+
+TEST_F(SyncTest, ASilentRoadMakesNoOlderPeer) {
+    const std::string text(20'000, 'a');
+    supported.heard = Clock::now();
+    supported.board.copy({.text = text});
+    for (const auto end = Clock::now() + 4s; Clock::now() < end; advance_clock(3ms)) {
+        supported.step();
+        supported.out.clear();
+        std::this_thread::sleep_for(500us);
+    }
+    supported.heard.reset();
+    EXPECT_TRUE(until([&] { return specialist.board.paste().text == text; }));
 }
 
 TEST_F(SyncTest, AnOlderPeerGetsTheBeginningOfALongText) {
