@@ -110,7 +110,8 @@ std::optional<ImageHeld> parse_image_held(ByteView payload) {
 std::optional<Bytes> ImageAssembly::push(ByteView payload) {
     count_ = 0;
     const auto part = unpack_after<ImagePart>(image_magic, payload);
-    if (!part || part->count > max_image_parts || part->index >= part->count || part->data.size() > image_part_size)
+    if (!part || part->count > max_image_parts || part->index >= part->count || part->data.size() > image_part_size ||
+        part->id < parts_.id())
         return {};
     id_ = part->id;
     count_ = part->count;

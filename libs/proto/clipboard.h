@@ -64,7 +64,7 @@ std::optional<ImageHeld> parse_image_held(ByteView payload);
 
 class ImageAssembly {
 public:
-    std::optional<Bytes> push(ByteView payload);  // the image, once it is whole
+    std::optional<Bytes> push(ByteView payload);  // the image, once it is whole; parts of older ones come too late
     std::uint32_t id() const { return id_; }      // of the last payload
     // The answer that the last payload calls for: to every part after a gap, else to every few.
     std::optional<ImageHeld> answer();
