@@ -40,6 +40,8 @@ std::vector<Monitor> monitors();  // in the system's order; none without a displ
 Rect desktop_area();              // around all monitors; empty without a display
 std::uint32_t compositor();       // which blends the windows; another number when it has started anew, 0 without one
 
+// On Wayland the next two know only of the programs that work on X11, too.
+
 // The window that the person works in, with its frame; empty when there is none.
 struct ForegroundWindow {
     std::uint32_t id = 0;

@@ -29,7 +29,8 @@ struct Injected {
     std::size_t accepted = 0;  // from the front of the list
     int code = 0;              // why the rest was not
 };
-// Does the steps in their order. A key stays down until it is released, and the display does not repeat it by itself.
+// Does the steps in their order. The display does not repeat a key by itself: it stays down until it is released, but
+// on GNOME, where programs repeat it, only for a moment, unless it is one like Shift.
 Injected inject(std::span<const InputStep> steps);
 
 // Lets go of every key and button that an earlier process held down in this way and left so; returns their number.

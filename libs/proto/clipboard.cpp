@@ -84,6 +84,7 @@ std::vector<Bytes> text_parts(std::uint32_t id, std::string_view text) {
 std::optional<std::string> TextAssembly::push(ByteView payload) {
     const auto part = unpack<TextPart>(payload);
     if (!part || part->count > max_text_parts || part->index >= part->count) return {};
+    if (part->id && (part->id & ~secret_text) < (parts_.id() & ~secret_text)) return {};
     const auto whole = parts_.push(part->id, part->index, part->count, as_bytes(part->text));
     if (!whole) return {};
     return std::string(as_text(*whole));
@@ -109,7 +110,8 @@ std::optional<ImageHeld> parse_image_held(ByteView payload) {
 std::optional<Bytes> ImageAssembly::push(ByteView payload) {
     count_ = 0;
     const auto part = unpack_after<ImagePart>(image_magic, payload);
-    if (!part || part->count > max_image_parts || part->index >= part->count || part->data.size() > image_part_size)
+    if (!part || part->count > max_image_parts || part->index >= part->count || part->data.size() > image_part_size ||
+        part->id < parts_.id())
         return {};
     id_ = part->id;
     count_ = part->count;

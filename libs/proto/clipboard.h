@@ -38,7 +38,8 @@ std::vector<Bytes> text_parts(std::uint32_t id, std::string_view text);
 
 class TextAssembly {
 public:
-    std::optional<std::string> push(ByteView payload);  // the text, once it is whole
+    // The text, once it is whole. What was copied before the newest one comes too late; a number of 0 says nothing.
+    std::optional<std::string> push(ByteView payload);
     std::uint32_t id() const { return parts_.id(); }
 
 private:
@@ -63,7 +64,7 @@ std::optional<ImageHeld> parse_image_held(ByteView payload);
 
 class ImageAssembly {
 public:
-    std::optional<Bytes> push(ByteView payload);  // the image, once it is whole
+    std::optional<Bytes> push(ByteView payload);  // the image, once it is whole; parts of older ones come too late
     std::uint32_t id() const { return id_; }      // of the last payload
     // The answer that the last payload calls for: to every part after a gap, else to every few.
     std::optional<ImageHeld> answer();

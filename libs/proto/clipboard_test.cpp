@@ -49,13 +49,14 @@ TEST(Clipboard, ImagesTravelInParts) {
     ImageAssembly assembly;
     EXPECT_FALSE(assembly.push(image_part(1, 1, image)));
     EXPECT_FALSE(assembly.push(image_part(2, 2, image)));
+    EXPECT_FALSE(assembly.push(image_part(1, 0, image))) << "held up on its way";
     EXPECT_FALSE(assembly.push(image_part(2, 0, image)));
     EXPECT_THAT(assembly.push(image_part(2, 1, image)), Optional(image));
     for (const std::size_t again : {2, 0, 1}) EXPECT_FALSE(assembly.push(image_part(2, again, image)));
 
     EXPECT_FALSE(assembly.push(from_hex("51 49 4D 47 01 00 8B 83 01 01 07")));  // 16,779 parts
     EXPECT_FALSE(assembly.push(from_hex("51 49 4D 48 01 00 01 01 07")));
-    EXPECT_THAT(assembly.push(from_hex("51 49 4D 47 01 00 01 01 07")), Optional(Bytes{7}));
+    EXPECT_THAT(assembly.push(from_hex("51 49 4D 47 03 00 01 01 07")), Optional(Bytes{7}));
 }
 
 TEST(Clipboard, AnswersSayWhatOfAnImageHasCome) {

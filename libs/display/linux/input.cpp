@@ -141,7 +141,9 @@ public:
             if (step.key == right_alt) release(left_ctrl);
             if (step.key == left_ctrl && held_.contains(right_alt)) return;
         }
-        // The display drops a second press, but the peer's keyboard repeats by pressing again.
+        // The display drops a second press, but the peer's keyboard repeats by pressing again. Letting go of Super or
+        // Alt alone would open a menu.
+        if (step.down && held_.contains(step.key) && !repeats(step.key)) return;
         const bool held = release(step.key);
         const int key = keys_.code(step.key, group);
         if (!key || (held && !step.down)) return;

@@ -202,6 +202,11 @@ std::string_view key_place(std::uint16_t virtual_key, const KeySymbols& symbols)
     return place != std::end(places) ? place->name : virtual_key ? sign_place(virtual_key, symbols) : "";
 }
 
+bool repeats(std::uint16_t virtual_key) {
+    constexpr std::uint16_t silent[] = {0x14, 0x5b, 0x5c, 0x90, 0x91, 0xa0, 0xa1, 0xa2, 0xa3, 0xa4, 0xa5};
+    return std::ranges::find(silent, virtual_key) == std::end(silent);
+}
+
 bool has_alt_gr(const KeySymbols& symbols) {
     const auto symbol = symbols("RALT");
     return symbol == XK_ISO_Level3_Shift || symbol == XK_Mode_switch;

@@ -13,6 +13,9 @@ using KeySymbols = std::function<std::uint32_t(std::string_view place)>;
 
 std::string_view key_place(std::uint16_t virtual_key, const KeySymbols& symbols);  // empty when no key is meant
 
+// Whether a keyboard repeats this key while it is held: not those that change what others mean.
+bool repeats(std::uint16_t virtual_key);
+
 // Whether the right Alt key is AltGr there. Peers then report a left Ctrl key with it, which nobody pressed.
 bool has_alt_gr(const KeySymbols& symbols);
 

@@ -52,7 +52,8 @@ clip::Peer peer_of(Host& host, Seat& seat) {
                                 ByteView payload) { return seat.path.send_blindly(channel, payload); },
         .blind_room = seat.path.blind_room(),
         .loss = seat.path.loss(),
-        .away = seat.away()};
+        .away = seat.away(),
+        .heard = seat.path.heard()};
 }
 
 // The specialist's last session has lost its road, and this one takes its place.

@@ -172,10 +172,9 @@ bool Sync::take_output(Peers peers) {
         // Also when it took too long: what lies on the clipboard now is the peer's, and isn't sent on to others.
         if (found) lies_ = mark_of(*found->content);
         for (const auto& peer : peers) {
-            if (found)
-                peer.exchange.known = lies_;
-            else if (peer.session == done.session && !pending_)
-                tell_gone(peer);
+            if (found) peer.exchange.known = lies_;
+            // What others had put here is gone now, or what this one wanted to.
+            if (!pending_ && (peer.session == done.session) != bool(found)) tell_gone(peer);
         }
         return false;
     }
@@ -241,6 +240,7 @@ void Sync::take(const Peer& peer, ByteView payload) {
     auto text = frame ? take(peer, *frame) : peer.exchange.text_parts.push(payload);
     if (!text) return;
     const auto id = frame ? peer.exchange.text->id() : peer.exchange.text_parts.id();
+    if (!frame && id && (id & ~proto::secret_text) < parts.id()) return;  // an image was copied since
     const bool secret = id & proto::secret_text;
     if (!accept(peer, Text{std::move(*text), secret})) peer.tell("Буфер: текст не принят");
 }
@@ -268,13 +268,17 @@ std::optional<std::string> Sync::take(const Peer& peer, const proto::ClipText2& 
 
 bool Sync::accept(const Peer& peer, Value value) {
     const bool fits = std::visit([](const auto& what) { return may_come(what); }, value);
+    if (fits) give_way(peer, peer.exchange.files_out ? std::make_shared<const Value>(value) : nullptr);
+    if (fits && !(this->*may_write(value))(peer)) {  // the person here looks at another PC
+        tell_gone(peer);
+        return true;
+    }
     // Something else was copied there, so what came before is no longer wanted. A refused image changes nothing.
     if (fits || !std::holds_alternative<Image>(value)) {
         if (in_flight_) in_flight_->grant.cancel->set();
         pending_.reset();
         found_.reset();
     }
-    if (fits) give_way(peer, peer.exchange.files_out ? std::make_shared<const Value>(value) : nullptr);
     if (fits) pending_ = {std::move(value), peer.session, Clock::now()};
     return fits;
 }
@@ -310,8 +314,10 @@ std::vector<const Peer*> Sync::readers(Peers peers) const {
         if (const auto since = peer.exchange.since; peer.ready() && (!since || *since >= found_->look)) continue;
         if ((this->*may)(peer))
             all.push_back(&peer);
-        else if (found_->content && peer.connected && sees_this_pc(peer))
-            note_refusal(peer, action);
+        else {
+            if (found_->content && peer.connected && sees_this_pc(peer)) note_refusal(peer, action);
+            tell_gone(peer);
+        }
     }
     return all;
 }
@@ -358,7 +364,7 @@ bool Sync::send_on(const Peer& peer) {
     };
     if (!peer.ready()) text.reset();
     if (text) {
-        const auto state = text->step(peer.blind_room, by(peer.send_blindly));
+        const auto state = text->step(peer.blind_room, peer.heard, by(peer.send_blindly));
         if (state == ClipText2Out::State::unanswered) {
             peer.exchange.only_text_parts = true;
             send_text_parts(peer, 0, text->text());

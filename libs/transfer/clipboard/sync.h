@@ -58,6 +58,7 @@ struct Peer {
     std::size_t blind_room = room;
     double loss = 0;    // share of the messages that the road loses; 0 where none ever gets lost
     bool away = false;  // it can't be reached just now
+    Instant heard = Clock::now();
 
     bool ready() const { return connected && rights & proto::policy::clipboard; }
 };

@@ -29,6 +29,7 @@ struct Board {
     std::mutex lock;
     std::uint32_t changes = 1;
     Copy content;
+    std::atomic<int> asked = 0;  // for its changes: twice by the first look
 
     void copy(Copy value) {
         const std::lock_guard guard(lock);
@@ -46,6 +47,7 @@ public:
     explicit BoardAccess(Board& board) : board_(board) {}
     std::optional<std::uint32_t> change(const Grant&) override {
         const std::lock_guard guard(board_.lock);
+        ++board_.asked;
         return board_.changes;
     }
     std::optional<Snapshot> read(bool files, const Grant&) override {
@@ -81,13 +83,15 @@ struct Pc {
     explicit Pc(bool incoming) : incoming(incoming) {}
 
     Board board;
-    bool incoming, connected = true, away = false, files_allowed = true;
+    bool incoming, viewed = !incoming, connected = true, away = false, files_allowed = true;
+    std::optional<Instant> heard;  // long ago
     double loss = 0;
     std::uint32_t rights = 15;
     std::size_t room = 1000;
     Exchange exchange, bystander;
     std::uint32_t bystander_rights = proto::policy::view;  // who may only look
     std::vector<std::string> log, bystander_log, told;
+    int bystander_told = 0;  // that what he copied is gone
     std::deque<std::pair<Channel, Bytes>> out;
     std::size_t sent = 0, largest_turn = 0;
     Sync sync{{.worker = transfer::test_peers::at_once,
@@ -110,7 +114,7 @@ struct Pc {
         return {.session = 7,
                 .exchange = exchange,
                 .incoming = incoming,
-                .viewed = !incoming,
+                .viewed = viewed,
                 .connected = connected,
                 .rights = rights,
                 .room = room,
@@ -123,7 +127,8 @@ struct Pc {
                 .note = [this](const std::string& line) { log.push_back(line); },
                 .tell = [this](const std::string& text) { told.push_back(text); },
                 .loss = loss,
-                .away = away};
+                .away = away,
+                .heard = heard.value_or(Clock::now())};
     }
     void step() {
         const Peer peers[] = {peer(),
@@ -133,7 +138,11 @@ struct Pc {
                                .connected = incoming,
                                .rights = bystander_rights,
                                .room = 0,
-                               .send = [](Channel, ByteView) -> bool { std::abort(); },
+                               .send =
+                                   [this](Channel, ByteView payload) {
+                                       if (!proto::parse_image_held(payload)) std::abort();
+                                       return ++bystander_told > 0;
+                                   },
                                .note = [this](const std::string& line) { bystander_log.push_back(line); },
                                .tell = [this](const std::string& text) { told.push_back(text); }}};
         const auto before = sent;
@@ -165,7 +174,9 @@ struct SyncTest : testing::Test {
     Pc supported{true}, specialist{false};
     int lose_every = 0;
 
-    void SetUp() override { pass(300ms); }  // what is copied from now on counts
+    void SetUp() override {  // what is copied from now on counts
+        ASSERT_TRUE(until([&] { return supported.board.asked > 2 && specialist.board.asked > 2; }));
+    }
     void deliver(Pc& from, Pc& to) {
         static int count = 0;
         for (; !from.out.empty(); from.out.pop_front()) {
@@ -268,6 +279,37 @@ TEST_F(SyncTest, WhatWasCopiedLastIsThereInTheEnd) {
     EXPECT_EQ(std::filesystem::file_size(specialist.folder / "incoming/film"), 300'000u) << "it arrives all the same";
 }
 
+TEST_F(SyncTest, WhatIsNotHereAnyMoreMayComeAgain) {
+    specialist.viewed = false;
+    supported.board.copy({.text = "text"});
+    ASSERT_TRUE(until([&] { return supported.sent > 0; }));
+    pass(1s);
+    EXPECT_FALSE(specialist.board.paste().text);
+    specialist.viewed = true;
+    supported.board.copy({.text = "text"});
+    EXPECT_TRUE(until([&] { return specialist.board.paste().text == "text"; }));
+
+    supported.bystander_rights = 15;
+    pass(300ms);
+    specialist.board.copy({.text = "new"});
+    EXPECT_TRUE(until([&] { return supported.bystander_told > 0; })) << "who copied something here before";
+}
+
+TEST_F(SyncTest, WhatWasHeldUpOnTheWayReplacesNothingNewer) {
+    const auto comes = [&](const Bytes& part) { supported.take(Channel::clipboard, part); };
+    const auto first = proto::text_parts(1, "first"), third = proto::text_parts(3, "third");
+    comes(proto::text_parts(2, "second")[0]);
+    comes(first[0]);
+    pass(1s);
+    EXPECT_EQ(supported.board.paste().text, "second");
+    comes(proto::image_part(4, 0, Bytes(900)));
+    comes(third[0]);
+    pass(1s);
+    EXPECT_TRUE(supported.board.paste().image);
+    comes(proto::text_parts(0, "of an older peer")[0]);
+    EXPECT_TRUE(until([&] { return supported.board.paste().text == "of an older peer"; }));
+}
+
 TEST_F(SyncTest, ThePictureOfCellsFromAnOlderPeerDoesNotReplaceTheirText) {
     for (const auto& part : proto::text_parts(2, "1\t2")) supported.take(Channel::clipboard, part);
     supported.take(Channel::clipboard, proto::image_part(1, 0, Bytes(900)));
@@ -346,6 +388,19 @@ TEST_F(SyncTest, LongTextsArriveWholeAlthoughPiecesGetLost) {
     const auto sent = specialist.sent;
     pass(1s);
     EXPECT_EQ(specialist.sent, sent) << "all was acknowledged";
+}
+
+TEST_F(SyncTest, ASilentRoadMakesNoOlderPeer) {
+    const std::string text(20'000, 'a');
+    supported.heard = Clock::now();
+    supported.board.copy({.text = text});
+    for (const auto end = Clock::now() + 4s; Clock::now() < end; advance_clock(3ms)) {
+        supported.step();
+        supported.out.clear();
+        std::this_thread::sleep_for(500us);
+    }
+    supported.heard.reset();
+    EXPECT_TRUE(until([&] { return specialist.board.paste().text == text; }));
 }
 
 TEST_F(SyncTest, AnOlderPeerGetsTheBeginningOfALongText) {

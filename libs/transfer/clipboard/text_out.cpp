@@ -8,7 +8,7 @@ namespace {
 using namespace proto::clip_text;
 
 constexpr auto again_after = 400ms;  // without an answer
-constexpr int most_starts = 5;       // then the peer is taken for an older one
+constexpr int enough_starts = 5;     // then the peer is taken for an older one
 constexpr std::size_t at_once = 24;
 
 }  // namespace
@@ -20,13 +20,15 @@ ClipText2Out::ClipText2Out(std::uint32_t id, std::shared_ptr<const std::string> 
       count_((text_->size() + piece_size - 1) / piece_size),
       pieces_(count_) {}
 
-ClipText2Out::State ClipText2Out::step(std::size_t room, const std::function<bool(ByteView)>& send) {
+ClipText2Out::State ClipText2Out::step(std::size_t room, Instant heard, const std::function<bool(ByteView)>& send) {
     const auto now = Clock::now();
     if (!answered_) {
         if (elapsed(started_, now) < again_after || !room) return State::going;
-        if (starts_ == most_starts) return State::unanswered;
-        ++starts_;
+        // While nothing at all comes from the peer, that says nothing about it.
+        if (starts_ >= enough_starts && heard_ >= asked_ + again_after) return State::unanswered;
+        if (!starts_++) asked_ = now;
         started_ = now;
+        heard_ = heard;
         send(proto::clip_text2_frame(Start{id_, std::uint32_t(text_->size()), sha256_}));
         return State::going;
     }

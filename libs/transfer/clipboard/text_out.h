@@ -19,8 +19,8 @@ public:
         done,
         unanswered,  // the peer doesn't know this kind of transfer
     };
-    // Sends what is due, at most `room` messages.
-    State step(std::size_t room, const std::function<bool(ByteView)>& send);
+    // Sends what is due, at most `room` messages. `heard`: the peer's last sign of life.
+    State step(std::size_t room, Instant heard, const std::function<bool(ByteView)>& send);
     void take(const proto::clip_text::Received& answer);
 
     const std::string& text() const { return *text_; }
@@ -33,7 +33,8 @@ private:
     PiecesOut pieces_;
     bool answered_ = false;
     int starts_ = 0;
-    Instant started_;
+    Instant asked_, started_;  // the first and the last of these starts
+    Instant heard_;            // the peer, before the last one
 };
 
 }  // namespace qz::clip

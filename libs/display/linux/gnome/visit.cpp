@@ -32,8 +32,6 @@ constexpr auto layout_lasts = 1s;     // the person may have changed it since
 // The keyboard of the guest display is the compositor's, with its numbers counted from here.
 constexpr int first_key = 8;
 
-bool is_modifier(std::uint16_t key) { return (key >= 0xa0 && key <= 0xa5) || key == 0x5b || key == 0x5c; }
-
 struct Screen {
     Output output;
     std::string stream;  // by which the compositor knows it
@@ -212,7 +210,8 @@ struct Visit::State {
     }
     void act(const KeyStep& step) {
         const auto held = codes.find(step.key);
-        if (step.down && !is_modifier(step.key))
+        if (step.down && held != codes.end() && !repeats(step.key)) return;
+        if (step.down && repeats(step.key))
             newest = step.key, pressed = Clock::now();
         else if (step.key == newest)
             newest = 0;
