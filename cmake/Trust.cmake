@@ -2,7 +2,10 @@
 set(QZ_TRUST_DIR "" CACHE PATH "Trust files to build with; empty: a development set")
 set(trust ${CMAKE_BINARY_DIR}/trust)
 if(QZ_TRUST_DIR)
-  file(COPY ${QZ_TRUST_DIR}/ DESTINATION ${trust})
+  # Whole: a release key that is left of other ones would sign what no PC takes.
+  file(COPY ${QZ_TRUST_DIR}/ DESTINATION ${trust}.new)
+  file(REMOVE_RECURSE ${trust})
+  file(RENAME ${trust}.new ${trust})
 elseif(NOT EXISTS ${trust}/release.ed25519.pub)
   execute_process(COMMAND ${CMAKE_SOURCE_DIR}/scripts/make-trust.sh ${trust} COMMAND_ERROR_IS_FATAL ANY)
 endif()
