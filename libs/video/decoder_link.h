@@ -8,7 +8,7 @@
 
 namespace qz::picture {
 
-// The frame follows. With the first picture on a canvas comes its memory; those of another size are gone then.
+// The frame follows. With the first picture on a canvas comes its memory.
 struct DecodeRequest {
     std::uint32_t au, width, height, length;
     std::uint32_t canvas;  // its number

@@ -47,11 +47,11 @@ int decoder_main() {
         const proto::FrameHeader header{request.au, 0, request.width, request.height, request.key != 0};
         const Wanted wanted{.bgra = request.bgra != 0, .nv12 = request.nv12 != 0};
         if (wanted.any() && size != Size{header.width, header.height}) {
-            canvases.clear();
             size = {header.width, header.height};
+            for (auto& lent : canvases) lent.canvas = Canvas(lent.memory.writable(), size);
         }
         if (wanted.any() && request.canvas == canvases.size()) {
-            auto memory = service.receive_lent(Canvas::bytes(size));
+            auto memory = service.receive_lent(Canvas::most_bytes);
             if (!memory) break;
             canvases.emplace_back(std::move(*memory), size);
         }

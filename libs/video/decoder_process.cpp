@@ -75,15 +75,14 @@ std::unexpected<Error> DecoderProcess::give_up(std::string why, NoPicture code) 
     return fail(last_failure_);
 }
 
-// One that nobody looks at.
-Result<std::size_t> DecoderProcess::free_canvas(Size size) {
-    if (size != size_) canvases_.clear();
-    size_ = size;
+// One that nobody looks at. It serves for every size: the process may keep what it was lent, so it gets no more of it
+// whenever the peer's pictures change theirs.
+Result<std::size_t> DecoderProcess::free_canvas() {
     const auto free = std::ranges::find_if(canvases_, [](const auto& canvas) { return canvas.use_count() == 1; });
     std::atomic_thread_fence(std::memory_order_acquire);  // what others read there comes first
     const auto number = std::size_t(free - canvases_.begin());
     if (free == canvases_.end()) {
-        auto memory = platform::LentMemory::create(Canvas::bytes(size));
+        auto memory = platform::LentMemory::create(Canvas::most_bytes);
         if (!memory) return fail(memory.error());
         canvases_.push_back(std::make_shared<platform::LentMemory>(std::move(*memory)));
     }
@@ -109,7 +108,7 @@ Result<std::optional<DecodedPicture>> DecoderProcess::decode(const proto::FrameH
                           .nv12 = wanted.nv12};
     std::shared_ptr<platform::LentMemory> canvas;
     if (wanted.any()) {
-        const auto number = free_canvas(size);
+        const auto number = free_canvas();
         if (!number) return give_up("не получил память: " + number.error().text);
         request.canvas = std::uint32_t(*number);
         canvas = canvases_[*number];
@@ -121,7 +120,7 @@ Result<std::optional<DecodedPicture>> DecoderProcess::decode(const proto::FrameH
 
     DecodedPicture picture{.size = size, .changed = {reply.changed.first, std::min(reply.changed.end, size.height)}};
     if (canvas && reply.bgra) picture.bgra = {canvas, canvas->bytes().first(size.bgra_bytes())};
-    if (canvas && reply.nv12) picture.nv12 = {canvas, canvas->bytes().subspan(size.bgra_bytes())};
+    if (canvas && reply.nv12) picture.nv12 = {canvas, canvas->bytes().subspan(size.bgra_bytes(), size.yuv_bytes())};
     if (!picture.bgra && !picture.nv12) return std::nullopt;
     return picture;
 }

@@ -28,7 +28,7 @@ private:
     Result<> start();
     void end();
     std::unexpected<Error> give_up(std::string why, NoPicture code = decoder_ends);
-    Result<std::size_t> free_canvas(Size size);
+    Result<std::size_t> free_canvas();
 
     std::mutex mutex_;  // link_ when it changes, stopped_
     platform::ConfinedLink link_;
@@ -38,7 +38,6 @@ private:
     int failures_ = 0;  // in a row
     Error last_failure_;
     bool anew_ = false;
-    Size size_;  // of canvases_
     std::vector<std::shared_ptr<platform::LentMemory>> canvases_;
 };
 

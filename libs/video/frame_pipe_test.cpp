@@ -9,8 +9,10 @@
 
 #include "platform/processes.h"
 #include "proto/compact.h"
+#include "support/decoder.h"
 #include "support/picture.h"
 #include "video/decode_queue.h"
+#include "video/decoder_process.h"
 #include "video/live_encoder.h"
 
 namespace qz::picture {
@@ -180,6 +182,22 @@ TEST_F(Showing, ShowsFramesFromTheFirstKeyFrameOn) {
     while (!show(encode(red))) std::this_thread::yield();
     show(encode(blue, true));
     EXPECT_LE(off(blue), 40);
+}
+
+TEST(DecoderProcess, PaintsEachSizeInTheSameMemory) {
+    DecoderProcess process;
+    test::Decoder decoder;
+    std::uint32_t au = 0;
+    for (const auto& [size, colour] :
+         {std::pair(Size{320, 240}, red), {Size{640, 362}, blue}, {Size{64, 48}, red}, {Size{320, 240}, blue}}) {
+        Bytes unit;
+        ASSERT_TRUE(LiveEncoder().encode_into(test_picture(size, colour), size, true, all_rows, Instant(1h), unit));
+        constexpr Wanted both{.bgra = true, .nv12 = true};
+        const auto painted = process.decode({++au, 0, size.width, size.height, true}, unit, both).value().value();
+        const auto expected = decoder.decode(au, size, true, unit, both).value().value();
+        EXPECT_TRUE(std::ranges::equal(*painted.bgra, *expected.bgra)) << size.width;
+        EXPECT_TRUE(std::ranges::equal(*painted.nv12, *expected.nv12)) << size.width;
+    }
 }
 
 void signal_decoder(int number) {

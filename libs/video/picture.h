@@ -32,6 +32,7 @@ struct Canvas {
     Form nv12, bgra;
 
     static std::size_t bytes(Size size) { return size.bgra_bytes() + size.yuv_bytes(); }
+    static constexpr std::size_t most_bytes = most_macroblocks * 256 * 11 / 2;  // of any codable size
     Canvas(std::span<std::uint8_t> memory, Size size)
         : nv12{memory.subspan(size.bgra_bytes(), size.yuv_bytes())}, bgra{memory.first(size.bgra_bytes())} {}
 };

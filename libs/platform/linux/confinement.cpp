@@ -24,7 +24,9 @@ namespace qz::platform {
 namespace {
 
 constexpr std::uint32_t nobody = 65534;
-constexpr rlim_t most_memory = 1ull << 30, most_handles = 64, most_threads = 1000;
+constexpr std::uint32_t first_own_user = 2'100'000'000;                    // given to nobody, like those after it
+constexpr rlim_t most_memory = 1ull << 30, most_mapped = 3 * most_memory;  // the latter with what is shared
+constexpr rlim_t most_handles = 16, most_threads = 16, most_of_nobody = 1000;
 
 #if __has_feature(address_sanitizer) || __has_feature(thread_sanitizer)
 constexpr bool sanitized = true;  // the sanitizer itself needs more than a confined process may do
@@ -78,7 +80,6 @@ bool filter_calls() {
                             SYS_close,
                             SYS_munmap,
                             SYS_mremap,
-                            SYS_madvise,
                             SYS_brk,
                             SYS_sched_yield,
                             SYS_sched_getaffinity,
@@ -97,6 +98,8 @@ bool filter_calls() {
         filter.allow(std::uint32_t(call));
     filter.allow(SYS_mmap, 2, PROT_EXEC, 0);
     filter.allow(SYS_mprotect, 2, PROT_EXEC, 0);
+    // What the C library advises is even. MADV_REMOVE and MADV_PAGEOUT are not: on lent memory they hold up its reader.
+    filter.allow(SYS_madvise, 2, 1, 0);
     filter.allow(SYS_clone, 0, CLONE_THREAD, CLONE_THREAD);
     return filter.install();
 }
@@ -106,12 +109,17 @@ bool limit(__rlimit_resource_t what, rlim_t most) {
     return setrlimit(what, &both) == 0;
 }
 
+bool become(std::uint32_t user, rlim_t threads) {
+    return syscall(SYS_setresgid, user, user, user) == 0 && syscall(SYS_setresuid, user, user, user) == 0 &&
+           limit(RLIMIT_NPROC, threads);
+}
+
 // Its new root is a folder that is empty for everybody else, and no name leads out of it.
 bool become_nobody() {
     const auto parent = getppid();
-    return chroot("/proc/self/fdinfo") == 0 && chdir("/") == 0 && limit(RLIMIT_NPROC, most_threads) &&
-           syscall(SYS_setgroups, 0, nullptr) == 0 && syscall(SYS_setresgid, nobody, nobody, nobody) == 0 &&
-           syscall(SYS_setresuid, nobody, nobody, nobody) == 0 &&
+    return chroot("/proc/self/fdinfo") == 0 && chdir("/") == 0 && syscall(SYS_setgroups, 0, nullptr) == 0 &&
+           // Threads are counted by user: one process could use up those of all others. Some containers know few users.
+           (become(first_own_user + std::uint32_t(getpid()), most_threads) || become(nobody, most_of_nobody)) &&
            // The change made it forget to end with whoever started it.
            prctl(PR_SET_PDEATHSIG, SIGKILL) == 0 && getppid() == parent;
 }
@@ -213,7 +221,7 @@ Result<> confine_this_process() {
     if (!limit(RLIMIT_CORE, 0) || !limit(RLIMIT_NOFILE, most_handles) || prctl(PR_SET_DUMPABLE, 0) != 0 ||
         prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0) != 0)
         return os_failure("limits");
-    if (!sanitized && !limit(RLIMIT_DATA, most_memory)) return os_failure("limits");
+    if (!sanitized && (!limit(RLIMIT_DATA, most_memory) || !limit(RLIMIT_AS, most_mapped))) return os_failure("limits");
     if (!sanitized && !filter_calls()) return os_failure("seccomp");
     return {};
 }
