@@ -198,6 +198,7 @@ TEST_F(Installer, ANewServiceThatCrashesLaterGivesWayToTheOldOneToo) {
     crash();
     EXPECT_TRUE(works());
     EXPECT_EQ(test::read_text(folder / "q-service"), old);
+    EXPECT_TRUE(test::soon([&] { return journal()->is_final(); })) << "the old one works before";
     EXPECT_EQ(installed(), all_programs);
     const auto last = *journal();
     EXPECT_EQ(last.phase, Phase::RolledBack);

@@ -2,6 +2,7 @@
 #include <fcntl.h>
 #include <gmock/gmock.h>
 #include <signal.h>
+#include <sys/resource.h>
 #include <sys/socket.h>
 #include <sys/un.h>
 #include <sys/wait.h>
@@ -160,6 +161,25 @@ TEST_F(Services, One_that_cant_be_started_is_tried_again) {
     ASSERT_TRUE(soon([&] { return test::read_text(dir / "state/logs/q-service-manager.log").contains("QService: "); }));
     copy_file(programs / "q-service", image);
     EXPECT_TRUE(becomes(service_running));
+}
+
+// As when something else on the PC has taken all memory or all handles.
+TEST_F(Services, One_that_crashes_while_there_is_no_room_for_anything_starts_again) {
+    enrol();
+    start_manager();
+    ASSERT_TRUE(becomes(service_running));
+    const auto service = Process::hold(service_status("QService")->process).value();
+    rlimit usual{};
+    ASSERT_EQ(prlimit(pid_t(manager->id()), RLIMIT_NOFILE, nullptr, &usual), 0);
+    const rlimit none{.rlim_cur = 0, .rlim_max = usual.rlim_max};
+    ASSERT_EQ(prlimit(pid_t(manager->id()), RLIMIT_NOFILE, &none, nullptr), 0);
+    ASSERT_TRUE(service.kill());
+    std::this_thread::sleep_for(1s);
+    ASSERT_EQ(prlimit(pid_t(manager->id()), RLIMIT_NOFILE, &usual, nullptr), 0);
+    EXPECT_TRUE(soon([&] {
+        const auto now = service_status("QService").value();
+        return now.state == service_running && now.process != service.id();
+    }));
 }
 
 // Who hangs is ended by the manager: it answers where all its work is done.

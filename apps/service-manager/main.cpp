@@ -14,6 +14,7 @@
 #include "diag/tasks.h"
 #include "lifecycle/install/recovery.h"
 #include "lifecycle/installation_gate.h"
+#include "lifecycle/registration.h"
 #include "logons.h"
 #include "platform/errors.h"
 #include "platform/linux/service_records.h"
@@ -62,10 +63,10 @@ public:
 
     // Programs that were exchanged halfway may not run at all: that is mended first.
     Task<> keep_all() {
-        for (bool is_start = true;; is_start = false) {
+        for (bool started = false;;) {
             const auto last = install::last_installation();
             const bool failed = last == Unsettled::killed && !co_await undo(undo_option);
-            if (is_start) start_all();
+            if (!started) started = start_all();
             if (last != Unsettled::on_trial)
                 looks_on_trial_ = crashes_on_trial_ = 0;
             else if (++looks_on_trial_ >= trial)
@@ -96,13 +97,17 @@ public:
     }
 
 private:
-    void start_all() {
+    // False when it isn't known now which ones there are.
+    bool start_all() {
         (void)change_service_records([](ServiceRecords& all) -> Result<> {
             std::erase_if(all, [](const auto& each) { return each.second.doomed; });
             return {};
         });
-        for (const auto& [name, record] : service_records())
+        const auto all = service_records();
+        if (!all) diag("{}", all.error().text);
+        for (const auto& [name, record] : all.value_or(ServiceRecords()))
             if (record.config.automatic && !start(name)) spawn(loop_, name, start_again(name, 1s));
+        return all.has_value();
     }
 
     // Until it runs, is registered no more, or somebody has stopped it.
@@ -115,8 +120,8 @@ private:
                 co_await pause_for(look_for_killed);
             if (!awaited_.contains(name)) co_return;
             const auto started = start(name);
-            const int code = started ? 0 : started.error().code;
-            if (code == service_runs || code == service_missing || code == service_doomed) awaited_.erase(name);
+            if (!started && (started.error().code == service_runs || lifecycle::is_gone(started.error())))
+                awaited_.erase(name);
         }
     }
 
@@ -184,11 +189,13 @@ private:
 
         const auto config = service_config(name);
         diag("{}: конец без отчёта, код {}", name, code);
-        if (!config || config->restart_after.empty()) co_return;
+        // One whose record can't be read for want of room is there all the same.
+        if (config ? config->restart_after.empty() : lifecycle::is_gone(config.error())) co_return;
         auto& crashes = crashes_[name];
         if (elapsed(crashes.last) > crashes_forgotten) crashes.count = 0;
         crashes.last = Clock::now();
-        const auto wait = config->restart_after[std::min(crashes.count++, config->restart_after.size() - 1)];
+        const auto pauses = config ? config->restart_after : std::vector<std::uint32_t>{1000};
+        const auto wait = pauses[std::min(crashes.count++, pauses.size() - 1)];
         if (install::last_installation() == Unsettled::on_trial && ++crashes_on_trial_ >= most_crashes_on_trial)
             co_await undo(take_back_option);
         co_await start_again(name, std::chrono::milliseconds(wait));

@@ -11,7 +11,8 @@ namespace qz::platform {
 using Json = nlohmann::json;
 
 // An empty object when there is no such file, or no JSON in it.
-Json read_json(const Path& path);
+Result<Json> load_json(const Path& path);
+Json read_json(const Path& path);  // also when it can't be read now
 
 // Hands the content to `change` and writes what it made of it, while no other process does the same.
 // Nothing is written when `change` fails.

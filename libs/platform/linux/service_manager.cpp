@@ -141,10 +141,12 @@ Task<std::optional<Json>> read_line(Pipe& pipe, std::string& rest) {
     co_return json.is_object() ? std::optional(std::move(json)) : std::nullopt;
 }
 
-ServiceRecords service_records() try {
-    return read_json(records_file()).get<ServiceRecords>();
+Result<ServiceRecords> service_records() try {
+    const auto json = load_json(records_file());
+    if (!json) return fail(json.error());
+    return json->get<ServiceRecords>();
 } catch (const Json::exception&) {
-    return {};
+    return ServiceRecords();
 }
 
 Result<> change_service_records(const std::function<Result<>(ServiceRecords&)>& change) {
@@ -181,14 +183,16 @@ Result<> configure_service(std::string_view name, const ServiceConfig& config) {
 
 Result<ServiceConfig> service_config(std::string_view name) {
     const auto all = service_records();
-    const auto record = find(all, name);
+    if (!all) return fail(all.error());
+    const auto record = find(*all, name);
     if (!record) return fail(record.error());
     return (*record)->config;
 }
 
 Result<ServiceStatus> service_status(std::string_view name) {
     const auto all = service_records();
-    if (const auto record = find(all, name); !record) return fail(record.error());
+    if (!all) return fail(all.error());
+    if (const auto record = find(*all, name); !record) return fail(record.error());
     return ask_status(name);
 }
 

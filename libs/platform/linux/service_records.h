@@ -19,7 +19,7 @@ struct ServiceRecord {
 };
 using ServiceRecords = std::map<std::string, ServiceRecord>;
 
-ServiceRecords service_records();
+Result<ServiceRecords> service_records();
 Result<> change_service_records(const std::function<Result<>(ServiceRecords&)>& change);
 
 void to_json(Json& json, const ServiceStatus& status);
