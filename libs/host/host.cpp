@@ -30,7 +30,7 @@ Host::Host(Loop& loop, Pool& pool, const HostCfg& cfg, RecoveryBook& book, Devic
       updater({pool, cfg.state_dir, cfg.control, cfg.server_name, server_material(cfg.server_cert, cfg.server_sign)},
               programs),
       feed(loop, [this] { video_news.raise(); }),
-      clipboard({.worker = transfer::own_threads(4),
+      clipboard({.threads = [] { return transfer::own_threads(4); },
                  .next_file = [this] { return ++last_file; },
                  .files_wait = [this] { return any_streaming(*this); },
                  .files_allowed = [this] { return files_allowed; }}),

@@ -153,6 +153,8 @@ TEST(Tunnel, KeepsItsLimitsBothWays) {
         {tunnel::Data{1, 0, {}}, false},
         {tunnel::Data{1, 0, Bytes(1000)}, true},
         {tunnel::Data{1, 0, Bytes(1001)}, false},
+        {tunnel::Takes{1, 0}, false},
+        {tunnel::Takes{0, 1}, false},
         {tunnel::Piece{1, 1, 0, Bytes(1200)}, true},
         {tunnel::Piece{1, 1, 0, Bytes(1201)}, false},
     };

@@ -14,6 +14,7 @@ bool bounded(const tunnel::Open& open) { return between(open.host.size(), 1, 253
 bool bounded(const tunnel::OpenX& open) { return between(open.host.size(), 1, 253); }
 bool bounded(const tunnel::Abort& abort) { return abort.reason.size() <= 200; }
 bool bounded(const tunnel::Data& data) { return between(data.bytes.size(), 1, tunnel::data_size); }
+bool bounded(const tunnel::Takes& takes) { return takes.tunnels && takes.ahead; }
 bool bounded(const tunnel::Piece& piece) { return between(piece.bytes.size(), 1, tunnel::piece_size); }
 bool bounded(const tunnel::Arrived& arrived) { return arrived.numbers.size() <= 32; }
 bool bounded(const auto&) { return true; }

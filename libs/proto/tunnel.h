@@ -56,8 +56,8 @@ struct FinAck {
 };
 // Only between PCs that both say that they take this; others drop it.
 struct Takes {
-    std::uint16_t tunnels;  // at once
-    std::uint32_t ahead;    // pieces of a tunnel beyond its last Ack
+    std::uint16_t tunnels;  // at once; 1 or more
+    std::uint32_t ahead;    // pieces of a tunnel beyond its last Ack; 1 or more
 };
 struct Piece {             // as Data, but its arrival is told, and a lost one is sent again
     std::uint64_t number;  // of this message, over all tunnels

@@ -11,7 +11,7 @@ namespace qz::transfer {
 
 constexpr std::size_t longest_name = 30;  // the peer takes 80 characters
 constexpr auto answer_limit = 2s;         // to the probe: then the peer is taken for an older one
-constexpr auto opening_limit = 8s;        // the specialist waits a little longer
+constexpr auto opening_limit = 7s;        // the specialist waits a little longer
 
 PullJob::PullJob(const Worker& worker, Peer peer, Report report, std::string path, std::uint32_t number, Instant now)
     : worker_(worker),

@@ -18,7 +18,7 @@ namespace {
 constexpr std::size_t most_seen = 64, most_requests = 16, most_listed = 50'000;
 constexpr std::ptrdiff_t most_at_work = 5;
 constexpr auto soon = 1s;                  // what takes longer no longer holds up the next request
-constexpr auto answer_limit = 8s;          // the specialist waits a little longer
+constexpr auto answer_limit = 7s;          // the specialist waits a little longer
 constexpr std::size_t pages_at_once = 16;  // few enough not to get lost
 
 // The folder itself, wherever links on the way lead.

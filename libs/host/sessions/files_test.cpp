@@ -113,13 +113,20 @@ TEST_F(FilesTest, ThatAreFetchedComeInTheirTurn) {
     const auto came = [&](const std::string& name) { return exists(specialist.folder / "incoming" / name); };
     EXPECT_TRUE(until([&] { return came("sent") && std::ranges::all_of(wanted, came); }));
 
+    // The PC had heard of a wish, but there is no such file: it holds up no other.
+    session.host.path.send_channel(proto::Channel::disk, *proto::disk_file2(proto::file2::Probe{{7}}));
+    session.host.path.send_channel(proto::Channel::disk, proto::disk_fail("это не файл"));
+    EXPECT_TRUE(until_told(*specialist.admin, "Диск: это не файл"));
+    ask(command::Pull{to_peer_path(file("after"))});
+    EXPECT_TRUE(test::live_until(loop, [&] { return came("after"); }, 10s, 10ms));
+
     // Older specialists ask for all at once, and for each until they hear of it.
     const std::vector<std::string> more = {"five", "six", "seven"};
     for (int i = 0; i < 2; ++i)
         for (const auto& name : more)
             session.viewer.path.send_channel(proto::Channel::disk, *proto::disk_pull(to_peer_path(file(name))));
     EXPECT_TRUE(until([&] { return std::ranges::all_of(more, came); }));
-    EXPECT_EQ(test::names_in(specialist.folder / "incoming").size(), 8u) << "none came twice";
+    EXPECT_EQ(test::names_in(specialist.folder / "incoming").size(), 9u) << "none came twice";
 }
 
 TEST_F(FilesTest, AreLaidDownAgainWhenAPeerThatConfirmsNothingHasDroppedThem) {

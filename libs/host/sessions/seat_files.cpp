@@ -182,6 +182,7 @@ void SeatFiles::on(const proto::disk::Fail& message) {
     // It does not say what failed. A question gets one answer; a failed upload is told of again at its end.
     if (!message.text.starts_with(only_so_many)) {
         const auto question = answered();
+        if (!question) checked_.announced_in_vain();
         if (put_ && (!question || question->for_upload)) put_->refused(without_controls(message.text, " "));
     }
     tell_admin(host_, seat_.user, disk_status_line(message.text));

@@ -40,7 +40,7 @@ CheckedReceiver::Receipt& CheckedReceiver::new_receipt(const Id& id, Announced f
 }
 
 bool CheckedReceiver::expects_one(Instant now) const {
-    if (busy() || !probed_ || now - probed_->at >= reading_limit) return busy();
+    if (busy() || !awaits_offer_ || now - probed_->at >= reading_limit) return busy();
     return std::ranges::find(receipts_, probed_->id, &Receipt::id) == receipts_.end();
 }
 
@@ -71,6 +71,7 @@ void CheckedReceiver::settle(Receipt& receipt, const Fail& failure) {
 
 void CheckedReceiver::on(const Probe& message, Instant now) {
     probed_ = {message.id, now};
+    awaits_offer_ = true;
     reply_(Ready{message.id});
 }
 

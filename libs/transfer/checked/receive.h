@@ -25,6 +25,7 @@ public:
     bool busy() const { return receive_ || check_; }
     // A file comes, or the peer has announced one and may still be reading it.
     bool expects_one(Instant now = Clock::now()) const;
+    void announced_in_vain() { awaits_offer_ = false; }  // the peer can't send it after all
     // So long the peer could not be reached: that time does not count.
     void excuse(Clock::duration away) {
         if (receive_) receive_->active += away;
@@ -92,6 +93,7 @@ private:
         Instant at;
     };
     std::optional<Probed> probed_;  // last
+    bool awaits_offer_ = false;     // for it
     std::list<Receipt> receipts_;   // the oldest first
     std::optional<Receive> receive_;
     std::optional<Check> check_;

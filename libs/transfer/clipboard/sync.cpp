@@ -338,7 +338,7 @@ void Sync::send(const Peer& peer, const SharedValue& content) {
         paths.resize(max_files);
         peer.tell(fmt::format("Буфер: отправляются только первые {} файлов", max_files));
     }
-    peer.exchange.files_out.emplace(setup_.worker, std::move(paths), setup_.next_file);
+    peer.exchange.files_out.emplace(setup_.threads(), std::move(paths), setup_.next_file);
 }
 
 void Sync::send(const Peer& peer, const Text& value) {

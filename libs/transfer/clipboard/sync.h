@@ -68,10 +68,10 @@ using Peers = std::span<const Peer>;  // all sessions
 class Sync {
 public:
     struct Setup {
-        transfer::Worker worker;
-        std::function<std::uint32_t()> next_file;  // the number of the next file that goes the older way
-        std::function<bool()> files_wait;          // while others are on their way
-        std::function<bool()> files_allowed;       // whether this PC takes any
+        std::function<transfer::Worker()> threads;  // for the files of one copy, of which a dead drive may keep some
+        std::function<std::uint32_t()> next_file;   // the number of the next file that goes the older way
+        std::function<bool()> files_wait;           // while others are on their way
+        std::function<bool()> files_allowed;        // whether this PC takes any
         std::unique_ptr<Access> clipboard = clipboard_access();
     };
     explicit Sync(Setup setup);

@@ -94,7 +94,7 @@ struct Pc {
     int bystander_told = 0;  // that what he copied is gone
     std::deque<std::pair<Channel, Bytes>> out;
     std::size_t sent = 0, largest_turn = 0;
-    Sync sync{{.worker = transfer::test_peers::at_once,
+    Sync sync{{.threads = [] { return transfer::test_peers::at_once; },
                .next_file = [this] { return ++last_file; },
                .files_wait = [] { return false; },
                .files_allowed = [this] { return files_allowed; },
