@@ -91,6 +91,7 @@ bool is_another_pc(const Host& host, const Seat& seat, const proto::PublicKey& d
 }
 
 void remember_device(Host& host, const std::string& address, const proto::PublicKey& device) {
+    host.lan.note_known(address, device);
     host.keep([=](Host& host) -> Task<> {
         const auto kept = co_await host.pool.run(
             [=, folder = host.cfg.state_dir] { return lan::remember_device(folder, address, device); });
