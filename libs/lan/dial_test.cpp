@@ -175,6 +175,8 @@ TEST_F(Dialling, TheDoorTakesEachPeerOnceAndByItsCommitment) {
         next.session_id = "lan-1" + std::to_string(i);
         EXPECT_TRUE(door.on_commit({other, next}, house));
     }
+    for (std::uint8_t i = 0; i < 9; ++i)
+        EXPECT_TRUE(door.on_commit({from, {"lan-2" + std::to_string(i), {i}, {}, ""}}, house)) << "a forged address";
     EXPECT_EQ(door.on_commit({from, commit}, house), first) << "what others begin takes no place of his";
 
     EXPECT_EQ(door.on_reveal({from, {"lan-0001", late.signed_share()}}, house).error().text,

@@ -12,7 +12,7 @@
 namespace qz::lan {
 namespace {
 
-constexpr std::size_t most_pending = 1000, most_of_one_address = 2;
+constexpr std::size_t most_pending = 1000, most_of_one_device = 2;
 constexpr auto reveal_limit = 10s;  // a dialling PC gives up after 5 s
 constexpr std::size_t most_opened = 1000;
 
@@ -48,10 +48,17 @@ void LanDoor::note_opened(const std::string& session_id) {
     if (opened_.size() > most_opened) opened_.pop_front();
 }
 
-// Anybody can begin exchanges and leave them: the oldest gives way.
-void LanDoor::make_room(const Address& address) {
-    const auto same = [&](const Pending& peer) { return peer.request.from.address() == address; };
-    if (std::size_t(std::ranges::count_if(pending_, same)) >= most_of_one_address)
+bool LanDoor::expects(std::string_view session_id) const {
+    return std::ranges::any_of(pending_,
+                               [&](const Pending& peer) { return peer.request.message.session_id == session_id; });
+}
+
+// Anybody can begin exchanges and leave them, also with an address that isn't his: the oldest gives way.
+void LanDoor::make_room(const Address& address, const PublicKey& device_key) {
+    const auto same = [&](const Pending& peer) {
+        return peer.request.from.address() == address && peer.request.message.device_key == device_key;
+    };
+    if (std::size_t(std::ranges::count_if(pending_, same)) >= most_of_one_device)
         pending_.erase(std::ranges::find_if(pending_, same));
     else if (pending_.size() >= most_pending)
         pending_.erase(pending_.begin());
@@ -70,7 +77,7 @@ Result<Bytes> LanDoor::on_commit(const From<CommitRequest>& request, House house
     if (!house.has_place) return fail(no_place);
     auto half = LanHalf::make(key_, commit.session_id);
     if (!half) return fail(not_started);
-    make_room(from.address());
+    make_room(from.address(), commit.device_key);
     const auto answer = encode(CommitAnswer{commit.session_id, half->device_key, half->commitment()});
     pending_.push_back({request, std::move(*half), std::move(*guard), answer, Clock::now()});
     return answer;

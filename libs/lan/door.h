@@ -29,6 +29,9 @@ public:
     Result<LanSession> on_reveal(const From<Reveal>& reveal, House house);
     Result<LanSession> on_one_step(const From<OneStepRequest>& request, House house);
 
+    // Whether a peer has begun this session and not shown its share yet.
+    bool expects(std::string_view session_id) const;
+
     enum Refusal : int { ignored = 21001, no_password, not_listed };
 
     // Wrong passwords of each device. To be reset when the access password changes.
@@ -45,7 +48,7 @@ private:
     };
     Result<std::shared_ptr<PasswordGuard>> admit(const Endpoint& from, const std::string& session_id,
                                                  const PublicKey& device_key, std::string_view name, House house);
-    void make_room(const Address& address);
+    void make_room(const Address& address, const PublicKey& device_key);
     void note_opened(const std::string& session_id);
 
     Loop& loop_;

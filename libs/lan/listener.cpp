@@ -5,6 +5,7 @@
 #include "base/text.h"
 #include "diag/tasks.h"
 #include "lan/sockets.h"
+#include "lan/trust.h"
 #include "lan/wake.h"
 #include "platform/firewall.h"
 #include "proto/pc_number.h"
@@ -16,6 +17,7 @@ constexpr std::size_t max_datagram = 1500;
 // Within a second. Whoever forges addresses can send thousands; a request costs a third of a millisecond.
 constexpr std::size_t questions_of_one = 4, questions_of_all = 500;
 constexpr std::size_t requests_of_one = 8, requests_of_all = 1000;
+constexpr std::size_t requests_of_device = 200, requests_of_devices = 500;  // others can name its key as theirs
 constexpr auto collect_limit = 5s;
 
 }  // namespace
@@ -93,13 +95,17 @@ struct LanListener::State : std::enable_shared_from_this<State> {
     void take_request(const Arrival& from, Request& request) {
         if (!rules.direct || !valid_session_id(request.session_id)) return;
         const auto& address = from.from.address();
-        if (!(rules.known.contains(address) ? requests_of_known : requests).rate_ok(address)) return;
+        auto& share = rules.devices.contains(device_fingerprint(request.device_key)) ? requests_of_known_devices
+                      : rules.known.contains(address)                                ? requests_of_known
+                                                                                     : requests;
+        if (!share.rate_ok(address)) return;
         request.name = discovery_name(request.name);
         events.post(From<Request>{from.from, std::move(request), from.own});
     }
-    // Costs nothing unless its request was let through.
+    // Costs nothing unless its request was let through. Whoever forges an address doesn't know the session's name.
     template <class Step>
     void take_step(const Arrival& from, Step& step) {
+        if (rules.expects && !rules.expects(step.session_id)) return;
         if (steps.rate_ok(from.from.address())) events.post(From<Step>{from.from, std::move(step), from.own});
     }
     // The service starts with the PC, often before there is a network.
@@ -124,6 +130,7 @@ struct LanListener::State : std::enable_shared_from_this<State> {
     const std::string name;
     LanRateBook questions{questions_of_one, questions_of_all}, steps{requests_of_one};
     LanRateBook requests{requests_of_one, requests_of_all}, requests_of_known = requests;
+    LanRateBook requests_of_known_devices{requests_of_device, requests_of_devices};
     bool collecting = false;  // one answer at a time
 };
 

@@ -21,6 +21,9 @@ struct ListenerRules {
     bool visible = false;                  // answers discovery and questions about the PC
     bool direct = false;                   // takes session requests
     std::set<Address> known;               // of devices that had sessions here: strangers don't use up their share
+    std::set<std::string> devices;         // their fingerprints: nor does whoever only forges the address of one
+    // Whether a session of this name has begun. Nothing: any may have.
+    std::function<bool(std::string_view session_id)> expects;
 };
 
 class LanListener {

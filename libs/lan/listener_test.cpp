@@ -10,6 +10,7 @@
 #include "lan/exchange.h"
 #include "lan/settings.h"
 #include "lan/sockets.h"
+#include "lan/trust.h"
 #include "lan/wake.h"
 #include "support/network.h"
 #include "support/run.h"
@@ -114,6 +115,21 @@ TEST_F(Listening, AFloodOfDatagramsDrownsNobodysRequest) {
         new_one.send_to(asio::buffer(encode(CommitRequest{"lan-12345", {}, {}, "new"})), address);
         EXPECT_EQ(posted(), 1u) << "of a new one, kind " << flood.index();
     }
+}
+
+TEST_F(Listening, WhoForgesTheAddressOfAKnownDeviceLeavesItsShareAlone) {
+    const proto::PublicKey device{7};
+    rules.known = {asio::ip::make_address("127.0.0.1")};
+    rules.devices = {device_fingerprint(device)};
+    rules.expects = [](std::string_view session) { return session == "lan-known"; };
+    for (int i = 0; i < 20; ++i) {
+        send(CommitRequest{"lan-12345", {}, {}, ""});
+        send(Reveal{"lan-12345", {}});
+    }
+    EXPECT_EQ(posted(), 8u);
+    send(CommitRequest{"lan-known", device, {}, ""});
+    send(Reveal{"lan-known", {}});
+    EXPECT_EQ(posted(), 2u);
 }
 
 TEST_F(Listening, TellsHowThePcIsDoing) {

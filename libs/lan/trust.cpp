@@ -79,6 +79,12 @@ std::vector<std::string> known_addresses(const Path& state_dir) {
     return addresses;
 }
 
+std::vector<std::string> known_devices(const Path& state_dir) {
+    std::vector<std::string> fingerprints;
+    for (auto& device : load_trusted(state_dir)) fingerprints.push_back(std::move(device.fingerprint));
+    return fingerprints;
+}
+
 bool is_another_device(const Path& state_dir, std::string_view address, const PublicKey& device_key) {
     const auto known = last_fingerprint(state_dir, address);
     return !known.empty() && known != device_fingerprint(device_key);

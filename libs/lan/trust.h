@@ -23,6 +23,7 @@ Result<> remember_device(const Path& state_dir, const std::string& address, cons
 // Whether it was let in before, from whatever address.
 bool is_known_device(const Path& state_dir, const PublicKey& device_key);
 std::vector<std::string> known_addresses(const Path& state_dir);
+std::vector<std::string> known_devices(const Path& state_dir);  // their fingerprints
 
 // Whether the address or number was last another device's.
 bool is_another_device(const Path& state_dir, std::string_view address, const PublicKey& device_key);

@@ -183,6 +183,9 @@ TEST_F(DishonestServer, GivesNoPcTheNameOfAnothersSession) {
     crime.session = viewer()->session;
     ask(command::ConnectWithMode{number(thief), 0});
     EXPECT_TRUE(tells(specialist.admin, "Сервер спутал новый сеанс с открытым"));
+    test::write_text(machine / "news", "content");
+    ask(command::DropOpen{{number(thief)}, machine / "news", SecretText(password)});
+    EXPECT_TRUE(tells(specialist.admin, "позвоним ещё"));
     test::live(loop, 2s);
     EXPECT_EQ(std::ranges::distance(specialist.host.seats.outgoing), 1);
     EXPECT_EQ(viewer()->serial, running);
@@ -202,6 +205,8 @@ TEST_F(DishonestServer, MakesNoOtherPcTheKnownOne) {
     call(number(pc));
     ask(command::Access{viewer()->session, SecretText(password)});
     ASSERT_TRUE(until([&] { return known(pc); }));
+    const auto wake_address = specialist.folder / "wake" / number(pc);
+    test::write_text(wake_address, "of pc");
     for (const bool stays : {false, true}) {
         ask(command::Hangup{viewer()->session});
         crime.stand_ins[number(pc)] = number(thief);
@@ -210,9 +215,11 @@ TEST_F(DishonestServer, MakesNoOtherPcTheKnownOne) {
         ASSERT_TRUE(until([&] { return host(thief) != nullptr; }));
         thief.ask(thief.client, command::ConsentReply{viewer()->session, true});
         ASSERT_TRUE(until([&] { return viewer()->access.let_in_there; }));
+        host(thief)->path.send_control(proto::control::WakeAddress{{9}});
         if (stays) ask(command::Input{proto::input::Key{65, true}});
         test::live(loop, 3s);
         EXPECT_EQ(known(pc), !stays);
+        if (!stays) EXPECT_EQ(test::read_text(wake_address), "of pc");
         EXPECT_EQ(known(thief), stays) << "he works there";
     }
 }

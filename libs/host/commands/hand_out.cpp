@@ -175,9 +175,23 @@ Task<> receive(Host& host, std::string session) {
     }
 }
 
+void call_again(Host& host, const std::string& number, std::string reason) {
+    auto& missed = host.hand_out->missed;
+    auto known = std::ranges::find(missed, number, &HandOutState::Missed::number);
+    if (known == missed.end()) {
+        say(host, number, "пока недоступен, позвоним ещё");
+        known = missed.insert(known, {number, Clock::now()});
+    }
+    known->reason = std::move(reason);
+    known->next = Clock::now() + again_after;
+}
+
 void open(Host& host, const std::string& number, const wire::SessionOpened& opened) {
     auto& run = *host.hand_out;
     const auto& session = opened.session_id;
+    // What the server says of it would be taken from that one, which would end with it.
+    if (host.seats.outgoing.by_id(session) || run.find(session))
+        return call_again(host, number, "сервер спутал его сеанс с открытым");
     if (opened.needs_password && run.password.empty()) {
         host.tell_server(wire::Hangup{session});
         return conclude(host, number, "нет пароля доступа");
@@ -192,17 +206,6 @@ void open(Host& host, const std::string& number, const wire::SessionOpened& open
                .path = link::PathFollower(host.loop, path_setup(host, true, std::move(report))),
                .password = opened.needs_password ? std::optional(run.password.clone()) : std::nullopt}));
     host.tasks.spawn("hand-out", receive(host, session));
-}
-
-void call_again(Host& host, const std::string& number, std::string reason) {
-    auto& missed = host.hand_out->missed;
-    auto known = std::ranges::find(missed, number, &HandOutState::Missed::number);
-    if (known == missed.end()) {
-        say(host, number, "пока недоступен, позвоним ещё");
-        known = missed.insert(known, {number, Clock::now()});
-    }
-    known->reason = std::move(reason);
-    known->next = Clock::now() + again_after;
 }
 
 // Whoever was missed is called for as long as the others take.

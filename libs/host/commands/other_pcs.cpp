@@ -14,7 +14,8 @@ namespace wire = proto::wire;
 
 constexpr std::size_t longest_number = 32;
 constexpr auto facts_patience = 4s;
-constexpr int asked_at_once = 16;  // for each user
+constexpr int asked_at_once = 16;             // for each user
+constexpr std::size_t most_waiting = 10'000;  // ... more than an address book has
 
 event::HostInfo facts(std::string number, const std::optional<Result<proto::Wire>>& answer) {
     event::HostInfo facts{std::move(number), {}, 0, {}};
@@ -78,6 +79,9 @@ void run(Host& host, const HostCmd& from, command::HostInfo& wish) {
         return fanout_admin(host.programs, from.user(), event::HostInfo{std::move(number), {}, 0, "номер не подходит"});
     auto& [waiting, under_way] = host.questions[from.user()];
     if (std::ranges::count(waiting, number)) return;  // all programs of his hear the answer
+    if (waiting.size() >= most_waiting)
+        return fanout_admin(host.programs, from.user(),
+                            event::HostInfo{std::move(number), {}, 0, "слишком много запросов сразу"});
     waiting.push_back(std::move(number));
     if (under_way < asked_at_once) host.tasks.spawn("facts", ask_for_facts(host, from.user()));
 }

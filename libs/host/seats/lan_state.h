@@ -8,6 +8,7 @@
 #include "lan/dial.h"
 #include "lan/door.h"
 #include "lan/listener.h"
+#include "lan/trust.h"
 
 namespace qz::host {
 
@@ -36,8 +37,12 @@ struct LanState {
     }
     std::map<std::uint32_t, unsigned> cancelled;  // how often, for each user
 
-    // A device there had a session with this PC: its requests don't compete with those of strangers.
-    void note_known(const std::string& address) {
+    // The device had a session with this PC: its requests don't compete with those of strangers.
+    void note_known(const std::string& address, const proto::PublicKey& device) {
+        note_address(address);
+        rules.devices.insert(lan::device_fingerprint(device));
+    }
+    void note_address(const std::string& address) {
         boost::system::error_code none;
         if (const auto known = asio::ip::make_address(address, none); !none) rules.known.insert(known);
     }

@@ -311,7 +311,7 @@ bool policy_gate(Host& host, Seat& seat, proto::policy::Action action, Refuse re
 void remember_admitted_lan(Host& host, const Seat& seat) {
     if (!seat.lan || !seat.lan->code_confirmed || !seat.let_in() || !seat.usable()) return;
     const auto address = seat.lan->peer.address().to_string();
-    host.lan.note_known(address);
+    host.lan.note_known(address, seat.lan->peer_key);
     auto remember = [folder = host.cfg.state_dir, address, key = seat.lan->peer_key] {
         return lan::remember_device(folder, address, key);
     };

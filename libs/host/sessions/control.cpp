@@ -255,7 +255,8 @@ void Actions::operator()(WakeAddress& m) {
     seat_.access.let_in_there = true;
     // A PC that was dialled by its address has no number to keep this under.
     const auto number = seat_.lan || !seat_.outgoing_to ? std::nullopt : proto::digits9(*seat_.outgoing_to);
-    if (!number) return;
+    const auto device = seat_.device();
+    if (!number || (device && is_stand_in(host_, seat_, *device))) return;
     host_.on_pool([folder = host_.cfg.state_dir, number, mac = m.mac] { return wake::remember(folder, *number, mac); },
                   [user = seat_.user](Host& host, const Result<>& kept) {
                       tell_admin(host, user,

@@ -204,7 +204,11 @@ void start_lan(Host& host) {
     host.lan.rules.number = proto::digits9(host.number);
     host.lan.rules.visible = lan::lan_discovery_enabled(folder);
     host.lan.rules.direct = lan::lan_direct_enabled(folder);
-    for (const auto& address : lan::known_addresses(folder)) host.lan.note_known(address);
+    for (const auto& address : lan::known_addresses(folder)) host.lan.note_address(address);
+    for (auto& device : lan::known_devices(folder)) host.lan.rules.devices.insert(std::move(device));
+    host.lan.rules.expects = [&host](std::string_view session) {
+        return host.seats.by_session(session) || host.lan.door.expects(session);
+    };
     host.lan.port = lan::configured_lan_port(folder);
     open_lan_listener(host, host.lan.port);
 }

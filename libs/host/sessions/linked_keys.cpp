@@ -34,15 +34,13 @@ void present(Host& host, Seat& seat) {
     }
 }
 
-// ... and keeps what that PC gives, and its device. One that answers in the place of another is only remembered once
-// the specialist has shown that he means it, whatever he was told.
+// ... and keeps what that PC gives, and its device.
 void keep(Host& host, Seat& seat) {
     auto& access = seat.access;
     if (!access.let_in_there || (!access.link_key && access.device_kept)) return;
     const auto holder = holder_of(seat);
     const auto device = seat.proven_device();
-    const bool meant = access.password_required ? access.access_meant : access.pressed;
-    if (!holder || !device || (!meant && is_another_pc(host, seat, *device))) return;
+    if (!holder || !device || is_stand_in(host, seat, *device)) return;
     if (const auto key = std::exchange(access.link_key, std::nullopt)) {
         host.book.link_keys[*holder] = {*device, *key};
         host.book.share_access(host.seats.outgoing, seat);
@@ -90,7 +88,14 @@ bool is_another_pc(const Host& host, const Seat& seat, const proto::PublicKey& d
                                               : known->second.device != device;
 }
 
+bool is_stand_in(const Host& host, const Seat& seat, const proto::PublicKey& device) {
+    const auto& access = seat.access;
+    const bool meant = access.password_required ? access.access_meant : access.pressed;
+    return !meant && is_another_pc(host, seat, device);
+}
+
 void remember_device(Host& host, const std::string& address, const proto::PublicKey& device) {
+    host.lan.note_known(address, device);
     host.keep([=](Host& host) -> Task<> {
         const auto kept = co_await host.pool.run(
             [=, folder = host.cfg.state_dir] { return lan::remember_device(folder, address, device); });

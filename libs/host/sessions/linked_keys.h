@@ -9,6 +9,9 @@ namespace qz::host {
 void remember_device(Host& host, const std::string& address, const proto::PublicKey& device);
 // Viewer side: whether another device had this session, or the number that was dialled, before.
 bool is_another_pc(const Host& host, const Seat& seat, const proto::PublicKey& device);
+// ... and the specialist hasn't shown that he means it, whatever he was told: nothing here may take it for the known
+// one.
+bool is_stand_in(const Host& host, const Seat& seat, const proto::PublicKey& device);
 
 // At both ends of all sessions, for a clock of 500 ms.
 void exchange_link_keys(Host& host);

@@ -58,12 +58,14 @@ Seat* ensure_in(Host& host, const std::string& session, bool known) {
 }
 
 bool may_be_called(const Host& host, std::string_view session, std::string_view number, std::uint32_t user) {
+    if (host.hand_out && host.hand_out->find(session)) return false;
     const auto* running = host.seats.outgoing.by_id(session);
     return !running || (running->outgoing_to == number && running->user == user);
 }
 
 void decline(Host& host, const std::string& session) {
-    if (!host.seats.outgoing.by_id(session)) host.tell_server(proto::wire::Hangup{session});
+    const bool is_running = host.seats.outgoing.by_id(session) || (host.hand_out && host.hand_out->find(session));
+    if (!is_running) host.tell_server(proto::wire::Hangup{session});
 }
 
 void seat_opened(Host& host, Seat& seat, bool relayed) {
