@@ -122,6 +122,31 @@ TEST_F(ClientTest, AnnouncesEachRequestAndLetsNobodyInByANotification) {
     EXPECT_LT(std::chrono::steady_clock::now() - asked, 1s);
 }
 
+// Some servers have the key agreed, and so a code to compare, only once somebody is let in.
+TEST_F(ClientTest, LetsPeopleInWhetherTheCodeComesBeforeTheAnswerOrAfterIt) {
+    test::TwoServices pcs(test::Road::relay);
+    Client client(pcs.pc, {}, {desktop.environment()});
+    ASSERT_TRUE(soon([&] { return desktop.has_icon() && client.state()["online"] == true; }));
+    for (const bool by_password : {false, true})
+        for (const char* order : {"early-keys", "late-keys"}) {
+            SCOPED_TRACE(fmt::format("{}, password {}", order, by_password));
+            pcs.servers().tell(order);
+            std::string session;
+            if (by_password) {
+                session = pcs.connect();
+            } else {
+                pcs.admin->send(command::Connect{pcs.address()});
+                const auto dialled = pcs.admin->wait<event::SeatStatus>();
+                ASSERT_TRUE(dialled && client.find_and_press("allow"));
+                session = dialled->session;
+                EXPECT_TRUE(soon([&] { return pcs.admin->wait_picture(0s); }));
+            }
+            ASSERT_TRUE(soon([&] { return client.state()["live"] == 1; }));
+            pcs.admin->send(command::Hangup{session});
+            ASSERT_TRUE(soon([&] { return client.state()["live"] == 0; }));
+        }
+}
+
 TEST_F(ClientTest, AsksAndAnswersBesideAnOpenFileDialog) {
     test::TwoServices pcs(test::Road::relay);
     Client client(pcs.pc, {}, {desktop.environment()});
