@@ -97,11 +97,11 @@ TEST_F(ClientSettings, ShowWhatOthersSetAndGoBackWhenRefused) {
     test::write_text(state, "in the way");
     act({"focus devices", "text 123456789", "press devices-save"});
     EXPECT_TRUE(test::soon([&] { return client.state()["toast"] == "Список не сохранился"; }));
-    EXPECT_TRUE(shows("devices="));
+    EXPECT_TRUE(shows("devices=123456789")) << "what was typed waits until it is kept";
     std::filesystem::remove(state);
     remove(state);
     rename(away, state);
-    act({"focus devices", "text Anna", "press devices-save"});
+    act({"focus devices", "ctrl A", "text Anna", "press devices-save"});
     EXPECT_TRUE(
         test::soon([&] { return client.state()["toast"] == "«Anna» — не номер из 9 цифр и не отпечаток устройства"; }));
 }

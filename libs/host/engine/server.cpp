@@ -100,9 +100,12 @@ Task<> beat(Host& host, unsigned link) {
         net.round_trips.push_back(std::chrono::duration_cast<std::chrono::milliseconds>(net.heard - sent));
         if (net.round_trips.size() > round_trips_kept) net.round_trips.erase(net.round_trips.begin());
         if (rising(net.round_trips)) search_node(host);
-        host.on_pool(collect_facts, [](Host& host, proto::HostInfo facts) {
-            host.mention(proto::wire::HostInfoPublish{std::move(facts)});
-        });
+        // Measuring takes a while, and passwords are judged on the same threads.
+        if (!std::exchange(net.measuring, true))
+            host.on_pool(collect_facts, [](Host& host, proto::HostInfo facts) {
+                host.net.measuring = false;
+                host.mention(proto::wire::HostInfoPublish{std::move(facts)});
+            });
         const auto& known = net.search.book.refreshed;
         if (!known || elapsed(*known) >= directory_age)
             co_await within(directory_limit, net.search.refresh(host.server));

@@ -22,6 +22,7 @@ struct ServerState {
     unsigned pushes_waiting = 0;   // taken from it, and not handled yet
     Instant heard = Clock::now();  // last sign of life
     int missed_beats = 0;
+    bool measuring = false;                              // how this PC is doing, for the server
     std::vector<std::chrono::milliseconds> round_trips;  // the last 4
 
     std::deque<proto::wire::Consent> consents;  // that the server has not confirmed yet
