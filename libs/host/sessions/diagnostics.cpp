@@ -10,12 +10,14 @@
 #include "base/text.h"
 #include "platform/machine.h"
 #include "platform/processes.h"
+#include "transfer/work.h"
 
 namespace qz::host {
 
 namespace {
 
 constexpr auto shortest_sample = 100ms, fresh_sample = 250ms;
+constexpr auto disk_patience = 1s;
 constexpr std::size_t most_processes = 10, longest_process = 40, most_displays = 2;
 constexpr std::size_t longest_adapter = 30, cut_adapter = 28;
 constexpr std::string_view between = "  |  ";
@@ -36,13 +38,29 @@ std::string network() {
     return entries.empty() ? "Нет активного IP подключения" : fmt::format("{}", fmt::join(entries, between));
 }
 
+// Nothing while a drive doesn't answer: the threads that ask here have more to do.
+std::vector<platform::Disk> answering_disks() {
+    static const auto worker = transfer::own_threads(1);
+    static std::mutex asking;
+    static std::future<std::vector<platform::Disk>> answer;
+    const std::lock_guard guard(asking);
+    const bool hangs = answer.valid();  // since an earlier question
+    if (!hangs) {
+        std::promise<std::vector<platform::Disk>> found;
+        answer = found.get_future();
+        worker([found = std::move(found)]() mutable { found.set_value(platform::fixed_disks()); });
+    }
+    return answer.wait_for(hangs ? 0s : disk_patience) == std::future_status::ready ? answer.get()
+                                                                                    : std::vector<platform::Disk>();
+}
+
 std::string disks() {
     std::vector<std::string> entries;
-    for (const auto& disk : platform::fixed_disks()) {
+    for (const auto& disk : answering_disks()) {
         const auto used = disk.total ? 100 - std::min<std::uint64_t>(disk.free * 100 / disk.total, 100) : 0;
         entries.push_back(fmt::format("{} {}% занято, {} ГБ свободно", disk.name, used, disk.free >> 30));
     }
-    return fmt::format("{}", fmt::join(entries, between));
+    return entries.empty() ? "нет данных" : fmt::format("{}", fmt::join(entries, between));
 }
 
 std::string displays() {
