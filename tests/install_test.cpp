@@ -206,6 +206,20 @@ TEST_F(Installer, ANewServiceThatCrashesLaterGivesWayToTheOldOneToo) {
     EXPECT_EQ(last.committed->service_digest, last.origin.service_digest) << "what may be installed by hand again";
 }
 
+TEST_F(Installer, ANewServiceWhoseHostNeverWorksGivesWayToTheOldOneToo) {
+    const auto changed = release();
+    const auto old = test::read_text(changed / "q-service") + "old";
+    test::write_text(changed / "q-service", old);
+    ASSERT_EQ(install(changed), Outcome(0, ""));
+    ASSERT_EQ(install(release()), Outcome(0, ""));
+    ASSERT_TRUE(works());
+    // As if this version alone couldn't read what is stored.
+    test::write_text(default_state_dir() / "access.hash", "\xff");
+    std::filesystem::permissions(default_state_dir() / "access.hash", std::filesystem::perms(0600));
+    crash();
+    EXPECT_TRUE(test::soon([&] { return test::read_text(folder / "q-service") == old; }, 100s));
+}
+
 TEST_F(Installer, KilledAtAnyStepItFinishesTheNextTime) {
     ASSERT_EQ(install(release()), Outcome(0, ""));
     for (auto phase = Phase::Prepared; phase < Phase::Committed; phase = Phase(int(phase) + 1)) {

@@ -9,6 +9,7 @@
 #include "host/engine/set_up.h"
 #include "host/engine/turn.h"
 #include "host/sessions/lan_mode.h"
+#include "lifecycle/install/recovery.h"
 #include "lifecycle/leftovers.h"
 #include "lifecycle/relaunch.h"
 #include "records/install_journal.h"
@@ -21,6 +22,8 @@ namespace {
 constexpr auto look_at_gate = 100ms;
 constexpr auto server_patience = 1500ms;  // programs that come later find its news settled
 constexpr auto longest_pause = 8s;        // between two failed runs
+constexpr int hopeless = 4;               // so many in a row, each shorter than ...
+constexpr auto good_run = 1min;
 
 Task<> park() {
     for (;;) co_await pause_for(1h);
@@ -97,8 +100,10 @@ Task<> run_host(Loop& loop, Pool& pool, HostCfg cfg, lifecycle::InstallationGate
     });
     RecoveryBook book;
     std::optional<GatePass> pass;
+    int failures = 0;
     for (std::chrono::seconds pause = 1s;; pause = std::min<std::chrono::seconds>(2 * pause, longest_pause)) {
         if (gate.sealed()) co_await park();
+        const auto begun = Clock::now();
         std::string failure;
         try {
             failure = co_await run_once(loop, pool, cfg, book, pass, gate);
@@ -110,6 +115,10 @@ Task<> run_host(Loop& loop, Pool& pool, HostCfg cfg, lifecycle::InstallationGate
         }
         if (gate.sealed()) co_await park();
         diag("{}переподключение через {} с: {}", sentence::log_offline, pause.count(), failure);
+        failures = elapsed(begun) < good_run ? failures + 1 : 1;
+        // For the service manager that is a crash: a release whose host never works is taken back, too.
+        if (cfg.harden_state && failures >= hopeless && install::last_installation() == install::Unsettled::on_trial)
+            std::_Exit(1);
         for (const auto next = Clock::now() + pause; Clock::now() < next; co_await pause_for(look_at_gate))
             if (gate.decide(false)) co_await park();
     }
