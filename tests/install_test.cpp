@@ -129,6 +129,16 @@ struct Installer : Test {
                 if (kept) names.erase(Path(*kept).filename());
         return names;
     }
+    // This release over another one, whose service is `old`.
+    void renew() {
+        const auto changed = release();
+        old = test::read_text(changed / "q-service") + "old";
+        test::write_text(changed / "q-service", old);
+        ASSERT_EQ(install(changed), Outcome(0, ""));
+        ASSERT_EQ(install(release()), Outcome(0, ""));
+        ASSERT_TRUE(works());
+    }
+    std::string old;
     void crash() {
         const auto service = Process::hold(service_status("QService")->process).value();
         ASSERT_TRUE(service.kill());
@@ -186,12 +196,7 @@ TEST_F(Installer, ANewServiceThatFailsGivesWayToTheOldOne) {
 }
 
 TEST_F(Installer, ANewServiceThatCrashesLaterGivesWayToTheOldOneToo) {
-    const auto changed = release();
-    const auto old = test::read_text(changed / "q-service") + "old";
-    test::write_text(changed / "q-service", old);
-    ASSERT_EQ(install(changed), Outcome(0, ""));
-    ASSERT_EQ(install(release()), Outcome(0, ""));
-    ASSERT_TRUE(works());
+    ASSERT_NO_FATAL_FAILURE(renew());
     crash();
     ASSERT_TRUE(works());
     ASSERT_NE(test::read_text(folder / "q-service"), old) << "once may be chance";
@@ -207,12 +212,7 @@ TEST_F(Installer, ANewServiceThatCrashesLaterGivesWayToTheOldOneToo) {
 }
 
 TEST_F(Installer, ANewServiceWhoseHostNeverWorksGivesWayToTheOldOneToo) {
-    const auto changed = release();
-    const auto old = test::read_text(changed / "q-service") + "old";
-    test::write_text(changed / "q-service", old);
-    ASSERT_EQ(install(changed), Outcome(0, ""));
-    ASSERT_EQ(install(release()), Outcome(0, ""));
-    ASSERT_TRUE(works());
+    ASSERT_NO_FATAL_FAILURE(renew());
     // As if this version alone couldn't read what is stored.
     test::write_text(default_state_dir() / "access.hash", "\xff");
     std::filesystem::permissions(default_state_dir() / "access.hash", std::filesystem::perms(0600));
