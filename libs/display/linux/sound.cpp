@@ -5,9 +5,8 @@
 #include <algorithm>
 
 #include "base/clock.h"
-#include "platform/as_user.h"
+#include "display/linux/x11.h"
 #include "platform/errors.h"
-#include "platform/sessions.h"
 
 namespace qz::platform {
 namespace {
@@ -21,30 +20,6 @@ struct Release {
 };
 template <class T, auto release>
 using Owned = std::unique_ptr<T, Release<release>>;
-
-// The sound server of the person at the PC, which is not always that of this process.
-struct Server {
-    std::string address, cookie;
-    std::optional<User> user;
-};
-Server console_server() {
-    Server server;
-    auto session = console_session();
-    if (!session) return server;
-    auto value = [&](const char* name) {
-        auto found = session->environment.find(name);
-        return found == session->environment.end() ? std::string() : found->second;
-    };
-    server.address = value("PULSE_SERVER");
-    if (server.address.empty() && !value("XDG_RUNTIME_DIR").empty())
-        server.address = "unix:" + value("XDG_RUNTIME_DIR") + "/pulse/native";
-    if (auto user = session->user ? find_user(*session->user) : fail("")) {
-        server.cookie = value("PULSE_COOKIE");
-        if (server.cookie.empty()) server.cookie = user->home / ".config/pulse/cookie";
-        server.user = std::move(*user);
-    }
-    return server;
-}
 
 }  // namespace
 
@@ -76,21 +51,15 @@ struct SoundTap::State {
 
 Result<std::unique_ptr<SoundTap::State>> SoundTap::State::connect() {
     auto state = std::make_unique<State>();
-    auto server = console_server();
     state->loop.reset(pa_mainloop_new());
-    state->context.reset(pa_context_new(pa_mainloop_get_api(state->loop.get()), "Q-Zandrel"));
+    {
+        std::lock_guard guard(x11::connecting());  // the display may know another server
+        state->context.reset(pa_context_new(pa_mainloop_get_api(state->loop.get()), "Q-Zandrel"));
+    }
     auto* context = state->context.get();
-    if (!server.cookie.empty()) pa_context_load_cookie_from_file(context, server.cookie.c_str());
-    const auto greet = [&]() -> Result<> {
-        const auto* address = server.address.empty() ? nullptr : server.address.c_str();
-        if (pa_context_connect(context, address, PA_CONTEXT_NOAUTOSPAWN, nullptr) < 0 ||
-            !state->work(answer_within, [&] { return pa_context_get_state(context) == PA_CONTEXT_READY; }))
-            return fail("нет связи с сервером звука");
-        return {};
-    };
-    // The library opens the cookie meanwhile, and writes one where it finds none: the person must be allowed to.
-    if (const auto greeted = server.user ? as_user(*server.user, greet) : greet(); !greeted)
-        return fail(greeted.error());
+    if (pa_context_connect(context, nullptr, PA_CONTEXT_NOAUTOSPAWN, nullptr) < 0 ||
+        !state->work(answer_within, [&] { return pa_context_get_state(context) == PA_CONTEXT_READY; }))
+        return fail("нет связи с сервером звука");
     return state;
 }
 
