@@ -3,6 +3,7 @@
 #include <pulse/pulseaudio.h>
 
 #include <algorithm>
+#include <optional>
 
 #include "base/clock.h"
 #include "display/linux/x11.h"
@@ -29,6 +30,7 @@ struct SoundTap::State {
     Owned<pa_stream, pa_stream_unref> stream;
 
     static Result<std::unique_ptr<State>> connect();
+    std::string default_output();
     ~State() {
         if (stream) pa_stream_disconnect(stream.get());
         if (context) pa_context_disconnect(context.get());
@@ -63,6 +65,18 @@ Result<std::unique_ptr<SoundTap::State>> SoundTap::State::connect() {
     return state;
 }
 
+// Empty: none. PipeWire's "@DEFAULT_MONITOR@" takes no stream that is to stay where it is.
+std::string SoundTap::State::default_output() {
+    std::optional<std::string> name;
+    const auto note = [](pa_context*, const pa_server_info* server, void* name) {
+        *static_cast<std::optional<std::string>*>(name) =
+            server && server->default_sink_name ? server->default_sink_name : "";
+    };
+    const Owned<pa_operation, pa_operation_unref> asked(pa_context_get_server_info(context.get(), note, &name));
+    if (asked) (void)work(answer_within, [&] { return name.has_value(); });
+    return name.value_or("");
+}
+
 std::vector<SoundTap::Output> SoundTap::outputs() {
     std::vector<Output> outputs;
     const auto server = State::connect();
@@ -91,16 +105,17 @@ Result<std::unique_ptr<SoundTap>> SoundTap::open(const std::string& device) {
     auto connected = State::connect();
     if (!connected) return refused();
     auto state = std::move(*connected);
-    auto* context = state->context.get();
+    const auto output = device.empty() ? state->default_output() : device;
+    if (output.empty()) return refused();
+    const auto source = output + ".monitor";
 
     // The server mixes and converts.
     const pa_sample_spec format{PA_SAMPLE_S16LE, rate, 1};
     const pa_buffer_attr buffers{std::uint32_t(-1), std::uint32_t(-1), std::uint32_t(-1), std::uint32_t(-1), step};
-    state->stream.reset(pa_stream_new(context, "Q-Zandrel", &format, nullptr));
+    state->stream.reset(pa_stream_new(state->context.get(), "Q-Zandrel", &format, nullptr));
     auto* stream = state->stream.get();
     // Left to itself, the server would go on with a microphone that was just plugged in.
     const auto flags = PA_STREAM_ADJUST_LATENCY | PA_STREAM_DONT_MOVE;
-    auto source = device.empty() ? std::string("@DEFAULT_MONITOR@") : device + ".monitor";
     if (!stream || pa_stream_connect_record(stream, source.c_str(), &buffers, pa_stream_flags_t(flags)) < 0)
         return refused();
     if (!state->work(answer_within, [&] { return pa_stream_get_state(stream) == PA_STREAM_READY; }) ||
