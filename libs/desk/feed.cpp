@@ -142,6 +142,20 @@ void DesktopFeed::apply(const picture::Settings& settings) {
     tell_helper();
 }
 
+void DesktopFeed::listen(std::optional<std::string> device) {
+    if (device == parts_->sound.device) return;
+    parts_->sound = {.device = std::move(device)};  // nobody must hear what was meant for those before
+    tell_helper();
+}
+std::optional<Bytes> DesktopFeed::take_sound() {
+    auto& packets = parts_->sound.packets;
+    if (packets.empty()) return {};
+    auto packet = std::move(packets.front());
+    packets.pop_front();
+    return packet;
+}
+std::optional<std::string> DesktopFeed::take_sound_error() { return std::exchange(parts_->sound.error, std::nullopt); }
+
 void DesktopFeed::set_curtain(bool on, std::function<void(bool ok)> done) {
     if (helper_) return helper_->set_curtain(on, std::move(done));  // only the person's session has the screen
     overlay::send(overlay::Curtain{on, [&loop = loop_, done = std::move(done), host = std::weak_ptr(wake_)](bool ok) {

@@ -76,6 +76,13 @@ public:
 
     void show_logon_screen(bool allowed);  // capture it also while nobody is logged on
 
+    // What this PC plays, on the main feed only.
+
+    // The device to hear, empty: the default output; nothing: nobody wants to hear it.
+    void listen(std::optional<std::string> device);
+    std::optional<Bytes> take_sound();  // the oldest packet (screen/sound.h)
+    std::optional<std::string> take_sound_error();
+
     // Satellites, on the main feed only.
 
     // What a peer watches.

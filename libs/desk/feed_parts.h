@@ -1,6 +1,7 @@
 // What the loop thread, the capturing thread and the bridge to a helper share of one desktop feed.
 #pragma once
 #include <atomic>
+#include <deque>
 #include <functional>
 #include <memory>
 #include <mutex>
@@ -41,6 +42,13 @@ struct FeedParts {
         bell.ring();
     }
     screen::Choice screens;
+
+    // What this PC plays. Only a helper hears that, and only the loop thread needs this.
+    struct Sound {
+        std::optional<std::string> device;  // as in DesktopFeed::listen
+        std::deque<Bytes> packets;
+        std::optional<std::string> error;
+    } sound;
 
     // What whoever captures gives back.
     std::atomic<bool> helper_up = false;  // a helper does the work, and this process only passes on

@@ -9,6 +9,7 @@
 #include "diag/perf.h"
 #include "diag/tasks.h"
 #include "screen/overlay.h"
+#include "screen/sound.h"
 
 namespace qz::desk {
 namespace {
@@ -100,6 +101,7 @@ private:
         overlay::send(overlay::Curtain{
             wish.on, [outbox = outbox_, on = wish.on](bool done) { outbox->send(bridge::CurtainDone{on, done}); }});
     }
+    void take(const bridge::Listen& wish) { ear_.listen(wish.device); }
     void take(const bridge::FrameTaken&) {
         on_its_way_.reset();
         parts_->bell.ring();
@@ -157,6 +159,8 @@ private:
     std::shared_ptr<Outbox> outbox_;
     BridgeLink link_;
     std::shared_ptr<FeedParts> parts_;
+    sound::Ear ear_{[outbox = outbox_](Bytes packet) { outbox->send(bridge::Sound{std::move(packet)}); },
+                    [outbox = outbox_](std::string error) { outbox->send(bridge::NoSound{std::move(error)}); }};
     // Held until the service has passed the last frame on: so none is made that would only wait.
     std::optional<FrameAdmission<std::shared_ptr<const Bytes>>::Reservation> on_its_way_;
 };

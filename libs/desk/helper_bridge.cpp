@@ -11,6 +11,7 @@
 #include "diag/tasks.h"
 #include "helpers/launch.h"
 #include "platform/sessions.h"
+#include "screen/sound.h"
 
 namespace qz::desk {
 namespace {
@@ -18,6 +19,7 @@ namespace {
 constexpr auto pass_within = 20s;                                 // for a new helper to call back
 constexpr auto first_pause = 1s, longest_pause = 30s;             // between helpers that end early
 constexpr auto worked = 10s;                                      // a helper that lived so long is replaced at once
+constexpr std::size_t most_packets = 8;                           // of sound; what is older than 240 ms is dropped
 constexpr auto sender_busy = 5ms;                                 // while a frame of this process's own waits
 constexpr Clock::duration look_every = 200ms, look_at_rest = 1s;  // whether somebody else is at the screen
 
@@ -93,7 +95,7 @@ struct HelperBridge::Link {
     // The feed has gone, or the helper's place has.
     Task<> until_over() {
         while (!closed && place == current_place())
-            co_await within(parts->live ? look_every : till_beat(look_at_rest), ended.pop());
+            co_await within(parts->live || parts->sound.device ? look_every : till_beat(look_at_rest), ended.pop());
     }
 
     Task<> take_results(BridgeLink& link) {
@@ -143,6 +145,15 @@ struct HelperBridge::Link {
         if (!result.done) curtain = false;  // the next wish tries again
         for (auto& answer : std::exchange(curtain_answers, {})) answer(result.done);
     }
+    void take(const bridge::Sound& result) {
+        auto& [device, packets, error] = parts->sound;
+        if (!device || result.packet.size() != sound::packet_size) return;
+        if (packets.size() == most_packets) packets.pop_front();
+        packets.push_back(result.packet);
+    }
+    void take(const bridge::NoSound& result) {
+        if (parts->sound.device) parts->sound.error = result.why;
+    }
     void take(const auto&) {}
 
     // Tells the helper what changed since it was told last; a new one everything.
@@ -159,6 +170,7 @@ struct HelperBridge::Link {
                 bridge::Budget{settings.rich_picture, settings.bitrate_cap.value_or(0)},
                 bridge::Taken{settings.chroma444, settings.tall},
                 bridge::BlockInput{parts->block_input},
+                bridge::Listen{parts->sound.device},
             };
             told.resize(wishes.size());
             for (std::size_t i = 0; i < wishes.size(); ++i) {

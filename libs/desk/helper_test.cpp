@@ -6,6 +6,7 @@
 #include "desk/test_viewer.h"
 #include "platform/processes.h"
 #include "support/scratch.h"
+#include "support/sound_server.h"
 
 int main(int count, char** words) {
     if (count > 2 && std::string_view(words[1]) == "--desktop") {
@@ -115,6 +116,44 @@ TEST(Helper, IsReplacedWhenItDiesBeforeItCallsBack) {
     kill(pid_t(*first), SIGKILL);
     EXPECT_TRUE(viewer.until([&] { return viewer.feed.take_screens_changed(); }));
     EXPECT_LT(elapsed(start), 10s);
+}
+
+// As for a service, which has no sound itself.
+TEST(Helper, HearsWhatThePersonAtTheScreenPlays) {
+    if (!test::has_sound_server()) GTEST_SKIP() << "no pulseaudio here";
+    test::ScratchDir folder;
+    test::ScratchVariable place("QZ_PLATFORM_ROOT", folder.path()), state("QZ_CLIENT_DIR", folder.path()),
+        wanted("QZ_DESKTOP_BRIDGE", "1");
+    test::Display display(640, 480);
+    test::SoundServer server;
+    server.play("first");
+    platform::Session session{.id = 2,
+                              .user = geteuid(),
+                              .environment = {{"DISPLAY", display.name()}, {"PULSE_SERVER", getenv("PULSE_SERVER")}}};
+    ASSERT_TRUE(platform::set_sessions({&session, 1}));
+    test::ScratchVariable no_display("DISPLAY", {}), no_sound("PULSE_SERVER", {});
+    test::Viewer viewer;
+    const auto hears = [&] { return viewer.feed.take_sound().has_value(); };
+    viewer.feed.listen("");
+    EXPECT_TRUE(viewer.until(hears));
+
+    const auto killed = helper_process();
+    ASSERT_TRUE(killed);
+    kill(pid_t(*killed), SIGKILL);
+    ASSERT_TRUE(viewer.until([&] { return helper_process().value_or(*killed) != *killed; }));
+    while (hears());
+    EXPECT_TRUE(viewer.until(hears)) << "its successor goes on";
+
+    // The next person's sound can't be had, and nobody hears the last one's any more.
+    session.id = 3;
+    session.environment["PULSE_SERVER"] = "unix:/nowhere";
+    ASSERT_TRUE(platform::set_sessions({&session, 1}));
+    std::optional<std::string> error;
+    EXPECT_TRUE(viewer.until([&] { return (error = viewer.feed.take_sound_error()).has_value(); }));
+    EXPECT_EQ(error, "Звук временно недоступен, повторяем открытие устройства: нет устройства вывода");
+    while (hears());
+    viewer.loop.run_for(300ms);
+    EXPECT_FALSE(hears());
 }
 
 TEST(Helper, ExplainsADesktopThatGivesNoPicture) {

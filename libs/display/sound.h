@@ -1,4 +1,5 @@
-// Hears what an output device of the console session plays. It never starts a sound server.
+// Hears what an output device plays, through the sound server of whoever runs this process: a service has none. It
+// never starts one.
 #pragma once
 #include <chrono>
 #include <cstdint>

@@ -24,7 +24,6 @@
 #include "host/seats/seats.h"
 #include "host/seats/server_state.h"
 #include "link/control_link.h"
-#include "screen/sound.h"
 #include "state/policies.h"
 #include "transfer/clipboard/sync.h"
 #include "tunnel/forwards.h"
@@ -109,7 +108,7 @@ struct Host {
     // When a specialist whom he let in last moved the pointer here, or pressed or let go of something
     std::optional<Instant> guest_acted;
     std::optional<Instant> peer_pressed;  // ... or anybody from elsewhere pressed or let go
-    sound::Ear ear;                       // what this PC plays
+    std::string sound_device;             // that peers hear; empty: the default output
     clip::Sync clipboard;
     Seats seats;
     std::unique_ptr<HandOutState> hand_out;  // while a file goes to many PCs

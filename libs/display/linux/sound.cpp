@@ -3,11 +3,11 @@
 #include <pulse/pulseaudio.h>
 
 #include <algorithm>
+#include <optional>
 
 #include "base/clock.h"
-#include "platform/as_user.h"
+#include "display/linux/x11.h"
 #include "platform/errors.h"
-#include "platform/sessions.h"
 
 namespace qz::platform {
 namespace {
@@ -22,30 +22,6 @@ struct Release {
 template <class T, auto release>
 using Owned = std::unique_ptr<T, Release<release>>;
 
-// The sound server of the person at the PC, which is not always that of this process.
-struct Server {
-    std::string address, cookie;
-    std::optional<User> user;
-};
-Server console_server() {
-    Server server;
-    auto session = console_session();
-    if (!session) return server;
-    auto value = [&](const char* name) {
-        auto found = session->environment.find(name);
-        return found == session->environment.end() ? std::string() : found->second;
-    };
-    server.address = value("PULSE_SERVER");
-    if (server.address.empty() && !value("XDG_RUNTIME_DIR").empty())
-        server.address = "unix:" + value("XDG_RUNTIME_DIR") + "/pulse/native";
-    if (auto user = session->user ? find_user(*session->user) : fail("")) {
-        server.cookie = value("PULSE_COOKIE");
-        if (server.cookie.empty()) server.cookie = user->home / ".config/pulse/cookie";
-        server.user = std::move(*user);
-    }
-    return server;
-}
-
 }  // namespace
 
 struct SoundTap::State {
@@ -54,6 +30,7 @@ struct SoundTap::State {
     Owned<pa_stream, pa_stream_unref> stream;
 
     static Result<std::unique_ptr<State>> connect();
+    std::string default_output();
     ~State() {
         if (stream) pa_stream_disconnect(stream.get());
         if (context) pa_context_disconnect(context.get());
@@ -76,22 +53,28 @@ struct SoundTap::State {
 
 Result<std::unique_ptr<SoundTap::State>> SoundTap::State::connect() {
     auto state = std::make_unique<State>();
-    auto server = console_server();
     state->loop.reset(pa_mainloop_new());
-    state->context.reset(pa_context_new(pa_mainloop_get_api(state->loop.get()), "Q-Zandrel"));
+    {
+        std::lock_guard guard(x11::connecting());  // the display may know another server
+        state->context.reset(pa_context_new(pa_mainloop_get_api(state->loop.get()), "Q-Zandrel"));
+    }
     auto* context = state->context.get();
-    if (!server.cookie.empty()) pa_context_load_cookie_from_file(context, server.cookie.c_str());
-    const auto greet = [&]() -> Result<> {
-        const auto* address = server.address.empty() ? nullptr : server.address.c_str();
-        if (pa_context_connect(context, address, PA_CONTEXT_NOAUTOSPAWN, nullptr) < 0 ||
-            !state->work(answer_within, [&] { return pa_context_get_state(context) == PA_CONTEXT_READY; }))
-            return fail("нет связи с сервером звука");
-        return {};
-    };
-    // The library opens the cookie meanwhile, and writes one where it finds none: the person must be allowed to.
-    if (const auto greeted = server.user ? as_user(*server.user, greet) : greet(); !greeted)
-        return fail(greeted.error());
+    if (pa_context_connect(context, nullptr, PA_CONTEXT_NOAUTOSPAWN, nullptr) < 0 ||
+        !state->work(answer_within, [&] { return pa_context_get_state(context) == PA_CONTEXT_READY; }))
+        return fail("нет связи с сервером звука");
     return state;
+}
+
+// Empty: none. PipeWire's "@DEFAULT_MONITOR@" takes no stream that is to stay where it is.
+std::string SoundTap::State::default_output() {
+    std::optional<std::string> name;
+    const auto note = [](pa_context*, const pa_server_info* server, void* name) {
+        *static_cast<std::optional<std::string>*>(name) =
+            server && server->default_sink_name ? server->default_sink_name : "";
+    };
+    const Owned<pa_operation, pa_operation_unref> asked(pa_context_get_server_info(context.get(), note, &name));
+    if (asked) (void)work(answer_within, [&] { return name.has_value(); });
+    return name.value_or("");
 }
 
 std::vector<SoundTap::Output> SoundTap::outputs() {
@@ -122,16 +105,17 @@ Result<std::unique_ptr<SoundTap>> SoundTap::open(const std::string& device) {
     auto connected = State::connect();
     if (!connected) return refused();
     auto state = std::move(*connected);
-    auto* context = state->context.get();
+    const auto output = device.empty() ? state->default_output() : device;
+    if (output.empty()) return refused();
+    const auto source = output + ".monitor";
 
     // The server mixes and converts.
     const pa_sample_spec format{PA_SAMPLE_S16LE, rate, 1};
     const pa_buffer_attr buffers{std::uint32_t(-1), std::uint32_t(-1), std::uint32_t(-1), std::uint32_t(-1), step};
-    state->stream.reset(pa_stream_new(context, "Q-Zandrel", &format, nullptr));
+    state->stream.reset(pa_stream_new(state->context.get(), "Q-Zandrel", &format, nullptr));
     auto* stream = state->stream.get();
     // Left to itself, the server would go on with a microphone that was just plugged in.
     const auto flags = PA_STREAM_ADJUST_LATENCY | PA_STREAM_DONT_MOVE;
-    auto source = device.empty() ? std::string("@DEFAULT_MONITOR@") : device + ".monitor";
     if (!stream || pa_stream_connect_record(stream, source.c_str(), &buffers, pa_stream_flags_t(flags)) < 0)
         return refused();
     if (!state->work(answer_within, [&] { return pa_stream_get_state(stream) == PA_STREAM_READY; }) ||

@@ -11,6 +11,7 @@
 #include "lan/discovery.h"
 #include "lan/settings.h"
 #include "lan/sockets.h"
+#include "screen/sound.h"
 
 namespace qz::host {
 
@@ -80,7 +81,7 @@ Task<> store(Host& host, const HostCmd&, command::SetSoundCapture& wish) {
     std::string device(trim(wish.device));
     if (!device.empty() && !sound::is_device_name(device)) co_return notify(host, sentence::sound_not_kept);
     if (!co_await keep(host, settings::sound_device, device, sentence::sound_not_kept)) co_return;
-    host.ear.choose(device);
+    host.sound_device = device;
     fanout(host.programs, event::SoundCapture{std::move(device)});
 }
 

@@ -14,6 +14,7 @@
 #include "lifecycle/relaunch.h"
 #include "records/install_journal.h"
 #include "records/trusted_files.h"
+#include "screen/sound.h"
 
 namespace qz::host {
 
@@ -55,7 +56,7 @@ Task<std::string> run_once(Loop& loop, Pool& pool, const HostCfg& cfg, RecoveryB
     std::string failure;
     std::exception_ptr cancelled;
     try {
-        host.ear.choose(sound::configured_device(cfg.state_dir));
+        host.sound_device = sound::configured_device(cfg.state_dir);
         start_turning(host, gate);
         connect_server(host);
         for (const auto limit = Clock::now() + server_patience; host.net.connecting && Clock::now() < limit;)

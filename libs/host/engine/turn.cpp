@@ -59,9 +59,9 @@ void begin_turn(Host& host, lifecycle::InstallationGate& gate) {
 // This PC's sound, to the peers that want to hear it.
 void send_sound(Host& host) {
     const bool wanted = host.seats.sound_wanted();
-    host.ear.want(wanted);
-    if (const auto error = host.ear.take_error()) tell_admin(host, everybody, fmt::format("Звук: {}", *error));
-    while (const auto packet = wanted ? host.ear.take_packet() : std::nullopt) {
+    host.feed.listen(wanted ? std::optional(host.sound_device) : std::nullopt);
+    if (const auto error = host.feed.take_sound_error()) tell_admin(host, everybody, fmt::format("Звук: {}", *error));
+    while (const auto packet = host.feed.take_sound()) {
         const auto payload = proto::pack_audio(*packet);
         for (auto& seat : host.seats.incoming)
             if (seat.sound_wanted && seat.watched()) send_sound(seat, payload);
