@@ -58,10 +58,11 @@ void Encoding::run(const std::stop_token& stop) {
         }
         auto now = Clock::now();
         bool any = waiting_ || stream_.unfinished() || (still_ && stream_.has_picture());
-        bool at_once = any && (key_at_once || stream_.unfinished() || (waiting_ && waiting_->urgent));
-        auto next = !any                               ? Instant::max()
-                    : waiting_ || stream_.key_wanted() ? due_
-                                                       : std::max(due_, stream_.repeat_at());
+        bool rest = stream_.unfinished(), patient = parts_.settings().picture_ms;
+        bool at_once = any && (key_at_once || (rest && !patient) || (waiting_ && waiting_->urgent));
+        auto next = !any                                       ? Instant::max()
+                    : waiting_ || rest || stream_.key_wanted() ? due_
+                                                               : std::max(due_, stream_.repeat_at());
         if (now < next && !at_once) {
             changed_.wait_for(guard, stop, std::min<Clock::duration>(next - now, 1h),
                               [&] { return std::exchange(news_, false); });

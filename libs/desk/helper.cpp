@@ -91,7 +91,11 @@ private:
         });
     }
     void take(const bridge::Taken& wish) {
-        change([&](auto& settings) { settings.chroma444 = wish.chroma444, settings.tall = wish.tall; });
+        change([&](auto& settings) {
+            settings.chroma444 = wish.chroma444;
+            settings.tall = wish.tall;
+            settings.picture_ms = wish.picture_ms;
+        });
     }
     void take(const bridge::BlockInput& wish) {
         parts_->block_input = wish.on;

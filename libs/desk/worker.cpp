@@ -133,7 +133,8 @@ private:
     bool has_come_up() const { return serving_ && parts_.hidden && !platform::gives_no_picture(); }
 
     bool still() const { return elapsed(moved_at_) >= still_after; }
-    bool awaits_effect() const { return elapsed(input_at_) < effect_time(); }
+    // A slow viewer would only get it later, behind those before.
+    bool awaits_effect() const { return elapsed(input_at_) < effect_time() && !parts_.settings().picture_ms; }
     // Until there is something to do. What changes on the screen counts when a picture of it is of use.
     void wait() {
         const auto due = encoding_.wants_picture();

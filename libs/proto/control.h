@@ -76,6 +76,9 @@ struct TakesWindowFrame {
 struct TakesRows {  // pictures up to this height, not just 2160; a peer that doesn't know it drops it
     std::uint32_t most;
 };
+struct PictureTime {  // that the viewer needs for each, when they come faster; 0: it keeps up. Dropped likewise
+    std::uint32_t ms;
+};
 
 struct WindowFrame {  // of the window that the person at the PC works in
     std::uint16_t x;
@@ -128,9 +131,6 @@ struct Retired27 {
     std::uint32_t d;
     std::uint32_t e;
 };
-struct Retired28 {
-    std::uint32_t a;
-};
 struct Retired29 {
     std::uint32_t a;
     std::uint64_t b;
@@ -158,7 +158,7 @@ struct ControlSet {
         control::DiagnosticsAsk, control::Diagnostics, control::HangUp, control::Closing,            // 16
         control::InputLock, control::RecordingNotice, control::KillProcess, control::QualityMode,    // 20
         control::AccessRefused, control::QualityProbe, control::QualityReply, control::Retired27,    // 24
-        control::Retired28, control::Retired29, control::Retired30, control::TakesRows,              // 28
+        control::PictureTime, control::Retired29, control::Retired30, control::TakesRows,            // 28
         control::Retired32, control::Terminal, control::Echo, control::TakesMoveHints,               // 32
         control::PinMonitor, control::LinkedKey, control::ResumeKey, control::TakesFullChroma,       // 36
         control::WindowFrame, control::TakesWindowFrame, control::SpecialistName>;                   // 40

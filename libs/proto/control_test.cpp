@@ -25,6 +25,7 @@ TEST(Control, MessagesHaveTheirBytes) {
         {control::HangUp{}, "12"},
         {control::KillProcess{300}, "16 AC 02"},
         {control::QualityReply{1, 2}, "1A 01 02"},
+        {control::PictureTime{100}, "1C 64"},
         {control::TakesRows{4096}, "1F 80 20"},
         {control::Terminal{terminal::Status{1, 2, 300}}, "21 06 01 02 01 AC 02"},
         {control::Terminal{terminal::Output{1, 2, {3}}}, "21 04 01 02 01 03"},

@@ -61,8 +61,9 @@ FeedQuality feed_quality(std::span<const Viewer> viewers) {
     std::uint32_t best = 0;
     for (const auto& viewer : viewers) best = std::max(best, viewer.applied.bitrate);
     best = std::min(best, picture::most_bitrate);
-    for (const auto& [mode, applied, relayed] : viewers) {
+    for (const auto& [mode, applied, relayed, picture_ms] : viewers) {
         if (applied.bitrate < best / 4) continue;
+        quality.picture_ms = std::max(quality.picture_ms, picture_ms);
         if (mode != picture::Settings::automatic) {
             quality.mode = quality.mode == picture::Settings::automatic ? mode : std::min(quality.mode, mode);
             quality.bitrate_cap = std::min(quality.bitrate_cap.value_or(applied.bitrate), applied.bitrate);

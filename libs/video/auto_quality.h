@@ -42,6 +42,7 @@ struct Viewer {
     std::uint8_t mode = 0;
     Applied applied;
     bool relayed = false;
+    std::uint32_t picture_ms = 0;  // that he needs for each; 0: he keeps up
 };
 
 // What the viewers of one feed ask of it together.
@@ -50,6 +51,7 @@ struct FeedQuality {
     std::optional<Applied> limits;             // of the automatic mode; nothing: leave the feed's as they are
     std::optional<std::uint32_t> bitrate_cap;  // for fixed modes
     bool rich_picture = false;
+    std::uint32_t picture_ms = 0;
 };
 // Who can take less than a quarter of what the best viewer gets does not count: he would spoil it for all others.
 FeedQuality feed_quality(std::span<const Viewer> viewers);

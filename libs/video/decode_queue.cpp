@@ -7,6 +7,7 @@ namespace {
 
 constexpr std::size_t most_jobs = 6;
 constexpr auto longest_wait = 250ms;
+constexpr auto show_again = 100ms;  // while newer frames keep coming
 
 bool is_key(const DecodeJob& job) {
     const auto* frame = std::get_if<proto::VideoFrame>(&job);
@@ -37,13 +38,16 @@ bool DecodeQueue::admit(DecodeJob job, Instant now) {
 DecodeQueue::Next DecodeQueue::take(Instant now) {
     Next next;
     next.late = late(now);
+    if (!jobs_.empty()) next.waited = elapsed(jobs_.front().since, now);
     if (next.late) flush();
     next.reset = std::exchange(reset_, false);
     if (jobs_.empty()) return next;
-    next.waited = elapsed(jobs_.front().since, now);
     next.job = std::move(jobs_.front().job);
     jobs_.pop_front();
-    next.outdated = std::ranges::any_of(jobs_, [](const Waiting& other) { return other.job.index() == 0; });
+    next.behind = jobs_.size();
+    next.outdated = elapsed(shown_at_, now) < show_again &&
+                    std::ranges::any_of(jobs_, [](const Waiting& other) { return other.job.index() == 0; });
+    if (!next.outdated) shown_at_ = now;
     return next;
 }
 

@@ -24,9 +24,10 @@ public:
     struct Next {
         std::optional<DecodeJob> job;
         Clock::duration waited{};
-        bool outdated = false;  // a newer frame waits behind it
-        bool reset = false;     // forget the stream first
-        bool late = false;      // the jobs had waited too long and were thrown away
+        bool outdated = false;   // a newer frame waits behind it, and another one was shown just before
+        std::size_t behind = 0;  // jobs that wait behind it
+        bool reset = false;      // forget the stream first
+        bool late = false;       // the jobs had waited too long and were thrown away
     };
     Next take(Instant now);
 
@@ -42,6 +43,7 @@ private:
     bool late(Instant now) const;
 
     std::deque<Waiting> jobs_;
+    Instant shown_at_;
     std::uint64_t generation_ = 0;
     bool reset_ = true, need_key_ = true;
 };

@@ -93,6 +93,8 @@ void DecodeWorker::run() {
             generation_ = queue_.generation();
         }
         if (next.late) key_wanted_ = true;
+        if (next.job || next.late) pace_.waited(next.waited, next.behind);
+        picture_ms_ = pace_.picture_ms();
         if (next.reset) {
             decoder_.close();
             retained_ = {};
@@ -103,10 +105,12 @@ void DecodeWorker::run() {
         if (!next.job) continue;
         perf::record("rx.decode.queue", next.waited);
         ++unpublished_;
+        const auto start = Clock::now();
         if (const auto* frame = std::get_if<proto::VideoFrame>(&*next.job))
             show(*frame, next.outdated);
         else if (!next.outdated)
             show(std::get<MovedAreas>(*next.job));
+        pace_.took(elapsed(start));
     }
 }
 

@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "base/recycle.h"
+#include "video/decode_pace.h"
 #include "video/decode_queue.h"
 #include "video/decoder_process.h"
 #include "video/frame_pipe.h"
@@ -23,6 +24,7 @@ public:
     // The thread found that it needs a key frame.
     bool key_wanted() const { return key_wanted_; }
     bool take_key_wanted() { return key_wanted_.exchange(false); }
+    std::uint32_t picture_ms() const { return picture_ms_; }
     bool ended() const { return ended_; }  // by a fault; this one is of no more use
 
 private:
@@ -43,9 +45,11 @@ private:
     DecodeQueue queue_;
     bool closed_ = false;
     std::atomic<bool> key_wanted_ = false, ended_ = false;
+    std::atomic<std::uint32_t> picture_ms_ = 0;
 
     // The thread's own.
     DecoderProcess decoder_;
+    DecodePace pace_;
     Recycler moved_bgra_, moved_nv12_;
     std::uint64_t generation_ = 0;  // under which the job was taken
     struct {

@@ -32,6 +32,8 @@ bool FramePipe::show_moves(MovedAreas areas) {
     return worker_->admit(std::move(areas));
 }
 
+std::uint32_t FramePipe::picture_ms() const { return worker_ ? worker_->picture_ms() : 0; }
+
 void FramePipe::fence() {
     if (worker_) worker_->fence();
 }

@@ -42,6 +42,9 @@ public:
     bool show(proto::VideoFrame frame);
     bool show_moves(MovedAreas areas);
 
+    // That a picture takes this PC, when they come faster; 0: it keeps up.
+    std::uint32_t picture_ms() const;
+
     // Throws away what waits. Nothing received before is published after this returns.
     void fence();
 

@@ -11,6 +11,7 @@
 #include "proto/compact.h"
 #include "support/decoder.h"
 #include "support/picture.h"
+#include "video/decode_pace.h"
 #include "video/decode_queue.h"
 #include "video/decoder_process.h"
 #include "video/live_encoder.h"
@@ -52,6 +53,61 @@ TEST(DecodeQueue, WaitsForAKeyFrameAndThrowsAwayABacklog) {
     next = queue.take(start + 500ms);
     EXPECT_TRUE(!next.job && next.reset && next.late);
     EXPECT_GT(queue.generation(), generation);
+}
+
+// Pictures every 33 ms, unless the viewer asks for fewer; he hears of them, and is heard, 20 ms later.
+struct Watching {
+    Instant now{1h};
+    int shown = 0, keys = 0;
+
+    void run(Clock::duration time, Clock::duration decoding) {
+        shown = keys = 0;
+        for (const auto end = now + time; now < end; now += 1ms) {
+            if (now >= due_) {
+                const bool key = std::exchange(key_wanted_, false);
+                keys += key;
+                due_ = now + std::max(33ms, std::chrono::milliseconds(asked_ms_));
+                coming_.emplace_back(now + 20ms, frame_of(++au_, key));
+            }
+            if (!coming_.empty() && coming_.front().first <= now) {
+                key_wanted_ |= queue_.admit(std::move(coming_.front().second), now);
+                coming_.pop_front();
+                asked_ms_ = std::exchange(said_ms_, pace_.picture_ms());
+            }
+            if (now < free_at_ || queue_.idle()) continue;
+            const auto next = queue_.take(now);
+            key_wanted_ |= next.late;
+            if (next.job || next.late) pace_.waited(next.waited, next.behind);
+            if (!next.job) continue;
+            const auto took = std::get<proto::VideoFrame>(*next.job).header.key ? 3 * decoding : decoding;
+            pace_.took(took);
+            free_at_ = now + took;
+            shown += !next.outdated;
+        }
+    }
+
+private:
+    DecodeQueue queue_;
+    DecodePace pace_;
+    std::deque<std::pair<Instant, proto::VideoFrame>> coming_;
+    Instant due_ = now, free_at_ = now;
+    std::uint32_t au_ = 0, said_ms_ = 0, asked_ms_ = 0;
+    bool key_wanted_ = true;
+};
+
+TEST(DecodePace, GivesASlowViewerWhatHeCanDecode) {
+    for (const int ms : {50, 66, 100, 200}) {
+        Watching viewer;
+        viewer.run(2s, 8ms);
+        EXPECT_GE(viewer.shown, 55);
+        viewer.run(3s, std::chrono::milliseconds(ms));
+        viewer.run(10s, std::chrono::milliseconds(ms));
+        EXPECT_GE(viewer.shown, 10'000 / ms * 3 / 4) << ms;
+        EXPECT_EQ(viewer.keys, 0) << ms;
+        viewer.run(2s, 8ms);
+        viewer.run(1s, 8ms);
+        EXPECT_GE(viewer.shown, 28) << "slow for a moment: " << ms;
+    }
 }
 
 TEST(MovedAreas, ReadsOnlyMovesNearThePicture) {

@@ -51,9 +51,10 @@ Limits clamped(Limits limits) {
 }
 
 std::chrono::milliseconds frame_interval(const Settings& settings) {
-    if (settings.mode == Settings::automatic && settings.limits)
-        return std::chrono::milliseconds(settings.limits->frame_ms);
-    return std::chrono::milliseconds(settings.mode == Settings::fastest ? 16 : 33);
+    const auto wanted = settings.mode == Settings::automatic && settings.limits ? settings.limits->frame_ms
+                        : settings.mode == Settings::fastest                    ? 16
+                                                                                : 33;
+    return std::chrono::milliseconds(std::max(wanted, settings.picture_ms));
 }
 
 std::uint32_t bit_rate(const Settings& settings, Size picture) {

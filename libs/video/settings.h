@@ -12,6 +12,7 @@ namespace qz::picture {
 inline constexpr std::uint32_t most_bitrate = 30'000'000;  // that pictures take
 // What a faster road carries makes them finer sooner, up to here.
 inline constexpr std::uint32_t fastest_road = 80'000'000;
+inline constexpr std::uint32_t longest_picture_ms = 1000;  // that anybody waits for a viewer's decoder
 
 // The automatic mode's wish. A new feed begins with these values.
 struct Limits {
@@ -29,6 +30,7 @@ struct Settings {
     bool rich_picture = false;                 // all viewers have a direct path
     bool chroma444 = false;                    // add the second stream of full-chroma video
     bool tall = false;                         // the viewers take pictures that are higher than usual ones
+    std::uint32_t picture_ms = 0;              // that the slowest viewer needs for each; 0: all keep up
 
     bool operator==(const Settings&) const = default;
 };

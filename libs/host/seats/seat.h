@@ -94,6 +94,7 @@ struct VideoOut {
     std::optional<Instant> misplaced_since;  // it should get its pictures together with others than now
     bool needs_key = false;                  // can't go on without a key frame
     bool takes_chroma444 = false, takes_window_frame = false, takes_tall = false;
+    std::uint32_t picture_ms = 0;         // that the peer needs for each; 0: it keeps up
     std::uint64_t window_frame_seen = 0;  // last change of the window frame that it was told
     bool sent_before = false, refused_before = false;
     std::optional<Instant> behind_since;  // it has had enough to send
@@ -118,6 +119,7 @@ struct VideoIn {
     std::uint8_t first_requests = 0;            // key frames asked for since the path went live
     bool first_missed = false;                  // none came, as the specialist knows
     std::optional<Instant> last_key_request;    // for one a second at most
+    std::uint32_t picture_ms = 0;               // that a picture takes here, as the peer was told
     std::optional<std::uint8_t> wanted_screen;  // screen to ask for once the peer names it
     std::optional<std::uint8_t> pinned_screen;  // the last one that was asked for
 

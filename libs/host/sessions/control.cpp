@@ -36,7 +36,7 @@ enum class Heard {
 
 // Nothing follows from these here: a path ends by itself, and peers of today don't send the others.
 template <class M>
-constexpr bool unheard = one_of<M, Closing, Retired27, Retired28, Retired29, Retired30, Retired32>;
+constexpr bool unheard = one_of<M, Closing, Retired27, Retired29, Retired30, Retired32>;
 
 template <class M>
 Heard hear(const Seat& seat, const M& message) {
@@ -62,7 +62,8 @@ Heard hear(const Seat& seat, const M& message) {
                                                                                               : Heard::silence;
     else if constexpr (one_of<M, DiagnosticsAsk>)
         return when(seat.hosts() && admitted && !seat.access.peer_restricted);
-    else if constexpr (one_of<M, KeyFrameRequest, PickScreen, SoundWanted, RecordingNotice, QualityMode, QualityReply>)
+    else if constexpr (one_of<M, KeyFrameRequest, PickScreen, SoundWanted, RecordingNotice, QualityMode, QualityReply,
+                              PictureTime>)
         return when(seat.hosts() && admitted);
     else if constexpr (one_of<M, PinMonitor>)
         return when(seat.hosts() && admitted && message.index < 8);
@@ -157,6 +158,10 @@ public:
             seat_.path.send_control(QualityReply{answer->probe, answer->received});
     }
     void operator()(QualityReply& m);
+    void operator()(PictureTime& m) {
+        seat_.video_out.picture_ms = std::min(m.ms, picture::longest_picture_ms);
+        refresh_live(host_);
+    }
     void operator()(TakesMoveHints&) {}  // the peer takes lists of moved areas, but screens here report none
     void operator()(TakesFullChroma& m) {
         seat_.video_out.takes_chroma444 = m.on;
@@ -330,7 +335,7 @@ void on_control(Host& host, Seat& seat, ByteView payload) {
     std::visit(
         [&]<class M>(M& m) {
             // What the two services tell each other by themselves shows nobody at work.
-            if (!one_of<M, QualityProbe, QualityReply, Closing, KeyFrameRequest>) seat.note_activity();
+            if (!one_of<M, QualityProbe, QualityReply, PictureTime, Closing, KeyFrameRequest>) seat.note_activity();
             const auto heard = hear(seat, m);
             if (heard == Heard::yes) Actions(host, seat)(m);
             if (heard == Heard::no) greet(host, seat);

@@ -8,18 +8,22 @@ namespace qz::host {
 namespace {
 
 constexpr auto slow_for = 1s, fast_for = 3s;  // before a viewer is served apart, and together with the others again
+constexpr std::uint32_t usual_ms = 33;        // from one picture to the next
 
 // Who can take less than a quarter of what the best viewer of the same screen gets is served apart from the others:
-// one picture would be too coarse for them or too large for him.
-void part_by_road(Host& host, std::span<Seat* const> watching) {
+// one picture would be too coarse for them or too large for him. So is whose PC takes less than half of the pictures.
+void part_viewers(Host& host, std::span<Seat* const> watching) {
     for (auto* seat : watching) {
         auto& out = seat->video_out;
-        std::uint32_t best = 0;
-        for (const auto* other : watching)
-            if (other->video_out.feed.screen == out.feed.screen)
-                best = std::max(best, std::min(other->quality.applied().bitrate, picture::most_bitrate));
-        const bool slow = (seat->quality.road_is_full() || out.left_behind()) &&
-                          seat->quality.applied().bitrate < best / (out.feed.slow ? 2 : 4);
+        std::uint32_t best = 0, quickest = out.picture_ms;
+        for (const auto* other : watching) {
+            if (other->video_out.feed.screen != out.feed.screen) continue;
+            best = std::max(best, std::min(other->quality.applied().bitrate, picture::most_bitrate));
+            quickest = std::min(quickest, other->video_out.picture_ms);
+        }
+        const bool slow = ((seat->quality.road_is_full() || out.left_behind()) &&
+                           seat->quality.applied().bitrate < best / (out.feed.slow ? 2 : 4)) ||
+                          out.picture_ms > std::max(quickest, usual_ms) * (out.feed.slow ? 1 : 2);
         if (slow == out.feed.slow) out.misplaced_since.reset();
         if (slow != out.feed.slow && !out.misplaced_since) out.misplaced_since = Clock::now();
         if (!out.misplaced_since || elapsed(*out.misplaced_since) < (slow ? slow_for : fast_for)) continue;
@@ -45,7 +49,7 @@ void refresh_live(Host& host) {
         dark |= seat.screen_dark && seat.may_watch() && !seat.silent();
         if (seat.watched()) watching.push_back(&seat);
     }
-    part_by_road(host, watching);
+    part_viewers(host, watching);
     for (const auto& seat : host.seats.incoming) chosen.push_back(seat.video_out.feed);
     host.feed.block_local_input(block_input);
     if (std::exchange(host.dark, dark) != dark) host.feed.set_curtain(dark, [](bool) {});
@@ -58,7 +62,8 @@ void refresh_live(Host& host) {
         bool chroma444 = true, tall = true;
         for (auto* seat : watching) {
             if (&host.feed.feed_of(seat->video_out.feed) != feed) continue;
-            viewers.push_back({seat->quality.mode(), seat->quality.applied(), seat->path.relayed()});
+            viewers.push_back({seat->quality.mode(), seat->quality.applied(), seat->path.relayed(),
+                               seat->video_out.left_behind() ? 0 : seat->video_out.picture_ms});
             chroma444 &= seat->video_out.takes_chroma444;
             tall &= seat->video_out.takes_tall;
         }
@@ -70,6 +75,7 @@ void refresh_live(Host& host) {
         settings.rich_picture = quality.rich_picture;
         settings.chroma444 = chroma444 && !viewers.empty();
         settings.tall = tall && !viewers.empty();
+        settings.picture_ms = quality.picture_ms;
         if (settings != feed->settings()) feed->apply(settings);
         if (feed->live() == viewers.empty()) feed->set_live(!viewers.empty());
     }

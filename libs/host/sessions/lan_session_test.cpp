@@ -144,6 +144,23 @@ TEST_F(LanSessionTest, WhoseRoadIsTooNarrowCostsTheOthersNoKeyFrames) {
     EXPECT_TRUE(until([&] { return slow_viewer.video_in.frames > frames; }));
 }
 
+TEST_F(LanSessionTest, WhosePcDecodesSlowlyHoldsUpNobodyElse) {
+    test::connect(specialist, pc, false, "usual");
+    auto [slow_viewer, slow] = test::connect(specialist, pc, false, "slow");
+    const auto pace = [](const DesktopFeed& feed) { return picture::frame_interval(feed.settings()); };
+    slow_viewer.path.send_control(proto::control::PictureTime{150});
+    ASSERT_TRUE(until([&] { return slow.video_out.picture_ms == 150; }));
+    EXPECT_LT(pace(pc.host.feed), 50ms);
+    pass(1s);
+    EXPECT_TRUE(until([&] { return slow.video_out.feed.slow; }));
+    EXPECT_LT(pace(pc.host.feed), 50ms);
+    EXPECT_EQ(pace(pc.host.feed.feed_of(slow.video_out.feed)), 150ms);
+    slow_viewer.path.send_control(proto::control::PictureTime{0});
+    ASSERT_TRUE(until([&] { return slow.video_out.picture_ms == 0; }));
+    pass(3s);
+    EXPECT_TRUE(until([&] { return !slow.video_out.feed.slow; }));
+}
+
 TEST_F(LanSessionTest, TheMonitorThatHeAskedForWhenDiallingComesAfterThePassword) {
     test::Visitor person;
     person.fill(0, 0, 320, 480, 0x2040c0);

@@ -106,7 +106,10 @@ bool take(Host& host, Seat& seat, proto::Channel channel, ByteView payload) {
     const auto wants = wanted_pictures(host.programs);
     video.wanted->bgra = wants.frame;
     video.wanted->nv12 = wants.alt;
-    return !video.pipe->show(std::move(*step.frame));
+    const bool goes_on = !video.pipe->show(std::move(*step.frame));
+    if (const auto ms = video.pipe->picture_ms(); std::exchange(video.picture_ms, ms) != ms)
+        seat.path.send_control(proto::control::PictureTime{ms});
+    return goes_on;
 }
 
 }  // namespace
