@@ -4,6 +4,7 @@
 
 #include <stdlib.h>
 #include <QScreen>
+#include <QTimer>
 
 #include <csignal>
 #include <cstdio>
@@ -37,6 +38,16 @@ int refuse(int code, std::string_view text) {
     return code;
 }
 
+// Qt asks the session bus while a window opens, and waits for ever when that goes just then, as somebody signs out.
+std::jthread begin_anew_unless_opened(std::vector<std::string> arguments) {
+    return start_thread("открытие окна", [arguments = std::move(arguments)](const std::stop_token& opened) {
+        pause(30s, opened);
+        if (opened.stop_requested()) return;
+        diag("Окно не открылось за 30 секунд, начинаем заново");
+        (void)platform::become(platform::own_image(), arguments);
+    });
+}
+
 int run_window(const Start& start, int count, char** words) {
     if (start.hidden && autorun_refused()) return 0;
     if (!is_first_start()) {
@@ -54,6 +65,7 @@ int run_window(const Start& start, int count, char** words) {
         diag("Шина сообщений рабочего стола не отвечает");
         setenv("DBUS_SESSION_BUS_ADDRESS", "disabled:", 1);
     }
+    auto opening = begin_anew_unless_opened({words + 1, words + count});
     ui::Application app(count, words);
     ClientWindow window;
     const auto in_window = [&](void (ClientWindow::*action)()) {
@@ -61,6 +73,7 @@ int run_window(const Start& start, int count, char** words) {
     };
     const OutsideCalls calls(in_window(&ClientWindow::show), in_window(&ClientWindow::quit));
     if (!start.hidden) window.show();
+    QTimer::singleShot(2s, &app, [&opening] { opening.request_stop(); });  // screen readers are told in the loop
     return ui::Application::exec();
 }
 

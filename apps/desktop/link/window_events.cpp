@@ -103,6 +103,7 @@ void WindowEvents::ask_again() {
 // and sessions have outlived a break.
 void WindowEvents::operator()(const event::Ready& news) {
     if (!std::exchange(greeted_, true)) {
+        ++state_.conversations;
         state_.recorded = state_.input_off = false;
         state_.files_on_their_way.clear();
         state_.update.reset();

@@ -82,7 +82,8 @@ struct Said {
 
 struct WindowState {
     // The service
-    bool linked = false;  // it has accepted this window
+    bool linked = false;              // it has accepted this window
+    std::uint32_t conversations = 0;  // with it so far
     std::string link_text = "Подключение к службе…";
     std::string number;  // of this PC
     bool password_set = false, server_online = true;

@@ -7,6 +7,7 @@ namespace qz::desktop {
 
 // While a specialist asks to be let in, or works here
 void request_card(ui::Ui& ui, const Request& request, const WindowState& state, View& view);
+Answer let_in(const Request& request, const View& view);  // with what was chosen for him on the card
 // Whether the question that is being drawn has been before the person's eyes for a second. What he pressed sooner was
 // meant for something else.
 bool was_looked_at(ui::Ui& ui);

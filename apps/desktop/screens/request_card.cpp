@@ -42,6 +42,11 @@ void code_card(Ui& ui, const Request& request, const WindowState& state) {
 
 constexpr std::uint32_t usual = policy::view | policy::control | policy::files | policy::clipboard;
 
+std::string caller(const Request& request) {
+    const std::string& from = request.lan ? request.address : request.number;
+    return from.empty() ? request.id : from;
+}
+
 void rights_choice(Ui& ui, std::uint32_t& rights, bool enabled) {
     using enum policy::Right;
     const double half = (ui.width() - ui.gap) / 2;
@@ -72,6 +77,13 @@ bool pressed_escape(Ui& ui) {
 
 }  // namespace
 
+Answer let_in(const Request& request, const View& view) {
+    const auto chosen = view.rights_of_callers.find(caller(request));
+    if (chosen == view.rights_of_callers.end() || chosen->second == usual)
+        return command::ConsentAnswer{request.id, true, 0};
+    return command::ConsentMask{request.id, true, chosen->second};
+}
+
 bool was_looked_at(Ui& ui) {
     struct Look {
         std::optional<Instant> since;
@@ -97,9 +109,7 @@ void request_card(Ui& ui, const Request& request, const WindowState& state, View
     ui.window.repaint_after(0.2);
     const bool low = ui.height() < room_for_all;
 
-    // Whoever hangs up and calls again meets the choice that was made for him.
-    const std::string& caller = request.lan ? request.address : request.number;
-    std::uint32_t& rights = ui.keep<std::uint32_t>("rights of " + (caller.empty() ? request.id : caller), usual);
+    std::uint32_t& rights = view.rights_of_callers.try_emplace(caller(request), usual).first->second;
 
     std::optional<Answer> answer;
     ui.part(request.id, [&] {
@@ -128,9 +138,8 @@ void request_card(Ui& ui, const Request& request, const WindowState& state, View
         };
         const auto buttons = [&] {
             ui.space(4);
-            const bool all = rights == usual;
             const bool may_allow = ready && state.can_let_in(request);  // he reads the code first
-            bool allow = button(ui, {.text = all ? "Разрешить управление" : "Разрешить выбранное",
+            bool allow = button(ui, {.text = rights == usual ? "Разрешить управление" : "Разрешить выбранное",
                                      .kind = ButtonKind::primary,
                                      .enabled = may_allow,
                                      .width = ui.width(),
@@ -140,8 +149,7 @@ void request_card(Ui& ui, const Request& request, const WindowState& state, View
             // Tests know it by this name too.
             if (qa_mode())
                 allow |= ui.interact("custom", {}, {.name = QStringLiteral("custom"), .enabled = may_allow}).clicked;
-            if (allow && all) answer = command::ConsentAnswer{request.id, true, 0};
-            if (allow && !all) answer = command::ConsentMask{request.id, true, rights};
+            if (allow) answer = let_in(request, view);
             ui.row([&] {
                 const double half = (ui.width() - ui.gap) / 2;
                 if (button(ui, {.text = "Только просмотр", .enabled = may_allow, .width = half, .name = "view-only"})) {

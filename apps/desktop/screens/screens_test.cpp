@@ -300,6 +300,8 @@ TEST_F(MainScreen, KeepsWhatThePersonChoseForWhoCallsAgain) {
     state.requests.clear();
     ask("s2", "Анна");
     look();
+    EXPECT_EQ(std::get<command::ConsentMask>(desktop::let_in(state.requests[0], view)).mask, 8207u)
+        << "also when the answer comes from the tray";
     stage.click("view-only");
     EXPECT_EQ(std::get<command::ConsentMask>(answer().value()).mask,
               std::uint32_t(proto::policy::view | proto::policy::no_sound));

@@ -83,8 +83,13 @@ TEST_F(Settings, WhatWasTypedStaysUntilTheServiceHasKeptIt) {
     stage.frames();
     save();
     EXPECT_THAT(sent<command::SetAllowedDevices>().entries, testing::ElementsAre("123456789"));
-    state.allowed_devices = {"123456789"};
+    state.conversations = 1;  // the service has started anew, and tells what it had kept before
     state.device_lists_kept = 1;
+    stage.frames();
+    save();
+    EXPECT_THAT(sent<command::SetAllowedDevices>().entries, testing::ElementsAre("123456789"));
+    state.allowed_devices = {"123456789"};
+    state.device_lists_kept = 2;
     stage.frames();
     EXPECT_FALSE(stage.item("devices-save").enabled);
 

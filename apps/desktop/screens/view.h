@@ -11,6 +11,7 @@
 #pragma once
 #include <array>
 #include <functional>
+#include <map>
 #include <variant>
 #include <vector>
 
@@ -54,12 +55,15 @@ struct Done {
 
 // A wish that the service hasn't answered yet. It counts neither as done nor as forgotten.
 struct Unanswered {
-    double until = 0;            // on the window's clock; then no answer comes any more
-    std::uint64_t problems = 0;  // that the service had told of before
+    double until = 0;                // on the window's clock; then no answer comes any more
+    std::uint64_t problems = 0;      // that the service had told of before
+    std::uint32_t conversation = 0;  // nobody answers in the next one
 
-    static Unanswered since(double now, const WindowState& state) { return {now + 10, state.said.problems}; }
+    static Unanswered since(double now, const WindowState& state) {
+        return {now + 10, state.said.problems, state.conversations};
+    }
     bool lasts(double now, const WindowState& state) const {
-        return now < until && state.linked && state.said.problems == problems;
+        return now < until && state.linked && state.conversations == conversation && state.said.problems == problems;
     }
 };
 
@@ -75,6 +79,8 @@ struct View {
     SupportCard looked_for = SupportCard::none;  // comes into sight when the tab is drawn
     bool knows_master_password = false;          // the person; opens the settings once
     AskedRights asked_rights;
+    // Whoever hangs up and calls again, from the same number or address, meets the choice that was made for him.
+    std::map<std::string, std::uint32_t> rights_of_callers;
     ui::Status status;  // the line at the lower right
 
     Installation installation;

@@ -63,8 +63,12 @@ ClientWindow::ClientWindow()
              // A specialist at work may have pressed it, and nobody would see him any more.
              .quit = [this] { link_.state().sessions.empty() ? quit() : hide(); },
              .copy_number = [this] { copy_number(); },
-             .answer = [this](const std::string& request,
-                              bool allow) { answer(command::ConsentAnswer{request, allow, 0}); }}),
+             .answer =
+                 [this](const std::string& id, bool allow) {
+                     const auto request = std::ranges::find(state_.requests, id, &Request::id);
+                     const bool waits = allow && request != state_.requests.end();
+                     answer(waits ? let_in(*request, view_) : command::ConsentAnswer{id, allow, 0});
+                 }}),
       banner_([this] {
           for (const Session& session : link_.state().sessions) link_.send(command::Hangup{session.id});
       }) {
