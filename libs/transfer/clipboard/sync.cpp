@@ -336,7 +336,9 @@ void Sync::send(const Peer& peer, const SharedValue& content) {
         return;
     }
     // They go at the pace of each one's own road. Who comes later doesn't get them.
-    auto paths = std::get<Files>(*content).paths;
+    auto [paths, state, folders] = std::get<Files>(*content);
+    if (folders) peer.tell("Буфер: папки не передаются, скопируйте файлы из них");
+    if (paths.empty()) return tell_gone(peer);
     if (paths.size() > max_files) {
         paths.resize(max_files);
         peer.tell(fmt::format("Буфер: отправляются только первые {} файлов", max_files));
