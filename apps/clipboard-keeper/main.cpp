@@ -25,6 +25,7 @@ using Steady = std::chrono::steady_clock;
 
 constexpr std::size_t piece_size = 256 * 1024;  // larger content goes in such pieces
 constexpr auto patience = 5s;                   // with a program that stops taking them, once our copy is replaced
+constexpr auto secret_stays = 45s;              // the program that it was copied from clears only its own clipboard
 
 struct Offer {
     xcb_atom_t name;
@@ -63,23 +64,42 @@ public:
         const bool first = watch_.count() == copies_;
         if (first) xcb_set_selection_owner(link_, window_, watch_.clipboard, XCB_CURRENT_TIME);
         xcb_ungrab_server(link_);
-        const auto owner =
-            x11::answer(link_, xcb_get_selection_owner_reply, xcb_get_selection_owner(link_, watch_.clipboard));
-        return first && owner && owner->owner == window_;
+        return first && owns();
     }
 
     void serve() {
         auto progress = Steady::now();
+        const auto secret_until = progress + secret_stays;
+        bool secret = std::ranges::count(offers_, link_.atom(x11::secret_mark), &Offer::name) > 0;
         while (link_.alive() && !(replaced_ && (transfers_.empty() || Steady::now() > progress + patience))) {
             while (const auto event = watch_.next_event()) {
                 handle(*event);
                 progress = Steady::now();
             }
-            link_.wait(replaced_ ? 1000 : -1);
+            if (secret && Steady::now() >= secret_until) {
+                secret = false;
+                empty();
+            }
+            link_.wait(replaced_ || secret ? 1000 : -1);
         }
     }
 
 private:
+    // Desktops bring back what was there when its program just goes, but keep an empty copy as well.
+    void empty() {
+        for (auto& offer : offers_) offer.bytes = {};
+        xcb_grab_server(link_);
+        if (owns()) xcb_set_selection_owner(link_, window_, watch_.clipboard, XCB_CURRENT_TIME);
+        xcb_ungrab_server(link_);
+        xcb_flush(link_);
+    }
+
+    bool owns() const {
+        const auto owner =
+            x11::answer(link_, xcb_get_selection_owner_reply, xcb_get_selection_owner(link_, watch_.clipboard));
+        return owner && owner->owner == window_;
+    }
+
     void handle(const xcb_generic_event_t& event) {
         switch (event.response_type & 0x7f) {
             case XCB_SELECTION_CLEAR:

@@ -9,7 +9,8 @@
 //
 // "@" stands for the session that was told of last: Access @ "open sesame".
 //
-// Every event is printed as a line, except for pictures, sound, and what was the last news already. A line that fails
+// Every event is printed as a line, except for pictures, sound, and what was the last news already; what commands on
+// the other PC put out comes as it is. A line that fails
 // ends a script, with 1; whoever types goes on.
 #include <unistd.h>
 
@@ -29,6 +30,11 @@ std::mutex seat_mutex;
 event::SeatStatus seat{};  // the newest
 
 void print(const ServiceEvent& event) {
+    if (const auto* terminal = std::get_if<event::TerminalOutput>(&event))
+        if (const auto* output = std::get_if<proto::terminal::Output>(&terminal->message)) {
+            std::cout << as_text(output->data) << std::flush;
+            return;
+        }
     if (const auto* status = std::get_if<event::SeatStatus>(&event)) {
         const std::lock_guard lock(seat_mutex);
         seat = *status;

@@ -28,7 +28,7 @@ using Steady = std::chrono::steady_clock;
 constexpr auto patience = 1000ms;  // with a program that doesn't answer
 constexpr auto longest = 4s;       // for one answer of a program that does: a large picture takes it a while
 
-constexpr auto utf8_text = "UTF8_STRING", uri_list = "text/uri-list", secret_mark = "x-kde-passwordManagerHint";
+constexpr auto utf8_text = "UTF8_STRING", uri_list = "text/uri-list";
 constexpr std::string_view file_scheme = "file://";
 
 // A window program that was downloaded lies alone in its folder.
@@ -91,7 +91,7 @@ std::vector<Form> forms_of(const ClipboardContent& content) {
     if (!lines.empty()) offer({"x-special/gnome-copied-files", "x-special/mate-copied-files"}, as_bytes(marked));
     offer({"image/bmp"}, content.bmp);
     offer({"image/png"}, content.png);
-    if (content.secret) offer({secret_mark}, as_bytes("secret"));
+    if (content.secret) offer({x11::secret_mark}, as_bytes("secret"));
     return forms;
 }
 
@@ -288,7 +288,7 @@ std::optional<Bytes> Clipboard::bmp(std::size_t most) {
 std::optional<Bytes> Clipboard::png(std::size_t most) {
     return link() ? link_->read_picture("image/png", most) : std::nullopt;
 }
-bool Clipboard::secret() { return link() && link_->offers(secret_mark); }
+bool Clipboard::secret() { return link() && link_->offers(x11::secret_mark); }
 
 Result<Clipboard::Write> Clipboard::write(const ClipboardContent& content, std::uint32_t change,
                                           const std::function<bool()>& wanted) {

@@ -27,6 +27,9 @@ private:
     std::uint32_t copies_ = 0;
 };
 
+// The form in which password managers say that a copy is one of theirs.
+inline constexpr auto secret_mark = "x-kde-passwordManagerHint";
+
 // What whoever writes to the clipboard and the keeper that it starts tell each other, in this order.
 enum class KeeperNews : char { ready = 'r', go = 'g', done = 'd' };
 

@@ -135,7 +135,6 @@ public:
         }
     }
     void act(const KeyStep& step, const Rect&) {
-        constexpr std::uint16_t left_ctrl = 0xa2, right_alt = 0xa5;
         const auto group = state().group;
         if ((step.key == left_ctrl || step.key == right_alt) && step.down && keys_.has_alt_gr(group)) {
             if (step.key == right_alt) release(left_ctrl);

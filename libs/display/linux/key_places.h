@@ -18,5 +18,6 @@ bool repeats(std::uint16_t virtual_key);
 
 // Whether the right Alt key is AltGr there. Peers then report a left Ctrl key with it, which nobody pressed.
 bool has_alt_gr(const KeySymbols& symbols);
+inline constexpr std::uint16_t left_ctrl = 0xa2, right_alt = 0xa5;
 
 }  // namespace qz::platform

@@ -72,15 +72,20 @@ std::optional<Files> read_files(platform::Clipboard& clipboard) {
     auto copied = clipboard.files(max_file_list);
     if (!copied) return {};
     Files files;
+    std::string folders;
     for (const auto& file : *copied) {
         if (files.paths.size() > max_files) break;  // looking at them may take long
         std::error_code error;
+        if (std::filesystem::is_directory(file, error)) folders += file.string();
         if (!std::filesystem::is_regular_file(file, error) || !is_utf8(file.string())) continue;
         const auto changed = std::filesystem::last_write_time(file, error).time_since_epoch().count();
         files.state += std::hash<std::string>()(fmt::format("{}\n{}", file.string(), changed));
         files.paths.push_back(file.string());
     }
-    if (files.paths.empty()) return {};
+    files.folders = !folders.empty();
+    if (!files.paths.empty()) return files;
+    if (folders.empty()) return {};
+    files.state = std::hash<std::string>()(folders);
     return files;
 }
 

@@ -10,7 +10,7 @@ inline constexpr std::size_t max_text = 1'048'576, max_files = 20;
 
 // Nothing when there is none, or a larger one.
 std::optional<Text> read_text(platform::Clipboard& clipboard);    // trimmed
-std::optional<Files> read_files(platform::Clipboard& clipboard);  // no folders; one too many at most
+std::optional<Files> read_files(platform::Clipboard& clipboard);  // one too many at most
 std::optional<Image> read_image(platform::Clipboard& clipboard);  // empty when it is too large
 
 enum class Applied {

@@ -75,11 +75,14 @@ TEST_F(HelperTest, WorksWithTheClipboardOfThePersonAtThePc) {
     copy({.files = {second, folder.path(), folder / "missing", first}});
     const auto copied = std::get<Files>(find());
     EXPECT_THAT(copied.paths, ElementsAre(second, first));
+    EXPECT_TRUE(copied.folders);
     copy({.files = {first, second}});
     EXPECT_EQ(std::get<Files>(find()).state, copied.state);
     std::filesystem::last_write_time(first, std::filesystem::file_time_type::clock::now() + 1s);
     copy({.files = {first, second}});
     EXPECT_NE(std::get<Files>(find()).state, copied.state);
+    copy({.files = {folder.path()}});
+    EXPECT_TRUE(std::get<Files>(find()).folders);
 }
 
 TEST_F(HelperTest, IsReplacedWhenItEndsAndGoesWhenItHasNothingToDo) {

@@ -68,12 +68,14 @@ bool send_text_parts(const Peer& peer, std::uint32_t id, std::string_view text) 
     return sent;
 }
 
+bool is_secret(const Value& value) {
+    const auto* text = std::get_if<Text>(&value);
+    return text && text->secret;
+}
+
 // Whether it never leaves this PC: what the person who is helped keeps secret. The specialist's own goes where he
 // works.
-bool stays(const Peer& peer, const Value& value) {
-    const auto* text = std::get_if<Text>(&value);
-    return text && text->secret && peer.incoming;
-}
+bool stays(const Peer& peer, const Value& value) { return is_secret(value) && peer.incoming; }
 
 void tell_gone(const Peer& peer) {
     if (peer.ready()) peer.send_surely(proto::Channel::clipboard, proto::image_held(proto::copy_gone));
@@ -292,8 +294,9 @@ void Sync::publish(Peers peers) {
     const auto mark = content ? mark_of(*content) : 0;
     for (const auto* peer : readers(peers)) {
         auto& exchange = peer->exchange;
-        // Programs that keep copies copy everything again: two of them would never stop.
-        if (content && std::exchange(exchange.known, mark) == mark) continue;
+        // Programs that keep copies copy everything again: two of them would never stop. They leave out secrets, which
+        // lie at the peer for a while only.
+        if (content && std::exchange(exchange.known, mark) == mark && !is_secret(*content)) continue;
         if (content && !stays(*peer, *content)) {
             give_way(*peer, content);
             send(*peer, content);
@@ -333,7 +336,9 @@ void Sync::send(const Peer& peer, const SharedValue& content) {
         return;
     }
     // They go at the pace of each one's own road. Who comes later doesn't get them.
-    auto paths = std::get<Files>(*content).paths;
+    auto [paths, state, folders] = std::get<Files>(*content);
+    if (folders) peer.tell("Буфер: папки не передаются, скопируйте файлы из них");
+    if (paths.empty()) return tell_gone(peer);
     if (paths.size() > max_files) {
         paths.resize(max_files);
         peer.tell(fmt::format("Буфер: отправляются только первые {} файлов", max_files));

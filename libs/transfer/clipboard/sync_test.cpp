@@ -331,6 +331,12 @@ TEST_F(SyncTest, SecretsOfThePersonStayAndThoseOfTheSpecialistKeepTheirMark) {
         ASSERT_TRUE(until([&] { return supported.board.paste().text == secret; }));
         EXPECT_TRUE(supported.board.paste().secret);
     }
+    {
+        const std::lock_guard guard(supported.board.lock);
+        supported.board.content = {};  // its time there is over
+    }
+    specialist.board.copy({.text = key, .secret = true});
+    ASSERT_TRUE(until([&] { return supported.board.paste().text == key; }));
     specialist.board.copy({.text = "text"});
     ASSERT_TRUE(until([&] { return supported.board.paste().text == "text"; }));
     EXPECT_FALSE(supported.board.paste().secret);

@@ -17,6 +17,7 @@ struct Text {
 struct Files {
     std::vector<std::string> paths;
     std::uint64_t state = 0;  // as found here: the same for the same files in any order, until one is changed
+    bool folders = false;     // there were some, too, which can't travel
 };
 struct Image {
     Bytes dib;  // dib.h

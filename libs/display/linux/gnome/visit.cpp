@@ -211,6 +211,12 @@ struct Visit::State {
     void act(const KeyStep& step) {
         const auto held = codes.find(step.key);
         if (step.down && held != codes.end() && !repeats(step.key)) return;
+        if (step.down && (step.key == left_ctrl || step.key == right_alt)) {
+            take_layout();
+            const bool alt_gr = keys.has_alt_gr(group);
+            if (alt_gr && step.key == right_alt) act(KeyStep{left_ctrl, false});
+            if (alt_gr && step.key == left_ctrl && codes.contains(right_alt)) return;
+        }
         if (step.down && repeats(step.key))
             newest = step.key, pressed = Clock::now();
         else if (step.key == newest)
