@@ -197,6 +197,8 @@ std::unexpected<Error> refuse(Transaction& installation, const Error& why) {
 
 std::unexpected<Error> go_back(Services& pc, Transaction& installation, const std::optional<OldService>& old,
                                const Error& why) {
+    // The old service tells people why as soon as it runs.
+    enter(installation, installation.journal.phase, why.text);
     const auto failures = undo(pc, installation, old);
     auto text = "установка не завершена: " + why.text;
     if (failures.empty()) {
