@@ -8,6 +8,7 @@
 #include <unistd.h>
 
 #include "base/product.h"
+#include "lifecycle/install/programs.h"
 #include "lifecycle/install_seal.h"
 #include "lifecycle/installation_gate.h"
 #include "lifecycle/running_programs.h"
@@ -30,6 +31,9 @@ namespace {
 
 using Phase = records::InstallJournal::Phase;
 using Outcome = std::pair<int, std::string>;
+
+const std::set<std::string> all_programs{".qz-install.lock", "q-clipboard-keeper", "q-service", "q-service-manager",
+                                         "q-zandrel-client"};
 
 struct Installer : Test {
     test::ScratchDir dir;
@@ -125,8 +129,7 @@ struct Installer : Test {
     std::set<std::string> installed() {
         auto names = test::names_in(folder);
         if (const auto last = journal(); last && last->phase == Phase::Committed)
-            for (const auto& kept : {last->paths.service_backup, last->paths.window_backup})
-                if (kept) names.erase(Path(*kept).filename());
+            for (const auto& program : all_programs) names.erase(install::backup_name(*last, program));
         return names;
     }
     // This release over another one, whose service is `old`.
@@ -134,6 +137,7 @@ struct Installer : Test {
         const auto changed = release();
         old = test::read_text(changed / "q-service") + "old";
         test::write_text(changed / "q-service", old);
+        test::write_text(changed / "q-service-manager", test::read_text(changed / "q-service-manager") + "old");
         ASSERT_EQ(install(changed), Outcome(0, ""));
         ASSERT_EQ(install(release()), Outcome(0, ""));
         ASSERT_TRUE(works());
@@ -145,9 +149,6 @@ struct Installer : Test {
         ASSERT_TRUE(service.wait(20s));
     }
 };
-
-const std::set<std::string> all_programs{".qz-install.lock", "q-clipboard-keeper", "q-service", "q-service-manager",
-                                         "q-zandrel-client"};
 
 TEST_F(Installer, InstallsRepairsAndIsRemovedWhole) {
     const auto mask = umask(077);  // as on many a company's PCs
@@ -203,6 +204,7 @@ TEST_F(Installer, ANewServiceThatCrashesLaterGivesWayToTheOldOneToo) {
     crash();
     EXPECT_TRUE(works());
     EXPECT_EQ(test::read_text(folder / "q-service"), old);
+    EXPECT_THAT(test::read_text(folder / "q-service-manager"), EndsWith("old"));
     EXPECT_TRUE(test::soon([&] { return journal()->is_final(); })) << "the old one works before";
     EXPECT_EQ(installed(), all_programs);
     const auto last = *journal();

@@ -35,12 +35,14 @@ constexpr auto order_limit = 30s;               // for a service to answer an or
 constexpr auto crashes_forgotten = 24h;         // after which the first crash counts as the first again
 constexpr Clock::duration longest_pause = 30s;  // before a service that can't be started is tried again
 constexpr auto installer_limit = 10min;         // for whoever holds the install lock to start it
-constexpr auto between_questions = 1min;
+// To a release on trial; others are asked every so many times.
+constexpr auto between_questions = 5s;
+constexpr int rarely = 12;
 constexpr int most_unanswered = 3;                      // questions in a row; PCs sleep, so time says nothing
 constexpr auto look_for_killed = 2s, undo_again = 10s;  // installers
 constexpr int trial = 10min / look_for_killed;          // looks, for the same reason
 constexpr int most_crashes_on_trial = 2;
-constexpr std::string_view undo_option = "--undo-installation", take_back_option = "--take-back-release";
+constexpr std::string_view undo_option = "--undo-installation", take_back_option = install::take_back_option;
 
 struct Running {
     Running(Loop& loop, Child child) : child(std::move(child)), answers(loop), hung_up(loop) {}
@@ -245,7 +247,7 @@ private:
         (void)co_await write_line(pipe, answer);
     }
 
-    static Task<> serve(Pipe& pipe, std::string& rest, std::shared_ptr<Running> running) {
+    Task<> serve(Pipe& pipe, std::string& rest, std::shared_ptr<Running> running) {
         running->link = &pipe;
         const struct HangUp {
             Running& running;
@@ -271,9 +273,10 @@ private:
         diag("служба {}: {}", running.status.process, error.what());
     }
 
-    static Task<> question(Pipe& pipe, Running& running) {
-        for (;;) {
+    Task<> question(Pipe& pipe, Running& running) {
+        for (int times = 1;; ++times) {
             co_await pause_for(between_questions);
+            if (!looks_on_trial_ && times % rarely) continue;
             if (running.child.ended() || !(running.status.controls & answers_questions)) continue;
             if (running.unanswered == most_unanswered) {
                 diag("служба {} не отвечает и завершается принудительно", running.status.process);

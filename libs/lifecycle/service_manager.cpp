@@ -7,6 +7,7 @@
 
 #include "base/product.h"
 #include "diag/log.h"
+#include "lifecycle/install/recovery.h"
 #include "lifecycle/running_programs.h"
 #include "lifecycle/system_files.h"
 #include "records/trusted_files.h"
@@ -17,7 +18,16 @@ namespace {
 constexpr auto systemctl_limit = 60s;  // longer than the unit may take to stop
 constexpr auto stop_limit = 45s;       // for the manager to stop its services
 
-std::string unit(const platform::Path& manager) {
+// A manager that crashes again and again can't take itself back. The client can: it has just installed all this.
+std::string trial_of(const platform::Path& manager) {
+    return fmt::format(
+        R"(ExecStopPost=-/bin/sh -c '[ $SERVICE_RESULT = success ] || [ $$(systemctl show --value -p NRestarts {0}) = 0 ] || \
+    exec systemd-run --quiet --collect --no-block "{1}" --install-service {2}'
+)",
+        manager_unit, (manager.parent_path() / product::client.name()).native(), install::take_back_option);
+}
+
+std::string unit(const platform::Path& manager, bool on_trial) {
     return fmt::format(R"([Unit]
 Description=Q-Zandrel services
 After=network.target
@@ -26,7 +36,7 @@ StartLimitIntervalSec=0
 [Service]
 Type=notify
 ExecStart={}
-# The manager stops its services in order; what they left running goes too.
+{}# The manager stops its services in order; what they left running goes too.
 KillMode=mixed
 TimeoutStopSec=45
 Restart=always
@@ -38,7 +48,7 @@ OOMPolicy=continue
 [Install]
 WantedBy=multi-user.target
 )",
-                       manager.native());
+                       manager.native(), on_trial ? trial_of(manager) : "");
 }
 
 std::vector<RunningProgram> running_managers() {
@@ -74,12 +84,12 @@ void leave_the_services(std::vector<std::string> arguments) {
     diag("{}", platform::become("/usr/bin/systemd-run", command).text);
 }
 
-Result<> run_service_manager() {
+Result<> run_service_manager(bool on_trial) {
     const auto program = setup::install_dir() / product::service_manager.name();
     const auto managers = running_managers();
     const bool is_current = std::ranges::any_of(managers, [&](const auto& each) { return each.process.runs(program); });
     if (has_systemd()) {
-        if (auto written = write_system_file(SystemFile::unit, unit(program)); !written) return written;
+        if (auto written = write_system_file(SystemFile::unit, unit(program, on_trial)); !written) return written;
         if (auto known = systemctl({"daemon-reload"}); !known) return known;
         if (auto enabled = systemctl({"enable", "--quiet", manager_unit}); !enabled) return enabled;
         // systemd leaves that in memory, and a power failure would cost the PC its service.

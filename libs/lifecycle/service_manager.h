@@ -18,8 +18,8 @@ Result<> systemctl(std::vector<std::string> arguments);
 void leave_the_services(std::vector<std::string> arguments);
 
 // Makes sure that it runs, and starts with the PC. One whose file has been replaced is started anew, and with it all
-// services. Blocks.
-Result<> run_service_manager();
+// services. `on_trial`: should it crash again and again, the release is taken back. Blocks.
+Result<> run_service_manager(bool on_trial);
 
 // Ends it for good, and with it all services. Blocks.
 Result<> end_service_manager();

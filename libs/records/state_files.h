@@ -22,8 +22,8 @@ inline constexpr std::array<std::string_view, 11> private_files{"device.key",
                                                                 "trusted.txt",
                                                                 "directory.bin",
                                                                 "update-directory.bin",
-                                                                "update-client-seen.bin",
-                                                                "update-admin-seen.bin",
+                                                                "update-client-proven.bin",
+                                                                "update-admin-proven.bin",
                                                                 "update-blocked-client.v1.json",
                                                                 "update-blocked-admin.v1.json"};
 

@@ -1,5 +1,5 @@
-// What this PC remembers of the releases it was offered, so that nobody can lead it back to an older one. It is signed
-// with the key of the system's owner.
+// What this PC remembers of the releases that the release key has proven, so that nobody can lead it back to an older
+// one. It is signed with the key of the system's owner.
 #pragma once
 #include <array>
 #include <string_view>
@@ -9,8 +9,9 @@
 
 namespace qz::records {
 
-inline constexpr std::array<std::string_view, 2> update_history_files{"update-client-seen.bin",
-                                                                      "update-admin-seen.bin"};
+// Earlier versions keep "update-client-seen.bin", and whatever they were offered: a forged one ended all updates.
+inline constexpr std::array<std::string_view, 2> update_history_files{"update-client-proven.bin",
+                                                                      "update-admin-proven.bin"};
 
 // For a planned change of that key: with the old signatures every update would be refused.
 Result<> set_update_history_aside(const platform::Path& state_dir);

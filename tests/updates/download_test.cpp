@@ -115,7 +115,7 @@ TEST_F(DownloadTest, NobodyLeadsAPcBack) {
     EXPECT_EQ(failure(), "");
 
     // A key that the owner has changed since.
-    test::write_text(state / "update-client-seen.bin",
+    test::write_text(state / "update-client-proven.bin",
                      as_text(test::Signer({9}).pack(proto::pack(manifest), proto::update_manifest_label)));
     EXPECT_EQ(failure(), "подпись не сошлась");
     EXPECT_TRUE(records::set_update_history_aside(state));

@@ -98,7 +98,7 @@ struct FakeServices final : Services {
         if (!processes.at(process).stubborn) end(process);
         return {};
     }
-    Result<> run_manager() override { return systemd_fails ? fail("") : Result<>(); }
+    Result<> run_manager(bool) override { return systemd_fails ? fail("") : Result<>(); }
     Result<> end_manager() override {
         note("end ", "manager");
         return {};

@@ -197,6 +197,8 @@ std::unexpected<Error> refuse(Transaction& installation, const Error& why) {
 
 std::unexpected<Error> go_back(Services& pc, Transaction& installation, const std::optional<OldService>& old,
                                const Error& why) {
+    // The old service tells people why as soon as it runs.
+    enter(installation, installation.journal.phase, why.text);
     const auto failures = undo(pc, installation, old);
     auto text = "установка не завершена: " + why.text;
     if (failures.empty()) {
@@ -252,8 +254,7 @@ Result<> finish(Transaction& installation, const Carried& carried) {
     // The service manager may still want the old ones back.
     std::vector<std::string> kept;
     for (const auto& program : installation.programs)
-        if (program.backup && (program.name == product::service.name() || program.name == product::client.name()))
-            kept.push_back(*program.backup);
+        if (program.backup) kept.push_back(*program.backup);
     sweep_staged(installation.install_folder, kept);
     return {};
 }
@@ -277,7 +278,7 @@ Result<> install(Services& pc, const Request& request) {
         const auto undone = undo_killed(pc, installation);
         if (!undone) diag("прерванная установка не отменена: {}", undone.error().text);
         // Without the old programs nothing could be taken back.
-        if (const auto left = unproven_backups(installation); !undone && (left.service || left.window)) return undone;
+        if (!undone && !unproven_backups(installation).empty()) return undone;
         *last = std::exchange(installation.journal, {});
     }
     auto fit = refuse_downgrade(installation.install_dir, *last ? (*last)->committed : std::nullopt);

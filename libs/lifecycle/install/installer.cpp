@@ -103,6 +103,11 @@ int run_installer(const std::vector<std::string>& arguments, const Carried& carr
         watch_installation();
         return 0;
     }
+    if (std::ranges::count(arguments, take_back_option)) {
+        const auto back = take_back_release();
+        if (!back) say(back.error().text);
+        return back ? 0 : 1;
+    }
     const auto installed = install_service(arguments, carried);
     if (installed) {
         if (isatty(STDOUT_FILENO))

@@ -69,7 +69,7 @@ Result<> register_service(Services& pc, const platform::Path& image, const std::
 }
 
 Result<> start_service(Services& pc, const platform::Path& image) {
-    if (auto runs = pc.run_manager(); !runs) return fault("StartManager", runs.error());
+    if (auto runs = pc.run_manager(true); !runs) return fault("StartManager", runs.error());
     const auto process = start(pc, own_name);
     if (!process) return fail(process.error());
     if (!pc.runs(*process, image)) return fault("RunningImage", {"P2/image не подтверждены"});
@@ -124,7 +124,7 @@ Result<> restore_old_service(Services& pc, const std::optional<OldService>& old)
         }
     if (!old->is_wanted) return {};
     // The manager that was there may run on, and that's enough.
-    if (const auto runs = pc.run_manager(); !runs) diag("{}", runs.error().text);
+    if (const auto runs = pc.run_manager(false); !runs) diag("{}", runs.error().text);
     const auto process = start(pc, old->name);
     return process ? Result<>() : fail(process.error());
 }

@@ -11,6 +11,7 @@
 #include "platform/processes.h"
 #include "platform/random.h"
 #include "proto/keys.h"
+#include "proto/sha256.h"
 #include "records/protection.h"
 #include "records/trusted_files.h"
 
@@ -20,10 +21,7 @@ namespace {
 constexpr std::size_t signature_size = 64;
 constexpr auto trial_limit = 30s;
 
-Result<std::string> write_beside(const platform::Handle& folder, ByteView content) {
-    const auto nonce = platform::random_bytes<16>();
-    if (!nonce) return fail(nonce.error());
-    const auto name = lifecycle::staged_name(*nonce);
+Result<> write_beside(const platform::Handle& folder, const std::string& name, ByteView content) {
     Result<> done;
     {
         const auto file = platform::create_file(folder, name, setup::acl::file_access(true));
@@ -40,7 +38,7 @@ Result<std::string> write_beside(const platform::Handle& folder, ByteView conten
         else if (!std::ranges::equal(*written, content))
             done = fail("образ записан с ошибкой: контрольная сумма не совпала");
     }
-    if (done) return name;
+    if (done) return {};
     if (const auto removed = platform::remove_in(folder, name); !removed)
         diag("образ с неверной суммой не выметен {}: {}", name, removed.error().text);
     return fail(fmt::format("образ не подготовлен: {}", done.error().text), done.error().code);
@@ -54,18 +52,26 @@ bool is_released(ByteView program) {
     return proto::verify_signature(trust::release_signing_key, content, program.last(signature_size));
 }
 
+std::string backup_name(const records::InstallJournal& journal, std::string_view program) {
+    const auto digest = proto::sha256(as_bytes(fmt::format("{} {}", journal.created, program)));
+    ByteArray<16> nonce;
+    std::ranges::copy_n(digest.begin(), nonce.size(), nonce.begin());
+    return lifecycle::staged_name(nonce);
+}
+
 Result<StagedProgram> stage_program(const Transaction& installation, std::string name, ByteView content) {
-    StagedProgram program{.name = std::move(name), .staged = {}, .backup = {}};
+    const auto nonce = platform::random_bytes<16>();
+    if (!nonce) return fail(nonce.error());
+    StagedProgram program{.name = std::move(name), .staged = lifecycle::staged_name(*nonce), .backup = {}};
     const auto old = setup::read_install_artifact(installation.install_dir / program.name);
     if (!old) return fail(old.error());
     if (*old) {
-        auto copy = write_beside(installation.install_folder, **old);
-        if (!copy) return fail(copy.error());
-        program.backup = std::move(*copy);
+        program.backup = backup_name(installation.journal, program.name);
+        if (auto kept = write_beside(installation.install_folder, *program.backup, **old); !kept)
+            return fail(kept.error());
     }
-    auto staged = write_beside(installation.install_folder, content);
-    if (!staged) return fail(staged.error());
-    program.staged = std::move(*staged);
+    if (auto written = write_beside(installation.install_folder, program.staged, content); !written)
+        return fail(written.error());
     return program;
 }
 

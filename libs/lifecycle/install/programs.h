@@ -7,6 +7,10 @@ namespace qz::install {
 // Whether the release key signed all of it.
 bool is_released(ByteView program);
 
+// What the copy of an old program is called. The journal names two of them only, and has to stay as older services
+// read it.
+std::string backup_name(const records::InstallJournal& journal, std::string_view program);
+
 // Writes the new program and keeps a copy of the old one.
 Result<StagedProgram> stage_program(const Transaction& installation, std::string name, ByteView content);
 

@@ -36,12 +36,9 @@ bool is_ready(Services& pc, const OldService& service) {
 }
 
 Result<> put_back(const Transaction& killed, const Backups& backups) {
-    for (const auto& [backup, program] :
-         {std::pair(backups.service, product::service), std::pair(backups.window, product::client)})
-        if (backup)
-            if (auto back = platform::rename_in(killed.install_folder, *backup, std::string(program.name()), true);
-                !back)
-                return fail(fmt::format("{} не возвращён: {}", program.name(), back.error().text), back.error().code);
+    for (const auto& [program, copy] : backups)
+        if (auto back = platform::rename_in(killed.install_folder, copy, program, true); !back)
+            return fail(fmt::format("{} не возвращён: {}", program, back.error().text), back.error().code);
     return {};
 }
 
@@ -51,21 +48,32 @@ InstallJournal::Component component(const platform::Path& program) {
     return {.present = true, .version = platform::program_version(program), .digest = to_hex(proto::sha256(**content))};
 }
 
-// The old programs that are still there.
+bool is_there(const Transaction& installation, const platform::Path& copy) {
+    return copy.parent_path() == installation.install_dir && lifecycle::is_staged(copy.filename().native()) &&
+           setup::acl::retain_policy(copy, {}).value_or(std::nullopt);
+}
+
+// The old programs that are still there; the service comes first.
 Backups backups_of(const Transaction& installation) {
-    const auto name_of = [&](const platform::Path& backup) -> std::optional<std::string> {
-        if (backup.parent_path() != installation.install_dir || !lifecycle::is_staged(backup.filename().native()))
-            return {};
-        return setup::acl::retain_policy(backup, {}).value_or(std::nullopt)
-                   ? std::optional<std::string>(backup.filename())
-                   : std::nullopt;
+    const auto& journal = installation.journal;
+    const auto copy = [&](const auto& program) {
+        return installation.install_dir / backup_name(journal, program.name());
     };
-    const auto& paths = installation.journal.paths;
-    return {paths.service_backup.and_then(name_of), paths.window_backup.and_then(name_of)};
+    // Earlier installers call these two as they like.
+    const std::pair<product::Program, platform::Path> copies[] = {
+        {product::service, journal.paths.service_backup.value_or("")},
+        {product::service_manager, copy(product::service_manager)},
+        {product::clipboard_keeper, copy(product::clipboard_keeper)},
+        {product::client, journal.paths.window_backup.value_or("")}};
+    Backups found;
+    for (const auto& [program, copy] : copies)
+        if (is_there(installation, copy)) found.emplace_back(program.name(), copy.filename());
+    return found;
 }
 
 bool is_on_trial(const Transaction& installation) {
-    return installation.journal.phase == Phase::Committed && backups_of(installation).service;
+    const auto& copy = installation.journal.paths.service_backup;
+    return installation.journal.phase == Phase::Committed && copy && is_there(installation, *copy);
 }
 
 struct LastInstallation {
@@ -111,13 +119,13 @@ Backups unproven_backups(const Transaction& killed) {
     return backups_of(killed);
 }
 
-Result<> undo_killed(Services& pc, Transaction& killed) {
+Result<> undo_killed(Services& pc, Transaction& killed, bool is_known_bad) {
     auto& journal = killed.journal;
     const auto old = find_old_service(pc, true);
     if (!old) return fail(old.error());
     bool is_new = *old && journal.phase >= Phase::WindowPublished;  // and whole
-    if (*old && !is_ready(pc, **old)) {
-        if (const auto backups = unproven_backups(killed); backups.service || backups.window) {
+    if (*old && (is_known_bad || !is_ready(pc, **old))) {
+        if (const auto backups = unproven_backups(killed); !backups.empty()) {
             is_new = false;
             if (auto stopped = stop_new_service(pc); !stopped) return stopped;
             if (auto back = put_back(killed, backups); !back) return back;
@@ -136,7 +144,11 @@ Result<> undo_killed(Services& pc, Transaction& killed) {
     journal.phase = is_new ? Phase::Committed : Phase::RolledBack;
     if (!journal.fault) journal.fault = "установщик был прерван";
     if (auto closed = records::write_install_journal(killed.state_dir, journal); !closed) return closed;
-    sweep_staged(killed.install_folder);
+    // Nobody knows yet how long a new one works.
+    std::vector<std::string> kept;
+    if (is_new)
+        for (auto& [program, copy] : backups_of(killed)) kept.push_back(std::move(copy));
+    sweep_staged(killed.install_folder, kept);
     diag("прерванная установка {}", is_new ? "завершена" : "отменена: работает прежняя версия");
     return {};
 }
@@ -176,7 +188,7 @@ Result<> take_back_release() {
     if (const auto planned = plan ? write_window_plan(state_dir, *plan) : fail(plan.error()); !planned)
         diag("{}", planned.error().text);
     if (const auto closed = lifecycle::close_installed_windows(); !closed) diag("{}", closed.error().text);
-    return undo_killed(*services_of_this_pc(), *last->found);
+    return undo_killed(*services_of_this_pc(), *last->found, true);
 }
 
 void end_trial() {

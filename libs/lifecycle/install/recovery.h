@@ -7,12 +7,11 @@
 
 namespace qz::install {
 
-// For whoever holds the install lock. `killed` has the journal of that installation.
-Result<> undo_killed(Services& pc, Transaction& killed);
+// For whoever holds the install lock. `killed` has the journal of that installation. A new service that works stays,
+// unless it is known to crash.
+Result<> undo_killed(Services& pc, Transaction& killed, bool is_known_bad = false);
 // What remains of the programs that it replaced. Nothing once they are back, or the new ones have proven themselves.
-struct Backups {
-    std::optional<std::string> service, window;  // their names
-};
+using Backups = std::vector<std::pair<std::string, std::string>>;  // programs, and what their copies are called
 Backups unproven_backups(const Transaction& killed);
 
 // What the last installation has left to do. Cheap.
@@ -34,6 +33,8 @@ void end_trial();
 inline constexpr char watch_option[] = "--undo-when-killed";
 Result<platform::Child> start_watching(Services& pc, const platform::Path& installer);
 void watch_installation();  // to its end
+// The same for take_back_release, which systemd calls when the manager itself crashes again.
+inline constexpr char take_back_option[] = "--take-back-release";
 
 // What is installed now.
 records::InstallJournal::Facts installed_facts(const platform::Path& install_dir);

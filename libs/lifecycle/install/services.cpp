@@ -24,7 +24,7 @@ public:
     Result<> remove(std::string_view name) override { return platform::remove_service(name); }
     Result<> start(std::string_view name) override { return platform::start_service(name); }
     Result<> stop(std::string_view name) override { return platform::stop_service(name); }
-    Result<> run_manager() override { return lifecycle::run_service_manager(); }
+    Result<> run_manager(bool on_trial) override { return lifecycle::run_service_manager(on_trial); }
     Result<> end_manager() override { return lifecycle::end_service_manager(); }
 
     Result<> hold(std::uint32_t process) override {

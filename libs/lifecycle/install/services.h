@@ -24,7 +24,7 @@ public:
     virtual Result<> stop(std::string_view name) = 0;
 
     // Makes sure that the service manager runs, and that it is the installed one. It starts its services by itself.
-    virtual Result<> run_manager() = 0;
+    virtual Result<> run_manager(bool on_trial) = 0;
     virtual Result<> end_manager() = 0;  // for good
 
     // From now on the number means this very process, however long ago it ended.

@@ -19,7 +19,7 @@ TEST(TrustFiles, AreReplacedOnlyWhenAskedForAndComeBackWhenTheInstallationIsUndo
     const auto read = [&](const char* name) { return test::read_text(state / name); };
     const std::string key(as_text(trust::server_signing_key));
     test::write_text(state / "server.ed25519.pub", "the old one");
-    test::write_text(state / "update-client-seen.bin", "signed with it");
+    test::write_text(state / "update-client-proven.bin", "signed with it");
 
     EXPECT_THAT(why(check_trust_files(state.path(), false)), HasSubstr("server.ed25519.pub: ключ доверия отличается"));
     EXPECT_TRUE(check_trust_files(state.path(), true));
@@ -27,13 +27,13 @@ TEST(TrustFiles, AreReplacedOnlyWhenAskedForAndComeBackWhenTheInstallationIsUndo
     ASSERT_TRUE(write_trust_files(installation));
     EXPECT_EQ(read("server.ed25519.pub"), key);
     EXPECT_EQ(read("relay.cert.der"), as_text(trust::relay_certificate));
-    EXPECT_EQ(read("update-client-seen.bin"), "");
+    EXPECT_EQ(read("update-client-proven.bin"), "");
     EXPECT_TRUE(check_trust_files(state.path(), false));
     EXPECT_THAT(test::names_in(state.path()), Contains(StartsWith("server.ed25519.pub.rotated-")));
 
     ASSERT_TRUE(restore_state(installation));
     EXPECT_EQ(read("server.ed25519.pub"), "the old one");
-    EXPECT_EQ(read("update-client-seen.bin"), "signed with it");
+    EXPECT_EQ(read("update-client-proven.bin"), "signed with it");
 
     ASSERT_TRUE(write_trust_files(installation));
     Transaction later{.state_dir = state.path(), .journal = {.created = 7}};
