@@ -25,9 +25,13 @@ SeatPtr* InSeats::place_for(std::string_view session) {
     return nullptr;
 }
 
+bool OutSeats::full(std::optional<std::uint32_t> user) const {
+    return std::ranges::count(*this, user, &Seat::user) >= most;
+}
+
 bool OutSeats::push(SeatPtr seat) {
     drop(seat->session);
-    if (seats_.size() == most) return false;
+    if (full(seat->user)) return false;
     seats_.push_back(std::move(seat));
     return true;
 }

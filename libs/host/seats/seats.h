@@ -68,9 +68,10 @@ private:
 
 class OutSeats {
 public:
-    static constexpr std::size_t most = 4;
+    static constexpr std::ptrdiff_t most = 4;  // of each user
 
-    // Replaces a seat of the same session; false, and the seat is dropped, when four others are there.
+    bool full(std::optional<std::uint32_t> user) const;
+    // Replaces a seat of the same session; false, and the seat is dropped, when its user has four others.
     bool push(SeatPtr seat);
     void drop(std::string_view session);
 

@@ -135,7 +135,7 @@ void handle(Host& host, lan::DialAnswered& answered) {
     if (!session)
         return notify_about(host, {dial.session_id(), user}, fmt::format("Сеанс закрыт: {}", session.error().text));
 
-    if (std::ranges::distance(host.seats.outgoing) >= std::ptrdiff_t(OutSeats::most)) {
+    if (host.seats.outgoing.full(user)) {
         session->path.send_control(proto::control::HangUp{});
         return notify_admin(host, user, fmt::format("Лимит исходящих сеансов — не больше {}", OutSeats::most));
     }
