@@ -69,16 +69,19 @@ bool Seats::all_at_work() const {
 
 Seat* Seats::gives_way(bool to_known) const {
     std::map<std::string_view, int> in_line;
+    std::map<bool, int> of_network;
     const Seat* on_screen = nullptr;
     for (const auto& seat : incoming) {
         if (seat.access.admitted) continue;
         ++in_line[seat.access.requester];
+        ++of_network[seat.lan.has_value()];
         if (seat.access.awaiting_consent &&
             (!on_screen || seat.access.consent_asked_at < on_screen->access.consent_asked_at))
             on_screen = &seat;
     }
     const auto order = [&](const Seat& seat) {
-        return std::tuple(seat.access.known, -in_line[seat.access.requester], seat.opened_at, seat.serial);
+        return std::tuple(!seat.unheard(), seat.access.known, -of_network[seat.lan.has_value()],
+                          -in_line[seat.access.requester], seat.opened_at, seat.serial);
     };
     Seat* first = nullptr;
     for (auto& seat : incoming)
