@@ -61,7 +61,7 @@ struct Crashes {
 
 class Manager {
 public:
-    Manager(Loop& loop, PipeServer server) : loop_(loop), server_(std::move(server)) {}
+    explicit Manager(Loop& loop) : loop_(loop) {}
 
     // Programs that were exchanged halfway may not run at all: that is mended first.
     Task<> keep_all() {
@@ -77,9 +77,9 @@ public:
         }
     }
 
-    Task<> accept() {
+    Task<> accept(PipeServer& server) {
         for (;;)
-            if (auto pipe = co_await server_.accept())
+            if (auto pipe = co_await server.accept())
                 spawn(loop_, "service manager", talk(std::move(*pipe)));
             else
                 co_await pause_for(1s);
@@ -289,7 +289,6 @@ private:
     }
 
     Loop& loop_;
-    PipeServer server_;
     std::map<std::string, std::shared_ptr<Running>> running_;
     std::set<std::string> awaited_;  // crashed, or couldn't be started
     std::map<std::string, Crashes> crashes_;
@@ -313,17 +312,22 @@ int main(int count, char** words) {
     allow_many_handles();
     if (count == 2 && (words[1] == undo_option || words[1] == take_back_option)) return undo(words[1]);
     Loop loop;
-    auto server = PipeServer::open(loop, manager_pipe, PipeUsers::everyone);
-    if (!server) {
-        fmt::print(stderr, "{}\n", server.error().text);
+    // Services and installers have a pipe that nobody else can fill.
+    auto for_all = PipeServer::open(loop, manager_pipe, PipeUsers::everyone),
+         for_us = PipeServer::open_for(loop, manager_pipe, geteuid());
+    if (!for_all || !for_us) {
+        fmt::print(stderr, "{}\n", (for_all ? for_us : for_all).error().text);
         return 1;
     }
     sd_notify(true, "READY=1");  // and the services don't inherit where to say so
     // Started from somebody's desktop, that is the only one.
     const auto logons = variable("DISPLAY") ? std::jthread() : start_thread("сеансы", follow_logons);
-    Manager manager(loop, std::move(*server));
-    for (const auto work : {&Manager::accept, &Manager::keep_all})
-        spawn(loop, "service manager", persist("service manager", [&manager, work] { return (manager.*work)(); }));
+    Manager manager(loop);
+    const auto keep_doing = [&](std::function<Task<>()> work) {
+        spawn(loop, "service manager", persist("service manager", std::move(work)));
+    };
+    for (auto* server : {&*for_all, &*for_us}) keep_doing([&manager, server] { return manager.accept(*server); });
+    keep_doing([&manager] { return manager.keep_all(); });
 
     asio::signal_set ends(loop, SIGTERM, SIGINT);
     ends.async_wait([&](auto, int) {

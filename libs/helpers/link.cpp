@@ -10,8 +10,10 @@
 
 #include "base/address.h"
 #include "diag/tasks.h"
+#include "platform/identity.h"
 #include "platform/places.h"
 #include "platform/random.h"
+#include "platform/sockets.h"
 
 namespace qz::helpers {
 namespace {
@@ -22,6 +24,7 @@ using Pass = ByteArray<32>;
 constexpr auto one_pass_within = 500ms;  // for a connection to show its pass
 constexpr int connect_attempts = 20;
 constexpr auto connect_pause = 100ms;
+constexpr auto accepts_within = 5s;
 constexpr auto look_again = 50ms;
 constexpr int send_buffer = 4 << 20;
 
@@ -51,6 +54,16 @@ Task<> hear_all(Loop& loop, tcp::acceptor& door, const Pass& pass, const Inbox<H
         else
             spawn(loop, "helper", hear(HelperLink(std::move(socket)), pass, admitted));
     }
+}
+
+// The service may have given this helper up by now. Then anybody can listen at its port, and would get the person's
+// screen.
+bool is_service(std::uint16_t port, const tcp::socket& socket) {
+    boost::system::error_code ignored;
+    const auto own = socket.local_endpoint(ignored).port();
+    for (const auto limit = Clock::now() + accepts_within; Clock::now() < limit; std::this_thread::sleep_for(1ms))
+        if (const auto user = platform::user_at(port, own)) return platform::is_our_equal(*user);
+    return false;
 }
 
 Task<> until_ended(const platform::Process& process) {
@@ -117,6 +130,7 @@ std::optional<HelperLink> call_back(Loop& loop, const std::string& address) {
         boost::system::error_code error;
         tcp::socket socket(loop);
         if (socket.connect({to->address, to->port}, error); error) continue;
+        if (!is_service(to->port, socket)) return {};
         Bytes message{std::uint8_t(pass->size()), 0, 0, 0};
         append(message, *pass);
         asio::write(socket, asio::buffer(message), error);

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "base/text.h"
-#include "diag/log.h"
 #include "lan/sockets.h"
 #include "lan/trust.h"
 #include "proto/errors.h"
@@ -28,16 +27,12 @@ std::unexpected<Error> ignore() { return fail("", LanDoor::ignored); }
 
 }  // namespace
 
-Result<std::shared_ptr<PasswordGuard>> LanDoor::admit(const Endpoint& from, const std::string& session_id,
-                                                      const PublicKey& device_key, std::string_view name, House house) {
+Result<std::shared_ptr<PasswordGuard>> LanDoor::admit(const std::string& session_id, const PublicKey& device_key,
+                                                      House house) {
     if (std::ranges::count(opened_, session_id)) return ignore();
     if (!acl_allows(load_acl(state_dir_), device_fingerprint(device_key)))
         return fail("устройство не в списке разрешённых", not_listed);
-    if (!house.has_password) {
-        diag("запрос по локальной сети от {} ({}) отклонён: пароль доступа не задан", from.address().to_string(),
-             trim(name));
-        return fail("на том ПК не задан пароль доступа", no_password);
-    }
+    if (!house.has_password) return fail("на том ПК не задан пароль доступа", no_password);
     auto guard = book.peer(device_key, is_known_device(state_dir_, device_key));
     if (!may_try(*guard)) return fail(std::string(locked_out));
     return guard;
@@ -72,7 +67,7 @@ Result<Bytes> LanDoor::on_commit(const From<CommitRequest>& request, House house
             if (peer.request.from != from || peer.request.message.device_key != commit.device_key) return ignore();
             return peer.answer;
         }
-    auto guard = admit(from, commit.session_id, commit.device_key, commit.name, house);
+    auto guard = admit(commit.session_id, commit.device_key, house);
     if (!guard) return fail(guard.error());
     if (!house.has_place) return fail(no_place);
     auto half = LanHalf::make(key_, commit.session_id);
@@ -120,7 +115,7 @@ Result<LanSession> LanDoor::on_one_step(const From<OneStepRequest>& request, Hou
     if (!proto::verify_key_share(message.device_key, as_bytes(message.session_id), message.share.share,
                                  message.share.signature))
         return ignore();
-    auto guard = admit(from, message.session_id, message.device_key, message.name, house);
+    auto guard = admit(message.session_id, message.device_key, house);
     if (!guard) return fail(guard.error());
     if (!house.has_place) return fail(no_place);
     const auto half = LanHalf::make(key_, message.session_id);

@@ -46,8 +46,8 @@ private:
         Bytes answer;
         Instant since;
     };
-    Result<std::shared_ptr<PasswordGuard>> admit(const Endpoint& from, const std::string& session_id,
-                                                 const PublicKey& device_key, std::string_view name, House house);
+    Result<std::shared_ptr<PasswordGuard>> admit(const std::string& session_id, const PublicKey& device_key,
+                                                 House house);
     void make_room(const Address& address, const PublicKey& device_key);
     void note_opened(const std::string& session_id);
 

@@ -16,8 +16,8 @@ namespace {
 constexpr std::size_t max_datagram = 1500;
 // Within a second. Whoever forges addresses can send thousands; a request costs a third of a millisecond.
 constexpr std::size_t questions_of_one = 4, questions_of_all = 500;
-constexpr std::size_t requests_of_one = 8, requests_of_all = 1000;
-constexpr std::size_t requests_of_device = 200, requests_of_devices = 500;  // others can name its key as theirs
+constexpr std::size_t requests_of_one = 200, requests_of_all = 1000, requests_of_devices = 500;
+constexpr std::size_t steps_of_one = 8;  // session
 constexpr auto collect_limit = 5s;
 
 }  // namespace
@@ -28,18 +28,6 @@ std::optional<std::string> discovery_id(std::string_view text) {
     if (text.size() > 64) return std::nullopt;
     const auto number = trim(text);
     return proto::digits9(number) == number ? std::optional<std::string>(number) : std::nullopt;
-}
-
-bool LanRateBook::rate_ok(const Address& source, Instant now) {
-    if (now - since_ >= 1s) {
-        since_ = now;
-        handled_ = 0;
-        sources_.clear();
-    }
-    if (handled_ >= of_all_ || sources_[source] >= of_one_) return false;
-    ++handled_;
-    ++sources_[source];
-    return true;
 }
 
 struct LanListener::State : std::enable_shared_from_this<State> {
@@ -95,18 +83,19 @@ struct LanListener::State : std::enable_shared_from_this<State> {
     void take_request(const Arrival& from, Request& request) {
         if (!rules.direct || !valid_session_id(request.session_id)) return;
         const auto& address = from.from.address();
-        auto& share = rules.devices.contains(device_fingerprint(request.device_key)) ? requests_of_known_devices
-                      : rules.known.contains(address)                                ? requests_of_known
-                                                                                     : requests;
-        if (!share.rate_ok(address)) return;
+        // Others can forge the address of a device and name its key: so it has its part in each share.
+        const bool is_let_through =
+            (rules.devices.contains(device_fingerprint(request.device_key)) && of_known_devices.rate_ok(address)) ||
+            (rules.known.contains(address) && of_known_addresses.rate_ok(address)) || requests.rate_ok(address);
+        if (!is_let_through) return;
         request.name = discovery_name(request.name);
         events.post(From<Request>{from.from, std::move(request), from.own});
     }
-    // Costs nothing unless its request was let through. Whoever forges an address doesn't know the session's name.
+    // Costs nothing unless its request was let through. Whoever forges an address can name only sessions of his own.
     template <class Step>
     void take_step(const Arrival& from, Step& step) {
         if (rules.expects && !rules.expects(step.session_id)) return;
-        if (steps.rate_ok(from.from.address())) events.post(From<Step>{from.from, std::move(step), from.own});
+        if (steps.rate_ok(step.session_id)) events.post(From<Step>{from.from, std::move(step), from.own});
     }
     // The service starts with the PC, often before there is a network.
     static wake::Mac mac() { return wake::local_mac().value_or(wake::Mac{}); }
@@ -128,9 +117,10 @@ struct LanListener::State : std::enable_shared_from_this<State> {
     Pool& pool;
     Collect collect;
     const std::string name;
-    LanRateBook questions{questions_of_one, questions_of_all}, steps{requests_of_one};
-    LanRateBook requests{requests_of_one, requests_of_all}, requests_of_known = requests;
-    LanRateBook requests_of_known_devices{requests_of_device, requests_of_devices};
+    LanRateBook<Address> questions{questions_of_one, questions_of_all};
+    LanRateBook<Address> requests{requests_of_one, requests_of_all}, of_known_addresses = requests;
+    LanRateBook<Address> of_known_devices{requests_of_one, requests_of_devices};
+    LanRateBook<std::string> steps{steps_of_one};
     bool collecting = false;  // one answer at a time
 };
 

@@ -49,16 +49,28 @@ private:
     std::shared_ptr<State> state_;
 };
 
-// How many datagrams of a kind are handled within a second: of each address, and of all together.
+// How many datagrams of a kind are handled within a second: of each source, and of all together.
+template <class Source>
 class LanRateBook {
 public:
     explicit LanRateBook(std::size_t of_one, std::size_t of_all = SIZE_MAX) : of_one_(of_one), of_all_(of_all) {}
     // Counts the datagram when it may be handled.
-    bool rate_ok(const Address& source, Instant now = Clock::now());
+    bool rate_ok(const Source& source) {
+        const auto now = Clock::now();
+        if (now - since_ >= 1s) {
+            since_ = now;
+            handled_ = 0;
+            sources_.clear();
+        }
+        if (handled_ >= of_all_ || sources_[source] >= of_one_) return false;
+        ++handled_;
+        ++sources_[source];
+        return true;
+    }
 
 private:
     std::size_t of_one_, of_all_, handled_ = 0;
-    std::map<Address, std::size_t> sources_;
+    std::map<Source, std::size_t> sources_;
     Instant since_{};
 };
 

@@ -121,12 +121,15 @@ TEST_F(Listening, WhoForgesTheAddressOfAKnownDeviceLeavesItsShareAlone) {
     const proto::PublicKey device{7};
     rules.known = {asio::ip::make_address("127.0.0.1")};
     rules.devices = {device_fingerprint(device)};
-    rules.expects = [](std::string_view session) { return session == "lan-known"; };
-    for (int i = 0; i < 20; ++i) {
+    rules.expects = [](std::string_view session) { return session.starts_with("lan-known"); };
+    std::size_t handled = 0;
+    for (int i = 0; i < 1000; ++i) {
         send(CommitRequest{"lan-12345", {}, {}, ""});
-        send(Reveal{"lan-12345", {}});
+        if (i % 32 == 0) handled += posted();
     }
-    EXPECT_EQ(posted(), 8u);
+    EXPECT_EQ(handled + posted(), 400u);
+    for (int i = 0; i < 20; ++i) send(Reveal{"lan-known-too", {}});
+    EXPECT_EQ(posted(), 8u) << "he can name only sessions of his own";
     send(CommitRequest{"lan-known", device, {}, ""});
     send(Reveal{"lan-known", {}});
     EXPECT_EQ(posted(), 2u);

@@ -13,6 +13,7 @@
 
 #include "platform/errors.h"
 #include "platform/locks.h"
+#include "platform/machine.h"
 #include "platform/pipes.h"
 #include "platform/processes.h"
 #include "platform/shared_memory.h"
@@ -70,6 +71,16 @@ TEST_F(Names, A_pipe_joins_two_ends_that_know_each_other) {
     asio::write(client, asio::buffer("hello", 5));
     loop.run();
     EXPECT_EQ(got, "hello");
+}
+
+TEST_F(Names, Nobody_waits_at_a_pipe_of_his_own_for_others) {
+    allow_many_handles();
+    const auto for_all = PipeServer::open(loop, "gate", PipeUsers::everyone).value();
+    std::vector<Pipe> crowd;
+    while (auto pipe = connect_pipe(loop, "gate")) crowd.push_back(std::move(*pipe));
+    EXPECT_EQ(connect_pipe(loop, "gate").error().code, busy);
+    const auto own = PipeServer::open_for(loop, "gate", geteuid()).value();
+    EXPECT_TRUE(connect_pipe(loop, "gate"));
 }
 
 TEST_F(Names, One_process_serves_a_pipe_and_a_dead_one_leaves_it_free) {

@@ -18,12 +18,15 @@ enum class PipeUsers { administrators /* and whoever serves it */, everyone };
 class PipeServer {
 public:
     static Result<PipeServer> open(Loop& loop, std::string_view name, PipeUsers users);
+    // Serves it for one user besides: others may keep everybody waiting at the pipe for all, but not him.
+    static Result<PipeServer> open_for(Loop& loop, std::string_view name, std::uint32_t user);
     PipeServer(PipeServer&&) = default;
     ~PipeServer();
 
     Task<Result<Pipe>> accept();
 
 private:
+    static Result<PipeServer> open_file(Loop& loop, const std::string& name, unsigned mode, std::uint32_t owner);
     PipeServer(asio::local::stream_protocol::acceptor acceptor, Handle lock, Path path)
         : acceptor_(std::move(acceptor)), lock_(std::move(lock)), path_(std::move(path)) {}
     asio::local::stream_protocol::acceptor acceptor_;
@@ -32,7 +35,7 @@ private:
 };
 
 // `missing` when nobody serves the name, `busy` while its server keeps too many others waiting.
-// Names of this user come before those of the whole PC.
+// Names of this user come before those of the whole PC, and pipes for him alone before those for all.
 Result<Pipe> connect_pipe(Loop& loop, std::string_view name);
 
 // The same for a pipe that `server` serves, whoever's process that is; fails when another one does.

@@ -8,7 +8,7 @@
 namespace qz::tunnel {
 
 namespace {
-constexpr std::size_t max_forwards = 16;
+constexpr int max_forwards = 16;      // into each session
 constexpr auto retry_accept = 200ms;  // when the system is short of descriptors or memory
 }  // namespace
 
@@ -22,7 +22,8 @@ Result<> Forwards::open(Forward forward) {
         return fail("порт или адрес не подходят");
     for (const auto& port : ports_)
         if (port->forward.local_port == forward.local_port) return fail("этот порт уже проброшен");
-    if (ports_.size() >= max_forwards) return fail("слишком много пробросов");
+    const auto leads_there = [&](const auto& port) { return port->forward.session == forward.session; };
+    if (std::ranges::count_if(ports_, leads_there) >= max_forwards) return fail("слишком много пробросов");
 
     const asio::ip::tcp::endpoint here(asio::ip::address_v4::loopback(), forward.local_port);
     const auto port = std::make_shared<Port>(forward, asio::ip::tcp::acceptor(loop_), Timer(loop_));

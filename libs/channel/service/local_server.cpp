@@ -2,7 +2,9 @@
 
 #include <boost/asio/experimental/awaitable_operators.hpp>
 #include <map>
+#include <set>
 
+#include "base/beat.h"
 #include "diag/log.h"
 #include "diag/tasks.h"
 #include "platform/pipes.h"
@@ -17,6 +19,8 @@ constexpr auto retry_name = 500ms;    // while another process serves the pipe
 constexpr int failures_a_line = 120;  // one line a minute
 constexpr int failures_a_call = 60;   // one clean-up in 30 s
 constexpr auto retry_accept = 200ms;
+constexpr auto after_refusal = 1ms;  // or whoever is refused over and over would keep us at it
+constexpr auto look_for_users = 1s;
 constexpr int most_of_one_user = 16;
 constexpr int send_buffer = 4 << 20;  // whole pictures leave at once
 }  // namespace
@@ -73,9 +77,13 @@ std::optional<Caller> caller_of(platform::Pipe& pipe) {
     return caller;
 }
 
-Task<platform::PipeServer> hold_name(StateRef state, std::string name, std::function<void()> taken) {
+using User = std::optional<std::uint32_t>;
+
+// For one user, or for all.
+Task<platform::PipeServer> hold_name(StateRef state, std::string name, User user, std::function<void()> taken) {
     for (int failures = 0;; co_await pause_for(retry_name)) {
-        auto server = platform::PipeServer::open(state->loop, name, platform::PipeUsers::everyone);
+        auto server = user ? platform::PipeServer::open_for(state->loop, name, *user)
+                           : platform::PipeServer::open(state->loop, name, platform::PipeUsers::everyone);
         if (server) {
             if (failures) diag("канал окон {} поднят после {} неудачных привязок", name, failures);
             co_return std::move(*server);
@@ -94,18 +102,33 @@ bool may_connect(const LocalServer::State& state, const Caller& caller) {
     return std::ranges::count_if(state.connections, theirs) < most_of_one_user;
 }
 
-Task<> accept_pipes(StateRef state, std::string name, std::function<void()> taken) {
-    auto server = co_await hold_name(state, std::move(name), std::move(taken));
+Task<> accept_pipes(StateRef state, std::string name, User user, std::function<void()> taken) {
+    auto server = co_await hold_name(state, std::move(name), user, std::move(taken));
     for (;;) {
         auto pipe = co_await server.accept();
-        if (!pipe)
-            co_await pause_for(retry_accept);
-        else
+        bool served = false;
+        if (pipe)
             contain("окно", [&] {
-                if (auto caller = caller_of(*pipe); caller && may_connect(*state, *caller))
-                    spawn(state->loop, "окно", serve(state, std::move(*pipe), std::move(*caller)));
+                auto caller = caller_of(*pipe);
+                served = caller && may_connect(*state, *caller);
+                if (served) spawn(state->loop, "окно", serve(state, std::move(*pipe), std::move(*caller)));
             });
+        if (!served) co_await pause_for(pipe ? after_refusal : retry_accept);
     }
+}
+
+// Runs a task until the server goes.
+Task<> while_serving(StateRef state, Task<> task) {
+    using namespace asio::experimental::awaitable_operators;
+    co_await (std::move(task) || state->stop.async_wait(as_value));
+}
+
+// Whoever is logged on gets a pipe of his own: the others could fill the one for all.
+Task<> accept_users(StateRef state, std::string name) {
+    for (std::set<std::uint32_t> served;; co_await pause_for(till_beat(look_for_users)))
+        for (const auto& session : platform::sessions())
+            if (session.user && !platform::is_our_equal(*session.user) && served.insert(*session.user).second)
+                spawn(state->loop, "канал окон", while_serving(state, accept_pipes(state, name, session.user, {})));
 }
 
 Task<> accept_tcp(StateRef state, tcp::acceptor acceptor) {
@@ -124,16 +147,12 @@ Task<> accept_tcp(StateRef state, tcp::acceptor acceptor) {
     }
 }
 
-// Runs a task until the server goes.
-Task<> while_serving(StateRef state, Task<> task) {
-    using namespace asio::experimental::awaitable_operators;
-    co_await (std::move(task) || state->stop.async_wait(as_value));
-}
-
 }  // namespace
 
 void LocalServer::serve_pipe(std::string name, std::function<void()> taken) {
-    spawn(state_->loop, "канал окон", while_serving(state_, accept_pipes(state_, std::move(name), std::move(taken))));
+    spawn(state_->loop, "канал окон", while_serving(state_, accept_users(state_, name)));
+    spawn(state_->loop, "канал окон",
+          while_serving(state_, accept_pipes(state_, std::move(name), {}, std::move(taken))));
 }
 
 Result<tcp::endpoint> LocalServer::serve_tcp(const tcp::endpoint& address) {

@@ -34,7 +34,9 @@ void run(Host& host, const HostCmd& from, command::SendFile& wish) {
     if (peers.empty()) return say(host, from, "Нет сеанса, принимающего файл");
 
     std::size_t sends = peers.size();
-    host.seats.each([&](const Seat& seat) { sends += seat.files.sending(); });
+    host.seats.each([&, user = peers.front()->user](const Seat& seat) {
+        if (seat.user == user) sends += seat.files.sending();
+    });
     if (sends > most_sends) return say(host, from, "Уже идут передачи файлов");
     if (std::ranges::any_of(peers, [](const Seat* seat) { return seat->files.sending(); }))
         return say(host, from, "Этой стороне уже передаётся файл — дождитесь окончания");

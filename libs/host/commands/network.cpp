@@ -95,7 +95,9 @@ void run(Host& host, const HostCmd& from, command::LanInfo& wish) {
 void run(Host& host, const HostCmd& from, command::PickNode& wish) {
     const auto user = from.user();
     const auto& book = host.net.search.book;
-    if (host.net.searching || host.net.wanted_node)
+    if (!from.program->speaks_for_this_pc())
+        from.program->send(event::Notice{std::string(sentence::not_at_the_screen)});
+    else if (host.net.searching || host.net.wanted_node)
         tell_admin(host, user, "Выбор узла уже идёт");
     else if (book.current == wish.node)
         tell_admin(host, user, fmt::format("Узел {} уже текущий", wish.node));

@@ -27,12 +27,15 @@ void show_forwards(Host& host) {
     }
 }
 
+constexpr std::uint16_t first_open_port = 1024;  // below, only the system listens, and trusts what it finds there
+
 // Anybody on this PC can connect to the port; the other network was opened to one of them. The system prints for him.
 bool is_theirs(const Seat& seat, const tunnel::Connection& connection) {
     boost::system::error_code gone;
-    const auto user =
-        platform::user_at(connection.remote_endpoint(gone).port(), connection.local_endpoint(gone).port());
-    return !seat.user || (user && (user == seat.user || platform::is_system_account(*user)));
+    const auto port = connection.local_endpoint(gone).port();
+    const auto user = platform::user_at(connection.remote_endpoint(gone).port(), port);
+    return !seat.user ||
+           (user && (user == seat.user || (port >= first_open_port && platform::is_system_account(*user))));
 }
 
 }  // namespace

@@ -42,6 +42,7 @@ struct LanState {
         note_address(address);
         rules.devices.insert(lan::device_fingerprint(device));
     }
+    bool knows(const proto::PublicKey& device) const { return rules.devices.contains(lan::device_fingerprint(device)); }
     void note_address(const std::string& address) {
         boost::system::error_code none;
         if (const auto known = asio::ip::make_address(address, none); !none) rules.known.insert(known);

@@ -6,10 +6,14 @@ namespace qz::host {
 
 constexpr auto counted_for = 1min;
 
-std::optional<std::string> Repeats::say(std::string_view kind, std::string_view text) {
+std::optional<std::string> Repeats::say(std::string_view kind, std::string_view text, unsigned first) {
     const auto known = kinds_.find(kind);
     if (known == kinds_.end()) {
         kinds_.emplace(kind, Kind{.said = Clock::now()});
+        return std::string(text);
+    }
+    if (known->second.told < first) {
+        ++known->second.told;
         return std::string(text);
     }
     ++known->second.more;
@@ -29,7 +33,7 @@ std::vector<std::string> Repeats::due(bool all) {
         }
         lines.push_back(kind.more == 1 ? std::move(kind.last)
                                        : fmt::format("{} (за минуту раз: {})", kind.last, kind.more));
-        kind = {.said = Clock::now()};
+        kind = {.said = Clock::now(), .told = kind.told};
     }
     return lines;
 }

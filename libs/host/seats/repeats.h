@@ -12,15 +12,15 @@ namespace qz::host {
 
 class Repeats {
 public:
-    // What is to be said now, of this kind; nothing when it only counts.
-    std::optional<std::string> say(std::string_view kind, std::string_view text);
+    // What is to be said now, of this kind; nothing when it only counts, as after the first ones of a minute.
+    std::optional<std::string> say(std::string_view kind, std::string_view text, unsigned first = 1);
     // What was only counted, once its minute is over; `all` at the end.
     std::vector<std::string> due(bool all = false);
 
 private:
     struct Kind {
         Instant said;
-        unsigned more = 0;
+        unsigned told = 1, more = 0;
         std::string last;
     };
     std::map<std::string, Kind, std::less<>> kinds_;

@@ -160,7 +160,10 @@ struct Seat {
     bool viewer() const { return path.is_initiator(); }
     bool usable() const { return open() && path.live() && path.has_road(); }
     bool reachable() const { return usable() && !path.lost(); }
-    bool hosts() const { return open() && !viewer(); }   // an open session on the host side
+    bool hosts() const { return open() && !viewer(); }  // an open session on the host side
+    // Host side, in the local network: nothing shows yet that the peer has heard our answer. He may have forged his
+    // address.
+    bool unheard() const { return lan && !viewer() && !opened; }
     bool views() const { return usable() && viewer(); }  // one on the viewer side, with a road
     // Nothing more is owed, and the session goes on.
     bool let_in() const { return access.admitted && !access.awaiting_password && !access.closing; }

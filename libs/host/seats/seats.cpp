@@ -25,9 +25,13 @@ SeatPtr* InSeats::place_for(std::string_view session) {
     return nullptr;
 }
 
+bool OutSeats::full(std::optional<std::uint32_t> user) const {
+    return std::ranges::count(*this, user, &Seat::user) >= most;
+}
+
 bool OutSeats::push(SeatPtr seat) {
     drop(seat->session);
-    if (seats_.size() == most) return false;
+    if (full(seat->user)) return false;
     seats_.push_back(std::move(seat));
     return true;
 }
@@ -65,16 +69,19 @@ bool Seats::all_at_work() const {
 
 Seat* Seats::gives_way(bool to_known) const {
     std::map<std::string_view, int> in_line;
+    std::map<bool, int> of_network;
     const Seat* on_screen = nullptr;
     for (const auto& seat : incoming) {
         if (seat.access.admitted) continue;
         ++in_line[seat.access.requester];
+        ++of_network[seat.lan.has_value()];
         if (seat.access.awaiting_consent &&
             (!on_screen || seat.access.consent_asked_at < on_screen->access.consent_asked_at))
             on_screen = &seat;
     }
     const auto order = [&](const Seat& seat) {
-        return std::tuple(seat.access.known, -in_line[seat.access.requester], seat.opened_at, seat.serial);
+        return std::tuple(!seat.unheard(), seat.access.known, -of_network[seat.lan.has_value()],
+                          -in_line[seat.access.requester], seat.opened_at, seat.serial);
     };
     Seat* first = nullptr;
     for (auto& seat : incoming)

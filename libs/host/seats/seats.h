@@ -68,9 +68,10 @@ private:
 
 class OutSeats {
 public:
-    static constexpr std::size_t most = 4;
+    static constexpr std::ptrdiff_t most = 4;  // of each user
 
-    // Replaces a seat of the same session; false, and the seat is dropped, when four others are there.
+    bool full(std::optional<std::uint32_t> user) const;
+    // Replaces a seat of the same session; false, and the seat is dropped, when its user has four others.
     bool push(SeatPtr seat);
     void drop(std::string_view session);
 
@@ -99,9 +100,10 @@ struct Seats {
     Seat* by_session(std::string_view session) const;  // incoming ones first
     Seat* by_serial(std::uint64_t serial) const;
     bool all_at_work() const;  // nobody else can be let in
-    // Who makes room for somebody new when the line is full: a stranger before a known device, of the one that has most
-    // sessions in line the oldest. Neither the question that the person reads nor who has shown the password; whose
-    // password is being judged only to a known device. Null when nobody has to.
+    // Who makes room for somebody new when the line is full: first whoever has not shown that he hears us, then a
+    // stranger before a known device; from the network or the server, wherever more have come from, and of the one that
+    // has most sessions in line the oldest. Neither the question that the person reads nor who has shown the password;
+    // whose password is being judged only to a known device. Null when nobody has to.
     Seat* gives_way(bool to_known) const;
 
     // Incoming sessions that need no more answers.

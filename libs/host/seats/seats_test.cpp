@@ -33,6 +33,18 @@ TEST_F(SeatsTest, WhoCallsOverAndOverPushesNobodyElseOutOfTheLine) {
     EXPECT_TRUE(waits(0) && waits(11) && waits(12) && waits(13));
 }
 
+// Over the network anybody can come from many addresses.
+TEST_F(SeatsTest, TheNetworkPushesNobodyOutWhoCameOverTheServer) {
+    call(1, "typing");
+    for (int i = 10; i < 100; ++i) {
+        auto& seat = call(i, fmt::format("lan:{}", i));
+        seat.lan.emplace();
+        seat.opened = i != 30;
+    }
+    EXPECT_TRUE(waits(1));
+    EXPECT_FALSE(waits(30));
+}
+
 TEST_F(SeatsTest, WhosePasswordIsJudgedGivesWayToKnownDevicesOnly) {
     call(1, "honest").access.judging = true;
     for (int i = 10; i < 50; ++i) call(i, std::to_string(i));

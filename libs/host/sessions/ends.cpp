@@ -60,6 +60,7 @@ void drop_closed(Host& host) {
         if (seat.access.closing) say_goodbye(host, seat);
         return seat.access.closing;
     };
+    host.seats.incoming.drop_if([&](Seat& seat) { return seat.unheard() && leave(seat); });  // nobody has heard of them
     if (host.seats.incoming.drop_if(leave)) {
         tell_live_sessions(host);
         notify_client(host, sentence::session_closed);

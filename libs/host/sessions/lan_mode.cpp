@@ -22,7 +22,8 @@ namespace {
 
 constexpr auto keep_alive_every = 5s;
 constexpr auto silence_limit = 25s;
-constexpr auto answers_within = 3s;  // else the session is dead, and no reason to refuse a new one
+constexpr auto answers_within = 3s;   // else the session is dead, and no reason to refuse a new one
+constexpr unsigned told_at_once = 5;  // of those who come, each minute
 
 lan::LanDoor::House house(const Host& host) {
     return {.has_password = host.access_hash.has_value(), .has_place = !host.seats.all_at_work()};
@@ -32,15 +33,19 @@ template <class Message>
 void refuse(Host& host, const lan::From<Message>& asked, const Error& reason) {
     if (reason.code == lan::LanDoor::ignored) return;
     host.lan.listener->send(asked.from, lan::encode(lan::Refuse{asked.message.session_id, reason.text}), asked.own);
+    const auto tell = [&](std::string_view kind, const std::string& text) {
+        const auto line = host.repeats.say(kind, text);
+        if (!line) return;
+        diag("{}", *line);
+        tell_here(host, *line);
+    };
     const auto address = asked.from.address().to_string();
     if (reason.code == lan::LanDoor::no_password)
-        tell_counted(host, "password",
-                     fmt::format("По локальной сети от {} отклонён запрос: пароль доступа не задан", address));
+        tell("password", fmt::format("По локальной сети от {} отклонён запрос: пароль доступа не задан", address));
     if constexpr (requires { asked.message.device_key; })
         if (reason.code == lan::LanDoor::not_listed)
-            tell_counted(host, "device",
-                         fmt::format("{}{} · {}", sentence::device_refused,
-                                     lan::device_fingerprint(asked.message.device_key), address));
+            tell("device", fmt::format("{}{} · {}", sentence::device_refused,
+                                       lan::device_fingerprint(asked.message.device_key), address));
 }
 
 void answer(Host& host, const lan::LanSeat& seat) { host.lan.listener->send(seat.peer, seat.answer, seat.own); }
@@ -50,7 +55,7 @@ template <class Message>
 void take_in(Host& host, const lan::From<Message>& asked, Result<lan::LanSession> agreed) {
     if (!agreed) return refuse(host, asked, agreed.error());
     auto& session = *agreed;
-    const bool known = lan::is_known_device(host.cfg.state_dir, session.seat.peer_key);
+    const bool known = host.lan.knows(session.seat.peer_key);
     auto* place = place_in_line(host, session.session_id, known);
     if (!place) return refuse(host, asked, {"слишком много запросов сразу"});
     *place = std::make_unique<Seat>(host, session.session_id, std::move(session.path));
@@ -62,14 +67,6 @@ void take_in(Host& host, const lan::From<Message>& asked, Result<lan::LanSession
     seat.access.known = known;
     answer(host, *seat.lan);
     start_receiving(host, seat);
-    seat_opened(host, seat);
-
-    const auto address = seat.lan->peer.address().to_string();
-    diag("вход по локальной сети от {} ({}), по паролю", address, seat.peer_name);
-    fanout_client(host.programs, event::SpecialistName{seat.session, seat.peer_name});
-    tell_client(host, fmt::format("По локальной сети подключается «{}» ({}), по паролю доступа. Код сверки {}",
-                                  seat.peer_name, address, lan::code_text(seat.lan->code)));
-    announce_live_sessions(host);
 }
 
 // Whether the session has a seat already. The peer that has it only missed our answer.
@@ -101,6 +98,7 @@ void handle(Host& host, const lan::From<lan::CheckCode>& code) {
     auto* seat = host.seats.by_session(code.message.session_id);
     if (!seat || !seat->lan) return;
     const auto checked = lan::check_code(*seat->lan, code);
+    if (checked == lan::CodeCheck::confirmed && seat->unheard()) peer_heard_us(host, *seat);
     if (checked == lan::CodeCheck::confirmed && !seat->viewer()) remember_admitted_lan(host, *seat);
     if (checked != lan::CodeCheck::wrong) return;
     const auto refused = lan::encode(lan::Refuse{seat->session, lan::wrong_code});
@@ -135,7 +133,7 @@ void handle(Host& host, lan::DialAnswered& answered) {
     if (!session)
         return notify_about(host, {dial.session_id(), user}, fmt::format("Сеанс закрыт: {}", session.error().text));
 
-    if (std::ranges::distance(host.seats.outgoing) >= std::ptrdiff_t(OutSeats::most)) {
+    if (host.seats.outgoing.full(user)) {
         session->path.send_control(proto::control::HangUp{});
         return notify_admin(host, user, fmt::format("Лимит исходящих сеансов — не больше {}", OutSeats::most));
     }
@@ -227,6 +225,19 @@ bool open_lan_listener(Host& host, std::uint16_t port) {
     lan.port = port;
     diag("локальная сеть: слушаю UDP {}", port);
     return true;
+}
+
+void peer_heard_us(Host& host, Seat& seat) {
+    seat_opened(host, seat);
+    fanout_client(host.programs, event::SpecialistName{seat.session, seat.peer_name});
+    const auto address = seat.lan->peer.address().to_string();
+    const auto text = fmt::format("По локальной сети подключается «{}» ({}), по паролю доступа. Код сверки {}",
+                                  seat.peer_name, address, lan::code_text(seat.lan->code));
+    if (const auto line = host.repeats.say("lan", text, told_at_once)) {
+        diag("вход по локальной сети от {} ({}), по паролю", address, seat.peer_name);
+        tell_client(host, *line);
+    }
+    announce_live_sessions(host);
 }
 
 void on_lan_event(Host& host, lan::LanEvent event) {

@@ -9,6 +9,9 @@ void start_lan(Host& host);
 // Listens on `port` from now on. False, and everything stays as it was, when another program has it.
 bool open_lan_listener(Host& host, std::uint16_t port);
 
+// A peer who asked to come in shows that he has our answer: only now is he worth a word.
+void peer_heard_us(Host& host, Seat& seat);
+
 // What the listener and the dials report.
 void on_lan_event(Host& host, lan::LanEvent event);
 

@@ -41,7 +41,7 @@ SeatPtr* place_in_line(Host& host, const std::string& session, bool known) {
     if (auto* place = seats.place_for(session)) return place;
     auto* gone = host.seats.gives_way(known);
     if (!gone) return nullptr;
-    diag("сеанс {}: очередь входа полна, место занял другой", gone->short_key());
+    if (!gone->unheard()) diag("сеанс {}: очередь входа полна, место занял другой", gone->short_key());
     say_goodbye(host, *gone);
     seats.drop_if([&](const Seat& seat) { return &seat == gone; });
     return seats.place_for(session);
@@ -101,7 +101,7 @@ void seat_opened(Host& host, Seat& seat, bool relayed) {
     publish_monitors(host, seat);
     tell_mac(seat);
     refresh_live(host);
-    host.feed.feed_of(seat.video_out.feed).request_key_frame();
+    if (seat.watched()) host.feed.feed_of(seat.video_out.feed).request_key_frame();
 }
 
 void on_path(Host& host, Seat& seat, const Result<link::PathOutcome>& outcome) {

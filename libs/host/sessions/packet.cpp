@@ -7,6 +7,7 @@
 #include "host/sessions/clipboard.h"
 #include "host/sessions/control.h"
 #include "host/sessions/files.h"
+#include "host/sessions/lan_mode.h"
 #include "host/sessions/terminal_and_tunnels.h"
 #include "host/sessions/video_in.h"
 #include "proto/sound.h"
@@ -80,6 +81,7 @@ void on_packet(Host& host, Seat& seat, const link::PathPacket& packet) {
     if (!opened) return;
     const auto [channel, payload, counter] = *opened;
     seat.last_heard = Clock::now();
+    if (seat.unheard()) peer_heard_us(host, seat);
 
     using enum Channel;
     switch (channel) {

@@ -2,6 +2,7 @@
 
 #include <errno.h>
 #include <fcntl.h>
+#include <fmt/format.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/un.h>
@@ -20,6 +21,8 @@ constexpr int passing[] = {EMFILE, ENFILE, ENOBUFS, ENOMEM, ECONNABORTED};
 constexpr auto retry_accept = 200ms;
 
 Path folder_in(const Path& run_folder) { return run_folder / "pipes"; }
+
+std::string name_for(const std::string& name, std::uint32_t user) { return fmt::format("{}.of-{}", name, user); }
 
 Handle new_socket() { return Handle(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0)); }
 
@@ -42,8 +45,15 @@ Result<Handle> connect_in(const Path& run_folder, const std::string& name) {
 
 }  // namespace
 
-Result<PipeServer> PipeServer::open(Loop& loop, std::string_view pipe, PipeUsers users) {
-    const auto name = file_name_of(pipe);
+Result<PipeServer> PipeServer::open(Loop& loop, std::string_view name, PipeUsers users) {
+    return open_file(loop, file_name_of(name), users == PipeUsers::everyone ? 0666 : 0600, geteuid());
+}
+
+Result<PipeServer> PipeServer::open_for(Loop& loop, std::string_view name, std::uint32_t user) {
+    return open_file(loop, name_for(file_name_of(name), user), 0600, user);
+}
+
+Result<PipeServer> PipeServer::open_file(Loop& loop, const std::string& name, unsigned mode, std::uint32_t owner) {
     const auto path = folder_in(run_folder());
     std::error_code error;
     create_directories(path, error);
@@ -57,7 +67,8 @@ Result<PipeServer> PipeServer::open(Loop& loop, std::string_view pipe, PipeUsers
     const auto address = address_of(folder, name);
     // Nobody gets in before `listen`, so the rights can come after the name.
     if (bind(socket.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0 ||
-        fchmodat(folder.get(), name.c_str(), users == PipeUsers::everyone ? 0666 : 0600, 0) != 0 ||
+        fchmodat(folder.get(), name.c_str(), mode, 0) != 0 ||
+        (owner != geteuid() && fchownat(folder.get(), name.c_str(), owner, gid_t(-1), AT_SYMLINK_NOFOLLOW) != 0) ||
         listen(socket.get(), SOMAXCONN) != 0)
         return os_failure(name);
     return PipeServer({loop, Pipe::protocol_type(), socket.release()}, std::move(*lock), path / name);
@@ -80,10 +91,14 @@ PipeServer::~PipeServer() {
 
 Result<Pipe> connect_pipe(Loop& loop, std::string_view pipe) {
     const auto name = file_name_of(pipe);
-    auto socket = connect_in(run_folder(), name);
-    if (!socket && socket.error().code == missing) socket = connect_in(shared_run_folder(), name);
-    if (!socket) return fail(socket.error());
-    return Pipe(loop, Pipe::protocol_type(), socket->release());
+    Result<Handle> socket = fail("");
+    for (const auto& folder : {run_folder(), shared_run_folder()})
+        for (const auto& file : {name_for(name, geteuid()), name}) {
+            socket = connect_in(folder, file);
+            if (socket) return Pipe(loop, Pipe::protocol_type(), socket->release());
+            if (socket.error().code != missing) return fail(socket.error());
+        }
+    return fail(socket.error());
 }
 
 Result<Pipe> connect_pipe(Loop& loop, std::string_view name, const Process& server) {

@@ -18,6 +18,7 @@ namespace {
 
 constexpr auto folder = "/dev/shm";
 constexpr std::string_view prefix = "qz-";
+constexpr int most_looked_at = 1000;  // any user may have put any number there
 
 std::string file_of(std::string_view name) { return folder + ("/" + std::string(prefix)) + file_name_of(name); }
 
@@ -47,7 +48,9 @@ Result<> let_read(int file, std::uint32_t reader) {
 // A process that was killed leaves its memory behind, no longer locked.
 void remove_left_behind() {
     std::error_code error;
+    int looked_at = 0;
     for (const auto& entry : std::filesystem::directory_iterator(folder, error)) {
+        if (++looked_at > most_looked_at) break;
         if (!entry.path().filename().string().starts_with(prefix)) continue;
         struct stat found;
         const auto file = open_plain(entry.path().c_str(), found);
