@@ -38,7 +38,7 @@ Host::Host(Loop& loop, Pool& pool, const HostCfg& cfg, RecoveryBook& book, Devic
       items(loop),
       disk_items(loop),
       strangers(loop),
-      unanswered(loop),
+      unanswered(loop, 1000),
       mentioned(loop),
       begun(loop),
       leaving(loop),

@@ -42,6 +42,7 @@ clip::Peer peer_of(Host& host, Seat& seat) {
             },
         .tell =
             [&host, &seat](const std::string& text) {
+                seat.charge(5ms);
                 const event::StatusLine notice{text};
                 seat.serves_peer() ? fanout_client(host.programs, notice)
                                    : fanout_admin(host.programs, seat.user, notice);

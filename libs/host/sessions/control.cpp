@@ -38,6 +38,17 @@ enum class Heard {
 template <class M>
 constexpr bool unheard = one_of<M, Closing, Retired27, Retired28, Retired29, Retired30, Retired32>;
 
+// What a message takes of this PC. Some change what others see, are told to people, or need the threads of all.
+template <class M>
+constexpr Clock::duration price = []() -> Clock::duration {
+    if (one_of<M, Reboot, LockScreen, SignOut, PowerOff, SafeModeReboot>) return 1s;
+    if (one_of<M, PickScreen, PinMonitor, QualityMode, TakesFullChroma, TakesRows, ScreenBlank, InputLock,
+               RecordingNotice>)
+        return 300ms;
+    if (one_of<M, AccessPassword, AccessCode, SpecialistName, KillProcess>) return 50ms;
+    return 1ms;
+}();
+
 template <class M>
 Heard hear(const Seat& seat, const M& message) {
     const auto when = [](bool allowed) { return allowed ? Heard::yes : Heard::no; };
@@ -331,6 +342,7 @@ void on_control(Host& host, Seat& seat, ByteView payload) {
         [&]<class M>(M& m) {
             // What the two services tell each other by themselves shows nobody at work.
             if (!one_of<M, QualityProbe, QualityReply, Closing, KeyFrameRequest>) seat.note_activity();
+            seat.charge(price<M>);
             const auto heard = hear(seat, m);
             if (heard == Heard::yes) Actions(host, seat)(m);
             if (heard == Heard::no) greet(host, seat);

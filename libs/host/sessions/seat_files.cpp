@@ -141,6 +141,8 @@ void SeatFiles::on(const auto& message) {
 void SeatFiles::on(const proto::disk::File2& message) {
     const auto packet = proto::unpack_file2(message.packet);
     if (!packet) return;
+    if (!std::holds_alternative<proto::file2::Chunk>(*packet) && !std::holds_alternative<proto::file2::Ack>(*packet))
+        seat_.charge(5ms);
     if (std::holds_alternative<proto::file2::Probe>(*packet)) fetching_begins();
     if (send_) send_->on_reply(*packet);
     if (pull_) pull_->on_reply(*packet);
@@ -159,6 +161,7 @@ void SeatFiles::on(proto::disk::Page& message) {
     for (auto& question : questions_) question.asked = Clock::now();
     auto list = listing_.add(std::move(message));
     if (!list) return;
+    seat_.charge(5ms);
     // Older peers may write the folder in another way than it was asked for.
     auto question = std::ranges::find(questions_, proto::disk_ask(list->path), &Question::again);
     if (question == questions_.end()) question = std::ranges::find(questions_, "", &Question::fetches);
