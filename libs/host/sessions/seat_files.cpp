@@ -33,12 +33,6 @@ void cancel_job(auto& job) {
 
 }  // namespace
 
-bool any_streaming(const Host& host) {
-    bool found = false;
-    host.seats.each([&](const Seat& seat) { found = found || seat.clipboard.files_out || seat.files.streaming(); });
-    return found;
-}
-
 SeatFiles::SeatFiles(Host& host, Seat& seat)
     : host_(host),
       seat_(seat),
@@ -255,7 +249,7 @@ void SeatFiles::send(const std::string& name, Bytes content) {
 }
 
 void SeatFiles::put(const PutFile& file) {
-    if (any_streaming(host_)) return report(false).notice(std::string(other_file));
+    if (seat_.clipboard.files_out || streaming()) return report(false).notice(std::string(other_file));
     put_name_ = proto::sent_name(file.local_file.native());
     upload_folder_.reset();
     put_.emplace(put_job(intake_.worker, older_peer(Channel::disk), report(false), file,
