@@ -73,10 +73,13 @@ Heard hear(const Seat& seat, const M& message) {
                                                                                               : Heard::silence;
     else if constexpr (one_of<M, DiagnosticsAsk>)
         return when(seat.hosts() && admitted && !seat.access.peer_restricted);
-    else if constexpr (one_of<M, KeyFrameRequest, PickScreen, SoundWanted, RecordingNotice, QualityMode, QualityReply>)
+    else if constexpr (one_of<M, SoundWanted, RecordingNotice>)
         return when(seat.hosts() && admitted);
+    // What others see, too
+    else if constexpr (one_of<M, KeyFrameRequest, PickScreen, QualityMode, QualityReply>)
+        return when(seat.may_watch());
     else if constexpr (one_of<M, PinMonitor>)
-        return when(seat.hosts() && admitted && message.index < 8);
+        return when(seat.may_watch() && message.index < 8);
     // The PC that the specialist works on answers
     else if constexpr (one_of<M, Monitors, CodeNeeded, AccessRefused, WakeAddress, Diagnostics, QualityProbe,
                               WindowFrame>)
@@ -322,6 +325,7 @@ void Actions::operator()(DiagnosticsAsk&) {
         auto* seat = host.seats.by_serial(serial);
         if (!seat) return;
         seat->collects_diagnostics = false;
+        if (!(seat->access.rights & (policy::view | policy::processes))) card.processes.clear();
         seat->path.send_control(Diagnostics{std::move(card)});
     });
 }
