@@ -1,7 +1,6 @@
 #include "host/host.h"
 
 #include "host/commands/tunnels.h"
-#include "host/sessions/seat_files.h"
 
 namespace qz::host {
 
@@ -32,13 +31,12 @@ Host::Host(Loop& loop, Pool& pool, const HostCfg& cfg, RecoveryBook& book, Devic
       feed(loop, [this] { video_news.raise(); }),
       clipboard({.threads = [] { return transfer::own_threads(4); },
                  .next_file = [this] { return ++last_file; },
-                 .files_wait = [this] { return any_streaming(*this); },
                  .files_allowed = [this] { return files_allowed; }}),
       forwards(loop, [this](auto connection, const auto& forward) { carry(*this, std::move(connection), forward); }),
       items(loop),
       disk_items(loop),
       strangers(loop),
-      unanswered(loop),
+      unanswered(loop, 1000),
       mentioned(loop),
       begun(loop),
       leaving(loop),

@@ -6,6 +6,8 @@
 namespace qz::link {
 namespace {
 
+constexpr std::size_t longest_reason = 300;  // characters
+
 Task<Result<>> read_whole(quic::Stream& stream, std::span<std::uint8_t> to) {
     while (!to.empty()) {
         const auto size = co_await stream.read(to);
@@ -46,7 +48,8 @@ Task<Result<proto::Wire>> read_msg_into(quic::Stream& stream, Bytes& body) {
     if (message)
         std::visit(
             [](auto& typed) {
-                if constexpr (requires { typed.reason; }) typed.reason = without_controls(typed.reason, " ");
+                if constexpr (requires { typed.reason; })
+                    typed.reason = first_chars(without_controls(typed.reason, " "), longest_reason);
             },
             *message);
     co_return message;

@@ -233,6 +233,13 @@ TEST_F(DishonestServer, SaysNothingInOurWords) {
     pc.ask(pc.client, command::ConsentReply{session, true});
     ASSERT_TRUE(until([&] { return host(pc)->ready(); }));
 
+    node.forge = [](auto& answer) {
+        if (std::holds_alternative<proto::wire::RelayTicket>(answer))
+            answer = proto::wire::Failure{std::string(sentence::password_kept)};
+    };
+    device(pc).tell(proto::wire::UseRelay{session});
+    EXPECT_TRUE(tells(pc.client, "Путь не открылся: Пароль доступа задан"));
+
     device(pc).tell(proto::wire::Revoke{session, "конец\n" + std::string(sentence::password_kept)});
     EXPECT_TRUE(tells(pc.client, "Сеанс закрыт: конец Пароль доступа задан"));
 }

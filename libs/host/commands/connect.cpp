@@ -91,7 +91,8 @@ constexpr auto ended = "Сеанс завершён";
 
 Task<> hang_up(Host& host, std::string session, std::optional<std::uint32_t> user) {
     const auto told = co_await host.server.hangup(session);
-    tell_ended(host, {session, user}, told ? ended : told.error().text);
+    tell_ended(host, {session, user},
+               told ? ended : fmt::format("Сервер не узнал о завершении: {}", told.error().text));
 }
 
 }  // namespace

@@ -24,6 +24,7 @@ namespace wire = proto::wire;
 namespace choice = proto::policy::choice;
 
 constexpr std::size_t invitations_kept = 8;
+constexpr std::size_t longest_name = 64;  // of a session: no road takes more
 
 void drop_incoming(Host& host, std::string_view session) {
     host.seats.incoming.drop_if([&](const Seat& seat) { return seat.session == session; });
@@ -208,6 +209,7 @@ Task<> lead_path(Host& host, std::string session, proto::Wire push) {
 
 Task<> route_push(Host& host, proto::Wire push) {
     auto session = session_of(push);
+    if (session.size() > longest_name) co_return;
     if (host.hand_out && host.hand_out->find(session))
         co_return co_await lead_target(host, std::move(session), std::move(push));
     if (auto* request = std::get_if<wire::Incoming>(&push)) {

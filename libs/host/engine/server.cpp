@@ -1,5 +1,6 @@
 #include "host/engine/server.h"
 
+#include "base/share.h"
 #include "base/text.h"
 #include "diag/log.h"
 #include "host/commands/account.h"
@@ -31,6 +32,7 @@ constexpr auto directory_age = 24h;
 constexpr auto directory_limit = 5s;
 constexpr unsigned most_pushes = 16;  // that wait here
 constexpr auto look_again = 50ms;     // whether some have been handled
+constexpr auto price = 10ms;          // of each: sessions with other PCs go on whatever the server does
 constexpr auto screens_silent = 8s;   // a PC that shows its screens names them every 5 s
 constexpr auto report_again = 1s;     // a lost path that the server did not hear of
 
@@ -50,7 +52,7 @@ void lose_link(Host& host, std::string_view reason) {
 
 // The server keeps what is too much for now.
 Task<> take_pushes(Host& host, unsigned link) {
-    for (;;) {
+    for (Share share;; co_await pause_for(share.take(price))) {
         while (host.net.pushes_waiting >= most_pushes && host.net.link == link) co_await pause_for(look_again);
         if (host.net.link != link) co_return;
         auto push = co_await host.server.next_push();

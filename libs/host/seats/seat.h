@@ -13,6 +13,7 @@
 
 #include "base/clock.h"
 #include "base/secret.h"
+#include "base/share.h"
 #include "channel/service/program.h"
 #include "desk/feed.h"
 #include "host/seats/action_log.h"
@@ -186,6 +187,8 @@ struct Seat {
     void note_activity();                              // the person at the other end did something
     void apply_input(const proto::InputEvent& event);  // does here what the peer's hands do
     void release_input();                              // lets go of what the peer holds down here
+    // What the peer has just sent takes so much of this PC: whoever floods it is heard later, and nobody else.
+    void charge(Clock::duration price) { heard_later = share.take(price); }
 
     About about() const { return {session, user}; }
     // What the programs call it: whom it was opened to, else the peer's name, else the session.
@@ -249,6 +252,8 @@ struct Seat {
     bool action_log_failed = false;
 
     Bytes received;  // the packet in hand, opened; its memory is used again
+    Share share;
+    Clock::duration heard_later{};  // before the next one is read
 
     SeatFiles files;  // uses what stands above
 

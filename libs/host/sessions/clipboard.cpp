@@ -42,6 +42,7 @@ clip::Peer peer_of(Host& host, Seat& seat) {
             },
         .tell =
             [&host, &seat](const std::string& text) {
+                seat.charge(5ms);
                 const event::StatusLine notice{text};
                 seat.serves_peer() ? fanout_client(host.programs, notice)
                                    : fanout_admin(host.programs, seat.user, notice);
@@ -53,6 +54,7 @@ clip::Peer peer_of(Host& host, Seat& seat) {
         .blind_room = seat.path.blind_room(),
         .loss = seat.path.loss(),
         .away = seat.away(),
+        .gets_file = seat.files.streaming(),
         .heard = seat.path.heard()};
 }
 

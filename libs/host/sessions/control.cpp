@@ -38,6 +38,17 @@ enum class Heard {
 template <class M>
 constexpr bool unheard = one_of<M, Closing, Retired27, Retired29, Retired30, Retired32>;
 
+// What a message takes of this PC. Some change what others see, are told to people, or need the threads of all.
+template <class M>
+constexpr Clock::duration price = []() -> Clock::duration {
+    if (one_of<M, Reboot, LockScreen, SignOut, PowerOff, SafeModeReboot>) return 1s;
+    if (one_of<M, PickScreen, PinMonitor, QualityMode, TakesFullChroma, TakesRows, ScreenBlank, InputLock,
+               RecordingNotice>)
+        return 300ms;
+    if (one_of<M, AccessPassword, AccessCode, SpecialistName, KillProcess>) return 50ms;
+    return 1ms;
+}();
+
 template <class M>
 Heard hear(const Seat& seat, const M& message) {
     const auto when = [](bool allowed) { return allowed ? Heard::yes : Heard::no; };
@@ -62,11 +73,13 @@ Heard hear(const Seat& seat, const M& message) {
                                                                                               : Heard::silence;
     else if constexpr (one_of<M, DiagnosticsAsk>)
         return when(seat.hosts() && admitted && !seat.access.peer_restricted);
-    else if constexpr (one_of<M, KeyFrameRequest, PickScreen, SoundWanted, RecordingNotice, QualityMode, QualityReply,
-                              PictureTime>)
+    else if constexpr (one_of<M, SoundWanted, RecordingNotice>)
         return when(seat.hosts() && admitted);
+    // What others see, too
+    else if constexpr (one_of<M, KeyFrameRequest, PickScreen, QualityMode, QualityReply, PictureTime>)
+        return when(seat.may_watch());
     else if constexpr (one_of<M, PinMonitor>)
-        return when(seat.hosts() && admitted && message.index < 8);
+        return when(seat.may_watch() && message.index < 8);
     // The PC that the specialist works on answers
     else if constexpr (one_of<M, Monitors, CodeNeeded, AccessRefused, WakeAddress, Diagnostics, QualityProbe,
                               WindowFrame>)
@@ -316,6 +329,7 @@ void Actions::operator()(DiagnosticsAsk&) {
         auto* seat = host.seats.by_serial(serial);
         if (!seat) return;
         seat->collects_diagnostics = false;
+        if (!(seat->access.rights & (policy::view | policy::processes))) card.processes.clear();
         seat->path.send_control(Diagnostics{std::move(card)});
     });
 }
@@ -336,6 +350,7 @@ void on_control(Host& host, Seat& seat, ByteView payload) {
         [&]<class M>(M& m) {
             // What the two services tell each other by themselves shows nobody at work.
             if (!one_of<M, QualityProbe, QualityReply, PictureTime, Closing, KeyFrameRequest>) seat.note_activity();
+            seat.charge(price<M>);
             const auto heard = hear(seat, m);
             if (heard == Heard::yes) Actions(host, seat)(m);
             if (heard == Heard::no) greet(host, seat);

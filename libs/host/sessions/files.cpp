@@ -48,6 +48,17 @@ std::optional<Needs> needs_of(const proto::FileMsg& message) {
         message);
 }
 
+// What follows from everything but the pieces of a file is told to people, and needs threads.
+void charge(Seat& seat, const auto& message) {
+    using namespace proto;
+    std::visit(
+        [&]<class M>(const M&) {
+            if (!one_of<M, disk::Data, disk::FileData, disk::Have, disk::Ack, disk::File2, disk::Page, file::Chunk>)
+                seat.charge(5ms);
+        },
+        message);
+}
+
 // Requests go to the supported PC, their answers to the specialist; transfers run both ways.
 bool for_this_side(const Seat& seat, const proto::DiskMsg& message) {
     using namespace proto::disk;
@@ -77,9 +88,11 @@ void on_files(Host& host, Seat& seat, proto::Channel channel, ByteView payload) 
     if (channel == proto::Channel::disk) {
         if (payload.size() > proto::disk::max_payload) return;
         auto message = proto::unpack<proto::DiskMsg>(payload);
+        if (message) charge(seat, *message);
         if (message && for_this_side(seat, *message) && allowed(host, seat, needs_of(*message), channel))
             seat.files.on_message(std::move(*message));
     } else if (auto message = proto::unpack<proto::FileMsg>(payload)) {
+        charge(seat, *message);
         if (allowed(host, seat, needs_of(*message), channel)) seat.files.on_message(*message);
     }
 }

@@ -115,8 +115,10 @@ void on_path(Host& host, Seat& seat, const Result<link::PathOutcome>& outcome) {
     const bool forged = code == proto::forged_key || code == proto::crypto_mismatch;
     // What was refused needs no path any more, and for one that never opened another is looked for.
     if ((seat.access.closing || !seat.opened) && !forged) return;
-    const auto text = forged ? "Сеанс прерван: проверка безопасности не пройдена (возможна подмена ключей)" : reason;
-    notify_both(host, seat, text);
+    // The server's reason alone could pass for something that this PC says.
+    notify_both(host, seat,
+                forged ? "Сеанс прерван: проверка безопасности не пройдена (возможна подмена ключей)"
+                       : fmt::format("Путь не открылся: {}", reason));
     if (forged) seat.access.closing = true;
 }
 

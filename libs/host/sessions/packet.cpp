@@ -19,6 +19,14 @@ namespace {
 using proto::Channel;
 
 constexpr auto drop_report_pause = 5s;
+constexpr int notch = 120;
+
+// Somebody who has been sent away must not go on acting by what he has left behind.
+Clock::duration price_of(const proto::InputEvent& event) {
+    if (std::holds_alternative<proto::input::PointerMove>(event)) return {};  // only the newest one counts
+    const auto* wheel = std::get_if<proto::input::Wheel>(&event);
+    return 1ms * (1 + (wheel ? std::abs(wheel->delta) / notch : 0));
+}
 
 // Whether a newer message about the same key or button was there first: a direct road changes the order now and then.
 bool overtaken(Seat& seat, const proto::InputEvent& event, std::uint64_t counter) {
@@ -45,6 +53,7 @@ void on_input(Host& host, Seat& seat, ByteView payload, std::uint64_t counter) {
     }
     auto event = proto::unpack<proto::InputEvent>(payload);
     if (!event) return;
+    seat.charge(price_of(*event));
     auto* button = std::get_if<proto::input::Button>(&*event);
     auto* key = std::get_if<proto::input::Key>(&*event);
     if (button) host.counters.buttons += button->down;
@@ -68,6 +77,10 @@ void on_clipboard(Host& host, Seat& seat, ByteView payload) {
 Task<> receive(Host& host, std::uint64_t serial) {
     link::PathPacket packet;
     while (auto* seat = host.seats.by_serial(serial)) {
+        if (const auto pause = std::exchange(seat->heard_later, {}); pause > 0s) {
+            co_await pause_for(pause);
+            continue;
+        }
         if (!co_await seat->path.receive(packet)) co_return;
         if ((seat = host.seats.by_serial(serial))) contain("seat", [&] { on_packet(host, *seat, packet); });
     }
@@ -106,6 +119,7 @@ void on_packet(Host& host, Seat& seat, const link::PathPacket& packet) {
             return on_clipboard(host, seat, payload);
         case chat:
             seat.note_activity();
+            seat.charge(5ms);
             return chat_receive(host, seat, payload);
         case legacy_files:
         case disk:
@@ -113,6 +127,7 @@ void on_packet(Host& host, Seat& seat, const link::PathPacket& packet) {
             return on_files(host, seat, channel, payload);
         case sound:
             if (auto sound = seat.viewer() ? proto::unpack_audio(payload) : std::nullopt) {
+                seat.charge(1ms);
                 seat.sound_in.put(counter, std::move(*sound));
                 play_sound(host, seat);
             }

@@ -35,6 +35,17 @@ TEST_F(PacketTest, AKeyWhoseReleaseCameFirstDoesNotStayDown) {
     EXPECT_THAT(seat->held.release(), testing::IsEmpty());
 }
 
+// What he has left behind would go on for minutes after the person has ended his session.
+TEST_F(PacketTest, WhoFloodsThisPcIsHeardLater) {
+    for (int i = 0; i < 20; ++i)
+        viewer.send_channel(proto::Channel::input,
+                            proto::pack<proto::InputEvent>(proto::input::Wheel{INT16_MAX, 0, 0}));
+    viewer.send_channel(proto::Channel::control, proto::pack<proto::ControlMessage>(proto::control::HangUp{}));
+    const auto ended = [&] { return !seat || seat->access.closing; };
+    EXPECT_FALSE(test::live_until(loop, ended, 1s));
+    EXPECT_TRUE(test::live_until(loop, ended, 5s));
+}
+
 TEST_F(PacketTest, LostSoundIsRepeatedOnlyToPeersThatPutItInOrder) {
     int heard = 0;
     const auto listen = [&]() -> Task<> {

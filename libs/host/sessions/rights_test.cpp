@@ -64,6 +64,8 @@ TEST_F(RightsTest, APeerDoesWhatItsRightsAllowAndNoMore) {
         bool refused = false;  // `done` means that it was refused
     } cases[] = {
         {"watch", all & ~policy::view, [&] { refresh_live(pc.host); }, [&] { return pc.host.feed.live(); }},
+        {"choose the picture of all", all & ~policy::view, control(QualityMode{2}),
+         [&] { return host.quality.mode() == 2 && (host.quality.set_mode(0), true); }},
         {"type", all & ~policy::control,
          [&] {
              viewer.path.send_channel(Channel::input, proto::pack<proto::InputEvent>(proto::input::Key{'A', true}));

@@ -33,12 +33,6 @@ void cancel_job(auto& job) {
 
 }  // namespace
 
-bool any_streaming(const Host& host) {
-    bool found = false;
-    host.seats.each([&](const Seat& seat) { found = found || seat.clipboard.files_out || seat.files.streaming(); });
-    return found;
-}
-
 SeatFiles::SeatFiles(Host& host, Seat& seat)
     : host_(host),
       seat_(seat),
@@ -141,6 +135,8 @@ void SeatFiles::on(const auto& message) {
 void SeatFiles::on(const proto::disk::File2& message) {
     const auto packet = proto::unpack_file2(message.packet);
     if (!packet) return;
+    if (!std::holds_alternative<proto::file2::Chunk>(*packet) && !std::holds_alternative<proto::file2::Ack>(*packet))
+        seat_.charge(5ms);
     if (std::holds_alternative<proto::file2::Probe>(*packet)) fetching_begins();
     if (send_) send_->on_reply(*packet);
     if (pull_) pull_->on_reply(*packet);
@@ -159,6 +155,7 @@ void SeatFiles::on(proto::disk::Page& message) {
     for (auto& question : questions_) question.asked = Clock::now();
     auto list = listing_.add(std::move(message));
     if (!list) return;
+    seat_.charge(5ms);
     // Older peers may write the folder in another way than it was asked for.
     auto question = std::ranges::find(questions_, proto::disk_ask(list->path), &Question::again);
     if (question == questions_.end()) question = std::ranges::find(questions_, "", &Question::fetches);
@@ -252,7 +249,7 @@ void SeatFiles::send(const std::string& name, Bytes content) {
 }
 
 void SeatFiles::put(const PutFile& file) {
-    if (any_streaming(host_)) return report(false).notice(std::string(other_file));
+    if (seat_.clipboard.files_out || streaming()) return report(false).notice(std::string(other_file));
     put_name_ = proto::sent_name(file.local_file.native());
     upload_folder_.reset();
     put_.emplace(put_job(intake_.worker, older_peer(Channel::disk), report(false), file,

@@ -37,7 +37,7 @@ public:
     bool may_send() const;  // to this peer
     bool sending() const { return send_.has_value(); }
     bool sending_content() const { return content_.has_value(); }
-    // Only one of all sessions may. A fetched file whose last word is awaited no longer counts.
+    // One file at a time goes over the old ways. A fetched one whose last word is awaited no longer counts.
     bool streaming() const { return content_ || put_ || (pull_ && !pull_->all_sent()); }
 
     // Moves everything on, `since` after the last time; false when nothing is left to do.
@@ -107,8 +107,6 @@ private:
 
 // Goes on with the files of all sessions until nothing is left to do; to be called whenever there is something new.
 void move_files(Host& host);
-// A single file is on its way already, in whatever session.
-bool any_streaming(const Host& host);
 // Reads the owner's largest size again. When it has changed, what is being received ends.
 void refresh_file_limit(Host& host);
 

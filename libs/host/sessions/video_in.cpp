@@ -159,6 +159,7 @@ void on_cursor(Host& host, Seat& seat, ByteView payload) {
     for (const auto& part : cursor->pieces) append(pixels, *part);
     cursors.erase(cursors.begin(), cursor + 1);
     if (pixels.size() < std::size_t(piece->width) * piece->height * 4) return;
+    seat.charge(1ms);
     fanout_admin_seat(host.programs, seat.about(),
                       event::CursorShape{piece->x, piece->y, piece->hot_x, piece->hot_y, piece->width, piece->height,
                                          std::move(pixels)});

@@ -289,7 +289,6 @@ bool Sync::accept(const Peer& peer, Value value) {
 
 void Sync::publish(Peers peers) {
     if (!found_ || pending_ || (in_flight_ && in_flight_->write)) return;
-    if (may_read(found_->content) == &Sync::reads_files && setup_.files_wait()) return;
     const auto content = found_->content;
     const auto mark = content ? mark_of(*content) : 0;
     for (const auto* peer : readers(peers)) {
@@ -299,7 +298,10 @@ void Sync::publish(Peers peers) {
         if (content && std::exchange(exchange.known, mark) == mark && !is_secret(*content)) continue;
         if (content && !stays(*peer, *content)) {
             give_way(*peer, content);
-            send(*peer, content);
+            if (std::holds_alternative<Files>(*content) && (peer->gets_file || exchange.files_out))
+                exchange.later = content;
+            else
+                send(*peer, content);
         } else {
             exchange.later = nullptr;
             tell_gone(*peer);
@@ -393,7 +395,7 @@ bool Sync::send_on(const Peer& peer) {
 // The same for files.
 bool Sync::send_files(const Peer& peer) {
     auto& files = peer.exchange.files_out;
-    if (!files) return false;
+    if (!files) return send_later(peer), false;
     // Over a road that is gone for a moment they wait a while.
     const bool may = peer.incoming ? allows(peer.rights, Action::clipboard_files_out)
                                    : to_viewed && allows(peer.rights, Action::clipboard_files_in);
@@ -412,11 +414,16 @@ bool Sync::send_files(const Peer& peer) {
             }};
     if (files->step(road)) return true;
     files.reset();
-    if (const auto later = std::exchange(peer.exchange.later, {}); later && reads(peer)) {
-        peer.exchange.known = mark_of(*later);
-        send(peer, later);
-    }
+    send_later(peer);
     return false;
+}
+
+void Sync::send_later(const Peer& peer) {
+    if (!peer.exchange.later || peer.gets_file) return;
+    const auto content = std::exchange(peer.exchange.later, {});
+    if (!(this->*may_read(content))(peer)) return;
+    peer.exchange.known = mark_of(*content);
+    send(peer, content);
 }
 
 }  // namespace qz::clip

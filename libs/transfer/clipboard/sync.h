@@ -37,7 +37,7 @@ struct Exchange {
     // 0 for a session that comes back.
     std::optional<std::uint64_t> since;
     std::uint64_t known = 0;  // the mark of what lies at the peer, too, as far as we know
-    SharedValue later;        // copied while files were on their way, which will replace it there: it goes once more
+    SharedValue later;        // copied while files were on their way, which will replace it there: it goes afterwards
     bool refusal_noted = false;
 };
 
@@ -56,8 +56,9 @@ struct Peer {
     // For single messages that no peer acknowledges, and for long rows.
     std::function<bool(proto::Channel, ByteView)> send_surely = send, send_blindly = send;
     std::size_t blind_room = room;
-    double loss = 0;    // share of the messages that the road loses; 0 where none ever gets lost
-    bool away = false;  // it can't be reached just now
+    double loss = 0;         // share of the messages that the road loses; 0 where none ever gets lost
+    bool away = false;       // it can't be reached just now
+    bool gets_file = false;  // another one: what is copied waits for it
     Instant heard = Clock::now();
 
     bool ready() const { return connected && rights & proto::policy::clipboard; }
@@ -70,7 +71,6 @@ public:
     struct Setup {
         std::function<transfer::Worker()> threads;  // for the files of one copy, of which a dead drive may keep some
         std::function<std::uint32_t()> next_file;   // the number of the next file that goes the older way
-        std::function<bool()> files_wait;           // while others are on their way
         std::function<bool()> files_allowed;        // whether this PC takes any
         std::unique_ptr<Access> clipboard = clipboard_access();
     };
@@ -125,6 +125,7 @@ private:
     void send(const Peer& peer, const Text& value);
     bool send_on(const Peer& peer);
     bool send_files(const Peer& peer);
+    void send_later(const Peer& peer);
     std::optional<std::string> take(const Peer& peer, const proto::ClipText2& message);
 
     Setup setup_;

@@ -83,7 +83,7 @@ struct Pc {
     explicit Pc(bool incoming) : incoming(incoming) {}
 
     Board board;
-    bool incoming, viewed = !incoming, connected = true, away = false, files_allowed = true;
+    bool incoming, viewed = !incoming, connected = true, away = false, gets_file = false, files_allowed = true;
     std::optional<Instant> heard;  // long ago
     double loss = 0;
     std::uint32_t rights = 15;
@@ -96,7 +96,6 @@ struct Pc {
     std::size_t sent = 0, largest_turn = 0;
     Sync sync{{.threads = [] { return transfer::test_peers::at_once; },
                .next_file = [this] { return ++last_file; },
-               .files_wait = [] { return false; },
                .files_allowed = [this] { return files_allowed; },
                .clipboard = std::make_unique<BoardAccess>(board)}};
     std::uint32_t last_file = 0;
@@ -128,6 +127,7 @@ struct Pc {
                 .tell = [this](const std::string& text) { told.push_back(text); },
                 .loss = loss,
                 .away = away,
+                .gets_file = gets_file,
                 .heard = heard.value_or(Clock::now())};
     }
     void step() {
@@ -583,6 +583,25 @@ TEST_F(SyncTest, CopiedFilesDoNotDependOnWhoElseGetsThem) {
         pass(12s);  // nothing reaches the other one
     }
     EXPECT_THAT(supported.told, ElementsAre("Буфер: файл a не отправлен"));
+}
+
+TEST_F(SyncTest, CopiedFilesWaitOnlyForThoseBeforeThemOnTheSameRoad) {
+    for (const char* name : {"a", "b", "c"}) test::write_text(supported.folder / name, name);
+    const auto copy = [&](const char* name, Clock::duration limit = 1s) {
+        supported.board.copy({.files = {{supported.folder / name}}});
+        const auto end = Clock::now() + limit;
+        const std::vector there{(specialist.folder / "incoming" / name).native()};
+        return until([&] { return specialist.board.paste().files == there || Clock::now() > end; }) &&
+               specialist.board.paste().files == there;
+    };
+    supported.bystander_rights = 15;
+    pass(300ms);
+    EXPECT_TRUE(copy("a"));  // which never reaches the other one
+    EXPECT_TRUE(copy("b"));
+    supported.gets_file = true;
+    EXPECT_FALSE(copy("c", 3s));
+    supported.gets_file = false;
+    EXPECT_TRUE(until([&] { return specialist.board.paste().files->front().ends_with("c"); }));
 }
 
 TEST_F(SyncTest, TellsWhenOnlyAPartOfACopyGoes) {
