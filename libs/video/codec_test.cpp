@@ -284,6 +284,30 @@ TEST(Oh264Encoder, KeepsToTheRateInMotion) {
     EXPECT_GT(least, 20);
 }
 
+TEST(Oh264Encoder, FollowsAFilmInWhichEverythingMoves) {
+    constexpr std::uint32_t side = 1200, cell = 12;
+    std::mt19937 random(1);
+    std::vector<int> shades(side * side / cell);
+    for (auto& shade : shades) shade = int(random() % 200);
+    const auto soft = [&](std::uint32_t x, std::uint32_t y) {
+        const auto* at = &shades[y / cell * side / cell + x / cell];
+        const int u = int(x % cell), v = int(y % cell), w = cell;
+        return ((at[0] * (w - u) + at[1] * u) * (w - v) + (at[side / cell] * (w - u) + at[side / cell + 1] * u) * v) /
+               (w * w);
+    };
+    Screen screen;
+    double likeness = 0;
+    for (std::uint32_t frame = 0; frame < 30; ++frame) {
+        Bytes bgra;
+        for (std::uint32_t y = 0; y < Screen::size.height; ++y)
+            for (std::uint32_t x = 0; x < Screen::size.width; ++x)
+                bgra.insert(bgra.end(), 4, std::uint8_t(soft(x + 7 * frame, y + 3 * frame)));
+        likeness = screen.show(bgra, frame ? 33ms : 5s);
+    }
+    EXPECT_GT(likeness, 30);
+    EXPECT_LE(screen.keys, 2u);
+}
+
 // A picture that takes long makes the next one come late; that must not make it look like a new page after a pause.
 TEST(Oh264Encoder, ShowsTextFluentlyThatIsScrolledFast) {
     constexpr Size size{960, 540}, scroll{960, 9000};

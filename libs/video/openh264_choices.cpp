@@ -81,6 +81,27 @@ std::uint32_t number_of(const TagMB* block) {
 
 namespace WelsVP {
 
+class CSceneChangeDetectorScreen;
+template <class Detector>
+class CSceneChangeDetection {
+public:
+    int Get(int kind, void* result);
+};
+
+// Tells how much has changed; the result begins with that: 2 is a new scene, 1 less.
+template <>
+[[gnu::visibility("default")]] int CSceneChangeDetection<CSceneChangeDetectorScreen>::Get(int kind, void* result) {
+    static const auto own = reinterpret_cast<int (*)(void*, int, void*)>(
+        dlsym(RTLD_NEXT, "_ZN6WelsVP21CSceneChangeDetectionINS_26CSceneChangeDetectorScreenEE3GetEiPv"));
+    if (!own) return 1;
+    const auto code = own(this, kind, result);
+    std::int32_t change;
+    std::memcpy(&change, result, sizeof change);
+    if (change == 2 && search.moving && ours()) change = 1;
+    std::memcpy(result, &change, sizeof change);
+    return code;
+}
+
 // Finds a row that can be known again; -1 when there is none.
 [[gnu::visibility("default")]] std::int32_t SelectTestLine(std::uint8_t* picture, std::int32_t width,
                                                            std::int32_t height, std::int32_t stride, std::int32_t left,

@@ -6,11 +6,12 @@
 
 namespace qz::picture {
 
-// For the pictures that this thread gives to the library from now on: what to look for in the last one. Both pay for
-// scrolled text only, whatever changed.
+// For the pictures that this thread gives to the library from now on: what to look for in the last one. The first two
+// pay for scrolled text only, whatever changed.
 struct Search {
     bool scrolled = false;    // where most of the picture went; takes a processor 4 ms
     bool everywhere = false;  // each block, at any place; 8 ms
+    bool moving = false;      // all of it, even where no pixel stayed; else that is a new scene, and a key frame
 };
 void search_for(Search search);
 

@@ -160,7 +160,8 @@ Result<> Oh264Encoder::encode_into(ByteView i420, std::int64_t time, Key wanted,
         if (!kept) watcher_.keep(i420);
         // That saves a third of the bytes where text was scrolled, and takes longest where all is new.
         search_for({.scrolled = changes->scrolled,
-                    .everywhere = !fast_ && changes->scrolled && plan.quantiser > finest_quantiser()});
+                    .everywhere = !fast_ && changes->scrolled && plan.quantiser > finest_quantiser(),
+                    .moving = quantiser_.in_motion()});
         const Thorough thorough(from * across, to * across);
         if (auto done = encode_once(watcher_.last(), plan.quantiser, time, key, output); !done) return done;
         const bool fits = output.size() <= plan.most || plan.quantiser == coarsest_quantiser;
