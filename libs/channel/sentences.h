@@ -33,6 +33,8 @@ inline constexpr Text idle = "Сеанс бездействует: через м
 inline constexpr Text update_server = "сервер обновлений", update_servers = "серверы обновлений";
 // Lines of the service's log that say how it stands
 inline constexpr Text log_started = "служба запущена", log_online = "на связи", log_offline = "связь потеряна, ";
+// ... and what it counts every few seconds
+inline constexpr Text log_video = "видео: ", log_relay = "реле-приём: ";
 
 // Why a setting was not taken
 inline constexpr Text not_at_the_screen = "Это решает только тот, кто сейчас за экраном этого ПК";

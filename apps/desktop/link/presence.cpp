@@ -111,6 +111,7 @@ std::optional<std::string> recent_service_problem() {
         line = blank == line.npos ? "" : line.substr(blank + 1);
     }
     auto text = trim(line);
+    if (text.starts_with(sentence::log_video) || text.starts_with(sentence::log_relay)) return std::nullopt;
     const bool gave_up = text.starts_with(sentence::log_offline);  // "…, переподключение через 4 с: " and why
     if (gave_up) text.remove_prefix(text.find(": ") + 2);
     if (const auto from = text.find("сервер "); from != text.npos) {

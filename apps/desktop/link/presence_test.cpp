@@ -25,6 +25,7 @@ TEST(RecentServiceProblem, IsTheLastLineOfAFreshLog) {
         {"связь потеряна, переподключение через 4 с: нет проверенного сертификата", "нет проверенного сертификата"},
         {"служба запущена, не мешать", std::nullopt},
         {"окно Client принято службой", std::nullopt},
+        {"видео: отправка ok 570 / сбой 0; ввод (кнопок 0, клавиш 0, отклонено 0)", std::nullopt},
         {"не " + std::string(200, 'x'), "не " + std::string(137, 'x')},
     };
     for (const auto& [text, problem] : cases) {

@@ -5,6 +5,7 @@
 #include "base/text.h"
 #include "desktop/link/settings_file.h"
 #include "desktop/screens/settings.h"
+#include "proto/policy.h"
 
 namespace qz::desktop {
 namespace {
@@ -181,6 +182,10 @@ void tunnel_policy_card(Ui& ui, const WindowState& state, View& view) {
         if (policy == 2)
             warning_note(ui,
                          "Специалист сможет подключаться к адресам в сети этого ПК. Включайте, только если это нужно.");
+        if (std::ranges::any_of(state.sessions, [&](const Session& session) {
+                return proto::policy::choice::tunnels_in(session.rights) < policy;
+            }))
+            label(ui, "Текущий сеанс это не меняет: специалисту нужно подключиться заново.", note());
     });
 }
 

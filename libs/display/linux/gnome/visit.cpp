@@ -51,6 +51,7 @@ struct Visit::State {
     // seconds more: so it is there only while the pointer moves, and not when the desktop says that it ends.
     std::string pointing;
     Instant pointed;
+    std::optional<std::pair<int, int>> place;  // to which it went last
     bool ending = false;
     std::vector<Screen> screens;
     Rect desktop;
@@ -178,6 +179,7 @@ struct Visit::State {
         sd_bus_message_read(cast->get(), "o", &path);
         screens.clear();
         desktop = {};
+        place.reset();
         for (const auto& output : outputs(bus.get())) {
             const auto stream =
                 call(bus.get(), pictures, path, of_pictures, "RecordMonitor", "sa{sv}", output.connector.c_str(), 0);
@@ -196,8 +198,11 @@ struct Visit::State {
         auto pixel = [](int fraction, int size) { return (fraction * (size - 1) + 32767) / 65535; };
         if (!ready_to_point()) return;
         const int x = desktop.x + pixel(step.x, desktop.width), y = desktop.y + pixel(step.y, desktop.height);
+        // Qt's programs on the guest display miss the first turn of the wheel after each move.
+        const bool is_there = step.wheel && place == std::pair(x, y);
+        place = {x, y};
         for (const auto& [output, stream] : screens)
-            if (!overlap(output.area, {x, y, 1, 1}).empty())
+            if (!is_there && !overlap(output.area, {x, y, 1, 1}).empty())
                 tell(pointing, "NotifyPointerMotionAbsolute", "sdd", stream.c_str(),
                      (x - output.area.x) * output.density, (y - output.area.y) * output.density);
         constexpr int notch = 120, vertical = 0;
