@@ -8,6 +8,7 @@
 #include <unistd.h>
 
 #include "base/product.h"
+#include "channel/endpoint.h"
 #include "lifecycle/install/programs.h"
 #include "lifecycle/install_seal.h"
 #include "lifecycle/installation_gate.h"
@@ -414,6 +415,20 @@ TEST_F(Installer, TheServiceIsThereAgainAfterARestartOfThePc) {
     EXPECT_FALSE(service_status("QService")->process);
     const auto manager = start_program(folder / "q-service-manager", {});
     EXPECT_TRUE(works());
+}
+
+TEST_F(Installer, TheServiceStartsOnADiskThatTakesNoMoreWrites) {
+    ASSERT_EQ(install(release()), Outcome(0, ""));
+    ASSERT_TRUE(works());
+    ASSERT_TRUE(lifecycle::end_programs(lifecycle::running_programs(), 20s));
+    const auto manager = start_program(
+        "/usr/bin/unshare", {"--mount", "/bin/sh", "-c",
+                             fmt::format("mount --bind '{0}' '{0}' && mount -o remount,bind,ro '{0}' && exec '{1}'",
+                                         default_state_dir().native(), (folder / "q-service-manager").native())});
+    EXPECT_TRUE(test::soon([] {
+        Loop loop;
+        return connect_pipe(loop, pipe_name()).has_value();
+    })) << "windows and specialists reach it";
 }
 
 TEST_F(Installer, AServiceThatIsJustStartingDelaysNoShutdown) {

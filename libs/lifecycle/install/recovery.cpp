@@ -182,7 +182,9 @@ Result<> take_back_release() {
     journal.phase = Phase::Registered;
     journal.fault = "новая версия службы завершалась сбоем";
     journal.committed.reset();
-    if (auto written = records::write_install_journal(state_dir, journal); !written) return written;
+    // On a full disk it is the old programs that make room.
+    if (const auto written = records::write_install_journal(state_dir, journal); !written)
+        diag("{}", written.error().text);
     // Windows of the new version don't go with the old service.
     const auto plan = plan_windows(state_dir, *nonce, {});
     if (const auto planned = plan ? write_window_plan(state_dir, *plan) : fail(plan.error()); !planned)

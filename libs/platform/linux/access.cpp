@@ -194,8 +194,11 @@ Result<> write_access(const Handle& handle, const Access& access) {
     if (!owner) return fail(owner.error());
     struct stat found;
     if (fstat(handle.get(), &found) < 0) return os_failure();
+    const auto mode = mode_for(access, found.st_mode);
+    // On a disk that takes no more writes what is there has to do.
+    if (mode == (found.st_mode & 07777) && read_access(handle) == access) return {};
     if (found.st_uid != *owner && fchown(handle.get(), *owner, gid_t(-1)) < 0) return os_failure();
-    if (fchmod(handle.get(), mode_for(access, found.st_mode)) < 0) return os_failure();
+    if (fchmod(handle.get(), mode) < 0) return os_failure();
 
     // The text is only kept where owner and mode don't say it all.
     if (fstat(handle.get(), &found) < 0) return os_failure();
