@@ -83,11 +83,14 @@ Seat* Seats::gives_way(bool to_known) const {
         return std::tuple(!seat.unheard(), seat.access.known, -of_network[seat.lan.has_value()],
                           -in_line[seat.access.requester], seat.opened_at, seat.serial);
     };
+    const auto stays = [&](const Seat& seat) {
+        const auto& access = seat.access;
+        const bool is_judged = access.judging && !to_known && in_line[access.requester] == 1;
+        return access.admitted || access.factor_asked || is_judged || &seat == on_screen;
+    };
     Seat* first = nullptr;
     for (auto& seat : incoming)
-        if (!seat.access.admitted && !seat.access.factor_asked && (to_known || !seat.access.judging) &&
-            &seat != on_screen && (!first || order(seat) < order(*first)))
-            first = &seat;
+        if (!stays(seat) && (!first || order(seat) < order(*first))) first = &seat;
     return first;
 }
 

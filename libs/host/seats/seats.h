@@ -103,7 +103,7 @@ struct Seats {
     // Who makes room for somebody new when the line is full: first whoever has not shown that he hears us, then a
     // stranger before a known device; from the network or the server, wherever more have come from, and of the one that
     // has most sessions in line the oldest. Neither the question that the person reads nor who has shown the password;
-    // whose password is being judged only to a known device. Null when nobody has to.
+    // whose password is being judged only to a known device, unless he tries several at once. Null when nobody has to.
     Seat* gives_way(bool to_known) const;
 
     // Incoming sessions that need no more answers.

@@ -53,6 +53,8 @@ TEST_F(SeatsTest, WhosePasswordIsJudgedGivesWayToKnownDevicesOnly) {
     EXPECT_FALSE(ensure_in(pc.host, "stranger"));
     EXPECT_TRUE(ensure_in(pc.host, "known", true));
     EXPECT_FALSE(waits(1));
+    for (auto& seat : pc.host.seats.incoming) seat.access = {.judging = true, .requester = "guesses"};
+    EXPECT_TRUE(ensure_in(pc.host, "stranger"));
 }
 
 }  // namespace

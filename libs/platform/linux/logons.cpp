@@ -20,6 +20,8 @@ constexpr const char* session_variables[] = {
     "LC_MESSAGES", "LC_TIME", "GTK_IM_MODULE", "QT_IM_MODULE", "XMODIFIERS", "GTK_THEME", "QT_QPA_PLATFORMTHEME",
     "QT_STYLE_OVERRIDE", "QT_SCALE_FACTOR", "XCURSOR_THEME", "XCURSOR_SIZE"};
 
+constexpr std::size_t longest_value = 4096;  // the service reads them all several times a second
+
 Environment environment_of_process(const std::filesystem::path& process) {
     std::ifstream file(process / "environ");
     Environment all;
@@ -51,7 +53,7 @@ Environment environment_of_logon(const std::string& logon, std::uint32_t user, b
 
         Environment found;
         for (const char* name : session_variables)
-            if (auto set = value(name); !set.empty()) found[name] = std::move(set);
+            if (auto set = value(name); !set.empty() && set.size() <= longest_value) found[name] = std::move(set);
         const auto rank = found.size() + (of.empty() ? 0 : 100);
         if (rank <= best_rank) continue;
         best_rank = rank;
