@@ -378,6 +378,15 @@ TEST_F(File2Answers, EndsATransferWhoseChunksContradictEachOther) {
     EXPECT_EQ(ask(Chunk{id, 1999, {1, 2}}), "кусок вне границ");
 }
 
+// The peer itself can have it so, at any moment.
+TEST_F(File2Answers, SurvivesAPeerThatGoesOnWithAFileWhichItMayNoLongerSend) {
+    EXPECT_EQ(offer(id), "have 0");
+    for (const std::size_t offset : {0, 800, 1600}) chunk(offset, std::min<std::size_t>(800, 2000 - offset));
+    receiver.on_message(Commit{id}, now);
+    terms.checked = false;
+    EXPECT_EQ(chunk(0, 800), "published");
+}
+
 TEST_F(File2Answers, RefusesWhatTheSessionMayNotSend) {
     intake.received = Intake::most_in_session - 1999;
     EXPECT_EQ(offer({2}), "квота приёма исчерпана");

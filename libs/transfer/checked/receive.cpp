@@ -112,14 +112,18 @@ const char* CheckedReceiver::refusal(const Announced& file) const {
     return nullptr;
 }
 
+// The peer goes on with what it may not send any more.
+void CheckedReceiver::take_back(const Id& id, Instant now) {
+    if (check_ && check_->id == id) return step_check(now);  // it may have been published already
+    if (receive_ && receive_->id == id) receive_.reset();
+    fail_transfer(id, "приём файлов отозван");
+}
+
 void CheckedReceiver::on(const Chunk& message, Instant now) {
     const auto& id = message.id;
     if (const auto* known = receipt(id); known && known->final) return reply_(*known->final);
+    if (!intake_.terms().checked) return take_back(id, now);
     auto* known = arriving(id);
-    if (!intake_.terms().checked) {
-        if (known) receive_.reset();
-        return fail_transfer(id, "приём файлов отозван");
-    }
     if (!known) return;
     const auto size = known->file.size;
     if (message.offset > size || message.data.size() > size - message.offset) {
@@ -146,11 +150,8 @@ void CheckedReceiver::on(const Chunk& message, Instant now) {
 void CheckedReceiver::on(const Commit& message, Instant now) {
     const auto& id = message.id;
     if (const auto* known = receipt(id); known && known->final) return reply_(*known->final);
+    if (!intake_.terms().checked) return take_back(id, now);
     const auto* known = arriving(id);
-    if (!intake_.terms().checked) {
-        if (known) receive_.reset();
-        return fail_transfer(id, "приём файлов отозван");
-    }
     if (!known) return;
     if (receive_->chunks.done() < known->file.size) return reply_(Ack{id, receive_->chunks.done()});
     start_check(now);

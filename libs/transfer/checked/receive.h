@@ -75,6 +75,7 @@ private:
 
     void on_offer(const Id& id, Announced file, Instant now);
     const char* refusal(const Announced& file) const;
+    void take_back(const Id& id, Instant now);
     void start_check(Instant now);
     void step_receive(Instant now);
     void step_check(Instant now);
