@@ -115,6 +115,7 @@ Clock::duration Sync::step(Peers peers) {
         }
         sending = send_on(peer) || sending;
         sending = send_files(peer) || sending;
+        send_later(peer);
     }
     return sending ? soon : later;
 }
@@ -290,6 +291,11 @@ void Sync::publish(Peers peers) {
     if (may_read(found_->content) == &Sync::reads_files && setup_.files_wait()) return;
     const auto content = found_->content;
     const auto mark = content ? mark_of(*content) : 0;
+    for (const auto& peer : peers)
+        if (const auto since = peer.exchange.since; peer.returns && since && *since < found_->look) {
+            give_way(peer, nullptr);
+            peer.exchange.later = content;
+        }
     for (const auto* peer : readers(peers)) {
         auto& exchange = peer->exchange;
         // Programs that keep copies copy everything again: two of them would never stop.
@@ -407,11 +413,15 @@ bool Sync::send_files(const Peer& peer) {
             }};
     if (files->step(road)) return true;
     files.reset();
-    if (const auto later = std::exchange(peer.exchange.later, {}); later && reads(peer)) {
-        peer.exchange.known = mark_of(*later);
-        send(peer, later);
-    }
     return false;
+}
+
+void Sync::send_later(const Peer& peer) {
+    if (!peer.exchange.later || peer.exchange.files_out || !peer.ready()) return;
+    const auto later = std::exchange(peer.exchange.later, {});
+    if (!(this->*may_read(later))(peer) || stays(peer, *later)) return tell_gone(peer);
+    peer.exchange.known = mark_of(*later);
+    send(peer, later);
 }
 
 }  // namespace qz::clip

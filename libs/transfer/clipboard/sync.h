@@ -37,7 +37,8 @@ struct Exchange {
     // 0 for a session that comes back.
     std::optional<std::uint64_t> since;
     std::uint64_t known = 0;  // the mark of what lies at the peer, too, as far as we know
-    SharedValue later;        // copied while files were on their way, which will replace it there: it goes once more
+    // Copied while files were on their way, which will replace it there, or without a road: it goes out afterwards.
+    SharedValue later;
     bool refusal_noted = false;
 };
 
@@ -56,8 +57,9 @@ struct Peer {
     // For single messages that no peer acknowledges, and for long rows.
     std::function<bool(proto::Channel, ByteView)> send_surely = send, send_blindly = send;
     std::size_t blind_room = room;
-    double loss = 0;    // share of the messages that the road loses; 0 where none ever gets lost
-    bool away = false;  // it can't be reached just now
+    double loss = 0;       // share of the messages that the road loses; 0 where none ever gets lost
+    bool away = false;     // it can't be reached just now
+    bool returns = false;  // ... because another road to it is searched
     Instant heard = Clock::now();
 
     bool ready() const { return connected && rights & proto::policy::clipboard; }
@@ -125,6 +127,7 @@ private:
     void send(const Peer& peer, const Text& value);
     bool send_on(const Peer& peer);
     bool send_files(const Peer& peer);
+    void send_later(const Peer& peer);
     std::optional<std::string> take(const Peer& peer, const proto::ClipText2& message);
 
     Setup setup_;
