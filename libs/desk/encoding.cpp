@@ -14,7 +14,13 @@ constexpr auto sender_busy = 5ms;  // how often to ask for the last frame to be 
 }  // namespace
 
 Encoding::Encoding(FeedParts& parts)
-    : parts_(parts), thread_(start_thread("qzandrel-encode", [this](std::stop_token stop) { run(stop); })) {}
+    : parts_(parts), thread_(start_thread("qzandrel-encode", [this](std::stop_token stop) {
+          bool again = false;
+          persist("qzandrel-encode", stop, [&] {
+              if (std::exchange(again, true)) rest();
+              run(stop);
+          });
+      })) {}
 
 std::optional<Instant> Encoding::wants_picture() const {
     std::lock_guard guard(lock_);

@@ -297,8 +297,10 @@ private:
 }  // namespace
 
 std::jthread start_worker(std::shared_ptr<FeedParts> parts) {
-    return start_thread("qzandrel-desktop",
-                        [parts = std::move(parts)](std::stop_token stop) { Worker(*parts).run(stop); });
+    constexpr auto name = "qzandrel-desktop";
+    return start_thread(name, [parts = std::move(parts)](std::stop_token stop) {
+        persist(name, stop, [&] { Worker(*parts).run(stop); });
+    });
 }
 
 }  // namespace qz::desk

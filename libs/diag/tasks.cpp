@@ -88,6 +88,16 @@ void pause(Clock::duration time, const std::stop_token& stop) {
     std::condition_variable_any().wait_for(guard, stop, time, [] { return false; });
 }
 
+void persist(std::string_view name, const std::stop_token& stop, const std::function<void()>& work) {
+    for (bool done = false; !done && !stop.stop_requested();) {
+        contain(name, [&] {
+            work();
+            done = true;
+        });
+        if (!done) pause(1s, stop);
+    }
+}
+
 TaskGroup::~TaskGroup() { assert(running_.empty()); }
 
 void TaskGroup::spawn(std::string name, Task<> task) {

@@ -67,4 +67,7 @@ std::jthread start_thread(std::string name, F run) {
 // For such a thread: sleeps, but not past being told to stop.
 void pause(Clock::duration time, const std::stop_token& stop);
 
+// For such a thread, on which others rely: as `persist` for a task.
+void persist(std::string_view name, const std::stop_token& stop, const std::function<void()>& work);
+
 }  // namespace qz

@@ -13,9 +13,8 @@ using proto::Channel;
 // Copies follow the message so soon that nobody notices that it was lost, but not in one burst with it.
 constexpr Clock::duration pauses[] = {20ms, 40ms, 100ms, 240ms};
 constexpr Clock::duration next_try = 500ms;  // while nothing comes from the peer
-constexpr auto gives_up = 20s;
-constexpr std::size_t most_said = 512;  // of which a large pointer takes 64
-constexpr std::size_t at_once = 12;     // messages that are repeated: a short queue of a slow line takes them
+constexpr std::size_t most_said = 512;       // of which a large pointer takes 64
+constexpr std::size_t at_once = 12;          // messages that are repeated: a short queue of a slow line takes them
 
 constexpr Clock::duration second_time = 60ms;  // after what took the first copy has passed
 constexpr auto road_returns = 3min;            // later the session is given up
@@ -109,7 +108,7 @@ Task<> PathFollower::State::repeat_said(std::shared_ptr<State> state) {
                 const bool arrived = message.road_was_open && state->heard > message.last;
                 // What was typed so long ago nobody expects any more.
                 if (arrived || state->closed || message.channel == Channel::input ||
-                    elapsed(message.first, now) >= (message.once ? road_returns : gives_up))
+                    elapsed(message.first, now) >= road_returns)
                     return true;
             }
             message.last = now;
@@ -154,14 +153,15 @@ void PathFollower::State::note_heard() {
 
 void PathFollower::State::watch_road() {
     const auto now = Clock::now();
-    if (!socket || relay || lost || elapsed(heard, now) < quiet) {
+    if (!socket || relay || (lost && !silent) || elapsed(heard, now) < quiet) {
         unanswered = 0;
         return;
     }
-    if (elapsed(asked, now) < question_pause) return;
+    // A lost one may be back before another is found.
+    if (elapsed(asked, now) < (lost ? quiet : question_pause)) return;
     asked = now;
     // In LAN mode no server could find another road.
-    if (++unanswered > most_questions && setup.ask) {
+    if (!lost && ++unanswered > most_questions && setup.ask) {
         lost = silent = true;
         return wake();
     }

@@ -59,29 +59,52 @@ Messages Session::revoke() {
 Messages Session::tick(std::size_t room, Instant now) {
     if ((consent_ && now >= consent_->until) || (open_until_ && now >= *open_until_)) return revoke();
     Messages answers;
-    if (active_ && now >= active_->deadline) finish(answers, timed_out);
-    if (active_) pass_output(answers, room);
+    if (active_) {
+        read_output(now);
+        pass_output(answers, room);
+    }
     return answers;
 }
 
-void Session::pass_output(Messages& answers, std::size_t room) {
-    for (std::size_t sent = 0; sent < room; ++sent) {
+void Session::read_output(Instant now) {
+    auto& [command, run, deadline, budget, piece, output, end] = *active_;
+    while (!end) {
         // Asked before the read: after an end, a read that finds nothing has seen all.
-        const auto exit_code = active_->command->exit_code();
-        const auto data = active_->command->read(std::min<std::uint64_t>(active_->budget + 1, msg::output_piece));
-        if (!exit_code || !data) return finish(answers, failed);
-        if (data->size() > active_->budget) return finish(answers, output_limit);
-        if (data->empty()) {
-            if (*exit_code && !sent) finish(answers, ended, **exit_code);
+        const auto exit_code = command->exit_code();
+        const auto data = command->read(std::min<std::uint64_t>(budget + 1, msg::output_piece));
+        if (!exit_code || !data)
+            end = {run, failed, {}};
+        else if (data->size() > budget)
+            end = {run, output_limit, {}};
+        else if (data->empty() && *exit_code)
+            end = {run, ended, **exit_code};
+        else if (data->empty() && now >= deadline)
+            end = {run, timed_out, {}};
+        else if (data->empty())
             return;
-        }
-        active_->budget -= data->size();
-        answers.push_back(msg::Output{active_->run, active_->piece++, *data});
+        else
+            append(output, *data);
+        budget -= end ? 0 : data->size();
     }
+    command.reset();
 }
 
-void Session::finish(Messages& answers, Status status, std::optional<int> exit_code) {
-    answers.push_back(msg::Status{active_->run, status, exit_code});
+void Session::pass_output(Messages& answers, std::size_t room) {
+    auto& [command, run, deadline, budget, piece, output, end] = *active_;
+    const auto size = std::min(output.size(), room * msg::output_piece);
+    for (ByteView rest(output.data(), size); !rest.empty();) {
+        const auto part = rest.first(std::min(rest.size(), msg::output_piece));
+        answers.push_back(msg::Output{run, piece++, {part.begin(), part.end()}});
+        rest = rest.subspan(part.size());
+    }
+    output.erase(output.begin(), output.begin() + std::ptrdiff_t(size));
+    if (!end || size || !output.empty() || !room) return;
+    answers.push_back(*end);
+    active_.reset();
+}
+
+void Session::finish(Messages& answers, Status status) {
+    answers.push_back(msg::Status{active_->run, status, {}});
     active_.reset();
 }
 

@@ -52,8 +52,9 @@ public:
     // ... or refuses them, or takes the permission back. It can't be given again.
     Messages revoke();
 
-    // Ends what took too long and passes output on, as many pieces as the road takes now; the rest waits with the
-    // command. The end of a command is told only once there is room again after its output. For a clock of some 40 ms.
+    // Ends what took too long and passes output on, as many pieces as the road takes now; the rest waits here, however
+    // long that is. The end of a command is told only once there is room again after its output. For a clock of some
+    // 40 ms.
     Messages tick(std::size_t room, Instant now = Clock::now());
 
 private:
@@ -78,11 +79,14 @@ private:
         Instant deadline;
         std::uint64_t budget;  // bytes of output still allowed
         std::uint32_t piece = 0;
+        Bytes output = {};  // that still has to go
+        std::optional<proto::terminal::Status> end = {};
     };
 
     Status run(const proto::terminal::Run& message, Instant now);
+    void read_output(Instant now);
     void pass_output(Messages& answers, std::size_t room);
-    void finish(Messages& answers, Status status, std::optional<int> exit_code = {});
+    void finish(Messages& answers, Status status);
 
     Start start_;
     std::optional<Id> id_;

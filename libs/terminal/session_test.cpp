@@ -118,7 +118,17 @@ TEST_F(TerminalTest, AllOutputArrivesBeforeTheExitCode) {
     EXPECT_THAT(tick(1), ElementsAre("Status 7 0 exit 3"));
     script = {.output = std::string(2001, 'x'), .exit_code = 3};
     run(8, 2000);
-    EXPECT_THAT(tick(), ElementsAre("Output 8/0 " + std::string(1200, 'x'), "Status 8 3"));
+    EXPECT_THAT(tick(), ElementsAre("Output 8/0 " + std::string(1200, 'x')));
+    EXPECT_THAT(tick(), ElementsAre("Status 8 3"));
+
+    // One that ends while the road is away has not taken too long.
+    script = {.output = "done", .exit_code = 0};
+    run(9);
+    EXPECT_THAT(tick(0), IsEmpty());
+    now += 60s;
+    EXPECT_THAT(tick(0), IsEmpty());
+    EXPECT_THAT(tick(), ElementsAre("Output 9/0 done"));
+    EXPECT_THAT(tick(), ElementsAre("Status 9 0 exit 0"));
 }
 
 TEST_F(TerminalTest, ACommandEndsWithItsTimeItsPermissionOrOnRequest) {

@@ -160,6 +160,7 @@ void Tunnels::on_message(const TunnelMsg& message) {
 void Tunnels::tick() {
     flush();
     const Instant now = Clock::now();
+    if (const auto since = now - std::exchange(ticked_, now); session_.away()) excuse(since);
     flow_.tick(session_.loses(), now);
     send_lost();
     read_ready();
@@ -184,6 +185,14 @@ void Tunnels::tick() {
         }
         read_more(tunnel);
     }
+}
+
+void Tunnels::excuse(Clock::duration away) {
+    for (auto& [number, tunnel] : tunnels_) {
+        if (tunnel->deadline) *tunnel->deadline += away;
+        if (tunnel->gap_since) *tunnel->gap_since += away;
+    }
+    for (auto& [number, receipt] : receipts_) receipt.since += away;
 }
 
 // Opening

@@ -38,6 +38,8 @@ public:
         std::function<void(std::string)> notice;
         // Whether messages get lost on the road of the moment.
         std::function<bool()> loses = [] { return true; };
+        // Whether the peer can't be reached just now: all limits wait until it can.
+        std::function<bool()> away = [] { return false; };
     };
     Tunnels(Loop& loop, Session session) : loop_(loop), session_(std::move(session)) {}
     Tunnels(const Tunnels&) = delete;
@@ -103,6 +105,8 @@ private:
     void send_opened(Tunnel& tunnel);
     void send_again(Tunnel& tunnel);
 
+    void excuse(Clock::duration away);
+
     enum class End { whole, cut };
     void refuse(const Ref& tunnel);
     void cut(const Ref& tunnel);
@@ -126,6 +130,7 @@ private:
     std::map<std::uint32_t, Receipt> receipts_;
     std::deque<Waiting> waiting_;
     std::deque<TunnelMsg> unsent_;
+    Instant ticked_ = Clock::now();
     std::uint32_t next_local_ = 1;
     proto::ReplayWindow opened_;  // numbers that the peer has used: on a direct road a later one may come first
 

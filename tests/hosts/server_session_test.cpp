@@ -446,19 +446,19 @@ TEST_F(ServerSession, GoesOnWithoutTheServerForAWhile) {
     ASSERT_TRUE(viewer() && host());
     EXPECT_EQ(viewer()->session, session);
 
-    // It stays away: the session lasts as long as its road, and comes back by itself.
+    // It stays away, and so does the road for a while. That needs no server to come back.
     node.stop();
     test::live(loop, 60s);
     ASSERT_TRUE(viewer() && host());
     exchange.sessions.set_faults({.lost = 1});
-    EXPECT_TRUE(comes([&] { return !viewer(); }, 60s));
+    test::live(loop, 60s);
+    ASSERT_TRUE(viewer() && host());
+    EXPECT_FALSE(viewer()->reachable());
     exchange.sessions.set_faults({});
     forget();
-    node.start();
-    ASSERT_TRUE(comes([&] { return viewer(); }, 60s));
-    EXPECT_TRUE(until([&] { return sees(); }));
-    EXPECT_NE(viewer()->session, session);
-    EXPECT_THAT(test::texts_to(*specialist.admin), Not(Contains(StartsWith("Введите пароль"))));
+    EXPECT_TRUE(comes([&] { return viewer()->reachable() && host()->reachable(); }, 5s));
+    EXPECT_EQ(viewer()->session, session);
+    EXPECT_TRUE(until_told(*specialist.admin, "Путь: прямой"));
     // The password went to the PC alone: this is what the server is told about the specialist.
     EXPECT_EQ(device(specialist).specialist_name, "");
 }

@@ -196,18 +196,14 @@ private:
         EXPECT_TRUE(sees_new());
         servers().tell("start");
     }
-    // Until the session is given up. It comes back by itself.
     void lose_line_for_long() {
         servers().tell("stop");
         servers().tell("lose 1");
-        EXPECT_TRUE(
-            admin->wait<event::SessionClosed>([&](const auto& closed) { return closed.session == session_; }, 90s));
+        EXPECT_TRUE(told(*admin, "Связь с тем ПК прервалась"));
+        std::this_thread::sleep_for(50s);
         servers().tell("lose 0");
         servers().tell("start");
-        const auto back = admin->wait<event::SeatStatus>(
-            [](const auto& status) { return status.text.contains("Подключение восстановлено"); }, 60s);
-        ASSERT_TRUE(back);
-        session_ = back->session;
+        EXPECT_TRUE(told(*admin, "Путь: прямой"));
     }
     void restart_specialist() {
         specialist.kill();

@@ -200,28 +200,18 @@ Task<> adopt(Host& host, ServerConn conn) {
     fanout(host.programs, link_state(host));
 }
 
-// The server stays away: of the sessions that have no road without it those end here that come back by themselves. The
-// others wait for a while (sessions/ends.h).
-void give_up_sessions(Host& host) {
-    std::vector<std::string> lost;
-    for (const auto& seat : host.seats.outgoing)
-        if (!seat.lan && !seat.reachable() && host.book.plan(seat, Resume::link_lost)) lost.push_back(seat.session);
-    for (const auto& session : lost) lose_session(host, session);
-}
-
 // Runs an attempt, and hands in its result as a control item.
-Task<> attempt(Host& host, Task<Result<ServerConn>> search, bool ServerState::* running, void (*failed)(Host&)) {
+Task<> attempt(Host& host, Task<Result<ServerConn>> search, bool ServerState::* running) {
     Result<ServerConn> conn = fail("");
     try {
         conn = co_await std::move(search);
     } catch (const std::exception& error) {
         conn = fail(error.what());
     }
-    host.control([running, failed, conn = std::move(conn)](Host& host) mutable -> Task<> {
+    host.control([running, conn = std::move(conn)](Host& host) mutable -> Task<> {
         host.net.*running = false;
         if (conn) co_return co_await adopt(host, std::move(*conn));
         host.net.failure = std::move(conn.error().text);
-        failed(host);
     });
 }
 
@@ -254,17 +244,14 @@ void end_calls_without_key(Host& host) {
 void search_node(Host& host) {
     if (std::exchange(host.net.searching, true)) return;
     auto search = host.net.search.connect_node(std::exchange(host.net.wanted_node, {}));
-    host.tasks.spawn("node", attempt(host, std::move(search), &ServerState::searching, [](Host&) {}));
+    host.tasks.spawn("node", attempt(host, std::move(search), &ServerState::searching));
 }
 
 }  // namespace
 
 void connect_server(Host& host) {
     if (std::exchange(host.net.connecting, true)) return;
-    host.tasks.spawn("server",
-                     attempt(host, host.net.search.connect_server(), &ServerState::connecting, [](Host& host) {
-                         if (!host.server.connected()) give_up_sessions(host);
-                     }));
+    host.tasks.spawn("server", attempt(host, host.net.search.connect_server(), &ServerState::connecting));
 }
 
 void look_after_server(Host& host) {
@@ -289,7 +276,10 @@ void offer_node(Host& host) {
 void report_lost_paths(Host& host) {
     host.seats.each([&](Seat& seat) {
         if (!seat.path.lost()) {
-            if (std::exchange(seat.loss_reported, false)) seat.refresh_input();
+            if (std::exchange(seat.loss_reported, false)) {
+                seat.refresh_input();
+                if (seat.reachable()) tell_road(host, seat);
+            }
             // A relay tells only after half a minute that the other end has gone, and a picture that has stopped looks
             // like a still screen.
             if (seat.path.relayed() && !seat.video_in.monitors.empty() && elapsed(seat.path.heard()) >= screens_silent)

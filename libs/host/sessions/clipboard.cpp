@@ -54,6 +54,7 @@ clip::Peer peer_of(Host& host, Seat& seat) {
         .blind_room = seat.path.blind_room(),
         .loss = seat.path.loss(),
         .away = seat.away(),
+        .returns = seat.opened && seat.let_in() && !seat.outside() && !seat.usable(),
         .gets_file = seat.files.streaming(),
         .heard = seat.path.heard()};
 }

@@ -68,6 +68,10 @@ void decline(Host& host, const std::string& session) {
     if (!is_running) host.tell_server(proto::wire::Hangup{session});
 }
 
+void tell_road(Host& host, const Seat& seat) {
+    notify_both(host, seat, seat.path.loses() ? sentence::road_direct : sentence::road_relayed);
+}
+
 void seat_opened(Host& host, Seat& seat, bool relayed) {
     auto& access = seat.access;
     seat.opened = true;
@@ -76,7 +80,8 @@ void seat_opened(Host& host, Seat& seat, bool relayed) {
     if (relayed)
         diag("сеанс {}: реле-полосы видео/объёмная открыты: {}; счётчики приёма активны", seat.session,
              seat.path.relayed() ? "да" : "нет");
-    notify_both(host, seat, relayed ? sentence::road_relayed : sentence::road_direct);
+    seat.loss_reported = false;
+    tell_road(host, seat);
 
     if (!seat.path.opened()) seat.path.send_control(control::ControlOpen{});
     seat.path.set_opened();

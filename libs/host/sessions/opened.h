@@ -23,6 +23,7 @@ bool may_be_called(const Host& host, std::string_view session, std::string_view 
 void decline(Host& host, const std::string& session);
 
 void seat_opened(Host& host, Seat& seat, bool relayed = false);
+void tell_road(Host& host, const Seat& seat);
 
 // What a reaction of the seat's path came to (PathFollower::on_wire, PathSetup::report): opens the seat when the path
 // has just come up, and tells of an error.

@@ -58,6 +58,7 @@ tunnel::Tunnels& tunnels_of(Host& host, Seat& seat) {
                                                         notify_admin(host, seat.user, fmt::format("Туннель: {}", text));
                                                 },
                                             .loses = [&seat] { return seat.path.loses(); },
+                                            .away = [&seat] { return seat.away(); },
                                         });
     return *seat.tunnels;
 }

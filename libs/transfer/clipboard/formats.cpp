@@ -11,16 +11,11 @@
 namespace qz::clip {
 namespace {
 
-constexpr std::size_t max_read_units = 1'000'000;  // of UTF-16, in which the limit is meant
+constexpr std::size_t max_read = 32 << 20;  // bytes of a text, of which only the beginning goes
 constexpr std::size_t max_file_list = 262'144;
 
 // A bitmap in a file has this in front: "BM", the size of the file, 4 empty bytes, and where the pixels begin.
 constexpr std::size_t file_header = 14;
-
-std::size_t utf16_units(std::string_view text) {
-    return std::ranges::count_if(text, [](unsigned char c) { return (c & 0xc0) != 0x80; }) +
-           std::ranges::count_if(text, [](unsigned char c) { return c >= 0xf0; });
-}
 
 std::optional<Bytes> dib_of(Bytes bmp) {
     if (!as_text(bmp).starts_with("BM") || bmp.size() < file_header) return {};
@@ -59,13 +54,13 @@ std::optional<platform::ClipboardContent> content_of(const Image& value) {
 }  // namespace
 
 std::optional<Text> read_text(platform::Clipboard& clipboard) {
-    auto text = clipboard.text(3 * max_read_units);
+    auto text = clipboard.text(max_read);
     if (!text) return {};
     text->resize(std::min(text->find('\0'), text->size()));
-    if (!is_utf8(*text) || utf16_units(*text) > max_read_units) return {};
+    if (!is_utf8(*text)) return {};
     const auto trimmed = trim(*text);
     if (trimmed.empty()) return {};
-    return Text{std::string(trimmed), clipboard.secret()};
+    return Text{std::string(first_bytes(trimmed, most_text_read)), clipboard.secret()};
 }
 
 std::optional<Files> read_files(platform::Clipboard& clipboard) {

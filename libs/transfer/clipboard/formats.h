@@ -5,11 +5,13 @@
 
 namespace qz::clip {
 
-// What a peer may send; a text that is copied here may be a little shorter (formats.cpp). For images see dib.h.
+// What a peer may send. For images see dib.h.
 inline constexpr std::size_t max_text = 1'048'576, max_files = 20;
+// Of a longer text that is copied here: enough to tell that some is missing.
+inline constexpr std::size_t most_text_read = max_text + 100;
 
 // Nothing when there is none, or a larger one.
-std::optional<Text> read_text(platform::Clipboard& clipboard);    // trimmed
+std::optional<Text> read_text(platform::Clipboard& clipboard);    // trimmed, and its beginning alone if it is long
 std::optional<Files> read_files(platform::Clipboard& clipboard);  // one too many at most
 std::optional<Image> read_image(platform::Clipboard& clipboard);  // empty when it is too large
 

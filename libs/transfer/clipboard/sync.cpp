@@ -117,6 +117,7 @@ Clock::duration Sync::step(Peers peers) {
         }
         sending = send_on(peer) || sending;
         sending = send_files(peer) || sending;
+        send_later(peer);
     }
     return sending ? soon : later;
 }
@@ -291,6 +292,11 @@ void Sync::publish(Peers peers) {
     if (!found_ || pending_ || (in_flight_ && in_flight_->write)) return;
     const auto content = found_->content;
     const auto mark = content ? mark_of(*content) : 0;
+    for (const auto& peer : peers)
+        if (const auto since = peer.exchange.since; peer.returns && since && *since < found_->look) {
+            give_way(peer, nullptr);
+            peer.exchange.later = content;
+        }
     for (const auto* peer : readers(peers)) {
         auto& exchange = peer->exchange;
         // Programs that keep copies copy everything again: two of them would never stop. They leave out secrets, which
@@ -395,7 +401,7 @@ bool Sync::send_on(const Peer& peer) {
 // The same for files.
 bool Sync::send_files(const Peer& peer) {
     auto& files = peer.exchange.files_out;
-    if (!files) return send_later(peer), false;
+    if (!files) return false;
     // Over a road that is gone for a moment they wait a while.
     const bool may = peer.incoming ? allows(peer.rights, Action::clipboard_files_out)
                                    : to_viewed && allows(peer.rights, Action::clipboard_files_in);
@@ -414,14 +420,15 @@ bool Sync::send_files(const Peer& peer) {
             }};
     if (files->step(road)) return true;
     files.reset();
-    send_later(peer);
     return false;
 }
 
 void Sync::send_later(const Peer& peer) {
-    if (!peer.exchange.later || peer.gets_file) return;
+    const auto& later = peer.exchange.later;
+    if (!later || peer.exchange.files_out || !peer.ready()) return;
+    if (peer.gets_file && std::holds_alternative<Files>(*later)) return;
     const auto content = std::exchange(peer.exchange.later, {});
-    if (!(this->*may_read(content))(peer)) return;
+    if (!(this->*may_read(content))(peer) || stays(peer, *content)) return tell_gone(peer);
     peer.exchange.known = mark_of(*content);
     send(peer, content);
 }

@@ -37,7 +37,8 @@ struct Exchange {
     // 0 for a session that comes back.
     std::optional<std::uint64_t> since;
     std::uint64_t known = 0;  // the mark of what lies at the peer, too, as far as we know
-    SharedValue later;        // copied while files were on their way, which will replace it there: it goes afterwards
+    // Copied while files were on their way, which will replace it there, or without a road: it goes out afterwards.
+    SharedValue later;
     bool refusal_noted = false;
 };
 
@@ -58,7 +59,8 @@ struct Peer {
     std::size_t blind_room = room;
     double loss = 0;         // share of the messages that the road loses; 0 where none ever gets lost
     bool away = false;       // it can't be reached just now
-    bool gets_file = false;  // another one: what is copied waits for it
+    bool returns = false;    // ... because another road to it is searched
+    bool gets_file = false;  // another one: copied ones wait for it
     Instant heard = Clock::now();
 
     bool ready() const { return connected && rights & proto::policy::clipboard; }

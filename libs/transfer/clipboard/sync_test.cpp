@@ -83,7 +83,8 @@ struct Pc {
     explicit Pc(bool incoming) : incoming(incoming) {}
 
     Board board;
-    bool incoming, viewed = !incoming, connected = true, away = false, gets_file = false, files_allowed = true;
+    bool incoming, viewed = !incoming, connected = true, away = false, returns = false, gets_file = false;
+    bool files_allowed = true;
     std::optional<Instant> heard;  // long ago
     double loss = 0;
     std::uint32_t rights = 15;
@@ -127,6 +128,7 @@ struct Pc {
                 .tell = [this](const std::string& text) { told.push_back(text); },
                 .loss = loss,
                 .away = away,
+                .returns = returns,
                 .gets_file = gets_file,
                 .heard = heard.value_or(Clock::now())};
     }
@@ -140,8 +142,10 @@ struct Pc {
                                .room = 0,
                                .send =
                                    [this](Channel, ByteView payload) {
-                                       if (!proto::parse_image_held(payload)) std::abort();
-                                       return ++bystander_told > 0;
+                                       const bool gone = proto::parse_image_held(payload).has_value();
+                                       if (!gone && !(bystander_rights & proto::policy::clipboard)) std::abort();
+                                       bystander_told += gone;
+                                       return true;
                                    },
                                .note = [this](const std::string& line) { bystander_log.push_back(line); },
                                .tell = [this](const std::string& text) { told.push_back(text); }}};
@@ -652,6 +656,21 @@ TEST_F(SyncTest, AValueIsWrittenOnlyWhileItsSessionLasts) {
     supported.connected = true;
     pass(1s);
     EXPECT_FALSE(supported.board.paste().text);
+}
+
+TEST_F(SyncTest, WhatIsCopiedWhileAnotherRoadIsSearchedGoesOutOnThat) {
+    supported.bystander_rights = 15;  // somebody else gets it at once
+    supported.connected = false;
+    supported.away = supported.returns = true;
+    for (const auto* text : {"one", "two"}) {
+        supported.board.copy({.text = text});
+        pass(500ms);
+    }
+    EXPECT_FALSE(specialist.board.paste().text);
+    supported.connected = true;
+    supported.away = supported.returns = false;
+    EXPECT_TRUE(until([&] { return specialist.board.paste().text == "two"; }));
+    EXPECT_EQ(supported.sent, 1u);
 }
 
 TEST_F(SyncTest, TellsWhatItDoesNotTake) {

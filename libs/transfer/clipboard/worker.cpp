@@ -45,7 +45,8 @@ void Worker::run(const std::stop_token& stop) {
         }
         auto job = *std::exchange(job_, {});
         guard.unlock();
-        auto output = perform(job);
+        Output output;
+        contain("qzandrel-clipboard", [&] { output = perform(job); });
         if (!job.grant.valid()) access_->rest();
         guard.lock();
         output_ = std::move(output);
