@@ -76,6 +76,7 @@ void PathFollower::State::open_socket(UdpSocket bound) {
 void PathFollower::State::set_key(const Key32& key) {
     replay.clear();
     said.clear();
+    passed.clear();
     sealer.emplace(proto::SessionCipher(key, as_bytes(session_id)), std::uint8_t(setup.is_initiator));
 }
 
@@ -159,8 +160,9 @@ void PathFollower::State::on_probe(const Probe& probe, const Endpoint& from) {
         case Probe::probe_reply:
             note_heard();
             peer.answered(from, heard);
-            if (!std::exchange(live, true)) spawn(loop, "PathLive", confirm_live());
-            return;
+            if (std::exchange(live, true)) return;
+            pass_again();
+            return spawn(loop, "PathLive", confirm_live());
         case Probe::challenge:
             return answer(Probe::challenge_reply);
         case Probe::challenge_reply:
@@ -170,10 +172,12 @@ void PathFollower::State::on_probe(const Probe& probe, const Endpoint& from) {
 }
 
 bool PathFollower::send_channel(proto::Channel channel, ByteView payload) {
-    auto& state = *state_;
-    if (payload.empty() || !state.sealer || !has_road()) return false;
-    return state.sealer->seal(channel, payload, state.sealed) && state.sealed.size() <= max_datagram &&
-           state.dispatch(channel, state.sealed);
+    return state_->seal(channel, payload) && state_->dispatch(channel, state_->sealed);
+}
+
+bool PathFollower::State::seal(proto::Channel channel, ByteView payload) {
+    return !payload.empty() && sealer && (socket || relay) && sealer->seal(channel, payload, sealed) &&
+           sealed.size() <= max_datagram;
 }
 
 bool PathFollower::State::dispatch(proto::Channel channel, ByteView datagram) {

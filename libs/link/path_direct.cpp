@@ -1,4 +1,4 @@
-// A direct road loses a message now and then, and sometimes ends without a word.
+// A direct road loses a message now and then, and sometimes ends without a word. A relay loses none until it ends.
 #include <algorithm>
 
 #include "diag/tasks.h"
@@ -18,6 +18,9 @@ constexpr std::size_t at_once = 12;          // messages that are repeated: a sh
 
 constexpr Clock::duration second_time = 60ms;  // after what took the first copy has passed
 constexpr auto road_returns = 3min;            // later the session is given up
+
+constexpr auto relay_passes = 40s;        // after so long the peer has what a relay took, if it is heard
+constexpr std::size_t most_passed = 500;  // as the peer would find older ones too old
 
 constexpr auto quiet = 1s;  // a road that works is hardly ever silent for so long
 constexpr auto question_pause = 200ms;
@@ -51,8 +54,10 @@ bool PathFollower::send_surely(Channel channel, ByteView payload) {
             if (channel != Channel::cursor) state.dispatch(channel, earlier.datagram);
             return true;
         });
-    if (!send_channel(channel, payload)) return false;
-    if (loses()) state.repeat_later(channel, payload);
+    if (!state.seal(channel, payload)) return false;
+    // What this relay takes no more the next road does.
+    if (!state.dispatch(channel, state.sealed) && !(state.relay && state.relay->lost())) return false;
+    loses() ? state.repeat_later(channel, payload) : state.keep_passed(channel, payload);
     return true;
 }
 
@@ -68,8 +73,25 @@ std::size_t PathFollower::twice_room() const {
 
 bool PathFollower::send_twice(Channel channel, ByteView payload) {
     if (!send_blindly(channel, payload)) return false;
-    if (loses()) state_->repeat_later(channel, payload, true);
+    loses() ? state_->repeat_later(channel, payload, true) : state_->keep_passed(channel, payload);
     return true;
+}
+
+void PathFollower::State::keep_passed(Channel channel, ByteView payload) {
+    if (channel == Channel::input || channel == Channel::cursor || channel == Channel::sound) return;  // soon outdated
+    while (!passed.empty() && (passed.size() == most_passed || elapsed(passed.front().first, heard) >= relay_passes))
+        passed.pop_front();
+    const auto now = Clock::now();
+    passed.push_back({channel, kind_of(channel, payload), sealed, now, now});
+}
+
+// On a new road, before anything else is said there. The peer drops what it has already.
+void PathFollower::State::pass_again() {
+    for (const auto& message : passed) dispatch(message.channel, message.datagram);
+    if (relay || passed.empty()) return;
+    said.insert(said.begin(), passed.begin(), passed.end());
+    passed.clear();
+    if (!std::exchange(repeating, true)) spawn(loop, "repeats", repeat_said(shared_from_this()));
 }
 
 void PathFollower::State::repeat_later(Channel channel, ByteView payload, bool once) {

@@ -140,6 +140,7 @@ Task<> PathFollower::State::confirm_live() {
 PathFollower::State::Reaction PathFollower::State::on(PathLive push) {
     if (push.session_id != session_id || std::exchange(live, true)) co_return PathOutcome::unchanged;
     heard = Clock::now();
+    pass_again();
     co_return PathOutcome::live;
 }
 
@@ -195,6 +196,7 @@ Task<> PathFollower::State::join_relay() {
     relay = std::move(*joined);
     lost = loss_told = silent = false;
     heard = Clock::now();
+    pass_again();
     wake();
     setup.report(PathOutcome::relayed);
 }

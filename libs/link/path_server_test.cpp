@@ -28,6 +28,7 @@ public:
     };
     FakeRelay(Wires& wires, int end) : wires_(wires), end_(end) {}
     bool send(Lane, ByteView datagram) override {
+        if (is_lost || swallows) return !is_lost;
         wires_.bodies[1 - end_].emplace_back(datagram.begin(), datagram.end());
         if (wires_.wake[1 - end_]) wires_.wake[1 - end_]();
         return true;
@@ -43,7 +44,7 @@ public:
     bool lost() const override { return is_lost; }
     VideoWriter* video_writer() override { return nullptr; }
 
-    static inline bool is_lost = false;
+    static inline bool is_lost = false, swallows = false;
 
 private:
     Wires& wires_;
@@ -220,6 +221,37 @@ TEST(PathServer, TakesTheRelayAndTellsOnceWhenItIsLost) {
     broker.push(0, SeekPath{session});
     ASSERT_TRUE(test::run_until(loop, [&] { return !broker.path(0).lost(); }));
     EXPECT_FALSE(broker.path(0).live());
+}
+
+TEST(PathServer, WhatWentDownWithARelayIsSaidAgainOnTheNextRoad) {
+    Loop loop;
+    Broker broker(loop, false);
+    broker.push_both(AgreeKey{session, broker.ends[0]->device.public_key(), broker.ends[1]->device.public_key()});
+    ASSERT_TRUE(test::run_until(loop, [&] { return broker.path(0).keyed() && broker.path(1).keyed(); }));
+    const auto join = [&] {
+        for (const auto& end : broker.ends) end->reports.clear();
+        broker.push_both(SeekPath{session});
+        broker.push_both(UseRelay{session});
+        return test::run_until(loop,
+                               [&] { return !broker.ends[0]->reports.empty() && !broker.ends[1]->reports.empty(); });
+    };
+    const auto say = [&](const std::string& text) {
+        EXPECT_TRUE(broker.path(0).send_surely(proto::Channel::clipboard, as_bytes(text)));
+    };
+    ASSERT_TRUE(join());
+    say("arrives");
+    const auto& heard = broker.ends[1]->heard;
+    ASSERT_TRUE(test::run_until(loop, [&] { return heard.size() == 1; }));
+    FakeRelay::swallows = true;
+    say("under way");
+    EXPECT_TRUE(broker.path(0).send_twice(proto::Channel::control, as_bytes("output")));
+    FakeRelay::is_lost = true;
+    say("in the dark");
+    FakeRelay::is_lost = FakeRelay::swallows = false;
+    ASSERT_TRUE(join());
+    say("after it");
+    ASSERT_TRUE(test::run_until(loop, [&] { return heard.size() >= 5; }));
+    EXPECT_THAT(heard, testing::ElementsAre("arrives", "under way", "output", "in the dark", "after it"));
 }
 
 TEST(PathServer, ADirectPathThatComesTooLateIsNotReported) {

@@ -1,5 +1,6 @@
 // What a PathFollower holds. Its own tasks share it, and may outlive the path: after each wait they look at `closed`.
 #pragma once
+#include <deque>
 #include <map>
 
 #include "link/blind_pace.h"
@@ -55,9 +56,12 @@ struct PathFollower::State : std::enable_shared_from_this<State> {
     bool road_closed() const;
     void ask_for_sign();
     void repeat_later(proto::Channel channel, ByteView payload, bool once = false);
+    void keep_passed(proto::Channel channel, ByteView payload);
+    void pass_again();
     static Task<> repeat_said(std::shared_ptr<State> state);
     void on_probe(const Probe& probe, const Endpoint& from);
     std::optional<Opened> open(ByteView datagram, Bytes& plain);
+    bool seal(proto::Channel channel, ByteView payload);
     void set_key(const Key32& key);
     bool dispatch(proto::Channel channel, ByteView datagram);
     VideoWriter& direct_writer();
@@ -104,6 +108,8 @@ struct PathFollower::State : std::enable_shared_from_this<State> {
     };
     std::vector<Said> said;
     bool repeating = false;
+    // What a relay has taken since the peer was last heard, and a little before: it may be lost with that.
+    std::deque<Said> passed;
 
     BlindPace blind;
 

@@ -64,13 +64,15 @@ struct Tcp {
 // One end, with the peer played by the test.
 struct OneEnd : testing::Test, Tcp {
     std::vector<std::string> sent, notices;
-    bool room = true;
+    bool room = true, away = false;
     tunnel::Tunnels tunnels{loop,
-                            {[this](const proto::TunnelMsg& m) {
-                                 if (room) sent.push_back(text_of(m));
-                                 return room;
-                             },
-                             [this](std::string text) { notices.push_back(text); }}};
+                            {.send =
+                                 [this](const proto::TunnelMsg& m) {
+                                     if (room) sent.push_back(text_of(m));
+                                     return room;
+                                 },
+                             .notice = [this](std::string text) { notices.push_back(text); },
+                             .away = [this] { return away; }}};
 
     std::vector<std::string> answers(proto::TunnelMsg message) {
         sent.clear();
@@ -157,6 +159,9 @@ TEST_F(OneEnd, AnUnansweredOpenIsRepeatedAndGivenUp) {
     EXPECT_TRUE(tunnels.open_local(std::move(connection2), "10.0.0.1", 22));
     EXPECT_THAT(next(), ElementsAre("Takes 16 1024", "OpenX 1 10.0.0.1:22"));
     EXPECT_THAT(later(700ms), ElementsAre("OpenX 1 10.0.0.1:22"));
+    away = true;
+    EXPECT_THAT(later(50s), ElementsAre("OpenX 1 10.0.0.1:22"));
+    away = false;
     EXPECT_THAT(later(10s), ElementsAre("Close 1"));
     EXPECT_THAT(notices,
                 ElementsAre("Туннель 1 закрыт: истёк срок открытия/FIN; peer может не поддерживать extended-режим"));
