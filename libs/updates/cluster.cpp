@@ -64,7 +64,7 @@ Task<Result<SignedList>> ask_for_list(const ControlLink& link) {
     const auto check = [&list](const proto::PublicKey& key, ByteView packed) -> Result<> {
         auto opened = proto::open_update_directory(key, packed);
         if (!opened) return fail(opened.error());
-        if (!in_force(*opened)) return proto::fail(proto::bad_signature);
+        if (!in_force(*opened)) return fail("ответ сервера не подходит к дате и времени на этом ПК");
         list = std::move(*opened);
         return {};
     };

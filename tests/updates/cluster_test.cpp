@@ -58,7 +58,7 @@ TEST_F(ClusterTest, OnlyListsThatTheOwnerSignedAndThatAreInForceCount) {
     EXPECT_EQ(failure(), "сервер обновлений недоступен: подпись не сошлась");
     for (const auto& wrong : {list(-3601), list(600)}) {
         offer(wrong);
-        EXPECT_EQ(failure(), "сервер обновлений недоступен: подпись не сошлась");
+        EXPECT_THAT(failure(), EndsWith("не подходит к дате и времени на этом ПК"));
     }
     EXPECT_EQ(stored(), "");
 }
