@@ -147,7 +147,7 @@ Task<bool> follow(Host& host, const proto::wire::ConnectElsewhere& there) {
 
 // Ends a session of this PC's specialist that has no road. With its password it comes back by itself.
 void lose_session(Host& host, const std::string& session) {
-    const auto about = host.seats.outgoing.by_id(session)->about();
+    const About about{session, host.seats.outgoing.by_id(session)->user};  // outlives the seat
     drop_outgoing(host, session);
     if (host.book.planned(session))
         tell_admin(host, about.user, "Связь прервалась. Восстановление сеанса через несколько секунд");
