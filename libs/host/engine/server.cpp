@@ -30,11 +30,12 @@ constexpr std::size_t round_trips_kept = 4;
 constexpr auto rise_limit = 40ms;  // of the round trips: another node may be nearer
 constexpr auto directory_age = 24h;
 constexpr auto directory_limit = 5s;
-constexpr unsigned most_pushes = 16;  // that wait here
-constexpr auto look_again = 50ms;     // whether some have been handled
-constexpr auto price = 10ms;          // of each: sessions with other PCs go on whatever the server does
-constexpr auto screens_silent = 8s;   // a PC that shows its screens names them every 5 s
-constexpr auto report_again = 1s;     // a lost path that the server did not hear of
+constexpr unsigned most_pushes = 16;     // that wait here
+constexpr auto look_again = 50ms;        // whether some have been handled
+constexpr int most_of_link = 1'000'000;  // pushes: the connection keeps 180 bytes of each
+constexpr auto price = 10ms;             // of each: sessions with other PCs go on whatever the server does
+constexpr auto screens_silent = 8s;      // a PC that shows its screens names them every 5 s
+constexpr auto report_again = 1s;        // a lost path that the server did not hear of
 
 void search_node(Host& host);
 
@@ -52,12 +53,14 @@ void lose_link(Host& host, std::string_view reason) {
 
 // The server keeps what is too much for now.
 Task<> take_pushes(Host& host, unsigned link) {
-    for (Share share;; co_await pause_for(share.take(price))) {
+    Share share;
+    for (int taken = 0;; co_await pause_for(share.take(price))) {
         while (host.net.pushes_waiting >= most_pushes && host.net.link == link) co_await pause_for(look_again);
         if (host.net.link != link) co_return;
         auto push = co_await host.server.next_push();
         if (host.net.link != link) co_return;
         if (!push) co_return lose_link(host, push.error().text);
+        if (++taken == most_of_link) co_return lose_link(host, "новое соединение");
         host.net.heard = Clock::now();
         ++host.net.pushes_waiting;
         host.control([push = std::move(*push)](Host& host) mutable -> Task<> {
@@ -144,7 +147,7 @@ Task<bool> follow(Host& host, const proto::wire::ConnectElsewhere& there) {
 
 // Ends a session of this PC's specialist that has no road. With its password it comes back by itself.
 void lose_session(Host& host, const std::string& session) {
-    const auto about = host.seats.outgoing.by_id(session)->about();
+    const About about{session, host.seats.outgoing.by_id(session)->user};  // outlives the seat
     drop_outgoing(host, session);
     if (host.book.planned(session))
         tell_admin(host, about.user, "Связь прервалась. Восстановление сеанса через несколько секунд");
