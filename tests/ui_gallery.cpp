@@ -106,7 +106,7 @@ struct Gallery {
                 section_header(ui, Icon::shield, "Режим доступа");
                 const char* modes[]{"Всегда спрашивать", "Спрашивать при открытом окне", "Вход только по паролю"};
                 for (int index = 0; index < 3; ++index)
-                    if (radio_row(ui, modes[index], mode == index, index < 2 || on)) mode = index;
+                    if (radio_row(ui, "Режим доступа", modes[index], mode == index, index < 2 || on)) mode = index;
                 if (check_row(ui, "Мышь и клавиатура", on)) on = !on;
                 ui.row([&] {
                     for (const char* right : {"Файлы", "Буфер обмена", "Звук"})

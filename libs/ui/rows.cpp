@@ -17,7 +17,7 @@ QColor accent(double hover) {
 }
 
 struct Mark {
-    Text text;
+    Text text, about = {};
     bool on = false, enabled = true, round = false;
     double points = 14, text_at = 28;
     QSizeF row;  // what it takes
@@ -29,6 +29,7 @@ bool marked_row(Ui& ui, const Mark& mark) {
     const Response response = ui.interact(mark.text.source(), row,
                                           {.role = mark.round ? QAccessible::RadioButton : QAccessible::CheckBox,
                                            .label = mark.text.shown(),
+                                           .about = mark.about.shown(),
                                            .name = mark.text.shown(),
                                            .enabled = mark.enabled,
                                            .checked = mark.on});
@@ -62,11 +63,14 @@ bool marked_row(Ui& ui, const Mark& mark) {
     return response.clicked;
 }
 
-bool wide_row(Ui& ui, const Text& text, bool on, bool enabled, bool round) {
+bool wide_row(Ui& ui, const Text& about, const Text& text, bool on, bool enabled, bool round) {
     const double height = measure(ui, text.shown(), {14}, std::max(ui.width() - 28, 40.0)).height();
-    return marked_row(
-        ui,
-        {.text = text, .on = on, .enabled = enabled, .round = round, .row = {ui.width(), std::max(height + 10, 32.0)}});
+    return marked_row(ui, {.text = text,
+                           .about = about,
+                           .on = on,
+                           .enabled = enabled,
+                           .round = round,
+                           .row = {ui.width(), std::max(height + 10, 32.0)}});
 }
 
 void draw_switch(Ui& ui, const QRectF& track, double on, double hover, bool enabled) {
@@ -173,9 +177,9 @@ bool auto_update_row(Ui& ui, bool on, bool enabled) {
                            .enabled = enabled});
 }
 
-bool check_row(Ui& ui, const Text& text, bool on, bool enabled) { return wide_row(ui, text, on, enabled, false); }
-bool radio_row(Ui& ui, const Text& text, bool selected, bool enabled) {
-    return wide_row(ui, text, selected, enabled, true);
+bool check_row(Ui& ui, const Text& text, bool on, bool enabled) { return wide_row(ui, {}, text, on, enabled, false); }
+bool radio_row(Ui& ui, const Text& about, const Text& text, bool selected, bool enabled) {
+    return wide_row(ui, about, text, selected, enabled, true);
 }
 
 bool check_box(Ui& ui, const Text& text, bool on, bool enabled) {

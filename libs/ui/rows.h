@@ -22,7 +22,8 @@ struct Toggle {
 
 [[nodiscard]] bool check_row(Ui& ui, const Text& text, bool on, bool enabled = true);  // as wide as there is room
 [[nodiscard]] bool check_box(Ui& ui, const Text& text, bool on, bool enabled = true);  // as wide as its text
-[[nodiscard]] bool radio_row(Ui& ui, const Text& text, bool selected, bool enabled = true);
+// `about`: what it sets, for a screen reader.
+[[nodiscard]] bool radio_row(Ui& ui, const Text& about, const Text& text, bool selected, bool enabled = true);
 
 // These return the index of what was chosen, also when it was chosen before.
 struct Choice {

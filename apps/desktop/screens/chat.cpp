@@ -42,6 +42,26 @@ void bubble(Ui& ui, const ChatLine& line) {
     });
 }
 
+// A mark ends with its message.
+void title_and_copy(Ui& ui, const WindowState& state, View& view) {
+    ui.row([&] {
+        label(ui, "Чат со специалистом", {.font = {14, Weight::medium}, .colour = palette().text_strong});
+        ui.spring();
+        if (state.chat.empty() || !button(ui, {.kind = ButtonKind::quiet,
+                                               .icon = Icon::copy,
+                                               .height = 24,
+                                               .name = "chat-copy",
+                                               .hint = "Копировать всю переписку"}))
+            return;
+        std::string all;
+        for (const ChatLine& line : state.chat) all += fmt::format("{}\n{}\n\n", heading_of(line), line.text);
+        if (copy_text(all))
+            view.status.success(ui, "Скопировано");
+        else
+            view.status.error(ui, "Не удалось скопировать");
+    });
+}
+
 void messages(Ui& ui, const WindowState& state, bool files, double height) {
     ui.frame({.fill = palette().surface_sunken, .radius = 6, .margin = {8, 8, 8, 8}, .height = height}, [&] {
         if (state.chat.empty())
@@ -160,7 +180,7 @@ void chat_panel(Ui& ui, const WindowState& state, View& view, double height) {
     frame.height = height;
     ui.frame(frame, [&] {
         ui.gap = 8;
-        label(ui, "Чат со специалистом", {.font = {14, Weight::medium}, .colour = palette().text_strong});
+        title_and_copy(ui, state, view);
         const double below = ui.gap + 40 + (files ? ui.gap + 36 : 0);
         messages(ui, state, files, std::max(ui.height() - below, 0.0));
         message_line(ui, state, view);

@@ -37,7 +37,7 @@ void theme_step(Ui& ui) {
         constexpr std::pair<const char*, Theme> themes[]{
             {"Как в системе", Theme::system}, {"Светлая", Theme::light}, {"Тёмная", Theme::dark}};
         for (const auto& [name, choice] : themes)
-            if (radio_row(ui, name, theme() == choice)) set_theme(choice);
+            if (radio_row(ui, "Тема оформления", name, theme() == choice)) set_theme(choice);
     });
 }
 

@@ -59,10 +59,11 @@ Text what_to_say(const WindowState& state, bool has_number) {
 }
 
 // A text in large type that copies itself, with a button that says so.
-bool wants_copy(Ui& ui, std::string_view name, const Text& hint, bool enabled, const Content& content) {
+bool wants_copy(Ui& ui, std::string_view name, const Text& label, const Text& hint, bool enabled,
+                const Content& content) {
     bool wanted = false;
     ui.row([&] {
-        wanted = pressable(ui, {.name = hint.source(), .label = hint, .hint = hint, .enabled = enabled},
+        wanted = pressable(ui, {.name = hint.source(), .label = label, .hint = hint, .enabled = enabled},
                            {.radius = 6, .margin = {0, 0, 0, 0}, .narrow = true}, content);
         ui.spring();
         wanted |=
@@ -80,7 +81,8 @@ std::string count_of_addresses(std::size_t count) {
 
 void address_line(Ui& ui, const std::vector<std::string>& addresses, std::uint16_t port, View& view) {
     const auto with_port = [&](const std::string& address) { return fmt::format("{}:{}", address, port); };
-    const bool copied = wants_copy(ui, "client-lan-copy", "Копировать адрес для подключения по IP", true, [&] {
+    const Text first = as_is(with_port(addresses.front()));
+    const bool copied = wants_copy(ui, "client-lan-copy", first, "Копировать адрес для подключения по IP", true, [&] {
         ui.row([&] {
             ui.gap = 0;
             label(ui, as_is(addresses.front()), {.font = {17, Weight::medium}, .colour = palette().text_strong});
@@ -126,10 +128,11 @@ void setting_line(Ui& ui, const Setting& setting, View& view) {
 }  // namespace
 
 void number_card(Ui& ui, const WindowState& state, View& view) {
-    const bool known = !group_number(state.number).empty();
+    const std::string number = group_number(state.number);
+    const bool known = !number.empty();
     ui.frame(panel_frame(), [&] {
         section_header(ui, Icon::monitor, "Номер этого ПК");
-        if (wants_copy(ui, "client-own-main-copy", "Копировать номер", known,
+        if (wants_copy(ui, "client-own-main-copy", as_is(number), "Копировать номер", known,
                        [&] { number_display(ui, state.number); }))
             view.done.copy_number = true;
         if (state.linked) label(ui, what_to_say(state, known));

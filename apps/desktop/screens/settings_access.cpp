@@ -18,7 +18,7 @@ void access_mode_card(Ui& ui, const WindowState& state, View& view) {
         ui.gap = 2;
         std::uint8_t mode = 0;
         for (const char* text : {"Всегда спрашивать", "Спрашивать при открытом окне", "Вход только по паролю"}) {
-            if (radio_row(ui, text, state.access_mode == mode) && state.access_mode != mode)
+            if (radio_row(ui, "Режим доступа", text, state.access_mode == mode) && state.access_mode != mode)
                 view.done.send({command::SetAccessMode{mode}});
             ++mode;
         }

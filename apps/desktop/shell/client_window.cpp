@@ -268,7 +268,7 @@ void ClientWindow::announce_requests() {
         const std::string name = name_of(request);
         const QString text =
             (name.empty() ? Text("Кто-то хочет подключиться") : filled("{} хочет подключиться", name)).shown();
-        window_.alert(text);
+        window_.alert(text + u'\n' + to_qt(specialist_line(request)));
         if (window_.isActiveWindow()) continue;
         notifications_.show(request.id, {.title = QStringLiteral("Q-Zandrel Client"),
                                          .text = text,
