@@ -11,7 +11,7 @@
 namespace qz::lan {
 namespace {
 
-constexpr std::size_t most_pending = 1000, most_of_one_device = 2;
+constexpr std::size_t most_pending = 1000;
 constexpr auto reveal_limit = 10s;  // a dialling PC gives up after 5 s
 constexpr std::size_t most_opened = 1000;
 
@@ -48,17 +48,6 @@ bool LanDoor::expects(std::string_view session_id) const {
                                [&](const Pending& peer) { return peer.request.message.session_id == session_id; });
 }
 
-// Anybody can begin exchanges and leave them, also with an address that isn't his: the oldest gives way.
-void LanDoor::make_room(const Address& address, const PublicKey& device_key) {
-    const auto same = [&](const Pending& peer) {
-        return peer.request.from.address() == address && peer.request.message.device_key == device_key;
-    };
-    if (std::size_t(std::ranges::count_if(pending_, same)) >= most_of_one_device)
-        pending_.erase(std::ranges::find_if(pending_, same));
-    else if (pending_.size() >= most_pending)
-        pending_.erase(pending_.begin());
-}
-
 Result<Bytes> LanDoor::on_commit(const From<CommitRequest>& request, House house) {
     const auto& [from, commit, own] = request;
     std::erase_if(pending_, [](const Pending& peer) { return elapsed(peer.since) >= reveal_limit; });
@@ -72,7 +61,9 @@ Result<Bytes> LanDoor::on_commit(const From<CommitRequest>& request, House house
     if (!house.has_place) return fail(no_place);
     auto half = LanHalf::make(key_, commit.session_id);
     if (!half) return fail(not_started);
-    make_room(from.address(), commit.device_key);
+    // Anybody can begin exchanges and leave them, also with another's address and key: the oldest gives way, long after
+    // a peer has shown its share.
+    if (pending_.size() >= most_pending) pending_.erase(pending_.begin());
     const auto answer = encode(CommitAnswer{commit.session_id, half->device_key, half->commitment()});
     pending_.push_back({request, std::move(*half), std::move(*guard), answer, Clock::now()});
     return answer;

@@ -48,7 +48,6 @@ private:
     };
     Result<std::shared_ptr<PasswordGuard>> admit(const std::string& session_id, const PublicKey& device_key,
                                                  House house);
-    void make_room(const Address& address, const PublicKey& device_key);
     void note_opened(const std::string& session_id);
 
     Loop& loop_;

@@ -1,10 +1,14 @@
 #include "platform/sockets.h"
 
 #include <arpa/inet.h>
+#include <fmt/format.h>
 #include <linux/inet_diag.h>
 #include <linux/netlink.h>
 #include <linux/sock_diag.h>
 #include <sys/socket.h>
+
+#include <fstream>
+#include <sstream>
 
 #include "platform/errors.h"
 #include "platform/files.h"
@@ -51,11 +55,29 @@ Result<inet_diag_msg> connection_at(std::uint16_t port, std::uint16_t peer_port)
     return answer.found;
 }
 
+// The same from the list, for a kernel that lacks the module which answers.
+std::optional<std::uint32_t> user_in_list(std::uint16_t peer_port, std::uint16_t port) {
+    const auto at = [](std::uint16_t port) { return fmt::format("0100007F:{:04X}", port); };
+    std::ifstream connections("/proc/net/tcp");
+    for (std::string line; std::getline(connections, line);) {
+        std::istringstream fields(line);
+        std::string number, from, to, state, queues, timer, retries, timeout;
+        uid_t user{};
+        std::uint64_t file{};
+        if (fields >> number >> from >> to >> state >> queues >> timer >> retries >> user >> timeout >> file &&
+            from == at(peer_port) && to == at(port))
+            return file ? std::optional(user) : std::nullopt;
+    }
+    return {};
+}
+
 }  // namespace
 
 std::optional<std::uint32_t> user_at(std::uint16_t peer_port, std::uint16_t port) {
     const auto theirs = connection_at(peer_port, port);
-    return theirs && theirs->idiag_inode ? std::optional(theirs->idiag_uid) : std::nullopt;
+    if (theirs) return theirs->idiag_inode ? std::optional(theirs->idiag_uid) : std::nullopt;
+    // Our own end is there in any case.
+    return connection_at(port, peer_port) ? std::nullopt : user_in_list(peer_port, port);
 }
 
 }  // namespace qz::platform
