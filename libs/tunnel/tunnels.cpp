@@ -258,7 +258,8 @@ void Tunnels::on_abort(std::uint32_t number, const std::string& reason) {
     const Ref tunnel = find(number);
     if (!tunnel || tunnel->phase != Tunnel::opening) return;
     retire(tunnel, End::cut, msg::Close{number});
-    session_.notice(without_controls(reason, " "));
+    // He speaks of his PC as "this" one.
+    session_.notice(fmt::format("тот ПК ответил «{}»", without_controls(reason, " ")));
 }
 
 // From the connection to the peer
