@@ -55,8 +55,8 @@ bool PathFollower::send_surely(Channel channel, ByteView payload) {
             return true;
         });
     if (!state.seal(channel, payload)) return false;
-    // What this relay takes no more the next road does.
-    if (!state.dispatch(channel, state.sealed) && !(state.relay && state.relay->lost())) return false;
+    // A road that is away takes it when it is back, or the next one does.
+    if (!state.dispatch(channel, state.sealed) && state.relay && !state.relay->lost()) return false;
     loses() ? state.repeat_later(channel, payload) : state.keep_passed(channel, payload);
     return true;
 }
@@ -182,8 +182,7 @@ void PathFollower::State::watch_road() {
     // A lost one may be back before another is found.
     if (elapsed(asked, now) < (lost ? quiet : question_pause)) return;
     asked = now;
-    // In LAN mode no server could find another road.
-    if (!lost && ++unanswered > most_questions && setup.ask) {
+    if (!lost && ++unanswered > most_questions) {
         lost = silent = true;
         return wake();
     }

@@ -184,14 +184,20 @@ void DiskServer::add(Request request) {
         peer_.send(proto::pack<proto::DiskMsg>(proto::disk::Deny{}));
         return;
     }
-    if (requests_.size() == most_requests) return;
+    if (requests_.size() == most_requests) {
+        const auto stuck = std::ranges::find_if(requests_, &Request::given_up);
+        if (stuck == requests_.end()) return;
+        requests_.erase(stuck);
+    }
     requests_.push_back(std::move(request));
     start_next(requests_.back().since);
 }
 
 void DiskServer::start_next(Instant now) {
     const auto next = std::ranges::find_if(requests_, [](const Request& request) { return !request.answer; });
-    if (next == requests_.end() || std::distance(requests_.begin(), next) == most_at_work) return;
+    const auto at_work =
+        std::count_if(requests_.begin(), next, [](const Request& request) { return !request.given_up; });
+    if (next == requests_.end() || at_work >= most_at_work) return;
     if (next != requests_.begin() && now - std::prev(next)->since < soon) return;
     next->since = now;
     next->answer = {intake_.worker, [work = next->work](const Stop&) -> Answer {

@@ -123,6 +123,33 @@ TEST_F(RemoteDisk, OneThatIsSilentHoldsUpNoOther) {
     stuck[0]();
     disk.step(now);
     EXPECT_FALSE(disk.busy()) << "it is awake again";
+
+    intake.worker = stick;
+    for (int i = 0; i < 20; ++i) {
+        disk.on(Ask{there(std::to_string(i))}, now);
+        EXPECT_EQ(pass(8s), "нет ответа");
+    }
+    intake.worker = test_peers::at_once;
+    disk.on(Ask{""}, now);
+    EXPECT_EQ(pass(3ms), "C:\\/ ") << "however many there were";
+}
+
+TEST(OwnThreads, OthersTakeThePlacesOfThoseThatAreStuck) {
+    const auto worker = own_threads(2);
+    std::promise<void> wakes;
+    const auto drive = wakes.get_future().share();
+    for (int i = 0; i < 2; ++i) worker([drive] { drive.wait(); });
+    const auto works = [&](std::chrono::seconds limit) {
+        const auto done = std::make_shared<std::promise<void>>();
+        auto end = done->get_future();
+        worker([done] { done->set_value(); });
+        return end.wait_for(limit) == std::future_status::ready;
+    };
+    EXPECT_FALSE(works(0s));
+    std::this_thread::sleep_for(10s);
+    EXPECT_TRUE(works(5s));
+    wakes.set_value();
+    EXPECT_TRUE(own_threads_rest(5s));
 }
 
 TEST(DiskStatus, IsOneLineWhateverThePeerSays) {

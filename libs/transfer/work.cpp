@@ -3,6 +3,7 @@
 #include <condition_variable>
 #include <deque>
 #include <mutex>
+#include <set>
 
 #include "diag/log.h"
 #include "diag/tasks.h"
@@ -12,7 +13,9 @@ namespace {
 
 using Work = std::move_only_function<void()>;
 
-constexpr auto idle_limit = std::chrono::seconds(5);  // of a thread: the next piece of a file comes sooner
+constexpr auto stuck_after = std::chrono::seconds(10);  // a drive that doesn't answer keeps a thread
+constexpr std::size_t most_stuck = 8;                   // times as many as may work
+constexpr auto idle_limit = std::chrono::seconds(5);    // of a thread: the next piece of a file comes sooner
 
 std::atomic<int> unfinished = 0;  // pieces of work, on all threads
 
@@ -24,6 +27,14 @@ struct Threads {
     std::condition_variable news;
     std::deque<Work> waiting;
     std::size_t running = 0, idle = 0;
+    std::multiset<std::chrono::steady_clock::time_point> at_work;  // since when
+
+    // Others take the places of those that are stuck.
+    bool full() const {
+        const auto before = std::chrono::steady_clock::now() - stuck_after;
+        const auto stuck = std::size_t(std::ranges::distance(at_work.begin(), at_work.upper_bound(before)));
+        return running - stuck >= most || running >= most * most_stuck;
+    }
 };
 
 void run(Threads& threads) {
@@ -35,11 +46,13 @@ void run(Threads& threads) {
         if (threads.waiting.empty()) break;
         auto work = std::move(threads.waiting.front());
         threads.waiting.pop_front();
+        const auto place = threads.at_work.insert(std::chrono::steady_clock::now());
         lock.unlock();
         work();
         work = {};
         --unfinished;
         lock.lock();
+        threads.at_work.erase(place);
     }
     --threads.running;
 }
@@ -49,7 +62,7 @@ void add(const std::shared_ptr<Threads>& threads, Work work) {
     ++unfinished;
     threads->waiting.push_back(std::move(work));
     threads->news.notify_one();
-    if (threads->idle >= threads->waiting.size() || threads->running == threads->most) return;
+    if (threads->idle >= threads->waiting.size() || threads->full()) return;
     try {
         start_thread("файлы", [threads] { run(*threads); }).detach();
         ++threads->running;

@@ -13,7 +13,8 @@ namespace qz::transfer {
 // Runs a piece of work some time soon, a few of them at once. Must outlast whatever was made with it.
 using Worker = std::function<void(std::move_only_function<void()>)>;
 
-// Up to `most` threads that nobody else uses and nobody waits for: a drive that no longer answers keeps them for ever.
+// Up to `most` threads that nobody else uses and nobody waits for. A drive that no longer answers keeps them for ever:
+// after a while others take their places, a few times.
 Worker own_threads(std::size_t most);
 // Whether all work on such threads has ended, within `limit`. The process may only end in the usual way if it has.
 bool own_threads_rest(std::chrono::milliseconds limit);

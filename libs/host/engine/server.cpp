@@ -289,12 +289,11 @@ void report_lost_paths(Host& host) {
                 seat.path.take_for_lost();
         } else if (!std::exchange(seat.loss_reported, true)) {
             seat.refresh_input();
-            if (seat.lan) {
-                seat.access.closing = true;
-                return;
-            }
-            if (seat.viewer()) tell_about(host, seat.about(), "Связь с тем ПК прервалась. Ищем новый путь");
-            host.tasks.spawn("path", report_loss(host, seat.serial, seat.session));
+            if (seat.viewer())
+                tell_about(host, seat.about(),
+                           seat.lan ? "Связь с тем ПК прервалась. Ждём, пока она вернётся"
+                                    : "Связь с тем ПК прервалась. Ищем новый путь");
+            if (!seat.lan) host.tasks.spawn("path", report_loss(host, seat.serial, seat.session));
         }
     });
 }

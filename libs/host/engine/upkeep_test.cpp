@@ -148,15 +148,15 @@ TEST_F(UpkeepTest, ThePcIsLockedAfterItsLastSession) {
     EXPECT_TRUE(until_told(*pc.client, "ПК не заблокирован после сеанса"));
 }
 
-TEST_F(UpkeepTest, ASilentPeerOfTheLocalNetworkIsGiven25Seconds) {
+TEST_F(UpkeepTest, ASilentPeerOfTheLocalNetworkIsGivenThreeMinutes) {
     test::connect(specialist, pc);
     live(60s);
     ASSERT_TRUE(pc.host.seats.incoming[0] && !specialist.host.seats.outgoing.empty());
     forget();
     specialist.host.seats.outgoing.drop_if([](const Seat&) { return true; });
-    live(20s);
+    live(170s);
     EXPECT_TRUE(pc.host.seats.incoming[0]);
-    live(10s);
+    live(30s);
     EXPECT_FALSE(pc.host.seats.incoming[0]);
     EXPECT_THAT(test::texts_to(*pc.client), Contains("Сеанс закрыт"));
 }

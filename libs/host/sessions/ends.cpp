@@ -46,7 +46,7 @@ void close_unproven_sessions(Host& host) {
 
 void close_stranded_sessions(Host& host) {
     host.seats.each([&](Seat& seat) {
-        if (seat.lan || seat.access.awaiting_consent || seat.reachable())
+        if (seat.access.awaiting_consent || seat.reachable())
             seat.stranded.reset();
         else if (!seat.stranded)
             seat.stranded = Clock::now();

@@ -21,7 +21,6 @@ namespace qz::host {
 namespace {
 
 constexpr auto keep_alive_every = 5s;
-constexpr auto silence_limit = 25s;
 constexpr auto answers_within = 3s;   // else the session is dead, and no reason to refuse a new one
 constexpr unsigned told_at_once = 5;  // of those who come, each minute
 
@@ -267,7 +266,6 @@ void keep_lan_sessions(Host& host) {
             seat.lan->last_keep_alive = now;
             seat.path.send_control(proto::control::Closing{});  // changes nothing there, but is heard
         }
-        if (now - seat.last_heard >= silence_limit) seat.access.closing = true;
     });
 }
 

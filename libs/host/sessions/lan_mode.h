@@ -23,7 +23,7 @@ void connect_lan(Host& host, std::string target, std::optional<std::uint8_t> scr
 bool retire_dial(Host& host, std::string_view session);
 
 bool lan_sessions(const Host& host);  // whether there are any
-// Keeps the sessions alive, and closes those whose peer has gone silent. For a clock of 500 ms.
+// Lets the peers hear that their sessions go on. For a clock of 500 ms.
 void keep_lan_sessions(Host& host);
 
 }  // namespace qz::host
