@@ -76,8 +76,11 @@ Heard hear(const Seat& seat, const M& message) {
     else if constexpr (one_of<M, SoundWanted, RecordingNotice>)
         return when(seat.hosts() && admitted);
     // What others see, too
-    else if constexpr (one_of<M, KeyFrameRequest, PickScreen, QualityMode, QualityReply, PictureTime>)
+    else if constexpr (one_of<M, PickScreen, QualityMode>)
         return when(seat.may_watch());
+    // His service says these by itself, also when he may not.
+    else if constexpr (one_of<M, KeyFrameRequest, QualityReply, PictureTime>)
+        return seat.may_watch() ? Heard::yes : Heard::silence;
     else if constexpr (one_of<M, PinMonitor>)
         return when(seat.may_watch() && message.index < 8);
     // The PC that the specialist works on answers
