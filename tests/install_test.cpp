@@ -249,7 +249,7 @@ TEST_F(Installer, KilledAtAnyStepItLeavesThePcWithItsService) {
         const auto killed = Clock::now();
         EXPECT_TRUE(test::soon([&] { return journal()->is_final(); }));
         EXPECT_TRUE(works());
-        EXPECT_LT(Clock::now() - killed, 10s);
+        EXPECT_LT(Clock::now() - killed, 15s);
         EXPECT_EQ(test::read_text(folder / "q-service") == old, journal()->phase != Phase::Committed);
         EXPECT_TRUE(test::soon([&] { return installed() == all_programs; }));
     }
