@@ -480,6 +480,21 @@ TEST_F(ServerSession, ComesBackWhenTheServerHasForgottenIt) {
     }
 }
 
+// The server doesn't know yet that the PC sleeps, and calls it in vain.
+TEST_F(ServerSession, ComesBackToAPcThatSleptThroughTheFirstTry) {
+    exchange.sessions.roads.emplace();
+    ASSERT_NO_FATAL_FAILURE(open_by_password());
+    const auto session = viewer()->session;
+    exchange.sessions.set_faults({.lost = 1});
+    device(pc).pushes.emplace(loop);  // that nobody reads
+    exchange.sessions.on(device(specialist), proto::wire::Hangup{session});
+    test::live(loop, 40s);
+    exchange.sessions.set_faults({});
+    node.stop();
+    node.start();
+    EXPECT_TRUE(comes([&] { return viewer() && viewer()->session != session && sees(); }, 60s));
+}
+
 TEST_F(ServerSession, ComesBackWhenThePcWasOffline) {
     exchange.sessions.roads.emplace();
     servers::ControlNode other(loop, exchange);

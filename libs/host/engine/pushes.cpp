@@ -145,6 +145,8 @@ void end_session(Host& host, const wire::Revoke& end) {
     seat->end_reason = reason;
     const auto text = fmt::format("Сеанс закрыт: {}", reason);
     const auto user = seat->user;
+    // It was to come back, but the other PC has not heard of the call: it may just be waking up.
+    if (seat->was_with && !seat->open()) host.book.plan(*seat, Resume::link_lost);
     if (outgoing.by_id(session)) {
         outgoing.drop(session);
         notify_about(host, {session, user}, text);

@@ -65,6 +65,7 @@ Task<> ask(Host& host, std::string session, std::string peer, std::uint32_t user
 }  // namespace
 
 void go_on(Host& host, Seat& seat) {
+    host.book.came_back(seat.session);
     if (!seat.was_with) return;
     if (seat.device() == seat.was_with)
         seat.clipboard.since = 0;

@@ -237,8 +237,13 @@ void end_calls_without_key(Host& host) {
         const auto found = std::ranges::find_if(host.seats.outgoing, is_over);
         if (found == host.seats.outgoing.end()) return;
         const std::string session = (*found).session;
-        notify_about(host, (*found).about(), "Связь с сервером прервалась во время вызова. Подключитесь ещё раз");
         host.tell_server(proto::wire::Hangup{session});
+        // One that comes back by itself goes on trying: the other PC may sleep, and the server not know it yet.
+        if ((*found).was_with && host.book.plan(*found, Resume::link_lost)) {
+            lose_session(host, session);
+            continue;
+        }
+        notify_about(host, (*found).about(), "Связь с сервером прервалась во время вызова. Подключитесь ещё раз");
         host.book.clear_session(session);
         drop_outgoing(host, session);
     }

@@ -8,6 +8,7 @@ namespace qz::host {
 namespace {
 
 constexpr auto first_pause = 2s;  // the server's own news come first
+constexpr auto again = 20s;       // after a try that failed
 constexpr auto restart = 15s;     // what a PC needs at least
 
 // Sessions of the local network come back by no server's help.
@@ -24,7 +25,8 @@ void RecoveryBook::begin(const std::string& session, std::string peer, std::uint
               .peer = std::move(peer),
               .connects = record.connects + 1,
               .device = {},
-              .screen = {}};
+              .screen = {},
+              .lost = {}};
 }
 
 void RecoveryBook::cache_access(const Seat& seat, const SecretText& password) {
@@ -70,14 +72,19 @@ bool RecoveryBook::plan(const Seat& seat, Resume::Kind kind) {
     std::erase_if(resumes, [&](const Resume& resume) { return resume.session == seat.session; });
     note(record, seat);
     const auto now = Clock::now();
+    const auto pause = kind == Resume::peer_restarts ? restart : record.lost ? again : first_pause;
+    if (kind == Resume::peer_restarts)
+        record.lost.reset();
+    else if (!record.lost)
+        record.lost = now;
     resumes.push_back({.peer = record.peer,
                        .session = seat.session,
                        .user = record.user,
                        .access = record.access.clone(),
                        .connects = record.connects,
                        .kind = kind,
-                       .planned = now,
-                       .due = now + (kind == Resume::peer_restarts ? restart : first_pause)});
+                       .planned = record.lost.value_or(now),
+                       .due = now + pause});
     return true;
 }
 
@@ -104,6 +111,10 @@ RecoveryBook::Record* RecoveryBook::record_of(const Resume& resume) {
 Resume* RecoveryBook::planned(std::string_view session) {
     const auto found = std::ranges::find(resumes, session, &Resume::session);
     return found != resumes.end() && record_of(*found) ? &*found : nullptr;
+}
+
+void RecoveryBook::came_back(const std::string& session) {
+    if (const auto found = records_.find(session); found != records_.end()) found->second.lost.reset();
 }
 
 void RecoveryBook::moved(const Resume& resume, const std::string& new_session) {

@@ -52,11 +52,14 @@ public:
         std::uint64_t connects = 0;
         std::optional<proto::PublicKey> device;  // that has the password
         std::optional<std::uint8_t> screen;      // that the specialist has pinned
+        std::optional<Instant> lost;             // since then it shall come back
     };
     // Of a resume that still counts; null when its session was begun anew or given up.
     Record* record_of(const Resume& resume);
     // The session's, if it still counts.
     Resume* planned(std::string_view session);
+    // The session has its peer again.
+    void came_back(const std::string& session);
     // The session came back under a new number. The record goes on with it.
     void moved(const Resume& resume, const std::string& new_session);
 
