@@ -17,7 +17,7 @@ constexpr std::uint64_t max_bytes = 2 << 20;
 constexpr auto stale_after = 400ms;  // on top of the time that the bytes before it need
 constexpr auto too_long = 2s;        // for one picture; at a steady pace none takes half of that
 constexpr auto most_credit = 30ms;   // of sending in advance, after a pause: any queue has room for it
-constexpr std::uint64_t least_burst = 12'000, most_burst = 64'000;  // likewise, in bytes
+constexpr std::uint64_t least_burst = 12'000, most_burst = 40'000;  // likewise, in bytes
 constexpr auto head_start = 5ms;  // of sending in advance, for every picture: it shows whether the road carries more
 constexpr auto written_together = 1ms;      // is told as one
 constexpr std::size_t repeated_chunks = 8;  // frames up to this size are repeated on a rough road,

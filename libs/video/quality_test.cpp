@@ -137,7 +137,7 @@ private:
         if (now_ < written_from_) return;
         const auto time = Clock::duration(std::int64_t(packet * 8e9 / feedback_.video_pace()));
         if (now_ == written_from_) paced_ = std::min(paced_, now_ - 5ms);
-        paced_ = std::max(paced_, now_ - std::clamp<Clock::duration>(30ms, 12 * time, 64 * time));
+        paced_ = std::max(paced_, now_ - std::clamp<Clock::duration>(30ms, 12 * time, 40 * time));
         while (left_ > 0 && paced_ <= now_) {
             const auto size = std::min(left_, packet);
             const bool begins = left_ == picture_->size;
