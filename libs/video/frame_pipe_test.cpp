@@ -297,9 +297,9 @@ TEST_F(Showing, SkipsToTheNewestFrame) {
     EXPECT_FALSE(show(encode(red)));
     EXPECT_FALSE(show(encode(blue)));
     hold.unlock();
-    // The thread may have taken the first frame before the others came.
+    // The thread may have taken the first frame before the others came, and shows one every 100 ms meanwhile.
     auto last = off(blue);
-    if (last > 40) last = off(blue);
+    for (int others = 0; others < 3 && last > 40; ++others) last = off(blue);
     EXPECT_LE(last, 40);
     EXPECT_THAT(shown, IsEmpty());
 }
