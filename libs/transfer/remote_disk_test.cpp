@@ -145,9 +145,8 @@ TEST(OwnThreads, OthersTakeThePlacesOfThoseThatAreStuck) {
         worker([done] { done->set_value(); });
         return end.wait_for(limit) == std::future_status::ready;
     };
-    EXPECT_FALSE(works(0s));
-    std::this_thread::sleep_for(10s);
-    EXPECT_TRUE(works(5s));
+    EXPECT_FALSE(works(5s));
+    EXPECT_TRUE(works(15s)) << "though nothing else comes";
     wakes.set_value();
     EXPECT_TRUE(own_threads_rest(5s));
 }

@@ -16,6 +16,7 @@ using Work = std::move_only_function<void()>;
 constexpr auto stuck_after = std::chrono::seconds(10);  // a drive that doesn't answer keeps a thread
 constexpr std::size_t most_stuck = 8;                   // times as many as may work
 constexpr auto idle_limit = std::chrono::seconds(5);    // of a thread: the next piece of a file comes sooner
+constexpr auto look_again = std::chrono::seconds(1);    // whether another one is stuck: nobody tells
 
 std::atomic<int> unfinished = 0;  // pieces of work, on all threads
 
@@ -26,23 +27,27 @@ struct Threads {
     std::mutex mutex;
     std::condition_variable news;
     std::deque<Work> waiting;
-    std::size_t running = 0, idle = 0;
+    std::size_t running = 0;
     std::multiset<std::chrono::steady_clock::time_point> at_work;  // since when
 
     // Others take the places of those that are stuck.
-    bool full() const {
+    bool has_place() const {
         const auto before = std::chrono::steady_clock::now() - stuck_after;
         const auto stuck = std::size_t(std::ranges::distance(at_work.begin(), at_work.upper_bound(before)));
-        return running - stuck >= most || running >= most * most_stuck;
+        return at_work.size() - stuck < most;
+    }
+    // Until there is something to do, or too long nothing.
+    void rest(std::unique_lock<std::mutex>& lock) {
+        const auto may_go_on = [this] { return !waiting.empty() && has_place(); };
+        while (!news.wait_for(lock, waiting.empty() ? idle_limit : look_again, may_go_on))
+            if (waiting.empty()) return;
     }
 };
 
 void run(Threads& threads) {
     std::unique_lock lock(threads.mutex);
     for (;;) {
-        ++threads.idle;
-        threads.news.wait_for(lock, idle_limit, [&] { return !threads.waiting.empty(); });
-        --threads.idle;
+        threads.rest(lock);
         if (threads.waiting.empty()) break;
         auto work = std::move(threads.waiting.front());
         threads.waiting.pop_front();
@@ -62,7 +67,9 @@ void add(const std::shared_ptr<Threads>& threads, Work work) {
     ++unfinished;
     threads->waiting.push_back(std::move(work));
     threads->news.notify_one();
-    if (threads->idle >= threads->waiting.size() || threads->full()) return;
+    const auto free = threads->running - threads->at_work.size();
+    if (free >= std::min(threads->waiting.size(), threads->most) || threads->running >= threads->most * most_stuck)
+        return;
     try {
         start_thread("файлы", [threads] { run(*threads); }).detach();
         ++threads->running;

@@ -1,6 +1,7 @@
 // A forwarder of datagrams between two ends that loses, doubles and reorders them, and can change its port.
 #pragma once
 #include <boost/asio/ip/udp.hpp>
+#include <memory>
 #include <optional>
 #include <random>
 
@@ -48,13 +49,14 @@ private:
 
     void listen(int i) {
         auto& end = ends_[i];
-        end.socket.async_receive_from(asio::buffer(end.buffer), end.from, [this, i](auto error, std::size_t size) {
-            if (error) return;
+        const auto received = [this, here = std::weak_ptr(here_), i](auto error, std::size_t size) {
+            if (error || here.expired()) return;
             auto& end = ends_[i];
             if (!end.target) end.target = end.from;
             pass(ends_[1 - i], Bytes(end.buffer.begin(), end.buffer.begin() + std::ptrdiff_t(size)));
             listen(i);
-        });
+        };
+        end.socket.async_receive_from(asio::buffer(end.buffer), end.from, received);
     }
     void pass(End& to, const Bytes& datagram) {
         if (!to.target || chance(faults_.lost)) return;
@@ -73,6 +75,7 @@ private:
     RoadFaults faults_;
     std::mt19937 random_{1};
     std::array<End, 2> ends_;
+    std::shared_ptr<bool> here_ = std::make_shared<bool>();  // what has arrived is handled after this has gone
 };
 
 }  // namespace qz::test
