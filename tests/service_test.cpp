@@ -165,6 +165,9 @@ TEST_F(Services, One_that_cant_be_started_is_tried_again) {
 
 // As when something else on the PC has taken all memory or all handles.
 TEST_F(Services, One_that_crashes_while_there_is_no_room_for_anything_starts_again) {
+#if __has_feature(address_sanitizer)
+    GTEST_SKIP() << "the sanitizer needs handles itself";
+#endif
     enrol();
     start_manager();
     ASSERT_TRUE(becomes(service_running));

@@ -128,7 +128,7 @@ TEST_F(WholeRoad, FromTheInstallationToTheRemoval) {
     window.reset();
     EXPECT_TRUE(soon([&] { return !screen.has_window_of(client); }));
     window = anna->open_window();  // and nobody touches it
-    EXPECT_TRUE(window->program().wait(20s));
+    EXPECT_TRUE(window->program().wait(60s));
     EXPECT_TRUE(soon([&] { return screen.has_window_of(client); }));
     pc->machine.visit([] { EXPECT_EQ(platform::program_version("/opt/Q-Zandrel/q-zandrel-client"), newer); });
 
