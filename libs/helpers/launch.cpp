@@ -20,6 +20,7 @@ Result<platform::Launch> plan(const boost::asio::ip::tcp::endpoint& address, std
                             .environment = platform::own_environment({"QZ_DESK_TOKEN"})};
     if (launch.program.empty()) return platform::os_failure("/proc/self/exe", ENOENT);
     launch.environment.push_back(fmt::format("QZ_DESK_TOKEN={}", pass));
+    if (helper == Helper::desktop) launch.environment.push_back(platform::large_pages);
     return launch;
 }
 

@@ -61,6 +61,9 @@ struct Launch {
     bool outlives_service = false;         // runs on when the service ends that this process belongs to
 };
 
+// For the environment of a program that works on large pictures: their memory comes in large pages, also where the
+// system gives these on request only. Without, an encoder takes ten times as long to start.
+inline constexpr const char* large_pages = "GLIBC_TUNABLES=glibc.malloc.hugetlb=1";
 // This process's environment, for Launch; `left_out`: what the caller sets himself.
 std::vector<std::string> own_environment(std::initializer_list<std::string_view> left_out = {});
 // What the programs of a user start with, and nothing of ours.

@@ -34,8 +34,11 @@ Result<> DecoderProcess::start() {
     auto link = platform::ConfinedLink::create(patience);
     if (!link) return give_up("не запустился: " + link.error().text, no_decoder);
     auto& [ours, theirs] = *link;
-    auto started = platform::start(
-        {.program = program(), .arguments = {"--decoder"}, .input = theirs.get(), .dies_with_us = true});
+    auto started = platform::start({.program = program(),
+                                    .arguments = {"--decoder"},
+                                    .environment = {platform::large_pages},
+                                    .input = theirs.get(),
+                                    .dies_with_us = true});
     theirs = {};
     if (!started) return give_up("не запустился: " + started.error().text, no_decoder);
     process_ = std::move(*started);

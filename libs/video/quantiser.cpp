@@ -13,8 +13,10 @@ namespace qz::picture {
 namespace {
 
 constexpr int readable = 35;
-constexpr int nearly_sharp = 32;  // parts of a page on a fast road: they needn't be sent again to be sharp
-constexpr int least_step = 6;     // of a refinement; less is lost in rounding
+constexpr int nearly_sharp = 32;    // parts of a page on a fast road: they needn't be sent again to be sharp
+constexpr int film_quantiser = 28;  // enough where most of what moves is new: finer costs both ends more than it shows
+constexpr double of_a_film = 0.5;   // of the detail
+constexpr int least_step = 6;       // of a refinement; less is lost in rounding
 
 // What a picture may take, as ms of the bit rate:
 constexpr double burst = 150;      // a new one after a pause, on top of its share in motion,
@@ -70,8 +72,10 @@ Quantiser::Plan Quantiser::plan(const Picture& picture) {
     kind_ = picture.again && !picture.key ? again : goes_on ? moving : still;
     if (kind_ != again && !least_) outgrown_ = false;
     const bool all_new = picture_.fresh > picture_.detail * 0.9;
+    const bool film = picture_.fresh > picture_.detail * of_a_film;
+    const int enough = film ? film_quantiser : sharp_quantiser;
     plan_.refine = !all_new && (kind_ == again    ? shown_ > finest_quantiser()
-                                : kind_ == moving ? shown_ > sharp_quantiser && saved_ >= rate * step
+                                : kind_ == moving ? shown_ > enough && saved_ >= rate * step
                                                   : false);
     plan_.most = kind_ == again ? largest_unit : std::min(largest_unit, std::size_t(rate * too_long));
 
@@ -94,7 +98,7 @@ Quantiser::Plan Quantiser::plan(const Picture& picture) {
         quantiser = std::max(readable, finest_within(rate * longest - owed_));
     if (kind_ == moving) {
         // What moves need not be perfect, but soon there.
-        quantiser = std::max(quantiser, std::min(sharp_quantiser, finest_within(rate * swift)));
+        quantiser = std::max(quantiser, film ? enough : std::min(enough, finest_within(rate * swift)));
         // How much it takes is only guessed from the last one.
         quantiser = std::clamp(quantiser, last - 2, last + 3 + int(4 * std::log2(std::max(excess_, 1.0))));
     }
