@@ -6,6 +6,7 @@
 #include <QScreen>
 #include <QTimer>
 
+#include <algorithm>
 #include <csignal>
 #include <cstdio>
 
@@ -38,13 +39,17 @@ int refuse(int code, std::string_view text) {
     return code;
 }
 
-// Qt asks the session bus while a window opens, and waits for ever when that goes just then, as somebody signs out.
-std::jthread begin_anew_unless_opened(std::vector<std::string> arguments) {
-    return start_thread("открытие окна", [arguments = std::move(arguments)](const std::stop_token& opened) {
-        pause(30s, opened);
+// Qt asks the session bus while a window opens, and waits for ever when that goes just then, as somebody signs out. A
+// PC may just be slow: it has twice the time with each try, which the next one reads from its arguments.
+std::jthread begin_anew_unless_opened(std::vector<std::string> words) {
+    return start_thread("открытие окна", [words = std::move(words)](const std::stop_token& opened) mutable {
+        constexpr auto again = "--again";
+        const auto patience = 30s * (1 << std::min<std::ptrdiff_t>(std::ranges::count(words, again), 10));
+        pause(patience, opened);
         if (opened.stop_requested()) return;
-        diag("Окно не открылось за 30 секунд, начинаем заново");
-        (void)platform::become(platform::own_image(), arguments);
+        diag("Окно не открылось за {} с, начинаем заново", patience / 1s);
+        words.emplace_back(again);
+        (void)platform::become(platform::own_image(), words);
     });
 }
 

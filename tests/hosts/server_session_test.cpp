@@ -489,10 +489,13 @@ TEST_F(ServerSession, ComesBackToAPcThatSleptThroughTheFirstTry) {
     device(pc).pushes.emplace(loop);  // that nobody reads
     exchange.sessions.on(device(specialist), proto::wire::Hangup{session});
     test::live(loop, 40s);
+    constexpr auto back = "Подключение восстановлено";
+    EXPECT_THAT(test::texts_to(*specialist.admin), Not(Contains(back)));
     exchange.sessions.set_faults({});
     node.stop();
     node.start();
     EXPECT_TRUE(comes([&] { return viewer() && viewer()->session != session && sees(); }, 60s));
+    EXPECT_TRUE(until_told(*specialist.admin, back));
 }
 
 TEST_F(ServerSession, ComesBackWhenThePcWasOffline) {

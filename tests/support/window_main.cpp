@@ -10,8 +10,7 @@
 // "@" stands for the session that was told of last: Access @ "open sesame".
 //
 // Every event is printed as a line, except for pictures, sound, and what was the last news already; what commands on
-// the other PC put out comes as it is. A line that fails
-// ends a script, with 1; whoever types goes on.
+// the other PC put out comes as it is. A line that fails ends a script, with 1; whoever types goes on.
 #include <unistd.h>
 
 #include <iostream>
@@ -42,15 +41,7 @@ void print(const ServiceEvent& event) {
     const bool stream = std::holds_alternative<event::Frame>(event) || std::holds_alternative<event::FrameAlt>(event) ||
                         std::holds_alternative<event::FrameDelta>(event) || std::holds_alternative<event::Sound>(event);
     static std::string last;
-    // What a command wrote is there to be read.
-    const auto* told = std::get_if<event::TerminalOutput>(&event);
-    const auto* output = told ? std::get_if<proto::terminal::Output>(&told->message) : nullptr;
-    if (output) {
-        proto::Description text;
-        text.quoted(as_text(output->data));
-        std::cout << fmt::format("TerminalOutput {} {}: {}\n", output->run, output->piece, text.text) << std::flush;
-    }
-    if (auto line = stream || output ? last : proto::describe_briefly(event); line != last)
+    if (auto line = stream ? last : proto::describe_briefly(event); line != last)
         std::cout << (last = std::move(line)) + "\n" << std::flush;
 }
 

@@ -196,8 +196,7 @@ void WindowEvents::operator()(const event::ConsentRequest& news) {
     std::erase_if(requests,
                   [&](const Request& other) { return other.id != request.id && same_specialist(other, request); });
     if (find(requests, request.id, &Request::id)) return;
-    if (const auto code = state_.check_codes.find(request.id); code != state_.check_codes.end())
-        code->second.shown_until = {};
+    state_.check_codes.erase(request.id);  // the service tells it again
     requests.push_back(std::move(request));
 }
 

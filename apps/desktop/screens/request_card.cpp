@@ -16,7 +16,8 @@ namespace {
 using namespace ui;
 namespace policy = proto::policy;
 
-constexpr auto first_look = 1s;
+constexpr auto first_look = 1s, look_at_another = 3s;
+constexpr auto another = "Это уже другой запрос";
 constexpr double code_height = 81;    // with a code or without: nobody presses what has just moved
 constexpr double room_for_all = 440;  // on lower screens code and choices need it
 
@@ -66,6 +67,24 @@ void rights_choice(Ui& ui, std::uint32_t& rights, bool enabled) {
     });
 }
 
+// Whether another question stood here just now. Who asked it has hung up, or has his answer, and the person may be
+// about to press a button there.
+bool follows_another(Ui& ui, const Request& request) {
+    struct Shown {
+        std::string id;
+        Instant at;
+        bool follows = false;
+    };
+    Shown& shown = ui.keep<Shown>("shown");
+    if (shown.id != request.id) {
+        shown.follows = !shown.id.empty() && elapsed(shown.at) < look_at_another;
+        shown.id = request.id;
+        if (shown.follows) ui.window.alert(filled("{}: {}", text::tr(another), specialist_line(request)).shown());
+    }
+    shown.at = Clock::now();
+    return shown.follows;
+}
+
 // What the person types on for another program is no answer.
 bool pressed_escape(Ui& ui) {
     Instant& last_key = ui.keep<Instant>("last key");
@@ -84,20 +103,26 @@ Answer let_in(const Request& request, const View& view) {
     return command::ConsentMask{request.id, true, chosen->second};
 }
 
-bool was_looked_at(Ui& ui) {
+bool was_looked_at(Ui& ui, bool follows) {
     struct Look {
         std::optional<Instant> since;
         quint64 frame = 0;
+        bool enough = false;
     };
     Look& look = ui.keep<Look>("look");
     const QWindow* window = ui.window.windowHandle();
     const bool in_sight = window && window->isExposed();  // not hidden, minimised or on another desktop
     if (!in_sight || ui.window.frame_number > look.frame + 1) look.since.reset();
     look.frame = ui.window.frame_number;
+    if (!look.since) look.enough = false;
     if (!in_sight) return false;
-    if (!look.since) look.since = Clock::now();
-    const double left = std::chrono::duration<double>(first_look - elapsed(*look.since)).count();
-    if (left <= 0) return true;
+    // Who presses what takes no press yet isn't reading.
+    const bool presses = std::ranges::count(ui.window.events, Event::Kind::press, &Event::kind) > 0;
+    if (!look.since || (!look.enough && presses)) look.since = Clock::now();
+    const double left =
+        std::chrono::duration<double>((follows ? look_at_another : first_look) - elapsed(*look.since)).count();
+    look.enough = left <= 0;
+    if (look.enough) return true;
     ui.window.settles_at = ui.window.now + left + 0.1;
     ui.window.repaint_after(left);
     return false;
@@ -111,9 +136,11 @@ void request_card(Ui& ui, const Request& request, const WindowState& state, View
 
     std::uint32_t& rights = view.rights_of_callers.try_emplace(caller(request), usual).first->second;
 
+    const bool follows = follows_another(ui, request);
+
     std::optional<Answer> answer;
     ui.part(request.id, [&] {
-        const bool ready = was_looked_at(ui) && state.linked;
+        const bool ready = was_looked_at(ui, follows) && state.linked;
         if (pressed_escape(ui) && ready) answer = command::ConsentAnswer{request.id, false, 0};
         Frame frame = panel_frame();
         frame.border = palette().accent;
@@ -121,8 +148,11 @@ void request_card(Ui& ui, const Request& request, const WindowState& state, View
         frame.margin = {16, 16, 16, 16};
         const auto question = [&] {
             const auto others = state.requests.size() - 1;
-            label(ui, others ? filled("Входящий запрос · ждут ещё {}", others) : "Входящий запрос",
-                  {.font = {13}, .colour = palette().accent_text});
+            label(ui,
+                  follows  ? Text(another)
+                  : others ? filled("Входящий запрос · ждут ещё {}", others)
+                           : "Входящий запрос",
+                  {.font = {13}, .colour = follows ? palette().warning : palette().accent_text});
             label(ui, as_is(specialist_name(request.name)),
                   {.font = {18, Weight::medium}, .colour = palette().text_strong, .cut = true});
             const std::string from = request.lan ? request.address : group_number(request.number);

@@ -226,6 +226,24 @@ TEST_F(MainScreen, LetsNobodyInByAccident) {
     EXPECT_TRUE(answer());
 }
 
+TEST_F(MainScreen, LetsInNobodyElseWhenACallerHangsUpUnderThePersonsHand) {
+    ask("s1", "Анна");
+    ask("s2", "Борис");
+    look();
+    state.requests.erase(state.requests.begin());
+    stage.frames();
+    EXPECT_TRUE(stage.shows("Это уже другой запрос"));
+    for (int press = 0; press < 3; ++press) {  // on and on
+        advance_clock(2s);
+        stage.click("allow");
+        EXPECT_FALSE(answer());
+    }
+    advance_clock(3s);
+    stage.frames();
+    stage.click("allow");
+    EXPECT_EQ(std::get<command::ConsentAnswer>(answer().value()).request, "s2");
+}
+
 TEST_F(MainScreen, TakesNoKeysThatAreTypedOnForAnotherProgram) {
     ask("s1", "Анна");
     look();

@@ -78,7 +78,10 @@ void lan_subnets_card(Ui& ui, const WindowState& state, View& view) {
         const auto subnet = subnet_in(typed);
         bool add = false;
         ui.row([&] {
-            add = text_field(ui, typed, {.name = "cidr", .hint = "10.0.0.0/24", .width = ui.width() - 118}).submitted;
+            add = text_field(
+                      ui, typed,
+                      {.name = "cidr", .label = "Подсеть (CIDR)", .hint = "10.0.0.0/24", .width = ui.width() - 118})
+                      .submitted;
             add |= button(ui, {.text = "Добавить",
                                .kind = ButtonKind::primary,
                                .enabled = state.linked && subnet,

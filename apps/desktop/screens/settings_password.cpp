@@ -46,7 +46,10 @@ void password_row(Ui& ui, const WindowState& state, View& view) {
     await_answer(ui, state, state.passwords_kept, password, view);
     bool go = false;
     ui.row([&] {
-        const TextField field{.name = "pass", .hint = "Минимум 8 символов", .width = ui.width() - 164 - ui.gap};
+        const TextField field{.name = "pass",
+                              .label = "Постоянный доступ по паролю",
+                              .hint = "Минимум 8 символов",
+                              .width = ui.width() - 164 - ui.gap};
         go = secret_field(ui, password.typed, field, "Показать пароль", "Скрыть пароль").submitted;
         go |= button(ui, {.text = state.password_set ? "Изменить пароль" : "Задать пароль",
                           .kind = ButtonKind::primary,

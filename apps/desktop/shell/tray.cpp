@@ -21,6 +21,7 @@ namespace {
 using ui::to_qt;
 
 constexpr int most_looks = 60;
+constexpr auto first_look = 3s;
 const QString watcher = QStringLiteral("org.kde.StatusNotifierWatcher");
 
 QIcon picture(bool in_session) {
@@ -112,7 +113,7 @@ void Tray::make() {
 
 void Tray::show(const TrayFacts& facts) {
     if (std::exchange(facts_, facts) == facts) return;
-    if (!menu_.isVisible()) fill_menu();  // it never changes under the person's hand
+    if (!menu_.isVisible()) fill_menu();
     update_icon();
 }
 
@@ -138,8 +139,12 @@ void Tray::fill_menu() {
         nullptr);
     add(std::string(text::tr("Копировать номер")), known(actions_.copy_number));
     if (const auto& request = facts_.request) {
+        // Panels that show the menu themselves change it under the person's hand: he may have meant what stood there.
+        const std::string asks = request->id + request->code;
+        if (std::exchange(asked_, asks) != asks) asked_at_ = Clock::now();
         const auto answer = [this, id = request->id](bool allow) {
-            return [this, id, allow] { actions_.answer(id, allow); };
+            return
+                [this, id, allow] { elapsed(asked_at_) < first_look ? actions_.open() : actions_.answer(id, allow); };
         };
         add(text::format("Запрос: {}", request->who), nullptr);
         if (!request->code.empty()) add(request->code, nullptr);

@@ -8,6 +8,7 @@
 #include <optional>
 #include <string>
 
+#include "base/clock.h"
 #include "text/text.h"
 
 namespace qz::desktop {
@@ -53,6 +54,8 @@ private:
     const TrayActions actions_;
     TrayFacts facts_;
     QMenu menu_;
+    std::string asked_;  // what the menu asks
+    Instant asked_at_;   // since when
     QTimer again_;
     int looks_ = 0;
     std::unique_ptr<QSystemTrayIcon> icon_;

@@ -37,9 +37,10 @@ void reopen(Host& host, Resume& resume, const wire::SessionOpened& opened, std::
     if (!host.seats.outgoing.push(std::move(made))) return decline(host, opened.session_id);
     queue_bound_access(seat, resume.access.clone());
     start_receiving(host, seat);
+    // The server gives sessions with PCs that sleep, too.
+    const auto text = fmt::format("{}\nСвязь с тем ПК прервалась. Ждём, пока она вернётся", resume.peer);
     fanout_admin(host.programs, seat.user,
-                 event::SeatStatus{seat.session, false, false,
-                                   card(host, admin_title, fmt::format("{}\nПодключение восстановлено", resume.peer))});
+                 event::SeatStatus{seat.session, false, false, card(host, admin_title, text)});
     restore_forwards(host, resume.session, seat.session);
     host.book.moved(resume, seat.session);
     std::erase_if(host.book.resumes, [&](const Resume& each) { return &each == &resume; });
@@ -67,10 +68,12 @@ Task<> ask(Host& host, std::string session, std::string peer, std::uint32_t user
 void go_on(Host& host, Seat& seat) {
     host.book.came_back(seat.session);
     if (!seat.was_with) return;
-    if (seat.device() == seat.was_with)
-        seat.clipboard.since = 0;
-    else
+    if (seat.device() != seat.was_with) {
         host.forwards.follow(seat.session, {});  // to nowhere: end_forwards closes them
+        return;
+    }
+    seat.clipboard.since = 0;
+    tell_about(host, seat.about(), "Подключение восстановлено");
 }
 
 void try_resume(Host& host) {

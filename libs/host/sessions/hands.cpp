@@ -2,6 +2,7 @@
 
 #include "channel/sentences.h"
 #include "host/sessions/notices.h"
+#include "proto/chat.h"
 
 namespace qz::host {
 
@@ -14,6 +15,10 @@ void give_input_back(Host& host) {
     }
     for (auto& seat : host.seats.incoming) {
         if (!before) {
+            if (seat.input_ok)
+                seat.path.send_surely(
+                    proto::Channel::chat,
+                    proto::chat_line("Человек за тем ПК взял мышь и клавиатуру себе. Ваши заработают через 15 секунд"));
             seat.access.only_looks_until = host.hands_rest_until;
             seat.refresh_input();
         }
