@@ -133,6 +133,7 @@ Result<LanListener> LanListener::start(Loop& loop, std::uint16_t port, std::stri
     if (!error) socket.non_blocking(true, error);
     if (error) return fail(error.message());
     tell_own_address(socket);
+    leave_room_for_answers(socket);
     pool.post([] { (void)platform::allow_incoming("Q-Zandrel LAN", platform::own_image()); });
     const auto state =
         std::make_shared<State>(loop, std::move(socket), pc_name, rules, std::move(events), pool, std::move(collect));
