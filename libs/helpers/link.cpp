@@ -58,11 +58,9 @@ Task<> hear_all(Loop& loop, tcp::acceptor& door, const Pass& pass, const Inbox<H
 
 // The service may have given this helper up by now. Then anybody can listen at its port, and would get the person's
 // screen.
-bool is_service(std::uint16_t port, const tcp::socket& socket) {
-    boost::system::error_code ignored;
-    const auto own = socket.local_endpoint(ignored).port();
+bool is_service(tcp::socket& socket) {
     for (const auto limit = Clock::now() + accepts_within; Clock::now() < limit; std::this_thread::sleep_for(1ms))
-        if (const auto user = platform::user_at(port, own)) return platform::is_our_equal(*user);
+        if (const auto user = platform::user_at_other_end(socket.native_handle())) return platform::is_our_equal(*user);
     return false;
 }
 
@@ -130,7 +128,7 @@ std::optional<HelperLink> call_back(Loop& loop, const std::string& address) {
         boost::system::error_code error;
         tcp::socket socket(loop);
         if (socket.connect({to->address, to->port}, error); error) continue;
-        if (!is_service(to->port, socket)) return {};
+        if (!is_service(socket)) return {};
         Bytes message{std::uint8_t(pass->size()), 0, 0, 0};
         append(message, *pass);
         asio::write(socket, asio::buffer(message), error);

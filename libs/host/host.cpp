@@ -1,6 +1,7 @@
 #include "host/host.h"
 
 #include "host/commands/tunnels.h"
+#include "host/sessions/notices.h"
 
 namespace qz::host {
 
@@ -13,6 +14,22 @@ link::DeviceSigner signer(const DeviceKey& key) {
                 if (!signature) return fail(signature.error());
                 return Bytes(signature->begin(), signature->end());
             }};
+}
+
+constexpr std::size_t most_commands = 1000;  // of one user that wait
+
+ControlItem first_of_line(std::deque<ControlItem>& line) {
+    return [&line](Host& host) -> Task<> {
+        struct Next {
+            ~Next() {
+                line.pop_front();
+                if (!line.empty()) host.control(first_of_line(line));
+            }
+            Host& host;
+            std::deque<ControlItem>& line;
+        } const next{host, line};
+        co_await line.front()(host);
+    };
 }
 
 }  // namespace
@@ -42,6 +59,13 @@ Host::Host(Loop& loop, Pool& pool, const HostCfg& cfg, RecoveryBook& book, Devic
       leaving(loop),
       video_news(loop),
       tasks(loop) {}
+
+void Host::control(std::uint32_t user, ControlItem item) {
+    auto& line = commands[user];
+    if (line.size() >= most_commands) return notify_admin(*this, user, "слишком много запросов сразу");
+    line.push_back(std::move(item));
+    if (line.size() == 1) control(first_of_line(line));
+}
 
 bool Host::at_work() const {
     bool seated = false;

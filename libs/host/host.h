@@ -38,6 +38,9 @@ struct Host {
 
     // Handles `item` after all that came before it.
     void control(ControlItem item) { items.push(std::move(item)); }
+    // The same for what a program of the user asks. He has one item at a time among all the others, and his next ones
+    // wait for it: however many there are, calls and other users don't.
+    void control(std::uint32_t user, ControlItem item);
     void keep(ControlItem item) { disk_items.push(std::move(item)); }
 
     // Runs `work` on the pool, where it may block; `then(host, result)` follows at once, and must not wait.
@@ -116,7 +119,8 @@ struct Host {
     Counters counters;
 
     Inbox<ControlItem> items, disk_items;
-    Inbox<ControlItem> strangers;  // passwords from devices that were never let in
+    std::map<std::uint32_t, std::deque<ControlItem>> commands;  // of each user; the first is among the items
+    Inbox<ControlItem> strangers;                               // passwords from devices that were never let in
     int items_in_hand = 0;
     Clock::duration rang{};  // without an answer, since somebody was last at work
     Inbox<proto::Wire> unanswered;

@@ -156,8 +156,7 @@ Result<LanSession> LanDial::finish(DialAnswered answered) {
 }
 
 std::string lan_outgoing_note(bool password_needed, std::string_view trust_note) {
-    const auto status = password_needed ? "Нужен пароль доступа на том ПК" : "Сеанс открыт";
-    return trust_note.empty() ? status : fmt::format("{}. {}", trust_note, status);
+    return fmt::format("{}. {}", trust_note, password_needed ? "Нужен пароль доступа на том ПК" : "Сеанс открыт");
 }
 
 }  // namespace qz::lan

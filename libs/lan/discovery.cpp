@@ -32,12 +32,8 @@ struct Host {
     std::optional<wake::Mac> mac;
     std::optional<std::string> number;
 
-    // A PC with several cards in this network answers from each.
-    bool same_pc(const Host& other) const {
-        return from == other.from ||
-               (mac && mac != wake::Mac{} && mac == other.mac && from.port() == other.from.port());
-    }
-    // Of its replies the one that tells more is kept.
+    // Of two replies from one address the one that tells more is kept. Those from several are never taken for one PC's,
+    // also where they agree in everything: anybody could take the place of another PC.
     bool better_than(const Host& other) const {
         if (number.has_value() != other.number.has_value()) return number.has_value();
         return mac && !other.mac;
@@ -86,7 +82,7 @@ Task<std::vector<event::LanHostInfo>> discover(std::optional<Endpoint> own) {
             if (!host) continue;
             const bool same_pc = host->from.address().is_loopback() || (own_mac && host->mac == own_mac);
             if (own && same_pc && host->from.port() == own->port()) continue;
-            const auto known = std::ranges::find_if(hosts, [&](const Host& other) { return host->same_pc(other); });
+            const auto known = std::ranges::find(hosts, host->from, &Host::from);
             if (known == hosts.end()) {
                 if (hosts.size() < most_found) hosts.push_back(*host);
             } else if (host->better_than(*known))

@@ -99,7 +99,10 @@ struct LanListener::State : std::enable_shared_from_this<State> {
     }
     // The service starts with the PC, often before there is a network.
     static wake::Mac mac() { return wake::local_mac().value_or(wake::Mac{}); }
-    bool may_ask(const Arrival& from) { return questions.rate_ok(from.from.address()); }
+    bool may_ask(const Arrival& from) {
+        const auto& address = from.from.address();
+        return (rules.known.contains(address) && questions_of_known.rate_ok(address)) || questions.rate_ok(address);
+    }
 
     Task<> diagnose(Arrival from) {
         const auto self = shared_from_this();
@@ -117,7 +120,7 @@ struct LanListener::State : std::enable_shared_from_this<State> {
     Pool& pool;
     Collect collect;
     const std::string name;
-    LanRateBook<Address> questions{questions_of_one, questions_of_all};
+    LanRateBook<Address> questions{questions_of_one, questions_of_all}, questions_of_known = questions;
     LanRateBook<Address> requests{requests_of_one, requests_of_all}, of_known_addresses = requests;
     LanRateBook<Address> of_known_devices{requests_of_one, requests_of_devices};
     LanRateBook<std::string> steps{steps_of_one};
@@ -133,6 +136,7 @@ Result<LanListener> LanListener::start(Loop& loop, std::uint16_t port, std::stri
     if (!error) socket.non_blocking(true, error);
     if (error) return fail(error.message());
     tell_own_address(socket);
+    leave_room_for_answers(socket);
     pool.post([] { (void)platform::allow_incoming("Q-Zandrel LAN", platform::own_image()); });
     const auto state =
         std::make_shared<State>(loop, std::move(socket), pc_name, rules, std::move(events), pool, std::move(collect));

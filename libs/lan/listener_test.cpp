@@ -174,15 +174,19 @@ TEST(LanNetwork, ItsPcsFindAndWakeEachOther) {
         }
     };
     spawn(loop, "clock", hurry());
-    // It answers from each of its addresses.
+    // It answers from each of its addresses. A neighbour who names its card must not take its place in the list.
     host.run([&] { return std::system("ip addr add 10.78.0.1/24 broadcast + dev cable"); });
     viewer.run([&] { return std::system("ip addr add 10.78.0.2/24 broadcast + dev cable"); });
+    // Whoever forges addresses that nobody has must not keep it from answering others.
+    for (std::uint32_t i = 0; i < 4000; ++i)
+        listener->send({asio::ip::address_v4(0x0a4d0064 + i % 100), 9}, Bytes(100), asio::ip::address_v4::any());
     const auto found = viewer.run([&] { return drive(loop, discover(std::nullopt)); });
-    ASSERT_EQ(found.size(), 1u);
+    ASSERT_EQ(found.size(), 2u);
     EXPECT_EQ(found[0].name, "Office");
     EXPECT_EQ(found[0].address, "10.77.0.1:47230");
     EXPECT_EQ(found[0].number, "123456789");
     EXPECT_THAT(found[0].mac, testing::AllOf(testing::SizeIs(17), testing::Ne("00:00:00:00:00:00")));
+    EXPECT_EQ(found[1].address, "10.78.0.1:47230");
 
     // Neither PC has a way out of this network.
     auto sleeping = host.run([&] { return UdpSocket(loop, {asio::ip::udp::v4(), 9}); });

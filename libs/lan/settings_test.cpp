@@ -58,7 +58,7 @@ TEST_F(LanState, PortComesFromEnvironmentThenFile) {
 TEST_F(LanState, RemembersWhichDeviceCameFromWhere) {
     const auto key = [](std::uint8_t byte) { return PublicKey{byte}; };
     EXPECT_EQ(device_fingerprint({}), "66687AADF862BD77");
-    EXPECT_EQ(lan_trust_note(state, "10.0.0.1", key(1)), "");
+    EXPECT_EQ(lan_trust_note(state, "10.0.0.1", key(1)), "Новое устройство: сверьте код, прежде чем вводить пароль");
     EXPECT_TRUE(remember_device(state, "10.0.0.1", key(1)));
     EXPECT_TRUE(remember_device(state, "10.0.0.2", key(9)));
     EXPECT_EQ(lan_trust_note(state, "10.0.0.1", key(1)), "Знакомое устройство");

@@ -53,6 +53,11 @@ bool tell_own_address(UdpSocket& socket) {
     return setsockopt(socket.native_handle(), IPPROTO_IP, IP_PKTINFO, &on, sizeof on) == 0;
 }
 
+void leave_room_for_answers(UdpSocket& socket) {
+    const int bytes = 16 << 20;  // more than the listener answers in that time
+    setsockopt(socket.native_handle(), SOL_SOCKET, SO_SNDBUFFORCE, &bytes, sizeof bytes);
+}
+
 std::optional<Arrival> receive_at(UdpSocket& socket, std::span<std::uint8_t> buffer) {
     Arrival arrival{.from = {}, .own = asio::ip::address_v4::any(), .size = 0};
     Message message(buffer.data(), buffer.size(), arrival.from);

@@ -19,6 +19,8 @@ struct Arrival {
     Address own;
     std::size_t size;
 };
+// Answers to addresses that nobody has wait for seconds: from now on they leave room for those to others.
+void leave_room_for_answers(UdpSocket& socket);
 std::optional<Arrival> receive_at(UdpSocket& socket, std::span<std::uint8_t> buffer);  // what has come already
 void send_from(UdpSocket& socket, const Address& own, const Endpoint& to, ByteView datagram);
 

@@ -80,7 +80,7 @@ Task<Result<Endpoint>> resolve_target(std::string text) {
     const auto port =
         colon == target.npos ? default_port : to_number<std::uint16_t>(target.substr(colon + 1)).value_or(0);
     if (!port || !is_host_name(name)) co_return not_read();
-    const auto found = co_await within(name_limit, link::resolve(name, port));
+    const auto found = co_await within(name_limit, link::resolve(name, port, link::NamedBy::person));
     if (!found) co_return fail(fmt::format("имя {} не нашлось за 4 секунды", target));
     if (!*found && found->error().code != platform::missing)
         co_return fail(fmt::format("не удалось проверить имя {} (ошибка DNS/NetBIOS)", target));

@@ -92,7 +92,8 @@ bool is_another_device(const Path& state_dir, std::string_view address, const Pu
 
 std::string lan_trust_note(const Path& state_dir, std::string_view address, const PublicKey& device_key) {
     const auto known = last_fingerprint(state_dir, address);
-    if (known.empty()) return "";
+    // Anybody in the network can call himself like the PC that is looked for.
+    if (known.empty()) return "Новое устройство: сверьте код, прежде чем вводить пароль";
     return known == device_fingerprint(device_key) ? "Знакомое устройство"
                                                    : "Ключ устройства изменился! Убедитесь, что это тот же ПК";
 }

@@ -28,7 +28,7 @@ std::vector<std::string> known_devices(const Path& state_dir);  // their fingerp
 // Whether the address or number was last another device's.
 bool is_another_device(const Path& state_dir, std::string_view address, const PublicKey& device_key);
 
-// "Знакомое устройство", a warning that the key has changed, or nothing for an unknown address.
+// "Знакомое устройство", or a warning: the key has changed, or nobody here knows the address.
 std::string lan_trust_note(const Path& state_dir, std::string_view address, const PublicKey& device_key);
 
 }  // namespace qz::lan

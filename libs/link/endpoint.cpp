@@ -13,6 +13,7 @@ constexpr auto name_limit = 10s;
 
 // The threads that look up names for one loop. While a name server is silent a look-up blocks for long; others go on
 // beside it. All end before the loop does.
+template <NamedBy>
 struct LookUps : asio::execution_context::service {
     static inline asio::execution_context::id id;
     explicit LookUps(asio::execution_context& loop) : service(loop), pool(std::in_place) {}
@@ -33,21 +34,26 @@ std::string to_text(const Endpoint& endpoint) {
                                       : fmt::format("{}:{}", address, endpoint.port());
 }
 
-Task<Result<std::vector<Endpoint>>> resolve(std::string host, std::uint16_t port) {
+Task<Result<std::vector<Endpoint>>> resolve(std::string host, std::uint16_t port, NamedBy by) {
     using Found = Result<std::vector<Endpoint>>;
-    auto& pool = *asio::use_service<LookUps>((co_await asio::this_coro::executor).context()).pool;
-    auto found = co_await within(name_limit, pool.run([host = std::move(host), port]() -> Found {
-        Loop here;
-        boost::system::error_code error;
-        const auto entries = asio::ip::udp::resolver(here).resolve(host, std::to_string(port), error);
-        if (error) {
-            const bool unknown = error == asio::error::host_not_found || error == asio::error::no_data;
-            return fail(error.message(), unknown ? platform::missing : 0);
-        }
-        std::vector<Endpoint> endpoints;
-        for (const auto& entry : entries) endpoints.push_back(entry.endpoint());
-        return endpoints;
-    }));
+    auto& loop = (co_await asio::this_coro::executor).context();
+    auto& pool = by == NamedBy::person ? *asio::use_service<LookUps<NamedBy::person>>(loop).pool
+                                       : *asio::use_service<LookUps<NamedBy::service>>(loop).pool;
+    const auto waits = std::make_shared<char>();
+    auto found =
+        co_await within(name_limit, pool.run([host = std::move(host), port, asker = std::weak_ptr(waits)]() -> Found {
+            if (asker.expired()) return fail("");
+            Loop here;
+            boost::system::error_code error;
+            const auto entries = asio::ip::udp::resolver(here).resolve(host, std::to_string(port), error);
+            if (error) {
+                const bool unknown = error == asio::error::host_not_found || error == asio::error::no_data;
+                return fail(error.message(), unknown ? platform::missing : 0);
+            }
+            std::vector<Endpoint> endpoints;
+            for (const auto& entry : entries) endpoints.push_back(entry.endpoint());
+            return endpoints;
+        }));
     if (!found) co_return fail("адрес не найден: сервер имён молчит");
     co_return std::move(*found);
 }

@@ -17,8 +17,11 @@ using UdpSocket = asio::ip::udp::socket;
 std::optional<Endpoint> parse_endpoint(std::string_view text);
 std::string to_text(const Endpoint& endpoint);
 
+// Who has named a host: people can name thousands that nobody answers for, and the service has to find its servers.
+enum class NamedBy { service, person };
+
 // Asks the system for the addresses of a name or address text, in its order. Gives up after 10 s.
 // `platform::missing` when the name is unknown.
-Task<Result<std::vector<Endpoint>>> resolve(std::string host, std::uint16_t port);
+Task<Result<std::vector<Endpoint>>> resolve(std::string host, std::uint16_t port, NamedBy by = NamedBy::service);
 
 }  // namespace qz::link

@@ -5,7 +5,7 @@
 
 namespace qz::platform {
 
-// Whose program connected from `peer_port` to our `port` at 127.0.0.1. Nothing once it has let go of the connection.
-std::optional<std::uint32_t> user_at(std::uint16_t peer_port, std::uint16_t port);
+// Whose program the socket is connected to, over IPv4. Nothing once it has let go of the connection.
+std::optional<std::uint32_t> user_at_other_end(int socket);
 
 }  // namespace qz::platform

@@ -4,6 +4,8 @@
 #include <boost/asio/write.hpp>
 
 #include "base/text.h"
+#include "platform/as_user.h"
+#include "platform/sessions.h"
 #include "tunnel/target.h"
 
 namespace qz::tunnel {
@@ -39,6 +41,17 @@ constexpr int signs = 3;        // they may get lost too
 constexpr auto gap_limit = 3s;  // for an older peer, which will not fill it
 constexpr auto long_gap = 30s;
 constexpr auto missing = "пропуск/повтор Data или переполнение окна";
+
+constexpr std::uint32_t nobody = 65534;
+
+// Others on this PC see whose a connection is. A peer's is that of whoever is at the screen, never the system's own: so
+// it gets into no ports that another user has forwarded. A service that a person has started has his rights alone.
+void open_for_peer(Connection& connection, const asio::ip::tcp& protocol) {
+    const auto here = platform::console_session();
+    const platform::UserRights rights({.id = here ? here->user.value_or(nobody) : nobody});
+    boost::system::error_code again;  // when it is connected
+    connection.open(protocol, again);
+}
 
 }  // namespace
 
@@ -226,6 +239,7 @@ void Tunnels::on_open(std::uint32_t number, Target target) {
     const Ref tunnel = add(number, std::move(target), Connection(loop_));
     tunnel->phase = Tunnel::connecting;
     tunnel->limit(connect_limit);
+    open_for_peer(tunnel->connection, address->protocol());
     tunnel->connection.async_connect(*address, [this, tunnel](boost::system::error_code error) {
         if (tunnel->ended) return;
         if (error) return refuse(tunnel);

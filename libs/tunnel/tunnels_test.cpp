@@ -7,7 +7,10 @@
 #include <random>
 
 #include "diag/tasks.h"
+#include "platform/sessions.h"
+#include "platform/sockets.h"
 #include "support/run.h"
+#include "support/scratch.h"
 #include "tunnel/forwards.h"
 
 using namespace qz;
@@ -127,6 +130,19 @@ TEST_F(OneEnd, AServedTunnelOpensRelaysAndEndsMessageByMessage) {
     EXPECT_THAT(later(60s), IsEmpty());
     EXPECT_THAT(answers(open), ElementsAre("Abort 4 номер устарел"));
     EXPECT_THAT(notices, IsEmpty());
+}
+
+// Ports that another user here has forwarded let in whom the connection belongs to.
+TEST_F(OneEnd, APeersConnectionIsThatOfWhoeverIsAtTheScreen) {
+    if (geteuid() != 0) GTEST_SKIP() << "only the system's service works for others";
+    const test::ScratchDir machine;
+    const test::ScratchVariable root("QZ_PLATFORM_ROOT", machine.path());
+    EXPECT_TRUE(platform::set_sessions(std::vector{platform::Session{.user = 1234}}));
+    tunnels.allow(0x80);
+    answers(msg::OpenX{4, "127.0.0.1", port});
+    next();
+    auto target = server.accept();
+    EXPECT_EQ(platform::user_at_other_end(target.native_handle()), 1234u);
 }
 
 TEST_F(OneEnd, RefusesWhatThePeerMayNotOpen) {

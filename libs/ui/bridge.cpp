@@ -128,7 +128,7 @@ private:
 
     void accept(QTcpSocket& socket) {
         connect(&socket, &QTcpSocket::disconnected, &socket, &QObject::deleteLater);
-        if (platform::user_at(socket.peerPort(), socket.localPort()) != platform::own_user()) return socket.abort();
+        if (platform::user_at_other_end(int(socket.socketDescriptor())) != platform::own_user()) return socket.abort();
         ++clients_;
         report_ = report();
         connect(&socket, &QTcpSocket::disconnected, this, [this] { --clients_; });

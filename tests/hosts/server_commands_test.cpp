@@ -1,5 +1,6 @@
 // What the specialist's program asks of the control server, and what it hears from there.
 #include "channel/replies.h"
+#include "platform/sessions.h"
 #include "proto/pc_number.h"
 #include "servers/control_node.h"
 #include "state/org_creds.h"
@@ -126,7 +127,10 @@ TEST_F(ServerCommands, OfOneUserStayHisOwn) {
     EXPECT_EQ(test::read_text(pc.folder / "incoming/news"), "content");
     EXPECT_THAT(boris_reads(), IsEmpty());
 
-    // The PC has one account at a time.
+    // The PC has one account at a time, and whoever is at the screen decides whose.
+    specialist.ask(boris, command::OrgLogin{"boris", SecretText("верно")});
+    EXPECT_TRUE(until_told(*boris, "В аккаунт на этом ПК вошёл другой пользователь"));
+    EXPECT_TRUE(platform::set_sessions(std::vector{platform::Session{.user = boris->user, .console = true}}));
     specialist.ask(boris, command::OrgLogin{"boris", SecretText("неверно")});
     EXPECT_TRUE(until_told(*boris, "неверный логин или пароль"));
     EXPECT_EQ(org_creds::load(specialist.folder.path()).value().user, specialist.admin->user);

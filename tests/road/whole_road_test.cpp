@@ -67,7 +67,8 @@ struct WholeRoad : Test {
         const auto& machine = pc->machine;
         ASSERT_TRUE(soon([&] { return window->offers("install"); })) << window->state();
         window->press("install");
-        ASSERT_TRUE(soon([&] { return machine.log().contains("окно q-zandrel-client создано после установки"); }, 60s));
+        ASSERT_TRUE(soon([&] { return machine.log().contains("окно q-zandrel-client создано после установки"); }, 60s))
+            << window->state();
         // Hers becomes the installed one too. The first of them stays.
         ASSERT_TRUE(soon([&] {
             const auto windows = machine.running(client);

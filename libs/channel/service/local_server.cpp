@@ -19,7 +19,7 @@ constexpr auto retry_name = 500ms;    // while another process serves the pipe
 constexpr int failures_a_line = 120;  // one line a minute
 constexpr int failures_a_call = 60;   // one clean-up in 30 s
 constexpr auto retry_accept = 200ms;
-constexpr auto after_refusal = 1ms;  // or whoever is refused over and over would keep us at it
+constexpr auto between_programs = 1ms;  // or whoever connects over and over would keep us at it
 constexpr auto look_for_users = 1s;
 constexpr int most_of_one_user = 16;
 constexpr int send_buffer = 4 << 20;  // whole pictures leave at once
@@ -106,14 +106,12 @@ Task<> accept_pipes(StateRef state, std::string name, User user, std::function<v
     auto server = co_await hold_name(state, std::move(name), user, std::move(taken));
     for (;;) {
         auto pipe = co_await server.accept();
-        bool served = false;
         if (pipe)
             contain("окно", [&] {
-                auto caller = caller_of(*pipe);
-                served = caller && may_connect(*state, *caller);
-                if (served) spawn(state->loop, "окно", serve(state, std::move(*pipe), std::move(*caller)));
+                if (auto caller = caller_of(*pipe); caller && may_connect(*state, *caller))
+                    spawn(state->loop, "окно", serve(state, std::move(*pipe), std::move(*caller)));
             });
-        if (!served) co_await pause_for(pipe ? after_refusal : retry_accept);
+        co_await pause_for(pipe ? between_programs : retry_accept);
     }
 }
 

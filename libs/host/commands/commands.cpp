@@ -73,9 +73,12 @@ void obey(Host& host, HostCmd cmd) {
             } else if constexpr (std::is_void_v<decltype(run(host, cmd, wish))>) {
                 run(host, cmd, wish);
             } else {
-                host.control([cmd = std::move(cmd)](Host& host) -> Task<> {
-                    if constexpr (in_its_name<T>)
-                        if (!host.account.serves(cmd.user())) co_return refuse_account(host, cmd);
+                host.control(cmd.user(), [cmd](Host& host) -> Task<> {
+                    // Whoever is at the screen may take over by signing in himself.
+                    constexpr bool signs_in = std::same_as<T, command::OrgLogin>;
+                    if constexpr (in_its_name<T> || signs_in)
+                        if (!host.account.serves(cmd.user()) && !(signs_in && cmd.program->speaks_for_this_pc()))
+                            co_return refuse_account(host, cmd);
                     co_await run(host, cmd, std::get<T>(*cmd.command));
                 });
             }

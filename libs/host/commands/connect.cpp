@@ -157,7 +157,8 @@ void run(Host& host, const HostCmd& from, command::Hangup& wish) {
     auto* seat = host.seats.by_session(session);
     const auto user = seat ? seat->user : std::nullopt;
     if (!seat && !over) {  // it ended with another one, or before this service began
-        host.tell_server(wire::Hangup{session});
+        ControlItem tell = [session](Host& host) -> Task<> { (void)co_await host.server.hangup(session); };
+        from.program ? host.control(from.user(), std::move(tell)) : host.control(std::move(tell));
         over = true;
     }
     if (seat && (seat->lan || seat->reachable())) {

@@ -32,7 +32,7 @@ void dial(Host& host, std::string target, std::optional<std::uint8_t> screen, st
     if (lan::is_lan_target(target)) return connect_lan(host, std::move(target), screen, attempt);
     if (auto number = proto::digits9(target)) target = std::move(*number);
     host.lan.cancel_dials(attempt->user);
-    host.control([=](Host& host) { return dial_number(host, target, screen, attempt); });
+    host.control(attempt->user, [=](Host& host) { return dial_number(host, target, screen, attempt); });
 }
 
 }  // namespace

@@ -345,7 +345,10 @@ bool send_code(Host& host, std::uint32_t user, const SecretText& code) {
 
 void run(Host& host, const HostCmd& from, command::DropOpen& wish) {
     const auto user = from.user();
-    if (host.hand_out) return tell_admin(host, user, "Раздача уже идёт");
+    if (host.hand_out)
+        return tell_admin(
+            host, user,
+            host.hand_out->user == user ? "Раздача уже идёт" : "Сейчас файл раздаёт другой пользователь этого ПК");
     auto numbers = numbers_of(wish.targets);
     if (!numbers) return tell_admin(host, user, numbers.error().text);
     host.hand_out = std::make_unique<HandOutState>(HandOutState{

@@ -30,10 +30,10 @@ void show_forwards(Host& host) {
 constexpr std::uint16_t first_open_port = 1024;  // below, only the system listens, and trusts what it finds there
 
 // Anybody on this PC can connect to the port; the other network was opened to one of them. The system prints for him.
-bool is_theirs(const Seat& seat, const tunnel::Connection& connection) {
+bool is_theirs(const Seat& seat, tunnel::Connection& connection) {
     boost::system::error_code gone;
     const auto port = connection.local_endpoint(gone).port();
-    const auto user = platform::user_at(connection.remote_endpoint(gone).port(), port);
+    const auto user = platform::user_at_other_end(connection.native_handle());
     return !seat.user ||
            (user && (user == seat.user || (port >= first_open_port && platform::is_system_account(*user))));
 }

@@ -32,5 +32,13 @@ TEST_F(PushesTest, WhoComesWithThePasswordHasANumberToo) {
     EXPECT_EQ(pc.host.seats.incoming[0]->access.specialist, "987654321");
 }
 
+TEST_F(PushesTest, WaitForOneCommandOfEachUserAtMost) {
+    for (int i = 0; i < 100; ++i) pc.host.control(1001, [](Host&) { return pause_for(1s); });
+    const auto begun = Clock::now();
+    call();
+    EXPECT_LT(elapsed(begun), 10s);
+    EXPECT_GT(pc.host.commands[1001].size(), 50u);
+}
+
 }  // namespace
 }  // namespace qz::host

@@ -33,10 +33,7 @@ void refuse(Host& host, const lan::From<Message>& asked, const Error& reason) {
     if (reason.code == lan::LanDoor::ignored) return;
     host.lan.listener->send(asked.from, lan::encode(lan::Refuse{asked.message.session_id, reason.text}), asked.own);
     const auto tell = [&](std::string_view kind, const std::string& text) {
-        const auto line = host.repeats.say(kind, text);
-        if (!line) return;
-        diag("{}", *line);
-        tell_here(host, *line);
+        if (tell_counted(host, kind, text)) diag("{}", text);
     };
     const auto address = asked.from.address().to_string();
     if (reason.code == lan::LanDoor::no_password)

@@ -26,8 +26,10 @@ void tell_client_end(Host& host, std::string_view text) {
 void tell_admin(Host& host, std::optional<std::uint32_t> user, std::string_view text) {
     fanout_admin(host.programs, user, event::StatusLine{std::string(text)});
 }
-void tell_counted(Host& host, std::string_view kind, std::string_view text) {
-    if (const auto line = host.repeats.say(kind, text)) tell_here(host, *line);
+bool tell_counted(Host& host, std::string_view kind, std::string_view text) {
+    const auto line = host.repeats.say(kind, text);
+    if (line) tell_here(host, *line);
+    return line.has_value();
 }
 void tell_counts(Host& host) {
     for (const auto& line : host.repeats.due()) tell_client(host, line);

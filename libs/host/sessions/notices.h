@@ -14,7 +14,8 @@ void tell_client_end(Host& host, std::string_view text);  // of something: also 
 void tell_admin(Host& host, std::optional<std::uint32_t> user, std::string_view text);
 void tell_about(Host& host, const About& about, std::string_view text);
 // To those at the screen, of what a peer can bring about over and over (seats/repeats.h).
-void tell_counted(Host& host, std::string_view kind, std::string_view text);
+// Whether they heard it now.
+bool tell_counted(Host& host, std::string_view kind, std::string_view text);
 void tell_counts(Host& host);  // for a clock
 
 // The same as a card that stays: whose it is, this PC's number, then the text.

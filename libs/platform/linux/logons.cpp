@@ -21,12 +21,16 @@ constexpr const char* session_variables[] = {
     "QT_STYLE_OVERRIDE", "QT_SCALE_FACTOR", "XCURSOR_THEME", "XCURSOR_SIZE"};
 
 constexpr std::size_t longest_value = 4096;  // the service reads them all several times a second
+// Or a person's programs could keep us from seeing that somebody else is at the screen.
+constexpr std::size_t most_of_one = 64 << 10, most_of_all = 64 << 20;  // bytes
 
-Environment environment_of_process(const std::filesystem::path& process) {
+Environment environment_of_process(const std::filesystem::path& process, std::size_t& read_of_all) {
     std::ifstream file(process / "environ");
     Environment all;
-    for (std::string entry; std::getline(file, entry, '\0');)
+    std::size_t read = 0;
+    for (std::string entry; read < most_of_one && std::getline(file, entry, '\0'); read += entry.size() + 1)
         if (const auto end = entry.find('='); end != entry.npos) all[entry.substr(0, end)] = entry.substr(end + 1);
+    read_of_all += read;
     return all;
 }
 
@@ -34,14 +38,15 @@ Environment environment_of_process(const std::filesystem::path& process) {
 // On a text console only a display started there counts, not that of the same user's desktop.
 Environment environment_of_logon(const std::string& logon, std::uint32_t user, bool text_console) {
     Environment best;
-    std::size_t best_rank = 0;
+    std::size_t best_rank = 0, read = 0;
     std::error_code error;
     for (const auto& process : std::filesystem::directory_iterator("/proc", error)) {
         struct stat owner;
         if (!isdigit(process.path().filename().string()[0]) || stat(process.path().c_str(), &owner) != 0 ||
             owner.st_uid != user)
             continue;
-        const auto all = environment_of_process(process.path());
+        if (read >= most_of_all) break;
+        const auto all = environment_of_process(process.path(), read);
         const auto value = [&](const char* name) {
             const auto found = all.find(name);
             return found == all.end() ? std::string() : found->second;

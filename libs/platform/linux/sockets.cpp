@@ -18,7 +18,7 @@ namespace {
 
 // What the system knows of one end of a connection within this PC. It is found at once however many there are: a list
 // of all would take longer with each, and anybody can have thousands.
-Result<inet_diag_msg> connection_at(std::uint16_t port, std::uint16_t peer_port) {
+Result<inet_diag_msg> end_at(const sockaddr_in& end, const sockaddr_in& other) {
     const Handle link(socket(AF_NETLINK, SOCK_DGRAM | SOCK_CLOEXEC, NETLINK_SOCK_DIAG));
     struct {
         nlmsghdr head;
@@ -35,9 +35,10 @@ Result<inet_diag_msg> connection_at(std::uint16_t port, std::uint16_t peer_port)
                         .idiag_states = ~0u,
                         .id = {}}};
     auto& id = question.what.id;
-    id.idiag_sport = htons(port);
-    id.idiag_dport = htons(peer_port);
-    id.idiag_src[0] = id.idiag_dst[0] = htonl(INADDR_LOOPBACK);
+    id.idiag_sport = end.sin_port;
+    id.idiag_dport = other.sin_port;
+    id.idiag_src[0] = end.sin_addr.s_addr;
+    id.idiag_dst[0] = other.sin_addr.s_addr;
     id.idiag_cookie[0] = id.idiag_cookie[1] = INET_DIAG_NOCOOKIE;
     if (!link || send(link.get(), &question, sizeof question, 0) < 0) return os_failure("sock_diag");
 
@@ -56,8 +57,10 @@ Result<inet_diag_msg> connection_at(std::uint16_t port, std::uint16_t peer_port)
 }
 
 // The same from the list, for a kernel that lacks the module which answers.
-std::optional<std::uint32_t> user_in_list(std::uint16_t peer_port, std::uint16_t port) {
-    const auto at = [](std::uint16_t port) { return fmt::format("0100007F:{:04X}", port); };
+std::optional<std::uint32_t> user_in_list(const sockaddr_in& end, const sockaddr_in& other) {
+    const auto text = [](const sockaddr_in& at) {
+        return fmt::format("{:08X}:{:04X}", at.sin_addr.s_addr, ntohs(at.sin_port));
+    };
     std::ifstream connections("/proc/net/tcp");
     for (std::string line; std::getline(connections, line);) {
         std::istringstream fields(line);
@@ -65,7 +68,7 @@ std::optional<std::uint32_t> user_in_list(std::uint16_t peer_port, std::uint16_t
         uid_t user{};
         std::uint64_t file{};
         if (fields >> number >> from >> to >> state >> queues >> timer >> retries >> user >> timeout >> file &&
-            from == at(peer_port) && to == at(port))
+            from == text(end) && to == text(other))
             return file ? std::optional(user) : std::nullopt;
     }
     return {};
@@ -73,11 +76,16 @@ std::optional<std::uint32_t> user_in_list(std::uint16_t peer_port, std::uint16_t
 
 }  // namespace
 
-std::optional<std::uint32_t> user_at(std::uint16_t peer_port, std::uint16_t port) {
-    const auto theirs = connection_at(peer_port, port);
+std::optional<std::uint32_t> user_at_other_end(int socket) {
+    sockaddr_in own{}, peer{};
+    auto own_size = socklen_t(sizeof own), peer_size = own_size;
+    if (getsockname(socket, reinterpret_cast<sockaddr*>(&own), &own_size) != 0 ||
+        getpeername(socket, reinterpret_cast<sockaddr*>(&peer), &peer_size) != 0 || peer.sin_family != AF_INET)
+        return {};
+    const auto theirs = end_at(peer, own);
     if (theirs) return theirs->idiag_inode ? std::optional(theirs->idiag_uid) : std::nullopt;
     // Our own end is there in any case.
-    return connection_at(port, peer_port) ? std::nullopt : user_in_list(peer_port, port);
+    return end_at(own, peer) ? std::nullopt : user_in_list(peer, own);
 }
 
 }  // namespace qz::platform
