@@ -42,15 +42,7 @@ void print(const ServiceEvent& event) {
     const bool stream = std::holds_alternative<event::Frame>(event) || std::holds_alternative<event::FrameAlt>(event) ||
                         std::holds_alternative<event::FrameDelta>(event) || std::holds_alternative<event::Sound>(event);
     static std::string last;
-    // What a command wrote is there to be read.
-    const auto* told = std::get_if<event::TerminalOutput>(&event);
-    const auto* output = told ? std::get_if<proto::terminal::Output>(&told->message) : nullptr;
-    if (output) {
-        proto::Description text;
-        text.quoted(as_text(output->data));
-        std::cout << fmt::format("TerminalOutput {} {}: {}\n", output->run, output->piece, text.text) << std::flush;
-    }
-    if (auto line = stream || output ? last : proto::describe_briefly(event); line != last)
+    if (auto line = stream ? last : proto::describe_briefly(event); line != last)
         std::cout << (last = std::move(line)) + "\n" << std::flush;
 }
 
