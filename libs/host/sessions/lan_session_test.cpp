@@ -155,6 +155,8 @@ TEST_F(LanSessionTest, WhosePcSleepsCostsTheOthersNoKeyFrames) {
     sleeper.quality.response(0, Clock::now() + 1h);  // no further answers
     ASSERT_TRUE(test::live_until(loop, [&] { return asleep.video_out.left_behind(); }, 10s));
     EXPECT_LT(key_frames(viewer, host, 20, [&] { asleep.video_out.needs_key = true; }), 5);
+    sleeper.quality = auto_quality::Feedback(Clock::now());
+    EXPECT_TRUE(until([&] { return !asleep.video_out.needs_key; }));
 }
 
 TEST_F(LanSessionTest, WhoAsksForKeyFramesWithoutEndGetsTheOthersFew) {
