@@ -20,7 +20,8 @@ constexpr auto stall_limit = 10s;  // a lane that takes nothing for so long coun
 constexpr auto last_words = 2s;    // for what was said before the relay is left
 constexpr auto passed_on = 100ms;  // what it drops when its connection closes sooner
 constexpr std::size_t lane_count = 3;
-constexpr std::size_t bodies_kept = 64;  // received on a lane and not taken; more holds the peer back
+constexpr std::size_t bodies_kept = 64;     // received on a lane and not taken; more holds the peer back
+constexpr std::size_t largest_body = 2048;  // no path sends more than 1400 bytes
 constexpr std::size_t out_limits[lane_count] = {1024, 1024, 64};  // datagrams that wait on a lane
 constexpr std::size_t burst = 16;                                 // datagrams in one write
 constexpr unsigned urgent_in_a_row = 8;                           // then another lane gets its turn
@@ -113,6 +114,7 @@ Task<> receive_lane(Shared relay, std::size_t index) {
             break;
         }
         ++counters.frames[index];
+        if (data->body.size() > largest_body) continue;
         lane.in.emplace_back(data->body.begin(), data->body.end());
         if (relay->wake) relay->wake();
     }

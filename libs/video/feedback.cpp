@@ -58,6 +58,8 @@ std::optional<std::uint64_t> Feedback::tick(Instant now) {
     return probes_;
 }
 
+bool Feedback::unanswered() const { return silent_steps_ == most_silent_steps; }
+
 Clock::duration Feedback::silence(Instant now) const {
     return pending_.empty() ? Clock::duration(0) : elapsed(pending_.front().left.at, now);
 }

@@ -50,6 +50,8 @@ public:
     const Applied& applied() const { return ladder_.applied(); }
     // Whether that is all that the road carries, and not just all that was needed.
     bool road_is_full() const { return road_.full(); }
+    // The viewer has answered nothing for a second: he may be gone, or his PC asleep.
+    bool unanswered() const;
     std::uint32_t video_pace() const;  // bit/s for the video writer
 
 private:

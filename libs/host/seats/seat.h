@@ -93,6 +93,7 @@ struct Admission {
 struct VideoOut {
     DesktopFeed::Choice feed;
     std::optional<Instant> misplaced_since;  // it should get its pictures together with others than now
+    bool asleep = false;                     // it answers nothing, while others of its feed do
     bool needs_key = false;                  // can't go on without a key frame
     bool takes_chroma444 = false, takes_window_frame = false, takes_tall = false;
     std::uint32_t picture_ms = 0;         // that the peer needs for each; 0: it keeps up
@@ -100,10 +101,12 @@ struct VideoOut {
     bool sent_before = false, refused_before = false;
     std::optional<Instant> behind_since;  // it has had enough to send
     std::optional<Instant> last_loss;     // that the peer could not do without a key frame
+    Share key_frames;                     // that others got on its account
 
-    // Its road is too slow for the others of its feed: it gets one of its own soon, and until then they neither wait
-    // for it nor get key frames on its account.
-    bool left_behind() const { return misplaced_since && !feed.slow; }
+    // Its road is too slow for the others of its feed: it gets one of its own soon.
+    bool misplaced() const { return misplaced_since && !feed.slow; }
+    // Until then, or until it is awake, they neither wait for it nor get key frames on its account.
+    bool left_behind() const { return misplaced() || asleep; }
 };
 
 // Viewer side: the peer's picture.

@@ -26,6 +26,7 @@ namespace policy = proto::policy;
 constexpr auto screens_known_after = 15s;  // a PC that has just started may name some of them first
 constexpr auto greeting_pause = 1s;        // a peer can't flood the programs of this PC with notices
 constexpr auto wake_pause = 1min;          // ... nor the disk
+constexpr auto key_frame_price = 500ms;    // where others get it, too
 constexpr std::size_t largest_payload = 1365;
 
 enum class Heard {
@@ -41,9 +42,8 @@ constexpr bool unheard = one_of<M, Closing, Retired27, Retired29, Retired30, Ret
 // What a message takes of this PC. Some change what others see, are told to people, or need the threads of all.
 template <class M>
 constexpr Clock::duration price = []() -> Clock::duration {
-    if (one_of<M, Reboot, LockScreen, SignOut, PowerOff, SafeModeReboot>) return 1s;
-    if (one_of<M, PickScreen, PinMonitor, QualityMode, TakesFullChroma, TakesRows, ScreenBlank, InputLock,
-               RecordingNotice>)
+    if (one_of<M, Reboot, LockScreen, SignOut, PowerOff, SafeModeReboot, QualityMode>) return 1s;
+    if (one_of<M, PickScreen, PinMonitor, TakesFullChroma, TakesRows, ScreenBlank, InputLock, RecordingNotice>)
         return 300ms;
     if (one_of<M, AccessPassword, AccessCode, SpecialistName, KillProcess>) return 50ms;
     return 1ms;
@@ -144,6 +144,7 @@ public:
 
     // Picture and sound
     void operator()(KeyFrameRequest&) {
+        if (!may_start_over()) return;
         if (seat_.video_out.sent_before) {
             seat_.video_out.last_loss = Clock::now();
             if (!seat_.quality.key_frame_requested(Clock::now())) return;
@@ -262,6 +263,14 @@ private:
     // Who was let in by that PC owes nothing more, whatever it says.
     bool is_inside() const { return seat_.access.let_in_there || seat_.video_in.frames; }
     DesktopFeed& feed() { return host_.feed.feed_of(seat_.video_out.feed); }
+    // A key frame for him fills the roads of all who watch with him.
+    bool may_start_over() {
+        const auto watches_too = [&](const Seat& other) {
+            return &other != &seat_ && other.watched() && &host_.feed.feed_of(other.video_out.feed) == &feed();
+        };
+        return std::ranges::none_of(host_.seats.incoming, watches_too) ||
+               seat_.video_out.key_frames.take(key_frame_price) == 0s;
+    }
     void to_admin_scoped(const PackedEvent& event) { fanout_admin_scoped(host_.programs, seat_.about(), event); }
 
     Host& host_;
@@ -291,7 +300,7 @@ void Actions::operator()(QualityReply& m) {
     seat_.quality.note_load(feed().load().overloaded, now);
     const bool arrived = seat_.quality.acknowledge({m.stamp, m.received}, now);
     refresh_live(host_);
-    if (arrived) return;
+    if (arrived || !may_start_over()) return;
     if (auto* writer = seat_.path.video_writer()) writer->start_over();
     feed().request_key_frame();
 }

@@ -8,22 +8,28 @@ namespace qz::host {
 namespace {
 
 constexpr auto slow_for = 1s, fast_for = 3s;  // before a viewer is served apart, and together with the others again
-constexpr std::uint32_t usual_ms = 33;        // from one picture to the next
 
 // Who can take less than a quarter of what the best viewer of the same screen gets is served apart from the others:
-// one picture would be too coarse for them or too large for him. So is whose PC takes less than half of the pictures.
+// one picture would be too coarse for them or too large for him. So is whose PC takes no more than half of the
+// pictures.
 void part_viewers(Host& host, std::span<Seat* const> watching) {
+    const auto pace = [](const Seat& seat) {
+        return std::max(seat.quality.applied().frame_ms, seat.video_out.picture_ms);
+    };
     for (auto* seat : watching) {
         auto& out = seat->video_out;
-        std::uint32_t best = 0, quickest = out.picture_ms;
+        std::uint32_t best = 0, quickest = pace(*seat);
+        bool others_answer = false;
         for (const auto* other : watching) {
             if (other->video_out.feed.screen != out.feed.screen) continue;
             best = std::max(best, std::min(other->quality.applied().bitrate, picture::most_bitrate));
-            quickest = std::min(quickest, other->video_out.picture_ms);
+            quickest = std::min(quickest, pace(*other));
+            others_answer |= other->video_out.feed == out.feed && !other->quality.unanswered();
         }
-        const bool slow = ((seat->quality.road_is_full() || out.left_behind()) &&
+        out.asleep = others_answer && seat->quality.unanswered();
+        const bool slow = ((seat->quality.road_is_full() || out.misplaced()) &&
                            seat->quality.applied().bitrate < best / (out.feed.slow ? 2 : 4)) ||
-                          out.picture_ms > std::max(quickest, usual_ms) * (out.feed.slow ? 1 : 2);
+                          out.picture_ms >= quickest * 2 || (out.feed.slow && out.picture_ms > quickest);
         if (slow == out.feed.slow) out.misplaced_since.reset();
         if (slow != out.feed.slow && !out.misplaced_since) out.misplaced_since = Clock::now();
         if (!out.misplaced_since || elapsed(*out.misplaced_since) < (slow ? slow_for : fast_for)) continue;

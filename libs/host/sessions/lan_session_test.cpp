@@ -36,6 +36,19 @@ struct LanSessionTest : test::TwoPcs<Screen> {
         xcb_set_input_focus(person, XCB_INPUT_FOCUS_NONE, window, XCB_CURRENT_TIME);
         person.settle();
     }
+    // Of this many pictures the key frames. A busy PC may need one itself.
+    int key_frames(Seat& viewer, Seat& host, int pictures, const std::function<void()>& before_each) {
+        test::Visitor person;
+        int keys = 0;
+        for (std::uint32_t i = 0; i < std::uint32_t(pictures); ++i) {
+            const auto frames = viewer.video_in.frames;
+            before_each();
+            person.fill(0, 0, 64, 48, i % 2 ? 0xc08020 : 0x2040c0);  // a new scene would be one
+            EXPECT_TRUE(until([&] { return viewer.video_in.frames > frames; }));
+            keys += host.path.video_writer()->figures().last_key;
+        }
+        return keys;
+    }
     bool happens(test::Visitor& person, int type) {
         return until([&] {
             const std::unique_ptr<xcb_generic_event_t, decltype(&free)> event(xcb_poll_for_event(person), free);
@@ -120,7 +133,6 @@ TEST_F(LanSessionTest, HeKeepsHisMonitorWhenHisRoadGetsAsGoodAsTheOthers) {
 }
 
 TEST_F(LanSessionTest, WhoseRoadIsTooNarrowCostsTheOthersNoKeyFrames) {
-    test::Visitor person;
     auto [viewer, host] = test::connect(specialist, pc, false, "usual");
     auto [slow_viewer, slow] = test::connect(specialist, pc, false, "slow");
     ASSERT_TRUE(until([&] { return viewer.video_in.frames && slow_viewer.video_in.frames; }));
@@ -130,31 +142,42 @@ TEST_F(LanSessionTest, WhoseRoadIsTooNarrowCostsTheOthersNoKeyFrames) {
         for (std::uint64_t probe = 1; probe < 100; ++probe) slow.quality.acknowledge({probe, 0}, Clock::now());
         return slow.video_out.left_behind();
     }));
-    slow.video_out.needs_key = true;
-    int keys = 0;  // a busy PC may need one itself
-    for (const std::uint32_t colour : {0x2040c0, 0xc08020, 0x20c040}) {
-        const auto frames = viewer.video_in.frames;
-        person.fill(0, 0, 640, 480, colour);
-        EXPECT_TRUE(until([&] { return viewer.video_in.frames > frames + 1; }));
-        keys += host.path.video_writer()->figures().last_key;
-    }
-    EXPECT_LT(keys, 3);
+    EXPECT_LT(key_frames(viewer, host, 20, [&] { slow.video_out.needs_key = true; }), 5);
     const auto frames = slow_viewer.video_in.frames;
     pass(1s);
     EXPECT_TRUE(until([&] { return slow_viewer.video_in.frames > frames; }));
+}
+
+TEST_F(LanSessionTest, WhosePcSleepsCostsTheOthersNoKeyFrames) {
+    auto [viewer, host] = test::connect(specialist, pc, false, "usual");
+    auto [sleeper, asleep] = test::connect(specialist, pc, false, "asleep");
+    ASSERT_TRUE(until([&] { return viewer.video_in.frames && sleeper.video_in.frames; }));
+    sleeper.quality.response(0, Clock::now() + 1h);  // no further answers
+    ASSERT_TRUE(test::live_until(loop, [&] { return asleep.video_out.left_behind(); }, 10s));
+    EXPECT_LT(key_frames(viewer, host, 20, [&] { asleep.video_out.needs_key = true; }), 5);
+    sleeper.quality = auto_quality::Feedback(Clock::now());
+    EXPECT_TRUE(until([&] { return !asleep.video_out.needs_key; }));
+}
+
+TEST_F(LanSessionTest, WhoAsksForKeyFramesWithoutEndGetsTheOthersFew) {
+    auto [viewer, host] = test::connect(specialist, pc, false, "usual");
+    auto [other_viewer, other] = test::connect(specialist, pc, false, "other");
+    ASSERT_TRUE(until([&] { return viewer.video_in.frames && other_viewer.video_in.frames; }));
+    const auto ask = [&] { other_viewer.path.send_control(proto::control::KeyFrameRequest{}); };
+    EXPECT_LT(key_frames(viewer, host, 30, ask), 15);
 }
 
 TEST_F(LanSessionTest, WhosePcDecodesSlowlyHoldsUpNobodyElse) {
     test::connect(specialist, pc, false, "usual");
     auto [slow_viewer, slow] = test::connect(specialist, pc, false, "slow");
     const auto pace = [](const DesktopFeed& feed) { return picture::frame_interval(feed.settings()); };
-    slow_viewer.path.send_control(proto::control::PictureTime{150});
-    ASSERT_TRUE(until([&] { return slow.video_out.picture_ms == 150; }));
+    slow_viewer.path.send_control(proto::control::PictureTime{66});
+    ASSERT_TRUE(until([&] { return slow.video_out.picture_ms == 66; }));
     EXPECT_LT(pace(pc.host.feed), 50ms);
     pass(1s);
     EXPECT_TRUE(until([&] { return slow.video_out.feed.slow; }));
     EXPECT_LT(pace(pc.host.feed), 50ms);
-    EXPECT_EQ(pace(pc.host.feed.feed_of(slow.video_out.feed)), 150ms);
+    EXPECT_EQ(pace(pc.host.feed.feed_of(slow.video_out.feed)), 66ms);
     slow_viewer.path.send_control(proto::control::PictureTime{0});
     ASSERT_TRUE(until([&] { return slow.video_out.picture_ms == 0; }));
     pass(3s);

@@ -23,7 +23,8 @@ constexpr int notch = 120;
 
 // Somebody who has been sent away must not go on acting by what he has left behind.
 Clock::duration price_of(const proto::InputEvent& event) {
-    if (std::holds_alternative<proto::input::PointerMove>(event)) return {};  // only the newest one counts
+    if (std::holds_alternative<proto::input::PointerMove>(event)) return {};         // only the newest one counts
+    if (std::holds_alternative<proto::input::SecureAttention>(event)) return 300ms;  // has a line in the log
     const auto* wheel = std::get_if<proto::input::Wheel>(&event);
     return 1ms * (1 + (wheel ? std::abs(wheel->delta) / notch : 0));
 }

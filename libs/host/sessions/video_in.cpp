@@ -130,6 +130,7 @@ void on_video(Host& host, Seat& seat, proto::Channel channel, ByteView payload) 
     if (perf::on()) note_network(seat.video_in);
     if (take(host, seat, channel, payload)) return;
 
+    seat.charge(5ms);  // each gap has a line in the log
     ++host.counters.key_requests;
     auto& last = seat.video_in.last_key_request;
     if (last && elapsed(*last) < key_request_pause) return;
