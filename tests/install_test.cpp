@@ -435,6 +435,7 @@ TEST_F(Installer, TheServiceStartsOnADiskThatTakesNoMoreWrites) {
     ASSERT_EQ(install(release()), Outcome(0, ""));
     ASSERT_TRUE(works());
     ASSERT_TRUE(lifecycle::end_programs(lifecycle::running_programs(), 20s));
+    test::write_text(default_state_dir() / "staging-boundary.id", "");  // as after a start that numbers disks anew
     const auto manager = start_program(
         "/usr/bin/unshare", {"--mount", "/bin/sh", "-c",
                              fmt::format("mount --bind '{0}' '{0}' && mount -o remount,bind,ro '{0}' && exec '{1}'",
