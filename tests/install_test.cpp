@@ -223,6 +223,20 @@ TEST_F(Installer, ANewServiceWhoseHostNeverWorksGivesWayToTheOldOneToo) {
     EXPECT_TRUE(test::soon([&] { return test::read_text(folder / "q-service") == old; }, 100s));
 }
 
+TEST_F(Installer, APcThatWasSwitchedOffWhileAReleaseWasTakenBackKnowsWhichOneItHas) {
+    ASSERT_NO_FATAL_FAILURE(renew());
+    ASSERT_TRUE(lifecycle::end_programs(lifecycle::running_programs(), 20s));
+    auto last = *journal();
+    for (const auto& program : all_programs)
+        if (const auto copy = folder / install::backup_name(last, program); exists(copy))
+            rename(copy, folder / program);
+    last.phase = Phase::Registered;
+    ASSERT_TRUE(records::write_install_journal(default_state_dir(), last));
+    const auto manager = start_program(folder / "q-service-manager", {});
+    EXPECT_TRUE(test::soon([&] { return journal()->phase == Phase::RolledBack; }));
+    EXPECT_TRUE(works());
+}
+
 TEST_F(Installer, KilledAtAnyStepItFinishesTheNextTime) {
     ASSERT_EQ(install(release()), Outcome(0, ""));
     for (auto phase = Phase::Prepared; phase < Phase::Committed; phase = Phase(int(phase) + 1)) {
@@ -421,6 +435,7 @@ TEST_F(Installer, TheServiceStartsOnADiskThatTakesNoMoreWrites) {
     ASSERT_EQ(install(release()), Outcome(0, ""));
     ASSERT_TRUE(works());
     ASSERT_TRUE(lifecycle::end_programs(lifecycle::running_programs(), 20s));
+    test::write_text(default_state_dir() / "staging-boundary.id", "");  // as after a start that numbers disks anew
     const auto manager = start_program(
         "/usr/bin/unshare", {"--mount", "/bin/sh", "-c",
                              fmt::format("mount --bind '{0}' '{0}' && mount -o remount,bind,ro '{0}' && exec '{1}'",

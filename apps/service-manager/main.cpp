@@ -42,6 +42,9 @@ constexpr int most_unanswered = 3;                      // questions in a row; P
 constexpr auto look_for_killed = 2s, undo_again = 10s;  // installers
 constexpr int trial = 10min / look_for_killed;          // looks, for the same reason
 constexpr int most_crashes_on_trial = 2;
+// After which systemd ends this program, should it hang: soon while it may be a new release.
+constexpr std::chrono::microseconds silence_on_trial = 20s, longest_silence = 4min;
+constexpr std::initializer_list<std::string_view> for_us_alone{"QZ_SESSION", "QZ_SERVICE_CONTROL", "NOTIFY_SOCKET"};
 constexpr std::string_view undo_option = "--undo-installation", take_back_option = install::take_back_option;
 
 struct Running {
@@ -74,6 +77,14 @@ public:
             else if (++looks_on_trial_ >= trial)
                 install::end_trial();
             co_await pause_for(failed ? undo_again : look_for_killed);
+        }
+    }
+
+    static Task<> show_life() {
+        for (int times = 0;; ++times) {
+            const auto limit = times < trial ? silence_on_trial : longest_silence;
+            sd_notify(false, fmt::format("READY=1\nWATCHDOG=1\nWATCHDOG_USEC={}", limit.count()).c_str());
+            co_await pause_for(look_for_killed);
         }
     }
 
@@ -133,7 +144,7 @@ private:
              option == undo_option ? "установщик был прерван" : "новая версия службы завершается сбоем");
         auto undo = platform::start({.program = own_image(),
                                      .arguments = {std::string(option)},
-                                     .environment = own_environment({"QZ_SESSION", "QZ_SERVICE_CONTROL"}),
+                                     .environment = own_environment(for_us_alone),
                                      .outlives_service = true});
         if (!undo) {
             diag("{}", undo.error().text);
@@ -160,7 +171,7 @@ private:
             return os_failure(command, EINVAL);
 
         Launch launch{.program = command.substr(1, command.size() - 2),
-                      .environment = own_environment({"QZ_SESSION", "QZ_SERVICE_CONTROL"}),
+                      .environment = own_environment(for_us_alone),
                       .output = STDERR_FILENO,
                       .dies_with_us = true};
         launch.environment.push_back(std::string("QZ_SERVICE_CONTROL=") + manager_pipe);
@@ -319,7 +330,6 @@ int main(int count, char** words) {
         fmt::print(stderr, "{}\n", (for_all ? for_us : for_all).error().text);
         return 1;
     }
-    sd_notify(true, "READY=1");  // and the services don't inherit where to say so
     // Started from somebody's desktop, that is the only one.
     const auto logons = variable("DISPLAY") ? std::jthread() : start_thread("сеансы", follow_logons);
     Manager manager(loop);
@@ -328,6 +338,7 @@ int main(int count, char** words) {
     };
     for (auto* server : {&*for_all, &*for_us}) keep_doing([&manager, server] { return manager.accept(*server); });
     keep_doing([&manager] { return manager.keep_all(); });
+    keep_doing(Manager::show_life);
 
     asio::signal_set ends(loop, SIGTERM, SIGINT);
     ends.async_wait([&](auto, int) {

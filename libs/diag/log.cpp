@@ -50,9 +50,9 @@ void append_line(const platform::Path& path, const std::string& program, std::st
     if (lock)
         if (const auto found = platform::info_of(folder, log); found && found->size > log_limit)
             (void)platform::rename_in(folder, log, program + ".old.log", true);
-    // That the disk is full has to be said somewhere.
+    // That the disk is full, or takes no more writes, has to be said somewhere.
     if (const auto done = platform::append_to(folder, log, as_bytes(line));
-        !done && done.error().code == platform::code_of(ENOSPC))
+        !done && (done.error().code == platform::code_of(ENOSPC) || done.error().code == platform::code_of(EROFS)))
         std::fputs(std::string(line).c_str(), stderr);
 }
 

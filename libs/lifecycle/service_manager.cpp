@@ -39,6 +39,9 @@ ExecStart={}
 {}# The manager stops its services in order; what they left running goes too.
 KillMode=mixed
 TimeoutStopSec=45
+# It is up within moments, or hangs.
+TimeoutStartSec=20
+TimeoutStartFailureMode=kill
 Restart=always
 RestartSec=2
 # A greedy command in a remote terminal must not end everybody's session.

@@ -13,7 +13,7 @@ namespace {
 
 using setup::fault;
 
-constexpr auto start_limit = 30s, ready_limit = 20s, stop_limit = 45s;
+constexpr auto start_limit = 20s, ready_limit = 20s, stop_limit = 45s;
 constexpr auto trial = 3s;  // a release that can't run here crashes early, and nobody would take it back later
 constexpr auto own_name = product::service_names.front();
 

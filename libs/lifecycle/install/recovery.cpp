@@ -123,7 +123,9 @@ Result<> undo_killed(Services& pc, Transaction& killed, bool is_known_bad) {
     auto& journal = killed.journal;
     const auto old = find_old_service(pc, true);
     if (!old) return fail(old.error());
-    bool is_new = *old && journal.phase >= Phase::WindowPublished;  // and whole
+    // The old service program comes back first: once its copy has gone, all the others follow.
+    if (const auto& copy = journal.paths.service_backup; copy && !is_there(killed, *copy)) is_known_bad = true;
+    bool is_new = *old && journal.phase >= Phase::WindowPublished && !is_known_bad;  // and whole
     if (*old && (is_known_bad || !is_ready(pc, **old))) {
         if (const auto backups = unproven_backups(killed); !backups.empty()) {
             is_new = false;
@@ -172,7 +174,8 @@ Result<> undo_killed_installation() {
 Result<> take_back_release() {
     auto last = hold_last_installation();
     if (!last) return fail(last.error());
-    if (!last->found || !is_on_trial(*last->found)) return {};
+    // One that was killed may have left a service manager that can't undo it.
+    if (!last->found || (last->found->journal.is_final() && !is_on_trial(*last->found))) return {};
     const auto& state_dir = last->found->state_dir;
     const auto nonce = lifecycle::new_launch_transaction();
     if (!nonce) return fail(nonce.error());

@@ -34,7 +34,9 @@ Result<> change_json(const Path& path, const std::function<Result<>(Json&)>& cha
 
     auto json = load_json(path);
     if (!json) return fail(json.error());
+    const auto before = *json;
     if (auto changed = change(*json); !changed) return changed;
+    if (*json == before) return {};  // a busy disk may take long
     if (json->empty()) {
         remove(path, error);
         return error ? os_failure(path.string(), error.value()) : Result<>();
