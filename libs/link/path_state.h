@@ -52,6 +52,7 @@ struct PathFollower::State : std::enable_shared_from_this<State> {
     void wake() { news.cancel(); }
     bool next_packet(PathPacket& packet);
     void note_heard();
+    void note_works();
     void watch_road();
     bool road_closed() const;
     void ask_for_sign();
