@@ -109,10 +109,7 @@ Result<OlderSend::State> OlderSend::advance(Instant now) {
         started_ = start_sent_ = moved_ = now;
     }
     if (flow_) return send_confirmed(now);
-    if (!silent_ && !sent_ && now - started_ < confirm_limit) {
-        if (now - start_sent_ >= repeat_start && peer_.send(*form_.start)) start_sent_ = now;
-        return State::sending;
-    }
+    if (!silent_ && !sent_ && may_confirm(now)) return State::sending;
     if (form_.count && !before_) {
         before_ = form_.count();
         if (!before_) return State::sending;
@@ -130,6 +127,17 @@ Result<OlderSend::State> OlderSend::advance(Instant now) {
     if (sent_ == source_->size) return sent_ == before ? finish(now) : State::sending;
     if (block_done_ == block_.size() && !reading_) read_on();
     return State::sending;
+}
+
+// Asks again meanwhile. While nothing at all comes from the peer, that doesn't make it an older one.
+bool OlderSend::may_confirm(Instant now) {
+    if (now - start_sent_ < repeat_start) return true;
+    if (now - started_ >= confirm_limit && heard_ >= started_ + repeat_start) return false;
+    if (peer_.send(*form_.start)) {
+        start_sent_ = now;
+        heard_ = peer_.heard();
+    }
+    return true;
 }
 
 void OlderSend::confirmed(const proto::disk::Have& answer, Instant now) {
