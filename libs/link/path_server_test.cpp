@@ -212,6 +212,21 @@ TEST(PathServer, WhoHearsThePeerHasARoad) {
     EXPECT_TRUE(broker.path(1).live());
 }
 
+TEST(PathServer, WhatLeftWithTheOldRoadIsSaidAgainOnTheNextOne) {
+    Loop loop;
+    Broker broker(loop);
+    broker.push_both(AgreeKey{session, broker.ends[0]->device.public_key(), broker.ends[1]->device.public_key()});
+    broker.push_both(SeekPath{session});
+    ASSERT_TRUE(test::run_until(loop, [&] { return broker.path(0).live() && broker.path(1).live(); }));
+    for (auto& addresses : broker.addresses) addresses.clear();
+    broker.push(1, SeekPath{session});
+    ASSERT_TRUE(test::run_until(loop, [&] { return !broker.path(1).live(); }));
+    EXPECT_TRUE(broker.path(0).send_twice(proto::Channel::control, as_bytes("output")));
+    loop.run_for(100ms);  // both copies come to a closed socket
+    broker.push(0, SeekPath{session});
+    EXPECT_TRUE(test::live_until(loop, [&] { return !broker.ends[1]->heard.empty(); }, 10s));
+}
+
 TEST(PathServer, TakesTheRelayAndTellsOnceWhenItIsLost) {
     Loop loop;
     Broker broker(loop, false);
