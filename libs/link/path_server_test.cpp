@@ -221,7 +221,7 @@ TEST(PathServer, WhatLeftWithTheOldRoadIsSaidAgainOnTheNextOne) {
     for (auto& addresses : broker.addresses) addresses.clear();
     broker.push(1, SeekPath{session});
     ASSERT_TRUE(test::run_until(loop, [&] { return !broker.path(1).live(); }));
-    EXPECT_TRUE(broker.path(0).send_twice(proto::Channel::control, as_bytes("output")));
+    EXPECT_TRUE(broker.path(0).send_repeatedly(proto::Channel::control, as_bytes("output")));
     loop.run_for(100ms);  // both copies come to a closed socket
     broker.push(0, SeekPath{session});
     EXPECT_TRUE(test::live_until(loop, [&] { return !broker.ends[1]->heard.empty(); }, 10s));
@@ -278,7 +278,7 @@ TEST(PathServer, WhatWentDownWithARelayIsSaidAgainOnTheNextRoad) {
     ASSERT_TRUE(test::run_until(loop, [&] { return heard.size() == 1; }));
     FakeRelay::swallows = true;
     say("under way");
-    EXPECT_TRUE(broker.path(0).send_twice(proto::Channel::control, as_bytes("output")));
+    EXPECT_TRUE(broker.path(0).send_repeatedly(proto::Channel::control, as_bytes("output")));
     FakeRelay::is_lost = true;
     say("in the dark");
     FakeRelay::is_lost = FakeRelay::swallows = false;

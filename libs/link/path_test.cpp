@@ -178,9 +178,9 @@ TEST_F(PathTest, WhatIsSaidSurelyArrivesThoughMuchElseWentAfterIt) {
 TEST_F(PathTest, PiecesThatARoadSwallowedArriveWhenItIsBack) {
     const Message piece{Channel::control, "output"};
     road.set_faults({.lost = 1});
-    EXPECT_TRUE(viewer.path.send_twice(piece.channel, as_bytes(piece.text)));
+    EXPECT_TRUE(viewer.path.send_repeatedly(piece.channel, as_bytes(piece.text)));
     test::live(loop, 30s, 100ms);
-    EXPECT_EQ(viewer.path.twice_room(), 0u);
+    EXPECT_EQ(viewer.path.repeated_room(), 0u);
     road.set_faults({});
     const auto arrived = [&] {
         viewer.path.send_probes();
@@ -199,8 +199,8 @@ TEST_F(PathTest, ALongRowOfPiecesSurvivesARoadThatGoesAway) {
             viewer.path.send_probes();
             host.path.send_probes();
             host.path.send_control(proto::control::QualityProbe{1});
-            for (auto room = host.path.twice_room(); room; --room)
-                EXPECT_TRUE(host.path.send_twice(Channel::control, as_bytes(fmt::format("!{}", sent++))));
+            for (auto room = host.path.repeated_room(); room; --room)
+                EXPECT_TRUE(host.path.send_repeatedly(Channel::control, as_bytes(fmt::format("!{}", sent++))));
         }
     };
     live(1s);
@@ -222,12 +222,12 @@ TEST_F(PathTest, SoundArrivesWholeAndHoldsUpNothingElse) {
     road.set_faults({.lost = 0.02});
     constexpr std::size_t packets = 200;
     for (std::size_t i = 0; i < packets; ++i) {
-        EXPECT_TRUE(host.path.send_twice(Channel::sound, as_bytes(std::to_string(i))));
+        EXPECT_TRUE(host.path.send_repeatedly(Channel::sound, as_bytes(std::to_string(i))));
         loop.restart(), loop.run_for(1ms);
         advance_clock(30ms);
         wake_timers(loop);
     }
-    EXPECT_GT(host.path.twice_room(), 0u);
+    EXPECT_GT(host.path.repeated_room(), 0u);
     // A busy machine sends other packets at other moments, and one may lose both its copies.
     EXPECT_TRUE(until([&] { return viewer.heard.size() >= packets - 1; }));
 }
