@@ -126,8 +126,10 @@ std::optional<PathFollower::Opened> PathFollower::take_channel(const PathPacket&
     if (opened) state_->note_heard();
     if (opened && packet.kind == PathPacket::Kind::datagram && state_->socket) {
         const auto size = challenge_size(state_->session_id);
-        if (const auto token = state_->peer.opened(packet.from, packet.data.size(), size, Clock::now()))
+        if (const auto token = state_->peer.opened(packet.from, packet.data.size(), size, Clock::now())) {
             state_->socket->send(packet.from, encode_probe({Probe::challenge, *token, state_->session_id}));
+            state_->say_lately_again();
+        }
         state_->note_works();
     }
     return opened;

@@ -94,6 +94,11 @@ void PathFollower::State::pass_again() {
     if (!std::exchange(repeating, true)) spawn(loop, "repeats", repeat_said(shared_from_this()));
 }
 
+// The last words may have gone where the peer no longer is, though it is heard.
+void PathFollower::State::say_lately_again() {
+    for (auto& message : said) message.road_was_open = false;
+}
+
 void PathFollower::State::repeat_later(Channel channel, ByteView payload, bool in_row) {
     if (said.size() == most_said) said.erase(said.begin());
     const auto now = Clock::now();

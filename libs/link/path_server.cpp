@@ -84,7 +84,7 @@ PathFollower::State::Reaction PathFollower::State::on(SeekPath push) {
 Task<Result<>> PathFollower::State::begin_seek() {
     ++searches;
     seek_pending = live = opened = lost = loss_told = silent = false;
-    for (auto& message : said) message.road_was_open = false;  // it may have left with the old road
+    say_lately_again();
     peer = PeerAddress();
     relay.reset();
     ticket.reset();

@@ -59,6 +59,7 @@ struct PathFollower::State : std::enable_shared_from_this<State> {
     void repeat_later(proto::Channel channel, ByteView payload, bool in_row = false);
     void keep_passed(proto::Channel channel, ByteView payload);
     void pass_again();
+    void say_lately_again();
     static Task<> repeat_said(std::shared_ptr<State> state);
     void on_probe(const Probe& probe, const Endpoint& from);
     std::optional<Opened> open(ByteView datagram, Bytes& plain);

@@ -295,6 +295,25 @@ TEST_F(PathTest, FollowsAViewerWhoOnlyWatchesToANewPort) {
         3s, 100ms));
 }
 
+// As a command prints, while the viewer's PC takes another network.
+TEST_F(PathTest, NothingOfARowIsLostWhenThePeerMoves) {
+    viewer.path.send_channel(Channel::chat, as_bytes("hello"));
+    ASSERT_TRUE(until([&] { return !host.heard.empty(); }));
+    road.change_port(1);
+    std::vector<std::string> sent;
+    for (const auto end = Clock::now() + 4s; Clock::now() < end; test::live(loop, 40ms, 20ms)) {
+        viewer.path.send_probes();
+        host.path.send_probes();
+        if (host.path.repeated_room())
+            EXPECT_TRUE(host.path.send_repeatedly(Channel::control,
+                                                  as_bytes(sent.emplace_back(fmt::format("!{}", sent.size())))));
+    }
+    test::live(loop, 1s, 20ms);
+    std::vector<std::string> heard;
+    for (const auto& message : viewer.heard) heard.push_back(message.text);
+    EXPECT_THAT(heard, testing::UnorderedElementsAreArray(sent));
+}
+
 TEST_F(PathTest, AStrangerMovesNothingAndOpensNothing) {
     viewer.path.send_channel(Channel::chat, as_bytes("hello"));
     ASSERT_TRUE(until([&] { return host.heard.size() == 1; }));
