@@ -147,6 +147,18 @@ TEST_F(OlderWays, DoNotTakeTheLastUploadForThisOne) {
     }
 }
 
+TEST_F(OlderWays, GoOnWithAReceiverWhoseFirstAnswersGotLost) {
+    const auto until = now + 1100ms;
+    peer.room = [&] {
+        back.silent = now < until;
+        return room;
+    };
+    const std::string long_content(300'000, 'x');
+    send(long_content);
+    EXPECT_EQ(run_file(), sent);
+    EXPECT_EQ(test::read_text(scratch / "incoming/data.txt"), long_content);
+}
+
 // Nothing at all comes from the receiver: that makes it no older one, which would get the pieces without being asked.
 TEST_F(OlderWays, BeginOnceTheRoadIsBack) {
     const auto silent_since = now;

@@ -84,7 +84,7 @@ private:
 
     std::optional<Progress> progress_;  // since the start was sent
     Instant started_, start_sent_;      // when that was first sent, and last
-    Instant heard_;                     // the peer, before the last time
+    std::optional<Instant> heard_;      // when the peer was, since the first time
     std::optional<Instant> turn_;       // the last one
 
     Instant moved_;  // when the road last took something new, or the receiver confirmed it
