@@ -100,7 +100,7 @@ void PathFollower::State::say_lately_again() {
 }
 
 void PathFollower::State::repeat_later(Channel channel, ByteView payload, bool in_row) {
-    if (said.size() == most_said) said.erase(said.begin());
+    if (said.size() >= most_said) said.erase(said.begin());
     const auto now = Clock::now();
     said.push_back({channel, kind_of(channel, payload), sealed, now, now, in_row});
     if (!std::exchange(repeating, true)) spawn(loop, "repeats", repeat_said(shared_from_this()));
