@@ -126,8 +126,11 @@ std::optional<PathFollower::Opened> PathFollower::take_channel(const PathPacket&
     if (opened) state_->note_heard();
     if (opened && packet.kind == PathPacket::Kind::datagram && state_->socket) {
         const auto size = challenge_size(state_->session_id);
-        if (const auto token = state_->peer.opened(packet.from, packet.data.size(), size, Clock::now()))
+        if (const auto token = state_->peer.opened(packet.from, packet.data.size(), size, Clock::now())) {
             state_->socket->send(packet.from, encode_probe({Probe::challenge, *token, state_->session_id}));
+            state_->say_lately_again();
+        }
+        state_->note_works();
     }
     return opened;
 }
@@ -160,15 +163,20 @@ void PathFollower::State::on_probe(const Probe& probe, const Endpoint& from) {
         case Probe::probe_reply:
             note_heard();
             peer.answered(from, heard);
-            if (std::exchange(live, true)) return;
-            pass_again();
-            return spawn(loop, "PathLive", confirm_live());
+            return note_works();
         case Probe::challenge:
             return answer(Probe::challenge_reply);
         case Probe::challenge_reply:
             if (blind.answered(probe.token, Clock::now())) return note_heard();
             return peer.challenge_answered(from, probe.token, Clock::now());
     }
+}
+
+// The new road, by an answered probe or by what the peer has to say: he may have found it first.
+void PathFollower::State::note_works() {
+    if (std::exchange(live, true)) return;
+    pass_again();
+    spawn(loop, "PathLive", confirm_live());
 }
 
 bool PathFollower::send_channel(proto::Channel channel, ByteView payload) {

@@ -97,10 +97,11 @@ public:
     std::size_t blind_room() const;
     double loss() const;  // share of them that gets lost; 0 where none ever does
     bool send_blindly(proto::Channel channel, ByteView payload);
-    // For answers in several pieces that nobody acknowledges: each goes out once more a little later, and again when
-    // the road has been silent. No more than twice_room() at a time, which is 0 until the peer was heard after that.
-    std::size_t twice_room() const;
-    bool send_twice(proto::Channel channel, ByteView payload);
+    // For answers in several pieces that nobody acknowledges: each goes out a few times more a little later, sound
+    // once, and again when the road has been silent. No more than repeated_room() at a time, which is 0 until the peer
+    // was heard after that.
+    std::size_t repeated_room() const;
+    bool send_repeatedly(proto::Channel channel, ByteView payload);
     // How many messages of the bulk channels (clipboard, files, disk, tunnel) would be taken now. Pumps send no more
     // than that.
     std::size_t bulk_room() const;

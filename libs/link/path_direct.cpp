@@ -16,8 +16,8 @@ constexpr Clock::duration next_try = 500ms;  // while nothing comes from the pee
 constexpr std::size_t most_said = 512;       // of which a large pointer takes 64
 constexpr std::size_t at_once = 12;          // messages that are repeated: a short queue of a slow line takes them
 
-constexpr Clock::duration second_time = 60ms;  // after what took the first copy has passed
-constexpr auto road_returns = 3min;            // later the session is given up
+constexpr Clock::duration row_pauses[] = {60ms, 120ms, 240ms};  // until what took the copy before has passed
+constexpr auto road_returns = 3min;                             // later the session is given up
 
 constexpr auto relay_passes = 40s;        // after so long the peer has what a relay took, if it is heard
 constexpr std::size_t most_passed = 500;  // as the peer would find older ones too old
@@ -49,7 +49,7 @@ bool PathFollower::send_surely(Channel channel, ByteView payload) {
     auto& state = *state_;
     if (loses() && !payload.empty())
         std::erase_if(state.said, [&](const State::Said& earlier) {
-            if (earlier.once || !replaces(channel, kind_of(channel, payload), earlier.channel, earlier.kind))
+            if (earlier.in_row || !replaces(channel, kind_of(channel, payload), earlier.channel, earlier.kind))
                 return false;
             if (channel != Channel::cursor) state.dispatch(channel, earlier.datagram);
             return true;
@@ -63,15 +63,15 @@ bool PathFollower::send_surely(Channel channel, ByteView payload) {
 
 bool PathFollower::State::road_closed() const { return socket && !relay && elapsed(heard) >= closed_after; }
 
-std::size_t PathFollower::twice_room() const {
+std::size_t PathFollower::repeated_room() const {
     const auto waits = [&](const State::Said& message) {
-        return message.once && message.channel != Channel::sound && (!message.copies || state_->heard <= message.last);
+        return message.in_row && message.channel != Channel::sound && state_->heard <= message.first + row_pauses[0];
     };
     if (state_->road_closed() || std::ranges::any_of(state_->said, waits)) return 0;
     return std::min(blind_room(), at_once);
 }
 
-bool PathFollower::send_twice(Channel channel, ByteView payload) {
+bool PathFollower::send_repeatedly(Channel channel, ByteView payload) {
     if (!send_blindly(channel, payload)) return false;
     loses() ? state_->repeat_later(channel, payload, true) : state_->keep_passed(channel, payload);
     return true;
@@ -94,19 +94,27 @@ void PathFollower::State::pass_again() {
     if (!std::exchange(repeating, true)) spawn(loop, "repeats", repeat_said(shared_from_this()));
 }
 
-void PathFollower::State::repeat_later(Channel channel, ByteView payload, bool once) {
-    if (said.size() == most_said) said.erase(said.begin());
+// The last words may have gone where the peer no longer is, though it is heard.
+void PathFollower::State::say_lately_again() {
+    for (auto& message : said) message.road_was_open = false;
+}
+
+void PathFollower::State::repeat_later(Channel channel, ByteView payload, bool in_row) {
+    if (said.size() >= most_said) said.erase(said.begin());
     const auto now = Clock::now();
-    said.push_back({channel, kind_of(channel, payload), sealed, now, now, once});
+    said.push_back({channel, kind_of(channel, payload), sealed, now, now, in_row});
     if (!std::exchange(repeating, true)) spawn(loop, "repeats", repeat_said(shared_from_this()));
 }
 
 // Sends each message again until the peer must have it: some copies went out while the road was open.
 Task<> PathFollower::State::repeat_said(std::shared_ptr<State> state) {
     auto& said = state->said;
-    const auto due = [](const Said& message) {
-        if (message.once) return message.last + (message.copies ? next_try : second_time);
-        return message.last + (message.copies < std::ssize(pauses) ? pauses[message.copies] : next_try);
+    const auto pauses_of = [](const Said& message) {
+        return message.in_row ? std::span<const Clock::duration>(row_pauses) : pauses;
+    };
+    const auto due = [&](const Said& message) {
+        const auto own = pauses_of(message);
+        return message.last + (message.copies < own.size() ? own[message.copies] : next_try);
     };
     // Not all that waited at once, or a narrow road would lose the same ones each time: first what is due longest.
     const auto turn_until = [&](Instant now) {
@@ -126,7 +134,7 @@ Task<> PathFollower::State::repeat_said(std::shared_ptr<State> state) {
         bool wants_sign = false;
         std::erase_if(said, [&](Said& message) {
             if (due(message) > until) return false;
-            if (message.copies >= (message.once ? 1 : std::ssize(pauses))) {
+            if (message.copies >= pauses_of(message).size()) {
                 const bool arrived = message.road_was_open && state->heard > message.last;
                 // What was typed so long ago nobody expects any more.
                 if (arrived || state->closed || message.channel == Channel::input ||
@@ -139,7 +147,7 @@ Task<> PathFollower::State::repeat_said(std::shared_ptr<State> state) {
             const bool was_open = std::exchange(message.road_was_open, sent && !state->road_closed());
             if (message.road_was_open && !was_open) message.copies = 0;  // those before it can't have arrived
             if (message.channel == Channel::sound && message.road_was_open) return true;
-            wants_sign |= message.once && message.channel != Channel::sound;
+            wants_sign |= message.in_row && message.channel != Channel::sound;
             return sent && state->relay;  // which loses nothing
         });
         if (wants_sign && state->socket) state->ask_for_sign();

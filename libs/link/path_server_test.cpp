@@ -138,6 +138,7 @@ struct Broker {
     }
     // One after the other for each end, like its control plane.
     void push(int end, Wire message) {
+        if (end == cut_off) return;
         queues[end].push_back(std::move(message));
         if (!std::exchange(busy[end], true)) spawn(loop, "pushes", work(end));
     }
@@ -162,6 +163,7 @@ struct Broker {
     std::vector<std::string> addresses[2];
     bool relay_only = false;  // the answer to a direct path that came too late
     bool refuses_relay = false;
+    int cut_off = -1;  // which end gets no pushes
     FakeRelay::Wires wires;
 };
 
@@ -191,6 +193,38 @@ TEST(PathServer, TwoPathsMeetDirectly) {
         EXPECT_EQ(std::ranges::count(outcomes, Result<PathOutcome>(PathOutcome::live)), 1) << end;
         EXPECT_TRUE(std::ranges::all_of(outcomes, [](auto& outcome) { return outcome.has_value(); }));
     }
+}
+
+// What is said at once must not come to somebody who has no road yet, and drops it.
+TEST(PathServer, WhoHearsThePeerHasARoad) {
+    Loop loop;
+    Broker broker(loop);
+    broker.push_both(AgreeKey{session, broker.ends[0]->device.public_key(), broker.ends[1]->device.public_key()});
+    ASSERT_TRUE(test::run_until(loop, [&] { return broker.path(0).keyed() && broker.path(1).keyed(); }));
+    broker.push(1, SeekPath{session});
+    ASSERT_TRUE(test::run_until(loop, [&] { return !broker.addresses[1].empty(); }));
+    broker.cut_off = 1;  // its server is slow to say where the peer is
+    broker.push(0, SeekPath{session});
+    ASSERT_TRUE(test::run_until(loop, [&] { return broker.path(0).live(); }));
+    EXPECT_FALSE(broker.path(1).live());
+    EXPECT_TRUE(broker.path(0).send_surely(proto::Channel::clipboard, as_bytes("copied")));
+    ASSERT_TRUE(test::run_until(loop, [&] { return !broker.ends[1]->heard.empty(); }));
+    EXPECT_TRUE(broker.path(1).live());
+}
+
+TEST(PathServer, WhatLeftWithTheOldRoadIsSaidAgainOnTheNextOne) {
+    Loop loop;
+    Broker broker(loop);
+    broker.push_both(AgreeKey{session, broker.ends[0]->device.public_key(), broker.ends[1]->device.public_key()});
+    broker.push_both(SeekPath{session});
+    ASSERT_TRUE(test::run_until(loop, [&] { return broker.path(0).live() && broker.path(1).live(); }));
+    for (auto& addresses : broker.addresses) addresses.clear();
+    broker.push(1, SeekPath{session});
+    ASSERT_TRUE(test::run_until(loop, [&] { return !broker.path(1).live(); }));
+    EXPECT_TRUE(broker.path(0).send_repeatedly(proto::Channel::control, as_bytes("output")));
+    loop.run_for(100ms);  // both copies come to a closed socket
+    broker.push(0, SeekPath{session});
+    EXPECT_TRUE(test::live_until(loop, [&] { return !broker.ends[1]->heard.empty(); }, 10s));
 }
 
 TEST(PathServer, TakesTheRelayAndTellsOnceWhenItIsLost) {
@@ -244,7 +278,7 @@ TEST(PathServer, WhatWentDownWithARelayIsSaidAgainOnTheNextRoad) {
     ASSERT_TRUE(test::run_until(loop, [&] { return heard.size() == 1; }));
     FakeRelay::swallows = true;
     say("under way");
-    EXPECT_TRUE(broker.path(0).send_twice(proto::Channel::control, as_bytes("output")));
+    EXPECT_TRUE(broker.path(0).send_repeatedly(proto::Channel::control, as_bytes("output")));
     FakeRelay::is_lost = true;
     say("in the dark");
     FakeRelay::is_lost = FakeRelay::swallows = false;

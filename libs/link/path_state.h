@@ -52,12 +52,14 @@ struct PathFollower::State : std::enable_shared_from_this<State> {
     void wake() { news.cancel(); }
     bool next_packet(PathPacket& packet);
     void note_heard();
+    void note_works();
     void watch_road();
     bool road_closed() const;
     void ask_for_sign();
-    void repeat_later(proto::Channel channel, ByteView payload, bool once = false);
+    void repeat_later(proto::Channel channel, ByteView payload, bool in_row = false);
     void keep_passed(proto::Channel channel, ByteView payload);
     void pass_again();
+    void say_lately_again();
     static Task<> repeat_said(std::shared_ptr<State> state);
     void on_probe(const Probe& probe, const Endpoint& from);
     std::optional<Opened> open(ByteView datagram, Bytes& plain);
@@ -102,8 +104,8 @@ struct PathFollower::State : std::enable_shared_from_this<State> {
         std::uint16_t kind;
         Bytes datagram;
         Instant first, last;
-        bool once = false;  // is enough
-        int copies = 0;
+        bool in_row = false;  // of answers
+        std::size_t copies = 0;
         bool road_was_open = true;  // when it was last sent
     };
     std::vector<Said> said;

@@ -178,9 +178,9 @@ TEST_F(PathTest, WhatIsSaidSurelyArrivesThoughMuchElseWentAfterIt) {
 TEST_F(PathTest, PiecesThatARoadSwallowedArriveWhenItIsBack) {
     const Message piece{Channel::control, "output"};
     road.set_faults({.lost = 1});
-    EXPECT_TRUE(viewer.path.send_twice(piece.channel, as_bytes(piece.text)));
+    EXPECT_TRUE(viewer.path.send_repeatedly(piece.channel, as_bytes(piece.text)));
     test::live(loop, 30s, 100ms);
-    EXPECT_EQ(viewer.path.twice_room(), 0u);
+    EXPECT_EQ(viewer.path.repeated_room(), 0u);
     road.set_faults({});
     const auto arrived = [&] {
         viewer.path.send_probes();
@@ -199,8 +199,8 @@ TEST_F(PathTest, ALongRowOfPiecesSurvivesARoadThatGoesAway) {
             viewer.path.send_probes();
             host.path.send_probes();
             host.path.send_control(proto::control::QualityProbe{1});
-            for (auto room = host.path.twice_room(); room; --room)
-                EXPECT_TRUE(host.path.send_twice(Channel::control, as_bytes(fmt::format("!{}", sent++))));
+            for (auto room = host.path.repeated_room(); room; --room)
+                EXPECT_TRUE(host.path.send_repeatedly(Channel::control, as_bytes(fmt::format("!{}", sent++))));
         }
     };
     live(1s);
@@ -222,12 +222,12 @@ TEST_F(PathTest, SoundArrivesWholeAndHoldsUpNothingElse) {
     road.set_faults({.lost = 0.02});
     constexpr std::size_t packets = 200;
     for (std::size_t i = 0; i < packets; ++i) {
-        EXPECT_TRUE(host.path.send_twice(Channel::sound, as_bytes(std::to_string(i))));
+        EXPECT_TRUE(host.path.send_repeatedly(Channel::sound, as_bytes(std::to_string(i))));
         loop.restart(), loop.run_for(1ms);
         advance_clock(30ms);
         wake_timers(loop);
     }
-    EXPECT_GT(host.path.twice_room(), 0u);
+    EXPECT_GT(host.path.repeated_room(), 0u);
     // A busy machine sends other packets at other moments, and one may lose both its copies.
     EXPECT_TRUE(until([&] { return viewer.heard.size() >= packets - 1; }));
 }
@@ -293,6 +293,25 @@ TEST_F(PathTest, FollowsAViewerWhoOnlyWatchesToANewPort) {
             return !viewer.heard.empty();
         },
         3s, 100ms));
+}
+
+// As a command prints, while the viewer's PC takes another network.
+TEST_F(PathTest, NothingOfARowIsLostWhenThePeerMoves) {
+    viewer.path.send_channel(Channel::chat, as_bytes("hello"));
+    ASSERT_TRUE(until([&] { return !host.heard.empty(); }));
+    road.change_port(1);
+    std::vector<std::string> sent;
+    for (const auto end = Clock::now() + 4s; Clock::now() < end; test::live(loop, 40ms, 20ms)) {
+        viewer.path.send_probes();
+        host.path.send_probes();
+        if (host.path.repeated_room())
+            EXPECT_TRUE(host.path.send_repeatedly(Channel::control,
+                                                  as_bytes(sent.emplace_back(fmt::format("!{}", sent.size())))));
+    }
+    test::live(loop, 1s, 20ms);
+    std::vector<std::string> heard;
+    for (const auto& message : viewer.heard) heard.push_back(message.text);
+    EXPECT_THAT(heard, testing::UnorderedElementsAreArray(sent));
 }
 
 TEST_F(PathTest, AStrangerMovesNothingAndOpensNothing) {

@@ -59,8 +59,10 @@ transfer::OlderSend send_file(Host& host, Target& target) {
                                   },
                                   [](const std::string&) {}, [](const std::string&, std::uint64_t, bool) {}};
     const transfer::OlderSend::Peer peer{
-        [&path = target.path](ByteView payload) { return path.send_channel(proto::Channel::legacy_files, payload); },
-        [&path = target.path] { return path.bulk_room(); }};
+        .send = [&path = target.path](
+                    ByteView payload) { return path.send_channel(proto::Channel::legacy_files, payload); },
+        .room = [&path = target.path] { return path.bulk_room(); },
+        .heard = [&path = target.path] { return path.heard(); }};
     return {host.hand_out->worker, peer, report,
             [file = host.hand_out->file]() -> Result<transfer::Source> { return file; },
             [id = host.hand_out->id](const transfer::Source& file) { return transfer::file_form(id, file); }};

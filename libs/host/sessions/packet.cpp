@@ -145,7 +145,7 @@ void on_packet(Host& host, Seat& seat, const link::PathPacket& packet) {
 void send_sound(Seat& seat, ByteView payload) {
     // An older peer plays what comes when it comes: the second copy of a lost packet in the middle of later ones.
     if (seat.sorts_sound)
-        seat.path.send_twice(proto::Channel::sound, payload);
+        seat.path.send_repeatedly(proto::Channel::sound, payload);
     else
         seat.path.send_blindly(proto::Channel::sound, payload);
 }

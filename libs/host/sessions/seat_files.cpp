@@ -106,7 +106,8 @@ CheckedSend::Peer SeatFiles::checked_peer() {
 OlderSend::Peer SeatFiles::older_peer(Channel channel) {
     return {[this, channel](ByteView payload) { return seat_.path.send_channel(channel, payload); },
             [this] { return seat_.path.bulk_room(); },
-            [this](ByteView payload) { seat_.path.send_surely(Channel::disk, payload); }};
+            [this](ByteView payload) { seat_.path.send_surely(Channel::disk, payload); },
+            [this] { return seat_.path.heard(); }};
 }
 
 // From the peer

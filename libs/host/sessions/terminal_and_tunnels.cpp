@@ -26,7 +26,7 @@ void send_terminal(Seat& seat, const terminal::Messages& answers) {
     for (const auto& answer : answers) {
         const proto::ControlMessage message = proto::control::Terminal{answer};
         if (std::holds_alternative<proto::terminal::Output>(answer))
-            seat.path.send_twice(proto::Channel::control, proto::pack(message));
+            seat.path.send_repeatedly(proto::Channel::control, proto::pack(message));
         else
             seat.path.send_control(message);
     }
@@ -64,7 +64,7 @@ tunnel::Tunnels& tunnels_of(Host& host, Seat& seat) {
 }
 
 void tick_terminal_and_tunnels(Host& host, Seat& seat) {
-    send_terminal(seat, seat.terminal.tick(seat.path.twice_room()));
+    send_terminal(seat, seat.terminal.tick(seat.path.repeated_room()));
     show_terminal(host, seat, seat.printout.tick(elapsed(seat.path.heard()) < 1s));
     if (seat.tunnels) seat.tunnels->tick();
 }

@@ -7,9 +7,7 @@ namespace {
 
 using namespace proto::file;
 
-// Without the end of all, the files stay off the peer's clipboard; and one may get lost.
-constexpr int most_ends = 3;
-constexpr auto repeat_end = 200ms;
+constexpr auto end_passes = 400ms;  // what is copied next must not overtake it
 
 Result<transfer::Source> open(const std::string& path) {
     const auto console = platform::console_session();
@@ -35,19 +33,16 @@ bool FilesOut::step(const Road& road, Instant now) {
         start_next();
         return true;
     }
-    if (!way_->any_offered || ends_ == most_ends) return false;
-    if (road.room && (!ends_ || now - end_sent_ >= repeat_end)) {
-        road.send(proto::pack<proto::FileMsg>(ShelfDone{}));
-        end_sent_ = now;
-        ++ends_;
-    }
-    return true;
+    if (!way_->any_offered) return false;
+    // Without it the files stay off the peer's clipboard.
+    if (!ended_ && road.room && road.send_surely(proto::pack<proto::FileMsg>(ShelfDone{}))) ended_ = now;
+    return !ended_ || now - *ended_ < end_passes;
 }
 
 void FilesOut::start_next() {
-    const transfer::OlderSend::Peer peer{[way = way_](ByteView payload) { return way->road.send(payload); },
-                                         [way = way_] { return way->road.room; },
-                                         [way = way_](ByteView payload) { way->road.cancel(payload); }};
+    const transfer::OlderSend::Peer peer{
+        [way = way_](ByteView payload) { return way->road.send(payload); }, [way = way_] { return way->road.room; },
+        [way = way_](ByteView payload) { way->road.cancel(payload); }, [way = way_] { return way->road.heard; }};
     const transfer::Report report{
         [](const event::FileProgress&) {}, [](const std::string&) {},
         [way = way_](const std::string& name, std::uint64_t size, bool ok) { way->road.ended(name, size, ok); }};

@@ -12,8 +12,9 @@ class FilesOut {
 public:
     // The way to the peer, as it is at the moment.
     struct Road {
-        std::function<bool(ByteView)> send;
+        std::function<bool(ByteView)> send, send_surely;
         std::size_t room = 0;  // messages that it takes now
+        Instant heard;         // the peer's last sign of life
         std::function<void(ByteView)> cancel;
         std::function<void(const std::string& name, std::uint64_t size, bool ok)> ended;  // told for each file
     };
@@ -48,9 +49,8 @@ private:
     };
     std::shared_ptr<Way> way_ = std::make_shared<Way>();  // the file's functions use it, too
     std::optional<transfer::OlderSend> file_;
-    bool silent_ = false;  // the peer does not confirm
-    int ends_ = 0;         // how often the end of all was sent
-    Instant end_sent_;
+    bool silent_ = false;           // the peer does not confirm
+    std::optional<Instant> ended_;  // when the end of all was sent
 };
 
 }  // namespace qz::clip

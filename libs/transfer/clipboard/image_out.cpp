@@ -33,6 +33,8 @@ ImageOut::State ImageOut::step(const Road& road) {
         const auto end = count_ * rounds(count_, road.loss);
         if (next_ < end)
             send_unheard(road, room, end);
+        else if (road.heard < sent_)
+            moved_ = Clock::now();  // the road may be away
         else if (elapsed(moved_) >= answers_within)
             return State::done;
     } else {
@@ -59,7 +61,7 @@ void ImageOut::send_unheard(const Road& road, std::size_t room, std::size_t end)
             pieces_.sent(index);
         }
         ++next_;
-        moved_ = Clock::now();
+        sent_ = moved_ = Clock::now();
     }
 }
 

@@ -17,13 +17,17 @@ public:
     struct Road {
         std::size_t room;  // messages that it takes now
         double loss;       // share of the messages that get lost; 0 where none ever does
+        Instant heard;     // the peer's last sign of life
         std::function<bool(ByteView)> send, send_surely;
     };
     enum class State { going, done, failed };
     State step(const Road& road);
     void take(const proto::ImageHeld& answer);
-    // So long the peer could not be reached: that time does not count.
-    void excuse(Clock::duration away) { moved_ += away; }
+    // So long the peer could not be reached: that time does not count, and what it said nothing about is lost.
+    void excuse(Clock::duration away) {
+        moved_ += away;
+        if (!answered_) next_ = 0;
+    }
 
 private:
     void send_unheard(const Road& road, std::size_t room, std::size_t end);
@@ -34,7 +38,7 @@ private:
     PiecesOut pieces_;
     bool answered_ = false;
     std::size_t next_ = 0;  // over all rounds, until there is an answer
-    Instant moved_;
+    Instant sent_, moved_;
 };
 
 }  // namespace qz::clip

@@ -152,7 +152,6 @@ void Sync::forget_lost(Peers peers, Instant now) {
     if (pending_ &&
         (elapsed(pending_->received, now) >= write_within || !holds(pending_->from, may_write(pending_->value))))
         pending_.reset();
-    if (found_ && !holds(found_->session, may_read(found_->content))) found_.reset();
     if (in_flight_ && !holds(in_flight_->session, in_flight_->may)) in_flight_->grant.cancel->set();
 }
 
@@ -182,18 +181,18 @@ bool Sync::take_output(Peers peers) {
         return false;
     }
     if (found && done.grant.valid())
-        take_found(std::move(*found), done);
+        take_found(std::move(*found));
     else if (!std::holds_alternative<NoNews>(*output))
         for (const auto& peer : peers)
             if (peer.exchange.since == looks_) peer.exchange.since.reset();  // it still has to be seen
     return true;
 }
 
-void Sync::take_found(Found found, const InFlight& done) {
+void Sync::take_found(Found found) {
     auto content = found.content ? std::make_shared<const Value>(std::move(*found.content)) : nullptr;
     const auto mark = content ? mark_of(*content) : 0;
     const bool same = std::exchange(lies_, mark) == mark;
-    if (found.copied || !same) found_ = {std::move(content), done.session, looks_};
+    if (found.copied || !same) found_ = {std::move(content), looks_};
 }
 
 void Sync::start_next(Peers peers, Instant now) {
@@ -386,6 +385,7 @@ bool Sync::send_on(const Peer& peer) {
     } else if (image) {
         const auto state = peer.ready() ? image->step({.room = peer.blind_room,
                                                        .loss = peer.loss,
+                                                       .heard = peer.heard,
                                                        .send = by(peer.send_blindly),
                                                        .send_surely = by(peer.send_surely)})
                                         : ImageOut::State::failed;
@@ -407,7 +407,9 @@ bool Sync::send_files(const Peer& peer) {
                                    : to_viewed && allows(peer.rights, Action::clipboard_files_in);
     const FilesOut::Road road{
         .send = [&](ByteView payload) { return peer.send(proto::Channel::legacy_files, payload); },
+        .send_surely = [&](ByteView payload) { return peer.send_surely(proto::Channel::legacy_files, payload); },
         .room = may && peer.ready() ? peer.room : 0,
+        .heard = peer.heard,
         .cancel = [&](ByteView payload) { peer.send(proto::Channel::disk, payload); },
         .ended =
             [&](const std::string& name, std::uint64_t size, bool ok) {

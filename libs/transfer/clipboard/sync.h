@@ -105,7 +105,7 @@ private:
     };
     struct News {
         SharedValue content;  // null when it can't travel
-        std::uint64_t session, look;
+        std::uint64_t look;
     };
 
     bool in_step(const Peer& peer) const;
@@ -117,7 +117,7 @@ private:
     void forget_lost(Peers peers, Instant now);
     void follow_screen(Peers peers);
     bool take_output(Peers peers);
-    void take_found(Found found, const InFlight& done);
+    void take_found(Found found);
     void start_next(Peers peers, Instant now);
     void start(Command command, std::uint64_t session, May may, Clock::duration time);
 

@@ -93,7 +93,12 @@ struct Pc {
     std::uint32_t bystander_rights = proto::policy::view;  // who may only look
     std::vector<std::string> log, bystander_log, told;
     int bystander_told = 0;  // that what he copied is gone
-    std::deque<std::pair<Channel, Bytes>> out;
+    struct Message {
+        Channel channel;
+        Bytes payload;
+        bool surely = false;
+    };
+    std::deque<Message> out;
     std::size_t sent = 0, largest_turn = 0;
     Sync sync{{.threads = [] { return transfer::test_peers::at_once; },
                .next_file = [this] { return ++last_file; },
@@ -111,6 +116,13 @@ struct Pc {
         [this](std::vector<platform::Path> shelf) { sync.accept(peer(), Files{{shelf.begin(), shelf.end()}}); }};
 
     Peer peer() {
+        const auto send = [this](bool surely) {
+            return [this, surely](Channel channel, ByteView payload) {
+                out.emplace_back(channel, Bytes(payload.begin(), payload.end()), surely);
+                ++sent;
+                return true;
+            };
+        };
         return {.session = 7,
                 .exchange = exchange,
                 .incoming = incoming,
@@ -118,14 +130,11 @@ struct Pc {
                 .connected = connected,
                 .rights = rights,
                 .room = room,
-                .send =
-                    [this](Channel channel, ByteView payload) {
-                        out.emplace_back(channel, Bytes(payload.begin(), payload.end()));
-                        ++sent;
-                        return true;
-                    },
+                .send = send(false),
                 .note = [this](const std::string& line) { log.push_back(line); },
                 .tell = [this](const std::string& text) { told.push_back(text); },
+                .send_surely = send(true),
+                .send_blindly = send(false),
                 .loss = loss,
                 .away = away,
                 .returns = returns,
@@ -184,8 +193,8 @@ struct SyncTest : testing::Test {
     void deliver(Pc& from, Pc& to) {
         static int count = 0;
         for (; !from.out.empty(); from.out.pop_front()) {
-            const auto& [channel, payload] = from.out.front();
-            if (!lose_every || ++count % lose_every) to.take(channel, payload);
+            const auto& [channel, payload, surely] = from.out.front();
+            if (surely || !lose_every || ++count % lose_every) to.take(channel, payload);
         }
     }
     bool until(auto done) {
@@ -401,16 +410,30 @@ TEST_F(SyncTest, LongTextsArriveWholeAlthoughPiecesGetLost) {
 }
 
 TEST_F(SyncTest, ASilentRoadMakesNoOlderPeer) {
-    const std::string text(20'000, 'a');
-    supported.heard = Clock::now();
-    supported.board.copy({.text = text});
-    for (const auto end = Clock::now() + 4s; Clock::now() < end; advance_clock(3ms)) {
-        supported.step();
-        supported.out.clear();
-        std::this_thread::sleep_for(500us);
+    test::write_text(supported.folder / "letter", "text");
+    const std::vector<std::string> arrived{specialist.folder / "incoming/letter"};
+    for (const Copy& copied : {Copy{.text = std::string(20'000, 'a')},
+                               {.files = {{supported.folder / "letter"}}},
+                               {.image = Bytes(5000, 1)}}) {
+        supported.heard = Clock::now();
+        supported.board.copy(copied);
+        for (const auto end = Clock::now() + 8s; Clock::now() < end; advance_clock(3ms)) {
+            supported.away = elapsed(*supported.heard) > 5s;
+            supported.step();
+            supported.out.clear();
+            std::this_thread::sleep_for(500us);
+        }
+        supported.away = false;
+        supported.heard.reset();
+        EXPECT_TRUE(until([&] {
+            const auto there = specialist.board.paste();
+            return there.text == copied.text && there.image == copied.image &&
+                   there.files == (copied.files ? std::optional(arrived) : std::nullopt);
+        })) << (copied.text    ? "text"
+                : copied.image ? "image"
+                               : "file");
     }
-    supported.heard.reset();
-    EXPECT_TRUE(until([&] { return specialist.board.paste().text == text; }));
+    EXPECT_THAT(supported.told, IsEmpty());
 }
 
 TEST_F(SyncTest, AnOlderPeerGetsTheBeginningOfALongText) {
@@ -422,7 +445,7 @@ TEST_F(SyncTest, AnOlderPeerGetsTheBeginningOfALongText) {
     const auto old_peer = [&] {
         supported.step();
         for (; !supported.out.empty(); supported.out.pop_front()) {
-            const auto& payload = supported.out.front().second;
+            const auto& payload = supported.out.front().payload;
             if (proto::parse_clip_text2(payload))
                 ++asked;
             else if (auto whole = old.push(payload))

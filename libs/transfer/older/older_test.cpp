@@ -147,6 +147,31 @@ TEST_F(OlderWays, DoNotTakeTheLastUploadForThisOne) {
     }
 }
 
+TEST_F(OlderWays, GoOnWithAReceiverWhoseFirstAnswersGotLost) {
+    const auto until = now + 1100ms;
+    peer.room = [&] {
+        back.silent = now < until;
+        return room;
+    };
+    const std::string long_content(300'000, 'x');
+    send(long_content);
+    EXPECT_EQ(run_file(), sent);
+    EXPECT_EQ(test::read_text(scratch / "incoming/data.txt"), long_content);
+}
+
+// Nothing at all comes from the receiver: that makes it no older one, which would get the pieces without being asked.
+TEST_F(OlderWays, BeginOnceTheRoadIsBack) {
+    const auto silent_since = now;
+    bool back_again = false;
+    peer.heard = [&] { return back_again ? now : silent_since; };
+    send(content);
+    there.silent = true;
+    for (const auto end = now + 4s; now < end; now += 3ms) ASSERT_EQ(job->step(now), OlderSend::State::sending);
+    back_again = true;
+    EXPECT_EQ(run_file(), sent);
+    EXPECT_EQ(test::read_text(scratch / "incoming/data.txt"), content);
+}
+
 TEST_F(OlderWays, GiveUpOnARoadThatTakesNothingMore) {
     for (const bool from_the_start : {true, false}) {
         room = from_the_start ? 0 : 1000;

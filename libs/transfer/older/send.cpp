@@ -12,7 +12,7 @@ namespace qz::transfer {
 namespace {
 
 constexpr auto repeat_start = 200ms;                        // without an answer
-constexpr auto confirm_limit = 800ms;                       // then the receiver is taken for an older one
+constexpr auto confirm_limit = 600ms;                       // later the receiver is taken for an older one
 constexpr auto standstill_limit = 10s, laying_limit = 60s;  // before and after the end
 constexpr std::size_t pieces_a_turn = 32;
 constexpr auto turn_period = 40ms;
@@ -76,6 +76,7 @@ OlderSend::State OlderSend::step(Instant now) {
 void OlderSend::excuse(Clock::duration away) {
     started_ += away;
     moved_ += away;
+    if (heard_) *heard_ += away;
     if (ended_) *ended_ += away;
 }
 
@@ -109,10 +110,7 @@ Result<OlderSend::State> OlderSend::advance(Instant now) {
         started_ = start_sent_ = moved_ = now;
     }
     if (flow_) return send_confirmed(now);
-    if (!silent_ && !sent_ && now - started_ < confirm_limit) {
-        if (now - start_sent_ >= repeat_start && peer_.send(*form_.start)) start_sent_ = now;
-        return State::sending;
-    }
+    if (!silent_ && !sent_ && may_confirm(now)) return State::sending;
     if (form_.count && !before_) {
         before_ = form_.count();
         if (!before_) return State::sending;
@@ -132,6 +130,16 @@ Result<OlderSend::State> OlderSend::advance(Instant now) {
     return State::sending;
 }
 
+// Asks again meanwhile. The time counts from the peer's first sign of life after the start: while the road is away,
+// nobody answers.
+bool OlderSend::may_confirm(Instant now) {
+    if (now - start_sent_ < repeat_start) return true;
+    if (!heard_ && peer_.heard() >= started_ + repeat_start) heard_ = now;
+    if (heard_ && now - *heard_ >= confirm_limit) return false;
+    if (peer_.send(*form_.start)) start_sent_ = now;
+    return true;
+}
+
 void OlderSend::confirmed(const proto::disk::Have& answer, Instant now) {
     if (!progress_) return;
     if (!flow_ && answer.bytes) {  // about the file before, since nothing was said about the start of this one
@@ -148,7 +156,8 @@ void OlderSend::confirmed(const proto::disk::Ack& answer, Instant now) {
 }
 
 void OlderSend::on_bytes(std::uint64_t bytes, Instant now) {
-    if (!flow_) {
+    // What went out before the first confirmation is confirmed, too.
+    if (!flow_ || bytes > flow_->sent()) {
         if (bytes > sent_) return;
         flow_.emplace(worker_, *source_, form_.piece_size, now, bytes);
         moved_ = now;
@@ -210,6 +219,7 @@ Result<OlderSend::State> OlderSend::look_for_it(Instant now) {
     if (tries_++ == most_tries) return fail("не дошёл");
     if (!peer_.send(*form_.start)) return fail("файл не ушёл");
     started_ = start_sent_ = moved_ = now;
+    heard_.reset();
     sent_ = block_done_ = 0;
     block_.clear();
     ended_.reset();

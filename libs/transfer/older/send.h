@@ -39,6 +39,7 @@ public:
         std::function<bool(ByteView)> send;  // false: not sent
         std::function<std::size_t()> room;   // how many messages would be taken now
         std::function<void(ByteView)> cancel = {};
+        std::function<Instant()> heard = [] { return Instant::max(); };  // its last sign of life
     };
     using Open = std::function<Result<Source>()>;  // may block
     using Form = std::function<OlderForm(const Source&)>;
@@ -66,6 +67,7 @@ public:
 private:
     Result<State> advance(Instant now);
     Result<State> send_confirmed(Instant now);
+    bool may_confirm(Instant now);
     void on_bytes(std::uint64_t bytes, Instant now);
     Result<> send_pieces(Instant now);
     void read_on();
@@ -82,6 +84,7 @@ private:
 
     std::optional<Progress> progress_;  // since the start was sent
     Instant started_, start_sent_;      // when that was first sent, and last
+    std::optional<Instant> heard_;      // when the peer was, since the first time
     std::optional<Instant> turn_;       // the last one
 
     Instant moved_;  // when the road last took something new, or the receiver confirmed it
