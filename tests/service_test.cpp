@@ -299,9 +299,9 @@ TEST_F(Services, The_manager_says_when_it_is_ready_and_follows_who_is_at_the_scr
         const test::ScratchVariable notify("NOTIFY_SOCKET", ready);
         manager = start(program("q-service-manager")).value();
     }
-    char text[16] = {};
-    ASSERT_EQ(recv(says.get(), text, sizeof text, 0), 7);
-    EXPECT_STREQ(text, "READY=1");
+    char text[64] = {};
+    ASSERT_GT(recv(says.get(), text, sizeof text - 1, 0), 0);
+    EXPECT_STREQ(text, "READY=1\nWATCHDOG=1\nWATCHDOG_USEC=20000000");
     Loop loop;
     EXPECT_TRUE(connect_pipe(loop, "Q-Zandrel-Services"));
 
