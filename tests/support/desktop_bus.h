@@ -91,7 +91,7 @@ private:
         auto message = QDBusMessage::createMethodCall(
             icon_, QStringLiteral("/MenuBar"), QStringLiteral("com.canonical.dbusmenu"), QLatin1StringView(method));
         message.setArguments(values);
-        return bus_.call(message);
+        return bus_.call(message, QDBus::BlockWithGui);  // it may ask the desktop meanwhile
     }
     static void read(const QDBusArgument& entry, std::map<QString, int>& entries) {
         int number;
