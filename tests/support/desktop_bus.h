@@ -4,6 +4,7 @@
 #include <QDBusArgument>
 #include <QDBusConnection>
 #include <QDBusMessage>
+#include <QDBusPendingCall>
 #include <QDBusVariant>
 #include <QDBusVirtualObject>
 #include <map>
@@ -91,7 +92,9 @@ private:
         auto message = QDBusMessage::createMethodCall(
             icon_, QStringLiteral("/MenuBar"), QStringLiteral("com.canonical.dbusmenu"), QLatin1StringView(method));
         message.setArguments(values);
-        return bus_.call(message, QDBus::BlockWithGui);  // it may ask the desktop meanwhile
+        const auto answer = bus_.asyncCall(message);
+        soon([&] { return answer.isFinished(); });  // it may ask the desktop meanwhile
+        return answer.reply();
     }
     static void read(const QDBusArgument& entry, std::map<QString, int>& entries) {
         int number;
