@@ -15,7 +15,7 @@ namespace {
 constexpr int readable = 35;
 constexpr int nearly_sharp = 32;    // parts of a page on a fast road: they needn't be sent again to be sharp
 constexpr int film_quantiser = 28;  // enough where most of what moves is new: finer costs both ends more than it shows
-constexpr double of_a_film = 0.5;   // of the detail
+constexpr double of_a_film = 0.5;   // of the detail is new
 constexpr int least_step = 6;       // of a refinement; less is lost in rounding
 
 // What a picture may take, as ms of the bit rate:
