@@ -2,6 +2,7 @@
 
 #include "pixels/bands.h"
 #include "pixels/kernel.h"
+#include "pixels/wide.h"
 #include "pixels/yuv.h"
 
 namespace qz::pixels {
@@ -26,16 +27,18 @@ Colour block_colour(const std::uint8_t* top, const std::uint8_t* bottom) {
 template <Layout layout, Chroma chroma>
 void convert_rows(const std::uint8_t* bgra, std::size_t width, std::size_t first, std::size_t end, std::uint8_t* y,
                   std::uint8_t* u, std::uint8_t* v) {
-    run_kernel([=] {
+    run_kernel([=, wide = has_avx2()] {
         for (auto row = first; row < end; row += 2) {
             const auto* top = bgra + row * width * 4;
             const auto* bottom = top + width * 4;
             auto* luma_out = y + row * width;
-            for (std::size_t x = 0; x < 2 * width; ++x) luma_out[x] = luma(colour(load_pixel(top + 4 * x)));
+            for (auto x = wide ? wide_luma(top, 2 * width, luma_out) : 0; x < 2 * width; ++x)
+                luma_out[x] = luma(colour(load_pixel(top + 4 * x)));
             const auto chroma_row = row / 2 * (layout == Layout::nv12 ? width : width / 2);
             auto* u_out = u + chroma_row;
-            auto* v_out = v + chroma_row;
-            for (std::size_t i = 0; i < width / 2; ++i) {
+            auto* v_out = layout == Layout::nv12 ? nullptr : v + chroma_row;
+            const auto done = wide && chroma == Chroma::mean ? wide_chroma(top, bottom, width, u_out, v_out) : 0;
+            for (auto i = done / 2; i < width / 2; ++i) {
                 const auto c = block_colour<chroma>(top + 8 * i, bottom + 8 * i);
                 if constexpr (layout == Layout::nv12) {
                     u_out[2 * i] = chroma_u(c);
@@ -62,12 +65,12 @@ void convert(ByteView bgra, Size size, std::span<std::uint8_t> out, Chroma chrom
 
 void colour_rows(const std::uint8_t* luma, const std::uint8_t* pairs, std::size_t stride, std::size_t width,
                  std::size_t first, std::size_t end, std::uint8_t* bgra) {
-    run_kernel([=] {
+    run_kernel([=, wide = has_avx2()] {
         for (auto row = first; row < end; ++row) {
             const auto* y = luma + row * stride;
             const auto* uv = pairs + row / 2 * stride;
             auto* out = bgra + row * width * 4;
-            for (std::size_t x = 0; x < width; x += 2) {
+            for (auto x = wide ? wide_pixels(y, uv, width, out) : 0; x < width; x += 2) {
                 const std::uint32_t pair[] = {pixel(y[x], uv[x], uv[x + 1]), pixel(y[x + 1], uv[x], uv[x + 1])};
                 __builtin_memcpy(out + 4 * x, pair, sizeof pair);
             }

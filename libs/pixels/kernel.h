@@ -13,10 +13,14 @@ template <class Loop>
     loop();
 }
 
+inline bool has_avx2() {
+    static const bool has = __builtin_cpu_supports("avx2");
+    return has;
+}
+
 template <class Loop>
 void run_kernel(const Loop& loop) {
-    static const bool wide = __builtin_cpu_supports("avx2");
-    if (wide)
+    if (has_avx2())
         run_wide(loop);
     else
         loop();

@@ -1,11 +1,12 @@
 #include "video/changes.h"
 
+#include <emmintrin.h>
+
 #include <algorithm>
 #include <numeric>
 #include <utility>
 
 #include "pixels/bands.h"
-#include "pixels/kernel.h"
 
 namespace qz::picture {
 namespace {
@@ -16,31 +17,40 @@ constexpr std::uint32_t worth_a_look = 10;  // less than one changed block in so
 // The edges of a block count to its neighbours.
 std::uint32_t detail_of(const std::uint8_t* luma, Size size, std::uint32_t left, std::uint32_t top) {
     const auto width = std::min(block, size.width - left) - 1, height = std::min(block, size.height - top) - 1;
+    const auto* row = luma + std::size_t(top) * size.width + left;
+    const auto* end = row + std::size_t(height) * size.width;
     std::uint32_t sum = 0;
-    for (std::uint32_t y = 0; y < height; ++y) {
-        const auto* row = luma + std::size_t(top + y) * size.width + left;
-        const auto* below = row + size.width;
-        const auto steps = [&](std::uint32_t x) {
-            return std::uint32_t(std::abs(row[x] - row[x + 1]) + std::abs(row[x] - below[x]));
-        };
-        if (width == block - 1) {  // as the processor likes it
-            for (std::uint32_t x = 0; x < block; ++x) sum += steps(x);
-            sum -= steps(block - 1);
-        } else {
-            for (std::uint32_t x = 0; x < width; ++x) sum += steps(x);
+    if (width == block - 1) {
+        const auto load = [](const std::uint8_t* at) { return _mm_loadu_si128(reinterpret_cast<const __m128i*>(at)); };
+        auto sums = _mm_setzero_si128(), now = load(row);
+        // The last pixel has no neighbours here.
+        const auto steps = [&](__m128i to) { return _mm_sad_epu8(_mm_slli_si128(now, 1), _mm_slli_si128(to, 1)); };
+        for (; row != end; row += size.width) {
+            const auto below = load(row + size.width);
+            sums = _mm_add_epi64(sums, _mm_add_epi64(steps(_mm_srli_si128(now, 1)), steps(below)));
+            now = below;
         }
+        return std::uint32_t(_mm_cvtsi128_si32(_mm_add_epi64(sums, _mm_srli_si128(sums, 8))));
     }
+    for (; row != end; row += size.width)
+        for (std::uint32_t x = 0; x < width; ++x)
+            sum += std::uint32_t(std::abs(row[x] - row[x + 1]) + std::abs(row[x] - row[x + size.width]));
     return sum;
 }
 
 // Of a quarter of its pixels, which is enough to know it again.
 std::uint64_t hash_of(ByteView row) {
-    std::uint64_t hash = 0;
-    for (std::size_t i = 0; i + 8 <= row.size(); i += 32) {
+    std::array<std::uint64_t, 4> hashes{};  // side by side, since each step waits for the one before
+    std::size_t i = 0;
+    const auto take = [&](std::uint64_t& hash) {
         hash = (hash ^ load_le<std::uint64_t>(&row[i])) * 0x9e3779b97f4a7c15;
         hash ^= hash >> 32;
-    }
-    return hash;
+        i += 32;
+    };
+    while (i + 104 <= row.size())
+        for (auto& hash : hashes) take(hash);
+    while (i + 8 <= row.size()) take(hashes[0]);
+    return hashes[0] + 3 * hashes[1] + 5 * hashes[2] + 7 * hashes[3];
 }
 
 // What is left of a block from afar.
@@ -118,11 +128,9 @@ const Changes& Watcher::compare(ByteView picture, Rows rows) {
                 for (const auto plane : {luma, luma + chroma})
                     same = same && compare_row(y / 2, plane, size_.width / 2, block / 2);
             }
-            pixels::run_kernel([&] {
-                for (std::uint32_t x = 0; x < across_; ++x)
-                    if (const auto i = row * across_ + x; differs_[i])
-                        now_[i] = detail_of(picture.data(), size_, x * block, row * block);
-            });
+            for (std::uint32_t x = 0; x < across_; ++x)
+                if (const auto i = row * across_ + x; differs_[i])
+                    now_[i] = detail_of(picture.data(), size_, x * block, row * block);
         }
     });
 
