@@ -173,7 +173,6 @@ struct Gallery {
             heading(ui, Icon::shield, "Разрешить подключение?");
             title(ui, "Заголовок", palette().accent, "И то, что под ним");
             ui.row([&] {
-                sign(ui, palette().success);
                 label(ui, "На связи");
                 ui.spring();
                 pill(ui, "Идёт запись", palette().danger, palette().danger_soft);

@@ -1,5 +1,6 @@
 // q-service: the service of this PC, its console host, and its helpers in the user's session.
 #include <fmt/format.h>
+#include <unistd.h>
 
 #include <csignal>
 
@@ -16,6 +17,7 @@
 #include "platform/processes.h"
 #include "platform/program_version.h"
 #include "service.h"
+#include "text/text.h"
 #include "transfer/clipboard/helper.h"
 #include "transfer/work.h"
 #include "video/decoder_process.h"
@@ -25,8 +27,12 @@ using namespace q_service;
 
 namespace {
 
-// Whoever started this may have stopped reading: that is no failure.
-void say(std::string_view text, std::FILE* to = stderr) { std::fputs(fmt::format("{}\n", text).c_str(), to); }
+// A person at a terminal reads it in its language; windows translate what they get themselves. Whoever started this may
+// have stopped reading: that is no failure.
+void say(std::string_view text, std::FILE* to = stderr) {
+    text::follow_system();
+    std::fputs((isatty(fileno(to)) ? text::tr_message(text) : std::string(text)).append("\n").c_str(), to);
+}
 
 int refuse(std::string_view text) {
     write_log(text);

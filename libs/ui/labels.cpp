@@ -62,11 +62,6 @@ void separator(Ui& ui) { draw_box(ui, ui.take({ui.width(), 1}), {.fill = palette
 
 void icon(Ui& ui, Icon icon, const QColor& colour, double side) { draw_icon(ui, ui.take({side, side}), icon, colour); }
 
-void sign(Ui& ui, const QColor& colour, Icon icon) {
-    if (icon != Icon::none) return qz::ui::icon(ui, icon, colour, 20);
-    draw_box(ui, in_middle(ui.take({18, 18}), {10, 10}), {.fill = colour, .radius = 5});
-}
-
 void status_chip(Ui& ui, const Text& text, Tone tone) {
     const Palette& colours = palette();
     const auto [letters, dot] = [&]() -> std::pair<QColor, QColor> {

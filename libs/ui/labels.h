@@ -30,8 +30,6 @@ void title(Ui& ui, const Text& title, const QColor& colour, const Text& subtitle
 void separator(Ui& ui);
 
 void icon(Ui& ui, Icon icon, const QColor& colour = palette().text_secondary, double side = 16);
-// Begins a row about some state; a dot without an icon.
-void sign(Ui& ui, const QColor& colour, Icon icon = Icon::none);
 enum class Tone { neutral, accent, warning, danger, success };
 void status_chip(Ui& ui, const Text& text, Tone tone);
 void pill(Ui& ui, const Text& text, const QColor& colour, const QColor& fill);
