@@ -39,7 +39,7 @@ Result<> put_back(const Transaction& killed, const Backups& backups) {
     for (const auto& [program, copy] : backups)
         if (auto back = platform::rename_in(killed.install_folder, copy, program, true); !back)
             return fail(fmt::format("{} не возвращён: {}", program, back.error().text), back.error().code);
-    return {};
+    return platform::flush(killed.install_folder);  // the journal that says so may lie on another disk
 }
 
 InstallJournal::Component component(const platform::Path& program) {
@@ -130,7 +130,11 @@ Result<> undo_killed(Services& pc, Transaction& killed, bool is_known_bad) {
         if (const auto backups = unproven_backups(killed); !backups.empty()) {
             is_new = false;
             if (auto stopped = stop_new_service(pc); !stopped) return stopped;
-            if (auto back = put_back(killed, backups); !back) return back;
+            if (auto back = put_back(killed, backups); !back) {
+                // Those that are there may work, too: the disk takes no more writes, say.
+                if (const auto runs = restore_old_service(pc, *old); !runs) diag("{}", runs.error().text);
+                return back;
+            }
         }
         if (is_old_service_back(killed))
             if (auto back = restore_trust_files(killed); !back) return back;
