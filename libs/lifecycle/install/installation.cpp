@@ -144,7 +144,10 @@ Result<> publish(Services& pc, Transaction& installation, const std::optional<Ol
     if (auto written = write_trust_files(installation); !written) return written;
     enter(installation, Phase::ServicePublished);
 
-    if (auto planned = write_window_plan(installation.state_dir, installation.windows); !planned) return planned;
+    // A PC may install as it starts, while people sign in: their windows are new.
+    auto& windows = installation.windows;
+    if (auto now = plan_windows(installation.state_dir, windows.nonce, windows.initial)) windows = std::move(*now);
+    if (auto planned = write_window_plan(installation.state_dir, windows); !planned) return planned;
     if (const auto closed = lifecycle::close_installed_windows(); !closed) diag("{}", closed.error().text);
     if (auto there = put_in_place(installation, window); !there) return there;
     enter(installation, Phase::WindowPublished);
