@@ -199,6 +199,7 @@ TEST_F(Installer, ANewServiceThatFailsGivesWayToTheOldOne) {
 
 TEST_F(Installer, ANewServiceThatCrashesLaterGivesWayToTheOldOneToo) {
     ASSERT_NO_FATAL_FAILURE(renew());
+    EXPECT_EQ(install(lacking_release()).first, 1) << "changes nothing";
     crash();
     ASSERT_TRUE(works());
     ASSERT_NE(test::read_text(folder / "q-service"), old) << "once may be chance";

@@ -119,6 +119,14 @@ Backups unproven_backups(const Transaction& killed) {
     return backups_of(killed);
 }
 
+std::vector<std::string> copies_on_trial(const platform::Path& install_dir, const std::optional<InstallJournal>& last) {
+    std::vector<std::string> copies;
+    if (last && last->phase == Phase::Committed)
+        for (auto& [program, copy] : backups_of({.install_dir = install_dir, .journal = *last}))
+            copies.push_back(std::move(copy));
+    return copies;
+}
+
 Result<> undo_killed(Services& pc, Transaction& killed, bool is_known_bad) {
     auto& journal = killed.journal;
     const auto old = find_old_service(pc, true);
@@ -150,11 +158,7 @@ Result<> undo_killed(Services& pc, Transaction& killed, bool is_known_bad) {
     journal.phase = is_new ? Phase::Committed : Phase::RolledBack;
     if (!journal.fault) journal.fault = "установщик был прерван";
     if (auto closed = records::write_install_journal(killed.state_dir, journal); !closed) return closed;
-    // Nobody knows yet how long a new one works.
-    std::vector<std::string> kept;
-    if (is_new)
-        for (auto& [program, copy] : backups_of(killed)) kept.push_back(std::move(copy));
-    sweep_staged(killed.install_folder, kept);
+    sweep_staged(killed.install_folder, copies_on_trial(killed.install_dir, journal));
     diag("прерванная установка {}", is_new ? "завершена" : "отменена: работает прежняя версия");
     return {};
 }
