@@ -199,6 +199,7 @@ TEST_F(Installer, ANewServiceThatFailsGivesWayToTheOldOne) {
 
 TEST_F(Installer, ANewServiceThatCrashesLaterGivesWayToTheOldOneToo) {
     ASSERT_NO_FATAL_FAILURE(renew());
+    EXPECT_EQ(install(lacking_release()).first, 1) << "changes nothing";
     crash();
     ASSERT_TRUE(works());
     ASSERT_NE(test::read_text(folder / "q-service"), old) << "once may be chance";
@@ -343,7 +344,10 @@ TEST_F(Installer, OpensTheWindowsAgainThatItClosed) {
                                 .dies_with_us = true});
     ASSERT_EQ(install(release()), Outcome(0, ""));
     ASSERT_TRUE(test::soon([] { return console_session() && console_session()->display() == ":79"; }));
-    const auto window = start_program(folder / "q-zandrel-client", {});
+    const auto first = journal()->nonce;
+    auto installer = start_program(programs / "qz-installer", {release()});
+    ASSERT_TRUE(test::soon([&] { return journal()->nonce != first; }));
+    const auto window = start_program(folder / "q-zandrel-client", {});  // she has just signed in
     const auto opened_again = [&] {
         return test::soon([&] {
             return std::ranges::any_of(lifecycle::running_programs(), [&](const auto& program) {
@@ -351,7 +355,7 @@ TEST_F(Installer, OpensTheWindowsAgainThatItClosed) {
             });
         });
     };
-    ASSERT_EQ(install(release()), Outcome(0, ""));
+    ASSERT_TRUE(installer.wait(60s));
     EXPECT_TRUE(window.ended());
     EXPECT_TRUE(opened_again());
 

@@ -123,8 +123,7 @@ Result<> prepare(Transaction& installation, const Request& request, const std::o
     if (exists(window)) journal.origin.window_image = window;
     if (auto written = records::write_install_journal(state_dir, journal); !written) return written;
 
-    forget_old_key(state_dir);
-    sweep_staged(installation.install_folder);
+    sweep_staged(installation.install_folder, copies_on_trial(install_dir, last));
     if (auto staged = stage_programs(installation, request.carried); !staged) return staged;
     const auto &new_service = installation.programs.end()[-2], &new_window = installation.programs.back();
     journal.paths.service_staged = path_of(new_service.staged);
@@ -141,10 +140,14 @@ Result<> publish(Services& pc, Transaction& installation, const std::optional<Ol
         if (&program != &window)
             if (auto there = put_in_place(installation, program); !there) return there;
     // Last: should this be killed, the new service manager knows how to put the old ones back.
+    forget_old_key(installation.state_dir);
     if (auto written = write_trust_files(installation); !written) return written;
     enter(installation, Phase::ServicePublished);
 
-    if (auto planned = write_window_plan(installation.state_dir, installation.windows); !planned) return planned;
+    // A PC may install as it starts, while people sign in: their windows are new.
+    auto& windows = installation.windows;
+    if (auto now = plan_windows(installation.state_dir, windows.nonce, windows.initial)) windows = std::move(*now);
+    if (auto planned = write_window_plan(installation.state_dir, windows); !planned) return planned;
     if (const auto closed = lifecycle::close_installed_windows(); !closed) diag("{}", closed.error().text);
     if (auto there = put_in_place(installation, window); !there) return there;
     enter(installation, Phase::WindowPublished);
@@ -183,11 +186,17 @@ std::vector<std::string> undo(Services& pc, Transaction& installation, const std
     return failures;
 }
 
-// Nobody has noticed anything yet.
-std::unexpected<Error> refuse(Transaction& installation, const Error& why) {
+// Nobody has noticed anything yet. A release that was on trial before stays so.
+std::unexpected<Error> refuse(Transaction& installation, const std::optional<InstallJournal>& last, const Error& why) {
     if (installation.journal.nonce != ByteArray<16>()) {
-        enter(installation, Phase::Cancelled, why.text);
-        sweep_staged(installation.install_folder);
+        const auto kept = copies_on_trial(installation.install_dir, last);
+        if (kept.empty()) {
+            enter(installation, Phase::Cancelled, why.text);
+        } else {
+            installation.journal = *last;
+            enter(installation, last->phase, last->fault.value_or(""));
+        }
+        sweep_staged(installation.install_folder, kept);
     }
     // People may still miss what a killed installer had closed.
     if (const auto settled = settle_unfinished_plan(installation.state_dir, Stage::Rollback); !settled)
@@ -252,10 +261,7 @@ Result<> finish(Transaction& installation, const Carried& carried) {
     }
     if (!written) return incomplete(written.error());
     // The service manager may still want the old ones back.
-    std::vector<std::string> kept;
-    for (const auto& program : installation.programs)
-        if (program.backup) kept.push_back(*program.backup);
-    sweep_staged(installation.install_folder, kept);
+    sweep_staged(installation.install_folder, copies_on_trial(install_dir, journal));
     return {};
 }
 
@@ -283,12 +289,12 @@ Result<> install(Services& pc, const Request& request) {
     }
     auto fit = refuse_downgrade(installation.install_dir, *last ? (*last)->committed : std::nullopt);
     if (fit) fit = prepare(installation, request, *last);
-    if (!fit) return refuse(installation, fit.error());
+    if (!fit) return refuse(installation, *last, fit.error());
     const auto old = find_old_service(pc, was_interrupted);
-    if (!old) return refuse(installation, old.error());
+    if (!old) return refuse(installation, *last, old.error());
     const auto watcher = start_watching(pc, installation.install_dir / installation.programs.back().staged);
     auto done = *old ? stop_old_service(pc, **old) : Result<>();
-    if (!done && *old && still_runs(pc, **old)) return refuse(installation, done.error());
+    if (!done && *old && still_runs(pc, **old)) return refuse(installation, *last, done.error());
     if (done) {
         enter(installation, Phase::ServiceRetired);
         done = publish(pc, installation, *old);

@@ -39,7 +39,7 @@ Result<> put_back(const Transaction& killed, const Backups& backups) {
     for (const auto& [program, copy] : backups)
         if (auto back = platform::rename_in(killed.install_folder, copy, program, true); !back)
             return fail(fmt::format("{} не возвращён: {}", program, back.error().text), back.error().code);
-    return {};
+    return platform::flush(killed.install_folder);  // the journal that says so may lie on another disk
 }
 
 InstallJournal::Component component(const platform::Path& program) {
@@ -119,6 +119,14 @@ Backups unproven_backups(const Transaction& killed) {
     return backups_of(killed);
 }
 
+std::vector<std::string> copies_on_trial(const platform::Path& install_dir, const std::optional<InstallJournal>& last) {
+    std::vector<std::string> copies;
+    if (last && last->phase == Phase::Committed)
+        for (auto& [program, copy] : backups_of({.install_dir = install_dir, .journal = *last}))
+            copies.push_back(std::move(copy));
+    return copies;
+}
+
 Result<> undo_killed(Services& pc, Transaction& killed, bool is_known_bad) {
     auto& journal = killed.journal;
     const auto old = find_old_service(pc, true);
@@ -130,7 +138,11 @@ Result<> undo_killed(Services& pc, Transaction& killed, bool is_known_bad) {
         if (const auto backups = unproven_backups(killed); !backups.empty()) {
             is_new = false;
             if (auto stopped = stop_new_service(pc); !stopped) return stopped;
-            if (auto back = put_back(killed, backups); !back) return back;
+            if (auto back = put_back(killed, backups); !back) {
+                // Those that are there may work, too: the disk takes no more writes, say.
+                if (const auto runs = restore_old_service(pc, *old); !runs) diag("{}", runs.error().text);
+                return back;
+            }
         }
         if (is_old_service_back(killed))
             if (auto back = restore_trust_files(killed); !back) return back;
@@ -146,11 +158,7 @@ Result<> undo_killed(Services& pc, Transaction& killed, bool is_known_bad) {
     journal.phase = is_new ? Phase::Committed : Phase::RolledBack;
     if (!journal.fault) journal.fault = "установщик был прерван";
     if (auto closed = records::write_install_journal(killed.state_dir, journal); !closed) return closed;
-    // Nobody knows yet how long a new one works.
-    std::vector<std::string> kept;
-    if (is_new)
-        for (auto& [program, copy] : backups_of(killed)) kept.push_back(std::move(copy));
-    sweep_staged(killed.install_folder, kept);
+    sweep_staged(killed.install_folder, copies_on_trial(killed.install_dir, journal));
     diag("прерванная установка {}", is_new ? "завершена" : "отменена: работает прежняя версия");
     return {};
 }

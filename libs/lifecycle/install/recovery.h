@@ -13,6 +13,9 @@ Result<> undo_killed(Services& pc, Transaction& killed, bool is_known_bad = fals
 // What remains of the programs that it replaced. Nothing once they are back, or the new ones have proven themselves.
 using Backups = std::vector<std::pair<std::string, std::string>>;  // programs, and what their copies are called
 Backups unproven_backups(const Transaction& killed);
+// With which the release of the last installation can still be taken back: their names.
+std::vector<std::string> copies_on_trial(const platform::Path& install_dir,
+                                         const std::optional<records::InstallJournal>& last);
 
 // What the last installation has left to do. Cheap.
 enum class Unsettled {
