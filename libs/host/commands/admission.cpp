@@ -26,7 +26,6 @@ void answer(Host& host, const std::string& request, bool allow, std::uint32_t ri
     if (auto* seat = asking(host, request)) {
         const bool by_person = allow || elapsed(*seat->access.consent_asked_at) < declined_unread;
         seat->access.awaiting_consent = false;
-        tell_consent(host, *seat, allow);
         if (allow) {
             if (const auto device = seat->device()) host.sent_away.erase(*device);
             admit(host, *seat, rights);
@@ -34,8 +33,10 @@ void answer(Host& host, const std::string& request, bool allow, std::uint32_t ri
             if (seat->access.password_required && by_person) send_away(host, *seat);
             seat->access.closing = true;
         }
-        diag("ответ на запрос {}: {}", seat->short_key(), allow ? "разрешено" : "отказано");
-        if (by_person)
+        const bool is_in = seat->let_in();  // others may have taken the last place
+        tell_consent(host, *seat, is_in);
+        diag("ответ на запрос {}: {}", seat->short_key(), is_in ? "разрешено" : "отказано");
+        if (by_person && is_in == allow)
             fanout_here(host.programs, event::Notice{card(host, client_title, allow ? "Разрешено" : "Отказано")});
     }
     announce_live_sessions(host);

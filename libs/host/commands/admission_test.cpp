@@ -42,6 +42,13 @@ TEST_F(ConsentTest, AnAnswerMayComeTooLate) {
     EXPECT_THAT(test::texts_to(*pc.client), IsEmpty());
 }
 
+TEST_F(ConsentTest, WhoFindsNoPlaceIsNotSaidToBeLetIn) {
+    for (const char* session : {"s1", "s2", "s3", "s4"}) request(session);
+    for (const char* session : {"s1", "s2", "s3", "s4"}) pc.ask(pc.client, command::ConsentReply{session, true});
+    EXPECT_THAT(test::texts_to(*pc.client),
+                ElementsAre("Разрешено", "Разрешено", "Разрешено", testing::EndsWith("на ПК уже три сеанса")));
+}
+
 TEST_F(ConsentTest, ThePersonGivesNoMoreThanTheOwner) {
     using namespace proto::policy;
     owner_allows(std::to_string(view | control | clipboard));

@@ -2,7 +2,7 @@
 #include "host/commands/commands.h"
 #include "host/commands/connect.h"
 #include "host/sessions/lan_mode.h"
-#include "host/sessions/notices.h"
+#include "host/sessions/opened.h"
 #include "lan/target.h"
 #include "proto/pc_number.h"
 
@@ -18,8 +18,7 @@ Task<> dial_number(Host& host, std::string target, std::optional<std::uint8_t> s
         seats, [&](const auto& seat) { return seat.outgoing_to == target && seat.user == attempt->user; });
     if (!screen && known != seats.end()) {
         const Seat& seat = *known;
-        if (!seat.opened || seat.reachable())
-            co_return notify_admin(host, attempt->user, "Запрос к этому ПК уже ждёт ответа");
+        if (!seat.opened || seat.reachable()) co_return tell_dialled(host, attempt->user, &seat);
         // He does not wait until the session that has lost its road is given up.
         command::Hangup old{seat.session};
         run(host, {}, old);

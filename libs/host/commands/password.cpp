@@ -4,6 +4,7 @@
 #include "diag/log.h"
 #include "host/commands/commands.h"
 #include "host/commands/window.h"
+#include "host/sessions/access.h"
 #include "host/sessions/feeds.h"
 #include "host/sessions/notices.h"
 #include "host/sessions/opened.h"
@@ -48,6 +49,10 @@ Task<bool> forget(Host& host, std::string file) {
 // After a change: what depends on the password, here and at the server.
 Task<> use_password(Host& host, std::optional<std::string> hash) {
     host.access_hash = std::move(hash);
+    // Whoever owes only the code has shown the old one.
+    for (auto& seat : host.seats.incoming)
+        if (std::exchange(seat.access.factor_asked, false))
+            send_control_early(host, seat, proto::control::AccessRefused{false});
     host.lan.door.book.reset();
     host.net.guards.reset();
     host.feed.show_logon_screen(host.access_hash.has_value());

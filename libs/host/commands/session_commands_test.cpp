@@ -110,6 +110,8 @@ TEST_F(SessionCommandsTest, TheSpecialistReadsWhatHisCommandCameTo) {
     EXPECT_THAT(answer(command::DiskList{std::string(241, 'x')}), ElementsAre("Путь слишком длинный"));
     EXPECT_THAT(answer(command::InviteCreate{}), IsEmpty());
     EXPECT_TRUE(until_told(*specialist.admin, "Приглашение: пригласить можно только в открытый сеанс через сервер"));
+    specialist.ask(specialist.admin, command::Connect{"127.0.0.1"});
+    EXPECT_TRUE(until_told(*specialist.admin, "Сеанс с этим ПК уже открыт"));
     settle(joined.viewer);
     EXPECT_TRUE(joined.host.input_locked);
 }
@@ -152,6 +154,13 @@ TEST_F(SessionCommandsTest, HangingUpEndsBothSides) {
     EXPECT_FALSE(specialist.admin->outbox->picture_waits());
     EXPECT_THAT(test::texts_to(*specialist.client), ElementsAre("Сеанс завершён"));
     EXPECT_TRUE(until([&] { return !pc.host.seats.by_session(session); }));
+}
+
+TEST_F(SessionCommandsTest, NoPictureComesAfterTheEndThatTheOtherPcMade) {
+    specialist.admin->outbox->show(event::Frame{{1, 1, std::make_shared<const Bytes>(4)}});
+    pc.end_sessions();
+    EXPECT_TRUE(until([&] { return specialist.host.seats.outgoing.empty(); }));
+    EXPECT_FALSE(specialist.admin->outbox->picture_waits());
 }
 
 TEST_F(SessionCommandsTest, ForwardedPortsAreListed) {

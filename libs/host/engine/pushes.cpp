@@ -149,6 +149,7 @@ void end_session(Host& host, const wire::Revoke& end) {
     if (seat->was_with && !seat->open()) host.book.plan(*seat, Resume::link_lost);
     if (outgoing.by_id(session)) {
         outgoing.drop(session);
+        drop_pictures(host, {session, user});
         notify_about(host, {session, user}, text);
         fanout_admin(host.programs, user, event::SessionClosed{session});
         if (host.book.planned(session)) tell_admin(host, user, "Ждём подъём ПК");

@@ -102,7 +102,7 @@ void password_judged(Host& host, Seat& seat, bool right) {
 }
 
 void factor_judged(Host& host, Seat& seat, bool right) {
-    seat.access.factor_asked = false;
+    if (!std::exchange(seat.access.factor_asked, false)) return;  // the password is another one now
     if (!count_attempt(host, seat, right, true)) return refuse(host, seat, true);
     let_in_by_password(host, seat);
 }

@@ -85,7 +85,17 @@ TEST_F(AccessTest, APasswordThatWasTakenBackMeanwhileCountsNoMore) {
     EXPECT_TRUE(until([&] { return host.access.judging; }));
     pc.host.access_hash = *hash_access_password("новый");
     EXPECT_TRUE(until_told(*specialist.admin, "Неверный пароль доступа"));
-    EXPECT_FALSE(host.access.admitted);
+
+    // Nor where only the code was still owed.
+    pc.host.factor_hash = *hash_access_password("1234");
+    pass(3s);
+    viewer.path.send_control(proto::control::AccessPassword{SecretText("новый")});
+    EXPECT_TRUE(until_told(*specialist.admin, "Нужен код доступа"));
+    pc.ask(pc.client, command::SetAccessPassword{SecretText("новейший")});
+    EXPECT_TRUE(until_told(*specialist.admin, "Неверный пароль доступа"));
+    viewer.path.send_control(proto::control::AccessCode{SecretText("1234")});
+    settle(viewer);
+    EXPECT_FALSE(host.access.admitted || host.access.judging);
 }
 
 TEST_F(AccessTest, AVerdictAfterAnotherWayInChangesNothing) {

@@ -67,6 +67,7 @@ void drop_closed(Host& host) {
     }
     host.seats.outgoing.drop_if([&](Seat& seat) {
         if (!leave(seat)) return false;
+        drop_pictures(host, seat.about());
         fanout_admin(host.programs, seat.user, event::SessionClosed{seat.session});
         notify_about(host, seat.about(), "Сеанс закрыт: ПК завершил сеанс или связь потеряна");
         return true;

@@ -167,7 +167,7 @@ void dial(Host& host, const lan::Endpoint& target, std::optional<std::uint8_t> s
         if (seat || std::ranges::any_of(host.lan.dials, [&](const auto& each) {
                 return each.user == attempt->user && same_pc(each.dial.target());
             }))
-            return notify_admin(host, attempt->user, "Запрос к этому ПК уже ждёт ответа");
+            return tell_dialled(host, attempt->user, seat);
         host.lan.cancel_dials(attempt->user);
     }
     const auto& specialist = host.account.name_of(attempt->user);

@@ -68,6 +68,11 @@ void decline(Host& host, const std::string& session) {
     if (!is_running) host.tell_server(proto::wire::Hangup{session});
 }
 
+void tell_dialled(Host& host, std::uint32_t user, const Seat* seat) {
+    notify_admin(host, user,
+                 seat && seat->ready() ? "Сеанс с этим ПК уже открыт" : "Запрос к этому ПК уже ждёт ответа");
+}
+
 void tell_road(Host& host, const Seat& seat) {
     notify_both(host, seat, seat.path.loses() ? sentence::road_direct : sentence::road_relayed);
 }
