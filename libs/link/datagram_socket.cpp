@@ -53,8 +53,7 @@ bool DatagramSocket::send(const Endpoint& to, ByteView datagram) {
     if (kept_.empty()) {
         boost::system::error_code error;
         socket_.send_to(asio::buffer(datagram.data(), datagram.size()), to, 0, error);
-        if (!error) return true;
-        if (!try_later(error)) return false;
+        if (!try_later(error)) return true;  // lost, like others later: the network may be gone for a moment
     }
     if (datagram.size() > room()) return false;
     kept_.push_back({to, Bytes(datagram.begin(), datagram.end())});

@@ -180,11 +180,11 @@ void PathFollower::State::note_works() {
 }
 
 bool PathFollower::send_channel(proto::Channel channel, ByteView payload) {
-    return state_->seal(channel, payload) && state_->dispatch(channel, state_->sealed);
+    return has_road() && state_->seal(channel, payload) && state_->dispatch(channel, state_->sealed);
 }
 
 bool PathFollower::State::seal(proto::Channel channel, ByteView payload) {
-    return !payload.empty() && sealer && (socket || relay) && sealer->seal(channel, payload, sealed) &&
+    return !payload.empty() && sealer && (socket || searches) && sealer->seal(channel, payload, sealed) &&
            sealed.size() <= max_datagram;
 }
 
@@ -209,7 +209,7 @@ bool PathFollower::send_control(const proto::ControlMessage& message) {
 
 std::size_t PathFollower::bulk_room() const {
     if (state_->relay) return state_->relay->bulk_room();
-    return state_->socket ? state_->socket->room() / max_datagram : 0;
+    return state_->socket && state_->live ? state_->socket->room() / max_datagram : 0;
 }
 
 VideoWriter::Sent PathFollower::send_video(ByteView blob, bool key) {

@@ -4,6 +4,7 @@
 #include "diag/tasks.h"
 #include "link/path_state.h"
 #include "proto/cursor.h"
+#include "proto/input.h"
 
 namespace qz::link {
 namespace {
@@ -12,7 +13,7 @@ using proto::Channel;
 
 // Copies follow the message so soon that nobody notices that it was lost, but not in one burst with it.
 constexpr Clock::duration pauses[] = {20ms, 40ms, 100ms, 240ms};
-constexpr Clock::duration next_try = 500ms;  // while nothing comes from the peer
+constexpr Clock::duration next_try = 300ms;  // while nothing comes from the peer
 constexpr std::size_t most_said = 512;       // of which a large pointer takes 64
 constexpr std::size_t at_once = 12;          // messages that are repeated: a short queue of a slow line takes them
 
@@ -26,19 +27,32 @@ constexpr auto quiet = 1s;  // a road that works is hardly ever silent for so lo
 constexpr auto question_pause = 200ms;
 constexpr int most_questions = 30;
 constexpr auto closed_after = 1500ms;  // silent for so long, a road lets nothing through
+// Silent for so long though signs are asked for, it may have lost all copies of a message.
+constexpr Clock::duration gap = 400ms, asked_again = 100ms;
 
-// What a message is about: its first byte, or the shape of which it is a piece.
+// A key or button that goes up: lost, that leaves it down there. Others than those of the first byte.
+constexpr std::uint16_t first_release = 256;
+std::optional<std::uint16_t> released(ByteView payload) {
+    const auto event = proto::unpack<proto::InputEvent>(payload);
+    const auto* key = event ? std::get_if<proto::input::Key>(&*event) : nullptr;
+    const auto* button = event ? std::get_if<proto::input::Button>(&*event) : nullptr;
+    if (key && !key->down) return first_release + std::uint8_t(key->vk);
+    if (button && !button->down) return first_release * 2 + button->button;
+    return {};
+}
+
+// What a message is about: its first byte, the key or button that it lets go of, or the shape of which it is a piece.
 std::uint16_t kind_of(Channel channel, ByteView payload) {
+    if (channel == Channel::input) return released(payload).value_or(payload[0]);
     if (channel != Channel::cursor) return payload[0];
     const auto piece = proto::unpack<proto::CursorPiece>(payload);
     return piece ? piece->shape : 0;
 }
 
 // Whether a message makes an earlier one pointless or, if that came after it, wrong.
-bool replaces(Channel channel, std::uint16_t kind, Channel earlier, std::uint16_t earlier_kind) {
-    if (channel != earlier) return false;
-    return channel == Channel::input || (channel == Channel::control && kind == earlier_kind) ||
-           (channel == Channel::cursor && kind != earlier_kind);
+bool replaces(Channel channel, std::uint16_t kind, std::uint16_t earlier) {
+    if (channel == Channel::input) return earlier < first_release || kind == earlier;
+    return (channel == Channel::control && kind == earlier) || (channel == Channel::cursor && kind != earlier);
 }
 
 }  // namespace
@@ -47,17 +61,18 @@ bool PathFollower::loses() const { return state_->socket && !state_->relay; }
 
 bool PathFollower::send_surely(Channel channel, ByteView payload) {
     auto& state = *state_;
-    if (loses() && !payload.empty())
+    if (!state.relay && !payload.empty())
         std::erase_if(state.said, [&](const State::Said& earlier) {
-            if (earlier.in_row || !replaces(channel, kind_of(channel, payload), earlier.channel, earlier.kind))
-                return false;
-            if (channel != Channel::cursor) state.dispatch(channel, earlier.datagram);
-            return true;
+            if (earlier.in_row || earlier.channel != channel) return false;
+            const bool gone = replaces(channel, kind_of(channel, payload), earlier.kind);
+            const bool may_be_overtaken = channel == Channel::input && earlier.copies < 2;
+            if ((gone && channel != Channel::cursor) || may_be_overtaken) state.dispatch(channel, earlier.datagram);
+            return gone;
         });
     if (!state.seal(channel, payload)) return false;
     // A road that is away takes it when it is back, or the next one does.
     if (!state.dispatch(channel, state.sealed) && state.relay && !state.relay->lost()) return false;
-    loses() ? state.repeat_later(channel, payload) : state.keep_passed(channel, payload);
+    state.keep(channel, payload);
     return true;
 }
 
@@ -73,21 +88,39 @@ std::size_t PathFollower::repeated_room() const {
 
 bool PathFollower::send_repeatedly(Channel channel, ByteView payload) {
     if (!send_blindly(channel, payload)) return false;
-    loses() ? state_->repeat_later(channel, payload, true) : state_->keep_passed(channel, payload);
+    state_->keep(channel, payload, true);
     return true;
 }
 
-void PathFollower::State::keep_passed(Channel channel, ByteView payload) {
+// What was sealed last, until the peer must have it.
+void PathFollower::State::keep(Channel channel, ByteView payload, bool in_row) {
+    const auto now = Clock::now();
+    const Said message{channel, kind_of(channel, payload), sealed, now, now, in_row};
+    if (relay) return keep_passed(message);
+    if (said.size() >= most_said) said.erase(said.begin());
+    said.push_back(message);
+    if (!std::exchange(repeating, true)) spawn(loop, "repeats", repeat_said(shared_from_this()));
+}
+
+void PathFollower::State::keep_passed(const Said& message) {
+    const auto channel = message.channel;
     if (channel == Channel::input || channel == Channel::cursor || channel == Channel::sound) return;  // soon outdated
     while (!passed.empty() && (passed.size() == most_passed || elapsed(passed.front().first, heard) >= relay_passes))
         passed.pop_front();
-    const auto now = Clock::now();
-    passed.push_back({channel, kind_of(channel, payload), sealed, now, now});
+    passed.push_back(message);
+}
+
+// A relay loses nothing until it ends.
+bool PathFollower::State::hand_over(const Said& message) {
+    if (!dispatch(message.channel, message.datagram)) return false;
+    keep_passed(message);
+    return true;
 }
 
 // On a new road, before anything else is said there. The peer drops what it has already.
 void PathFollower::State::pass_again() {
     for (const auto& message : passed) dispatch(message.channel, message.datagram);
+    if (relay) std::erase_if(said, [this](const Said& message) { return hand_over(message); });
     if (relay || passed.empty()) return;
     said.insert(said.begin(), passed.begin(), passed.end());
     passed.clear();
@@ -97,13 +130,6 @@ void PathFollower::State::pass_again() {
 // The last words may have gone where the peer no longer is, though it is heard.
 void PathFollower::State::say_lately_again() {
     for (auto& message : said) message.road_was_open = false;
-}
-
-void PathFollower::State::repeat_later(Channel channel, ByteView payload, bool in_row) {
-    if (said.size() >= most_said) said.erase(said.begin());
-    const auto now = Clock::now();
-    said.push_back({channel, kind_of(channel, payload), sealed, now, now, in_row});
-    if (!std::exchange(repeating, true)) spawn(loop, "repeats", repeat_said(shared_from_this()));
 }
 
 // Sends each message again until the peer must have it: some copies went out while the road was open.
@@ -134,21 +160,24 @@ Task<> PathFollower::State::repeat_said(std::shared_ptr<State> state) {
         bool wants_sign = false;
         std::erase_if(said, [&](Said& message) {
             if (due(message) > until) return false;
+            if (state->relay) {
+                message.last = now;
+                return state->hand_over(message);
+            }
             if (message.copies >= pauses_of(message).size()) {
                 const bool arrived = message.road_was_open && state->heard > message.last;
                 // What was typed so long ago nobody expects any more.
-                if (arrived || state->closed || message.channel == Channel::input ||
-                    elapsed(message.first, now) >= road_returns)
-                    return true;
+                const bool typed = message.channel == Channel::input && message.kind < first_release;
+                if (arrived || state->closed || typed || elapsed(message.first, now) >= road_returns) return true;
             }
             message.last = now;
             ++message.copies;
             const bool sent = state->dispatch(message.channel, message.datagram);
             const bool was_open = std::exchange(message.road_was_open, sent && !state->road_closed());
             if (message.road_was_open && !was_open) message.copies = 0;  // those before it can't have arrived
-            if (message.channel == Channel::sound && message.road_was_open) return true;
-            wants_sign |= message.in_row && message.channel != Channel::sound;
-            return sent && state->relay;  // which loses nothing
+            if (message.channel == Channel::sound) return true;          // nobody hears it later
+            wants_sign |= message.in_row || elapsed(state->heard, now) >= asked_again;
+            return false;
         });
         if (wants_sign && state->socket) state->ask_for_sign();
     }
@@ -156,7 +185,9 @@ Task<> PathFollower::State::repeat_said(std::shared_ptr<State> state) {
     if (state->closed) state->socket.reset();
 }
 
-std::size_t PathFollower::blind_room() const { return loses() ? state_->blind.room(Clock::now()) : bulk_room(); }
+std::size_t PathFollower::blind_room() const {
+    return loses() && state_->live ? state_->blind.room(Clock::now()) : bulk_room();
+}
 
 double PathFollower::loss() const { return loses() ? state_->blind.loss() : 0; }
 
@@ -177,6 +208,7 @@ void PathFollower::State::ask_for_sign() {
 
 // Also from a road that had been given up: it goes on, unless another one was found meanwhile.
 void PathFollower::State::note_heard() {
+    if (elapsed(heard) >= gap) say_lately_again();
     heard = Clock::now();
     if (std::exchange(silent, false)) lost = loss_told = false;
 }

@@ -288,6 +288,21 @@ TEST(PathServer, WhatWentDownWithARelayIsSaidAgainOnTheNextRoad) {
     EXPECT_THAT(heard, testing::ElementsAre("arrives", "under way", "output", "in the dark", "after it"));
 }
 
+TEST(PathServer, WhatIsSaidBeforeTheRelayIsJoinedGoesOverIt) {
+    Loop loop;
+    Broker broker(loop, false);
+    broker.push_both(AgreeKey{session, broker.ends[0]->device.public_key(), broker.ends[1]->device.public_key()});
+    broker.push_both(SeekPath{session});
+    ASSERT_TRUE(test::run_until(loop, [&] { return !broker.addresses[0].empty() && !broker.addresses[1].empty(); }));
+    ASSERT_FALSE(broker.path(0).has_road());
+    EXPECT_TRUE(broker.path(0).send_surely(proto::Channel::clipboard, as_bytes("before")));
+    broker.push_both(UseRelay{session});
+    ASSERT_TRUE(test::run_until(loop, [&] { return broker.path(0).has_road(); }));
+    EXPECT_TRUE(broker.path(0).send_surely(proto::Channel::clipboard, as_bytes("after")));
+    ASSERT_TRUE(test::run_until(loop, [&] { return broker.ends[1]->heard.size() == 2; }));
+    EXPECT_THAT(broker.ends[1]->heard, testing::ElementsAre("before", "after"));
+}
+
 TEST(PathServer, ADirectPathThatComesTooLateIsNotReported) {
     Loop loop;
     Broker broker(loop);

@@ -56,8 +56,10 @@ struct PathFollower::State : std::enable_shared_from_this<State> {
     void watch_road();
     bool road_closed() const;
     void ask_for_sign();
-    void repeat_later(proto::Channel channel, ByteView payload, bool in_row = false);
-    void keep_passed(proto::Channel channel, ByteView payload);
+    struct Said;
+    void keep(proto::Channel channel, ByteView payload, bool in_row = false);
+    void keep_passed(const Said& message);
+    bool hand_over(const Said& message);
     void pass_again();
     void say_lately_again();
     static Task<> repeat_said(std::shared_ptr<State> state);
@@ -98,7 +100,7 @@ struct PathFollower::State : std::enable_shared_from_this<State> {
     int unanswered = 0;
     bool silent = false;  // that is why the road counts as lost
 
-    // What was said once over a direct road, and is to be said again.
+    // What was said once over a direct road or without any, and is to be said again.
     struct Said {
         proto::Channel channel;
         std::uint16_t kind;

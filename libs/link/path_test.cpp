@@ -7,6 +7,7 @@
 #include "link/probe.h"
 #include "proto/compact.h"
 #include "proto/cursor.h"
+#include "proto/input.h"
 #include "proto/video.h"
 #include "support/rough_road.h"
 #include "support/run.h"
@@ -189,6 +190,50 @@ TEST_F(PathTest, PiecesThatARoadSwallowedArriveWhenItIsBack) {
     EXPECT_TRUE(test::live_until(loop, arrived, 5s, 100ms));
     test::live(loop, 5s, 100ms);
     EXPECT_EQ(std::ranges::count(host.heard, piece), 1);
+}
+
+// As over a wireless network, while the other PC sends pictures and the person here types, copies and runs commands.
+TEST_F(PathTest, WhatIsSaidWhileARoadIsAwayForAMomentArrives) {
+    const std::vector<Message> messages{
+        {Channel::clipboard, "copied"},
+        {Channel::control, "output"},
+        {Channel::input, std::string(as_text(proto::pack<proto::InputEvent>(proto::input::Key{16, false})))},
+        {Channel::input, std::string(as_text(proto::pack<proto::InputEvent>(proto::input::Key{65, false})))}};
+    const auto live = [&](Clock::duration time) {
+        for (const auto end = Clock::now() + time; Clock::now() < end; test::live(loop, 40ms, 20ms)) {
+            viewer.path.send_probes();
+            host.path.send_channel(Channel::video, as_bytes("picture"));
+        }
+    };
+    for (const auto away : {200ms, 500ms, 800ms, 1100ms, 1400ms, 1700ms, 3000ms}) {
+        live(500ms);
+        host.heard.clear();
+        road.set_faults({.lost = 1});
+        for (const auto& [channel, text] : messages)
+            EXPECT_TRUE(channel == Channel::control ? viewer.path.send_repeatedly(channel, as_bytes(text))
+                                                    : viewer.path.send_surely(channel, as_bytes(text)));
+        live(away);
+        road.set_faults({});
+        live(2s);
+        std::erase_if(host.heard,
+                      [](const Message& message) { return message.channel == Channel{}; });  // a sign of life
+        EXPECT_THAT(host.heard, testing::UnorderedElementsAreArray(messages)) << away / 1ms << " ms";
+    }
+}
+
+TEST_F(PathTest, SoundThatNobodyHearsPushesNothingElseAside) {
+    road.set_faults({.lost = 1});
+    EXPECT_TRUE(host.path.send_surely(Channel::clipboard, as_bytes("copied")));
+    for (int i = 0; i < 700; ++i) {
+        host.path.send_repeatedly(Channel::sound, as_bytes("sound"));
+        test::live(loop, 30ms, 30ms);
+    }
+    road.set_faults({});
+    const auto arrived = [&] {
+        host.path.send_probes();
+        return testing::Value(viewer.heard, testing::Contains(Message{Channel::clipboard, "copied"}));
+    };
+    EXPECT_TRUE(test::live_until(loop, arrived, 5s, 100ms));
 }
 
 // As a command prints, while the two PCs measure the road.

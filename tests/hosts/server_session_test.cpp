@@ -657,6 +657,8 @@ TEST_F(ServerSession, GoesOnAtTheNodeThatTheServerNames) {
     node.start();
     ASSERT_TRUE(comes([&] { return !exchange.sessions.elsewhere; }, 120s));
     ASSERT_TRUE(until([&, first = links()] { return links() != first && connected() == 2; }));
+    test::live(loop, 10s);
+    ASSERT_TRUE(viewer() && host()) << "it was named there, too";
     node.stop();
     ASSERT_TRUE(comes([&] { return connected() < 2; }, 60s));
     test::live(loop, 60s);

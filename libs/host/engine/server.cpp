@@ -165,18 +165,18 @@ void server_forgot(Host& host, const std::string& session) {
     target_forgotten(host, session);
 }
 
-// Tells the server on a new link which sessions there are.
-Task<> announce_sessions(Host& host) {
+// Tells the server on a new link which sessions there are. It may send us on to another node, once.
+Task<> announce_sessions(Host& host, bool moved = false) {
     std::vector<std::string> sessions;
     host.seats.each([&](const Seat& seat) {
         if (!seat.lan) sessions.push_back(seat.session);
     });
     if (host.hand_out)
         for (const auto& target : host.hand_out->targets) sessions.push_back(target->session);
-    bool moved = false;
     for (const auto& session : sessions) {
         const auto redirect = co_await host.server.path_down(session);
-        if (redirect && *redirect && !moved) moved = co_await follow(host, **redirect);
+        if (redirect && *redirect && !moved && co_await follow(host, **redirect))
+            co_return co_await announce_sessions(host, true);
         if (!redirect && redirect.error().code == link::refused) server_forgot(host, session);
     }
 }

@@ -63,6 +63,15 @@ std::optional<Session> session_of_environment() {
     return session;
 }
 
+// Tells a table from the next one: each is a file of its own.
+using File = std::array<std::int64_t, 5>;
+std::optional<File> file_at(const Path& path) {
+    struct stat file;
+    if (stat(path.c_str(), &file) != 0) return std::nullopt;
+    return File{std::int64_t(file.st_dev), std::int64_t(file.st_ino), file.st_size, file.st_ctim.tv_sec,
+                file.st_ctim.tv_nsec};
+}
+
 std::optional<Session> first(auto matches) {
     const auto all = sessions();
     const auto found = std::ranges::find_if(all, matches);
@@ -77,17 +86,24 @@ std::string Session::display() const {
 }
 
 std::vector<Session> sessions() {
-    std::vector<Session> all;
-    for (const auto& folder : {run_folder(), shared_run_folder()}) try {
+    for (const auto& folder : {run_folder(), shared_run_folder()}) {
+        const auto file = file_at(folder / table);
+        if (!file) continue;
+        thread_local std::pair<File, std::vector<Session>> last;  // asked for many times a second, and seldom changed
+        if (last.first == *file) return last.second;
+        std::vector<Session> all;
+        try {
             const auto json = read_json(folder / table);
             if (json.empty()) continue;
             for (const auto& each : json.at("sessions")) all.push_back(from_json(each));
-            return all;
         } catch (const Json::exception&) {
             return {};
         }
-    if (auto session = session_of_environment()) all.push_back(std::move(*session));
-    return all;
+        last = {*file, all};
+        return all;
+    }
+    if (auto session = session_of_environment()) return {std::move(*session)};
+    return {};
 }
 
 std::optional<Session> console_session() {
