@@ -292,7 +292,7 @@ void Sync::publish(Peers peers) {
     const auto content = found_->content;
     const auto mark = content ? mark_of(*content) : 0;
     for (const auto& peer : peers)
-        if (const auto since = peer.exchange.since; peer.returns && since && *since < found_->look) {
+        if (const auto since = peer.exchange.since; peer.gets_later && since && *since < found_->look) {
             give_way(peer, nullptr);
             peer.exchange.later = content;
         }
@@ -321,6 +321,7 @@ std::vector<const Peer*> Sync::readers(Peers peers) const {
     const auto action = may == &Sync::reads_files ? Action::clipboard_files_out : Action::clipboard;
     std::vector<const Peer*> all;
     for (const auto& peer : peers) {
+        if (peer.gets_later) continue;
         if (const auto since = peer.exchange.since; peer.ready() && (!since || *since >= found_->look)) continue;
         if ((this->*may)(peer))
             all.push_back(&peer);
@@ -427,7 +428,7 @@ bool Sync::send_files(const Peer& peer) {
 
 void Sync::send_later(const Peer& peer) {
     const auto& later = peer.exchange.later;
-    if (!later || peer.exchange.files_out || !peer.ready()) return;
+    if (!later || peer.exchange.files_out || !peer.ready() || peer.gets_later) return;
     if (peer.gets_file && std::holds_alternative<Files>(*later)) return;
     const auto content = std::exchange(peer.exchange.later, {});
     if (!(this->*may_read(content))(peer) || stays(peer, *content)) return tell_gone(peer);
