@@ -8,6 +8,7 @@ namespace qz::host {
 namespace {
 
 constexpr auto first_look = 1s;
+constexpr auto copy_price = 100ms;  // no PC sends more than ten a second
 
 // The specialist looks at the session, and shares the clipboard: it belongs to whoever is at the screen.
 bool is_viewed(const Host& host, const Seat& seat) {
@@ -88,7 +89,7 @@ Task<> keep_clipboard(Host& host) {
 }
 
 void on_clipboard_payload(Host& host, Seat& seat, ByteView payload) {
-    host.clipboard.take(peer_of(host, seat), payload);
+    if (host.clipboard.take(peer_of(host, seat), payload)) seat.charge(copy_price);
 }
 
 bool accept_shelf(Host& host, Seat& seat, std::vector<platform::Path> files) {

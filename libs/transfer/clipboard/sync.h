@@ -82,8 +82,8 @@ public:
     // Does what is due, and says how soon to call again.
     Clock::duration step(Peers peers);
 
-    // A payload of the clipboard channel from a ready peer.
-    void take(const Peer& peer, ByteView payload);
+    // A payload of the clipboard channel from a ready peer. True when something that he copied is whole with it.
+    bool take(const Peer& peer, ByteView payload);
     // Puts what a peer copied into this clipboard, within seconds; false when it is nothing that a clipboard takes.
     bool accept(const Peer& peer, Value value);
     bool takes_files(const Peer& peer) const;  // whether files from this peer may be put there
