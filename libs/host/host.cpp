@@ -70,7 +70,7 @@ void Host::control(std::uint32_t user, ControlItem item) {
 bool Host::at_work() const {
     bool seated = false;
     seats.each([&](const Seat&) { seated = true; });
-    return seated || hand_out;
+    return seated || !hand_outs.empty();
 }
 
 void Host::mention(proto::Wire request) {

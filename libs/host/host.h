@@ -114,8 +114,8 @@ struct Host {
     std::string sound_device;             // that peers hear; empty: the default output
     clip::Sync clipboard;
     Seats seats;
-    std::unique_ptr<HandOutState> hand_out;  // while a file goes to many PCs
-    tunnel::Forwards forwards;               // into sessions of the specialist
+    HandOuts hand_outs;         // while files go to many PCs
+    tunnel::Forwards forwards;  // into sessions of the specialist
     Counters counters;
 
     Inbox<ControlItem> items, disk_items;

@@ -1,5 +1,6 @@
 // A control server that somebody has broken into: it leads two PCs together, and gets nothing out of it.
 #include "channel/sentences.h"
+#include "host/sessions/access.h"
 #include "lan/trust.h"
 #include "proto/pc_number.h"
 #include "servers/control_node.h"
@@ -137,6 +138,19 @@ TEST_F(DishonestServer, GetsNoSecretByAnotherPcThatAnswers) {
     EXPECT_TRUE(until_told(*specialist.admin, "файл ушёл"));
 }
 
+// The specialist copies it to type it. Meanwhile the other PC says that he is in.
+TEST_F(DishonestServer, GetsNoPasswordThatIsOnlyCopied) {
+    set_passwords();
+    crime.stand_ins[number(pc)] = number(thief);
+    call(number(pc));
+    ASSERT_TRUE(until([&] { return host(thief) && host(thief)->usable() && viewer()->usable(); }));
+    admit(thief.host, *host(thief), 15);
+    ASSERT_TRUE(until([&] { return viewer()->access.let_in_there; }));
+    EXPECT_FALSE(viewer()->clipboard_ready());
+    ask(command::Access{viewer()->session, SecretText(password)});
+    EXPECT_TRUE(until([&] { return viewer()->clipboard_ready(); }));
+}
+
 TEST_F(DishonestServer, LetsNobodyInByAnInvitationOfItsOwn) {
     call(number(pc));
     ASSERT_TRUE(until([&] { return host(pc) && host(pc)->open(); }));
@@ -215,6 +229,7 @@ TEST_F(DishonestServer, MakesNoOtherPcTheKnownOne) {
         ASSERT_TRUE(until([&] { return host(thief) != nullptr; }));
         thief.ask(thief.client, command::ConsentReply{viewer()->session, true});
         ASSERT_TRUE(until([&] { return viewer()->access.let_in_there; }));
+        EXPECT_FALSE(viewer()->clipboard_ready());
         host(thief)->path.send_control(proto::control::WakeAddress{{9}});
         if (stays) ask(command::Input{proto::input::Key{65, true}});
         test::live(loop, 3s);

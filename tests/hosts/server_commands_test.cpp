@@ -121,6 +121,10 @@ TEST_F(ServerCommands, OfOneUserStayHisOwn) {
     test::write_text(machine / "news", "content");
     ask(command::DropOpen{{number}, machine / "news", SecretText("верный пароль")});
     ASSERT_TRUE(until_told(*specialist.admin, "нужен код доступа"));
+    specialist.ask(boris, command::DropOpen{{number}, machine / "news", SecretText("")});
+    EXPECT_EQ(specialist.host.hand_outs.size(), 2u) << "his doesn't wait for hers";
+    EXPECT_TRUE(until([&] { return specialist.host.hand_outs.size() == 1; }));  // he may not read it
+    EXPECT_THAT(boris_reads(), SizeIs(1));
     specialist.ask(boris, command::Factor{SecretText("0000")});
     ask(command::Factor{SecretText("1234")});
     EXPECT_TRUE(until_told(*specialist.admin, "Раздача закончена"));
@@ -153,9 +157,8 @@ TEST_F(ServerCommands, HandAFileOutToAllAtOnceAlsoWhileTheServerIsAway) {
     test::write_text(machine / "news", content);
     ask(command::DropOpen{numbers, machine / "news", SecretText("верный пароль")});
     const auto receive = [&] {
-        return specialist.host.hand_out && std::ranges::count_if(specialist.host.hand_out->targets, [](auto& target) {
-                                               return target->file && !target->file->name().empty();
-                                           }) == 4;
+        return std::ranges::count_if(specialist.host.hand_outs[specialist.admin->user].targets,
+                                     [](auto& target) { return target->file && !target->file->name().empty(); }) == 4;
     };
     ASSERT_TRUE(until(receive)) << "four at once";
     node.stop();

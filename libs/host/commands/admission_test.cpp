@@ -130,16 +130,17 @@ TEST_F(FactorTest, HasFourCharactersAtLeast) {
 TEST_F(FactorTest, IsStillWantedWhenItCouldNotLeave) {
     using Target = HandOutState::Target;
     auto& host = specialist.host;
-    host.hand_out = std::make_unique<HandOutState>();
-    host.hand_out->targets.push_back(std::make_unique<Target>(
-        Target{.number = "333333333",
+    auto& run = host.hand_outs[specialist.admin->user];
+    run.targets.push_back(std::make_unique<Target>(
+        Target{.user = specialist.admin->user,
+               .number = "333333333",
                .session = "s1",
                .path = link::PathFollower(loop, path_setup(host, true, [](const auto&) {})),  // not up yet
                .password = {},
                .door = Target::Door::wants_code}));
     specialist.ask(specialist.admin, command::Factor{SecretText("1234")});
     EXPECT_THAT(test::texts_to(*specialist.admin), ElementsAre("333 333 333: код не отправлен"));
-    EXPECT_EQ(host.hand_out->targets[0]->door, Target::Door::wants_code);
+    EXPECT_EQ(run.targets[0]->door, Target::Door::wants_code);
 }
 
 }  // namespace

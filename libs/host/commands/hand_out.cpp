@@ -28,14 +28,15 @@ constexpr auto again_after = 10s;    // a PC that could not be reached is called
 constexpr auto long_enough = 3min;   // ... for so long at least
 constexpr auto long_silence = 5s;    // of a PC that is hardly there any more
 
-void say(Host& host, std::string_view number, std::string_view text) {
-    tell_admin(host, host.hand_out->user, fmt::format("{}: {}", proto::grouped_number(number), text));
+void say(Host& host, std::uint32_t user, std::string_view number, std::string_view text) {
+    tell_admin(host, user, fmt::format("{}: {}", proto::grouped_number(number), text));
 }
+void say(Host& host, const Target& target, std::string_view text) { say(host, target.user, target.number, text); }
 
 // It is called no more.
-void conclude(Host& host, const std::string& number, std::string_view outcome) {
-    say(host, number, outcome);
-    std::erase_if(host.hand_out->missed, [&](const auto& pc) { return pc.number == number; });
+void conclude(Host& host, HandOutState& run, const std::string& number, std::string_view outcome) {
+    say(host, run.user, number, outcome);
+    std::erase_if(run.missed, [&](const auto& pc) { return pc.number == number; });
 }
 
 Result<std::deque<std::string>> numbers_of(const std::vector<std::string>& targets) {
@@ -51,21 +52,20 @@ Result<std::deque<std::string>> numbers_of(const std::vector<std::string>& targe
     return numbers;
 }
 
-transfer::OlderSend send_file(Host& host, Target& target) {
-    const transfer::Report report{[&host, user = host.hand_out->user,
-                                   label = proto::grouped_number(target.number)](event::FileProgress progress) {
-                                      progress.name = fmt::format("{}: {}", label, progress.name);
-                                      fanout_admin(host.programs, user, progress);
-                                  },
-                                  [](const std::string&) {}, [](const std::string&, std::uint64_t, bool) {}};
+transfer::OlderSend send_file(Host& host, const HandOutState& run, Target& target) {
+    const transfer::Report report{
+        [&host, user = run.user, label = proto::grouped_number(target.number)](event::FileProgress progress) {
+            progress.name = fmt::format("{}: {}", label, progress.name);
+            fanout_admin(host.programs, user, progress);
+        },
+        [](const std::string&) {}, [](const std::string&, std::uint64_t, bool) {}};
     const transfer::OlderSend::Peer peer{
         .send = [&path = target.path](
                     ByteView payload) { return path.send_channel(proto::Channel::legacy_files, payload); },
         .room = [&path = target.path] { return path.bulk_room(); },
         .heard = [&path = target.path] { return path.heard(); }};
-    return {host.hand_out->worker, peer, report,
-            [file = host.hand_out->file]() -> Result<transfer::Source> { return file; },
-            [id = host.hand_out->id](const transfer::Source& file) { return transfer::file_form(id, file); }};
+    return {run.worker, peer, report, [file = run.file]() -> Result<transfer::Source> { return file; },
+            [id = run.id](const transfer::Source& file) { return transfer::file_form(id, file); }};
 }
 
 // Nobody looks at the code of these sessions.
@@ -101,7 +101,7 @@ void announce(Host& host, Target& target) {
 }
 
 // False once the PC has got the file, or won't get it.
-bool serve(Host& host, Target& target, Instant now) {
+bool serve(Host& host, const HandOutState& run, Target& target, Instant now) {
     announce(host, target);
     if (target.failure.empty()) knock(host, target, now);
     if (!target.failure.empty()) return false;
@@ -114,7 +114,7 @@ bool serve(Host& host, Target& target, Instant now) {
         target.missed = !may_be_asked || (keyed && elapsed(target.path.heard(), now) >= long_silence);
         return false;
     }
-    if (!target.file) target.file.emplace(send_file(host, target));
+    if (!target.file) target.file.emplace(send_file(host, run, target));
     const auto state = target.file->step(now);
     if (state == transfer::OlderSend::State::failed) {
         target.failure = target.file->failure();
@@ -128,7 +128,7 @@ void on_control(Host& host, Target& target, const proto::ControlMessage& message
         if (target.door != Door::closed) return;
         target.door = Door::wants_code;
         target.asked = Clock::now();
-        say(host, target.number, "нужен код доступа");
+        say(host, target, "нужен код доступа");
     } else if (const auto* refused = std::get_if<control::AccessRefused>(&message)) {
         target.failure = refused->code ? "Неверный код доступа" : "Неверный пароль доступа";
     } else if (!target.password || std::holds_alternative<control::Monitors>(message) ||
@@ -162,14 +162,12 @@ void lose(Target& target, std::string reason) {
     target.missed = true;
 }
 
-Target* find(Host& host, std::string_view session) { return host.hand_out ? host.hand_out->find(session) : nullptr; }
-
 Task<> receive(Host& host, std::string session) {
     link::PathPacket packet;
     Bytes plain;
-    while (auto* target = find(host, session)) {
+    while (auto* target = find_target(host.hand_outs, session)) {
         if (!co_await target->path.receive(packet)) co_return;
-        if (!(target = find(host, session))) co_return;
+        if (!(target = find_target(host.hand_outs, session))) co_return;
         if (packet.kind == link::PathPacket::Kind::path_gone)
             lose(*target, "связь оборвалась");
         else
@@ -177,33 +175,34 @@ Task<> receive(Host& host, std::string session) {
     }
 }
 
-void call_again(Host& host, const std::string& number, std::string reason) {
-    auto& missed = host.hand_out->missed;
+void call_again(Host& host, HandOutState& run, const std::string& number, std::string reason) {
+    auto& missed = run.missed;
     auto known = std::ranges::find(missed, number, &HandOutState::Missed::number);
     if (known == missed.end()) {
-        say(host, number, "пока недоступен, позвоним ещё");
+        say(host, run.user, number, "пока недоступен, позвоним ещё");
         known = missed.insert(known, {number, Clock::now()});
     }
     known->reason = std::move(reason);
     known->next = Clock::now() + again_after;
 }
 
-void open(Host& host, const std::string& number, const wire::SessionOpened& opened) {
-    auto& run = *host.hand_out;
+void open(Host& host, HandOutState& run, const std::string& number, const wire::SessionOpened& opened) {
     const auto& session = opened.session_id;
     // What the server says of it would be taken from that one, which would end with it.
-    if (host.seats.outgoing.by_id(session) || run.find(session))
-        return call_again(host, number, "сервер спутал его сеанс с открытым");
+    if (host.seats.outgoing.by_id(session) || find_target(host.hand_outs, session))
+        return call_again(host, run, number, "сервер спутал его сеанс с открытым");
     if (opened.needs_password && run.password.empty()) {
         host.tell_server(wire::Hangup{session});
-        return conclude(host, number, "нет пароля доступа");
+        return conclude(host, run, number, "нет пароля доступа");
     }
-    if (opened.needs_allow) say(host, number, "ждём разрешения на том ПК");
+    if (opened.needs_allow) say(host, run.user, number, "ждём разрешения на том ПК");
     auto report = [&host, session](const Result<link::PathOutcome>& outcome) {
-        if (auto* target = find(host, session); target && !outcome) lose(*target, outcome.error().text);
+        if (auto* target = find_target(host.hand_outs, session); target && !outcome)
+            lose(*target, outcome.error().text);
     };
     run.targets.push_back(std::make_unique<Target>(
-        Target{.number = number,
+        Target{.user = run.user,
+               .number = number,
                .session = session,
                .path = link::PathFollower(host.loop, path_setup(host, true, std::move(report))),
                .password = opened.needs_password ? std::optional(run.password.clone()) : std::nullopt}));
@@ -211,8 +210,7 @@ void open(Host& host, const std::string& number, const wire::SessionOpened& open
 }
 
 // Whoever was missed is called for as long as the others take.
-void look_after_missed(Host& host, Instant now) {
-    auto& run = *host.hand_out;
+void look_after_missed(Host& host, HandOutState& run, Instant now) {
     const auto is_other = [&](const std::string& number) {
         return std::ranges::find(run.missed, number, &HandOutState::Missed::number) == run.missed.end();
     };
@@ -221,7 +219,7 @@ void look_after_missed(Host& host, Instant now) {
     std::erase_if(run.missed, [&](HandOutState::Missed& pc) {
         if (!pc.next || now < *pc.next) return false;
         if (!others && now - pc.first >= long_enough) {
-            say(host, pc.number, pc.reason);
+            say(host, run.user, pc.number, pc.reason);
             return true;
         }
         pc.next.reset();
@@ -230,35 +228,33 @@ void look_after_missed(Host& host, Instant now) {
     });
 }
 
-// A control item: what the server tells of the new session comes after it. Only others of these end the run meanwhile.
-Task<> dial_next(Host& host) {
-    if (!host.hand_out) co_return;
-    const auto number = host.hand_out->waiting.front();
-    const auto answer = co_await host.server.connect_named(number, host.account.name_of(host.hand_out->user));
-    host.hand_out->dialling = false;
-    host.hand_out->waiting.pop_front();
+// A control item: what the server tells of the new session comes after it. The run waits for it.
+Task<> dial_next(Host& host, HandOutState& run) {
+    const auto number = run.waiting.front();
+    const auto answer = co_await host.server.connect_named(number, host.account.name_of(run.user));
+    run.dialling = false;
+    run.waiting.pop_front();
     if (const auto* opened = answer ? std::get_if<wire::SessionOpened>(&*answer) : nullptr)
-        open(host, number, *opened);
+        open(host, run, number, *opened);
     else if (answer && std::holds_alternative<wire::ConnectElsewhere>(*answer))
-        conclude(host, number, "ПК на другом узле");
+        conclude(host, run, number, "ПК на другом узле");
     else
-        call_again(host, number, refusal(answer, "подключение не принято"));
+        call_again(host, run, number, refusal(answer, "подключение не принято"));
 }
 
-void settle(Host& host, Target& target) {
+void settle(Host& host, HandOutState& run, Target& target) {
     target.path.send_control(control::HangUp{});  // the server may be away
     host.tell_server(wire::Hangup{target.session});
     // It may have the whole file: then it would get a second one.
     const bool may_have_it = target.file && target.file->all_sent();
-    if (target.missed && !may_have_it) return call_again(host, target.number, target.failure);
-    conclude(host, target.number, target.failure.empty() ? "файл ушёл" : target.failure);
+    if (target.missed && !may_have_it) return call_again(host, run, target.number, target.failure);
+    conclude(host, run, target.number, target.failure.empty() ? "файл ушёл" : target.failure);
     const auto& proof = target.path.proof();
     if (target.failure.empty() && proof && !proof->code.empty()) remember_device(host, target.number, proof->device);
 }
 
 // False when there is none to hand out.
-Task<bool> open_file(Host& host) {
-    auto& run = *host.hand_out;
+Task<bool> open_file(Host& host, HandOutState& run) {
     for (const auto limit = Clock::now() + opening_limit; !run.opening.ready(); co_await pause_for(turn_period))
         if (Clock::now() >= limit) break;
     auto file = run.opening.ready() ? run.opening.take() : fail("файл не открылся");
@@ -270,49 +266,50 @@ Task<bool> open_file(Host& host) {
     co_return file.has_value();
 }
 
-Task<> hand_out(Host& host) {
-    if (!co_await open_file(host)) {
-        host.hand_out.reset();
+// Nobody else ends the run.
+Task<> hand_out(Host& host, HandOutState& run) {
+    const auto user = run.user;
+    if (!co_await open_file(host, run)) {
+        host.hand_outs.erase(user);
         co_return;
     }
-    const auto id = host.hand_out->id;
     const auto pause = [&] {
-        const bool sending =
-            std::ranges::any_of(host.hand_out->targets, [](const auto& each) { return each->file.has_value(); });
+        const bool sending = std::ranges::any_of(run.targets, [](const auto& each) { return each->file.has_value(); });
         return pause_for(sending ? sending_period : turn_period);
     };
-    for (; host.hand_out && host.hand_out->id == id; co_await pause()) {
-        auto& run = *host.hand_out;
+    for (;; co_await pause()) {
         const auto now = Clock::now();
         std::erase_if(run.targets, [&](const auto& target) {
-            if (serve(host, *target, now)) return false;
-            settle(host, *target);
+            if (serve(host, run, *target, now)) return false;
+            settle(host, run, *target);
             return true;
         });
         if (run.dialling) continue;
-        look_after_missed(host, now);
+        look_after_missed(host, run, now);
         if (host.server.connected()) run.connected = now;
         const bool over = run.waiting.empty() && run.targets.empty() && run.missed.empty();
         if (over || (run.targets.empty() && now - run.connected >= long_enough)) {
-            tell_admin(host, run.user, over ? "Раздача закончена" : "Раздача прервана");
-            host.hand_out.reset();
+            tell_admin(host, user, over ? "Раздача закончена" : "Раздача прервана");
+            host.hand_outs.erase(user);
             co_return;
         }
         if (run.waiting.empty() || run.targets.size() == at_once || !host.server.connected()) continue;
         run.dialling = true;
-        host.control(dial_next);
+        host.control([&run](Host& host) { return dial_next(host, run); });
     }
 }
 
 }  // namespace
 
-Target* HandOutState::find(std::string_view session) const {
-    const auto found = std::ranges::find(targets, session, [](const auto& each) { return each->session; });
-    return found == targets.end() ? nullptr : found->get();
+Target* find_target(const HandOuts& runs, std::string_view session) {
+    for (const auto& [user, run] : runs)
+        for (const auto& target : run.targets)
+            if (target->session == session) return target.get();
+    return nullptr;
 }
 
 Task<> lead_target(Host& host, std::string session, proto::Wire push) {
-    auto* target = find(host, session);
+    auto* target = find_target(host.hand_outs, session);
     if (const auto* end = std::get_if<wire::Revoke>(&push)) {
         target->failure = end->reason;
     } else if (const auto* data = std::get_if<wire::RelayData>(&push)) {
@@ -320,26 +317,27 @@ Task<> lead_target(Host& host, std::string session, proto::Wire push) {
         on_opened(host, *target, target->path.take_channel(data->body, plain));
     } else {
         const auto outcome = co_await target->path.on_wire(std::move(push));
-        if ((target = find(host, session)) && !outcome) lose(*target, outcome.error().text);
+        if ((target = find_target(host.hand_outs, session)) && !outcome) lose(*target, outcome.error().text);
     }
 }
 
 void target_forgotten(Host& host, std::string_view session) {
-    auto* target = find(host, session);
+    auto* target = find_target(host.hand_outs, session);
     if (target && !(target->path.live() && target->path.has_road())) lose(*target, "связь оборвалась");
 }
 
 bool send_code(Host& host, std::uint32_t user, const SecretText& code) {
-    if (!host.hand_out || host.hand_out->user != user) return false;
-    for (const auto& target : host.hand_out->targets) {
+    const auto run = host.hand_outs.find(user);
+    if (run == host.hand_outs.end()) return false;
+    for (const auto& target : run->second.targets) {
         if (target->door != Door::wants_code) continue;
         if (!target->path.send_control(control::AccessCode{code.clone()})) {
-            say(host, target->number, "код не отправлен");
+            say(host, *target, "код не отправлен");
             return true;
         }
         target->door = Door::judges_code;
         target->asked = Clock::now();
-        say(host, target->number, "код отправлен");
+        say(host, *target, "код отправлен");
         return true;
     }
     return false;
@@ -347,20 +345,17 @@ bool send_code(Host& host, std::uint32_t user, const SecretText& code) {
 
 void run(Host& host, const HostCmd& from, command::DropOpen& wish) {
     const auto user = from.user();
-    if (host.hand_out)
-        return tell_admin(
-            host, user,
-            host.hand_out->user == user ? "Раздача уже идёт" : "Сейчас файл раздаёт другой пользователь этого ПК");
+    if (host.hand_outs.contains(user)) return tell_admin(host, user, "Раздача уже идёт");
     auto numbers = numbers_of(wish.targets);
     if (!numbers) return tell_admin(host, user, numbers.error().text);
-    host.hand_out = std::make_unique<HandOutState>(HandOutState{
-        .user = user, .waiting = std::move(*numbers), .password = std::move(wish.password), .id = ++host.last_file});
+    auto& run = host.hand_outs[user] = {
+        .user = user, .waiting = std::move(*numbers), .password = std::move(wish.password), .id = ++host.last_file};
     const auto open = [path = wish.path, rights = rights_of(from)](const transfer::Stop&) {
         return rights.run([&] { return transfer::open_sized_source(path); });
     };
-    host.hand_out->opening = {host.hand_out->worker, open};
+    run.opening = {run.worker, open};
     host.begun.raise();
-    host.tasks.spawn("hand-out", hand_out(host));
+    host.tasks.spawn("hand-out", hand_out(host, run));
 }
 
 }  // namespace qz::host

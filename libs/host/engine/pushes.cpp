@@ -212,9 +212,9 @@ Task<> lead_path(Host& host, std::string session, proto::Wire push) {
 
 Task<> route_push(Host& host, proto::Wire push) {
     auto session = session_of(push);
-    if (session.size() > longest_name) co_return;
-    if (host.hand_out && host.hand_out->find(session))
-        co_return co_await lead_target(host, std::move(session), std::move(push));
+    // Those of the local network begin like this, and are none of the server's.
+    if (session.size() > longest_name || session.starts_with("lan-")) co_return;
+    if (find_target(host.hand_outs, session)) co_return co_await lead_target(host, std::move(session), std::move(push));
     if (auto* request = std::get_if<wire::Incoming>(&push)) {
         // Further lines of either could say things of their own in the question.
         request->specialist_name = person_name(request->specialist_name);

@@ -14,7 +14,7 @@ struct PushesTest : test::TwoPcs<> {
                                                           .needs_allow = true,
                                                           .card = {}});
         });
-        ASSERT_TRUE(until([&] { return pc.host.seats.incoming[0] != nullptr; }));
+        ASSERT_TRUE(until([&] { return pc.host.seats.incoming.by_id("s1") != nullptr; }));
     }
 };
 
@@ -30,6 +30,17 @@ TEST_F(PushesTest, WhoComesWithThePasswordHasANumberToo) {
     pc.host.access_hash = "set";
     call();
     EXPECT_EQ(pc.host.seats.incoming[0]->access.specialist, "987654321");
+}
+
+// Their names can be read by everybody there, and told to whoever has broken into the server.
+TEST_F(PushesTest, LeaveTheSessionsOfTheLocalNetworkAlone) {
+    const auto session = test::connect(specialist, pc).host.session;
+    const auto says = [&](auto push) { pc.host.control([push](Host& host) { return route_push(host, push); }); };
+    says(proto::wire::Incoming{session, "Анна", "987 654 321", true, {}});
+    says(proto::wire::Revoke{session, "конец"});
+    call();
+    const auto* seat = pc.host.seats.incoming.by_id(session);
+    EXPECT_TRUE(seat && seat->let_in());
 }
 
 TEST_F(PushesTest, WaitForOneCommandOfEachUserAtMost) {

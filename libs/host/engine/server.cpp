@@ -171,8 +171,8 @@ Task<> announce_sessions(Host& host, bool moved = false) {
     host.seats.each([&](const Seat& seat) {
         if (!seat.lan) sessions.push_back(seat.session);
     });
-    if (host.hand_out)
-        for (const auto& target : host.hand_out->targets) sessions.push_back(target->session);
+    for (const auto& [user, run] : host.hand_outs)
+        for (const auto& target : run.targets) sessions.push_back(target->session);
     for (const auto& session : sessions) {
         const auto redirect = co_await host.server.path_down(session);
         if (redirect && *redirect && !moved && co_await follow(host, **redirect))

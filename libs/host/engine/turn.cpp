@@ -37,7 +37,7 @@ bool any(const Host& host, bool (*fact)(const Seat&)) {
 
 // While any of this is at hand, no installer may end the service.
 bool busy(const Host& host) {
-    return any(host, is_at_work) || (host.rang < most_ringing && any(host, rings)) || host.hand_out ||
+    return any(host, is_at_work) || (host.rang < most_ringing && any(host, rings)) || !host.hand_outs.empty() ||
            !host.lan.dials.empty() || !host.book.resumes.empty() || !host.forwards.list().empty() ||
            host.net.pushes_waiting || host.server.push_backlog();
 }
@@ -134,8 +134,8 @@ Task<> send_pictures(Host& host) {
 Task<> send_probes(Host& host) {
     for (;; co_await (host.at_work() ? pause_for(till_beat(probe_period)) : work_begins(host))) {
         host.seats.each([](Seat& seat) { seat.path.send_probes(); });
-        if (!host.hand_out) continue;
-        for (auto& target : host.hand_out->targets) target->path.send_probes();
+        for (auto& [user, run] : host.hand_outs)
+            for (auto& target : run.targets) target->path.send_probes();
     }
 }
 

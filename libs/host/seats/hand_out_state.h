@@ -1,7 +1,8 @@
-// One file handed out to many PCs. Each gets it in a session of its own that is good for nothing else. Four of these
-// are open at a time, and carry the file each at its own pace. A PC that can't be reached is called again.
+// One file of a user handed out to many PCs. Each gets it in a session of its own that is good for nothing else. Four
+// of these are open at a time, and carry the file each at its own pace. A PC that can't be reached is called again.
 #pragma once
 #include <deque>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -16,6 +17,7 @@ struct HandOutState {
     static constexpr std::size_t at_once = 4;
 
     struct Target {
+        std::uint32_t user;  // whose file it gets
         std::string number;
         std::string session;
         link::PathFollower path;
@@ -46,8 +48,9 @@ struct HandOutState {
     std::vector<std::unique_ptr<Target>> targets;
     std::vector<Missed> missed;
     Instant connected = Clock::now();  // to the server, when last looked
-
-    Target* find(std::string_view session) const;
 };
+
+using HandOuts = std::map<std::uint32_t, HandOutState>;  // one of each user
+HandOutState::Target* find_target(const HandOuts& runs, std::string_view session);
 
 }  // namespace qz::host

@@ -41,8 +41,13 @@ bool Seat::may_watch() const {
     return hosts() && let_in() && !access.peer_restricted && (access.rights & proto::policy::view);
 }
 
+bool Seat::meant() const {
+    return !viewer() || access.access_sent || access.link_key_shown || access.pressed ||
+           !(access.password_required || access.another_pc);
+}
+
 bool Seat::clipboard_ready() const {
-    return ready() && !access.peer_restricted && (access.rights & proto::policy::clipboard);
+    return ready() && meant() && !access.peer_restricted && (access.rights & proto::policy::clipboard);
 }
 
 bool Seat::silent() const { return elapsed(last_heard) >= longest_silence; }

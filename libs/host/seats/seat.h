@@ -79,6 +79,7 @@ struct Admission {
     bool let_in_there = false;        // viewer side: the peer says so
     bool pressed = false;             // viewer side: the specialist has used a key or button there
     bool device_kept = false;         // viewer side: for the number or address that was dialled
+    bool another_pc = false;          // viewer side: which was another device's before
 
     // Host side: what the rights come to.
     std::uint32_t rights_in_use() const {
@@ -174,7 +175,10 @@ struct Seat {
     // Viewer side: the specialist isn't in yet. The peer takes nothing from him but his password or code.
     bool outside() const { return viewer() && access.specialist_owes() && !video_in.frames; }
     bool ready() const { return let_in() && usable() && !outside(); }  // both ends may share things
-    bool may_watch() const;                                            // host side: the peer may see this PC
+    // What the specialist copies may be the very password that he is asked for. So it goes to a PC that wants one, or
+    // is another one than before, only once he has shown it something: that he is in, any PC can say.
+    bool meant() const;
+    bool may_watch() const;                                   // host side: the peer may see this PC
     bool watched() const { return may_watch() && usable(); }  // ... and gets pictures, and sound if it wants it
     // Who sees a text about this session: the person here while the peer works on this PC, else the specialist.
     bool serves_peer() const { return hosts() && usable(); }

@@ -8,6 +8,7 @@ namespace qz::host {
 namespace {
 
 constexpr auto first_look = 1s;
+constexpr auto copy_price = 100ms;  // no PC sends more than ten a second
 
 // The specialist looks at the session, and shares the clipboard: it belongs to whoever is at the screen.
 bool is_viewed(const Host& host, const Seat& seat) {
@@ -20,18 +21,19 @@ bool is_viewed(const Host& host, const Seat& seat) {
 // What a specialist copies while he still owes the password goes out once he is in. For that the clipboard is looked at
 // when he comes: what lies there by then does not.
 bool looks_first(Seat& seat) {
-    if (!seat.let_in() || !seat.usable() || !seat.outside()) return false;
+    if (!seat.let_in() || !seat.usable() || (!seat.outside() && seat.meant())) return false;
     if (!seat.clipboard.since) seat.first_looks = Clock::now();
     return seat.first_looks && elapsed(*seat.first_looks) < first_look;
 }
 
 clip::Peer peer_of(Host& host, Seat& seat) {
+    const bool looks = looks_first(seat);
     return {
         .session = seat.serial,
         .exchange = seat.clipboard,
         .incoming = !seat.viewer(),
         .viewed = is_viewed(host, seat),
-        .connected = (seat.ready() || looks_first(seat)) && !seat.access.peer_restricted,
+        .connected = ((seat.ready() && seat.meant()) || looks) && !seat.access.peer_restricted,
         .rights = seat.access.rights,
         .room = seat.path.bulk_room(),
         .send = [&seat](proto::Channel channel, ByteView payload) { return seat.path.send_channel(channel, payload); },
@@ -54,7 +56,7 @@ clip::Peer peer_of(Host& host, Seat& seat) {
         .blind_room = seat.path.blind_room(),
         .loss = seat.path.loss(),
         .away = seat.away(),
-        .returns = seat.opened && seat.let_in() && !seat.outside() && !seat.usable(),
+        .gets_later = looks || (seat.opened && seat.let_in() && !seat.outside() && !seat.usable()),
         .gets_file = seat.files.streaming(),
         .heard = seat.path.heard()};
 }
@@ -87,7 +89,7 @@ Task<> keep_clipboard(Host& host) {
 }
 
 void on_clipboard_payload(Host& host, Seat& seat, ByteView payload) {
-    host.clipboard.take(peer_of(host, seat), payload);
+    if (host.clipboard.take(peer_of(host, seat), payload)) seat.charge(copy_price);
 }
 
 bool accept_shelf(Host& host, Seat& seat, std::vector<platform::Path> files) {

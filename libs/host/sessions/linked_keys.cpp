@@ -37,7 +37,7 @@ void present(Host& host, Seat& seat) {
 // ... and keeps what that PC gives, and its device.
 void keep(Host& host, Seat& seat) {
     auto& access = seat.access;
-    if (!access.let_in_there || (!access.link_key && access.device_kept)) return;
+    if (!access.let_in_there || !seat.meant() || (!access.link_key && access.device_kept)) return;
     const auto holder = holder_of(seat);
     const auto device = seat.proven_device();
     if (!holder || !device || is_stand_in(host, seat, *device)) return;

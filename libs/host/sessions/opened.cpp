@@ -58,13 +58,13 @@ Seat* ensure_in(Host& host, const std::string& session, bool known) {
 }
 
 bool may_be_called(const Host& host, std::string_view session, std::string_view number, std::uint32_t user) {
-    if (host.hand_out && host.hand_out->find(session)) return false;
+    if (find_target(host.hand_outs, session)) return false;
     const auto* running = host.seats.outgoing.by_id(session);
     return !running || (running->outgoing_to == number && running->user == user);
 }
 
 void decline(Host& host, const std::string& session) {
-    const bool is_running = host.seats.outgoing.by_id(session) || (host.hand_out && host.hand_out->find(session));
+    const bool is_running = host.seats.outgoing.by_id(session) || find_target(host.hand_outs, session);
     if (!is_running) host.tell_server(proto::wire::Hangup{session});
 }
 

@@ -173,7 +173,7 @@ TEST_F(RightsTest, APeerThatWasNotLetInIsHeardAboutNothingButAccess) {
 }
 
 TEST_F(RightsTest, APeerThatAsksToBeLetInAgainCanDoNothingMeanwhile) {
-    auto [viewer, host] = test::connect(specialist, pc);
+    auto [viewer, host] = test::connect(specialist, pc, false, "s1");
     EXPECT_TRUE(host.input_ok);
     pc.host.control([session = host.session](Host& host) {
         return route_push(host, proto::wire::Incoming{session, "Анна\n987654321", "123456789", true, {}});

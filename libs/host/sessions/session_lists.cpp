@@ -108,7 +108,7 @@ void announce_code(Host& host, Seat& seat) {
         const auto device = seat.proven_device();
         if (!device)
             notify_about(host, seat.about(), "Связь с тем ПК не защищена от подмены");
-        else if (is_another_pc(host, seat, *device))
+        else if ((seat.access.another_pc = is_another_pc(host, seat, *device)))
             notify_about(host, seat.about(), another_pc);
         return;
     }

@@ -223,28 +223,29 @@ void Sync::start(Command command, std::uint64_t session, May may, Clock::duratio
 
 // What a peer copied
 
-void Sync::take(const Peer& peer, ByteView payload) {
+bool Sync::take(const Peer& peer, ByteView payload) {
     if (const auto held = proto::parse_image_held(payload)) {
         if (held->id == proto::copy_gone.id) peer.exchange.known = 0;
         if (auto& out = peer.exchange.image_out) out->take(*held);
-        return;
+        return false;
     }
     auto& parts = peer.exchange.image_parts;
     auto image = parts.push(payload);
     if (const auto answer = parts.answer()) peer.send(proto::Channel::clipboard, proto::image_held(*answer));
     if (image) {
         // Older peers send the picture of copied cells after their text.
-        if (parts.id() < (peer.exchange.text_parts.id() & ~proto::secret_text)) return;
+        if (parts.id() < (peer.exchange.text_parts.id() & ~proto::secret_text)) return false;
         if (!accept(peer, Image{std::move(*image)})) peer.tell("Буфер: изображение не принято");
-        return;
+        return true;
     }
     const auto frame = proto::parse_clip_text2(payload);
     auto text = frame ? take(peer, *frame) : peer.exchange.text_parts.push(payload);
-    if (!text) return;
+    if (!text) return false;
     const auto id = frame ? peer.exchange.text->id() : peer.exchange.text_parts.id();
-    if (!frame && id && (id & ~proto::secret_text) < parts.id()) return;  // an image was copied since
+    if (!frame && id && (id & ~proto::secret_text) < parts.id()) return false;  // an image was copied since
     const bool secret = id & proto::secret_text;
     if (!accept(peer, Text{std::move(*text), secret})) peer.tell("Буфер: текст не принят");
+    return true;
 }
 
 // Answers what has come of a long text, and returns it once, when it is whole.
@@ -292,7 +293,7 @@ void Sync::publish(Peers peers) {
     const auto content = found_->content;
     const auto mark = content ? mark_of(*content) : 0;
     for (const auto& peer : peers)
-        if (const auto since = peer.exchange.since; peer.returns && since && *since < found_->look) {
+        if (const auto since = peer.exchange.since; peer.gets_later && since && *since < found_->look) {
             give_way(peer, nullptr);
             peer.exchange.later = content;
         }
@@ -321,6 +322,7 @@ std::vector<const Peer*> Sync::readers(Peers peers) const {
     const auto action = may == &Sync::reads_files ? Action::clipboard_files_out : Action::clipboard;
     std::vector<const Peer*> all;
     for (const auto& peer : peers) {
+        if (peer.gets_later) continue;
         if (const auto since = peer.exchange.since; peer.ready() && (!since || *since >= found_->look)) continue;
         if ((this->*may)(peer))
             all.push_back(&peer);
@@ -427,7 +429,7 @@ bool Sync::send_files(const Peer& peer) {
 
 void Sync::send_later(const Peer& peer) {
     const auto& later = peer.exchange.later;
-    if (!later || peer.exchange.files_out || !peer.ready()) return;
+    if (!later || peer.exchange.files_out || !peer.ready() || peer.gets_later) return;
     if (peer.gets_file && std::holds_alternative<Files>(*later)) return;
     const auto content = std::exchange(peer.exchange.later, {});
     if (!(this->*may_read(content))(peer) || stays(peer, *content)) return tell_gone(peer);

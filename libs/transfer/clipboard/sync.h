@@ -57,10 +57,10 @@ struct Peer {
     // For single messages that no peer acknowledges, and for long rows.
     std::function<bool(proto::Channel, ByteView)> send_surely = send, send_blindly = send;
     std::size_t blind_room = room;
-    double loss = 0;         // share of the messages that the road loses; 0 where none ever gets lost
-    bool away = false;       // it can't be reached just now
-    bool returns = false;    // ... because another road to it is searched
-    bool gets_file = false;  // another one: copied ones wait for it
+    double loss = 0;          // share of the messages that the road loses; 0 where none ever gets lost
+    bool away = false;        // it can't be reached just now
+    bool gets_later = false;  // what is copied now: another road is searched, or the specialist isn't in there yet
+    bool gets_file = false;   // another one: copied ones wait for it
     Instant heard = Clock::now();
 
     bool ready() const { return connected && rights & proto::policy::clipboard; }
@@ -82,8 +82,8 @@ public:
     // Does what is due, and says how soon to call again.
     Clock::duration step(Peers peers);
 
-    // A payload of the clipboard channel from a ready peer.
-    void take(const Peer& peer, ByteView payload);
+    // A payload of the clipboard channel from a ready peer. True when something that he copied is whole with it.
+    bool take(const Peer& peer, ByteView payload);
     // Puts what a peer copied into this clipboard, within seconds; false when it is nothing that a clipboard takes.
     bool accept(const Peer& peer, Value value);
     bool takes_files(const Peer& peer) const;  // whether files from this peer may be put there

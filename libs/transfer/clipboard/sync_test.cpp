@@ -83,7 +83,7 @@ struct Pc {
     explicit Pc(bool incoming) : incoming(incoming) {}
 
     Board board;
-    bool incoming, viewed = !incoming, connected = true, away = false, returns = false, gets_file = false;
+    bool incoming, viewed = !incoming, connected = true, away = false, gets_later = false, gets_file = false;
     bool files_allowed = true;
     std::optional<Instant> heard;  // long ago
     double loss = 0;
@@ -137,7 +137,7 @@ struct Pc {
                 .send_blindly = send(false),
                 .loss = loss,
                 .away = away,
-                .returns = returns,
+                .gets_later = gets_later,
                 .gets_file = gets_file,
                 .heard = heard.value_or(Clock::now())};
     }
@@ -684,16 +684,25 @@ TEST_F(SyncTest, AValueIsWrittenOnlyWhileItsSessionLasts) {
 TEST_F(SyncTest, WhatIsCopiedWhileAnotherRoadIsSearchedGoesOutOnThat) {
     supported.bystander_rights = 15;  // somebody else gets it at once
     supported.connected = false;
-    supported.away = supported.returns = true;
+    supported.away = supported.gets_later = true;
     for (const auto* text : {"one", "two"}) {
         supported.board.copy({.text = text});
         pass(500ms);
     }
     EXPECT_FALSE(specialist.board.paste().text);
     supported.connected = true;
-    supported.away = supported.returns = false;
+    supported.away = supported.gets_later = false;
     EXPECT_TRUE(until([&] { return specialist.board.paste().text == "two"; }));
     EXPECT_EQ(supported.sent, 1u);
+}
+
+TEST_F(SyncTest, WhatIsCopiedWhileTheSpecialistIsNotInYetGoesOutAfterwards) {
+    specialist.gets_later = true;
+    specialist.board.copy({.text = "his next password"});
+    pass(500ms);
+    EXPECT_FALSE(supported.board.paste().text);
+    specialist.gets_later = false;
+    EXPECT_TRUE(until([&] { return supported.board.paste().text.has_value(); }));
 }
 
 TEST_F(SyncTest, TellsWhatItDoesNotTake) {
