@@ -154,8 +154,8 @@ void access_boundary_card(Ui& ui, const WindowState& state, View& view) {
             view.done.send({command::SetLanDiscovery{!state.lan_discovery}});
         if (toggle_row(ui,
                        {.title = "Принимать прямые подключения по сети",
-                        .hint = "Другие ПК могут начать подключение по IP-адресу в локальной сети; пароль доступа всё "
-                                "равно обязателен",
+                        .hint = "Другие ПК могут начать подключение по IP-адресу в локальной сети; подтверждение или "
+                                "пароль всё равно обязательны",
                         .on = state.lan_direct,
                         .name = "lan-direct"}))
             view.done.send({command::SetLanDirect{!state.lan_direct}});
