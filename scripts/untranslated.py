@@ -4,7 +4,7 @@ import pathlib
 import re
 import sys
 
-SHOWN = ["apps/desktop", "libs/channel/program", "libs/ui", "libs/screen/hidden.cpp", "libs/proto/policy.cpp", "libs/platform/linux/errors.cpp"]
+SHOWN = ["apps/desktop", "libs/channel/program", "libs/ui", "libs/screen/hidden.cpp", "libs/proto/policy.cpp", "libs/platform/linux/errors.cpp", "apps/service/main.cpp"]
 
 # In the service, only what is given to one of these reaches people.
 SERVICE = ["libs/host", "libs/channel", "libs/transfer", "libs/tunnel"]
