@@ -77,6 +77,19 @@ TEST_F(FilesTest, AreNamedToThePersonAsTheyLieThere) {
     EXPECT_TRUE(received(pc, "bill-2.txt") == content);
 }
 
+TEST_F(FilesTest, AreToldToWhomTheyCameFor) {
+    constexpr std::uint32_t anna = 47111, boris = 47112;
+    const auto other = test::connect_program(Role::Client, &pc.host.programs);
+    pc.client->user = anna, other->user = boris;
+    test::sit_down(anna);
+    std::filesystem::resize_file(file("for Anna"), 8 << 20);
+    ask(command::SendFile{machine / "for Anna"});
+    ASSERT_TRUE(until([&] { return arrives_in(pc.folder / "incoming"); }));
+    test::sit_down(boris);
+    EXPECT_TRUE(until_told(*pc.client, "Получен файл от специалиста: for Anna"));
+    EXPECT_THAT(test::texts_to(*other), testing::IsEmpty());
+}
+
 TEST_F(FilesTest, AreFetchedAndLaidDownOnThePeersDisk) {
     const auto there = to_peer_path(machine.path());
     ask(command::Pull{to_peer_path(file("wanted"))});
