@@ -69,6 +69,15 @@ TEST_F(FilesTest, GoBothWays) {
     EXPECT_TRUE(until_told(*pc.client, "Файл ушёл: small"));
 }
 
+TEST_F(FilesTest, ComeOnceToASpecialistWithTwoWindows) {
+    test::connect(specialist, pc, false, "lan-2222222222222222");
+    person_asks(command::FileToSpecialist{"small", Bytes(5000, 's')});
+    EXPECT_TRUE(until_told(*pc.client, "Файл ушёл: small"));
+    test::live(loop, 2s);
+    EXPECT_EQ(received(specialist, "small").size(), 5000u);
+    EXPECT_FALSE(exists(specialist.folder / "incoming/small-2"));
+}
+
 // Anybody on the PC can put something under its name there first.
 TEST_F(FilesTest, AreNamedToThePersonAsTheyLieThere) {
     test::write_text(pc.folder / "incoming/bill.txt", "a trap");
