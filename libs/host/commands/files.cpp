@@ -25,16 +25,10 @@ std::vector<Seat*> peers_of(Host& host, const HostCmd& from) {
     return peers;
 }
 
-// A specialist may look at this PC in several windows, each with a session of its own: he gets a file once.
+// A specialist with several windows gets a file once.
 void leave_one_of_each(std::vector<Seat*>& peers) {
-    std::vector<Seat*> all;
-    std::erase_if(peers, [&](Seat* seat) {
-        if (std::ranges::any_of(all, [&](const Seat* other) {
-                return other->device() == seat->device() && other->peer_name == seat->peer_name;
-            }))
-            return true;
-        all.push_back(seat);
-        return false;
+    std::erase_if(peers, [all = peers](const Seat* seat) {
+        return std::ranges::any_of(all, [&](const Seat* other) { return seat->is_left_for(*other); });
     });
 }
 
