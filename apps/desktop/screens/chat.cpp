@@ -42,6 +42,17 @@ void bubble(Ui& ui, const ChatLine& line) {
     });
 }
 
+// What the person writes goes to everybody who works here, and stands here once.
+std::vector<const ChatLine*> lines_of(const WindowState& state) {
+    std::vector<const ChatLine*> lines;
+    for (const ChatLine& line : state.chat) {
+        const ChatLine* last = lines.empty() ? nullptr : lines.back();
+        if (last && last->own && line.own && last->text == line.text && last->session != line.session) continue;
+        lines.push_back(&line);
+    }
+    return lines;
+}
+
 // A mark ends with its message.
 void title_and_copy(Ui& ui, const WindowState& state, View& view) {
     ui.row([&] {
@@ -54,7 +65,7 @@ void title_and_copy(Ui& ui, const WindowState& state, View& view) {
                                                .hint = "Копировать всю переписку"}))
             return;
         std::string all;
-        for (const ChatLine& line : state.chat) all += fmt::format("{}\n{}\n\n", heading_of(line), line.text);
+        for (const ChatLine* line : lines_of(state)) all += fmt::format("{}\n{}\n\n", heading_of(*line), line->text);
         if (copy_text(all))
             view.status.success(ui, "Скопировано");
         else
@@ -70,7 +81,8 @@ void messages(Ui& ui, const WindowState& state, bool files, double height) {
                                : "Сообщений пока нет.\nНапишите специалисту.",
                          note());
         ui.scroll({.name = "messages", .newest_last = true, .shade = palette().surface_sunken}, [&] {
-            for (const ChatLine& line : state.chat) ui.part(std::to_string(line.number), [&] { bubble(ui, line); });
+            for (const ChatLine* line : lines_of(state))
+                ui.part(std::to_string(line->number), [&] { bubble(ui, *line); });
         });
     });
 }

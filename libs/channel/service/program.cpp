@@ -38,6 +38,12 @@ void fanout_client(Programs& programs, const PackedEvent& event) {
     fanout_to(programs, event, [](const Program& program) { return !is_admin(program) && program.at_screen; });
 }
 
+void fanout_client_of(Programs& programs, std::uint32_t user, const PackedEvent& event) {
+    fanout_to(programs, event, [&](const Program& program) {
+        return !is_admin(program) && (program.user == user || platform::is_our_equal(program.user));
+    });
+}
+
 void fanout_admin(Programs& programs, std::optional<std::uint32_t> user, const PackedEvent& event) {
     fanout_to(programs, event, [&](const Program& program) { return is_admin(program) && program.may_see(user); });
 }

@@ -59,11 +59,12 @@ struct Program {
 
 using Programs = std::vector<std::shared_ptr<Program>>;  // in the order of their registration
 
-// To all programs, to those of whoever is at the screen, to his Client programs alone, or to the Admin programs of one
-// user. Programs that are gone leave the list.
+// To all programs, to those of whoever is at the screen, to his Client programs alone, to those of one user, or to the
+// Admin programs of one. Programs that are gone leave the list.
 void fanout(Programs& programs, const PackedEvent& event);
 void fanout_here(Programs& programs, const PackedEvent& event);
 void fanout_client(Programs& programs, const PackedEvent& event);
+void fanout_client_of(Programs& programs, std::uint32_t user, const PackedEvent& event);
 void fanout_admin(Programs& programs, std::optional<std::uint32_t> user, const PackedEvent& event);
 // To the Admin programs that may see the session, marked with its name; only to those that follow it.
 void fanout_admin_scoped(Programs& programs, const About& about, const PackedEvent& event);

@@ -25,12 +25,20 @@ std::vector<Seat*> peers_of(Host& host, const HostCmd& from) {
     return peers;
 }
 
+// A specialist with several windows gets a file once.
+void leave_one_of_each(std::vector<Seat*>& peers) {
+    std::erase_if(peers, [all = peers](const Seat* seat) {
+        return std::ranges::any_of(all, [&](const Seat* other) { return seat->is_left_for(*other); });
+    });
+}
+
 }  // namespace
 
 void run(Host& host, const HostCmd& from, command::SendFile& wish) {
     const auto name = proto::sent_name(wish.path);
     auto peers = peers_of(host, from);
     std::erase_if(peers, [](const Seat* seat) { return !seat->files.may_send(); });
+    leave_one_of_each(peers);
     if (peers.empty()) return say(host, from, "Нет сеанса, принимающего файл");
 
     std::size_t sends = peers.size();
@@ -58,8 +66,12 @@ void run(Host& host, const HostCmd& from, command::CancelSend& wish) {
 void run(Host& host, const HostCmd& from, command::FileToSpecialist& wish) {
     if (wish.data.empty() || wish.data.size() > proto::file::max_size)
         return say(host, from, "Файл пустой или больше 700 КБ. Большой файл отдаёт кнопка «Раздать».");
-    for (auto* seat : peers_of(host, from)) {
-        if (!seat->viewer() && !policy_gate(host, *seat, proto::policy::Action::files_out, Refuse::aloud)) continue;
+    auto peers = peers_of(host, from);
+    std::erase_if(peers, [&](Seat* seat) {
+        return !seat->viewer() && !policy_gate(host, *seat, proto::policy::Action::files_out, Refuse::aloud);
+    });
+    leave_one_of_each(peers);
+    for (auto* seat : peers) {
         if (seat->files.sending_content())
             say(host, from, "Этой стороне уже передаётся файл — дождитесь окончания");
         else

@@ -62,6 +62,11 @@ std::optional<proto::PublicKey> Seat::proven_device() const {
     return lan || (path.proof() && !path.proof()->code.empty()) ? device() : std::nullopt;
 }
 
+bool Seat::is_left_for(const Seat& other) const {
+    return device() && device() == other.device() && peer_name == other.peer_name &&
+           std::pair(last_activity, serial) < std::pair(other.last_activity, other.serial);
+}
+
 void Seat::refresh_input() {
     if (access.only_looks_until && Clock::now() >= *access.only_looks_until) access.only_looks_until.reset();
     input_ok = hosts() && path.has_road() && !path.lost() && let_in() && !access.peer_restricted &&

@@ -188,6 +188,9 @@ struct Seat {
     // The key of the peer's device, once it has proved that; or rather once it is also sure that nobody sits between.
     std::optional<proto::PublicKey> device() const;
     std::optional<proto::PublicKey> proven_device() const;
+    // Host side: whether the same specialist has the other one, too, such as for another window, and did something
+    // there last.
+    bool is_left_for(const Seat& other) const;
 
     // To be called whenever something changes that decides whether the peer's input is applied.
     void refresh_input();

@@ -18,6 +18,12 @@ bool is_viewed(const Host& host, const Seat& seat) {
     return session && session->user == seat.user;
 }
 
+// A specialist with several windows gets copied files once.
+bool gets_files_beside(const Host& host, const Seat& seat) {
+    return std::ranges::any_of(host.seats.incoming,
+                               [&](const Seat& other) { return other.clipboard_ready() && seat.is_left_for(other); });
+}
+
 // What a specialist copies while he still owes the password goes out once he is in. For that the clipboard is looked at
 // when he comes: what lies there by then does not.
 bool looks_first(Seat& seat) {
@@ -33,6 +39,7 @@ clip::Peer peer_of(Host& host, Seat& seat) {
         .exchange = seat.clipboard,
         .incoming = !seat.viewer(),
         .viewed = is_viewed(host, seat),
+        .beside = !seat.viewer() && gets_files_beside(host, seat),
         .connected = ((seat.ready() && seat.meant()) || looks) && !seat.access.peer_restricted,
         .rights = seat.access.rights,
         .room = seat.path.bulk_room(),
@@ -93,7 +100,9 @@ void on_clipboard_payload(Host& host, Seat& seat, ByteView payload) {
 }
 
 bool accept_shelf(Host& host, Seat& seat, std::vector<platform::Path> files) {
-    const auto peer = peer_of(host, seat);
+    // They may have come to another window than the one that he looks at.
+    auto* viewed = seat.viewer() ? host.seats.outgoing.first(seat.user) : nullptr;
+    const auto peer = peer_of(host, viewed && viewed->device() == seat.device() ? *viewed : seat);
     return host.clipboard.takes_files(peer) && host.clipboard.accept(peer, clip::Files{{files.begin(), files.end()}});
 }
 

@@ -69,12 +69,34 @@ TEST_F(FilesTest, GoBothWays) {
     EXPECT_TRUE(until_told(*pc.client, "Файл ушёл: small"));
 }
 
+TEST_F(FilesTest, ComeOnceToASpecialistWithTwoWindows) {
+    test::connect(specialist, pc, false, "lan-2222222222222222");
+    person_asks(command::FileToSpecialist{"small", Bytes(5000, 's')});
+    EXPECT_TRUE(until_told(*pc.client, "Файл ушёл: small"));
+    test::live(loop, 2s);
+    EXPECT_EQ(received(specialist, "small").size(), 5000u);
+    EXPECT_FALSE(exists(specialist.folder / "incoming/small-2"));
+}
+
 // Anybody on the PC can put something under its name there first.
 TEST_F(FilesTest, AreNamedToThePersonAsTheyLieThere) {
     test::write_text(pc.folder / "incoming/bill.txt", "a trap");
     ask(command::SendFile{file("bill.txt")});
     EXPECT_TRUE(until_told(*pc.client, "Получен файл от специалиста: bill-2.txt"));
     EXPECT_TRUE(received(pc, "bill-2.txt") == content);
+}
+
+TEST_F(FilesTest, AreToldToWhomTheyCameFor) {
+    constexpr std::uint32_t anna = 47111, boris = 47112;
+    const auto other = test::connect_program(Role::Client, &pc.host.programs);
+    pc.client->user = anna, other->user = boris;
+    test::sit_down(anna);
+    std::filesystem::resize_file(file("for Anna"), 8 << 20);
+    ask(command::SendFile{machine / "for Anna"});
+    ASSERT_TRUE(until([&] { return arrives_in(pc.folder / "incoming"); }));
+    test::sit_down(boris);
+    EXPECT_TRUE(until_told(*pc.client, "Получен файл от специалиста: for Anna"));
+    EXPECT_THAT(test::texts_to(*other), testing::IsEmpty());
 }
 
 TEST_F(FilesTest, AreFetchedAndLaidDownOnThePeersDisk) {

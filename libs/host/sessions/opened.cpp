@@ -133,7 +133,8 @@ void on_path(Host& host, Seat& seat, const Result<link::PathOutcome>& outcome) {
 }
 
 void say_goodbye(Host& host, Seat& seat) {
-    seat.path.send_control(control::HangUp{});
+    // What lies on a dead road until it is back would keep the peer from coming back, too.
+    if (seat.lan || !seat.path.lost()) seat.path.send_control(control::HangUp{});
     if (!seat.lan) host.tell_server(proto::wire::Hangup{seat.session});
 }
 

@@ -51,32 +51,37 @@ SeatFiles::SeatFiles(Host& host, Seat& seat)
       uploads_(intake_, older_peer(Channel::disk).send,
                [this](std::string folder) { return disk_.upload_place(std::move(folder)); }) {}
 
-// The person here learns of files while the peer works on this PC, else the specialist.
+// The person here learns of files while the peer works on this PC, else the specialist. One that comes is the business
+// of whom it came for, also when somebody else is at the screen by now.
 Report SeatFiles::report(bool receiving) {
-    const auto tell = [this](const PackedEvent& event) {
+    const auto tell = [this, receiving](const PackedEvent& event) {
         if (seat_.viewer())
             fanout_admin_scoped(host_.programs, seat_.about(), event);
+        else if (receiving && receiver_)
+            fanout_client_of(host_.programs, *receiver_, event);
         else
             fanout_client(host_.programs, event);
     };
     return {tell, [tell](std::string text) { tell(event::StatusLine{std::move(text)}); },
-            [this, receiving](const std::string& name, std::uint64_t size, bool ok) {
+            [this, receiving, tell](const std::string& name, std::uint64_t size, bool ok) {
                 ensure_seat_log(host_, seat_);
                 log_transfer(seat_, actions::file_line(!seat_.viewer(), receiving, name, size, ok));
                 if (!receiving || !ok || seat_.viewer()) return;
                 std::string who = seat_.quoted_name();
                 if (who.empty()) who = "специалиста";
-                tell_client(host_, fmt::format("{}{}: {}", sentence::file_came, who, name));
+                tell(event::StatusLine{fmt::format("{}{}: {}", sentence::file_came, who, name)});
             }};
 }
 
 // While nobody is at the screen, what comes is the service's.
-FileRights SeatFiles::rights_of_receiver() const {
-    if (!host_.cfg.harden_state) return {};  // one person's own folder
-    if (seat_.viewer()) return {.of_user = seat_.user};
+FileRights SeatFiles::rights_of_receiver() {
     const auto session = platform::console_session();
-    return {.of_user = session ? session->user : std::nullopt};
+    receiver_ = session ? session->user : std::nullopt;
+    if (!host_.cfg.harden_state) return {};  // one person's own folder
+    return {.of_user = seat_.viewer() ? seat_.user : receiver_};
 }
+
+bool SeatFiles::receiving() const { return checked_.busy() || older_.busy() || offers_.busy() || uploads_.busy(); }
 
 Terms SeatFiles::terms() const {
     const auto& access = seat_.access;
@@ -113,11 +118,13 @@ OlderSend::Peer SeatFiles::older_peer(Channel channel) {
 // From the peer
 
 void SeatFiles::on_message(proto::DiskMsg message) {
+    if (!receiving()) receiver_.reset();
     std::visit([this](auto& any) { on(any); }, message);
     move_files(host_);
 }
 
 void SeatFiles::on_message(const proto::FileMsg& message) {
+    if (!receiving()) receiver_.reset();
     if (std::holds_alternative<proto::file::Offer>(message)) fetching_begins();
     std::visit([this](const auto& any) { on(any); }, message);
     move_files(host_);

@@ -61,7 +61,8 @@ private:
 
     transfer::Report report(bool receiving);
     transfer::Terms terms() const;
-    transfer::FileRights rights_of_receiver() const;
+    transfer::FileRights rights_of_receiver();
+    bool receiving() const;
     transfer::CheckedSend::Peer checked_peer();
     transfer::OlderSend::Peer older_peer(proto::Channel channel);
     void take_shelf(std::vector<transfer::Path> files);
@@ -74,6 +75,7 @@ private:
     Host& host_;
     Seat& seat_;
 
+    std::optional<std::uint32_t> receiver_;  // host side: who was at the screen when the last file began to come
     transfer::Intake intake_;
     transfer::CheckedReceiver checked_;
     transfer::OlderFileReceiver older_;

@@ -302,6 +302,10 @@ void Sync::publish(Peers peers) {
         // Programs that keep copies copy everything again: two of them would never stop. They leave out secrets, which
         // lie at the peer for a while only.
         if (content && std::exchange(exchange.known, mark) == mark && !is_secret(*content)) continue;
+        if (peer->beside && content && std::holds_alternative<Files>(*content)) {
+            give_way(*peer, nullptr);
+            continue;
+        }
         if (content && !stays(*peer, *content)) {
             give_way(*peer, content);
             if (std::holds_alternative<Files>(*content) && (peer->gets_file || exchange.files_out))

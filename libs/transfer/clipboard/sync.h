@@ -48,6 +48,7 @@ struct Peer {
     Exchange& exchange;
     bool incoming;         // the peer works on this PC
     bool viewed = false;   // its PC is the one that the person here looks at
+    bool beside = false;   // that of another session, too, which gets the files that are copied here
     bool connected;        // let in, not held back, and with a road
     std::uint32_t rights;  // proto::policy::Right
     std::size_t room;      // messages that the road takes now

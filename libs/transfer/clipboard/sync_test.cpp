@@ -83,7 +83,8 @@ struct Pc {
     explicit Pc(bool incoming) : incoming(incoming) {}
 
     Board board;
-    bool incoming, viewed = !incoming, connected = true, away = false, gets_later = false, gets_file = false;
+    bool incoming, viewed = !incoming, beside = false, connected = true, away = false, gets_later = false,
+                   gets_file = false;
     bool files_allowed = true;
     std::optional<Instant> heard;  // long ago
     double loss = 0;
@@ -127,6 +128,7 @@ struct Pc {
                 .exchange = exchange,
                 .incoming = incoming,
                 .viewed = viewed,
+                .beside = beside,
                 .connected = connected,
                 .rights = rights,
                 .room = room,
@@ -610,6 +612,16 @@ TEST_F(SyncTest, CopiedFilesDoNotDependOnWhoElseGetsThem) {
         pass(12s);  // nothing reaches the other one
     }
     EXPECT_THAT(supported.told, ElementsAre("Буфер: файл a не отправлен"));
+}
+
+TEST_F(SyncTest, CopiedFilesComeToOneWindowOfASpecialist) {
+    test::write_text(supported.folder / "a", "content");
+    supported.beside = true;
+    supported.board.copy({.files = {{supported.folder / "a"}}});
+    pass(1s);
+    EXPECT_EQ(supported.sent, 0u);
+    supported.board.copy({.text = "text"});
+    EXPECT_TRUE(until([&] { return specialist.board.paste().text == "text"; }));
 }
 
 TEST_F(SyncTest, CopiedFilesWaitOnlyForThoseBeforeThemOnTheSameRoad) {
