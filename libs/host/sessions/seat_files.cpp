@@ -59,14 +59,15 @@ Report SeatFiles::report(bool receiving) {
         else
             fanout_client(host_.programs, event);
     };
-    return {tell, [tell](std::string text) { tell(event::StatusLine{std::move(text)}); },
+    // A file's name may have lines of its own.
+    return {tell, [tell](const std::string& text) { tell(event::StatusLine{without_controls(text, " ")}); },
             [this, receiving](const std::string& name, std::uint64_t size, bool ok) {
                 ensure_seat_log(host_, seat_);
                 log_transfer(seat_, actions::file_line(!seat_.viewer(), receiving, name, size, ok));
                 if (!receiving || !ok || seat_.viewer()) return;
                 std::string who = seat_.quoted_name();
                 if (who.empty()) who = "специалиста";
-                tell_client(host_, fmt::format("{}{}: {}", sentence::file_came, who, name));
+                tell_client(host_, fmt::format("{}{}: {}", sentence::file_came, who, without_controls(name, " ")));
             }};
 }
 
