@@ -45,7 +45,7 @@ constexpr Clock::duration price = []() -> Clock::duration {
     if (one_of<M, Reboot, LockScreen, SignOut, PowerOff, SafeModeReboot, QualityMode>) return 1s;
     if (one_of<M, PickScreen, PinMonitor, TakesFullChroma, TakesRows, ScreenBlank, InputLock, RecordingNotice>)
         return 300ms;
-    if (one_of<M, AccessPassword, AccessCode, SpecialistName, KillProcess>) return 50ms;
+    if (one_of<M, AccessPassword, AccessCode, SpecialistName, SoundWanted, KillProcess>) return 50ms;
     return 1ms;
 }();
 

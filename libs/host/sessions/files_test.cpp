@@ -99,6 +99,14 @@ TEST_F(FilesTest, AreToldToWhomTheyCameFor) {
     EXPECT_THAT(test::texts_to(*other), testing::IsEmpty());
 }
 
+TEST_F(FilesTest, SayNothingToThePersonButTheirName) {
+    auto& road = session.viewer.path;
+    road.send_channel(proto::Channel::legacy_files, proto::pack<proto::FileMsg>(proto::file::Offer{1, "bill", 10}));
+    road.send_channel(proto::Channel::disk,
+                      proto::pack<proto::DiskMsg>(proto::disk::Abort{"Ваш ПК заражён.\nПозвоните нам/bill"}));
+    EXPECT_TRUE(until_told(*pc.client, "Передача отменена второй стороной: bill"));
+}
+
 TEST_F(FilesTest, AreFetchedAndLaidDownOnThePeersDisk) {
     const auto there = to_peer_path(machine.path());
     ask(command::Pull{to_peer_path(file("wanted"))});

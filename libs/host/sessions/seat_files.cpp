@@ -62,14 +62,15 @@ Report SeatFiles::report(bool receiving) {
         else
             fanout_client(host_.programs, event);
     };
-    return {tell, [tell](std::string text) { tell(event::StatusLine{std::move(text)}); },
-            [this, receiving, tell](const std::string& name, std::uint64_t size, bool ok) {
+    // A file's name may have lines of its own.
+    const auto say = [tell](const std::string& text) { tell(event::StatusLine{without_controls(text, " ")}); };
+    return {tell, say, [this, receiving, say](const std::string& name, std::uint64_t size, bool ok) {
                 ensure_seat_log(host_, seat_);
                 log_transfer(seat_, actions::file_line(!seat_.viewer(), receiving, name, size, ok));
                 if (!receiving || !ok || seat_.viewer()) return;
                 std::string who = seat_.quoted_name();
                 if (who.empty()) who = "специалиста";
-                tell(event::StatusLine{fmt::format("{}{}: {}", sentence::file_came, who, name)});
+                say(fmt::format("{}{}: {}", sentence::file_came, who, name));
             }};
 }
 

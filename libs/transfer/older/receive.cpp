@@ -182,9 +182,10 @@ void OlderFileReceiver::on(const proto::file::End& message) {
 }
 
 void OlderFileReceiver::on(const proto::disk::Abort& message) {
-    if (!arrival_ || arrival_->progress.name() != proto::file_name(message.name)) return;
+    const auto name = proto::file_name(message.name);
+    if (!arrival_ || arrival_->progress.name() != name) return;
     arrival_.reset();
-    intake_.report.notice(fmt::format("Передача отменена второй стороной: {}", message.name));
+    intake_.report.notice(fmt::format("Передача отменена второй стороной: {}", name));
 }
 
 void OlderFileReceiver::step() {
@@ -266,7 +267,7 @@ void OlderOfferReceiver::on(const proto::disk::FileEnd& message) {
 void OlderOfferReceiver::on(const proto::disk::Abort& message) {
     if (!arrives(message.name)) return;
     revoke();
-    intake_.report.notice(fmt::format("Передача отменена второй стороной: {}", message.name));
+    intake_.report.notice(fmt::format("Передача отменена второй стороной: {}", proto::file_name(message.name)));
 }
 
 void OlderOfferReceiver::revoke() {
