@@ -24,8 +24,11 @@ constexpr auto settling = 100ms;               // a program whose size stays the
 constexpr std::uint64_t retry_after = 5;       // seconds
 constexpr std::uint64_t plan_lasts = 30 * 60;  // seconds
 
+// The windows are of this start of the PC, or stay closed: one that seems to be older was planned before the clock was
+// set.
 bool is_young(const RelaunchPlan& plan, std::uint64_t now) {
-    return plan.created <= now && now - plan.created < plan_lasts;
+    const std::uint64_t age = now - plan.created;
+    return age < plan_lasts || age > std::uint64_t(Clock::now().time_since_epoch() / 1s);
 }
 
 // How the installation ended; nothing while that is not known.

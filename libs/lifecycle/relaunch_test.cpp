@@ -134,8 +134,8 @@ TEST_F(Relaunch, Waits_for_the_installer_and_for_the_program_but_not_for_ever) {
     EXPECT_EQ(relaunch_windows(state), true);
     EXPECT_THAT(phases(), ElementsAre(Phase::Spawned, Phase::Pending));
 
-    waiting.created -= 1800;
     put(waiting);
+    advance_clock(30min);
     EXPECT_EQ(relaunch_windows(state), false);
     EXPECT_THAT(phases(), ElementsAre(Phase::Stopped, Phase::Stopped));
 }

@@ -74,6 +74,14 @@ Result<> systemctl(std::vector<std::string> arguments) {
     return fail(fmt::format("systemctl {}: код {}", fmt::join(arguments, " "), command->exit_code().value_or(-1)));
 }
 
+bool pc_goes_off() {
+    if (!has_systemd()) return false;
+    auto question = platform::start({.program = "/bin/sh",
+                                     .arguments = {"-c", "[ $(systemctl is-system-running) = stopping ]"},
+                                     .environment = platform::own_environment()});
+    return question && question->wait(systemctl_limit) && question->exit_code() == 0;
+}
+
 void leave_the_services(std::vector<std::string> arguments) {
     constexpr std::string_view mark = "QZ_OWN_UNIT=1";
     auto environment = platform::own_environment();

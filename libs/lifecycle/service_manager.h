@@ -12,6 +12,7 @@ inline constexpr char manager_unit[] = "q-zandrel";
 // False in a machine folder of one's own (QZ_PLATFORM_ROOT): nothing in there may touch the PC itself.
 bool has_systemd();
 Result<> systemctl(std::vector<std::string> arguments);
+bool pc_goes_off();  // and starts nothing any more
 
 // When the services end, so does all that runs in their terminals: perhaps this program too. It goes on as the same
 // command in a unit of its own, which also lives on when its caller ends. Comes back only there, and without systemd.

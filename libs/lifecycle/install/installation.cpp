@@ -17,6 +17,7 @@
 #include "lifecycle/install_report.h"
 #include "lifecycle/installation_gate.h"
 #include "lifecycle/running_programs.h"
+#include "lifecycle/service_manager.h"
 #include "lifecycle/staged_names.h"
 #include "platform/errors.h"
 #include "platform/program_version.h"
@@ -157,7 +158,7 @@ Result<> publish(Services& pc, Transaction& installation, const std::optional<Ol
     enter(installation, Phase::Registered);
     if (const auto runs = start_service(pc, image); !runs) {
         diag("{}", runs.error().text);
-        return fail("новая служба не запустилась");
+        return fail(lifecycle::pc_goes_off() ? "компьютер выключался" : "новая служба не запустилась");
     }
     enter(installation, Phase::Running);
     return {};
