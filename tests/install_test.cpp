@@ -200,6 +200,7 @@ TEST_F(Installer, ANewServiceThatFailsGivesWayToTheOldOne) {
 TEST_F(Installer, ANewServiceThatCrashesLaterGivesWayToTheOldOneToo) {
     ASSERT_NO_FATAL_FAILURE(renew());
     EXPECT_EQ(install(lacking_release()).first, 1) << "changes nothing";
+    ASSERT_EQ(install(release()), Outcome(0, "")) << "nor does the same one";
     crash();
     ASSERT_TRUE(works());
     ASSERT_NE(test::read_text(folder / "q-service"), old) << "once may be chance";

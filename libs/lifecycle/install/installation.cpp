@@ -122,6 +122,13 @@ Result<> prepare(Transaction& installation, const Request& request, const std::o
                           .service_digest = digest_of(**old),
                           .service_version = platform::program_version(service)};
     if (exists(window)) journal.origin.window_image = window;
+    // A release on trial that is installed once more gives way to the same programs as before.
+    if (*old && !copies_on_trial(install_dir, last).empty() &&
+        std::ranges::equal(**old, request.carried.programs.back().content)) {
+        journal.created = last->created;
+        journal.origin = last->origin;
+        journal.paths = last->paths;
+    }
     if (auto written = records::write_install_journal(state_dir, journal); !written) return written;
 
     sweep_staged(installation.install_folder, copies_on_trial(install_dir, last));
@@ -141,7 +148,6 @@ Result<> publish(Services& pc, Transaction& installation, const std::optional<Ol
         if (&program != &window)
             if (auto there = put_in_place(installation, program); !there) return there;
     // Last: should this be killed, the new service manager knows how to put the old ones back.
-    forget_old_key(installation.state_dir);
     if (auto written = write_trust_files(installation); !written) return written;
     enter(installation, Phase::ServicePublished);
 

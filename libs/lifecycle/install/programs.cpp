@@ -67,7 +67,8 @@ Result<StagedProgram> stage_program(const Transaction& installation, std::string
     if (!old) return fail(old.error());
     if (*old) {
         program.backup = backup_name(installation.journal, program.name);
-        if (auto kept = write_beside(installation.install_folder, *program.backup, **old); !kept)
+        const bool is_kept = exists(installation.install_dir / *program.backup);
+        if (auto kept = is_kept ? Result<>() : write_beside(installation.install_folder, *program.backup, **old); !kept)
             return fail(kept.error());
     }
     if (auto written = write_beside(installation.install_folder, program.staged, content); !written)

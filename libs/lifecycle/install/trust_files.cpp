@@ -57,11 +57,12 @@ Result<> check_trust_files(const platform::Path& state_dir, bool may_replace) {
 }
 
 Result<> write_trust_files(Transaction& installation) {
+    const auto old_key = copy_of(device_key, installation);
+    const bool is_kept = exists(installation.state_dir / old_key);
+    if (!is_kept) forget_old_key(installation.state_dir);
     for (const auto& [name, content] : installation.old_state)
-        if (name == device_key)
-            if (auto kept = secure_state::write(installation.state_dir / copy_of(name, installation), content.reveal());
-                !kept)
-                return kept;
+        if (name == device_key && !is_kept)
+            if (auto kept = secure_state::write(installation.state_dir / old_key, content.reveal()); !kept) return kept;
     for (const auto& [file, content] : trust_files) {
         const std::string name(file);
         const auto path = installation.state_dir / name;
