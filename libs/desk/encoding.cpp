@@ -43,8 +43,11 @@ void Encoding::still() {
     news_ = true;
     changed_.notify_one();
 }
-void Encoding::request_key_frame() {
-    tell([&] { key_wanted_ = true; });
+void Encoding::request_key_frame(bool newcomer) {
+    tell([&] {
+        key_wanted_ = true;
+        newcomer_ |= newcomer;
+    });
 }
 void Encoding::rest() {
     tell([&] {
@@ -59,7 +62,7 @@ void Encoding::run(const std::stop_token& stop) {
     while (!stop.stop_requested()) {
         if (std::exchange(rest_, false)) stream_.rest();
         if (std::exchange(key_wanted_, false)) {
-            stream_.request_key_frame();
+            stream_.request_key_frame(std::exchange(newcomer_, false));
             key_at_once = true;
         }
         auto now = Clock::now();
@@ -104,7 +107,7 @@ void Encoding::encode(std::optional<CapturedPicture> fresh,
     if (frame && *frame) {
         if (key) {  // who asked meanwhile gets this one
             std::lock_guard guard(lock_);
-            key_wanted_ = false;
+            key_wanted_ = newcomer_;
         }
         if (place.commit(std::move(*frame)))
             parts_.wake();

@@ -28,7 +28,7 @@ public:
     std::optional<Instant> wants_picture() const;
     void give(CapturedPicture picture);
     void still();  // the last picture still shows the screen as it is, and may be sent again
-    void request_key_frame();
+    void request_key_frame(bool newcomer);
     void rest();  // nobody watches: forgets everything
 
 private:
@@ -40,7 +40,7 @@ private:
     mutable std::mutex lock_;
     std::condition_variable_any changed_;
     std::optional<CapturedPicture> waiting_;
-    bool still_ = false, key_wanted_ = false, rest_ = false;
+    bool still_ = false, key_wanted_ = false, newcomer_ = false, rest_ = false;
     bool news_ = false;  // something of the above changed
     Instant due_;
     // The thread's own:

@@ -102,7 +102,8 @@ void DesktopFeed::set_live(bool on) {
     request_key_frame();
 }
 
-void DesktopFeed::request_key_frame() {
+void DesktopFeed::request_key_frame(bool newcomer) {
+    if (newcomer) parts_->newcomer = true;
     parts_->key_frame = true;
     parts_->bell.ring();
     tell_helper();

@@ -64,7 +64,8 @@ public:
 
     void set_live(bool on);  // somebody watches
     bool live() const;
-    void request_key_frame();  // the pointer's shape comes again too
+    // The pointer's shape comes again too. `newcomer`: for a viewer who has seen another feed until now.
+    void request_key_frame(bool newcomer = false);
     void push_input(const proto::InputEvent& event);
     bool pick_screen(std::uint8_t index);
     std::uint8_t screen() const;  // the one that is shown

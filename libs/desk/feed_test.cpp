@@ -87,6 +87,33 @@ TEST(DesktopFeed, ASatelliteShowsItsOwnMonitorAndActsOnIt) {
     EXPECT_TRUE(viewer.until([&] { return program.pointer() == std::pair(640, 719); }));
 }
 
+// He would take them for late ones, and see none for minutes.
+TEST(DesktopFeed, PicturesForWhoComesFromAnotherFeedHaveHigherNumbers) {
+    test::Display display(640, 480);
+    Loop loop;
+    DesktopFeed feed(loop, [] {});
+    const auto key_frame = [&](DesktopFeed& from, bool newcomer) {
+        std::uint32_t number = 0;
+        from.request_key_frame(newcomer);
+        EXPECT_TRUE(test::run_until(loop, [&] {
+            const auto blob = from.take_picture();
+            const auto first =
+                blob ? proto::unpack<proto::VideoChunk>(proto::blob_chunks(*blob).front()) : std::nullopt;
+            if (first && first->frame.key) number = first->frame.au;
+            return number > 0;
+        }));
+        return number;
+    };
+    feed.set_live(true);
+    key_frame(feed, false);
+    std::this_thread::sleep_for(100ms);
+    auto& slow = feed.satellite_for({.slow = true});
+    slow.set_live(true);
+    const auto last = key_frame(slow, false);
+    key_frame(feed, true);
+    EXPECT_GT(key_frame(feed, false), last);
+}
+
 TEST(DesktopFeed, KeepsTheSatellitesThatAreWatched) {
     Loop loop;
     DesktopFeed feed(loop, [] {});

@@ -69,7 +69,8 @@ private:
         parts_->screens.pick({wish.x, wish.y, wish.width, wish.height});
         parts_->bell.ring();
     }
-    void take(const bridge::KeyFrame&) {
+    void take(const bridge::KeyFrame& wish) {
+        if (wish.newcomer) parts_->newcomer = true;
         parts_->key_frame = true;
         parts_->bell.ring();
     }

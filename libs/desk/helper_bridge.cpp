@@ -179,7 +179,7 @@ struct HelperBridge::Link {
             }
             if (!std::exchange(curtain_told, true) && !co_await link.write(bridge::Curtain{curtain})) co_return;
             if (parts->key_frame.exchange(false)) {
-                if (!co_await link.write(bridge::KeyFrame{})) co_return;
+                if (!co_await link.write(bridge::KeyFrame{parts->newcomer.exchange(false)})) co_return;
                 diag("помощник стола: запрос полного кадра ушёл в мост");
             }
             if (frame_waits && !parts->pictures.waits()) {

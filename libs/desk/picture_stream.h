@@ -15,7 +15,10 @@ namespace qz::desk {
 class PictureStream {
 public:
     void configure(picture::Settings settings);
-    void request_key_frame() { key_wanted_ = true; }
+    void request_key_frame(bool newcomer = false) {
+        key_wanted_ = true;
+        if (newcomer) number_ = 0;  // those of the other feed are higher
+    }
     void rest();  // nobody watches: lets go of the encoder and the last picture
 
     bool key_wanted() const { return key_wanted_; }

@@ -201,7 +201,7 @@ private:
 
     void tell_pointer() {
         if (follower_.take_switched() || parts_.key_frame.exchange(false)) {
-            encoding_.request_key_frame();
+            encoding_.request_key_frame(parts_.newcomer.exchange(false));
             pointer_.start_over();
         }
         auto pieces = pointer_.packets(screen_);

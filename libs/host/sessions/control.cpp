@@ -161,7 +161,7 @@ public:
         auto& choice = seat_.video_out.feed;
         if (choice.screen == m.index || m.index >= host_.feed.screens().size()) return;
         choice.screen = m.index;
-        host_.feed.satellite_for(choice).request_key_frame();
+        host_.feed.satellite_for(choice).request_key_frame(true);
         refresh_live(host_);
         diag("сеанс {}: закреплён за монитором {}", seat_.session, m.index);
     }

@@ -39,7 +39,7 @@ void part_viewers(Host& host, std::span<Seat* const> watching) {
         out.needs_key = true;
         auto& feed = out.feed == DesktopFeed::Choice{} ? host.feed : host.feed.satellite_for(out.feed);
         if (!out.feed.screen && !feed.live()) feed.pick_screen(screen);
-        feed.request_key_frame();
+        feed.request_key_frame(true);
     }
 }
 
