@@ -14,6 +14,13 @@ public:
         taken_ = std::max(taken_, now - at_once) + price;
         return elapsed(now, taken_);
     }
+    // The same for what he gets now or not at all: then nothing is taken.
+    bool may_take(Clock::duration price, Instant now = Clock::now()) {
+        const auto before = taken_;
+        if (take(price, now) == Clock::duration::zero()) return true;
+        taken_ = before;
+        return false;
+    }
 
 private:
     Instant taken_;

@@ -269,7 +269,7 @@ private:
             return &other != &seat_ && other.watched() && &host_.feed.feed_of(other.video_out.feed) == &feed();
         };
         return std::ranges::none_of(host_.seats.incoming, watches_too) ||
-               seat_.video_out.key_frames.take(key_frame_price) == 0s;
+               seat_.video_out.key_frames.may_take(key_frame_price);
     }
     void to_admin_scoped(const PackedEvent& event) { fanout_admin_scoped(host_.programs, seat_.about(), event); }
 
