@@ -30,8 +30,9 @@ std::optional<bool> presses(const proto::InputEvent& event) {
 }
 
 void send_now(Seat& seat, const proto::InputEvent& event) {
-    if (!seat.open() || !seat.viewer() || !seat.path.has_road()) return note_refused("путь не готов к отправке ввода");
     const bool moves = std::holds_alternative<proto::input::PointerMove>(event);  // the next one makes up for it
+    if (!seat.open() || !seat.viewer() || (moves && !seat.path.has_road()))
+        return note_refused("путь не готов к отправке ввода");
     const auto payload = proto::pack(event);
     if (!(moves ? seat.path.send_channel(proto::Channel::input, payload)
                 : seat.path.send_surely(proto::Channel::input, payload)))
