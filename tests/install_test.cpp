@@ -53,7 +53,9 @@ struct Installer : Test {
         test::write_text("/proc/self/gid_map", fmt::format("0 {} 1", group));
     }
     void TearDown() override {
-        EXPECT_TRUE(lifecycle::end_programs(lifecycle::running_programs(), 20s));
+        // One may just be starting another.
+        for (auto all = lifecycle::running_programs(); !all.empty(); all = lifecycle::running_programs())
+            ASSERT_TRUE(lifecycle::end_programs(all, 20s));
         if (HasFailure()) std::cerr << test::read_text(default_state_dir() / "logs/q-service.log");
     }
 
