@@ -180,7 +180,8 @@ void PathFollower::State::note_works() {
 }
 
 bool PathFollower::send_channel(proto::Channel channel, ByteView payload) {
-    return has_road() && state_->seal(channel, payload) && state_->dispatch(channel, state_->sealed);
+    return has_road() && !state_->holds_back(channel) && state_->seal(channel, payload) &&
+           state_->dispatch(channel, state_->sealed);
 }
 
 bool PathFollower::State::seal(proto::Channel channel, ByteView payload) {
@@ -202,9 +203,8 @@ bool PathFollower::send_control(const proto::ControlMessage& message) {
     const bool passing = std::holds_alternative<QualityProbe>(message) ||
                          std::holds_alternative<QualityReply>(message) || std::holds_alternative<Closing>(message) ||
                          std::holds_alternative<Echo>(message);
-    if (!passing) return send_surely(proto::Channel::control, payload.reveal());
-    // Over a closed road they would only make what waits for it too old for the peer (proto::ReplayWindow).
-    return !state_->road_closed() && send_channel(proto::Channel::control, payload.reveal());
+    return passing ? send_channel(proto::Channel::control, payload.reveal())
+                   : send_surely(proto::Channel::control, payload.reveal());
 }
 
 std::size_t PathFollower::bulk_room() const {

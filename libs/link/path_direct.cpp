@@ -78,6 +78,11 @@ bool PathFollower::send_surely(Channel channel, ByteView payload) {
 
 bool PathFollower::State::road_closed() const { return socket && !relay && elapsed(heard) >= closed_after; }
 
+// Over a closed road, more would only make what waits for it too old for the peer (proto::ReplayWindow).
+bool PathFollower::State::holds_back(Channel channel) const {
+    return road_closed() && std::ranges::count(said, channel, &Said::channel);
+}
+
 std::size_t PathFollower::repeated_room() const {
     const auto waits = [&](const State::Said& message) {
         return message.in_row && message.channel != Channel::sound && state_->heard <= message.first + row_pauses[0];

@@ -55,6 +55,7 @@ struct PathFollower::State : std::enable_shared_from_this<State> {
     void note_works();
     void watch_road();
     bool road_closed() const;
+    bool holds_back(proto::Channel channel) const;
     void ask_for_sign();
     struct Said;
     void keep(proto::Channel channel, ByteView payload, bool in_row = false);

@@ -192,8 +192,10 @@ TEST_F(PathTest, PiecesThatARoadSwallowedArriveWhenItIsBack) {
     EXPECT_EQ(std::ranges::count(host.heard, piece), 1);
 }
 
-// As over a wireless network, while the other PC sends pictures and the person here types, copies and runs commands.
+// As over a wireless network, while the other PC sends pictures and the person here types, copies and runs commands,
+// and moves the pointer to see whether it still follows.
 TEST_F(PathTest, WhatIsSaidWhileARoadIsAwayForAMomentArrives) {
+    const Bytes move = proto::pack<proto::InputEvent>(proto::input::PointerMove{1, 1});
     const std::vector<Message> messages{
         {Channel::clipboard, "copied"},
         {Channel::control, "output"},
@@ -202,6 +204,7 @@ TEST_F(PathTest, WhatIsSaidWhileARoadIsAwayForAMomentArrives) {
     const auto live = [&](Clock::duration time) {
         for (const auto end = Clock::now() + time; Clock::now() < end; test::live(loop, 40ms, 20ms)) {
             viewer.path.send_probes();
+            for (int i = 0; i < 3; ++i) viewer.path.send_channel(Channel::input, move);
             host.path.send_channel(Channel::video, as_bytes("picture"));
         }
     };
@@ -215,8 +218,9 @@ TEST_F(PathTest, WhatIsSaidWhileARoadIsAwayForAMomentArrives) {
         live(away);
         road.set_faults({});
         live(2s);
-        std::erase_if(host.heard,
-                      [](const Message& message) { return message.channel == Channel{}; });  // a sign of life
+        std::erase_if(host.heard, [&](const Message& message) {
+            return message.channel == Channel{} || message.text == as_text(move);  // signs of life
+        });
         EXPECT_THAT(host.heard, testing::UnorderedElementsAreArray(messages)) << away / 1ms << " ms";
     }
 }

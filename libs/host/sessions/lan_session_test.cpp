@@ -167,6 +167,20 @@ TEST_F(LanSessionTest, WhoAsksForKeyFramesWithoutEndGetsTheOthersFew) {
     EXPECT_LT(key_frames(viewer, host, 30, ask), 15);
 }
 
+// Its number is higher than that of the picture before.
+TEST_F(LanSessionTest, AKeyFrameForANewcomerIsNoLossToTheOthers) {
+    auto [viewer, host] = test::connect(specialist, pc);
+    ASSERT_TRUE(until([&] { return viewer.video_in.frames && pc.host.counters.pictures_sent; }));
+    test::live(loop, 2s);
+    const auto requests = specialist.host.counters.key_requests;
+    const auto frames = viewer.video_in.frames;
+    pc.host.feed.request_key_frame(true);
+    EXPECT_TRUE(until([&] { return viewer.video_in.frames > frames; }));
+    test::live(loop, 1s);
+    EXPECT_EQ(specialist.host.counters.key_requests, requests);
+    EXPECT_FALSE(host.video_out.last_loss);
+}
+
 TEST_F(LanSessionTest, WhosePcDecodesSlowlyHoldsUpNobodyElse) {
     test::connect(specialist, pc, false, "usual");
     auto [slow_viewer, slow] = test::connect(specialist, pc, false, "slow");

@@ -89,7 +89,8 @@ bool take(Host& host, Seat& seat, proto::Channel channel, ByteView payload) {
         const perf::Span span("rx.chunk");
         return channel == proto::Channel::video ? video.assembly.push(payload) : video.assembly.push_fec(payload);
     }();
-    if (const auto gap = video.assembly.take_gap()) {
+    // A key frame needs none of those before it.
+    if (const auto gap = video.assembly.take_gap(); gap && !(chunk && chunk->frame.key)) {
         diag("сборка видео: разрыв AU {}, принято {}/{}, причина {}", gap->au, gap->received, gap->count,
              gap->evicted ? "вытеснение недособранного" : "разрыв номеров");
         return false;
