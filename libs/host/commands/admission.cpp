@@ -42,6 +42,16 @@ void answer(Host& host, const std::string& request, bool allow, std::uint32_t ri
     announce_live_sessions(host);
 }
 
+bool asks_for_code(const Seat* seat) { return seat && seat->access.factor_asked && !seat->access.closing; }
+
+// The user's newest session whose PC asked for the code.
+Seat* any_that_asks_for_code(Host& host, const HostCmd& from) {
+    Seat* newest = nullptr;
+    for (auto& seat : host.seats.outgoing)
+        if (asks_for_code(&seat) && from.program->may_see(seat.user)) newest = &seat;
+    return newest;
+}
+
 }  // namespace
 
 void run(Host& host, const HostCmd&, command::ConsentReply& wish) {
@@ -79,9 +89,15 @@ void run(Host& host, const HostCmd& from, command::Factor& wish) {
         tell_admin(host, from.user(), "Код короче 4 символов");
         return;
     }
-    if (send_code(host, from.user(), wish.code)) return;
+    // No other PC may get to know it.
     auto* seat = seat_of(host, from);
-    if (seat && seat->views() && seat->path.send_control(control::AccessCode{std::move(wish.code)}))
+    if (!asks_for_code(seat)) {
+        if (send_code(host, from.user(), wish.code)) return;
+        seat = from.scope ? nullptr : any_that_asks_for_code(host, from);
+    }
+    if (!seat) return;
+    const proto::ControlMessage message = control::AccessCode{std::move(wish.code)};
+    if (seat->usable() ? seat->path.send_control(message) : send_control_early(host, *seat, message))
         seat->access.factor_asked = false;
 }
 
