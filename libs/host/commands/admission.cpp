@@ -6,6 +6,7 @@
 #include "host/commands/hand_out.h"
 #include "host/sessions/access.h"
 #include "host/sessions/notices.h"
+#include "host/sessions/sent_away.h"
 #include "host/sessions/session_lists.h"
 #include "host/sessions/terminal_and_tunnels.h"
 #include "state/policies.h"
@@ -27,7 +28,7 @@ void answer(Host& host, const std::string& request, bool allow, std::uint32_t ri
         const bool by_person = allow || elapsed(*seat->access.consent_asked_at) < declined_unread;
         seat->access.awaiting_consent = false;
         if (allow) {
-            if (const auto device = seat->device()) host.sent_away.erase(*device);
+            if (const auto device = seat->device()) call_back(host, *device);
             admit(host, *seat, rights);
         } else {
             if (seat->access.password_required && by_person) send_away(host, *seat);

@@ -7,6 +7,7 @@
 #include "host/sessions/linked_keys.h"
 #include "host/sessions/notices.h"
 #include "host/sessions/opened.h"
+#include "host/sessions/sent_away.h"
 #include "host/sessions/session_lists.h"
 #include "lan/trust.h"
 #include "link/frames.h"
@@ -23,21 +24,9 @@ namespace {
 constexpr std::size_t longest_password = 256;
 constexpr auto relay_pause = 1s;  // after the server has refused to pass a password on
 
-constexpr auto has_to_ask = 10min;  // whom the person has sent away
-constexpr auto in_doubt = 1min;     // whether the person has
 constexpr auto no_place = "на ПК уже три сеанса";
 
 PasswordGuard* guard_of(const Seat& seat) { return (seat.lan ? seat.lan->guard : seat.access.guard).get(); }
-
-bool counts(const Host::SentAway& entry) { return elapsed(entry.at) < (entry.surely ? has_to_ask : in_doubt); }
-
-// A stranger may be somebody who was sent away, with a new key.
-bool was_sent_away(const Host& host, const Seat& seat, bool surely) {
-    const auto device = seat.device();
-    return std::ranges::any_of(host.sent_away, [&](const auto& entry) {
-        return entry.second.surely == surely && counts(entry.second) && (!seat.access.known || entry.first == device);
-    });
-}
 
 void tell_peer(Seat& seat, std::string_view text) {
     seat.path.send_surely(proto::Channel::chat, proto::chat_line(std::string(text)));
@@ -235,16 +224,6 @@ void ask_person(Host& host, Seat& seat, std::string_view who) {
     access.consent_asked_at = Clock::now();
     fanout_here(host.programs, event::ConsentRequest{seat.session, access.request_text});
     seat.code_announced = false;  // the window shows none that came before
-}
-
-void send_away(Host& host, const Seat& seat) {
-    std::erase_if(host.sent_away, [](const auto& entry) { return !counts(entry.second); });
-    const auto device = seat.device();
-    if (!device) return;
-    const bool surely = !(host.peer_pressed && elapsed(*host.peer_pressed) < click_lasts) &&
-                        std::ranges::none_of(host.seats.incoming, [](const Seat& other) { return other.held.any(); });
-    auto& entry = host.sent_away[*device];
-    if (surely || !entry.surely) entry = {Clock::now(), surely};
 }
 
 void tell_consent(Host& host, const Seat& seat, bool allow) {

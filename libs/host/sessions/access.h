@@ -14,7 +14,6 @@ void let_in_by_password(Host& host, Seat& seat);  // nothing is owed any more
 // a click that may have been a specialist's own nobody has to, so that no owner locks himself out: whoever comes back
 // only looks for a while, and then the next click is the person's.
 void let_in(Host& host, Seat& seat, std::uint32_t rights);
-void send_away(Host& host, const Seat& seat);
 
 // Lets the peer in, whatever it still owed, if there is a place.
 void admit(Host& host, Seat& seat, std::uint32_t rights);
