@@ -15,11 +15,12 @@ inline constexpr std::array<std::string_view, 5> readable_files{"gate", "public_
                                                                 "server.ed25519.pub", "relay.cert.der"};
 
 // Only the service may read these, and the settings (records/settings.h).
-inline constexpr std::array<std::string_view, 11> private_files{"device.key",
+inline constexpr std::array<std::string_view, 12> private_files{"device.key",
                                                                 "device.machine",
                                                                 "access.hash",
                                                                 "access.factor",
                                                                 "trusted.txt",
+                                                                "sent-away.bin",
                                                                 "directory.bin",
                                                                 "update-directory.bin",
                                                                 "update-client-proven.bin",

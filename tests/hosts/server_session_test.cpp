@@ -1,6 +1,7 @@
 // Sessions that the control server brokers, between two hosts on a clock that the tests move.
 #include "diag/log.h"
 #include "host/sessions/opened.h"
+#include "host/sessions/sent_away.h"
 #include "lan/trust.h"
 #include "proto/pc_number.h"
 #include "records/state_files.h"
@@ -266,6 +267,9 @@ TEST_F(ServerSession, WhomThePersonSentAwayHasToAsk) {
     ASSERT_NO_FATAL_FAILURE(open_by_password());
     pc.ask(pc.client, command::Hangup{host()->session});
     ASSERT_TRUE(until([&] { return !viewer(); }));
+    ASSERT_TRUE(until([&] { return std::filesystem::exists(pc.folder / "sent-away.bin"); }));
+    pc.host.sent_away.clear();  // an update waited for this
+    recall_sent_away(pc.host);
     call();
     specialist.ask(specialist.admin, command::Access{viewer()->session, SecretText("верный пароль")});
     const auto session = question();

@@ -6,6 +6,7 @@
 #include "host/commands/hand_out.h"
 #include "host/sessions/access.h"
 #include "host/sessions/notices.h"
+#include "host/sessions/sent_away.h"
 #include "host/sessions/session_lists.h"
 #include "host/sessions/terminal_and_tunnels.h"
 #include "state/policies.h"
@@ -27,7 +28,7 @@ void answer(Host& host, const std::string& request, bool allow, std::uint32_t ri
         const bool by_person = allow || elapsed(*seat->access.consent_asked_at) < declined_unread;
         seat->access.awaiting_consent = false;
         if (allow) {
-            if (const auto device = seat->device()) host.sent_away.erase(*device);
+            if (const auto device = seat->device()) call_back(host, *device);
             admit(host, *seat, rights);
         } else {
             if (seat->access.password_required && by_person) send_away(host, *seat);
@@ -40,6 +41,16 @@ void answer(Host& host, const std::string& request, bool allow, std::uint32_t ri
             fanout_here(host.programs, event::Notice{card(host, client_title, allow ? "Разрешено" : "Отказано")});
     }
     announce_live_sessions(host);
+}
+
+bool asks_for_code(const Seat* seat) { return seat && seat->access.factor_asked && !seat->access.closing; }
+
+// The user's newest session whose PC asked for the code.
+Seat* any_that_asks_for_code(Host& host, const HostCmd& from) {
+    Seat* newest = nullptr;
+    for (auto& seat : host.seats.outgoing)
+        if (asks_for_code(&seat) && from.program->may_see(seat.user)) newest = &seat;
+    return newest;
 }
 
 }  // namespace
@@ -79,9 +90,15 @@ void run(Host& host, const HostCmd& from, command::Factor& wish) {
         tell_admin(host, from.user(), "Код короче 4 символов");
         return;
     }
-    if (send_code(host, from.user(), wish.code)) return;
+    // No other PC may get to know it.
     auto* seat = seat_of(host, from);
-    if (seat && seat->views() && seat->path.send_control(control::AccessCode{std::move(wish.code)}))
+    if (!asks_for_code(seat)) {
+        if (send_code(host, from.user(), wish.code)) return;
+        seat = from.scope ? nullptr : any_that_asks_for_code(host, from);
+    }
+    if (!seat) return;
+    const proto::ControlMessage message = control::AccessCode{std::move(wish.code)};
+    if (seat->usable() ? seat->path.send_control(message) : send_control_early(host, *seat, message))
         seat->access.factor_asked = false;
 }
 

@@ -143,5 +143,24 @@ TEST_F(FactorTest, IsStillWantedWhenItCouldNotLeave) {
     EXPECT_EQ(run.targets[0]->door, Target::Door::wants_code);
 }
 
+TEST_F(FactorTest, GoesToNoPcButTheOneThatAskedForIt) {
+    test::Workplace other(loop, pool, "333333333");
+    other.host.access_hash = *hash_access_password("верный");
+    other.host.factor_hash = *hash_access_password("1234");
+    const auto looked_at = test::connect(specialist, pc, true), asking = test::connect(specialist, other, true, "s2");
+    for (auto* host : {&looked_at.host, &asking.host}) host->access.factor_asked = true;
+    const auto type = [&](std::optional<std::string> scope) {
+        specialist.ask(specialist.admin, command::Factor{SecretText("1234")}, std::move(scope));
+    };
+    asking.viewer.access.factor_asked = true;
+    type(looked_at.viewer.session);
+    EXPECT_TRUE(asking.viewer.access.factor_asked) << "that window is for the other session alone";
+    specialist.ask(specialist.admin, command::SelectScope{looked_at.viewer.session});
+    type({});
+    EXPECT_TRUE(until([&] { return asking.host.access.admitted; }));
+    settle(looked_at.viewer);
+    EXPECT_TRUE(looked_at.host.access.factor_asked) << "nothing has come there";
+}
+
 }  // namespace
 }  // namespace qz::host

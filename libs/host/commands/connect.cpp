@@ -8,6 +8,7 @@
 #include "host/sessions/notices.h"
 #include "host/sessions/opened.h"
 #include "host/sessions/packet.h"
+#include "host/sessions/sent_away.h"
 #include "host/sessions/session_lists.h"
 #include "proto/pc_number.h"
 

@@ -5,10 +5,7 @@
 #include "host/commands/commands.h"
 #include "host/commands/window.h"
 #include "host/sessions/access.h"
-#include "host/sessions/feeds.h"
 #include "host/sessions/notices.h"
-#include "host/sessions/opened.h"
-#include "host/sessions/session_lists.h"
 #include "platform/files.h"
 #include "records/state_files.h"
 #include "state/access_password.h"
@@ -87,16 +84,7 @@ Task<> store(Host& host, const HostCmd&, command::AccessReset&) {
         notify(host, sentence::password_not_gone);
         co_return;
     }
-    // Who was still to give the password can't come in any more.
-    host.seats.incoming.drop_if([&](Seat& seat) {
-        const auto& access = seat.access;
-        if (access.admitted || (!access.password_required && !access.awaiting_password && !access.factor_asked))
-            return false;
-        say_goodbye(host, seat);
-        return true;
-    });
-    refresh_live(host);
-    announce_live_sessions(host);
+    turn_back(host, [](const Seat&) { return true; });
     host.tell_server(proto::wire::AccessReset{});
     co_await use_password(host, std::nullopt);
     diag("пароль доступа сброшен из окна");
@@ -109,6 +97,8 @@ Task<> store(Host& host, const HostCmd&, command::SetAccessFactor& wish) {
     if (wish.code.empty()) {
         const bool gone = co_await forget(host, "access.factor");
         if (gone) host.factor_hash.reset();
+        for (auto& seat : host.seats.incoming)  // who has shown the password owes nothing more
+            if (gone && seat.access.factor_asked) let_in_by_password(host, seat);
         notify(host, gone ? "Код доступа снят" : not_kept);
         co_return;
     }

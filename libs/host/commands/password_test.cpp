@@ -90,10 +90,13 @@ TEST_F(PasswordTest, TheSecondFactorIsKeptInTheSameWay) {
     set_code("кодж");
     EXPECT_TRUE(until_told(*pc.client, "Код доступа задан. Новые сеансы спрашивают его после пароля."));
     EXPECT_TRUE(access_password_matches("кодж", stored("access.factor")));
+    const auto joined = test::connect(specialist, pc, true);
+    joined.host.access.factor_asked = true;
     set_code("");
     EXPECT_TRUE(until_told(*pc.client, "Код доступа снят"));
     EXPECT_FALSE(pc.host.factor_hash);
     EXPECT_EQ(stored("access.factor"), "");
+    EXPECT_TRUE(joined.host.let_in()) << "he has shown the password, and there is no code to show";
 }
 
 }  // namespace

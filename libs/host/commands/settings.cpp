@@ -8,6 +8,7 @@
 #include "host/sessions/access.h"
 #include "host/sessions/notices.h"
 #include "host/sessions/seat_files.h"
+#include "lan/trust.h"
 #include "proto/policy.h"
 #include "state/file_limits.h"
 #include "state/policies.h"
@@ -129,6 +130,9 @@ Task<> store(Host& host, const HostCmd&, command::SetAllowedDevices& wish) {
         co_return;
     }
     if (!co_await keep(host, settings::allowed_devices, std::move(text), not_kept)) co_return;
+    turn_back(host, [&](const Seat& seat) {
+        return !acl_allows(keys, seat.lan ? lan::device_fingerprint(seat.lan->peer_key) : seat.access.specialist);
+    });
     fanout(host.programs, event::AllowedDevices{std::move(keys)});
     tell(host, "Список разрешённых сохранён");
 }
@@ -143,6 +147,9 @@ Task<> store(Host& host, const HostCmd&, command::SetLanAllow& wish) {
     const auto text = fmt::format("{}", fmt::join(list.subnets, "\n"));
     if (!co_await keep(host, settings::allowed_subnets, text, sentence::subnets_not_kept)) co_return;
     host.lan.rules.allowed = std::move(*subnets);
+    turn_back(host, [&allowed = host.lan.rules.allowed](const Seat& seat) {
+        return seat.lan && !lan_allow::allows(allowed, seat.lan->peer.address());
+    });
     fanout(host.programs, list);
     tell(host, "Список подсетей сохранён");
 }

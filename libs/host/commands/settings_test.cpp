@@ -54,6 +54,29 @@ TEST_F(SettingsTest, AreKeptAndTold) {
     EXPECT_FALSE(pc.host.files_allowed);
 }
 
+TEST_F(SettingsTest, WhoMayNotComeAnyMoreGoesAlsoFromThePassword) {
+    const struct {
+        std::function<void()> change;
+        bool number_stays;  // else whoever comes from the local network does
+    } cases[]{{[&] { pc.ask(pc.client, command::SetLanOnly{true}); }, false},
+              {[&] { pc.ask(pc.client, command::SetLanDirect{false}); }, true},
+              {[&] { pc.ask(pc.client, command::SetAllowedDevices{{"123 456 789"}}); }, true},
+              {[&] { pc.ask(pc.client, command::SetLanAllow{{"10.1.0.0/16"}}); }, true}};
+    int round = 0;
+    for (const auto& [change, number_stays] : cases) {
+        const auto index = std::to_string(++round), number = "s" + index, network = "lan-" + index;
+        test::connect(specialist, pc, true, network);
+        auto& seat = *pc.host.seats.incoming.place_for(number) = open_seat(pc.host, number);
+        seat->access.awaiting_password = true;
+        seat->access.specialist = "123456789";
+        const auto stays = [&](const std::string& session) { return pc.host.seats.by_session(session) != nullptr; };
+        change();
+        EXPECT_TRUE(until([&] { return !stays(number) || !stays(network); })) << index;
+        EXPECT_EQ(stays(number), number_stays) << index;
+        EXPECT_NE(stays(network), number_stays) << index;
+    }
+}
+
 TEST_F(SettingsTest, SomeAreToldByTheirEchoAlone) {
     const auto echo = [&]<class Event>(auto command, const Event*) {
         std::optional<Event> told;

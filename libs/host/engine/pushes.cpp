@@ -10,6 +10,7 @@
 #include "host/sessions/feeds.h"
 #include "host/sessions/notices.h"
 #include "host/sessions/opened.h"
+#include "host/sessions/sent_away.h"
 #include "host/sessions/session_lists.h"
 #include "lan/settings.h"
 #include "lan/trust.h"
@@ -194,7 +195,7 @@ Task<> lead_path(Host& host, std::string session, proto::Wire push) {
     on_path(host, *seat, outcome);
     if (!was_open && seat->open()) {
         const auto device = *seat->device();
-        if (seat->hosts() && seat->let_in()) host.sent_away.erase(device);  // the person's answer came before the key
+        if (seat->hosts() && seat->let_in()) call_back(host, device);  // the person's answer came before the key
         seat->access.known = lan::is_known_device(host.cfg.state_dir, device);
         // A server can give it a new number for every five guesses.
         if (seat->access.known && seat->access.guard)

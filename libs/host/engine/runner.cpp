@@ -9,6 +9,7 @@
 #include "host/engine/set_up.h"
 #include "host/engine/turn.h"
 #include "host/sessions/lan_mode.h"
+#include "host/sessions/sent_away.h"
 #include "lifecycle/install/recovery.h"
 #include "lifecycle/leftovers.h"
 #include "lifecycle/relaunch.h"
@@ -52,6 +53,7 @@ Task<std::string> run_once(Loop& loop, Pool& pool, const HostCfg& cfg, RecoveryB
     host.factor_hash = std::move(prepared->factor_hash);
     host.relay_certificate = std::move(prepared->relay_certificate);
     host.lan.rules.allowed = std::move(prepared->lan_allowed);
+    recall_sent_away(host);
 
     std::string failure;
     std::exception_ptr cancelled;

@@ -7,6 +7,8 @@
 #include "host/sessions/linked_keys.h"
 #include "host/sessions/notices.h"
 #include "host/sessions/opened.h"
+#include "host/sessions/sent_away.h"
+#include "host/sessions/session_lists.h"
 #include "lan/trust.h"
 #include "link/frames.h"
 #include "proto/chat.h"
@@ -22,21 +24,9 @@ namespace {
 constexpr std::size_t longest_password = 256;
 constexpr auto relay_pause = 1s;  // after the server has refused to pass a password on
 
-constexpr auto has_to_ask = 10min;  // whom the person has sent away
-constexpr auto in_doubt = 1min;     // whether the person has
 constexpr auto no_place = "на ПК уже три сеанса";
 
 PasswordGuard* guard_of(const Seat& seat) { return (seat.lan ? seat.lan->guard : seat.access.guard).get(); }
-
-bool counts(const Host::SentAway& entry) { return elapsed(entry.at) < (entry.surely ? has_to_ask : in_doubt); }
-
-// A stranger may be somebody who was sent away, with a new key.
-bool was_sent_away(const Host& host, const Seat& seat, bool surely) {
-    const auto device = seat.device();
-    return std::ranges::any_of(host.sent_away, [&](const auto& entry) {
-        return entry.second.surely == surely && counts(entry.second) && (!seat.access.known || entry.first == device);
-    });
-}
 
 void tell_peer(Seat& seat, std::string_view text) {
     seat.path.send_surely(proto::Channel::chat, proto::chat_line(std::string(text)));
@@ -47,16 +37,21 @@ void refuse(Host& host, Seat& seat, bool code) {
     if (!seat.lan) host.tell_server(wire::AccessFail{seat.session});
 }
 
-void let_in_by_password(Host& host, Seat& seat) {
-    seat.access.by_password = true;
-    let_in(host, seat, access_profile(host.cfg.state_dir));
-}
-
 // Whether the peer may go on after this attempt.
 bool count_attempt(Host& host, Seat& seat, bool right, bool final) {
     if (auto* guard = guard_of(seat); guard && note_attempt(*guard, right, final)) seat.access.closing = true;
     if (!seat.access.known && !right) host.brake.note_failure();
     return right && !seat.access.closing;
+}
+
+// What goes on without being allowed any more ends.
+void hold_to(Seat& seat, std::uint32_t rights) {
+    using proto::policy::Action, proto::policy::allows;
+    seat.access.rights = rights;
+    seat.refresh_input();
+    if (!allows(rights, Action::control)) seat.input_locked = seat.screen_dark = false;
+    if (seat.tunnels) seat.tunnels->allow(rights);
+    if (!allows(rights, Action::sound)) seat.sound_wanted = false;
 }
 
 using Judged = void (*)(Host&, Seat&, bool right);
@@ -154,6 +149,11 @@ void judge_factor(Host& host, Seat& seat, SecretText code) {
     judge(host, seat, std::move(code), &Host::factor_hash, factor_judged);
 }
 
+void let_in_by_password(Host& host, Seat& seat) {
+    seat.access.by_password = true;
+    let_in(host, seat, access_profile(host.cfg.state_dir));
+}
+
 void let_in(Host& host, Seat& seat, std::uint32_t rights) {
     if (was_sent_away(host, seat, true)) {
         if (pending_consent(seat)) return;
@@ -182,10 +182,9 @@ void admit(Host& host, Seat& seat, std::uint32_t rights) {
     }
     access.awaiting_password = access.awaiting_consent = access.factor_asked = false;
     access.admitted = true;
-    access.rights = rights;
     access.only_looks_until = std::max(access.only_looks_until, host.hands_rest_until);
     seat.note_activity();  // the time that it took to get in does not count
-    seat.refresh_input();
+    hold_to(seat, rights);
     ensure_seat_log(host, seat);
     refresh_live(host);
     host.feed.feed_of(seat.video_out.feed).request_key_frame();
@@ -199,15 +198,23 @@ void narrow_rights(Host& host) {
     const auto by_password = access_profile(folder), by_person = level_profile(0, folder);
     for (auto& seat : host.seats.incoming) {
         if (!seat.access.admitted) continue;
-        auto& rights = seat.access.rights;
+        const auto rights = seat.access.rights;
         const auto left = proto::policy::within(rights, seat.access.by_password ? by_password : by_person);
-        if (std::exchange(rights, left) == left) continue;
-        seat.refresh_input();
-        if (!proto::policy::allows(left, proto::policy::Action::control)) seat.input_locked = seat.screen_dark = false;
-        if (seat.tunnels) seat.tunnels->allow(left);
-        if (!proto::policy::allows(left, proto::policy::Action::sound)) seat.sound_wanted = false;
+        if (left != rights) hold_to(seat, left);
     }
     refresh_live(host);
+}
+
+void turn_back(Host& host, const std::function<bool(const Seat&)>& refused) {
+    host.seats.incoming.drop_if([&](Seat& seat) {
+        const auto& access = seat.access;
+        const bool owes_password = access.password_required || access.awaiting_password || access.factor_asked;
+        if (access.admitted || !owes_password || !refused(seat)) return false;
+        say_goodbye(host, seat);
+        return true;
+    });
+    refresh_live(host);
+    announce_live_sessions(host);
 }
 
 void ask_person(Host& host, Seat& seat, std::string_view who) {
@@ -217,16 +224,6 @@ void ask_person(Host& host, Seat& seat, std::string_view who) {
     access.consent_asked_at = Clock::now();
     fanout_here(host.programs, event::ConsentRequest{seat.session, access.request_text});
     seat.code_announced = false;  // the window shows none that came before
-}
-
-void send_away(Host& host, const Seat& seat) {
-    std::erase_if(host.sent_away, [](const auto& entry) { return !counts(entry.second); });
-    const auto device = seat.device();
-    if (!device) return;
-    const bool surely = !(host.peer_pressed && elapsed(*host.peer_pressed) < click_lasts) &&
-                        std::ranges::none_of(host.seats.incoming, [](const Seat& other) { return other.held.any(); });
-    auto& entry = host.sent_away[*device];
-    if (surely || !entry.surely) entry = {Clock::now(), surely};
 }
 
 void tell_consent(Host& host, const Seat& seat, bool allow) {

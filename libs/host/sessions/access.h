@@ -8,18 +8,21 @@ namespace qz::host {
 // that the owner gives to passwords.
 void judge_password(Host& host, Seat& seat, SecretText password);
 void judge_factor(Host& host, Seat& seat, SecretText code);
+void let_in_by_password(Host& host, Seat& seat);  // nothing is owed any more
 
 // For a peer that has shown what lets it in unasked. Whom the person here has sent away has to ask nevertheless. After
 // a click that may have been a specialist's own nobody has to, so that no owner locks himself out: whoever comes back
 // only looks for a while, and then the next click is the person's.
 void let_in(Host& host, Seat& seat, std::uint32_t rights);
-void send_away(Host& host, const Seat& seat);
 
 // Lets the peer in, whatever it still owed, if there is a place.
 void admit(Host& host, Seat& seat, std::uint32_t rights);
 
 // Takes from everybody who works here what the owner gives no longer. What he gives anew, the next session gets.
 void narrow_rights(Host& host);
+
+// Sends away who is still to give the password, and may not come in any more.
+void turn_back(Host& host, const std::function<bool(const Seat&)>& refused);
 
 // Puts the question to the person here: a name, and what else there is to say about him in further lines.
 void ask_person(Host& host, Seat& seat, std::string_view who);

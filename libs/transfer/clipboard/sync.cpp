@@ -380,7 +380,8 @@ bool Sync::send_on(const Peer& peer) {
     const auto by = [](const auto& way) {
         return [&way](ByteView payload) { return way(proto::Channel::clipboard, payload); };
     };
-    if (!peer.ready()) text.reset();
+    const bool may = peer.ready() && (peer.incoming || to_viewed);
+    if (!may) text.reset();
     if (text) {
         const auto state = text->step(peer.blind_room, peer.heard, by(peer.send_blindly));
         if (state == ClipText2Out::State::unanswered) {
@@ -389,12 +390,12 @@ bool Sync::send_on(const Peer& peer) {
         }
         if (state != ClipText2Out::State::going) text.reset();
     } else if (image) {
-        const auto state = peer.ready() ? image->step({.room = peer.blind_room,
-                                                       .loss = peer.loss,
-                                                       .heard = peer.heard,
-                                                       .send = by(peer.send_blindly),
-                                                       .send_surely = by(peer.send_surely)})
-                                        : ImageOut::State::failed;
+        const auto state = may ? image->step({.room = peer.blind_room,
+                                              .loss = peer.loss,
+                                              .heard = peer.heard,
+                                              .send = by(peer.send_blindly),
+                                              .send_surely = by(peer.send_surely)})
+                               : ImageOut::State::failed;
         if (state != ImageOut::State::going) {
             note_image(peer, state == ImageOut::State::done);
             if (state == ImageOut::State::failed) peer.exchange.known = 0;

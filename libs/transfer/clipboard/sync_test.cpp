@@ -682,6 +682,14 @@ TEST_F(SyncTest, KeepsToWhatTheOwnerAllows) {
     EXPECT_TRUE(until([&] { return specialist.sent > 0; }));
 }
 
+TEST_F(SyncTest, WhatTheSpecialistNoLongerSharesStopsOnItsWay) {
+    specialist.board.copy({.image = Bytes(300'000, 1)});
+    ASSERT_TRUE(until([&] { return specialist.sent > 20; }));
+    specialist.sync.to_viewed = false;
+    pass(5s);
+    EXPECT_FALSE(supported.board.paste().image);
+}
+
 TEST_F(SyncTest, AValueIsWrittenOnlyWhileItsSessionLasts) {
     specialist.board.copy({.text = "late"});
     ASSERT_TRUE(until([&] { return specialist.sent > 0; }));
