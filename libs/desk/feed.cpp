@@ -51,7 +51,8 @@ DesktopFeed::DesktopFeed(Loop& loop, std::function<void()> wake)
 DesktopFeed::DesktopFeed(DesktopFeed& main, const Choice& choice)
     : loop_(main.loop_),
       wake_(main.wake_),
-      parts_(std::make_shared<FeedParts>(main.parts_->wake, screen::list(), choice.screen)),
+      // A service learns of the screens from its first helper, and this feed has none yet.
+      parts_(std::make_shared<FeedParts>(main.parts_->wake, main.parts_->screens.all(), choice.screen)),
       choice_(choice),
       helper_(start_helper()) {}
 
@@ -176,6 +177,11 @@ DesktopFeed& DesktopFeed::satellite_for(const Choice& choice) {
 DesktopFeed& DesktopFeed::feed_of(const Choice& choice) {
     const auto found = std::ranges::find(satellites_, choice, [](const auto& satellite) { return satellite->choice_; });
     return found == satellites_.end() ? *this : **found;
+}
+
+DesktopFeed& DesktopFeed::hands_of(const Choice& choice) {
+    auto &own = feed_of(choice), &shared = feed_of({.screen = choice.screen});
+    return shared.live() && shared.screen() == own.screen() ? shared : own;
 }
 
 std::vector<DesktopFeed*> DesktopFeed::satellites() {

@@ -95,6 +95,9 @@ public:
     };
     DesktopFeed& satellite_for(const Choice& choice);  // made when it isn't there yet
     DesktopFeed& feed_of(const Choice& choice);        // the satellite; this feed when there is none
+    // The feed that takes his input. Who gets his pictures apart because of a slow road acts with the others all the
+    // same: what he types while his own feed is starting would be lost, and what he holds down just then stay so.
+    DesktopFeed& hands_of(const Choice& choice);
     std::vector<DesktopFeed*> satellites();
     void keep_satellites(std::span<const Choice> chosen);  // ends all others
 

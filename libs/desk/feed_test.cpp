@@ -114,6 +114,23 @@ TEST(DesktopFeed, PicturesForWhoComesFromAnotherFeedHaveHigherNumbers) {
     EXPECT_GT(key_frame(feed, false), last);
 }
 
+TEST(DesktopFeed, WhoGetsHisPicturesApartActsWithTheOthersOnTheirScreen) {
+    std::optional<test::Display> display(std::in_place, 1280, 720);
+    ASSERT_EQ(system("xrandr --setmonitor left 640/200x720/200+0+0 screen && "
+                     "xrandr --setmonitor right 640/200x720/200+640+0 none"),
+              0);
+    Loop loop;
+    DesktopFeed feed(loop, [] {});
+    display.reset();  // a service has none: it knows the screens from a helper
+    const DesktopFeed::Choice slow{.slow = true};
+    auto& apart = feed.satellite_for(slow);
+    EXPECT_EQ(&feed.hands_of(slow), &apart) << "he is alone";
+    feed.set_live(true);
+    EXPECT_EQ(&feed.hands_of(slow), &feed);
+    EXPECT_TRUE(apart.pick_screen(1));
+    EXPECT_EQ(&feed.hands_of(slow), &apart);
+}
+
 TEST(DesktopFeed, KeepsTheSatellitesThatAreWatched) {
     Loop loop;
     DesktopFeed feed(loop, [] {});

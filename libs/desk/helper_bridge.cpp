@@ -162,7 +162,7 @@ struct HelperBridge::Link {
         do {
             auto settings = parts->settings();
             auto limits = settings.limits.value_or(picture::Limits{});
-            auto area = parts->screens.reported() ? parts->screens.current().area : platform::Rect{};
+            auto area = parts->screens.current().area;
             std::vector<Bridge> wishes{
                 bridge::Capture{parts->logon_screen, parts->live, area.x, area.y, area.width, area.height},
                 bridge::QualityMode{settings.mode},

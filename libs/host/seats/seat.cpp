@@ -88,7 +88,7 @@ void Seat::apply_input(const proto::InputEvent& event) {
     if (presses) host_.peer_pressed = Clock::now();
     const bool moves = held.note(event);
     if ((presses || moves) && !access.by_password) host_.guest_acted = Clock::now();
-    host_.feed.feed_of(video_out.feed).push_input(event);
+    host_.feed.hands_of(video_out.feed).push_input(event);
 }
 
 void Seat::release_input() {

@@ -160,6 +160,7 @@ public:
     void operator()(PinMonitor& m) {
         auto& choice = seat_.video_out.feed;
         if (choice.screen == m.index || m.index >= host_.feed.screens().size()) return;
+        seat_.release_input();  // the other feed wouldn't let go of it
         choice.screen = m.index;
         host_.feed.satellite_for(choice).request_key_frame(true);
         refresh_live(host_);

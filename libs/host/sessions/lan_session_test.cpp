@@ -109,8 +109,11 @@ TEST_F(LanSessionTest, TheSpecialistChoosesTheMonitorThatHeSees) {
     specialist.ask(specialist.admin, command::PickMonitor{1});
     EXPECT_TRUE(until([&] { return seen() == 0xc08020; }));
     specialist.ask(specialist.admin, command::PinMonitor{2});  // there is none
+    specialist.ask(specialist.admin, command::Input{Key{'A', true}});
+    ASSERT_TRUE(until([&] { return host.held.any(); }));
     specialist.ask(specialist.admin, command::PinMonitor{0});
     EXPECT_TRUE(until([&] { return seen() == 0x2040c0; }));
+    EXPECT_FALSE(host.held.any()) << "nobody would let go of it";
     EXPECT_EQ(host.video_out.feed.screen, 0);
     EXPECT_EQ(pc.host.feed.satellites().size(), 1u);
 }
