@@ -12,6 +12,7 @@
 #include "host/sessions/opened.h"
 #include "host/sessions/sent_away.h"
 #include "host/sessions/session_lists.h"
+#include "lan/messages.h"
 #include "lan/settings.h"
 #include "lan/trust.h"
 #include "proto/pc_number.h"
@@ -213,8 +214,8 @@ Task<> lead_path(Host& host, std::string session, proto::Wire push) {
 
 Task<> route_push(Host& host, proto::Wire push) {
     auto session = session_of(push);
-    // Those of the local network begin like this, and are none of the server's.
-    if (session.size() > longest_name || session.starts_with("lan-")) co_return;
+    // Those of the local network are none of the server's.
+    if (session.size() > longest_name || lan::valid_session_id(session)) co_return;
     if (find_target(host.hand_outs, session)) co_return co_await lead_target(host, std::move(session), std::move(push));
     if (auto* request = std::get_if<wire::Incoming>(&push)) {
         // Further lines of either could say things of their own in the question.
