@@ -38,7 +38,7 @@ struct ClientSettings : testing::Test {
 };
 
 TEST_F(ClientSettings, ReachTheService) {
-    const auto port = std::to_string(test::free_lan_port());
+    const auto port = std::to_string(test::free_port());
     const struct {
         std::initializer_list<std::string> lines;
         const char* file;
@@ -87,7 +87,7 @@ TEST_F(ClientSettings, LetSpecialistsInByPasswordAndCode) {
 TEST_F(ClientSettings, ShowWhatOthersSetAndGoBackWhenRefused) {
     act({"press Доступ"});
     const auto other = service.window(Role::Client);
-    const auto port = test::free_lan_port();
+    const auto port = test::free_port();
     other->send(command::SetLanPort{port});
     EXPECT_TRUE(shows(fmt::format("lan-port={}", port)));
 

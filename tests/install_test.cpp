@@ -40,7 +40,7 @@ struct Installer : Test {
     test::ScratchDir dir;
     test::ScratchVariable root{"QZ_PLATFORM_ROOT", dir.path()}, state{"QZ_CLIENT_DIR", std::nullopt},
         display{"DISPLAY", std::nullopt}, control{"QZ_CONTROL_ADDR", "127.0.0.1:1"},
-        lan_port{"QZ_LAN_PORT", std::to_string(20000 + getpid() % 10000)};
+        lan_port{"QZ_LAN_PORT", std::to_string(test::free_port())};
     const Path programs = own_image().parent_path(), folder = setup::install_dir(), output = dir / "output";
 
     // Whoever runs this is root in a namespace of his own, and so is all that is installed here.

@@ -9,6 +9,7 @@
 #include "lan/exchange.h"
 #include "lan/listener.h"
 #include "lan/sockets.h"
+#include "support/ports.h"
 #include "support/run.h"
 #include "support/scratch.h"
 
@@ -134,7 +135,7 @@ TEST_F(Dialling, GivesUpWhenNobodyAnswers) {
     EXPECT_THAT(std::get<DialFailed>(event).reason,
                 testing::StartsWith("нет ответа службы Q-Zandrel от 127.0.0.1 по UDP"));
 
-    const auto closed = any_port(loop.get_executor())->local_endpoint().port();
+    const auto closed = test::free_port();
     const auto refused = call({asio::ip::address_v4::loopback(), closed});
     EXPECT_THAT(std::get<DialFailed>(refused).reason, testing::StartsWith("ошибка UDP при подключении"));
 }

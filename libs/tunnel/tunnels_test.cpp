@@ -9,6 +9,7 @@
 #include "diag/tasks.h"
 #include "platform/sessions.h"
 #include "platform/sockets.h"
+#include "support/ports.h"
 #include "support/run.h"
 #include "support/scratch.h"
 #include "tunnel/forwards.h"
@@ -368,7 +369,7 @@ TEST(Forwards, EachConnectionToAForwardedPortIsHandedOn) {
     tunnel::Forwards forwards(tcp_.loop, [&](tunnel::Connection, const tunnel::Forward& to) {
         accepted.push_back(fmt::format("{}:{}", to.host, to.remote_port));
     });
-    const std::uint16_t port = [&] { return tcp::acceptor(tcp_.loop, {tcp::v4(), 0}).local_endpoint().port(); }();
+    const std::uint16_t port = test::free_port();
     ASSERT_TRUE(forwards.open({" 10.0.0.5 ", port, 3389}));
     auto refusal = [&](tunnel::Forward forward) { return forwards.open(std::move(forward)).error().text; };
     EXPECT_EQ(refusal({"10.0.0.6", port, 22}), "этот порт уже проброшен");

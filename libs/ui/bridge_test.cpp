@@ -5,9 +5,9 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
-#include <QTcpServer>
 #include <QTcpSocket>
 
+#include "support/ports.h"
 #include "support/scratch.h"
 #include "support/stage.h"
 
@@ -18,11 +18,6 @@ namespace {
 
 class Bridge : public testing::Test {
 protected:
-    static quint16 free_port() {
-        QTcpServer probe;
-        probe.listen(QHostAddress::LocalHost);
-        return probe.serverPort();
-    }
     Bridge() : stage_([this](Ui& ui) { draw(ui); }) {
         open_bridge(stage_.window, [] { return std::string("\"app\":\"client\""); });
         connect(client_);
@@ -41,7 +36,7 @@ protected:
         return client_.readLine().toStdString();
     }
 
-    const quint16 port_ = free_port();
+    const quint16 port_ = qz::test::free_port();
     qz::test::ScratchVariable variable_{"QZ_UI_BRIDGE", std::to_string(port_)};
     int allowed_ = 0;
     bool linked_ = true;

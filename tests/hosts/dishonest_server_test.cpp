@@ -4,6 +4,7 @@
 #include "lan/trust.h"
 #include "proto/pc_number.h"
 #include "servers/control_node.h"
+#include "support/ports.h"
 #include "support/session.h"
 
 using namespace testing;
@@ -170,7 +171,7 @@ TEST_F(DishonestServer, GetsNothingThatGoesOnWithASession) {
         SCOPED_TRACE(to_thief);
         ASSERT_NO_FATAL_FAILURE(open_by_password());
         ASSERT_TRUE(until([&] { return !specialist.book.link_keys.empty(); }));
-        const auto port = asio::ip::tcp::acceptor(loop, {asio::ip::address_v4::loopback(), 0}).local_endpoint().port();
+        const auto port = test::free_port();
         ask(command::TunnelOpen{port, "127.0.0.1", 80});
         ASSERT_EQ(specialist.host.forwards.list().size(), 1);
         const auto before = viewer()->serial;

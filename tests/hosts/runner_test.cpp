@@ -5,9 +5,9 @@
 
 #include "diag/log.h"
 #include "diag/tasks.h"
-#include "lan/sockets.h"
 #include "records/state_files.h"
 #include "servers/control_node.h"
+#include "support/ports.h"
 #include "support/run.h"
 #include "support/scratch.h"
 #include "support/trust.h"
@@ -22,8 +22,7 @@ struct Runner : Test {
     test::ScratchVariable root{"QZ_PLATFORM_ROOT", machine.path()}, display{"DISPLAY", {}};
     const platform::Path state = machine / "state";
     Loop loop;
-    test::ScratchVariable lan_port{"QZ_LAN_PORT",
-                                   std::to_string(lan::any_port(loop.get_executor())->local_endpoint().port())};
+    test::ScratchVariable lan_port{"QZ_LAN_PORT", std::to_string(test::free_port())};
     Pool pool;
     servers::Exchange exchange{loop};
     servers::ControlNode node{loop, exchange};

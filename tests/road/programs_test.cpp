@@ -4,6 +4,7 @@
 #include <boost/asio.hpp>
 #include <random>
 
+#include "support/ports.h"
 #include "support/road.h"
 
 using namespace qz;
@@ -85,7 +86,7 @@ struct Tunnel : testing::Test, test::TwoServices {
     void SetUp() override {
         person->send(command::SetTunnelPolicy{1});
         connect();
-        port = tcp::acceptor(io, {boost::asio::ip::make_address("127.0.0.1"), 0}).local_endpoint().port();
+        port = test::free_port();
         admin->send(command::TunnelOpen{port, "localhost", target.local_endpoint().port()});
         ASSERT_TRUE(admin->wait<event::Tunnels>([](const auto& list) { return !list.forwards.empty(); }));
     }

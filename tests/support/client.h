@@ -109,10 +109,6 @@ private:
         (void)platform::replace_plain_file(desktop::own_file("license.accepted"), desktop::agreement_digest());
         (void)platform::replace_plain_file(desktop::own_file("wizard.done"), "done");
     }
-    static std::uint16_t free_port() {
-        Loop loop;
-        return asio::ip::tcp::acceptor(loop, {asio::ip::address_v4::loopback(), 0}).local_endpoint().port();
-    }
 
     const Start start_;
     const std::uint32_t user_;

@@ -48,7 +48,7 @@ public:
     std::string address() const { return fmt::format("127.0.0.1:{}", lan_port); }
 
 private:
-    const std::uint16_t lan_port = free_lan_port();
+    const std::uint16_t lan_port = free_port();
     std::optional<platform::Child> manager_;
 };
 

@@ -11,21 +11,16 @@
 #include "channel/service/program.h"
 #include "display/clipboard.h"
 #include "lan/settings.h"
-#include "lan/sockets.h"
 #include "platform/processes.h"
 #include "support/display.h"
 #include "support/network.h"
+#include "support/ports.h"
 #include "support/scratch.h"
 #include "support/soon.h"
 #include "support/trust.h"
 #include "support/window.h"
 
 namespace qz::test {
-
-inline std::uint16_t free_lan_port() {
-    Loop loop;
-    return lan::any_port(loop.get_executor())->local_endpoint().port();
-}
 
 class Service {
 public:
@@ -37,7 +32,7 @@ public:
     // `display`: one that is there already.
     explicit Service(const Network* network, std::string control = "127.0.0.1:1", int width = 800, int height = 600,
                      bool waits = true, const std::string& display = {})
-        : lan_port(network ? lan::default_port : free_lan_port()),
+        : lan_port(network ? lan::default_port : free_port()),
           network_(network),
           control_(std::move(control)),
           display_(display.empty() ? Display(width, height) : Display(display)) {

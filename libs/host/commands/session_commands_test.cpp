@@ -3,6 +3,7 @@
 
 #include "host/commands/commands.h"
 #include "platform/as_user.h"
+#include "support/ports.h"
 #include "support/session.h"
 
 namespace qz::host {
@@ -164,8 +165,7 @@ TEST_F(SessionCommandsTest, NoPictureComesAfterTheEndThatTheOtherPcMade) {
 }
 
 TEST_F(SessionCommandsTest, ForwardedPortsAreListed) {
-    const auto local_port =
-        asio::ip::tcp::acceptor(loop, {asio::ip::address_v4::loopback(), 0}).local_endpoint().port();
+    const auto local_port = test::free_port();
     specialist.ask(specialist.admin, command::TunnelOpen{local_port, " 127.0.0.1 ", 80});
     auto told = test::sent_to(*specialist.admin);
     ASSERT_EQ(told.size(), 1u);
@@ -182,8 +182,7 @@ TEST_F(SessionCommandsTest, ForwardedPortsAreListed) {
 TEST_F(SessionCommandsTest, AForwardedPortStaysWithItsSession) {
     asio::ip::tcp::acceptor service(loop, {asio::ip::address_v4::loopback(), 0});
     service.non_blocking(true);
-    const auto local_port =
-        asio::ip::tcp::acceptor(loop, {asio::ip::address_v4::loopback(), 0}).local_endpoint().port();
+    const auto local_port = test::free_port();
     test::Workplace other(loop, pool, "333333333");
     const auto elsewhere = test::connect(specialist, other, false, "elsewhere");
     joined.host.access.rights = elsewhere.host.access.rights = 0xffff;
@@ -208,8 +207,7 @@ TEST_F(SessionCommandsTest, AForwardedPortStaysWithItsSession) {
 
 TEST_F(SessionCommandsTest, AForwardedPortTakesNoOtherPersonOnThisPcAlong) {
     if (geteuid() != 0) GTEST_SKIP() << "needs other users";
-    const auto local_port =
-        asio::ip::tcp::acceptor(loop, {asio::ip::address_v4::loopback(), 0}).local_endpoint().port();
+    const auto local_port = test::free_port();
     specialist.ask(specialist.admin, command::TunnelOpen{local_port, "127.0.0.1", 80});
     for (const auto& [user, comes_through] : {std::pair(65534u, false), std::pair(1u, true)}) {
         asio::ip::tcp::socket program(loop);

@@ -2,8 +2,8 @@
 
 #include "host/commands/commands.h"
 #include "host/sessions/lan_mode.h"
-#include "lan/sockets.h"
 #include "state/policies.h"
+#include "support/ports.h"
 #include "support/session.h"
 
 namespace qz::host {
@@ -98,8 +98,7 @@ TEST_F(SettingsTest, SomeAreToldByTheirEchoAlone) {
 }
 
 TEST_F(SettingsTest, ANewPortIsUsedAsSoonAsNoSessionNeedsTheOldOne) {
-    const auto free_port = [&] { return lan::any_port(loop.get_executor())->local_endpoint().port(); };
-    const auto first = free_port(), second = free_port();
+    const auto first = test::free_port(), second = test::free_port();
     const asio::ip::udp::socket other(loop, {asio::ip::udp::v4(), 0});
     const auto taken = other.local_endpoint().port();
     ASSERT_TRUE(open_lan_listener(pc.host, first));

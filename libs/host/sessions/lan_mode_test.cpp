@@ -5,20 +5,20 @@
 #include "host/sessions/access.h"
 #include "lan/sockets.h"
 #include "lan/trust.h"
+#include "support/ports.h"
 #include "support/session.h"
 
 namespace qz::host {
 namespace {
 
 struct LanModeTest : test::TwoPcs<> {
-    test::ScratchVariable port{"QZ_LAN_PORT", std::to_string(free_port())};
+    test::ScratchVariable port{"QZ_LAN_PORT", std::to_string(test::free_port())};
     const std::string address = "localhost:" + *platform::variable("QZ_LAN_PORT");
 
     LanModeTest() {
         pc.host.access_hash = *hash_access_password("верный");
         start_lan(pc.host);
     }
-    std::uint16_t free_port() { return lan::any_port(loop.get_executor())->local_endpoint().port(); }
 
     // Whether the specialist there gets as far as to the password.
     bool dial(test::Workplace& from) {
