@@ -318,7 +318,8 @@ TEST_F(Services, The_manager_says_when_it_is_ready_and_follows_who_is_at_the_scr
     };
     // By this user's last desktop. With all that can be known, it stands out among whatever else runs here.
     const auto left_over = program_with({"DISPLAY=:78", "XAUTHORITY=/x", "WAYLAND_DISPLAY=x", "XDG_RUNTIME_DIR=/x",
-                                         "DBUS_SESSION_BUS_ADDRESS=x", "PULSE_SERVER=x", "PULSE_COOKIE=x"});
+                                         "DBUS_SESSION_BUS_ADDRESS=x", "PULSE_SERVER=x", "PULSE_COOKIE=x",
+                                         "XDG_CURRENT_DESKTOP=x", "XDG_SESSION_TYPE=x", "LANG=C", "LC_ALL=C"});
     ASSERT_TRUE(soon([] { return console_session() && console_session()->display() == ":78"; }));
     const auto annas = desktop("9", ":79"), boriss = desktop("c10", ":80");
     const auto at_screen = [&](Session expected) {

@@ -46,7 +46,7 @@ TEST_F(InstallerTest, ThatEndsBeforeTheServiceHasFailed) {
 }
 
 TEST_F(InstallerTest, ThatHangsIsEndedAfter20Minutes) {
-    run("sleep 1000");
+    run("exec sleep 1000");
     test::live(loop, 1s);
     advance_clock(19min);
     wake_timers(loop);

@@ -7,6 +7,7 @@
 #include <random>
 
 #include "lan/messages.h"
+#include "link/datagram_socket.h"
 #include "road/people.h"
 
 using namespace testing;

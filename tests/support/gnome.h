@@ -43,12 +43,17 @@ public:
         start("pipewire");
         comes("pipewire-0");
         start("wireplumber -c policy.conf");
-        start(fmt::format("gnome-shell --wayland --headless --virtual-monitor {}x{} >~/log 2>&1", width, height));
-        // It names the display of older programs to those that it starts itself.
-        if (soon([&] { return find_display(); }, 60s)) close_overview();
+        // Now and then it locks itself up as it starts its first program.
+        for (int attempt = 0; attempt < 3; ++attempt) {
+            start(fmt::format("gnome-shell --wayland --headless --virtual-monitor {}x{} >~/log 2>&1", width, height));
+            // It names the display of older programs to those that it starts itself.
+            if (!soon([&] { return find_display(); }, 60s) || close_overview()) break;
+            end_shell();
+        }
     }
     ~Gnome() {
         if (testing::Test::HasFailure() || !runs()) std::cerr << "the desktop's log:\n" << read_text(folder_ / "log");
+        end_shell();
         for (auto& program : programs_) end_program(program);
     }
 
@@ -58,7 +63,11 @@ public:
     const std::string& display() const { return display_; }
 
     // A program of the person there, which finds the desktop by its environment.
-    void start(const std::string& line) { programs_.push_back(start_(environment_, line)); }
+    void start(const std::string& line) {
+        auto environment = environment_;
+        if (runs()) environment.insert(environment.end(), {"DISPLAY=" + display_, "XAUTHORITY=" + key_});
+        programs_.push_back(start_(std::move(environment), line));
+    }
     // A program that `work` starts here finds it, too.
     auto visit(auto work) const {
         const ScratchVariable display("DISPLAY", display_), key("XAUTHORITY", key_),
@@ -69,11 +78,19 @@ public:
 
 private:
     // It begins with one, which hides what programs show.
-    void close_overview() {
+    bool close_overview() {
         const std::string overview = "-property org.gnome.Shell /org/gnome/Shell org.gnome.Shell OverviewActive";
         start("/bin/sh -c 'until busctl --user get" + overview +
               " | grep -q true; do sleep 0.1; done; busctl --user set" + overview + " b false'");
-        programs_.back().wait(20s);
+        return programs_.back().wait(60s);
+    }
+    // With what it has started: that would outlive it.
+    void end_shell() {
+        for (const auto& process : platform::processes())
+            if (process.name == "gnome-shell" || process.name == "Xwayland")
+                if (read_text(fmt::format("/proc/{}/environ", process.id)).contains(folder_.path().native()))
+                    kill(pid_t(process.id), SIGKILL);
+        display_.clear();
     }
     bool find_display() {
         for (const auto& process : platform::processes()) {
@@ -86,7 +103,6 @@ private:
             if (key == words.end()) continue;
             key_ = *key;
             display_ = words[1];
-            environment_.insert(environment_.end(), {"DISPLAY=" + display_, "XAUTHORITY=" + key_});
         }
         return runs();
     }
