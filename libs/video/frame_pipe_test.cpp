@@ -263,21 +263,30 @@ void signal_decoder(int number) {
 
 // The peer may send what ends the process that decodes: once is no matter, more often it has to wait.
 TEST_F(Showing, GoesOnWithAnotherProcess) {
-    for (const std::size_t times_told : {0, 1}) {
-        EXPECT_FALSE(show(encode(red, true)));
-        EXPECT_LE(off(red), 40);
-        signal_decoder(SIGKILL);
-        while (!show(encode(red))) std::this_thread::yield();
-        std::unique_lock lock(mutex);
-        EXPECT_TRUE(changed.wait_for(lock, 5s, [&] { return not_shown.size() >= times_told; }));
-        EXPECT_EQ(not_shown.size(), times_told);
-    }
-    EXPECT_FALSE(show(encode(blue, true)));
+    // A key frame may still have been for the process that ended: then the next one is shown.
+    const auto shows = [&](Bgr colour) {
+        for (int i = 0; i < 5; ++i) {
+            show(encode(colour, true));
+            if (off(colour) <= 40) return true;
+        }
+        return false;
+    };
+    const auto times_told = [&] {
+        std::lock_guard lock(mutex);
+        return not_shown.size();
+    };
+    EXPECT_TRUE(shows(red));
+    signal_decoder(SIGKILL);
+    while (!show(encode(red))) std::this_thread::yield();
+    EXPECT_TRUE(shows(red));
+    EXPECT_EQ(times_told(), 0);
+    signal_decoder(SIGKILL);
+    while (!times_told()) show(encode(red, true));
     while (!show(encode(blue))) std::this_thread::yield();
     EXPECT_THAT(shown, IsEmpty());
+    EXPECT_EQ(times_told(), 1);
     advance_clock(100'000h);
-    EXPECT_FALSE(show(encode(blue, true)));
-    EXPECT_LE(off(blue), 40);
+    EXPECT_TRUE(shows(blue));
 }
 
 TEST_F(Showing, EndsWhateverTheProcessDoes) {

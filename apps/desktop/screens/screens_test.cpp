@@ -344,6 +344,8 @@ TEST_F(MainScreen, TellsWhatTheSpecialistMayDo) {
     EXPECT_TRUE(stage.shows("Не защищено от подмены"));
     EXPECT_TRUE(stage.shows("Специалист передаёт файл"));
     state.sessions.front().rights = 1;
+    state.in_session_since = Clock::now() - 3600s;
+    stage.frames();
     EXPECT_TRUE(stage.shows("Сеанс · 1:00:00"));
     state.sessions.push_back({.id = "s2", .rights = 3});
     stage.frames();

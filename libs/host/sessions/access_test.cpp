@@ -65,11 +65,11 @@ TEST_F(AccessTest, ADeviceThatGuessesIsShutOut) {
         pass(3s);
     }
     EXPECT_FALSE(host.access.closing);
-    EXPECT_TRUE(is_refused(viewer, "неверный"));
-    EXPECT_TRUE(host.access.closing);
+    queue_bound_access(viewer, SecretText("неверный"));
+    flush_access_early(specialist.host, viewer);
+    EXPECT_TRUE(until([&] { return host.access.closing; }));
     viewer.path.send_control(proto::control::AccessPassword{SecretText("верный")});
-    settle(viewer);
-    EXPECT_FALSE(host.access.admitted || host.access.judging);
+    EXPECT_TRUE(until([&] { return !pc.host.seats.incoming[0]; }));
 }
 
 TEST_F(AccessTest, ASilentServerHoldsUpNoVerdict) {

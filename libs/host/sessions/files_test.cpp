@@ -313,7 +313,8 @@ TEST_F(FilesTest, TheEndOfARefusedOneIsAnswered) {
 TEST_F(FilesTest, AnUploadStopsToo) {
     ask(command::DiskList{to_peer_path(machine.path())});
     EXPECT_TRUE(until([&] { return listed(); }));
-    test::write_text(specialist.folder / "new", std::string(8 << 20, 'x'));
+    test::write_text(specialist.folder / "new", "x");
+    std::filesystem::resize_file(specialist.folder / "new", 64 << 20);
     const auto arrives = [&] { return arrives_in(machine.path()); };
     ask(command::Put{specialist.folder / "new", to_peer_path(machine.path())});
     EXPECT_TRUE(until(arrives));

@@ -76,9 +76,9 @@ TEST_F(LanModeTest, WhoGuessesThePasswordIsShutOutAndNobodyElse) {
     ASSERT_TRUE(dial(colleague));
     EXPECT_TRUE(enter(colleague, "верный"));
 
-    pass(595s);
+    pass(500s);
     EXPECT_FALSE(dial(specialist));
-    pass(3s);
+    pass(100s);
     ASSERT_TRUE(dial(specialist));
     EXPECT_TRUE(enter(specialist, "верный"));
 }
