@@ -17,8 +17,9 @@ struct WindowEventsTest : testing::Test {
     WindowState state;
     WindowEvents tell{state};
 
-    void ask(const std::string& session, const std::string& number) {
-        tell(event::ConsentRequest{session, "Q-Zandrel Client\nНомер: 222222222\nПодключается Анна 2\n" + number});
+    void ask(const std::string& session, const std::string& number, const std::string& name = "Анна 2") {
+        tell(
+            event::ConsentRequest{session, "Q-Zandrel Client\nНомер: 222222222\nПодключается " + name + "\n" + number});
     }
     void tell_code(const std::string& session, const std::string& code) {
         tell(
@@ -39,6 +40,8 @@ TEST_F(WindowEventsTest, ASpecialistHasOneRequest) {
     EXPECT_EQ(state.requests[1].number, "987654321");
     ask("s3", "123456789");
     EXPECT_THAT(state.requests, ElementsAre(HasId("s2"), HasId("s3")));
+    ask("s4", "123456789", "Борис");  // at the same PC
+    EXPECT_THAT(state.requests, ElementsAre(HasId("s2"), HasId("s3"), HasId("s4")));
     tell(event::WaitingRequests{{{"s3", ""}}});
     EXPECT_THAT(state.requests, ElementsAre(HasId("s3")));
 }
