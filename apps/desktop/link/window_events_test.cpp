@@ -46,6 +46,16 @@ TEST_F(WindowEventsTest, ASpecialistHasOneRequest) {
     EXPECT_THAT(state.requests, ElementsAre(HasId("s3")));
 }
 
+TEST_F(WindowEventsTest, CountsTheTimeOfASessionThatBeganBeforeTheWindow) {
+    tell(event::LiveSessions{{"s1"}});
+    const auto seen = state.in_session_since;
+    tell(event::StatusLine{"Сеанс идёт уже 0 с"});
+    EXPECT_EQ(state.in_session_since, seen);
+    tell(event::StatusLine{"Сеанс идёт уже 3600 с"});
+    EXPECT_GE(elapsed(state.in_session_since), 1h);
+    EXPECT_EQ(state.said.count, 0u);
+}
+
 TEST_F(WindowEventsTest, RemembersWhomNobodyAnswered) {
     const auto over = [&](const std::vector<std::string>& live) {
         tell(event::LiveSessions{live});

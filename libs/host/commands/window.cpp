@@ -88,6 +88,8 @@ event::LinkState link_state(const Host& host) {
 void show_incoming(const Host& host, Program& program) {
     program.send(live_sessions(host, program));
     if (!program.at_screen) return;
+    if (!host.live.empty())
+        program.send(event::StatusLine{fmt::format("{}{} с", sentence::in_session, elapsed(host.live_since) / 1s)});
     for (const auto& seat : host.seats.incoming) {
         if (!seat.peer_name.empty()) program.send(event::SpecialistName{seat.session, seat.peer_name});
         if (seat.access.awaiting_consent) program.send(event::ConsentRequest{seat.session, seat.access.request_text});
