@@ -144,7 +144,10 @@ void run(Host& host, const HostCmd& from, command::Hello&) {
 void run(Host& host, const HostCmd& from, command::SelectScope& wish) {
     host.seats.outgoing.focus(from.user(), wish.scope);
     if (const auto* seat = host.seats.outgoing.by_id(wish.scope))
-        show_outgoing(host, *from.program, *seat, owes_password(*seat) ? "Нужен пароль доступа на том ПК" : goes_on);
+        show_outgoing(host, *from.program, *seat,
+                      seat->access.factor_asked ? "Нужен код доступа"
+                      : owes_password(*seat)    ? "Нужен пароль доступа на том ПК"
+                                                : goes_on);
 }
 
 }  // namespace qz::host

@@ -156,7 +156,7 @@ void end_session(Host& host, const wire::Revoke& end) {
         drop_pictures(host, {session, user});
         notify_about(host, {session, user}, text);
         fanout_admin(host.programs, user, event::SessionClosed{session});
-        if (host.book.planned(session)) tell_admin(host, user, "Ждём подъём ПК");
+        if (host.book.planned(session)) tell_about(host, {session, user}, "Ждём подъём ПК");
     }
     if (host.seats.by_session(session)) {
         drop_incoming(host, session);
