@@ -23,6 +23,7 @@ inline constexpr Text road_direct = "Путь: прямой", road_relayed = "П
 inline constexpr Text device_refused = "Устройство не из списка разрешённых отклонено, отпечаток ";
 
 // Lines about a session
+inline constexpr Text in_session = "Сеанс идёт уже ";  // and how many seconds
 inline constexpr Text recorded = "Сеанс записывается", not_recorded = "Запись сеанса остановлена";
 inline constexpr Text input_off = "Клавиатура и мышь этого ПК выключены специалистом",
                       input_on = "Ввод на этом ПК снова работает";

@@ -107,6 +107,7 @@ struct Host {
     std::optional<MissingWindow> no_window;  // while somebody works or asks here, and the person can't see it
     bool served = false;                     // somebody from elsewhere works here, or did half a second ago
     std::vector<std::string> live;           // sessions here, as the programs know them
+    Instant live_since;                      // there has been one all the time
     std::vector<std::uint64_t> recorders;    // seats whose specialists record what they see
     // When a specialist whom he let in last moved the pointer here, or pressed or let go of something
     std::optional<Instant> guest_acted;

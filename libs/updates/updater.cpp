@@ -55,7 +55,7 @@ Task<> Updater::run(lifecycle::InstallationGate& gate, std::function<bool()> bus
         try {
             if (auto* next = next_to_install())
                 co_await install(*next);
-            else if (const auto job = wish_ ? std::exchange(wish_, std::nullopt) : due())
+            else if (const auto job = next_wish().or_else([this] { return due(); }))
                 co_await work(*job);
         } catch (...) {
             report_escaped("updates", std::current_exception());  // when all ends, the next wait does
@@ -107,8 +107,8 @@ void Updater::look(const Asker& asker) {
     auto& own = component(asker->role);
     tell(own, asker);
     if (std::exchange(own.is_untold, false) && own.notice.note) asker->send(event::StatusLine{*own.notice.note});
-    if (at_work_ || wish_ || own.ready) return;
-    wish_ = Job{.components = {own.number}, .asked = true, .asker = asker};
+    if (own.ready || std::ranges::count(wishes_, asker, &Job::asker)) return;
+    wishes_.push_back({.components = {own.number}, .asked = true, .asker = asker});
 }
 
 void Updater::install(const Asker& asker) {
@@ -127,10 +127,10 @@ void Updater::install(const Asker& asker) {
         return answer(waits ? "Обновление установится, когда завершатся сеансы"
                             : "Запрошено ручное применение загруженного обновления. Установка начинается немедленно");
     }
-    if (at_work_ || wish_)
+    if (at_work_ || !wishes_.empty())
         return answer("Обновление отложено: дождитесь текущей проверки и повторите. Установка не запускалась");
-    wish_ =
-        Job{.components = {own.number}, .fetch = true, .asked = true, .asker = asker, .target = target.value_or("")};
+    wishes_.push_back(
+        {.components = {own.number}, .fetch = true, .asked = true, .asker = asker, .target = target.value_or("")});
     if (waits) answer("Обновление установится, когда завершатся сеансы");
 }
 
@@ -154,6 +154,13 @@ bool Updater::is_quiet() {
     if (busy && !put_off_) diag("автообновление отложено: будет применено после завершения активных сеансов");
     put_off_ = busy;
     return !busy;
+}
+
+std::optional<Updater::Job> Updater::next_wish() {
+    if (wishes_.empty()) return std::nullopt;
+    auto wish = std::move(wishes_.front());
+    wishes_.pop_front();
+    return wish;
 }
 
 std::optional<Updater::Job> Updater::due() {
@@ -189,6 +196,7 @@ Task<> Updater::work(const Job& job) {
 }
 
 Task<> Updater::look_for(Component& component, const Result<Cluster>& cluster, const Job& job) {
+    if (component.ready) co_return tell(component, job.asker);  // fetched since he asked
     const auto latest =
         cluster ? co_await latest_update(origin_, *cluster, component.number) : std::unexpected(cluster.error());
     if (!latest) co_return fail_to_look(component, latest.error().text, job);
@@ -298,11 +306,11 @@ Task<> Updater::install(Component& component) {
             component.budget.end_installing();
             // Somebody has begun to work here since.
             if (waiting.asked && busy_())
-                wish_ = Job{.components = {component.number},
-                            .fetch = true,
-                            .asked = true,
-                            .asker = waiting.asker,
-                            .target = waiting.target};
+                wishes_.push_back({.components = {component.number},
+                                   .fetch = true,
+                                   .asked = true,
+                                   .asker = waiting.asker,
+                                   .target = waiting.target});
             else
                 failed(std::move(text), Failure::another_night, {});
         });

@@ -1,6 +1,7 @@
 // Keeps the Client and the Admin program of this PC current: looks for new releases, fetches them at night or when a
 // person asks, and starts their installer when nobody is disturbed. It does one of these at a time.
 #pragma once
+#include <deque>
 #include <functional>
 
 #include "channel/service/program.h"
@@ -52,6 +53,7 @@ private:
 
     Task<> restore();
     void explain(Component& component);
+    std::optional<Job> next_wish();
     std::optional<Job> due();
     bool is_our_time() const;
     bool is_quiet();
@@ -78,7 +80,7 @@ private:
     std::function<bool()> busy_;
     std::string number_;
     lifecycle::InstallationGate* gate_ = nullptr;
-    std::optional<Job> wish_;
+    std::deque<Job> wishes_;
     bool at_work_ = true;
     bool put_off_ = false;  // that an update waits for the end of a session has been logged
     Instant next_look_;

@@ -384,7 +384,7 @@ TEST_F(ServerCommands, AWrongPasswordIsToldThroughTheServer) {
     auto& viewer = *specialist.host.seats.outgoing.first();
     ASSERT_TRUE(until([&] { return viewer.usable(); }));
     ask(command::Access{status.session, SecretText("не тот пароль")});
-    EXPECT_EQ(heard<event::StatusLine>().text, "Неверный пароль доступа");
+    EXPECT_TRUE(until_told(*specialist.admin, "Неверный пароль доступа"));
     ask(command::Access{status.session, SecretText("верный пароль")});
     EXPECT_TRUE(until([&] { return pc.host.seats.by_session(status.session)->let_in(); }));
 }

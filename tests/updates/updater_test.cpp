@@ -133,6 +133,17 @@ TEST_F(UpdaterTest, AReleaseIsInstalledAtNightWhenNobodyIsDisturbed) {
         << "what was in its way may be gone";
 }
 
+TEST_F(UpdaterTest, WhoAsksDuringACheckHearsWhatComesOfIt) {
+    const auto second = test::connect_program(Role::Client);
+    offer("0.72a25");
+    for (const auto& program : {client, second}) updater->look(program);
+    for (const auto& program : {client, second}) {
+        const auto found = wait_for(*program, Notice::offer);
+        ASSERT_TRUE(found);
+        EXPECT_EQ(found->offered, "0.72a25");
+    }
+}
+
 TEST_F(UpdaterTest, APersonsWishGoesAsSoonAsNobodyWorksHere) {
     offer("0.72a25");
     client->identity = {1, "S-1-22-1-1000", 7, {3}};
@@ -242,6 +253,7 @@ TEST_F(UpdaterTest, AMissingServerIsNoFailureOfARelease) {
     updater->look(client);
     EXPECT_EQ(wait_for(*client, Notice::offer).value_or(Notice()).offered, "0.72a25") << "it can still be asked for";
     live(1min);
+    test::sent_to(*client);
     go_to(night);
     for (int attempt = 0; attempt < 3; ++attempt) {
         const auto failed = wait_for(*client, Notice::failed);

@@ -37,7 +37,9 @@ Request read_request(const event::ConsentRequest& news) {
     return request;
 }
 
+// Other users of his PC call from there under names of their own.
 bool same_specialist(const Request& one, const Request& other) {
+    if (one.name != other.name) return false;
     if (!one.number.empty() || !other.number.empty()) return one.number == other.number;
     return !one.address.empty() && one.address == other.address;
 }
@@ -148,6 +150,7 @@ void WindowEvents::operator()(const event::Notice& news) {
 
 void WindowEvents::operator()(const event::StatusLine& news) {
     const auto text = trim(news.text);
+    if (text.starts_with(sentence::in_session)) return began(text.substr(sentence::in_session.size()));
     if (text == sentence::recorded) state_.recorded = true;
     if (text == sentence::not_recorded) state_.recorded = false;
     if (text == sentence::input_off) state_.input_off = true;
@@ -161,6 +164,13 @@ void WindowEvents::operator()(const event::StatusLine& news) {
     say(text == sentence::input_off ? "Клавиатура и мышь этого ПК выключены специалистом. Ctrl+Alt+Del вернёт их"
                                     : std::string(text),
         sentence::refuses(text));
+}
+
+// Before this window was there. What it has seen itself stays: chosen files go by that (screens/chat.cpp).
+void WindowEvents::began(std::string_view seconds_ago) {
+    const auto seconds = to_number<std::uint32_t>(seconds_ago.substr(0, seconds_ago.find(' ')));
+    const auto since = Clock::now() - std::chrono::seconds(seconds.value_or(0));
+    if (since + 2s < state_.in_session_since) state_.in_session_since = since;
 }
 
 void WindowEvents::operator()(const event::LinkState& news) {

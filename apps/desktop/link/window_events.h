@@ -86,6 +86,7 @@ public:
 
 private:
     void say(std::string text, bool problem);
+    void began(std::string_view seconds_ago);
     void ask_again();
     void keep_code(const std::string& session, const std::string& digits);
 

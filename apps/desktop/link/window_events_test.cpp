@@ -17,8 +17,9 @@ struct WindowEventsTest : testing::Test {
     WindowState state;
     WindowEvents tell{state};
 
-    void ask(const std::string& session, const std::string& number) {
-        tell(event::ConsentRequest{session, "Q-Zandrel Client\nНомер: 222222222\nПодключается Анна 2\n" + number});
+    void ask(const std::string& session, const std::string& number, const std::string& name = "Анна 2") {
+        tell(
+            event::ConsentRequest{session, "Q-Zandrel Client\nНомер: 222222222\nПодключается " + name + "\n" + number});
     }
     void tell_code(const std::string& session, const std::string& code) {
         tell(
@@ -39,8 +40,20 @@ TEST_F(WindowEventsTest, ASpecialistHasOneRequest) {
     EXPECT_EQ(state.requests[1].number, "987654321");
     ask("s3", "123456789");
     EXPECT_THAT(state.requests, ElementsAre(HasId("s2"), HasId("s3")));
+    ask("s4", "123456789", "Борис");  // at the same PC
+    EXPECT_THAT(state.requests, ElementsAre(HasId("s2"), HasId("s3"), HasId("s4")));
     tell(event::WaitingRequests{{{"s3", ""}}});
     EXPECT_THAT(state.requests, ElementsAre(HasId("s3")));
+}
+
+TEST_F(WindowEventsTest, CountsTheTimeOfASessionThatBeganBeforeTheWindow) {
+    tell(event::LiveSessions{{"s1"}});
+    const auto seen = state.in_session_since;
+    tell(event::StatusLine{"Сеанс идёт уже 0 с"});
+    EXPECT_EQ(state.in_session_since, seen);
+    tell(event::StatusLine{"Сеанс идёт уже 3600 с"});
+    EXPECT_GE(elapsed(state.in_session_since), 1h);
+    EXPECT_EQ(state.said.count, 0u);
 }
 
 TEST_F(WindowEventsTest, RemembersWhomNobodyAnswered) {

@@ -53,10 +53,16 @@ std::vector<const ChatLine*> lines_of(const WindowState& state) {
     return lines;
 }
 
+// All who work here get what the person writes and gives.
+const char* to_whom(const WindowState& state, const char* one, const char* several) {
+    return state.sessions.size() > 1 ? several : one;
+}
+
 // A mark ends with its message.
 void title_and_copy(Ui& ui, const WindowState& state, View& view) {
     ui.row([&] {
-        label(ui, "Чат со специалистом", {.font = {14, Weight::medium}, .colour = palette().text_strong});
+        label(ui, to_whom(state, "Чат со специалистом", "Чат со всеми специалистами"),
+              {.font = {14, Weight::medium}, .colour = palette().text_strong});
         ui.spring();
         if (state.chat.empty() || !button(ui, {.kind = ButtonKind::quiet,
                                                .icon = Icon::copy,
@@ -103,7 +109,7 @@ void message_line(Ui& ui, const WindowState& state, View& view) {
         const double side = 40;
         const auto field = text_field(ui, line.text,
                                       {.name = "chat",
-                                       .hint = "Сообщение специалисту…",
+                                       .hint = to_whom(state, "Сообщение специалисту…", "Сообщение всем специалистам…"),
                                        .width = ui.width() - ui.gap - side,
                                        .limit = longest_message});
         const bool blank = trim(line.text).empty();
@@ -155,7 +161,8 @@ void file_button(Ui& ui, const WindowState& state, View& view) {
     const auto choose = [&waiting, session = state.in_session_since](const std::string& path) {
         waiting.push_back({path, session});
     };
-    if (button(ui, {.text = "Отправить файл специалисту (до 700 КБ)",
+    if (button(ui, {.text = to_whom(state, "Отправить файл специалисту (до 700 КБ)",
+                                    "Отправить файл всем специалистам (до 700 КБ)"),
                     .enabled = !reading.valid(),
                     .icon = Icon::paperclip,
                     .width = ui.width(),

@@ -75,6 +75,10 @@ void run(Host& host, const HostCmd& from, command::TerminalConsent& wish) {
     if (answers.empty()) return;  // the question has gone
     send_terminal(*seat, answers);
     alog(*seat, "Фоновое управление терминалом {}", wish.allow ? "разрешено" : "запрещено");
+    // The window shows one such question, the newest.
+    for (const auto& other : host.seats.incoming)
+        if (const auto id = other.terminal.question())
+            fanout_client(host.programs, event::TerminalAsk{other.session, *id});
 }
 
 void run(Host& host, const HostCmd&, command::Access& wish) {

@@ -102,6 +102,18 @@ TEST_F(TerminalConsentTest, LetsTheSpecialistRunCommandsUntilItIsTakenBack) {
     EXPECT_EQ(answer<terminal::Status>().code, 4);
 }
 
+TEST_F(TerminalConsentTest, AQuestionThatAnotherOneCoveredComesAgain) {
+    auto& other = *(pc.host.seats.incoming[1] = open_seat(pc.host, "s2"));
+    for (auto* terminal : {&other.terminal, &joined.host.terminal})
+        terminal->receive(proto::terminal::Open{proto::terminal::version, id});
+    test::sent_to(*pc.client);
+    pc.ask(pc.client, command::TerminalConsent{joined.host.session, id, false});
+    std::vector<std::string> asked;
+    for (const auto& event : test::sent_to(*pc.client))
+        if (const auto* ask = std::get_if<event::TerminalAsk>(&event)) asked.push_back(ask->session);
+    EXPECT_THAT(asked, testing::ElementsAre("s2"));
+}
+
 TEST_F(TerminalConsentTest, OnlyRequestsLeave) {
     specialist.ask(specialist.admin, command::Terminal{joined.viewer.session, proto::terminal::Consent{id, 300}});
     settle(joined.viewer);

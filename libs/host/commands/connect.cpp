@@ -82,17 +82,18 @@ Task<> withdraw(Host& host, std::string session, std::uint64_t attempt, std::sha
     program->send(event::AttemptState{attempt, told ? std::nullopt : std::optional(told.error().text)});
 }
 
-void tell_ended(Host& host, const About& about, std::string_view outcome) {
+// The person here would take the end of a session to another PC for that of whoever works on this one.
+void tell_ended(Host& host, const About& about, bool was_here, std::string_view outcome) {
     const event::Notice notice{card(host, "Q-Zandrel", outcome)};
-    fanout_client(host.programs, notice);
+    if (was_here) fanout_client(host.programs, notice);
     fanout_admin_scoped(host.programs, about, notice);
 }
 
 constexpr auto ended = "Сеанс завершён";
 
-Task<> hang_up(Host& host, std::string session, std::optional<std::uint32_t> user) {
+Task<> hang_up(Host& host, std::string session, std::optional<std::uint32_t> user, bool was_here) {
     const auto told = co_await host.server.hangup(session);
-    tell_ended(host, {session, user},
+    tell_ended(host, {session, user}, was_here,
                told ? ended : fmt::format("Сервер не узнал о завершении: {}", told.error().text));
 }
 
@@ -157,6 +158,7 @@ void run(Host& host, const HostCmd& from, command::Hangup& wish) {
     bool over = retire_dial(host, session);
     auto* seat = host.seats.by_session(session);
     const auto user = seat ? seat->user : std::nullopt;
+    const bool was_here = from.role == Role::Client || host.seats.incoming.by_id(session);
     if (!seat && !over) {  // it ended with another one, or before this service began
         ControlItem tell = [session](Host& host) -> Task<> { (void)co_await host.server.hangup(session); };
         from.program ? host.control(from.user(), std::move(tell)) : host.control(std::move(tell));
@@ -185,9 +187,9 @@ void run(Host& host, const HostCmd& from, command::Hangup& wish) {
     refresh_live(host);
     announce_live_sessions(host);
     if (over)
-        tell_ended(host, {session, user}, ended);
+        tell_ended(host, {session, user}, was_here, ended);
     else
-        host.tasks.spawn("hang up", hang_up(host, session, user));
+        host.tasks.spawn("hang up", hang_up(host, session, user, was_here));
 
     // While he is here, he gets into further sessions unasked: the person may not know of the newest one yet.
     std::vector<std::string> others;

@@ -153,7 +153,7 @@ TEST_F(SessionCommandsTest, HangingUpEndsBothSides) {
     specialist.ask(specialist.admin, command::Hangup{session});
     EXPECT_TRUE(specialist.host.seats.outgoing.empty());
     EXPECT_FALSE(specialist.admin->outbox->picture_waits());
-    EXPECT_THAT(test::texts_to(*specialist.client), ElementsAre("Сеанс завершён"));
+    EXPECT_THAT(test::texts_to(*specialist.client), IsEmpty()) << "somebody may work on that PC, too";
     EXPECT_TRUE(until([&] { return !pc.host.seats.by_session(session); }));
 }
 

@@ -21,7 +21,8 @@ void tell_peer(Host& host, const HostCmd& from, const proto::ControlMessage& mes
 // Has that PC locked, signed out or switched off.
 void send_power(Host& host, const HostCmd& from, const proto::ControlMessage& message, std::string_view confirmation) {
     auto* seat = steered(host, from);
-    tell_admin(host, from.user(), seat && seat->path.send_control(message) ? confirmation : "Нет сеанса");
+    seat && seat->path.send_control(message) ? tell_about(host, seat->about(), confirmation)
+                                             : tell_admin(host, from.user(), "Нет сеанса");
 }
 
 }  // namespace
@@ -58,7 +59,7 @@ void run(Host& host, const HostCmd& from, command::SetInputLock& wish) {
     auto* seat = steered(host, from);
     if (!seat || !seat->path.send_control(control::InputLock{wish.on})) return;
     seat->grip.input = wish.on;
-    tell_admin(host, from.user(),
+    tell_about(host, seat->about(),
                wish.on ? "Выключение ввода на том ПК запрошено" : "Включение ввода на том ПК запрошено");
 }
 
@@ -82,12 +83,12 @@ void run(Host& host, const HostCmd& from, command::SafeModeReboot&) {
 void run(Host& host, const HostCmd& from, command::Reboot&) {
     auto* seat = steered(host, from);
     if (!seat || !seat->path.send_control(control::Reboot{})) return;
-    tell_admin(host, seat->user, "Перезагрузка запрошена");
+    tell_about(host, seat->about(), "Перезагрузка запрошена");
     for (const auto& window : host.seats.outgoing)
         if (window.outgoing_to == seat->outgoing_to && window.user == seat->user)
             host.book.plan(window, Resume::peer_restarts);
     if (host.book.planned(seat->session))
-        tell_admin(host, seat->user, "После подъёма сеанс продолжится тем же паролем");
+        tell_about(host, seat->about(), "После подъёма сеанс продолжится тем же паролем");
 }
 
 void run(Host& host, const HostCmd&, command::Terminal& wish) {

@@ -88,6 +88,8 @@ event::LinkState link_state(const Host& host) {
 void show_incoming(const Host& host, Program& program) {
     program.send(live_sessions(host, program));
     if (!program.at_screen) return;
+    if (!host.live.empty())
+        program.send(event::StatusLine{fmt::format("{}{} с", sentence::in_session, elapsed(host.live_since) / 1s)});
     for (const auto& seat : host.seats.incoming) {
         if (!seat.peer_name.empty()) program.send(event::SpecialistName{seat.session, seat.peer_name});
         if (seat.access.awaiting_consent) program.send(event::ConsentRequest{seat.session, seat.access.request_text});
@@ -142,7 +144,10 @@ void run(Host& host, const HostCmd& from, command::Hello&) {
 void run(Host& host, const HostCmd& from, command::SelectScope& wish) {
     host.seats.outgoing.focus(from.user(), wish.scope);
     if (const auto* seat = host.seats.outgoing.by_id(wish.scope))
-        show_outgoing(host, *from.program, *seat, owes_password(*seat) ? "Нужен пароль доступа на том ПК" : goes_on);
+        show_outgoing(host, *from.program, *seat,
+                      seat->access.factor_asked ? "Нужен код доступа"
+                      : owes_password(*seat)    ? "Нужен пароль доступа на том ПК"
+                                                : goes_on);
 }
 
 }  // namespace qz::host

@@ -74,6 +74,15 @@ TEST_F(WindowTest, ShowsThePersonWhoWaitsForHisAnswer) {
     EXPECT_EQ(all<event::ChatHistory>(told).at(0).lines.at(0).text, "Добрый день");
 }
 
+TEST_F(WindowTest, SaysHowLongSomebodyHasBeenHere) {
+    test::connect(specialist, pc);
+    ASSERT_TRUE(until([&] { return !pc.host.live.empty(); }));
+    advance_clock(10min);
+    const auto told = all<event::StatusLine>(greeting(pc, Role::Client));
+    ASSERT_EQ(told.size(), 1u);
+    EXPECT_THAT(told[0].text, testing::StartsWith("Сеанс идёт уже 60"));
+}
+
 // Both are logged on, one of them is at the screen.
 TEST_F(WindowTest, TellsNobodyElseWhoWorksOnThePc) {
     constexpr std::uint32_t anna = 47111, boris = 47112;

@@ -65,10 +65,11 @@ std::optional<std::string_view> refusal_of(const Host& host, const wire::Incomin
     return {};
 }
 
-// He asks again: only his new question stands.
-void drop_question_of(Host& host, std::string_view requester, std::string_view new_session) {
+// He asks again: only his new question stands. Other users of his PC have its number, too, but names of their own.
+void drop_question_of(Host& host, std::string_view requester, std::string_view name, std::string_view new_session) {
     for (const auto& seat : host.seats.incoming)
-        if (seat.access.awaiting_consent && seat.access.requester == requester && seat.session != new_session)
+        if (seat.access.awaiting_consent && seat.access.requester == requester && seat.peer_name == name &&
+            seat.session != new_session)
             return turn_away(host, std::string(seat.session));
 }
 
@@ -113,14 +114,15 @@ void take_request(Host& host, wire::Incoming& request) {
         return turn_away(host, session);
     }
     const bool has_password = host.access_hash.has_value();
-    if (!has_password) drop_question_of(host, requester, session);
+    const auto name = invite::clean_name(request.specialist_name);
+    if (!has_password) drop_question_of(host, requester, name, session);
     const bool may_wait = !host.seats.all_at_work() || drop_dead_session(host, requester);
     auto* seat = may_wait ? ensure_in(host, session, known) : nullptr;
     if (!seat) {
         tell_refusal(host, fmt::format("Подключение {} отклонено: на ПК уже три сеанса", request.specialist_public_id));
         return turn_away(host, session);
     }
-    seat->peer_name = invite::clean_name(request.specialist_name);
+    seat->peer_name = name;
     fanout_client(host.programs, event::SpecialistName{session, seat->peer_name});
     auto& access = seat->access;
     access.admitted = access.by_password = false;
@@ -154,7 +156,7 @@ void end_session(Host& host, const wire::Revoke& end) {
         drop_pictures(host, {session, user});
         notify_about(host, {session, user}, text);
         fanout_admin(host.programs, user, event::SessionClosed{session});
-        if (host.book.planned(session)) tell_admin(host, user, "Ждём подъём ПК");
+        if (host.book.planned(session)) tell_about(host, {session, user}, "Ждём подъём ПК");
     }
     if (host.seats.by_session(session)) {
         drop_incoming(host, session);

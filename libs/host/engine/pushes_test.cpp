@@ -26,6 +26,16 @@ TEST_F(PushesTest, ANameBringsNoNumberOfItsOwn) {
     EXPECT_EQ(access.specialist, "987654321");
 }
 
+TEST_F(PushesTest, OneWhoAsksAnewTakesNoOtherUserOfHisPcAway) {
+    for (const auto& [session, name] : {std::pair("s1", "Анна"), {"s2", "Борис"}, {"s3", "Анна"}})
+        pc.host.control([=](Host& host) {
+            return route_push(host, proto::wire::Incoming{session, name, "987 654 321", true, {}});
+        });
+    ASSERT_TRUE(until([&] { return pc.host.seats.by_session("s3"); }));
+    EXPECT_FALSE(pc.host.seats.by_session("s1"));
+    EXPECT_TRUE(pc.host.seats.by_session("s2"));
+}
+
 TEST_F(PushesTest, WhoComesWithThePasswordHasANumberToo) {
     pc.host.access_hash = "set";
     call();

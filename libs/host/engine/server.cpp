@@ -150,7 +150,7 @@ void lose_session(Host& host, const std::string& session) {
     const About about{session, host.seats.outgoing.by_id(session)->user};  // outlives the seat
     drop_outgoing(host, session);
     if (host.book.planned(session))
-        tell_admin(host, about.user, "Связь прервалась. Восстановление сеанса через несколько секунд");
+        tell_about(host, about, "Связь прервалась. Восстановление сеанса через несколько секунд");
     else
         notify_about(host, about, "Сеанс закрыт: связь потеряна");
 }

@@ -58,6 +58,26 @@ TEST_F(AccessTest, TheSecondFactorIsAskedForAfterTheRightPasswordOnly) {
     EXPECT_TRUE(host.video_out.takes_chroma444 && host.video_out.takes_window_frame && host.video_out.takes_tall);
 }
 
+// The specialist may have called several.
+TEST_F(AccessTest, TheSpecialistLearnsWhichPcAsksForTheCode) {
+    pc.host.factor_hash = *hash_access_password("1234");
+    auto& viewer = test::connect(specialist, pc, true).viewer;
+    viewer.path.send_control(proto::control::AccessPassword{SecretText("верный")});
+    std::string session;
+    const auto asked = [&] {
+        for (const auto& told : test::sent_to(*specialist.admin))
+            if (test::text_of(told) == "Нужен код доступа") session = std::get<event::Scoped>(told).scope;
+        return !session.empty();
+    };
+    EXPECT_TRUE(until(asked));
+    EXPECT_EQ(session, viewer.session);
+
+    specialist.ask(specialist.admin, command::SelectScope{session});
+    const auto shown = test::sent_to(*specialist.admin);
+    ASSERT_FALSE(shown.empty());
+    EXPECT_THAT(std::get<event::SeatStatus>(shown[0]).text, testing::EndsWith("\nНужен код доступа"));
+}
+
 TEST_F(AccessTest, ADeviceThatGuessesIsShutOut) {
     auto [viewer, host] = test::connect(specialist, pc, true);
     for (int i = 0; i < 4; ++i) {

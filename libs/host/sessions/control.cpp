@@ -110,11 +110,11 @@ public:
     void operator()(CodeNeeded&) {
         if (is_inside()) return;
         seat_.access.factor_asked = true;
-        tell_admin(host_, seat_.user, "Нужен код доступа");
+        tell_about(host_, seat_.about(), "Нужен код доступа");
     }
     void operator()(AccessRefused& m) {
         if (is_inside()) return;
-        tell_admin(host_, seat_.user, m.code ? "Неверный код доступа" : "Неверный пароль доступа");
+        tell_about(host_, seat_.about(), m.code ? "Неверный код доступа" : "Неверный пароль доступа");
     }
     void operator()(DropOnly&) {
         if (std::exchange(seat_.access.peer_restricted, true)) return;
@@ -201,7 +201,7 @@ public:
             seat_.path.send_control(PinMonitor{*std::exchange(wanted, std::nullopt)});
         } else if (wanted && known && elapsed(seat_.opened_at) >= screens_known_after) {
             wanted.reset();
-            tell_admin(host_, seat_.user, "Выбранного экрана на том ПК больше нет");
+            tell_about(host_, seat_.about(), "Выбранного экрана на том ПК больше нет");
         }
         to_admin_scoped(event::Monitors{m.cards});
     }
@@ -217,10 +217,10 @@ public:
         if (seat_.viewer()) {
             // It is still wanted: the other PC says that it can't be.
             if (!m.on && std::exchange(seat_.grip.input, false))
-                return tell_admin(
-                    host_, seat_.user,
+                return tell_about(
+                    host_, seat_.about(),
                     "Ввод на том ПК остаётся включён: человек вернул его себе, или рабочий стол не даёт его выключать");
-            return tell_admin(host_, seat_.user, m.on ? "Ввод на том ПК выключен" : "Ввод на том ПК включён");
+            return tell_about(host_, seat_.about(), m.on ? "Ввод на том ПК выключен" : "Ввод на том ПК включён");
         }
         if (m.on && seat_.input_taken_back) return void(seat_.path.send_control(InputLock{false}));
         seat_.input_locked = m.on;
@@ -309,7 +309,7 @@ void Actions::operator()(QualityReply& m) {
 void Actions::operator()(ScreenBlank& m) {
     if (seat_.viewer()) {
         if (!m.on && std::exchange(seat_.grip.screen, false))
-            tell_admin(host_, seat_.user, "Экран того ПК не затемнить: его рабочий стол этого не позволяет");
+            tell_about(host_, seat_.about(), "Экран того ПК не затемнить: его рабочий стол этого не позволяет");
         return;
     }
     // The screen gets light again when nobody watches any more. Who never did may not make it dark.

@@ -96,7 +96,7 @@ TEST_F(FilesTest, AreToldToWhomTheyCameFor) {
     ASSERT_TRUE(until([&] { return arrives_in(pc.folder / "incoming"); }));
     test::sit_down(boris);
     EXPECT_TRUE(until_told(*pc.client, "Получен файл от специалиста: for Anna"));
-    EXPECT_THAT(test::texts_to(*other), testing::IsEmpty());
+    EXPECT_THAT(test::texts_to(*other), testing::Not(testing::Contains(testing::HasSubstr("for Anna"))));
 }
 
 TEST_F(FilesTest, SayNothingToThePersonButTheirName) {

@@ -54,9 +54,7 @@ void notify_about(Host& host, const About& about, std::string_view text) {
 }
 void notify_both(Host& host, const Seat& seat, std::string_view text) {
     const event::Notice notice{card(host, "Q-Zandrel", text)};
-    if (!seat.viewer()) return fanout_here(host.programs, notice);
-    fanout_client(host.programs, notice);
-    fanout_admin(host.programs, seat.user, notice);
+    seat.viewer() ? fanout_admin(host.programs, seat.user, notice) : fanout_here(host.programs, notice);
 }
 
 std::string refusal(const Result<proto::Wire>& answer, std::string_view otherwise) {

@@ -181,7 +181,7 @@ void SeatFiles::on(const proto::disk::Deny&) {
     constexpr auto text = "Файлы запрещены";
     answered();
     if (put_) put_->refused(text);
-    tell_admin(host_, seat_.user, text);
+    tell_about(host_, seat_.about(), text);
 }
 
 void SeatFiles::on(const proto::disk::Fail& message) {
@@ -191,7 +191,7 @@ void SeatFiles::on(const proto::disk::Fail& message) {
         if (!question) checked_.announced_in_vain();
         if (put_ && (!question || question->for_upload)) put_->refused(without_controls(message.text, " "));
     }
-    tell_admin(host_, seat_.user, disk_status_line(message.text));
+    tell_about(host_, seat_.about(), disk_status_line(message.text));
 }
 
 void SeatFiles::on(const proto::file::Deny&) {
@@ -322,7 +322,7 @@ void SeatFiles::ask_again(Instant now) {
         if (question.times++ == most_questions) {
             constexpr auto silent = "нет ответа";
             if (question.for_upload && put_) put_->refused(silent);
-            tell_admin(host_, seat_.user, disk_status_line(silent));
+            tell_about(host_, seat_.about(), disk_status_line(silent));
             return true;
         }
         seat_.path.send_channel(Channel::disk, question.again);

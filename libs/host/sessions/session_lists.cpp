@@ -73,7 +73,11 @@ void announce_live_sessions(Host& host) {
 }
 
 void tell_live_sessions(Host& host) {
-    if (auto now = host.seats.live_ids(); std::exchange(host.live, now) != now) announce_live_sessions(host);
+    auto now = host.seats.live_ids();
+    if (now == host.live) return;
+    if (host.live.empty()) host.live_since = Clock::now();
+    host.live = std::move(now);
+    announce_live_sessions(host);
 }
 
 namespace {
