@@ -4,6 +4,7 @@
 
 #include <boost/asio/post.hpp>
 
+#include "base/text.h"
 #include "link/quic_socket.h"
 #include "platform/places.h"
 
@@ -410,7 +411,9 @@ Error Core::peers_reason() const {
                         given.error_code >= NGTCP2_CRYPTO_ERROR && given.error_code < NGTCP2_CRYPTO_ERROR + 256;
     if (by_tls) return {tls_text(std::uint8_t(given.error_code))};
     std::string text = "соединение закрыто другой стороной";
-    if (given.reasonlen) text.append(": ").append(reinterpret_cast<const char*>(given.reason), given.reasonlen);
+    // Anybody on the way can say it, before the peer has proved who it is.
+    if (given.reasonlen)
+        text.append(": ").append(without_controls(to_utf8({given.reason, given.reason + given.reasonlen}), " "));
     return {text};
 }
 

@@ -192,9 +192,9 @@ TEST_F(Quic, AStreamLetGoIsResetAndItsWaitsEnd) {
 
 TEST_F(Quic, TheOtherSideLearnsWhyAConnectionEnded) {
     drive(loop, [&]() -> Task<> {
-        served.close("обслуживание");
+        served.close("обслуживание\n\xff");
         co_await client.ended();
-        EXPECT_EQ(client.end_reason()->text, "соединение закрыто другой стороной: обслуживание");
+        EXPECT_EQ(client.end_reason()->text, "соединение закрыто другой стороной: обслуживание \uFFFD");
         EXPECT_FALSE(co_await client.open());
 
         client = *co_await connect(server.address(), "localhost", control);

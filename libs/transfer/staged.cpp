@@ -11,6 +11,8 @@
 
 namespace qz::transfer {
 
+constexpr int most_numbers = 999;  // behind a name that others have
+
 Result<std::optional<platform::User>> FileRights::user() const {
     if (of_user == platform::own_user()) return std::nullopt;
     if (of_user) {
@@ -69,8 +71,11 @@ Result<Path> Staged::publish(const std::string& name, const Stop& stop) {
     // Of photos.old nothing counts as an extension when it is a folder.
     const std::string stem = is_folder_ ? name : wanted.stem().string();
     const std::string extension = is_folder_ ? "" : wanted.extension().string();
-    for (int number = 1; number < 1000; ++number) {
-        const std::string free = number == 1 ? wanted.string() : fmt::format("{}-{}{}", stem, number, extension);
+    for (int number = 1; number <= most_numbers + 1; ++number) {
+        // Whoever has used up the numbers keeps nobody else's file away.
+        const auto mark = number <= most_numbers ? std::to_string(number)
+                                                 : to_hex(platform::random_bytes<4>().value_or(ByteArray<4>()));
+        const std::string free = number == 1 ? wanted.string() : fmt::format("{}-{}{}", stem, mark, extension);
         const auto renamed = is_nameless_ ? platform::name_file(handle_, folder_, free)
                                           : platform::rename_in(folder_, name_, free, false);
         if (renamed) {

@@ -1,5 +1,6 @@
 #include "transfer/staged.h"
 
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -33,6 +34,16 @@ TEST(Staged, ReplacesNothing) {
     for (const auto* name : {"photos.old", "photos.old-2"})
         EXPECT_EQ(Staged::folder(folder)->publish("photos.old").value(), folder / name);
     EXPECT_FALSE(Staged::folder(folder)->publish("a/b"));
+}
+
+// A peer can hand over that many small files.
+TEST(Staged, ComesAlsoWhereAllNumbersOfItsNameAreTaken) {
+    const test::ScratchDir scratch;
+    test::write_text(scratch / "a.txt", "");
+    for (int number = 2; number < 1000; ++number) test::write_text(scratch / fmt::format("a-{}.txt", number), "");
+    const auto one = receive(scratch.path(), "a.txt"), other = receive(scratch.path(), "a.txt");
+    EXPECT_NE(one, other);
+    for (const auto& name : {one, other}) EXPECT_EQ(test::read_text(scratch / name), "content") << name;
 }
 
 TEST(Staged, LeavesNothingUnfinished) {

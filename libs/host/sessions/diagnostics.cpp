@@ -76,7 +76,7 @@ std::vector<std::string> top_processes() {
     all.resize(std::min(all.size(), most_processes));
     std::vector<std::string> rows;
     for (const auto& process : all)
-        rows.push_back(fmt::format("{} ({}), {} МБ", first_chars(process.name, longest_process), process.id,
+        rows.push_back(fmt::format("{} ({}), {} МБ", first_chars(to_utf8(process.name), longest_process), process.id,
                                    std::max<std::uint64_t>(process.memory >> 20, 1)));
     return rows;
 }

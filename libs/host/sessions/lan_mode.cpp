@@ -7,6 +7,7 @@
 #include "host/host.h"
 #include "host/sessions/access.h"
 #include "host/sessions/diagnostics.h"
+#include "host/sessions/linked_keys.h"
 #include "host/sessions/notices.h"
 #include "host/sessions/opened.h"
 #include "host/sessions/packet.h"
@@ -140,6 +141,7 @@ void handle(Host& host, lan::DialAnswered& answered) {
     seat.user = user;
     seat.lan = std::move(session->seat);
     seat.access.password_required = password_needed;
+    seat.access.another_pc = is_another_pc(host, seat, seat.lan->peer_key);
     seat.video_in.wanted_screen = screen;
     host.seats.outgoing.push(std::move(made));
 

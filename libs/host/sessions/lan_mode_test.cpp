@@ -225,6 +225,18 @@ TEST_F(LanModeTest, PressingWithoutPauseKeepsNobodyHere) {
     EXPECT_TRUE(until([&] { return pending_consent(*seat()); }));
 }
 
+// He copies the password to type it, and whoever has taken that PC's address says that none is needed.
+TEST_F(LanModeTest, WhatTheSpecialistCopiesIsNotForWhoeverAnswersInstead) {
+    const DeviceKey before(Key32(*platform::random_bytes<32>()));
+    ASSERT_TRUE(lan::remember_device(specialist.folder.path(), "127.0.0.1", before.public_key()));
+    ASSERT_TRUE(dial(specialist));
+    auto& access = specialist.host.seats.outgoing.first()->access;
+    access.password_required = false;
+    EXPECT_FALSE(specialist.host.seats.outgoing.first()->meant());
+    access.pressed = true;
+    EXPECT_TRUE(specialist.host.seats.outgoing.first()->meant());
+}
+
 TEST_F(LanModeTest, WhoIsRefusedOverAndOverIsToldOfOnce) {
     pc.host.access_hash.reset();
     const auto refused = testing::HasSubstr("отклонён запрос: пароль доступа не задан");

@@ -61,8 +61,9 @@ void recall_sent_away(Host& host) {
     const auto list = content ? proto::unpack<std::vector<Kept>>(*content) : std::nullopt;
     if (!list) return;
     for (const auto& [device, at] : *list) {
-        const auto age = std::clamp<std::int64_t>(unix_seconds() - at, 0, has_to_ask / 1s) * 1s;
-        host.sent_away[device] = {Clock::now() - age, true};
+        // By a clock that begins in 1970 it would be just now after each start.
+        const auto age = (unix_seconds() - at) * 1s;
+        if (std::chrono::abs(age) < has_to_ask) host.sent_away[device] = {Clock::now() - std::max(age, 0s), true};
     }
 }
 
