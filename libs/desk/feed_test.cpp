@@ -146,8 +146,12 @@ TEST(DesktopFeed, ShowsTheSignInScreenToAllViewers) {
         feed.set_live(true);
         return viewer.until([&] { return viewer.frames > before; });
     };
+    EXPECT_TRUE(sees(viewer.feed));
+    EXPECT_TRUE(viewer.shows(10, 10, {0x1a, 0x14, 0x12})) << "without a password there is an explanation in its place";
     auto& before = viewer.feed.satellite_for({.screen = 0});
     viewer.feed.show_logon_screen(true);
+    test::Visitor().fill(0, 0, 640, 480, 0x204080);
+    EXPECT_TRUE(viewer.until([&] { return viewer.shows(10, 10, {0x80, 0x40, 0x20}); }));
     EXPECT_TRUE(sees(before));
     EXPECT_TRUE(sees(viewer.feed.satellite_for({.slow = true})));
 }
