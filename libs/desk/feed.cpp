@@ -54,7 +54,9 @@ DesktopFeed::DesktopFeed(DesktopFeed& main, const Choice& choice)
       // A service learns of the screens from its first helper, and this feed has none yet.
       parts_(std::make_shared<FeedParts>(main.parts_->wake, main.parts_->screens.all(), choice.screen)),
       choice_(choice),
-      helper_(start_helper()) {}
+      helper_(start_helper()) {
+    show_logon_screen(main.parts_->logon_screen);
+}
 
 std::unique_ptr<desk::HelperBridge> DesktopFeed::start_helper() const {
     if (platform::variable("QZ_DESKTOP_BRIDGE") != "1") return nullptr;
@@ -137,6 +139,7 @@ void DesktopFeed::block_local_input(bool on) {
 void DesktopFeed::show_logon_screen(bool allowed) {
     parts_->logon_screen = allowed;
     tell_helper();
+    for (auto& satellite : satellites_) satellite->show_logon_screen(allowed);
 }
 picture::Settings DesktopFeed::settings() const { return parts_->settings(); }
 void DesktopFeed::apply(const picture::Settings& settings) {

@@ -4,6 +4,8 @@
 
 #include "desk/input_queue.h"
 #include "desk/test_viewer.h"
+#include "platform/sessions.h"
+#include "support/scratch.h"
 
 namespace qz {
 namespace {
@@ -129,6 +131,29 @@ TEST(DesktopFeed, WhoGetsHisPicturesApartActsWithTheOthersOnTheirScreen) {
     EXPECT_EQ(&feed.hands_of(slow), &feed);
     EXPECT_TRUE(apart.pick_screen(1));
     EXPECT_EQ(&feed.hands_of(slow), &apart);
+}
+
+TEST(DesktopFeed, ShowsTheSignInScreenToAllViewers) {
+    test::ScratchDir root;
+    test::ScratchVariable place("QZ_PLATFORM_ROOT", root.path());
+    test::Display display(640, 480);
+    const platform::Session nobody{.environment = {{"DISPLAY", display.name()}}};
+    ASSERT_TRUE(platform::set_sessions({&nobody, 1}));
+    test::Viewer viewer;
+    const auto sees = [&](DesktopFeed& feed) {
+        const auto before = viewer.frames;
+        viewer.watched = &feed;
+        feed.set_live(true);
+        return viewer.until([&] { return viewer.frames > before; });
+    };
+    EXPECT_TRUE(sees(viewer.feed));
+    EXPECT_TRUE(viewer.shows(10, 10, {0x1a, 0x14, 0x12})) << "without a password there is an explanation in its place";
+    auto& before = viewer.feed.satellite_for({.screen = 0});
+    viewer.feed.show_logon_screen(true);
+    test::Visitor().fill(0, 0, 640, 480, 0x204080);
+    EXPECT_TRUE(viewer.until([&] { return viewer.shows(10, 10, {0x80, 0x40, 0x20}); }));
+    EXPECT_TRUE(sees(before));
+    EXPECT_TRUE(sees(viewer.feed.satellite_for({.slow = true})));
 }
 
 TEST(DesktopFeed, KeepsTheSatellitesThatAreWatched) {

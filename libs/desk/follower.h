@@ -17,8 +17,6 @@ public:
     std::optional<platform::Rect> prepare(bool logon_screen, const platform::Rect& screen);
 
     bool take_switched() { return std::exchange(switched_, false); }  // whether it became the other one
-    const std::string& desktop() const { return desktop_; }
-    bool logged_on() const { return logged_on_; }
 
 private:
     std::string desktop_;

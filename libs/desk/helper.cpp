@@ -15,7 +15,7 @@ namespace qz::desk {
 namespace {
 
 constexpr std::size_t most_lines = 64;  // of the log, waiting to be sent
-constexpr auto load_every = 1s;
+constexpr auto life_every = 1s;
 
 // What any thread wants to tell the service.
 struct Outbox {
@@ -42,6 +42,7 @@ class Helper {
 public:
     Helper(Loop& loop, helpers::HelperLink link)
         : outbox_(std::make_shared<Outbox>(Inbox<bool>(loop, 1))),
+          watched_(loop, 1),
           link_(std::move(link)),
           parts_(
               std::make_shared<FeedParts>([news = outbox_->news] { news.push(true); }, screen::list(), std::nullopt)) {
@@ -55,7 +56,7 @@ public:
         forward_log(
             [outbox = outbox_](std::string_view line) { outbox->send(bridge::Log{std::string(line)}, most_lines); });
         auto worker = start_worker(parts_);
-        co_await (take_wishes() || give_results());
+        co_await (take_wishes() || give_results() || show_life());
         forward_log({});
     }
 
@@ -66,6 +67,7 @@ private:
     void take(const bridge::Capture& wish) {
         parts_->logon_screen = wish.logon_screen;
         parts_->live = wish.live;
+        if (wish.live) watched_.push(true);
         parts_->screens.pick({wish.x, wish.y, wish.width, wish.height});
         parts_->bell.ring();
     }
@@ -123,7 +125,6 @@ private:
         std::uint64_t window_told = 0;
         bool hidden_told = false, dismissed_told = false;
         std::tuple blocked_told(false, false, false);
-        Instant load_told;
         do {
             for (auto& message : outbox_->take())
                 if (!co_await link_.write(message)) co_return;
@@ -147,11 +148,14 @@ private:
             if (auto frame = parts_->pictures.take_alone()) {
                 on_its_way_.emplace(std::move(frame->second));
                 if (!co_await link_.write(bridge::VideoBlob{frame->first})) co_return;
-                if (elapsed(load_told) < load_every) continue;
-                load_told = Clock::now();
-                if (!co_await link_.write(bridge::EncoderLoad{parts_->overloaded, parts_->slow_capture})) co_return;
             }
         } while (co_await outbox_->news.pop());
+    }
+    // The service replaces a helper that says nothing while somebody watches.
+    Task<> show_life() {
+        while (co_await watched_.pop())
+            for (; parts_->live; co_await pause_for(life_every))
+                outbox_->send(bridge::EncoderLoad{parts_->overloaded, parts_->slow_capture});
     }
     bridge::Screens all_screens() const {
         bridge::Screens message;
@@ -162,6 +166,7 @@ private:
     }
 
     std::shared_ptr<Outbox> outbox_;
+    Inbox<bool> watched_;  // somebody watches now
     BridgeLink link_;
     std::shared_ptr<FeedParts> parts_;
     sound::Ear ear_{[outbox = outbox_](Bytes packet) { outbox->send(bridge::Sound{std::move(packet)}); },

@@ -19,6 +19,7 @@ namespace {
 constexpr auto pass_within = 20s;                                 // for a new helper to call back
 constexpr auto first_pause = 1s, longest_pause = 30s;             // between helpers that end early
 constexpr auto worked = 10s;                                      // a helper that lived so long is replaced at once
+constexpr int longest_silence = 10;                               // in seconds, while somebody watches
 constexpr std::size_t most_packets = 8;                           // of sound; what is older than 240 ms is dropped
 constexpr auto sender_busy = 5ms;                                 // while a frame of this process's own waits
 constexpr Clock::duration look_every = 200ms, look_at_rest = 1s;  // whether somebody else is at the screen
@@ -53,6 +54,7 @@ struct HelperBridge::Link {
                 last_error.clear();
                 co_await serve(*helper);
             }
+            process.reset();
             if (elapsed(start) >= worked) pause = {};
             co_await (pause_for(pause) || until_over());
             const bool moved = place != current_place();
@@ -61,7 +63,6 @@ struct HelperBridge::Link {
     }
 
     Task<Result<BridgeLink>> new_helper() {
-        std::optional<platform::Child> process;
         const auto start = [&](const auto& address, std::string_view pass) -> Result<const platform::Process*> {
             auto started = helpers::launch_desktop_helper(address, pass);
             if (!started) return fail("не запущен: " + started.error().text);
@@ -80,7 +81,7 @@ struct HelperBridge::Link {
         parts->pictures.reset();  // no frame of this process may come between those of the helper
         frame_waits = parts->hidden = false;
         curtain_told = !curtain;
-        co_await (take_results(link) || pass_wishes(link) || until_over());
+        co_await (take_results(link) || pass_wishes(link) || until_over() || until_silent());
         parts->helper_up = parts->input_blocked = parts->input_unblockable = parts->input_taken_back = false;
         parts->dismissed = false;
         parts->bell.ring();
@@ -98,8 +99,17 @@ struct HelperBridge::Link {
             co_await within(parts->live || parts->sound.device ? look_every : till_beat(look_at_rest), ended.pop());
     }
 
+    // Counted, so that a service that has slept itself still hears what was said meanwhile.
+    Task<> until_silent() {
+        for (silent = 0; silent < longest_silence; silent = parts->live ? silent + 1 : 0)
+            co_await pause_for(till_beat(1s));
+        diag("помощник стола: молчит {} с, его сменит другой", longest_silence);
+        (void)process->kill();
+    }
+
     Task<> take_results(BridgeLink& link) {
         while (auto message = co_await link.read()) {
+            silent = 0;
             if (auto* video = std::get_if<bridge::VideoBlob>(&*message)) {
                 while (!give(video->blob)) co_await pause_for(sender_busy);
                 frame_waits = true;
@@ -200,6 +210,8 @@ struct HelperBridge::Link {
     Inbox<bool> news, ended{loop, 1};
     bool closed = false;
     std::string place;                                       // of the helper
+    std::optional<platform::Child> process;                  // the helper
+    int silent = 0;                                          // for so many seconds
     bool curtain = false, curtain_told = true;               // wanted; the helper knows
     bool frame_waits = false;                                // from the helper, for the sender
     std::vector<std::function<void(bool)>> curtain_answers;  // to the last wish

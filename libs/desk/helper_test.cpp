@@ -118,6 +118,23 @@ TEST(Helper, IsReplacedWhenItDiesBeforeItCallsBack) {
     EXPECT_LT(elapsed(start), 10s);
 }
 
+TEST(Helper, IsReplacedWhenItStopsForGood) {
+    test::ScratchDir folder;
+    test::ScratchVariable place("QZ_PLATFORM_ROOT", folder.path()), state("QZ_CLIENT_DIR", folder.path()),
+        wanted("QZ_DESKTOP_BRIDGE", "1");
+    test::Display display(640, 480);
+    test::Viewer viewer;
+    ASSERT_TRUE(viewer.until([&] { return viewer.feed.take_screens_changed(); }));
+    viewer.feed.set_live(true);
+    const auto stopped = helper_process();
+    ASSERT_TRUE(stopped);
+    kill(pid_t(*stopped), SIGSTOP);
+    test::live(viewer.loop, 12s);
+    EXPECT_TRUE(viewer.until([&] { return helper_process().value_or(*stopped) != *stopped; }));
+    const auto before = viewer.frames;
+    EXPECT_TRUE(viewer.until([&] { return viewer.frames > before; }));
+}
+
 // As for a service, which has no sound itself.
 TEST(Helper, HearsWhatThePersonAtTheScreenPlays) {
     if (!test::has_sound_server()) GTEST_SKIP() << "no pulseaudio here";

@@ -22,7 +22,7 @@ namespace qz::desk {
 namespace {
 
 constexpr auto rest_turn = 10s;      // of a worker that nobody needs
-constexpr auto look_again = 50ms;    // while there is no screen to show, or the person's input is locked
+constexpr auto look_again = 50ms;    // while the person's input is locked
 constexpr auto turn = 10ms;          // the pointer is looked at this often,
 constexpr auto still_turn = 30ms;    // and a little less once it has been still
 constexpr auto still_after = 1s;     // for so long
@@ -92,16 +92,15 @@ public:
             if (!parts_.helper_up) tell_attendance();
             serving &= !parts_.dismissed;
             if (!parts_.helper_up) look_for_screens();
-            auto screen = serving ? prepare() : std::nullopt;
-            if (!screen) {
+            if (!serving) {
                 // Input that has come since somebody began to watch waits for the next turn.
-                if (!parts_.helper_up && (serving || !parts_.live)) parts_.input.take();
+                if (!parts_.helper_up && !parts_.live) parts_.input.take();
                 rest();
-                parts_.bell.wait(serving || attendance_.blocks_input() ? look_again : rest_turn);
+                parts_.bell.wait(attendance_.blocks_input() ? look_again : rest_turn);
                 continue;
             }
+            screen_ = prepare();
             if (!std::exchange(serving_, true)) begin();
-            screen_ = *screen;
             if (!still())  // a window that moves changes the picture
                 if (auto frame = window_.look(screen_)) parts_.put_window_frame(*frame);
             timed(account_.input, [&] { apply_input(); });
@@ -152,14 +151,15 @@ private:
         if (!platform::monitors().empty() && parts_.screens.set_reported(screen::list())) parts_.wake();
     }
 
-    // The area to capture; nothing while there is none.
-    std::optional<platform::Rect> prepare() {
-        auto area = follower_.prepare(parts_.logon_screen, parts_.screens.current().area);
-        if (!area && !std::exchange(unavailable_, true))
-            diag("помощник стола: входной стол недоступен (стол «{}», пользователь вошёл: {})", follower_.desktop(),
-                 follower_.logged_on());
-        if (area) unavailable_ = false;
-        return area;
+    // The area to capture.
+    platform::Rect prepare() {
+        const auto screen = parts_.screens.current().area;
+        const auto area = follower_.prepare(parts_.logon_screen, screen);
+        if (const bool barred = !area; std::exchange(barred_, barred) != barred) {
+            rest();
+            diag("помощник стола: экран входа {}", area ? "показывается" : "не показывается: нет пароля доступа");
+        }
+        return area.value_or(screen);
     }
 
     void begin() {
@@ -192,7 +192,7 @@ private:
             held_.note(entry.event);
             events.push_back(entry.event);
         }
-        if (events.empty() || parts_.hidden) return;  // nobody acts on what he can't see
+        if (events.empty() || parts_.hidden || barred_) return;  // nobody acts on what he can't see
         input::apply(events, screen_);
         // Moves alone come in streams, and a changed picture is soon due.
         const auto moves = [](auto& event) { return std::holds_alternative<proto::input::PointerMove>(event); };
@@ -247,7 +247,7 @@ private:
             const Size screen{std::uint32_t(screen_.width), std::uint32_t(screen_.height)};
             return pixels::fitted(screen, largest(screen));
         };
-        if (parts_.hidden) return explain(instead());
+        if (parts_.hidden || barred_) return explain(instead());
         auto shot = source_.next(screen_, largest);
         if (!shot && elapsed(seen_at_) >= dark_after && parts_.screens.reported() && platform::monitors().empty())
             return darken(instead());
@@ -267,7 +267,7 @@ private:
 
     Result<std::optional<platform::Picture>> explain(Size size) {
         if (size == explained_) return std::nullopt;
-        auto text = picture::explanation(size);
+        auto text = picture::explanation(size, barred_ ? picture::Hidden::sign_in_screen : picture::Hidden::on_wayland);
         if (text) explained_ = size;
         return text;
     }
@@ -289,7 +289,8 @@ private:
     Instant pointer_moved_at_;
     Instant seen_at_;  // the screen
     Size explained_;
-    bool serving_ = false, unavailable_ = false, first_picture_ = true, dark_ = false;
+    bool barred_ = false;  // from the sign-in screen
+    bool serving_ = false, first_picture_ = true, dark_ = false;
     Complaint complaint_;
     Account account_;
 };

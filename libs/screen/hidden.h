@@ -1,4 +1,5 @@
-// Desktops that give no picture: on Wayland a program sees neither the screen nor other programs, but for GNOME's.
+// Desktops that are not shown: on Wayland a program sees neither the screen nor other programs, but for GNOME's. A PC
+// without an access password doesn't show its sign-in screen.
 #pragma once
 #include "base/result.h"
 #include "display/capture.h"
@@ -6,7 +7,9 @@
 
 namespace qz::picture {
 
+enum class Hidden { on_wayland, sign_in_screen };
+
 // What the specialist gets to see in place of such a desktop: why, and what helps.
-Result<platform::Picture> explanation(Size size);
+Result<platform::Picture> explanation(Size size, Hidden why);
 
 }  // namespace qz::picture
