@@ -65,7 +65,8 @@ void on_input(Host& host, Seat& seat, ByteView payload, std::uint64_t counter) {
     seat.charge(price_of(*event));
     auto* button = std::get_if<proto::input::Button>(&*event);
     auto* key = std::get_if<proto::input::Key>(&*event);
-    if (seat.catches_up() && acts(*event)) return;  // a relay keeps what nobody expects any more
+    // A relay also keeps what he pressed on a dead line, and nobody expects that any more.
+    if (!seat.path.loses() && seat.catches_up() && acts(*event)) return;
     if (button) host.counters.buttons += button->down;
     if (key) host.counters.keys += key->down;
     if (!overtaken(seat, *event, counter)) return seat.apply_input(*event);

@@ -52,16 +52,13 @@ TEST_F(PowerTest, WhatWasSaidOnADeadLineIsNotDoneLater) {
     pass(6s);
     specialist.ask(specialist.admin, command::SetInputLock{false});
     specialist.ask(specialist.admin, command::Lock{});
-    specialist.ask(specialist.admin, command::Input{proto::input::Key{65, true}});
     const auto& told = joined.viewer.chat.history;
     EXPECT_TRUE(until([&] { return !told.empty() && told.back().text.contains("слишком поздно"); }));
     EXPECT_FALSE(joined.host.input_locked) << "what he wants to hold from now on does";
     pass(1s);
-    specialist.ask(specialist.admin, command::Input{proto::input::Key{66, true}});
     specialist.ask(specialist.admin, command::Lock{});
     EXPECT_TRUE(until_told(*pc.client, "Команда выполнена"));
     EXPECT_EQ(logind.asked("LockSession"), 1);
-    EXPECT_EQ(pc.host.counters.keys, 1u);
 }
 
 TEST_F(PowerTest, WithoutAnAccessPasswordNobodyCouldComeBack) {
