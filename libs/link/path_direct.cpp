@@ -41,8 +41,19 @@ std::optional<std::uint16_t> released(ByteView payload) {
     return {};
 }
 
+// No other message makes up for what ends a process or belongs to a command: each has its own.
+constexpr std::uint16_t stands_alone = 256;
+std::uint16_t kind_of_control(ByteView payload) {
+    using namespace proto::control;
+    const auto message = proto::unpack<proto::ControlMessage>(payload);
+    const auto* terminal = message ? std::get_if<Terminal>(&*message) : nullptr;
+    const bool of_command = terminal && !std::holds_alternative<proto::terminal::Consent>(terminal->message);
+    return of_command || (message && std::holds_alternative<KillProcess>(*message)) ? stands_alone : payload[0];
+}
+
 // What a message is about: its first byte, the key or button that it lets go of, or the shape of which it is a piece.
 std::uint16_t kind_of(Channel channel, ByteView payload) {
+    if (channel == Channel::control) return kind_of_control(payload);
     if (channel == Channel::input) return released(payload).value_or(payload[0]);
     if (channel != Channel::cursor) return payload[0];
     const auto piece = proto::unpack<proto::CursorPiece>(payload);
@@ -52,7 +63,8 @@ std::uint16_t kind_of(Channel channel, ByteView payload) {
 // Whether a message makes an earlier one pointless or, if that came after it, wrong.
 bool replaces(Channel channel, std::uint16_t kind, std::uint16_t earlier) {
     if (channel == Channel::input) return earlier < first_release || kind == earlier;
-    return (channel == Channel::control && kind == earlier) || (channel == Channel::cursor && kind != earlier);
+    if (channel == Channel::control) return kind == earlier && kind != stands_alone;
+    return channel == Channel::cursor && kind != earlier;
 }
 
 }  // namespace

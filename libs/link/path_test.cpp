@@ -225,6 +225,27 @@ TEST_F(PathTest, WhatIsSaidWhileARoadIsAwayForAMomentArrives) {
     }
 }
 
+TEST_F(PathTest, OnlyWhatALaterMessageMakesUpForIsLeftOutWhenTheRoadIsBack) {
+    using namespace proto::control;
+    namespace terminal = proto::terminal;
+    road.set_faults({.lost = 1});
+    std::vector<Message> messages;
+    const auto say = [&](const proto::ControlMessage& message) {
+        EXPECT_TRUE(host.path.send_control(message));
+        messages.push_back({Channel::control, std::string(as_text(proto::pack(message)))});
+    };
+    say(Terminal{terminal::Consent{{7}, 300}});
+    messages.clear();
+    say(Terminal{terminal::Status{1, 5, {}}});
+    say(Terminal{terminal::Consent{{7}, 0}});
+    say(KillProcess{10});
+    say(KillProcess{11});
+    test::live(loop, 3s, 100ms);
+    road.set_faults({});
+    test::live(loop, 1s, 20ms);
+    EXPECT_THAT(viewer.heard, testing::UnorderedElementsAreArray(messages));
+}
+
 TEST_F(PathTest, SoundThatNobodyHearsPushesNothingElseAside) {
     road.set_faults({.lost = 1});
     EXPECT_TRUE(host.path.send_surely(Channel::clipboard, as_bytes("copied")));

@@ -23,7 +23,11 @@ Messages Session::receive(const Message& message, Instant now) {
         highest_run_ = std::max(highest_run_, wanted->run);
         if (refusal != ended) answers.push_back(msg::Status{wanted->run, refusal, {}});
     } else if (const auto* cancel = std::get_if<msg::Cancel>(&message)) {
-        if (id_ == cancel->id && active_ && active_->run == cancel->run) finish(answers, cancelled);
+        if (id_ != cancel->id) return answers;
+        if (active_ && active_->run == cancel->run)
+            finish(answers, cancelled);
+        else
+            cancelled_early_ = cancel->run;
     }
     return answers;
 }
@@ -32,6 +36,7 @@ Messages Session::receive(const Message& message, Instant now) {
 Session::Status Session::run(const msg::Run& message, Instant now) {
     if (!msg::bounded(message) || message.run <= highest_run_) return rejected;
     if (id_ != message.id || !consent_) return not_allowed;
+    if (message.run == cancelled_early_) return cancelled;
     if (active_) return busy;
     auto command = start_(message, consent_->who);
     if (!command) return failed;

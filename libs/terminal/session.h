@@ -93,6 +93,7 @@ private:
     std::optional<Instant> open_until_;
     std::optional<Consent> consent_;
     std::uint64_t highest_run_ = 0;
+    std::optional<std::uint64_t> cancelled_early_;  // the request has overtaken its command
     std::optional<Active> active_;
 };
 

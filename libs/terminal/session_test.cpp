@@ -139,26 +139,27 @@ TEST_F(TerminalTest, ACommandEndsWithItsTimeItsPermissionOrOnRequest) {
     EXPECT_TRUE(script.alive);
     EXPECT_THAT(send(msg::Cancel{{7}, 1}), ElementsAre("Status 1 1"));
     EXPECT_FALSE(script.alive);
+    EXPECT_THAT(run(2), ElementsAre("Status 2 1")) << "a road may change the order";
 
-    run(2);
+    run(3);
     now += 30s;
-    EXPECT_THAT(tick(), ElementsAre("Status 2 2"));
+    EXPECT_THAT(tick(), ElementsAre("Status 3 2"));
     EXPECT_FALSE(script.alive);
 
     script.exit_code = fail("");
-    run(3);
-    EXPECT_THAT(tick(), ElementsAre("Status 3 7"));
+    run(4);
+    EXPECT_THAT(tick(), ElementsAre("Status 4 7"));
     starts = false;
-    EXPECT_THAT(run(4), ElementsAre("Status 4 7"));
+    EXPECT_THAT(run(5), ElementsAre("Status 5 7"));
     starts = true;
 
     now += 260s;
     script = {};
-    run(5);
+    run(6);
     now += 10s;
-    EXPECT_THAT(tick(), ElementsAre("Status 5 5", "Consent 7 0"));
+    EXPECT_THAT(tick(), ElementsAre("Status 6 5", "Consent 7 0"));
     EXPECT_FALSE(script.alive);
-    EXPECT_THAT(run(6), ElementsAre("Status 6 4"));
+    EXPECT_THAT(run(7), ElementsAre("Status 7 4"));
 }
 
 TEST(TerminalPrintout, IsInOrderAndSaysWhatIsMissing) {

@@ -609,9 +609,11 @@ TEST_F(ServerSession, ARelayThatFallsSilentIsReplaced) {
     EXPECT_FALSE(comes(looks_for_another, 30s)) << "a still screen is no dead road";
     exchange.relay.set_reading(false);
     EXPECT_TRUE(comes(looks_for_another, 10s));
+    specialist.ask(specialist.admin, command::Input{proto::input::Key{65, true}});
     exchange.relay.set_reading(true);
     const auto frames = viewer()->video_in.frames;
     EXPECT_TRUE(comes([&] { return viewer()->reachable() && viewer()->video_in.frames > frames; }, 5s));
+    EXPECT_EQ(pc.host.counters.keys, 0u) << "typed on the dead one";
 }
 
 TEST_F(ServerSession, CanBeDialledAnewWhenItsRoadIsGone) {

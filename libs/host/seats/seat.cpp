@@ -10,6 +10,7 @@ namespace {
 
 // A peer is heard every few seconds.
 constexpr auto longest_silence = 10s, long_silence = 5s;
+constexpr auto catching_up = 1s;  // until all has come that waited for a dead line
 
 std::uint64_t next_serial() {
     static std::uint64_t last = 0;
@@ -52,6 +53,16 @@ bool Seat::clipboard_ready() const {
 
 bool Seat::silent() const { return elapsed(last_heard) >= longest_silence; }
 bool Seat::away() const { return !reachable() || elapsed(last_heard) >= long_silence; }
+
+bool Seat::catches_up() const { return heard_again && elapsed(*heard_again) < catching_up; }
+
+void Seat::note_heard() {
+    const auto silence = elapsed(std::exchange(last_heard, Clock::now()));
+    const bool watched = std::exchange(watched_then, may_watch());  // others may have nothing to say for long
+    if (silence < long_silence) return;
+    if (watched) heard_again = last_heard;
+    refresh_input();  // before what he says now is judged by it
+}
 
 std::optional<proto::PublicKey> Seat::device() const {
     if (lan) return lan->peer_key;

@@ -185,6 +185,8 @@ struct Seat {
     bool clipboard_ready() const;
     bool silent() const;  // nothing has come for so long that the peer may be gone
     bool away() const;    // ... that what is on its way should wait
+    // Host side: the peer is heard again after a silence. What comes now he may have said long ago, on a dead line.
+    bool catches_up() const;
     // The key of the peer's device, once it has proved that; or rather once it is also sure that nobody sits between.
     std::optional<proto::PublicKey> device() const;
     std::optional<proto::PublicKey> proven_device() const;
@@ -194,6 +196,7 @@ struct Seat {
 
     // To be called whenever something changes that decides whether the peer's input is applied.
     void refresh_input();
+    void note_heard();                                 // something came from the peer
     void note_activity();                              // the person at the other end did something
     void apply_input(const proto::InputEvent& event);  // does here what the peer's hands do
     void release_input();                              // lets go of what the peer holds down here
@@ -219,6 +222,8 @@ struct Seat {
     bool opened = false;  // the path has been up
     const Instant opened_at = Clock::now();
     Instant last_heard = opened_at, last_activity = opened_at;
+    bool watched_then = false;                 // host side: the peer could watch when it was last heard
+    std::optional<Instant> heard_again;        // ... after a silence
     Instant key_due = opened_at + key_within;  // viewer side: without it the call is over then
     bool idle_warned = false;
     bool code_announced = false;      // to the programs of this PC

@@ -14,6 +14,7 @@
 #include "host/sessions/terminal_and_tunnels.h"
 #include "lan/wake.h"
 #include "link/video_writer.h"
+#include "proto/chat.h"
 #include "proto/pc_number.h"
 
 namespace qz::host {
@@ -38,6 +39,10 @@ enum class Heard {
 // Nothing follows from these here: a path ends by itself, and peers of today don't send the others.
 template <class M>
 constexpr bool unheard = one_of<M, Closing, Retired27, Retired29, Retired30, Retired32>;
+
+// Done late, these would meet somebody who is at work again, or be done twice.
+template <class M>
+constexpr bool only_at_once = one_of<M, Reboot, LockScreen, SignOut, PowerOff, SafeModeReboot, KillProcess>;
 
 // What a message takes of this PC. Some change what others see, are told to people, or need the threads of all.
 template <class M>
@@ -354,6 +359,13 @@ void greet(Host& host, Seat& seat) {
     notify_both(host, seat, sentence::control_open);
 }
 
+void tell_too_late(Seat& seat) {
+    log_action(seat, "Специалист: команда дошла слишком поздно и не выполнена");
+    seat.path.send_surely(proto::Channel::chat,
+                          proto::chat_line("Связь прерывалась, и команда дошла до того ПК слишком поздно. Она не "
+                                           "выполнена: повторите её, если она ещё нужна"));
+}
+
 }  // namespace
 
 void on_control(Host& host, Seat& seat, ByteView payload) {
@@ -365,6 +377,7 @@ void on_control(Host& host, Seat& seat, ByteView payload) {
             if (!one_of<M, QualityProbe, QualityReply, PictureTime, Closing, KeyFrameRequest>) seat.note_activity();
             seat.charge(price<M>);
             const auto heard = hear(seat, m);
+            if (heard == Heard::yes && only_at_once<M> && seat.catches_up()) return tell_too_late(seat);
             if (heard == Heard::yes) Actions(host, seat)(m);
             if (heard == Heard::no) greet(host, seat);
         },

@@ -20,7 +20,18 @@ constexpr auto shortest_sample = 100ms, fresh_sample = 250ms;
 constexpr auto disk_patience = 1s;
 constexpr std::size_t most_processes = 10, longest_process = 40, most_displays = 2;
 constexpr std::size_t longest_adapter = 30, cut_adapter = 28;
-constexpr std::string_view between = "  |  ";
+constexpr std::size_t longest_list = 500;  // bytes: the card has to fit into one message
+
+std::string in_a_row(const std::vector<std::string>& entries) {
+    constexpr std::string_view between = "  |  ", more = "...";
+    std::string row;
+    for (const auto& entry : entries) {
+        if (!row.empty()) row += between;
+        if (row.size() + entry.size() > longest_list) return row.append(more);
+        row += entry;
+    }
+    return row;
+}
 
 std::string network() {
     const auto adapters = platform::adapters();
@@ -35,7 +46,7 @@ std::string network() {
                               : adapter.name;
         entries.push_back(fmt::format("{} ({})", name, adapter.addresses.front()));
     }
-    return entries.empty() ? "Нет активного IP подключения" : fmt::format("{}", fmt::join(entries, between));
+    return entries.empty() ? "Нет активного IP подключения" : in_a_row(entries);
 }
 
 // Nothing while a drive doesn't answer: the threads that ask here have more to do.
@@ -60,7 +71,7 @@ std::string disks() {
         const auto used = disk.total ? 100 - std::min<std::uint64_t>(disk.free * 100 / disk.total, 100) : 0;
         entries.push_back(fmt::format("{} {}% занято, {} ГБ свободно", disk.name, used, disk.free >> 30));
     }
-    return entries.empty() ? "нет данных" : fmt::format("{}", fmt::join(entries, between));
+    return entries.empty() ? "нет данных" : in_a_row(entries);
 }
 
 std::string displays() {

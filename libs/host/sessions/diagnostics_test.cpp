@@ -13,7 +13,7 @@ TEST(Diagnostics, DescribeThisPc) {
     EXPECT_GT(card.memory_used_mb, 0u);
     EXPECT_LE(card.cpu_percent, 100);
     EXPECT_GT(card.uptime_s, 0u);
-    EXPECT_THAT(card.network, AnyOf("Нет активного IP подключения", MatchesRegex(".+ \\([0-9.]+\\)")));
+    EXPECT_THAT(card.network, AnyOf("Нет активного IP подключения", ContainsRegex(" \\([0-9.]+\\)")));
     EXPECT_THAT(card.network, Not(HasSubstr("127.0.0.1")));
     EXPECT_THAT(card.disks, HasSubstr("% занято, "));
     EXPECT_THAT(card.processes, SizeIs(AllOf(Ge(1u), Le(10u))));

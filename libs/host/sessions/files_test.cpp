@@ -302,6 +302,14 @@ TEST_F(FilesTest, ThatStayBehindWhenTheSessionEndsAreTold) {
     }
 }
 
+TEST_F(FilesTest, OneThatThePeerStillReadsWhenTheSessionEndsIsToldToo) {
+    std::filesystem::resize_file(file("huge"), 1900u << 20);
+    ask(command::Pull{to_peer_path(machine / "huge")});
+    test::live(loop, 300ms, 10ms);
+    ask(command::Hangup{session.viewer.session});
+    EXPECT_THAT(test::texts_to(*specialist.admin), testing::Contains("Файл huge: сеанс закрыт"));
+}
+
 TEST_F(FilesTest, TheEndOfARefusedOneIsAnswered) {
     session.host.access.rights = policy::view;
     on_files(pc.host, session.host, proto::Channel::legacy_files, proto::pack<proto::FileMsg>(proto::file::End{7}));

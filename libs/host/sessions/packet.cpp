@@ -29,6 +29,14 @@ Clock::duration price_of(const proto::InputEvent& event) {
     return 1ms * (1 + (wheel ? std::abs(wheel->delta) / notch : 0));
 }
 
+// Whether it does something here, rather than let go or point.
+bool acts(const proto::InputEvent& event) {
+    if (const auto* key = std::get_if<proto::input::Key>(&event)) return key->down;
+    if (const auto* button = std::get_if<proto::input::Button>(&event)) return button->down;
+    return std::holds_alternative<proto::input::Wheel>(event) ||
+           std::holds_alternative<proto::input::SecureAttention>(event);
+}
+
 // Whether a newer message about the same key or button was there first: a direct road changes the order now and then.
 bool overtaken(Seat& seat, const proto::InputEvent& event, std::uint64_t counter) {
     const auto* key = std::get_if<proto::input::Key>(&event);
@@ -57,6 +65,8 @@ void on_input(Host& host, Seat& seat, ByteView payload, std::uint64_t counter) {
     seat.charge(price_of(*event));
     auto* button = std::get_if<proto::input::Button>(&*event);
     auto* key = std::get_if<proto::input::Key>(&*event);
+    // A relay also keeps what he pressed on a dead line, and nobody expects that any more.
+    if (!seat.path.loses() && seat.catches_up() && acts(*event)) return;
     if (button) host.counters.buttons += button->down;
     if (key) host.counters.keys += key->down;
     if (!overtaken(seat, *event, counter)) return seat.apply_input(*event);
@@ -94,7 +104,7 @@ void on_packet(Host& host, Seat& seat, const link::PathPacket& packet) {
     const auto opened = seat.path.take_channel(packet, seat.received);
     if (!opened) return;
     const auto [channel, payload, counter] = *opened;
-    seat.last_heard = Clock::now();
+    seat.note_heard();
     if (seat.unheard()) peer_heard_us(host, seat);
 
     using enum Channel;

@@ -42,6 +42,25 @@ TEST_F(PowerTest, ACommandOnlyReachesThePcThatItIsMeantFor) {
     EXPECT_TRUE(until_told(*pc.client, "Команда не выполнена: выключение не запустилось (нет прав)"));
 }
 
+TEST_F(PowerTest, WhatWasSaidOnADeadLineIsNotDoneLater) {
+    test::Logind logind;
+    logind.sign_in("9", 1000, "anna");
+    pc.host.access_hash = "set";
+    joined.host.input_locked = true;
+    joined.host.path.take_for_lost();
+    joined.host.refresh_input();
+    pass(6s);
+    specialist.ask(specialist.admin, command::SetInputLock{false});
+    specialist.ask(specialist.admin, command::Lock{});
+    const auto& told = joined.viewer.chat.history;
+    EXPECT_TRUE(until([&] { return !told.empty() && told.back().text.contains("слишком поздно"); }));
+    EXPECT_FALSE(joined.host.input_locked) << "what he wants to hold from now on does";
+    pass(1s);
+    specialist.ask(specialist.admin, command::Lock{});
+    EXPECT_TRUE(until_told(*pc.client, "Команда выполнена"));
+    EXPECT_EQ(logind.asked("LockSession"), 1);
+}
+
 TEST_F(PowerTest, WithoutAnAccessPasswordNobodyCouldComeBack) {
     test::Logind logind;
     for (const auto& command : std::initializer_list<proto::ControlMessage>{Reboot{}, PowerOff{}, SafeModeReboot{}}) {

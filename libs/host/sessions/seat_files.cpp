@@ -126,7 +126,10 @@ void SeatFiles::on_message(proto::DiskMsg message) {
 
 void SeatFiles::on_message(const proto::FileMsg& message) {
     if (!receiving()) receiver_.reset();
-    if (std::holds_alternative<proto::file::Offer>(message)) fetching_begins();
+    if (std::holds_alternative<proto::file::Offer>(message)) {
+        fetching_begins();
+        announced_.clear();
+    }
     std::visit([this](const auto& any) { on(any); }, message);
     move_files(host_);
 }
@@ -147,6 +150,7 @@ void SeatFiles::on(const proto::disk::File2& message) {
     if (!std::holds_alternative<proto::file2::Chunk>(*packet) && !std::holds_alternative<proto::file2::Ack>(*packet))
         seat_.charge(5ms);
     if (std::holds_alternative<proto::file2::Probe>(*packet)) fetching_begins();
+    if (std::holds_alternative<proto::file2::Offer>(*packet)) announced_.clear();
     if (send_) send_->on_reply(*packet);
     if (pull_) pull_->on_reply(*packet);
     checked_.on_message(*packet);
@@ -188,7 +192,10 @@ void SeatFiles::on(const proto::disk::Fail& message) {
     // It does not say what failed. A question gets one answer; a failed upload is told of again at its end.
     if (!message.text.starts_with(only_so_many)) {
         const auto question = answered();
-        if (!question) checked_.announced_in_vain();
+        if (!question) {
+            checked_.announced_in_vain();
+            announced_.clear();
+        }
         if (put_ && (!question || question->for_upload)) put_->refused(without_controls(message.text, " "));
     }
     tell_about(host_, seat_.about(), disk_status_line(message.text));
@@ -295,7 +302,11 @@ void SeatFiles::fetch(std::string path) {
 }
 
 void SeatFiles::fetching_begins() {
-    std::erase_if(questions_, [](const Question& question) { return !question.fetches.empty(); });
+    std::erase_if(questions_, [this](const Question& question) {
+        if (question.fetches.empty()) return false;
+        announced_ = question.fetches;
+        return true;
+    });
 }
 
 // Older peers take one wish at a time, and drop the others without a word.
@@ -387,9 +398,10 @@ void SeatFiles::end() {
     leave(send_, send_ ? send_->name() : "");
     leave(content_, content_name_);
     leave(put_, put_name_);
-    for (const auto& question : std::exchange(questions_, {}))
-        if (!question.fetches.empty())
-            report(false).notice(fmt::format("Файл {}: {}", question.fetches, session_closed));
+    fetching_begins();
+    if (const auto name = std::exchange(announced_, {}); !name.empty())
+        report(false).notice(fmt::format("Файл {}: {}", name, session_closed));
+    questions_.clear();
     for (const auto& path : std::exchange(wishes_, {}))
         report(false).notice(fmt::format("Файл {}: {}", proto::sent_name(path), session_closed));
     checked_.end();

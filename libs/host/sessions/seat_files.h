@@ -104,6 +104,7 @@ private:
     std::optional<Question> answered();
     std::deque<Question> questions_;                // about the peer's disk, not answered yet
     std::deque<std::string> wishes_;                // files that are still to be fetched
+    std::string announced_;                         // one that the peer has found, and may still be reading
     std::optional<event::DiskList> upload_folder_;  // the answer for an upload
 };
 
