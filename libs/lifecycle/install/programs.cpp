@@ -27,6 +27,7 @@ Result<> write_beside(const platform::Handle& folder, const std::string& name, B
         const auto file = platform::create_file(folder, name, setup::acl::file_access(true));
         if (!file) return fail(fmt::format("подготовка образа {}: {}", name, file.error().text));
         done = platform::write_file(*file, content);
+        // A power cut may take back what is done to a file after its flush.
         if (done) done = platform::make_runnable(*file);
         if (done) done = platform::flush(*file);
     }
