@@ -218,6 +218,23 @@ TEST_F(Installer, ANewServiceThatCrashesLaterGivesWayToTheOldOneToo) {
     EXPECT_EQ(last.committed->service_digest, last.origin.service_digest) << "what may be installed by hand again";
 }
 
+TEST_F(Installer, ANewServiceGivesWayAlsoAfterAnotherInstallationWasKilledBeforeItChangedAnything) {
+    ASSERT_NO_FATAL_FAILURE(renew());
+    const auto next = broken_release();
+    test::write_text(next / "q-clipboard-keeper", "#!/bin/sh\ntouch \"$0.tried\"\nsleep 20\n");
+    auto installer = start_program(programs / "qz-installer", {next});
+    ASSERT_TRUE(test::soon([&] {
+        return std::ranges::any_of(test::names_in(folder), [](const auto& name) { return name.ends_with(".tried"); });
+    }));
+    (void)installer.kill();
+    ASSERT_TRUE(installer.wait(20s));
+    crash();
+    ASSERT_TRUE(works());
+    crash();
+    EXPECT_TRUE(works());
+    EXPECT_EQ(test::read_text(folder / "q-service"), old);
+}
+
 TEST_F(Installer, ANewServiceWhoseHostNeverWorksGivesWayToTheOldOneToo) {
     ASSERT_NO_FATAL_FAILURE(renew());
     // As if this version alone couldn't read what is stored.

@@ -85,6 +85,7 @@ Result<> save(const platform::Path& path, std::string_view peer, const std::dequ
     const auto file = platform::create_file(*folder, name, access_to(history));
     if (!file) return fail(file.error());
     auto written = platform::write_file(*file, as_bytes(text_of(history)));
+    if (written) written = platform::flush(*file);
     if (!written) platform::remove_in(*folder, name);
     return written;
 }

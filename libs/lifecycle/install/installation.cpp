@@ -122,16 +122,18 @@ Result<> prepare(Transaction& installation, const Request& request, const std::o
                           .service_digest = digest_of(**old),
                           .service_version = platform::program_version(service)};
     if (exists(window)) journal.origin.window_image = window;
+    const auto kept = copies_on_trial(install_dir, last);
     // A release on trial that is installed once more gives way to the same programs as before.
-    if (*old && !copies_on_trial(install_dir, last).empty() &&
-        std::ranges::equal(**old, request.carried.programs.back().content)) {
+    if (*old && !kept.empty() && std::ranges::equal(**old, request.carried.programs.back().content)) {
         journal.created = last->created;
         journal.origin = last->origin;
         journal.paths = last->paths;
     }
-    if (auto written = records::write_install_journal(state_dir, journal); !written) return written;
+    // Should this be killed meanwhile, a release on trial can still be taken back by its own journal.
+    if (kept.empty())
+        if (auto written = records::write_install_journal(state_dir, journal); !written) return written;
 
-    sweep_staged(installation.install_folder, copies_on_trial(install_dir, last));
+    sweep_staged(installation.install_folder, kept);
     if (auto staged = stage_programs(installation, request.carried); !staged) return staged;
     const auto &new_service = installation.programs.end()[-2], &new_window = installation.programs.back();
     journal.paths.service_staged = path_of(new_service.staged);

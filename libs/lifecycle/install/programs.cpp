@@ -27,8 +27,9 @@ Result<> write_beside(const platform::Handle& folder, const std::string& name, B
         const auto file = platform::create_file(folder, name, setup::acl::file_access(true));
         if (!file) return fail(fmt::format("подготовка образа {}: {}", name, file.error().text));
         done = platform::write_file(*file, content);
-        if (done) done = platform::flush(*file);
+        // A power cut may take back what is done to a file after its flush.
         if (done) done = platform::make_runnable(*file);
+        if (done) done = platform::flush(*file);
     }
     if (done) {
         const auto file = platform::open_file(folder, name);
@@ -67,9 +68,13 @@ Result<StagedProgram> stage_program(const Transaction& installation, std::string
     if (!old) return fail(old.error());
     if (*old) {
         program.backup = backup_name(installation.journal, program.name);
-        const bool is_kept = exists(installation.install_dir / *program.backup);
-        if (auto kept = is_kept ? Result<>() : write_beside(installation.install_folder, *program.backup, **old); !kept)
-            return fail(kept.error());
+        // After a power cut whatever has this name takes the place of the program, so it gets it only as a whole.
+        if (!exists(installation.install_dir / *program.backup)) {
+            const auto& folder = installation.install_folder;
+            auto kept = write_beside(folder, program.staged, **old);
+            if (kept) kept = platform::rename_in(folder, program.staged, *program.backup, true);
+            if (!kept) return fail(kept.error());
+        }
     }
     if (auto written = write_beside(installation.install_folder, program.staged, content); !written)
         return fail(written.error());

@@ -202,9 +202,9 @@ Result<> replace_plain_file(const Path& file, std::string_view content) {
     out << content;
     out.close();
     if (!out) return fail(fmt::format("{}: не записывается", draft.native()));
+    permissions(draft, std::filesystem::perms(0644), error);
     // Or a power cut leaves an empty file under the name of the old one.
     if (const auto written = open_plain_file(draft)) (void)flush(*written);
-    permissions(draft, std::filesystem::perms(0644), error);
     if (!error) rename(draft, file, error);
     if (error) return fail(fmt::format("{}: {}", file.native(), reason_of(error.value())));
     return {};
