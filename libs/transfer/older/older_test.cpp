@@ -92,6 +92,8 @@ struct OlderWays : test::PersonHere, testing::Test {
                     if (confirms) job->confirmed(*have, now);
                 } else if (const auto* ack = std::get_if<proto::disk::Ack>(&message)) {
                     if (confirms) job->confirmed(*ack, now);
+                } else if (const auto* ahead = std::get_if<proto::disk::Ahead>(&message)) {
+                    if (confirms) job->confirmed(*ahead);
                 } else if (!says_nothing) {
                     job->refused("отказ");
                 }
