@@ -125,6 +125,23 @@ TEST_F(OlderWays, LoseNothingOnABadRoad) {
     EXPECT_THAT(receiver_sees.log, testing::SizeIs(40));
 }
 
+// 50 ms there and back. If one lost piece were mended each time, it would take longer than 1 s.
+TEST_F(OlderWays, AreFastOnARoadThatLosesPackets) {
+    there.length = back.length = 8;
+    there.lost = back.lost = 0.02;
+    const std::string large(1 << 20, 'x');
+    const auto taken = [&](auto run) {
+        const auto start = now;
+        EXPECT_EQ(run(), sent);
+        return now - start;
+    };
+    send(large);
+    EXPECT_LT(taken([&] { return run_file(); }), 1s);
+    fs::create_directory(scratch / "incoming");
+    put(large, scratch / "incoming");
+    EXPECT_LT(taken([&] { return run_put(); }), 1s);
+}
+
 // The answer to the start comes when everything was sent already.
 TEST_F(OlderWays, WaitForAnswersOfASlowRoad) {
     there.length = back.length = 200;
