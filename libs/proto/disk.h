@@ -93,11 +93,16 @@ struct File2 {
     Bytes packet;
 };
 
+struct Ahead {  // as file2::Ahead
+    std::string name;
+    std::vector<Part> parts;
+};
+
 }  // namespace disk
 
 using DiskMsg = std::variant<disk::Ask, disk::Page, disk::Pull, disk::Deny, disk::Fail, disk::Aim, disk::Data,
                              disk::Done, disk::Cancel, disk::Remove, disk::Rename, disk::FileStart, disk::Have,
-                             disk::FileData, disk::Ack, disk::FileEnd, disk::Abort, disk::File2>;
+                             disk::FileData, disk::Ack, disk::FileEnd, disk::Abort, disk::File2, disk::Ahead>;
 extern template void pack_to(Bytes&, const DiskMsg&);
 extern template std::optional<DiskMsg> unpack(ByteView, const char**);
 

@@ -3,6 +3,7 @@
 #include <string>
 #include <string_view>
 #include <variant>
+#include <vector>
 
 #include "proto/pack.h"
 
@@ -13,6 +14,11 @@ namespace qz::proto {
 std::string file_name(std::string_view name);
 // The same for a file that is sent. It fits every message: of a long name the end of its stem goes, not its extension.
 std::string sent_name(std::string_view name);
+
+// Bytes of a file.
+struct Part {
+    std::uint64_t from, to;
+};
 
 // File transfer version 2: one file or one packed folder under an id, resumed where it stopped and checked by its
 // digest. The packets travel as disk::File2.
@@ -72,11 +78,15 @@ struct FolderOffer {
     std::uint64_t size;
     Digest sha256;
 };
+struct Ahead {  // has come behind a gap, the first of it; beside an Ack, as older peers drop this
+    Id id;
+    std::vector<Part> parts;  // in their order
+};
 
 }  // namespace file2
 
 using File2Msg = std::variant<file2::Probe, file2::Ready, file2::Offer, file2::Have, file2::Chunk, file2::Ack,
-                              file2::Commit, file2::Published, file2::Fail, file2::Cancel, file2::FolderOffer>;
+                              file2::Commit, file2::Published, file2::Fail, file2::Cancel, file2::FolderOffer, file2::Ahead>;
 
 // Whether names, sizes and data keep their limits.
 bool valid_file2(const File2Msg& message);

@@ -82,7 +82,9 @@ TEST(Files, Version2KeepsItsLimits) {
     EXPECT_TRUE(unpack_file2(from_hex(probe + " FF FF")));
     EXPECT_FALSE(unpack_file2(from_hex("51 5A 46 32 01")));
     EXPECT_FALSE(unpack_file2(from_hex("51 5A 46 32 02 00" + probe.substr(17))));
-    EXPECT_FALSE(unpack_file2(from_hex("51 5A 46 32 01 00 0B" + probe.substr(20))));
+    EXPECT_FALSE(unpack_file2(from_hex("51 5A 46 32 01 00 0C" + probe.substr(20))));
+    EXPECT_EQ(pack_file2(file2::Ahead{{0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15}, {{800, 1600}}}),
+              from_hex("51 5A 46 32 01 00 0B" + probe.substr(20) + " 01 A0 06 C0 0C"));
     Bytes longest = *packet;
     longest.resize(1000);
     EXPECT_TRUE(unpack_file2(longest));
@@ -112,6 +114,7 @@ TEST(Disk, PayloadsHaveTheirBytesAndLimits) {
     EXPECT_EQ(disk_fail(letters(81)).size(), 3 + 160u);
     EXPECT_EQ(pack<DiskMsg>(disk::Deny{}), from_hex("03"));
     EXPECT_EQ(pack<DiskMsg>(disk::Page{"p", 1, {{"n", true, 2}}, true}), from_hex("01 01 70 01 01 01 6E 01 02 01"));
+    EXPECT_EQ(pack<DiskMsg>(disk::Ahead{"a", {{1, 2}, {3, 300}}}), from_hex("12 01 61 02 01 02 03 AC 02"));
     EXPECT_EQ(pack<FileMsg>(file::End{300}), from_hex("02 AC 02"));
     EXPECT_EQ(pack<FileMsg>(file::ShelfDone{}), from_hex("05"));
 }

@@ -4,9 +4,12 @@
 
 namespace qz::transfer {
 
-constexpr std::size_t most_ahead = 8 << 20, most_chunks_ahead = 10'485;
+constexpr std::size_t most_ahead = 8 << 20, most_chunks_ahead = 10'485, most_parts = 64;
+constexpr unsigned signs_of_loss = 3;
+constexpr auto tell_every = 10ms;
 
 Result<> ChunkOrder::add(std::uint64_t offset, ByteView data, const std::function<Result<>(ByteView)>& next) {
+    ++news_;
     if (offset + data.size() <= done_) return {};
     if (offset < done_) return fail("кусок перекрывает записанный префикс");
     if (offset > done_) return keep(offset, data);
@@ -37,6 +40,22 @@ Result<> ChunkOrder::keep(std::uint64_t offset, ByteView data) {
     ahead_.emplace_hint(after, offset, Bytes(data.begin(), data.end()));
     ahead_size_ += data.size();
     return {};
+}
+
+std::vector<proto::Part> ChunkOrder::ahead(Instant now) {
+    if (ahead_.empty()) news_ = 0;
+    if (news_ < signs_of_loss || now - told_ < tell_every) return {};
+    news_ = 0;
+    told_ = now;
+    std::vector<proto::Part> parts;
+    for (const auto& [offset, chunk] : ahead_) {
+        if (parts.empty() || parts.back().to < offset) {
+            if (parts.size() == most_parts) break;
+            parts.push_back({offset, offset});
+        }
+        parts.back().to += chunk.size();
+    }
+    return parts;
 }
 
 }  // namespace qz::transfer

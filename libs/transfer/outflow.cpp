@@ -9,9 +9,9 @@ namespace {
 constexpr std::size_t block_size = 204'800, pieces_a_step = 64;
 constexpr std::uint64_t most_unconfirmed = 4 << 20;    // the receiver keeps 8 MiB of what comes behind a gap
 constexpr double first_window = 16, least_window = 4;  // pieces
-constexpr auto wait_allowed = 20ms;                    // that this file may add for others on the road
-constexpr auto round_time = 50ms;                      // at least
-constexpr auto longest_road = 1s;                      // what seems to take longer is a mistaken measurement
+constexpr Clock::duration most_allowed = 20ms, least_allowed = 3ms;  // that others on the road may wait for this
+constexpr auto round_time = 50ms;                                    // at least
+constexpr auto longest_road = 1s;  // what seems to take longer is a mistaken measurement
 constexpr auto long_silence = 500ms;
 constexpr unsigned signs_of_loss = 3;
 constexpr int starved_rounds = 5;
@@ -30,6 +30,7 @@ Outflow::Outflow(const Worker& worker, const Source& source, std::size_t piece_s
       moved_(now),
       heard_(now),
       window_(first_window),
+      wait_allowed_(most_allowed),
       last_(200ms),
       round_(now),
       stepped_(now) {}
@@ -38,7 +39,7 @@ void Outflow::on_confirmed(std::uint64_t bytes, Instant now) {
     if (bytes > sent_ || (bytes % piece_size_ && bytes != size_)) return;  // pieces arrive whole
     ++arrived_;
     heard_ = now;
-    const bool free = last_ < road_ + wait_allowed / 2, used = double(under_way_.size()) >= window_ / 2;
+    const bool free = last_ < road_ + wait_allowed_ / 2, used = double(under_way_.size()) >= window_ / 2;
     if (starting_ && free && used) ++window_;
     if (bytes <= confirmed_) {
         if (!under_way_.empty()) under_way_.pop_front();
@@ -46,6 +47,8 @@ void Outflow::on_confirmed(std::uint64_t bytes, Instant now) {
         return;
     }
     settle(bytes, now);
+    const auto pieces = std::min<std::uint64_t>((bytes - confirmed_ + piece_size_ - 1) / piece_size_, then_.size());
+    then_.erase(then_.begin(), then_.begin() + std::ptrdiff_t(pieces));
     confirmed_ = bytes;
     next_ = std::max(next_, confirmed_);
     stuck_ = 0;
@@ -53,6 +56,30 @@ void Outflow::on_confirmed(std::uint64_t bytes, Instant now) {
     if (confirmed_ == next_) under_way_.clear();  // only repetitions, which may be lost: nobody waits for them
     while (!blocks_.empty() && blocks_.begin()->first + blocks_.begin()->second.size() <= confirmed_)
         blocks_.erase(blocks_.begin());
+}
+
+void Outflow::on_ahead(const std::vector<proto::Part>& parts) {
+    tells_ahead_ = true;
+    missing_.clear();
+    auto end = confirmed_;
+    for (const auto& [from, to] : parts) {
+        if (from > end) missing_.push_back({end, from});
+        end = std::max(end, to);
+    }
+    came_until_ = std::min(end, sent_);
+}
+
+// The first piece that has not come, though something that was sent later has.
+std::optional<std::uint64_t> Outflow::next_missing() {
+    for (; !missing_.empty(); missing_.pop_front()) {
+        auto& [from, to] = missing_.front();
+        for (from = std::max(from, confirmed_); from < to; from += piece_size_) {
+            const auto piece = (from - confirmed_) / piece_size_;
+            if (piece >= then_.size()) break;
+            if (then_[piece] < came_until_) return confirmed_ + piece * piece_size_;
+        }
+    }
+    return {};
 }
 
 // The place behind the newest piece under way that is confirmed only now; 0 when there is none.
@@ -81,7 +108,7 @@ void Outflow::settle(std::uint64_t bytes, Instant now) {
     road_ = std::min(road_, last_);
     shortest_ = std::min(shortest_, last_);
     if (last_ < best_.time) best_ = {last_, piece.together};
-    lost_ += settled - 1;
+    if (!tells_ahead_) lost_ += settled - 1;  // or only their confirmations
     under_way_.erase(under_way_.begin(), under_way_.begin() + std::ptrdiff_t(settled));
 }
 
@@ -90,17 +117,21 @@ void Outflow::adapt(Instant now) {
     if (!best_.together || now - round_ < std::max<Clock::duration>(last_, starting_ ? 0ms : round_time)) return;
     const auto wait = best_.time - road_;
     const bool crowded = lost_ > 4 && lost_ * 8 > arrived_;  // single losses say nothing about the road's width
-    const double fits = double(best_.together) * (std::chrono::duration<double>(road_ + wait_allowed) / best_.time);
-    starting_ = starting_ && wait < wait_allowed / 2 && !crowded;
-    if (crowded)
+    const double fits = double(best_.together) * (std::chrono::duration<double>(road_ + wait_allowed_) / best_.time);
+    starting_ = starting_ && wait < wait_allowed_ / 2 && !crowded;
+    if (crowded) {  // the road holds less than others may wait for
+        wait_allowed_ = std::clamp(wait * 3 / 4, least_allowed, most_allowed);
         window_ *= 0.8;
-    else if (wait > wait_allowed)
-        window_ = std::min(window_, fits);
-    else if (!starting_)
-        window_ = std::max(window_, std::min(fits, window_ * 1.25));
+    } else {
+        wait_allowed_ = std::min(wait_allowed_ + wait_allowed_ / (wait < wait_allowed_ / 2 ? 8 : 64), most_allowed);
+        if (wait > wait_allowed_)
+            window_ = std::min(window_, fits);
+        else if (!starting_)
+            window_ = std::max(window_, std::min(fits, window_ * 1.25));
+    }
     window_ = std::clamp(window_, least_window, double(most_unconfirmed / piece_size_));
     // With so little under way it is not this file that the others wait for: the road has become longer.
-    starved_ = window_ == least_window && wait > wait_allowed ? starved_ + 1 : 0;
+    starved_ = window_ == least_window && wait > wait_allowed_ ? starved_ + 1 : 0;
     if (starved_ == starved_rounds) road_ = best_.time;
     best_ = {};
     arrived_ = lost_ = 0;
@@ -112,6 +143,8 @@ void Outflow::begin_anew(Instant now) {
     if (std::exchange(silent_since_, heard_) != heard_) window_ = std::max(window_ / 2, least_window);
     next_ = confirmed_;
     under_way_.clear();
+    then_.clear();
+    missing_.clear();
     again_until_ = sent_then_ = 0;
     road_ = 1h;
     best_ = {};
@@ -124,8 +157,8 @@ void Outflow::begin_anew(Instant now) {
 std::size_t Outflow::gap(Instant now) {
     if (confirmed_ == next_) return 0;
     // What had been sent before the last repetition came would be here now.
-    const bool next_gap = confirmed_ < sent_then_ && confirmed_ >= again_until_;
-    const bool first_gap = confirmed_ >= sent_then_ && stuck_ >= signs_of_loss;
+    const bool next_gap = !tells_ahead_ && confirmed_ < sent_then_ && confirmed_ >= again_until_;
+    const bool first_gap = !tells_ahead_ && confirmed_ >= sent_then_ && stuck_ >= signs_of_loss;
     if (next_gap) {
         const bool dense = confirmed_ - again_until_ < 2 * again_ * piece_size_;
         again_ = dense ? std::min(again_ * 2, pieces_a_step) : std::max<std::size_t>(again_ / 2, 2);
@@ -157,6 +190,9 @@ bool Outflow::send_piece(std::uint64_t offset, const Send& send, Instant now) {
     under_way_.push_back({offset + piece.size(), now, under_way_.size() + 1, offset < sent_});
     next_ = std::max(next_, offset + piece.size());
     sent_ = std::max(sent_, next_);
+    const auto place = (offset - confirmed_) / piece_size_;
+    then_.resize(std::max(then_.size(), place + 1));
+    then_[place] = sent_;
     return true;
 }
 
@@ -172,9 +208,15 @@ Result<> Outflow::step(std::size_t room, const Send& send, Instant now) {
     // Not all at once, even when there is much room.
     const auto share = 2 + 2 * window_ * (std::chrono::duration<double>(since) / std::max<Clock::duration>(last_, 1ms));
     const double window = now - heard_ >= long_silence ? least_window : window_;
-    for (room = std::min(room, std::size_t(share)); room && next_ < read_until_; --room) {
-        if (double(under_way_.size()) >= window || next_ - confirmed_ >= most_unconfirmed) break;
-        if (!send_piece(next_, send, now)) break;
+    for (room = std::min(room, std::size_t(share)); room && double(under_way_.size()) < window; --room) {
+        if (const auto missing = next_missing()) {
+            if (!send_piece(*missing, send, now)) break;
+            sent_then_ = next_;
+            moved_ = now;
+            ++lost_;
+        } else if (next_ == read_until_ || next_ - confirmed_ >= most_unconfirmed || !send_piece(next_, send, now)) {
+            break;
+        }
     }
     return read_on();
 }

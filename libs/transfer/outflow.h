@@ -1,4 +1,5 @@
-// Sends the content of a file to a receiver that confirms how much has come without a gap.
+// Sends the content of a file to a receiver that confirms how much has come without a gap, and tells what has come
+// behind one unless it is an older one.
 //
 // It takes what the road has left: as much is under way as fills it and makes others, such as the session's pictures
 // and input, wait hardly longer. A lost piece is sent again as soon as the confirmations show the gap.
@@ -19,6 +20,8 @@ public:
     Outflow(const Worker& worker, const Source& source, std::size_t piece_size, Instant now, std::uint64_t from = 0);
 
     void on_confirmed(std::uint64_t bytes, Instant now);
+    // Behind the first gap.
+    void on_ahead(const std::vector<proto::Part>& parts);
 
     using Send = std::function<bool(std::uint64_t offset, ByteView piece)>;  // false: not sent
     // The next pieces, at most `room`; to be called every 3 ms. Fails when the file can't be read.
@@ -47,6 +50,7 @@ private:
     void adapt(Instant now);
     void begin_anew(Instant now);
     std::size_t gap(Instant now);
+    std::optional<std::uint64_t> next_missing();
     Result<> read_on();
     bool send_piece(std::uint64_t offset, const Send& send, Instant now);
 
@@ -61,6 +65,7 @@ private:
 
     std::uint64_t confirmed_, next_, sent_;
     std::deque<Piece> under_way_;
+    std::deque<std::uint64_t> then_;  // of each piece from confirmed_ to next_: sent_ when it last left
 
     // Gaps
     unsigned stuck_ = 0;                             // confirmations of nothing new
@@ -70,8 +75,13 @@ private:
     Instant heard_;                                  // when any confirmation came
     Instant silent_since_;                           // the last time that the road was gone
 
+    bool tells_ahead_ = false;         // the receiver does
+    std::deque<proto::Part> missing_;  // as it last told; what has been looked at since is gone
+    std::uint64_t came_until_ = 0;     // the end of what had come then
+
     // How much may be under way
     double window_;
+    Clock::duration wait_allowed_;
     bool starting_ = true;
     Clock::duration road_ = 1h;           // time there and back when nobody waits
     Clock::duration shortest_ = 1h;       // ... that was ever seen

@@ -152,6 +152,8 @@ void on_opened(Host& host, Target& target, const std::optional<link::PathFollowe
             target.file->confirmed(*have);
         if (const auto* ack = message ? std::get_if<proto::disk::Ack>(&*message) : nullptr)
             target.file->confirmed(*ack);
+        if (const auto* ahead = message ? std::get_if<proto::disk::Ahead>(&*message) : nullptr)
+            target.file->confirmed(*ahead);
         if (const auto* failure = message ? std::get_if<proto::disk::Fail>(&*message) : nullptr)
             target.file->refused(without_controls(failure->text, " "));
     }

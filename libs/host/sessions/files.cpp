@@ -28,7 +28,7 @@ std::optional<Needs> needs_of(const proto::DiskMsg& message) {
             if constexpr (one_of<M, Aim, Remove, Rename, FileStart>) return files_in;
             if constexpr (one_of<M, Data, Cancel, FileData, FileEnd>) return more_in;
             if constexpr (one_of<M, Done>) return end_in;
-            if constexpr (one_of<M, Have, Ack>) return more_out;
+            if constexpr (one_of<M, Have, Ack, Ahead>) return more_out;
             return std::nullopt;
         },
         message);
@@ -53,7 +53,8 @@ void charge(Seat& seat, const auto& message) {
     using namespace proto;
     std::visit(
         [&]<class M>(const M&) {
-            if (!one_of<M, disk::Data, disk::FileData, disk::Have, disk::Ack, disk::File2, disk::Page, file::Chunk>)
+            if (!one_of<M, disk::Data, disk::FileData, disk::Have, disk::Ack, disk::Ahead, disk::File2, disk::Page,
+                        file::Chunk>)
                 seat.charge(5ms);
         },
         message);

@@ -1,5 +1,6 @@
 #include "host/sessions/seat_files.h"
 
+#include "base/one_of.h"
 #include "base/text.h"
 #include "channel/sentences.h"
 #include "host/host.h"
@@ -147,8 +148,11 @@ void SeatFiles::on(const auto& message) {
 void SeatFiles::on(const proto::disk::File2& message) {
     const auto packet = proto::unpack_file2(message.packet);
     if (!packet) return;
-    if (!std::holds_alternative<proto::file2::Chunk>(*packet) && !std::holds_alternative<proto::file2::Ack>(*packet))
-        seat_.charge(5ms);
+    std::visit(
+        [&]<class M>(const M&) {
+            if (!one_of<M, proto::file2::Chunk, proto::file2::Ack, proto::file2::Ahead>) seat_.charge(5ms);
+        },
+        *packet);
     if (std::holds_alternative<proto::file2::Probe>(*packet)) fetching_begins();
     if (std::holds_alternative<proto::file2::Offer>(*packet)) announced_.clear();
     if (send_) send_->on_reply(*packet);

@@ -55,6 +55,7 @@ private:
     void on(const proto::disk::File2& message);
     void on(const proto::disk::Have& message) { on_confirmed(message); }
     void on(const proto::disk::Ack& message) { on_confirmed(message); }
+    void on(const proto::disk::Ahead& message) { on_confirmed(message); }
     void on_confirmed(const auto& message);
     void on(const proto::file::Deny& message);
     void on(const auto& message);  // whoever receives it

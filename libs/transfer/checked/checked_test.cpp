@@ -1,4 +1,5 @@
 // Both ends of version 2 of file transfer.
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 #include <sched.h>
 #include <sys/mount.h>
@@ -35,6 +36,7 @@ struct File2 : testing::Test {
 
     Seen sender_sees, receiver_sees;
     Road<File2Msg> there, back;
+    bool older = false;  // one of the two
     Terms terms{.files = true, .checked = true, .size = max_size};
     Intake intake{at_once, receiver_sees.report(), [&] { return terms; }, scratch / "incoming"};
     CheckedReceiver receiver{intake, [&](const File2Msg& message) { back.send(message); }, [] { return true; }};
@@ -60,7 +62,9 @@ struct File2 : testing::Test {
         now += 3ms;
         there.deliver([&](const File2Msg& message) { receiver.on_message(message, now); });
         receiver.step(now);
-        back.deliver([&](const File2Msg& message) { job->on_reply(message, now); });
+        back.deliver([&](const File2Msg& message) {
+            if (!older || !std::holds_alternative<Ahead>(message)) job->on_reply(message, now);
+        });
         return job->step(now);
     }
     void run(Clock::duration limit = 1h) {
@@ -96,6 +100,7 @@ TEST_F(File2, BringsFilesThroughShortSilences) {
     there.length = back.length = 15;
     there.late = back.late = 0.02;
     for (int i = 0; i < 30; ++i) {
+        older = i % 2;
         send(noise(1 << 20));
         for (int silence = 0; turn(); --silence) {
             if (random() % 100 == 0) silence = int(random() % 60);
@@ -184,8 +189,9 @@ TEST_F(File2, BringsAnEmptyFile) {
     EXPECT_TRUE(fs::exists(scratch / "incoming/file.bin"));
 }
 
-// 51,200 bytes every 3 ms at most. Single losses are mended without a pause.
+// 51,200 bytes every 3 ms at most. Single losses are mended without a pause, also with an older peer.
 TEST_F(File2, KeepsItsPace) {
+    older = true;
     for (const auto& [lost, speed] : {std::pair(0.0, 15e6), {0.001, 12e6}, {0.02, 4e6}}) {
         there.lost = back.lost = lost;
         const auto start = now;
@@ -193,6 +199,24 @@ TEST_F(File2, KeepsItsPace) {
         run();
         const std::chrono::duration<double> taken = now - start;
         EXPECT_GT((16 << 20) / taken.count(), speed) << lost;
+    }
+}
+
+// 60 Mbit/s, 50 ms there and back.
+TEST_F(File2, FillsARoadThatLosesPackets) {
+    constexpr std::size_t width = 26, size = 30 << 20;
+    there.width = width;
+    there.queue = 430;
+    there.length = back.length = 8;
+    for (const double lost : {0.02, 0.05}) {
+        there.lost = back.lost = lost;
+        const auto start = now;
+        send(noise(size));
+        double waited = 0, turns = 0;
+        for (; turn(); ++turns) waited += double(there.waiting()) / width * 3;
+        const std::chrono::duration<double> taken = now - start;
+        EXPECT_GT(size / taken.count(), 0.75 * width * 800 / 0.003) << lost;
+        EXPECT_LT(waited / turns, 30) << "ms; " << lost;
     }
 }
 
@@ -238,8 +262,10 @@ TEST_F(File2, GivesUpOnAPeerThatConfirmsSingleBytes) {
         there.deliver([&](const File2Msg& message) {
             if (const auto* probe = std::get_if<Probe>(&message)) job->on_reply(Ready{probe->id}, now);
             if (const auto* offer = std::get_if<Offer>(&message)) job->on_reply(Have{offer->id, 0}, now);
-            if (const auto* chunk = std::get_if<Chunk>(&message); chunk && bytes < 799)
-                job->on_reply(Ack{chunk->id, ++bytes}, now);
+            const auto* chunk = std::get_if<Chunk>(&message);
+            if (!chunk) return;
+            job->on_reply(Ahead{chunk->id, {{1, 2}, {chunk->offset, ~0ull}, {0, 7}}}, now);
+            if (bytes < 799) job->on_reply(Ack{chunk->id, ++bytes}, now);
         });
     }
     EXPECT_THAT(sender_sees.last(), HasSubstr("подтверждения байтов не получены"));
@@ -333,6 +359,11 @@ struct File2Answers : File2 {
         if (const auto* have = std::get_if<Have>(&message)) return "have " + std::to_string(have->bytes);
         if (const auto* ack = std::get_if<Ack>(&message)) return "ack " + std::to_string(ack->bytes);
         if (const auto* failure = std::get_if<Fail>(&message)) return failure->reason;
+        if (const auto* ahead = std::get_if<Ahead>(&message)) {
+            std::string parts;
+            for (const auto& [from, to] : ahead->parts) parts += fmt::format(", {} to {}", from, to);
+            return parts;
+        }
         return std::holds_alternative<Published>(message) ? "published" : "?";
     }
     std::string offer(const Id& id) { return ask(Offer{id, "a.txt", 2000, proto::sha256(as_bytes(content))}); }
@@ -346,7 +377,7 @@ TEST_F(File2Answers, TakesChunksInAnyOrder) {
     EXPECT_EQ(offer(id), "have 0");
     EXPECT_EQ(chunk(1600, 400), "ack 0");
     EXPECT_EQ(chunk(800, 800), "ack 0");
-    EXPECT_EQ(chunk(800, 800), "ack 0");
+    EXPECT_EQ(chunk(800, 800), "ack 0, 800 to 2000");
     EXPECT_EQ(ask(Commit{id}), "ack 0");
     EXPECT_EQ(chunk(0, 800), "ack 2000");
     EXPECT_EQ(chunk(0, 800), "ack 2000");

@@ -145,6 +145,7 @@ void CheckedReceiver::on(const Chunk& message, Instant now) {
     }
     known->progress->reached(receive_->chunks.done(), now);
     reply_(Ack{id, receive_->chunks.done()});
+    if (auto parts = receive_->chunks.ahead(now); !parts.empty()) reply_(Ahead{id, std::move(parts)});
 }
 
 void CheckedReceiver::on(const Commit& message, Instant now) {

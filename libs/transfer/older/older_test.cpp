@@ -92,6 +92,8 @@ struct OlderWays : test::PersonHere, testing::Test {
                     if (confirms) job->confirmed(*have, now);
                 } else if (const auto* ack = std::get_if<proto::disk::Ack>(&message)) {
                     if (confirms) job->confirmed(*ack, now);
+                } else if (const auto* ahead = std::get_if<proto::disk::Ahead>(&message)) {
+                    if (confirms) job->confirmed(*ahead);
                 } else if (!says_nothing) {
                     job->refused("отказ");
                 }
@@ -121,6 +123,23 @@ TEST_F(OlderWays, LoseNothingOnABadRoad) {
         for (const auto& name : test::names_in(scratch / "incoming")) fs::remove(scratch / "incoming" / name);
     }
     EXPECT_THAT(receiver_sees.log, testing::SizeIs(40));
+}
+
+// 50 ms there and back. If one lost piece were mended each time, it would take longer than 1 s.
+TEST_F(OlderWays, AreFastOnARoadThatLosesPackets) {
+    there.length = back.length = 8;
+    there.lost = back.lost = 0.02;
+    const std::string large(1 << 20, 'x');
+    const auto taken = [&](auto run) {
+        const auto start = now;
+        EXPECT_EQ(run(), sent);
+        return now - start;
+    };
+    send(large);
+    EXPECT_LT(taken([&] { return run_file(); }), 1s);
+    fs::create_directory(scratch / "incoming");
+    put(large, scratch / "incoming");
+    EXPECT_LT(taken([&] { return run_put(); }), 1s);
 }
 
 // The answer to the start comes when everything was sent already.

@@ -36,6 +36,12 @@ Result<> Arrival::add(Intake& intake, std::uint64_t offset, ByteView piece, Inst
     return added;
 }
 
+std::optional<proto::disk::Ahead> Arrival::ahead(Instant now) {
+    auto parts = chunks.ahead(now);
+    if (parts.empty()) return {};
+    return proto::disk::Ahead{progress.name(), std::move(parts)};
+}
+
 Publishing::Publishing(Arrival arrival, bool keep)
     : progress_(std::move(arrival.progress)),
       path_(std::move(arrival.file).finish([name = progress_.name(), keep](Staged& staged, const Stop&) {
@@ -86,6 +92,7 @@ void OlderUploadReceiver::on(const proto::disk::Data& message, Instant now) {
     if (auto added = arrival_->add(intake_, message.offset, message.bytes, now); !added)
         return drop(added.error().text);
     answer(arrival_->ack());
+    if (auto ahead = arrival_->ahead(now)) answer(*ahead);
 }
 
 void OlderUploadReceiver::on(const proto::disk::Done&) {
@@ -162,6 +169,7 @@ void OlderFileReceiver::on(const proto::file::Chunk& message, Instant now) {
     if (!arrival_ || message.id != id_ || arrival_->file.behind()) return;
     if (auto added = arrival_->add(intake_, message.offset, message.data, now); !added) return drop(added.error().text);
     confirm_(arrival_->ack());
+    if (auto ahead = arrival_->ahead(now)) confirm_(*ahead);
 }
 
 void OlderFileReceiver::on(const proto::file::End& message) {

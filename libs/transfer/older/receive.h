@@ -26,6 +26,7 @@ struct Arrival {
     std::uint64_t done() const { return chunks.done(); }
     bool whole() const { return done() == progress.size(); }
     proto::disk::Ack ack() const { return {progress.name(), done()}; }
+    std::optional<proto::disk::Ahead> ahead(Instant now);  // goes beside it
 
     IncomingFile file;
     Progress progress;
