@@ -106,6 +106,7 @@ Task<Result<ServerConn>> NodeSearch::dial(quic::Address address, Race* race) {
     if (!digits) co_return fail(fmt::format("номер не выдан: {}", digits.error().text));
 
     if (race) co_await race->wait_for_turn();
+    signed_in = true;
     auto signature = device_.sign(as_bytes("qzandrel-hello-v1" + *digits));
     const auto accepted =
         signature ? greeted(co_await link->call(wire::Hello{*digits, std::move(*signature)})) : fail(signature.error());

@@ -52,6 +52,7 @@ public:
     Task<std::optional<std::string>> node_at(quic::Address address);
 
     NodeBook book;
+    bool signed_in = false;  // some attempt, since a link was last taken
 
 private:
     Task<Result<>> read_trust();
