@@ -68,6 +68,16 @@ TEST_F(NodeSearchTest, AnotherNodeStepsInForTheConfiguredOne) {
     EXPECT_FALSE(attempt(search.connect_server())) << "what is known of the others is too old";
 }
 
+// Both attempts are about to sign in at once, as after a restart of a busy server.
+TEST_F(NodeSearchTest, TheLinkThatIsKeptIsTheOneThatTheServerKnows) {
+    learn_nodes();
+    first.answers_later = second.answers_later = 2500ms;
+    const auto conn = attempt(search.connect_server());
+    ASSERT_TRUE(conn) << conn.error().text;
+    test::live(loop, 3s);
+    EXPECT_TRUE(exchange.devices.with_key(key.public_key()).pushes) << "it can be called";
+}
+
 TEST_F(NodeSearchTest, ACertificateThatWasPutBackCounts) {
     std::filesystem::remove(cfg.server_cert);
     EXPECT_THAT(attempt(search.connect_server()).error().text, StartsWith("нет сертификата сервера"));

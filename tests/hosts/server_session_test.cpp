@@ -648,6 +648,19 @@ TEST_F(ServerSession, AFourthSpecialistIsTurnedAway) {
     EXPECT_TRUE(until([&] { return host(1)->session == viewer()->session; }));
 }
 
+// The other one has let it sign in, and the first no longer leads anybody to it.
+TEST_F(ServerSession, CanBeCalledAfterASearchForAnotherNodeWasGivenUp) {
+    servers::ControlNode other{loop, exchange};
+    ASSERT_TRUE(test::drive(loop, pc.host.net.search.refresh(pc.host.server)));
+    other.answers_later = 3500ms;
+    pc.ask(pc.client, command::PickNode{exchange.nodes.back().name});
+    ASSERT_TRUE(comes([&] { return pc.host.net.searching; }, 5s));
+    ASSERT_TRUE(comes([&] { return !pc.host.net.searching; }, 20s));
+    EXPECT_TRUE(comes([&] { return device(pc).pushes && pc.host.server.connected(); }, 20s));
+    test::live(loop, 5s);
+    EXPECT_TRUE(device(pc).pushes);
+}
+
 TEST_F(ServerSession, GoesOnAtTheNodeThatTheServerNames) {
     call();
     pc.ask(pc.client, command::ConsentReply{question(), true});

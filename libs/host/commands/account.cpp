@@ -2,6 +2,7 @@
 
 #include "diag/log.h"
 #include "host/commands/commands.h"
+#include "host/sessions/lan_mode.h"
 #include "host/sessions/notices.h"
 #include "host/sessions/session_lists.h"
 
@@ -97,14 +98,14 @@ Task<bool> sign_in(Host& host, org_creds::Credentials credentials, bool silently
 
 Task<> run(Host& host, const HostCmd& from, command::OrgLogin& wish) {
     const auto user = from.user();
-    host.lan.cancel_dials(user);
+    cancel_dials(host, user);
     co_await forget_credentials(host, user);
     co_await sign_in(host, {std::move(wish.login), std::move(wish.password), user}, false);
 }
 
 Task<> run(Host& host, const HostCmd& from, command::OrgLogout&) {
     const auto user = from.user();
-    host.lan.cancel_dials(user);
+    cancel_dials(host, user);
     co_await forget_credentials(host, user);
     const auto answer = co_await host.server.call(wire::Logout{});
     if (!answer || !std::holds_alternative<wire::LoggedOut>(*answer)) {

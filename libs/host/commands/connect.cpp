@@ -121,7 +121,7 @@ Task<> connect_over_server(Host& host, Called called, std::shared_ptr<LocalAttem
 
 Task<> run(Host& host, const HostCmd& from, command::JoinByInvite& wish) {
     host.attempt.reset();
-    host.lan.cancel_dials(from.user());
+    cancel_dials(host, from.user());
     // People type it in groups, as they heard it.
     const auto& typed = wish.code.reveal();
     if (typed.find_first_not_of("0123456789- ") == typed.npos) wish.code = SecretText(proto::digits_of(typed));

@@ -117,6 +117,19 @@ TEST_F(SessionCommandsTest, TheSpecialistReadsWhatHisCommandCameTo) {
     EXPECT_TRUE(joined.host.input_locked);
 }
 
+// It would seem to run for ever.
+TEST_F(SessionCommandsTest, ACommandThatTheOtherPcDoesNotHeedYetIsRefusedHere) {
+    namespace terminal = proto::terminal;
+    const auto session = test::connect(specialist, pc, true, "lan-2222222222222222").viewer.session;
+    test::sent_to(*specialist.admin);
+    specialist.ask(specialist.admin, command::Terminal{session, terminal::Run{{}, 1, 0, "ls", 1000, 1000}});
+    const auto told = test::sent_to(*specialist.admin);
+    ASSERT_EQ(told.size(), 1u);
+    const auto& answer = std::get<event::TerminalOutput>(told.front());
+    EXPECT_EQ(answer.session, session);
+    EXPECT_EQ(std::get<terminal::Status>(answer.message).run, 1u);
+}
+
 TEST_F(SessionCommandsTest, ASpecialistNeitherSeesNorSteersTheSessionsOfOtherUsers) {
     const auto stranger = test::connect_program(Role::Admin);
     stranger->user = specialist.admin->user + 1;

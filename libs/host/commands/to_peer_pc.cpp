@@ -95,10 +95,9 @@ void run(Host& host, const HostCmd&, command::Terminal& wish) {
     namespace terminal = proto::terminal;
     constexpr std::uint8_t rejected = 6;
     auto* seat = host.seats.outgoing.by_id(wish.session);
-    if (!seat || !seat->access.admitted || !terminal::is_request(wish.message) || !terminal::bounded(wish.message))
-        return;
-    if (seat->views() && seat->path.send_control(control::Terminal{wish.message})) return;
-    // There is no road just now, or a long command does not fit into a datagram.
+    if (!seat || !terminal::is_request(wish.message) || !terminal::bounded(wish.message)) return;
+    if (seat->views() && !seat->outside() && seat->path.send_control(control::Terminal{wish.message})) return;
+    // That PC doesn't heed him yet, there is no road just now, or a long command does not fit into a datagram.
     if (const auto* run = std::get_if<terminal::Run>(&wish.message))
         fanout_admin(host.programs, seat->user,
                      event::TerminalOutput{wish.session, terminal::Status{run->run, rejected, {}}});

@@ -120,6 +120,7 @@ Task<> beat(Host& host, unsigned link) {
 void take_link(Host& host, link::ControlLink link) {
     auto& net = host.net;
     host.server = std::move(link);
+    net.search.signed_in = false;
     ++net.link;
     net.heard = Clock::now();
     net.missed_beats = 0;
@@ -215,6 +216,9 @@ Task<> attempt(Host& host, Task<Result<ServerConn>> search, bool ServerState::* 
         host.net.*running = false;
         if (conn) co_return co_await adopt(host, std::move(*conn));
         host.net.failure = std::move(conn.error().text);
+        // The server knows only the link that signed in last, and that one was given up.
+        if (std::exchange(host.net.search.signed_in, false) && host.server.connected())
+            lose_link(host, host.net.failure);
     });
 }
 

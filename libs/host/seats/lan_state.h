@@ -30,11 +30,6 @@ struct LanState {
         std::uint32_t user;                  // whose session it will be (Seat::user)
     };
     std::vector<Dial> dials;  // of this PC, not answered yet
-    // Ends those of a user, also where the address is still being looked up.
-    void cancel_dials(std::uint32_t user) {
-        std::erase_if(dials, [&](const Dial& dial) { return dial.user == user; });
-        ++cancelled[user];
-    }
     std::map<std::uint32_t, unsigned> cancelled;  // how often, for each user
 
     // The device had a session with this PC: its requests don't compete with those of strangers.

@@ -21,6 +21,7 @@ namespace {
 
 constexpr auto attempt_limit = 10s;
 constexpr auto patience = 4s;        // with the configured node, before others are tried beside it
+constexpr auto turn_limit = 3s;      // for one of both to sign in
 constexpr auto healthy = 500ms;      // the present node is not left when it answers so soon
 constexpr auto directory_age = 72h;  // nodes that were known so long ago are not looked for
 constexpr auto keep_away = 300s;     // from a node that was left
@@ -74,13 +75,38 @@ Task<Result<>> NodeSearch::read_trust() {
     co_return Result<>();
 }
 
-Task<Result<ServerConn>> NodeSearch::dial(quic::Address address) {
+// The configured node against all others. The first link that signs in wins and ends the other attempt.
+struct NodeSearch::Race {
+    Timer others_start;
+    int running = 2;
+    bool signs_in = false;  // one of them
+    std::optional<ServerConn> winner{};
+    std::string home_failure{};
+
+    // The server knows only the last link that signed in: if that was the loser's, nobody could call this PC.
+    Task<> wait_for_turn() {
+        for (const auto limit = Clock::now() + turn_limit; signs_in && Clock::now() < limit;) co_await pause_for(50ms);
+        signs_in = true;
+    }
+    // One attempt is over. Its task ends the race when it has won, or was the last one.
+    Task<> over(Result<ServerConn> conn) {
+        signs_in = false;
+        if (conn)
+            winner = std::move(*conn);
+        else if (--running)
+            co_await forever();
+    }
+};
+
+Task<Result<ServerConn>> NodeSearch::dial(quic::Address address, Race* race) {
     auto link =
         co_await link::ControlLink::open(device_, address, cfg_.server_name, trust_.certificate, trust_.signing_key);
     if (!link) co_return fail(fmt::format("нет связи: {}", link.error().text));
     const auto digits = number_in(co_await link->call(wire::Register{device_.public_key, cfg_.computer_name}));
     if (!digits) co_return fail(fmt::format("номер не выдан: {}", digits.error().text));
 
+    if (race) co_await race->wait_for_turn();
+    signed_in = true;
     auto signature = device_.sign(as_bytes("qzandrel-hello-v1" + *digits));
     const auto accepted =
         signature ? greeted(co_await link->call(wire::Hello{*digits, std::move(*signature)})) : fail(signature.error());
@@ -122,11 +148,11 @@ Task<std::vector<proto::NodePing>> NodeSearch::ping_all(std::vector<proto::Direc
     co_return co_await all_of(std::move(pings));
 }
 
-Task<Result<ServerConn>> NodeSearch::dial_node(std::string name) {
+Task<Result<ServerConn>> NodeSearch::dial_node(std::string name, Race* race) {
     const auto* node = book.find(name);
     const auto address = node ? co_await address_of(*node) : std::nullopt;
     if (!address) co_return fail("адрес узла не найден");
-    auto conn = co_await dial(*address);
+    auto conn = co_await dial(*address, race);
     if (conn) {
         conn->node = std::move(name);
         conn->moved = true;
@@ -134,24 +160,8 @@ Task<Result<ServerConn>> NodeSearch::dial_node(std::string name) {
     co_return conn;
 }
 
-// The configured node against all others. The first link that signs in wins and ends the other attempt.
-struct NodeSearch::Race {
-    Timer others_start;
-    int running = 2;
-    std::optional<ServerConn> winner{};
-    std::string home_failure{};
-
-    // One attempt is over. Its task ends the race when it has won, or was the last one.
-    Task<> over(Result<ServerConn> conn) {
-        if (conn)
-            winner = std::move(*conn);
-        else if (--running)
-            co_await forever();
-    }
-};
-
 Task<> NodeSearch::home(Race& race, quic::Address address) {
-    auto conn = co_await dial(address);
+    auto conn = co_await dial(address, &race);
     if (!conn) {
         race.home_failure = conn.error().text;
         race.others_start.cancel();
@@ -163,7 +173,7 @@ Task<> NodeSearch::elsewhere(Race& race) {
     co_await race.others_start.async_wait(as_value);
     const bool known = book.refreshed && elapsed(*book.refreshed) < directory_age;
     const auto best = known ? proto::choose_lowest_ping(co_await ping_all(book.nodes)) : std::nullopt;
-    co_await race.over(best ? co_await dial_node(*best) : fail("ни один узел не ответил"));
+    co_await race.over(best ? co_await dial_node(*best, &race) : fail("ни один узел не ответил"));
 }
 
 // A node that answers sooner than the present one.

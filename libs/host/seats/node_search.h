@@ -43,23 +43,24 @@ public:
     Task<Result<ServerConn>> connect_server();
     // The named node; without a name a better one than the present, unless that answers quickly.
     Task<Result<ServerConn>> connect_node(std::optional<std::string> name);
+    struct Race;
     // One address and no other; without a time limit.
-    Task<Result<ServerConn>> dial(quic::Address address);
+    Task<Result<ServerConn>> dial(quic::Address address, Race* race = nullptr);
 
     // Gets the directory anew over a link.
     Task<bool> refresh(const link::ControlLink& link);
     Task<std::optional<std::string>> node_at(quic::Address address);
 
     NodeBook book;
+    bool signed_in = false;  // some attempt, since a link was last taken
 
 private:
-    struct Race;
     Task<Result<>> read_trust();
     Task<> home(Race& race, quic::Address address);
     Task<> elsewhere(Race& race);
     Task<std::optional<ServerConn>> nearer(ServerConn& present, quic::Address address);
     Task<Result<ServerConn>> pick(std::optional<std::string> name);
-    Task<Result<ServerConn>> dial_node(std::string name);
+    Task<Result<ServerConn>> dial_node(std::string name, Race* race = nullptr);
     Task<std::vector<proto::NodePing>> ping_all(std::vector<proto::DirectoryNode> nodes);
     Task<proto::NodePing> ping(proto::DirectoryNode node);
 

@@ -132,6 +132,7 @@ void handle(Host& host, lan::DialAnswered& answered) {
 
     if (host.seats.outgoing.full(user)) {
         session->path.send_control(proto::control::HangUp{});
+        fanout_admin(host.programs, user, event::SessionClosed{session->session_id});
         return notify_admin(host, user, fmt::format("Лимит исходящих сеансов — не больше {}", OutSeats::most));
     }
     const auto address = dial.target().address().to_string();
@@ -170,7 +171,7 @@ void dial(Host& host, const lan::Endpoint& target, std::optional<std::uint8_t> s
                 return each.user == attempt->user && same_pc(each.dial.target());
             }))
             return tell_dialled(host, attempt->user, seat);
-        host.lan.cancel_dials(attempt->user);
+        cancel_dials(host, attempt->user);
     }
     const auto& specialist = host.account.name_of(attempt->user);
     const auto& name = specialist.empty() ? host.cfg.computer_name : specialist;
@@ -246,6 +247,15 @@ void connect_lan(Host& host, std::string target, std::optional<std::uint8_t> scr
                  std::shared_ptr<LocalAttempt> attempt) {
     host.book.give_up(target, attempt->user);
     host.tasks.spawn("LAN target", look_up(host, std::move(target), screen, std::move(attempt)));
+}
+
+void cancel_dials(Host& host, std::uint32_t user) {
+    ++host.lan.cancelled[user];
+    std::erase_if(host.lan.dials, [&](const LanState::Dial& each) {
+        if (each.user != user) return false;
+        fanout_admin(host.programs, user, event::SessionClosed{each.dial.session_id()});
+        return true;
+    });
 }
 
 bool retire_dial(Host& host, std::string_view session) {

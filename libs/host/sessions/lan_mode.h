@@ -19,6 +19,8 @@ void on_lan_event(Host& host, lan::LanEvent event);
 // this one.
 void connect_lan(Host& host, std::string target, std::optional<std::uint8_t> screen,
                  std::shared_ptr<LocalAttempt> attempt);
+// Ends all dials of a user, also where the address is still being looked up.
+void cancel_dials(Host& host, std::uint32_t user);
 // Ends the dial of a session; false when there is none. The other PC is not told.
 bool retire_dial(Host& host, std::string_view session);
 

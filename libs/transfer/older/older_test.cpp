@@ -191,6 +191,19 @@ TEST_F(OlderWays, BeginOnceTheRoadIsBack) {
     EXPECT_EQ(test::read_text(scratch / "incoming/data.txt"), content);
 }
 
+// It ends when all has been said to a receiver that confirms nothing.
+TEST_F(OlderWays, DoNotTakeADeadRoadForAConsentingReceiver) {
+    confirms = false;
+    const auto dies = now + 1s;
+    peer.heard = [&] {
+        there.silent = now >= dies;
+        return std::min(now, dies);
+    };
+    send(std::string(1 << 20, 'x'));
+    EXPECT_EQ(run_file(), failed);
+    EXPECT_EQ(sender_sees.last(), "Файл data.txt: публикация не подтверждена: результат неизвестен");
+}
+
 TEST_F(OlderWays, GiveUpOnARoadThatTakesNothingMore) {
     for (const bool from_the_start : {true, false}) {
         room = from_the_start ? 0 : 1000;

@@ -205,7 +205,9 @@ void OlderSend::read_on() {
 }
 
 Result<OlderSend::State> OlderSend::finish(Instant now) {
-    if (ended_ && !flow_ && now - *ended_ >= (silent_ ? brief_limit : refusal_limit)) return look_for_it(now);
+    // Silence says something only while the peer is there.
+    const bool may_refuse = ended_ && !flow_ && peer_.heard() >= *ended_;
+    if (may_refuse && now - *ended_ >= (silent_ ? brief_limit : refusal_limit)) return look_for_it(now);
     if (ended_ && now - *ended_ >= laying_limit) return fail("публикация не подтверждена: результат неизвестен");
     if ((!ended_ || now - end_sent_ >= repeat_end) && peer_.room() && peer_.send(form_.end)) {
         end_sent_ = now;
