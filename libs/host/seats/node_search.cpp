@@ -199,9 +199,12 @@ Task<Result<ServerConn>> NodeSearch::connect_server() {
     if (!co_await within(limit - Clock::now(), first_of(home(race, **address), elsewhere(race)))) co_return late;
     if (!race.winner) co_return fail(race.home_failure);
     auto& conn = *race.winner;
-    if (!conn.moved)
-        if (auto better = co_await within(limit - Clock::now(), nearer(conn, **address))) co_return std::move(*better);
-    co_return std::move(conn);
+    if (conn.moved) co_return std::move(conn);
+    signed_in = false;
+    if (auto better = co_await within(limit - Clock::now(), nearer(conn, **address))) co_return std::move(*better);
+    if (!signed_in) co_return std::move(conn);
+    auto again = co_await within(attempt_limit, dial(**address));  // the nearer node was given up too late
+    co_return again ? std::move(*again) : late;
 }
 
 Task<Result<ServerConn>> NodeSearch::connect_node(std::optional<std::string> name) {
