@@ -85,8 +85,9 @@ struct Ahead {  // has come behind a gap, the first of it; beside an Ack, as old
 
 }  // namespace file2
 
-using File2Msg = std::variant<file2::Probe, file2::Ready, file2::Offer, file2::Have, file2::Chunk, file2::Ack,
-                              file2::Commit, file2::Published, file2::Fail, file2::Cancel, file2::FolderOffer, file2::Ahead>;
+using File2Msg =
+    std::variant<file2::Probe, file2::Ready, file2::Offer, file2::Have, file2::Chunk, file2::Ack, file2::Commit,
+                 file2::Published, file2::Fail, file2::Cancel, file2::FolderOffer, file2::Ahead>;
 
 // Whether names, sizes and data keep their limits.
 bool valid_file2(const File2Msg& message);

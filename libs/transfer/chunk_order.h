@@ -17,8 +17,8 @@ public:
     // Hands on what now follows without a gap. Chunks that contradict what is there are a failure.
     Result<> add(std::uint64_t offset, ByteView data, const std::function<Result<>(ByteView)>& next);
     std::uint64_t done() const { return done_; }  // bytes handed on
-    // What is kept, the first parts of it, for the sender to see what he has to send again. Nothing when he has just been
-    // told, or when the rest may only be late.
+    // What is kept, the first parts of it, for the sender to see what he has to send again. Nothing when he has just
+    // been told, or when the rest may only be late.
     std::vector<proto::Part> ahead(Instant now);
 
 private:

@@ -29,7 +29,7 @@ struct LanState {
         std::optional<std::uint8_t> screen;  // screen to ask for in the session
         std::uint32_t user;                  // whose session it will be (Seat::user)
     };
-    std::vector<Dial> dials;  // of this PC, not answered yet
+    std::vector<Dial> dials;                      // of this PC, not answered yet
     std::map<std::uint32_t, unsigned> cancelled;  // how often, for each user
 
     // The device had a session with this PC: its requests don't compete with those of strangers.
