@@ -661,6 +661,27 @@ TEST_F(ServerSession, CanBeCalledAfterASearchForAnotherNodeWasGivenUp) {
     EXPECT_TRUE(device(pc).pushes);
 }
 
+// The configured one and the one that somebody has chosen, whose links are taken in another order than they signed in.
+TEST_F(ServerSession, CanBeCalledAfterTwoNodesHaveLetItInSideBySide) {
+    servers::ControlNode other{loop, exchange};
+    ASSERT_TRUE(test::drive(loop, pc.host.net.search.refresh(pc.host.server)));
+    node.stop();
+    other.stop();
+    const auto& net = pc.host.net;
+    ASSERT_TRUE(comes([&] { return !pc.host.server.connected() && !net.connecting; }, 60s));
+    node.start();
+    other.start();
+    node.answers_later = 1400ms;
+    other.answers_later = 1200ms;
+    host::connect_server(pc.host);
+    test::live(loop, 600ms, 50ms);
+    pc.ask(pc.client, command::PickNode{exchange.nodes.back().name});
+    ASSERT_TRUE(comes([&] { return net.searching; }, 5s));
+    ASSERT_TRUE(test::live_until(loop, [&] { return !net.searching && !net.connecting; }, 30s, 50ms));
+    test::live(loop, 20s);
+    EXPECT_TRUE(device(pc).pushes && pc.host.server.connected());
+}
+
 TEST_F(ServerSession, GoesOnAtTheNodeThatTheServerNames) {
     call();
     pc.ask(pc.client, command::ConsentReply{question(), true});

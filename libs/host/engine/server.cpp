@@ -117,10 +117,10 @@ Task<> beat(Host& host, unsigned link) {
     }
 }
 
-void take_link(Host& host, link::ControlLink link) {
+void take_link(Host& host, ServerConn& conn) {
     auto& net = host.net;
-    host.server = std::move(link);
-    net.search.signed_in = false;
+    host.server = std::move(conn.link);
+    net.sign_in = conn.sign_in;
     ++net.link;
     net.heard = Clock::now();
     net.missed_beats = 0;
@@ -140,7 +140,7 @@ Task<bool> follow(Host& host, const proto::wire::ConnectElsewhere& there) {
     if (!address) co_return false;
     auto conn = co_await host.net.search.dial(*address);
     if (!conn) co_return false;
-    take_link(host, std::move(conn->link));
+    take_link(host, *conn);
     host.net.search.book.move_to(co_await host.net.search.node_at(*address));
     co_await sign_in_again(host);
     co_return true;
@@ -188,7 +188,7 @@ Task<> adopt(Host& host, ServerConn conn) {
     host.lan.rules.number = proto::digits9(conn.number);
     const bool moved = conn.moved && conn.node != host.net.search.book.current;
     host.net.search.book.move_to(conn.node);
-    take_link(host, std::move(conn.link));
+    take_link(host, conn);
     if (moved) {
         const auto name = conn.node.value_or(host.cfg.server_name);
         diag("узел связи сменился: {}", name);
@@ -213,12 +213,15 @@ Task<> attempt(Host& host, Task<Result<ServerConn>> search, bool ServerState::* 
         conn = fail(error.what());
     }
     host.control([running, conn = std::move(conn)](Host& host) mutable -> Task<> {
-        host.net.*running = false;
-        if (conn) co_return co_await adopt(host, std::move(*conn));
-        host.net.failure = std::move(conn.error().text);
+        auto& net = host.net;
+        net.*running = false;
+        if (!conn)
+            net.failure = std::move(conn.error().text);
+        else if (conn->sign_in > net.sign_in)
+            co_await adopt(host, std::move(*conn));
         // The server knows only the link that signed in last, and that one was given up.
-        if (std::exchange(host.net.search.signed_in, false) && host.server.connected())
-            lose_link(host, host.net.failure);
+        if (host.server.connected() && !net.connecting && !net.searching && net.sign_in != net.search.sign_ins)
+            lose_link(host, "новое соединение");
     });
 }
 

@@ -106,7 +106,7 @@ Task<Result<ServerConn>> NodeSearch::dial(quic::Address address, Race* race) {
     if (!digits) co_return fail(fmt::format("номер не выдан: {}", digits.error().text));
 
     if (race) co_await race->wait_for_turn();
-    signed_in = true;
+    const auto sign_in = ++sign_ins;
     auto signature = device_.sign(as_bytes("qzandrel-hello-v1" + *digits));
     const auto accepted =
         signature ? greeted(co_await link->call(wire::Hello{*digits, std::move(*signature)})) : fail(signature.error());
@@ -116,7 +116,7 @@ Task<Result<ServerConn>> NodeSearch::dial(quic::Address address, Race* race) {
 
     auto number = proto::grouped_number(*digits);
     pool_.post([file = cfg_.state_dir / "public_id.txt", number] { (void)secure_state::write(file, number); });
-    co_return ServerConn{.link = std::move(*link), .number = std::move(number), .node = {}};
+    co_return ServerConn{.link = std::move(*link), .number = std::move(number), .node = {}, .sign_in = sign_in};
 }
 
 Task<bool> NodeSearch::refresh(const link::ControlLink& link) {
@@ -200,11 +200,12 @@ Task<Result<ServerConn>> NodeSearch::connect_server() {
     if (!race.winner) co_return fail(race.home_failure);
     auto& conn = *race.winner;
     if (conn.moved) co_return std::move(conn);
-    signed_in = false;
     if (auto better = co_await within(limit - Clock::now(), nearer(conn, **address))) co_return std::move(*better);
-    if (!signed_in) co_return std::move(conn);
+    if (conn.sign_in == sign_ins) co_return std::move(conn);
     auto again = co_await within(attempt_limit, dial(**address));  // the nearer node was given up too late
-    co_return again ? std::move(*again) : late;
+    if (!again) co_return late;
+    if (*again) (*again)->node = std::move(conn.node);
+    co_return std::move(*again);
 }
 
 Task<Result<ServerConn>> NodeSearch::connect_node(std::optional<std::string> name) {

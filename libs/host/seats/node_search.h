@@ -16,6 +16,7 @@ struct ServerConn {
     std::string number;               // this PC's, as people read it: "123 456 789"
     std::optional<std::string> node;  // by its name in the directory, if it is there
     bool moved = false;               // another node than the one at the configured address
+    unsigned sign_in = 0;             // its number: the server knows only the last one
 };
 
 // What is known of the control nodes.
@@ -52,7 +53,7 @@ public:
     Task<std::optional<std::string>> node_at(quic::Address address);
 
     NodeBook book;
-    bool signed_in = false;  // some attempt, since a link was last taken
+    unsigned sign_ins = 0;  // so far, also of attempts that were given up
 
 private:
     Task<Result<>> read_trust();
