@@ -364,6 +364,23 @@ TEST_F(ServerSession, ACallThatTheServerLeftInTheMiddleEndsSoon) {
     EXPECT_FALSE(viewer());
 }
 
+// Nobody can tell the specialist: the PC has forgotten the call, and so has the server.
+TEST_F(ServerSession, ACallEndsThoughThePcNeverCameToTheRelay) {
+    exchange.sessions.roads = {.lost = 1};
+    set_password("верный пароль");
+    call();
+    ASSERT_TRUE(until([&] { return viewer()->open() && host() && host()->open(); }));
+    test::live(loop, 500ms);
+    pc.host.seats.incoming.drop_if([](const Seat&) { return true; });
+    ASSERT_TRUE(comes([&] { return !viewer() || viewer()->usable(); }, 30s));
+    ASSERT_TRUE(viewer());
+    device(specialist).pushes.reset();
+    exchange.sessions.on(device(pc), proto::wire::Hangup{viewer()->session});
+    test::live(loop, 5min, 1s);
+    EXPECT_TRUE(viewer()) << "he may have to ask for the password";
+    EXPECT_TRUE(test::live_until(loop, [&] { return !viewer(); }, 5min, 1s));
+}
+
 // Who takes his time is no enemy.
 TEST_F(ServerSession, ASlowServerLeavesTheCode) {
     call();

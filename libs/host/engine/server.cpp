@@ -35,6 +35,7 @@ constexpr auto look_again = 50ms;        // whether some have been handled
 constexpr int most_of_link = 1'000'000;  // pushes: the connection keeps 180 bytes of each
 constexpr auto price = 10ms;             // of each: sessions with other PCs go on whatever the server does
 constexpr auto screens_silent = 8s;      // a PC that shows its screens names them every 5 s
+constexpr auto waits_outside = 6min;     // longer than any PC waits for a password or an answer
 constexpr auto report_again = 1s;        // a lost path that the server did not hear of
 
 void search_node(Host& host);
@@ -296,8 +297,10 @@ void report_lost_paths(Host& host) {
                 if (seat.reachable()) tell_road(host, seat);
             }
             // A relay tells only after half a minute that the other end has gone, and a picture that has stopped looks
-            // like a still screen.
-            if (seat.path.relayed() && !seat.video_in.monitors.empty() && elapsed(seat.path.heard()) >= screens_silent)
+            // like a still screen. Of one that has never come there it doesn't tell at all.
+            const bool shown = !seat.video_in.monitors.empty();
+            if (seat.path.relayed() && (shown || seat.outside()) &&
+                elapsed(seat.path.heard()) >= (shown ? screens_silent : waits_outside))
                 seat.path.take_for_lost();
         } else if (!std::exchange(seat.loss_reported, true)) {
             seat.refresh_input();

@@ -155,10 +155,11 @@ void Sync::forget_lost(Peers peers, Instant now) {
     if (in_flight_ && !holds(in_flight_->session, in_flight_->may)) in_flight_->grant.cancel->set();
 }
 
-// The next person's clipboard is none of the sessions' that began before.
+// A person's clipboard is none of the sessions' that began before he came to the screen, or came back to it.
 void Sync::follow_screen(Peers peers) {
     const auto console = platform::console_session();
-    if (!console || !console->user || std::exchange(at_screen_, console->logon) == console->logon) return;
+    const auto logon = console && console->user ? std::optional(console->logon) : std::nullopt;
+    if (std::exchange(at_screen_, logon) == logon) return;
     for (const auto& peer : peers) peer.exchange.since.reset();
     pending_.reset();
     found_.reset();

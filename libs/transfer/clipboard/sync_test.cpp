@@ -395,6 +395,17 @@ TEST_F(SyncTest, WhatLayThereBeforeStays) {
     EXPECT_EQ(specialist.board.paste().text, "meanwhile");
     supported.board.copy({.text = "shown"});
     EXPECT_TRUE(until([&] { return specialist.board.paste().text == "shown"; }));
+
+    // A session that begins while somebody has left for the sign-in screen
+    supported.connected = false;
+    supported.board.copy({.text = "left"});
+    const platform::Session sign_in{.id = 2, .user = {}, .environment = {}};
+    ASSERT_TRUE(platform::set_sessions({&sign_in, 1}));
+    supported.connected = true;
+    begin_again();
+    ASSERT_TRUE(platform::set_sessions({&next, 1}));
+    pass(1s);
+    EXPECT_EQ(specialist.board.paste().text, "shown");
 }
 
 TEST_F(SyncTest, LongTextsArriveWholeAlthoughPiecesGetLost) {
