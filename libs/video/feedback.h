@@ -29,6 +29,7 @@ public:
     void sent(Instant at, std::uint64_t bytes, bool key, bool begins = false);
     // The number of a probe to send, when one is due.
     std::optional<std::uint64_t> tick(Instant now);
+    std::uint64_t last_probe() const { return probes_; }  // its number
     // False: a key frame got lost, and a new one is needed.
     bool acknowledge(const Reply& reply, Instant now);
     // The viewer asks for a key frame. False: one is on its way to him, or is being made.

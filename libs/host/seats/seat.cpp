@@ -60,7 +60,10 @@ void Seat::note_heard() {
     const auto silence = elapsed(std::exchange(last_heard, Clock::now()));
     const bool watched = std::exchange(watched_then, may_watch());  // others may have nothing to say for long
     if (silence < long_silence) return;
-    if (watched) heard_again = last_heard;
+    if (watched) {
+        heard_again = last_heard;
+        last_probe_then = quality.last_probe();
+    }
     refresh_input();  // before what he says now is judged by it
 }
 

@@ -224,6 +224,7 @@ struct Seat {
     Instant last_heard = opened_at, last_activity = opened_at;
     bool watched_then = false;                 // host side: the peer could watch when it was last heard
     std::optional<Instant> heard_again;        // ... after a silence
+    std::uint64_t last_probe_then = 0;         // ... the last question to it that may have waited, too
     Instant key_due = opened_at + key_within;  // viewer side: without it the call is over then
     bool idle_warned = false;
     bool code_announced = false;      // to the programs of this PC
