@@ -371,7 +371,9 @@ void ClientWindow::follow_updates() {
     } else {
         window_.repaint_after(due - window_.now);
     }
-    const bool busy = !state_.sessions.empty() || !state_.requests.empty() || top_layer(state_, view_);
+    // Nor behind the agreement, where he still chooses the language that he is asked in.
+    const bool busy = !state_.sessions.empty() || !state_.requests.empty() || view_.screen == Screen::agreement ||
+                      top_layer(state_, view_);
     if (busy || !state_.update || state_.update->state != event::UpdateNotice::offer || !state_.update->version) return;
     if (std::exchange(offered_, *state_.update->version) != offered_) view_.update = offered_update(offered_);
 }
