@@ -9,9 +9,8 @@ namespace {
 constexpr std::size_t block_size = 204'800, pieces_a_step = 64;
 constexpr std::uint64_t most_unconfirmed = 4 << 20;    // the receiver keeps 8 MiB of what comes behind a gap
 constexpr double first_window = 16, least_window = 4;  // pieces
-constexpr Clock::duration most_allowed = 20ms, least_allowed = 3ms;  // that others on the road may wait for this
-constexpr auto round_time = 50ms;                                    // at least
-constexpr auto longest_road = 1s;  // what seems to take longer is a mistaken measurement
+constexpr auto round_time = 50ms;                      // at least
+constexpr auto longest_road = 1s;                      // what seems to take longer is a mistaken measurement
 constexpr auto long_silence = 500ms;
 constexpr unsigned signs_of_loss = 3;
 constexpr int starved_rounds = 5;
@@ -29,8 +28,7 @@ Outflow::Outflow(const Worker& worker, const Source& source, std::size_t piece_s
       sent_(from),
       moved_(now),
       heard_(now),
-      window_(first_window),
-      wait_allowed_(most_allowed),
+      window_{.size = first_window, .least = least_window, .most = double(most_unconfirmed / piece_size)},
       last_(200ms),
       round_(now),
       stepped_(now) {}
@@ -39,8 +37,8 @@ void Outflow::on_confirmed(std::uint64_t bytes, Instant now) {
     if (bytes > sent_ || (bytes % piece_size_ && bytes != size_)) return;  // pieces arrive whole
     ++arrived_;
     heard_ = now;
-    const bool free = last_ < road_ + wait_allowed_ / 2, used = double(under_way_.size()) >= window_ / 2;
-    if (starting_ && free && used) ++window_;
+    const bool free = last_ < road_ + window_.wait_allowed / 2, used = double(under_way_.size()) >= window_.size / 2;
+    if (window_.starting && free && used) ++window_.size;
     if (bytes <= confirmed_) {
         if (!under_way_.empty()) under_way_.pop_front();
         stuck_ += bytes == confirmed_;
@@ -114,24 +112,12 @@ void Outflow::settle(std::uint64_t bytes, Instant now) {
 
 // Once in a round: as much as keeps the wait on the road at what is allowed.
 void Outflow::adapt(Instant now) {
-    if (!best_.together || now - round_ < std::max<Clock::duration>(last_, starting_ ? 0ms : round_time)) return;
+    if (!best_.together || now - round_ < std::max<Clock::duration>(last_, window_.starting ? 0ms : round_time)) return;
     const auto wait = best_.time - road_;
     const bool crowded = lost_ > 4 && lost_ * 8 > arrived_;  // single losses say nothing about the road's width
-    const double fits = double(best_.together) * (std::chrono::duration<double>(road_ + wait_allowed_) / best_.time);
-    starting_ = starting_ && wait < wait_allowed_ / 2 && !crowded;
-    if (crowded) {  // the road holds less than others may wait for
-        wait_allowed_ = std::clamp(wait * 3 / 4, least_allowed, most_allowed);
-        window_ *= 0.8;
-    } else {
-        wait_allowed_ = std::min(wait_allowed_ + wait_allowed_ / (wait < wait_allowed_ / 2 ? 8 : 64), most_allowed);
-        if (wait > wait_allowed_)
-            window_ = std::min(window_, fits);
-        else if (!starting_)
-            window_ = std::max(window_, std::min(fits, window_ * 1.25));
-    }
-    window_ = std::clamp(window_, least_window, double(most_unconfirmed / piece_size_));
+    window_.adapt(best_.time, best_.together, road_, crowded);
     // With so little under way it is not this file that the others wait for: the road has become longer.
-    starved_ = window_ == least_window && wait > wait_allowed_ ? starved_ + 1 : 0;
+    starved_ = window_.size == least_window && wait > window_.wait_allowed ? starved_ + 1 : 0;
     if (starved_ == starved_rounds) road_ = best_.time;
     best_ = {};
     arrived_ = lost_ = 0;
@@ -140,7 +126,7 @@ void Outflow::adapt(Instant now) {
 
 // After the road was gone: it may be another one, and all that was on its way is lost.
 void Outflow::begin_anew(Instant now) {
-    if (std::exchange(silent_since_, heard_) != heard_) window_ = std::max(window_ / 2, least_window);
+    if (std::exchange(silent_since_, heard_) != heard_) window_.size = std::max(window_.size / 2, least_window);
     next_ = confirmed_;
     under_way_.clear();
     then_.clear();
@@ -206,8 +192,9 @@ Result<> Outflow::step(std::size_t room, const Send& send, Instant now) {
             if (!send_piece(first + i * piece_size_, send, now)) return {};
     }
     // Not all at once, even when there is much room.
-    const auto share = 2 + 2 * window_ * (std::chrono::duration<double>(since) / std::max<Clock::duration>(last_, 1ms));
-    const double window = now - heard_ >= long_silence ? least_window : window_;
+    const auto share =
+        2 + 2 * window_.size * (std::chrono::duration<double>(since) / std::max<Clock::duration>(last_, 1ms));
+    const double window = now - heard_ >= long_silence ? least_window : window_.size;
     for (room = std::min(room, std::size_t(share)); room && double(under_way_.size()) < window; --room) {
         if (const auto missing = next_missing()) {
             if (!send_piece(*missing, send, now)) break;

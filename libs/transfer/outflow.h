@@ -9,6 +9,7 @@
 #include <map>
 
 #include "base/clock.h"
+#include "base/road_window.h"
 #include "transfer/source.h"
 #include "transfer/work.h"
 
@@ -80,9 +81,7 @@ private:
     std::uint64_t came_until_ = 0;     // the end of what had come then
 
     // How much may be under way
-    double window_;
-    Clock::duration wait_allowed_;
-    bool starting_ = true;
+    RoadWindow window_;
     Clock::duration road_ = 1h;           // time there and back when nobody waits
     Clock::duration shortest_ = 1h;       // ... that was ever seen
     Clock::duration last_;                // the same, as it was measured last

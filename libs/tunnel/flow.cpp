@@ -6,16 +6,12 @@
 namespace qz::tunnel {
 namespace {
 
-constexpr double first_window = 32, least_window = 8, most_window = 2048;  // pieces
-constexpr Clock::duration most_allowed = 20ms, least_allowed = 3ms;        // that others may wait for these
-constexpr std::uint64_t overtaken = 3;                                     // by so many later ones: it got lost
+constexpr std::uint64_t overtaken = 3;  // by so many later ones: it got lost
 constexpr Clock::duration least_patience = 60ms, most_patience = 1s;
 constexpr int starved_rounds = 5, calm_rounds = 4;
 constexpr std::size_t most_told = 32;  // rows of numbers
 
 }  // namespace
-
-Flow::Flow() : window_(first_window), last_(200ms), wait_allowed_(most_allowed) {}
 
 std::uint64_t Flow::sent(const Piece& piece, Instant now) {
     sent_.push_back({piece, now, ++under_way_});
@@ -42,9 +38,9 @@ void Flow::arrived(const std::vector<proto::tunnel::Numbers>& numbers, Instant n
     round_.arrived += fresh;
     in_vain_ = 0;
     for (auto number = first_; number + overtaken <= *newest; ++number) lose(sent_[number - first_]);
-    const bool used = double(latest.together) >= window_ / 2;
-    if (starting_ && used && last_ < *shortest_ + wait_allowed_ / 2)
-        window_ = std::min(window_ + double(fresh), most_window);
+    const bool used = double(latest.together) >= window_.size / 2;
+    if (window_.starting && used && last_ < *shortest_ + window_.wait_allowed / 2)
+        window_.size = std::min(window_.size + double(fresh), window_.most);
     if (*newest >= round_.end) adapt();
     forget_settled();
 }
@@ -54,25 +50,13 @@ void Flow::adapt() {
     const auto& [end, best, together, arrived, lost] = round_;
     const auto wait = best - *shortest_;
     const bool crowded = lost > 3 && lost * 12 > arrived;  // single losses say nothing about the road's width
-    const double fits = double(together) * (double((*shortest_ + wait_allowed_).count()) / double(best.count()));
-    starting_ = starting_ && wait < wait_allowed_ / 2 && !crowded;
-    if (crowded) {  // the road holds less than others may wait for
-        wait_allowed_ = std::clamp(wait * 3 / 4, least_allowed, most_allowed);
-        window_ *= 0.8;
-    } else {
-        wait_allowed_ = std::min(wait_allowed_ + wait_allowed_ / (wait < wait_allowed_ / 2 ? 8 : 64), most_allowed);
-        if (wait > wait_allowed_)
-            window_ = std::min(window_, fits);
-        else if (!starting_)
-            window_ = std::max(window_, std::min(fits, window_ * 1.25));
-    }
-    window_ = std::clamp(window_, least_window, most_window);
+    window_.adapt(best, together, *shortest_, crowded);
     // Less under way makes it no shorter: the road has become longer.
-    starved_ = wait > wait_allowed_ * 2 ? starved_ + 1 : 0;
+    starved_ = wait > window_.wait_allowed * 2 ? starved_ + 1 : 0;
     if (starved_ == starved_rounds) shortest_ = best;
     // ... or wider: nobody waits, though all that may leave does.
-    calm_ = wait < wait_allowed_ / 4 && double(together) >= window_ / 2 && !crowded ? calm_ + 1 : 0;
-    if (starved_ == starved_rounds || calm_ == calm_rounds) starting_ = true;
+    calm_ = wait < window_.wait_allowed / 4 && double(together) >= window_.size / 2 && !crowded ? calm_ + 1 : 0;
+    if (starved_ == starved_rounds || calm_ == calm_rounds) window_.starting = true;
     round_ = {.end = first_ + sent_.size()};
 }
 
@@ -88,8 +72,8 @@ void Flow::tick(bool road_loses, Instant now) {
     forget_settled();
     if (under_way_) return;
     // None of them was answered: the road may have been away, and be another one now.
-    window_ = first_window;
-    starting_ = true;
+    window_.size = first_window;
+    window_.starting = true;
     shortest_.reset();
     ++in_vain_;
 }

@@ -6,19 +6,20 @@
 #include <optional>
 
 #include "base/clock.h"
+#include "base/road_window.h"
 #include "proto/tunnel.h"
 
 namespace qz::tunnel {
 
 class Flow {
 public:
-    Flow();
-
     struct Piece {
         std::uint32_t tunnel, seq;
     };
 
-    std::size_t room() const { return window_ > double(under_way_) ? std::size_t(window_ - double(under_way_)) : 0; }
+    std::size_t room() const {
+        return window_.size > double(under_way_) ? std::size_t(window_.size - double(under_way_)) : 0;
+    }
     // It leaves now. Gives its number.
     std::uint64_t sent(const Piece& piece, Instant now);
     void arrived(const std::vector<proto::tunnel::Numbers>& numbers, Instant now);
@@ -30,6 +31,7 @@ public:
     std::optional<Piece> next_lost();
 
 private:
+    static constexpr double first_window = 32;  // pieces
     struct Sent {
         Piece piece;
         Instant at;
@@ -45,10 +47,9 @@ private:
     std::size_t under_way_ = 0;
     std::deque<Piece> lost_;
 
-    double window_;
-    bool starting_ = true;
+    RoadWindow window_{.size = first_window, .least = 8, .most = 2048};
     std::optional<Clock::duration> shortest_;  // time there and back when nobody waits
-    Clock::duration last_, wait_allowed_;
+    Clock::duration last_ = std::chrono::milliseconds(200);
     int in_vain_ = 0;
     int starved_ = 0, calm_ = 0;  // rounds
 
