@@ -174,12 +174,12 @@ TEST_F(LanSessionTest, WhoAsksForKeyFramesWithoutEndGetsTheOthersFew) {
 TEST_F(LanSessionTest, AKeyFrameForANewcomerIsNoLossToTheOthers) {
     auto [viewer, host] = test::connect(specialist, pc);
     ASSERT_TRUE(until([&] { return viewer.video_in.frames && pc.host.counters.pictures_sent; }));
-    test::live(loop, 2s);
+    test::live(loop, 2s, 20ms);  // no step makes a picture late
     const auto requests = specialist.host.counters.key_requests;
     const auto frames = viewer.video_in.frames;
     pc.host.feed.request_key_frame(true);
     EXPECT_TRUE(until([&] { return viewer.video_in.frames > frames; }));
-    test::live(loop, 1s);
+    test::live(loop, 1s, 20ms);
     EXPECT_EQ(specialist.host.counters.key_requests, requests);
     EXPECT_FALSE(host.video_out.last_loss);
 }
