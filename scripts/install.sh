@@ -22,6 +22,7 @@ install='
         *) echo "$said" >&2; exit 1 ;;
         esac
     done
+    echo "$said" | grep "^W:" >&2
     apt-get install -qy -o DPkg::Lock::Timeout=300 --no-remove --no-install-recommends '"${missing[*]}"
 if ((!EUID)); then
     sh -c "$install"

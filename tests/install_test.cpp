@@ -406,6 +406,7 @@ TEST_F(Installer, RefusesBeforeAnythingIsChanged) {
 }
 
 TEST_F(Installer, AFullDiskOrAFileThatCantBeReplacedLeavesTheOldService) {
+    if (!test::may_mount()) GTEST_SKIP() << "this system allows no mounts";
     ASSERT_EQ(install(release()), Outcome(0, ""));
     ASSERT_TRUE(works());
     const auto service = service_status("QService")->process;
@@ -456,6 +457,7 @@ TEST_F(Installer, TheServiceIsThereAgainAfterARestartOfThePc) {
 }
 
 TEST_F(Installer, TheServiceStartsOnADiskThatTakesNoMoreWrites) {
+    if (!test::may_mount()) GTEST_SKIP() << "this system allows no mounts";
     ASSERT_EQ(install(release()), Outcome(0, ""));
     ASSERT_TRUE(works());
     ASSERT_TRUE(lifecycle::end_programs(lifecycle::running_programs(), 20s));

@@ -60,6 +60,7 @@ TEST_F(Helpers, They_run_in_the_persons_session_with_his_rights) {
 }
 
 TEST_F(Helpers, At_the_sign_in_screen_they_run_as_its_own_user) {
+    if (geteuid() != 0) GTEST_SKIP() << "only root can";
     put_at_console({});
     EXPECT_THAT(started(launch_desktop_helper(address, "0a1b")), HasSubstr("service=-"));
     platform::pretend_local_system(false);

@@ -93,8 +93,9 @@ TEST(Installation, IsCompleteUnlessSomebodyHoldsItsLock) {
     ASSERT_EQ(flock(installer.get(), LOCK_EX), 0);
     EXPECT_FALSE(installation_complete(folder.path()));
     std::filesystem::permissions(lock, std::filesystem::perms(0600));
-    EXPECT_TRUE(*platform::as_user(platform::find_user(1).value(),
-                                   [&] { return Result<bool>(installation_complete(folder.path())); }));
+    if (geteuid() == 0)  // only root can act as others
+        EXPECT_TRUE(*platform::as_user(platform::find_user(1).value(),
+                                       [&] { return Result<bool>(installation_complete(folder.path())); }));
     EXPECT_FALSE(installation_complete(folder / "way"));
     std::filesystem::remove(lock);
     std::filesystem::create_symlink("/etc/passwd", lock);

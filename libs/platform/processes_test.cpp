@@ -12,6 +12,7 @@
 #include <thread>
 
 #include "platform/errors.h"
+#include "support/program.h"
 #include "support/scratch.h"
 #include "support/soon.h"
 
@@ -25,7 +26,10 @@ constexpr std::uint32_t other_user = 1;
 
 Launch shell(std::string text) { return {.program = "/bin/sh", .arguments = {"-c", std::move(text)}}; }
 
-bool runs(int id) { return id && kill(id, 0) == 0 && !Process::hold(id).value().ended(); }
+bool runs(int id) {
+    const auto process = Process::hold(id);
+    return process && !process->ended();
+}
 
 int number_in(const std::filesystem::path& file) {
     int number = 0;
@@ -57,7 +61,7 @@ TEST_F(Processes, A_program_gets_what_it_was_given_and_nothing_else) {
 }
 
 TEST_F(Processes, A_container_has_folders_of_its_own) {
-    if (geteuid() != 0) GTEST_SKIP() << "only root can";
+    if (geteuid() != 0 || !test::may_mount()) GTEST_SKIP() << "only root can, and not on every system";
     const auto here = start(shell("exec sleep 60"));
     const auto there =
         start({.program = "/usr/bin/unshare",
@@ -124,7 +128,7 @@ TEST_F(Processes, What_dies_with_us_outlives_the_thread_that_started_it_and_not_
     EXPECT_TRUE(runs(id));
     kill(owner, SIGKILL);
     waitpid(owner, nullptr, 0);
-    EXPECT_TRUE(soon([&] { return kill(id, 0) != 0 || Process::hold(id).value().ended(); }));
+    EXPECT_TRUE(soon([&] { return !runs(id); }));
 }
 
 TEST_F(Processes, A_held_process_is_known_by_its_program_and_its_end) {

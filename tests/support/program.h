@@ -41,6 +41,9 @@ inline void end_program(platform::Child& child) {
     child.wait(std::chrono::seconds(10));
 }
 
+// Containers usually may not.
+inline bool may_mount() { return std::system("unshare --mount mount -t tmpfs none /mnt 2>/dev/null") == 0; }
+
 // Debian has PulseAudio or PipeWire, never both.
 inline bool has_sound_server() { return std::system("command -v pulseaudio >/dev/null") == 0; }
 

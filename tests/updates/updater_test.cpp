@@ -289,7 +289,8 @@ TEST_F(UpdaterTest, APcThatGetsItsNetworkLateLooksAgainSoon) {
     live(2min);
     control.start();
     mirror.start();
-    live(35min, 30s);
+    live(28min, 30s);
+    live(7min);
     EXPECT_TRUE(wait_for(*client, Notice::offer));
 }
 

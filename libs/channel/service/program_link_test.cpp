@@ -6,6 +6,7 @@
 #include <boost/asio/local/connect_pair.hpp>
 #include <boost/asio/local/stream_protocol.hpp>
 #include <boost/asio/write.hpp>
+#include <filesystem>
 
 #include "channel/picture_ring.h"
 #include "channel/replies.h"
@@ -308,8 +309,11 @@ TEST_F(LinkTest, PicturesComeInBandUntilTheRingIsAttached) {
     show(8 << 20);
     const auto place = far_end.event<event::FrameInRing>();
     EXPECT_EQ(std::get<event::Frame>(reader->read({place.slot, place.sequence}).value()).picture.width, 8 << 20);
-    show(ring::slot_size);
-    far_end.event<event::FrameInRing>();
+    // Containers have 64 MB.
+    if (std::filesystem::space("/dev/shm").available > std::size_t(ring::slot_count) * ring::slot_size) {
+        show(ring::slot_size);
+        far_end.event<event::FrameInRing>();
+    }
 
     far_end.send(command::FrameRingOpen{false});
     handled(far_end);
