@@ -5,6 +5,7 @@
 #include <map>
 
 #include "platform/identity.h"
+#include "platform/machine.h"
 #include "platform/sealing.h"
 #include "records/state_files.h"
 #include "support/scratch.h"
@@ -85,6 +86,7 @@ TEST_F(DeviceKeys, StayTheSameFromTheFirstStartOn) {
 }
 
 TEST_F(DeviceKeys, AreNewOnAPcThatWasCopied) {
+    if (platform::machine_id().empty()) GTEST_SKIP() << "no PC: an image of one";
     EXPECT_FALSE(forget_copied_key(state));
     const auto first = loaded();
     test::write_text(state / "public_id.txt", "123456789");
