@@ -32,7 +32,7 @@ void answer(Host& host, const std::string& request, bool allow, std::uint32_t ri
             admit(host, *seat, rights);
         } else {
             if (seat->access.password_required && by_person) send_away(host, *seat);
-            seat->access.closing = true;
+            seat->over = true;
         }
         const bool is_in = seat->let_in();  // others may have taken the last place
         tell_consent(host, *seat, is_in);
@@ -43,7 +43,7 @@ void answer(Host& host, const std::string& request, bool allow, std::uint32_t ri
     announce_live_sessions(host);
 }
 
-bool asks_for_code(const Seat* seat) { return seat && seat->access.factor_asked && !seat->access.closing; }
+bool asks_for_code(const Seat* seat) { return seat && seat->access.factor_asked && !seat->over; }
 
 // The user's newest session whose PC asked for the code.
 Seat* any_that_asks_for_code(Host& host, const HostCmd& from) {
@@ -83,7 +83,7 @@ void run(Host& host, const HostCmd& from, command::TerminalConsent& wish) {
 
 void run(Host& host, const HostCmd&, command::Access& wish) {
     auto* seat = host.seats.outgoing.by_id(wish.session);
-    if (!seat || seat->access.closing) return;
+    if (!seat || seat->over) return;
     host.book.cache_access(*seat, wish.password);
     queue_bound_access(*seat, std::move(wish.password));
     flush_access_early(host, *seat);

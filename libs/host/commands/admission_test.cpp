@@ -29,7 +29,7 @@ TEST_F(ConsentTest, TheFirstAnswerCounts) {
     pc.ask(pc.client, command::ConsentReply{"s2", true});
     EXPECT_THAT(test::texts_to(*pc.client), ElementsAre("Разрешено", "Отказано"));
     EXPECT_TRUE(allowed.let_in());
-    EXPECT_TRUE(refused.access.closing);
+    EXPECT_TRUE(refused.over);
     EXPECT_FALSE(refused.access.admitted);
     EXPECT_THAT(pc.host.seats.live_ids(), ElementsAre("s1"));
 }

@@ -140,10 +140,10 @@ TEST_F(UpkeepTest, ThePcIsLockedAfterItsLastSession) {
     auto &one = visitor("s1", true), &other = visitor("s2", true);
     live(1s);
     forget();
-    one.access.closing = true;
+    one.over = true;
     live(1s);
     EXPECT_THAT(test::texts_to(*pc.client), ElementsAre("Сеанс закрыт"));
-    other.access.closing = true;
+    other.over = true;
     live(1s);
     EXPECT_TRUE(until_told(*pc.client, "ПК не заблокирован после сеанса"));
 }
@@ -239,7 +239,7 @@ TEST_F(UpkeepTest, AnInstallerWaitsForTheEndOfTheSessions) {
     auto& seat = visitor("s1", true);
     ASSERT_TRUE(ask());
     EXPECT_EQ(yields, false);
-    seat.access.closing = true;
+    seat.over = true;
     live(1s);
     for (int calls = 0; calls < 10; ++calls) {  // each for a minute
         auto& call = visitor("nobody answers", false);
@@ -248,7 +248,7 @@ TEST_F(UpkeepTest, AnInstallerWaitsForTheEndOfTheSessions) {
         EXPECT_EQ(yields, false);
         pass(1min);
         live(1s);
-        call.access.closing = true;
+        call.over = true;
         live(1s);
     }
     visitor("nobody answers", false);

@@ -53,7 +53,6 @@ struct Admission {
     bool awaiting_consent = false;   // host side: the person here has not answered yet
     bool factor_asked = false;       // the second factor is owed
     bool judging = false;            // host side: a password or code is being compared
-    bool closing = false;            // refused or ended: the seat goes at the next upkeep
     bool known = false;              // host side: the peer's device was let in before, as its key proves
     bool peer_restricted = false;    // this session only hands over files
     std::optional<Instant> consent_asked_at;
@@ -171,7 +170,7 @@ struct Seat {
     bool unheard() const { return lan && !viewer() && !opened; }
     bool views() const { return usable() && viewer(); }  // one on the viewer side, with a road
     // Nothing more is owed, and the session goes on.
-    bool let_in() const { return access.admitted && !access.awaiting_password && !access.closing; }
+    bool let_in() const { return access.admitted && !access.awaiting_password && !over; }
     // Viewer side: the specialist isn't in yet. The peer takes nothing from him but his password or code.
     bool outside() const { return viewer() && access.specialist_owes() && !video_in.frames; }
     bool ready() const { return let_in() && usable() && !outside(); }  // both ends may share things
@@ -220,6 +219,7 @@ struct Seat {
     std::string peer_name;                     // the specialist's, as the peer gave it
 
     bool opened = false;  // the path has been up
+    bool over = false;    // refused or ended: it goes at the next upkeep
     const Instant opened_at = Clock::now();
     Instant last_heard = opened_at, last_activity = opened_at;
     bool watched_then = false;                 // host side: the peer could watch when it was last heard

@@ -39,9 +39,9 @@ void refuse(Host& host, Seat& seat, bool code) {
 
 // Whether the peer may go on after this attempt.
 bool count_attempt(Host& host, Seat& seat, bool right, bool final) {
-    if (auto* guard = guard_of(seat); guard && note_attempt(*guard, right, final)) seat.access.closing = true;
+    if (auto* guard = guard_of(seat); guard && note_attempt(*guard, right, final)) seat.over = true;
     if (!seat.access.known && !right) host.brake.note_failure();
-    return right && !seat.access.closing;
+    return right && !seat.over;
 }
 
 // What goes on without being allowed any more ends.
@@ -66,14 +66,14 @@ Task<> compare(Host& host, std::uint64_t serial, SecretText attempt, std::option
     if (!seat) co_return;
     seat->access.judging = false;
     // By now it may have been let in another way.
-    if (seat->access.closing || !seat->access.awaiting_password) co_return;
+    if (seat->over || !seat->access.awaiting_password) co_return;
     judged(host, *seat, right && stored == host.*hash);  // it may have been changed since
 }
 
 // Unless the peer's device may not try again yet.
 void judge(Host& host, Seat& seat, SecretText attempt, std::optional<std::string> Host::* hash, Judged judged) {
     if (auto* guard = guard_of(seat); guard && !may_try(*guard)) {
-        seat.access.closing = true;
+        seat.over = true;
         send_control_early(host, seat, control::AccessRefused{hash == &Host::factor_hash});
         return;
     }
@@ -131,7 +131,7 @@ std::string_view doubt_about_peer(const Host& host, const Seat& seat) {
 
 void judge_password(Host& host, Seat& seat, SecretText password) {
     auto& access = seat.access;
-    if (access.closing || !access.awaiting_password || access.judging) {
+    if (seat.over || !access.awaiting_password || access.judging) {
         diag("пароль доступа пришёл вне ожидания — пропущен");
         return;
     }
@@ -145,7 +145,7 @@ void judge_password(Host& host, Seat& seat, SecretText password) {
 
 void judge_factor(Host& host, Seat& seat, SecretText code) {
     auto& access = seat.access;
-    if (access.closing || !access.factor_asked || access.judging) return;
+    if (seat.over || !access.factor_asked || access.judging) return;
     judge(host, seat, std::move(code), &Host::factor_hash, factor_judged);
 }
 
@@ -174,9 +174,9 @@ void let_in(Host& host, Seat& seat, std::uint32_t rights) {
 
 void admit(Host& host, Seat& seat, std::uint32_t rights) {
     auto& access = seat.access;
-    if (access.closing) return;
+    if (seat.over) return;
     if (!access.admitted && host.seats.all_at_work()) {
-        access.closing = true;
+        seat.over = true;
         seat.end_reason = no_place;
         return notify_client(host, fmt::format("Подключение «{}» отклонено: {}", seat.peer_name, no_place));
     }
@@ -253,13 +253,13 @@ Task<> pass_consents(Host& host) {
 
 bool pending_consent(const Seat& seat) {
     const auto& access = seat.access;
-    return access.awaiting_consent && !access.awaiting_password && !access.factor_asked && !access.closing &&
+    return access.awaiting_consent && !access.awaiting_password && !access.factor_asked && !seat.over &&
            access.consent_asked_at && elapsed(*access.consent_asked_at) < question_stands;
 }
 
 void queue_bound_access(Seat& seat, SecretText password) {
     auto& access = seat.access;
-    if (access.closing) return;
+    if (seat.over) return;
     access.pending_access.reset();
     access.access_sent = false;
     const auto& text = password.reveal();
@@ -272,7 +272,7 @@ void queue_bound_access(Seat& seat, SecretText password) {
 void flush_access_early(Host& host, Seat& seat) {
     auto& access = seat.access;
     auto& path = seat.path;
-    if (access.closing) access.pending_access.reset();
+    if (seat.over) access.pending_access.reset();
     if (!access.pending_access || access.access_sent || !seat.open() || path.session_id() != seat.session) return;
     const bool by_server = !seat.views() && !seat.lan && host.server.connected();
     if (!seat.views() && !by_server) return;

@@ -84,10 +84,10 @@ TEST_F(AccessTest, ADeviceThatGuessesIsShutOut) {
         EXPECT_TRUE(is_refused(viewer, "неверный"));
         pass(3s);
     }
-    EXPECT_FALSE(host.access.closing);
+    EXPECT_FALSE(host.over);
     queue_bound_access(viewer, SecretText("неверный"));
     flush_access_early(specialist.host, viewer);
-    EXPECT_TRUE(until([&] { return host.access.closing; }));
+    EXPECT_TRUE(until([&] { return host.over; }));
     viewer.path.send_control(proto::control::AccessPassword{SecretText("верный")});
     EXPECT_TRUE(until([&] { return !pc.host.seats.incoming[0]; }));
 }
@@ -135,7 +135,7 @@ TEST_F(AccessTest, PasswordsAlsoComeThroughTheServer) {
         on_relayed(pc.host, host, viewer.path.seal_for_server(proto::pack(message)));
     };
     relay(proto::control::HangUp{});  // nothing but access is taken from there
-    EXPECT_FALSE(host.access.closing);
+    EXPECT_FALSE(host.over);
     relay(proto::control::AccessPassword{SecretText("верный")});
     EXPECT_TRUE(until([&] { return host.access.admitted; }));
 }

@@ -142,7 +142,7 @@ public:
     }
     void operator()(HangUp&) {
         seat_.end_reason = seat_.viewer() ? "завершён на том ПК" : "специалист завершил сеанс";
-        seat_.access.closing = true;
+        seat_.over = true;
         seat_.refresh_input();
     }
     void operator()(WakeAddress& m);

@@ -27,7 +27,7 @@ void close_idle_sessions(Host& host) {
         const auto idle = elapsed(seat.last_activity);
         if (idle >= limit) {
             seat.end_reason = "закрыт за бездействие";
-            seat.access.closing = true;
+            seat.over = true;
         } else if (idle >= std::max<Clock::duration>(limit - idle_warning, working_pause) &&
                    !std::exchange(seat.idle_warned, true)) {
             tell_client(host, sentence::idle);
@@ -38,9 +38,9 @@ void close_idle_sessions(Host& host) {
 
 void close_unproven_sessions(Host& host) {
     for (auto& seat : host.seats.incoming) {
-        if (seat.access.closing || !seat.access.awaiting_password || elapsed(seat.opened_at) < password_limit) continue;
+        if (seat.over || !seat.access.awaiting_password || elapsed(seat.opened_at) < password_limit) continue;
         seat.end_reason = "пароль доступа не введён";
-        seat.access.closing = true;
+        seat.over = true;
     }
 }
 
@@ -51,14 +51,14 @@ void close_stranded_sessions(Host& host) {
         else if (!seat.stranded)
             seat.stranded = Clock::now();
         else if (elapsed(*seat.stranded) >= road_limit)
-            seat.access.closing = true;
+            seat.over = true;
     });
 }
 
 void drop_closed(Host& host) {
     const auto leave = [&](Seat& seat) {
-        if (seat.access.closing) say_goodbye(host, seat);
-        return seat.access.closing;
+        if (seat.over) say_goodbye(host, seat);
+        return seat.over;
     };
     host.seats.incoming.drop_if([&](Seat& seat) { return seat.unheard() && leave(seat); });  // nobody has heard of them
     if (host.seats.incoming.drop_if(leave)) {

@@ -93,7 +93,7 @@ TEST_F(LanSessionTest, TheSpecialistSeesTheScreenAndWorksOnIt) {
     free(event);
 
     viewer.path.send_control(proto::control::HangUp{});
-    EXPECT_TRUE(until([&] { return host.access.closing; }));
+    EXPECT_TRUE(until([&] { return host.over; }));
     EXPECT_FALSE(host.input_ok);
 }
 

@@ -21,7 +21,7 @@ std::optional<std::pair<std::uint32_t, std::string>> holder_of(const Seat& seat)
 
 // The specialist's end shows the key that it has for the PC.
 void present(Host& host, Seat& seat) {
-    if (!seat.open() || seat.access.closing || seat.access.let_in_there || seat.access.link_key_shown) return;
+    if (!seat.open() || seat.over || seat.access.let_in_there || seat.access.link_key_shown) return;
     const auto holder = holder_of(seat);
     const auto device = seat.proven_device();
     if (!holder || !device) return;
@@ -64,7 +64,7 @@ void issue(Host& host, Seat& seat) {
 
 void admit_linked(Host& host, Seat& seat) {
     const auto shown = std::exchange(seat.access.resume_key, std::nullopt);
-    if (!shown || seat.access.admitted || seat.access.closing) return;
+    if (!shown || seat.access.admitted || seat.over) return;
     for (const auto& other : host.seats.incoming) {
         if (!other.let_in() || other.access.peer_restricted || !other.access.link_key ||
             CRYPTO_memcmp(other.access.link_key->reveal().data(), shown->reveal().data(), 32) != 0 ||

@@ -90,7 +90,7 @@ void seat_opened(Host& host, Seat& seat, bool relayed) {
 
     if (!seat.path.opened()) seat.path.send_control(control::ControlOpen{});
     seat.path.set_opened();
-    if (seat.viewer() && !access.closing) access.admitted = true;
+    if (seat.viewer() && !seat.over) access.admitted = true;
     seat.refresh_input();
     if (seat.let_in()) ensure_seat_log(host, seat);
 
@@ -124,12 +124,12 @@ void on_path(Host& host, Seat& seat, const Result<link::PathOutcome>& outcome) {
     const auto code = outcome.error().code;
     const bool forged = code == proto::forged_key || code == proto::crypto_mismatch;
     // What was refused needs no path any more, and for one that never opened another is looked for.
-    if ((seat.access.closing || !seat.opened) && !forged) return;
+    if ((seat.over || !seat.opened) && !forged) return;
     // The server's reason alone could pass for something that this PC says.
     notify_both(host, seat,
                 forged ? "Сеанс прерван: проверка безопасности не пройдена (возможна подмена ключей)"
                        : fmt::format("Путь не открылся: {}", reason));
-    if (forged) seat.access.closing = true;
+    if (forged) seat.over = true;
 }
 
 void say_goodbye(Host& host, Seat& seat) {

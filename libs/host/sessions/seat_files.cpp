@@ -357,7 +357,7 @@ void SeatFiles::excuse(Clock::duration away) {
 }
 
 bool SeatFiles::step(Instant now, Clock::duration since) {
-    if (seat_.access.closing) end();
+    if (seat_.over) end();
     if (seat_.away() || since >= long_pause)
         excuse(since);
     else if (pull_ && elapsed(seat_.path.heard(), now) >= long_pause)

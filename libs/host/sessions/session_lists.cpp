@@ -132,7 +132,7 @@ void announce_code(Host& host, Seat& seat) {
 
 std::optional<event::IncomingSessionInfo> active_incoming_info(const Seat& seat) {
     const auto& access = seat.access;
-    if (!access.admitted || access.closing) return std::nullopt;
+    if (!access.admitted || seat.over) return std::nullopt;
     return event::IncomingSessionInfo{
         .session = seat.session,
         .name = trim(seat.peer_name).empty() ? "Специалист" : seat.peer_name,

@@ -57,7 +57,7 @@ TEST_F(ListsTest, GoToThePersonInAnyCase) {
     auto events = test::sent_to(*pc.client);
     ASSERT_THAT(events, SizeIs(2));
     EXPECT_THAT(std::get<event::WaitingRequests>(events[1]).rows, ElementsAre(proto::AddressRow{"s1", "?"}));
-    seat.access.closing = true;  // the specialist gives up
+    seat.over = true;  // the specialist gives up
     sync();
     events = test::sent_to(*pc.client);
     ASSERT_THAT(events, SizeIs(1));

@@ -42,7 +42,7 @@ void hold_back_guests(Host& host, bool begins, bool for_long) {
 void open_missing_window(Host& host) {
     auto& missing = host.no_window;
     const bool wanted = std::ranges::any_of(host.seats.incoming, [](const Seat& seat) {
-        return !seat.access.closing && (seat.access.admitted || pending_consent(seat));
+        return !seat.over && (seat.access.admitted || pending_consent(seat));
     });
     if (!wanted || somebody_sees(host)) return missing.reset();
     const auto session = platform::console_session();
