@@ -25,13 +25,12 @@ Seat* asking(Host& host, std::string_view request) {
 // An answer that comes too late, or after another one, changes nothing.
 void answer(Host& host, const std::string& request, bool allow, std::uint32_t rights) {
     if (auto* seat = asking(host, request)) {
-        const bool by_person = allow || elapsed(*seat->access.consent_asked_at) < declined_unread;
-        seat->access.awaiting_consent = false;
+        const bool by_person = allow || elapsed(seat->guest.asked_at) < declined_unread;
         if (allow) {
             if (const auto device = seat->device()) call_back(host, *device);
             admit(host, *seat, rights);
         } else {
-            if (seat->access.password_required && by_person) send_away(host, *seat);
+            if (seat->guest.to_password && by_person) send_away(host, *seat);
             seat->over = true;
         }
         const bool is_in = seat->let_in();  // others may have taken the last place
@@ -43,7 +42,7 @@ void answer(Host& host, const std::string& request, bool allow, std::uint32_t ri
     announce_live_sessions(host);
 }
 
-bool asks_for_code(const Seat* seat) { return seat && seat->access.factor_asked && !seat->over; }
+bool asks_for_code(const Seat* seat) { return seat && seat->visit.wants_code && !seat->over; }
 
 // The user's newest session whose PC asked for the code.
 Seat* any_that_asks_for_code(Host& host, const HostCmd& from) {
@@ -103,7 +102,7 @@ void run(Host& host, const HostCmd& from, command::Factor& wish) {
     if (!seat) return;
     const proto::ControlMessage message = control::AccessCode{std::move(wish.code)};
     if (seat->usable() ? seat->path.send_control(message) : send_control_early(host, *seat, message))
-        seat->access.factor_asked = false;
+        seat->visit.wants_code = false;
 }
 
 }  // namespace qz::host

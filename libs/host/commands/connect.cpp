@@ -56,7 +56,7 @@ void opened(Host& host, const wire::SessionOpened& session, const Called& called
     host.book.begin(session.session_id, called.number, attempt->user);
     auto seat = open_seat(host, session.session_id, label);
     seat->user = attempt->user;
-    seat->access.password_required = session.needs_password;
+    seat->visit.by_password = session.needs_password;
     // Some servers have the key agreed only after the answer.
     if (session.needs_allow) seat->key_due += question_stands;
     seat->specialist_name = std::move(name);

@@ -72,21 +72,21 @@ Seat* Seats::gives_way(bool to_known) const {
     std::map<bool, int> of_network;
     const Seat* on_screen = nullptr;
     for (const auto& seat : incoming) {
-        if (seat.access.admitted) continue;
-        ++in_line[seat.access.requester];
+        const auto& guest = seat.guest;
+        if (guest.stage == Guest::inside) continue;
+        ++in_line[guest.requester];
         ++of_network[seat.lan.has_value()];
-        if (seat.access.awaiting_consent &&
-            (!on_screen || seat.access.consent_asked_at < on_screen->access.consent_asked_at))
+        if (guest.stage == Guest::asks_person && (!on_screen || guest.asked_at < on_screen->guest.asked_at))
             on_screen = &seat;
     }
     const auto order = [&](const Seat& seat) {
-        return std::tuple(!seat.unheard(), seat.access.known, -of_network[seat.lan.has_value()],
-                          -in_line[seat.access.requester], seat.opened_at, seat.serial);
+        return std::tuple(!seat.unheard(), seat.guest.known, -of_network[seat.lan.has_value()],
+                          -in_line[seat.guest.requester], seat.opened_at, seat.serial);
     };
     const auto stays = [&](const Seat& seat) {
-        const auto& access = seat.access;
-        const bool is_judged = access.judging && !to_known && in_line[access.requester] == 1;
-        return access.admitted || access.factor_asked || is_judged || &seat == on_screen;
+        const auto& guest = seat.guest;
+        const bool is_judged = guest.judged && !to_known && in_line[guest.requester] == 1;
+        return guest.stage == Guest::inside || guest.stage == Guest::owes_code || is_judged || &seat == on_screen;
     };
     Seat* first = nullptr;
     for (auto& seat : incoming)
@@ -97,7 +97,7 @@ Seat* Seats::gives_way(bool to_known) const {
 std::vector<std::string> Seats::live_ids() const {
     std::vector<std::string> ids;
     for (const auto& seat : incoming)
-        if (seat.let_in() && !seat.access.awaiting_consent && !seat.access.factor_asked) ids.push_back(seat.session);
+        if (seat.let_in()) ids.push_back(seat.session);
     return ids;
 }
 

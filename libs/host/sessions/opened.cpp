@@ -78,7 +78,6 @@ void tell_road(Host& host, const Seat& seat) {
 }
 
 void seat_opened(Host& host, Seat& seat, bool relayed) {
-    auto& access = seat.access;
     seat.opened = true;
     seat.quality.new_road();
     diag("сеанс {}: путь {}", seat.session, relayed ? "реле" : "прямой");
@@ -90,13 +89,12 @@ void seat_opened(Host& host, Seat& seat, bool relayed) {
 
     if (!seat.path.opened()) seat.path.send_control(control::ControlOpen{});
     seat.path.set_opened();
-    if (seat.viewer() && !seat.over) access.admitted = true;
     seat.refresh_input();
     if (seat.let_in()) ensure_seat_log(host, seat);
 
     if (seat.viewer()) {
         prepare_video(host, seat);
-        if (access.password_required && !access.pending_access && !access.access_sent)
+        if (seat.visit.by_password && !seat.visit.password && !seat.visit.sent)
             notify_about(host, seat.about(), "Введите пароль доступа и нажмите «Отправить пароль»");
         flush_access_early(host, seat);
         seat.video_in.first_requests = 1;
@@ -170,7 +168,7 @@ void publish_window_frame(Host& host) {
 }
 
 void tell_mac(Seat& seat) {
-    if (!seat.hosts() || !seat.ready() || !(seat.access.rights & proto::policy::view)) return;
+    if (!seat.hosts() || !seat.ready() || !(seat.guest.rights & proto::policy::view)) return;
     if (const auto mac = wake::local_mac()) seat.path.send_control(control::WakeAddress{*mac});
 }
 

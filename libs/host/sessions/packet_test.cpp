@@ -21,7 +21,7 @@ struct PacketTest : test::TwoPcs<> {
 
     PacketTest() {
         road.set_target(1, far_end);
-        seat->access.admitted = true;
+        seat->guest.stage = Guest::inside;
         seat->refresh_input();
         start_receiving(pc.host, *seat);
     }

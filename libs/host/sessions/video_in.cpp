@@ -169,7 +169,7 @@ void on_cursor(Host& host, Seat& seat, ByteView payload) {
 
 void ask_for_first_picture(Host& host, Seat& seat) {
     auto& video = seat.video_in;
-    if (!seat.views() || !video.first_requests || video.frames || seat.access.specialist_owes()) return;
+    if (!seat.views() || !video.first_requests || video.frames || seat.visit.owes()) return;
     const auto road = seat.path.relayed() ? "через реле" : "напрямую";
     if (video.first_requests < most_requests) {
         if (video.last_key_request && elapsed(*video.last_key_request) < picture_patience) return;
