@@ -146,7 +146,7 @@ TEST_F(DishonestServer, GetsNoPasswordThatIsOnlyCopied) {
     call(number(pc));
     ASSERT_TRUE(until([&] { return host(thief) && host(thief)->usable() && viewer()->usable(); }));
     admit(thief.host, *host(thief), 15);
-    ASSERT_TRUE(until([&] { return viewer()->visit.inside; }));
+    ASSERT_TRUE(until([&] { return viewer()->visit.stage == host::Visit::inside; }));
     EXPECT_FALSE(viewer()->clipboard_ready());
     ask(command::Access{viewer()->session, SecretText(password)});
     EXPECT_TRUE(until([&] { return viewer()->clipboard_ready(); }));
@@ -229,7 +229,7 @@ TEST_F(DishonestServer, MakesNoOtherPcTheKnownOne) {
         EXPECT_TRUE(tells(specialist.admin, "Отвечает другой ПК"));
         ASSERT_TRUE(until([&] { return host(thief) != nullptr; }));
         thief.ask(thief.client, command::ConsentReply{viewer()->session, true});
-        ASSERT_TRUE(until([&] { return viewer()->visit.inside; }));
+        ASSERT_TRUE(until([&] { return viewer()->visit.stage == host::Visit::inside; }));
         EXPECT_FALSE(viewer()->clipboard_ready());
         host(thief)->path.send_control(proto::control::WakeAddress{{9}});
         if (stays) ask(command::Input{proto::input::Key{65, true}});

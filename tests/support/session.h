@@ -85,7 +85,8 @@ inline LanSession connect(Workplace& viewer, Workplace& host, bool password = fa
     const auto open = [&](Workplace& pc, link::UdpSocket socket, const link::Endpoint& peer, bool is_initiator) {
         auto seat = std::make_unique<host::Seat>(
             pc.host, session, link::PathFollower::lan(std::move(socket), peer, session, key, is_initiator));
-        seat->visit.by_password = seat->guest.to_password = password;
+        seat->guest.to_password = password;
+        host::begin_visit(*seat, password);
         seat->lan = {.peer = peer, .code_confirmed = true, .guard = std::make_shared<PasswordGuard>()};
         seat->guest.guard = seat->lan->guard;
         return seat;

@@ -42,7 +42,7 @@ void answer(Host& host, const std::string& request, bool allow, std::uint32_t ri
     announce_live_sessions(host);
 }
 
-bool asks_for_code(const Seat* seat) { return seat && seat->visit.wants_code && !seat->over; }
+bool asks_for_code(const Seat* seat) { return seat && seat->visit.stage == Visit::wants_code && !seat->over; }
 
 // The user's newest session whose PC asked for the code.
 Seat* any_that_asks_for_code(Host& host, const HostCmd& from) {
@@ -102,7 +102,7 @@ void run(Host& host, const HostCmd& from, command::Factor& wish) {
     if (!seat) return;
     const proto::ControlMessage message = control::AccessCode{std::move(wish.code)};
     if (seat->usable() ? seat->path.send_control(message) : send_control_early(host, *seat, message))
-        seat->visit.wants_code = false;
+        seat->visit.stage = Visit::wants_password;
 }
 
 }  // namespace qz::host

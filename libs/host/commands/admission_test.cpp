@@ -164,9 +164,9 @@ TEST_F(FactorTest, GoesToNoPcButTheOneThatAskedForIt) {
     const auto type = [&](std::optional<std::string> scope) {
         specialist.ask(specialist.admin, command::Factor{SecretText("1234")}, std::move(scope));
     };
-    asking.viewer.visit.wants_code = true;
+    asking.viewer.visit.stage = Visit::wants_code;
     type(looked_at.viewer.session);
-    EXPECT_TRUE(asking.viewer.visit.wants_code) << "that window is for the other session alone";
+    EXPECT_EQ(asking.viewer.visit.stage, Visit::wants_code) << "that window is for the other session alone";
     specialist.ask(specialist.admin, command::SelectScope{looked_at.viewer.session});
     type({});
     EXPECT_TRUE(until([&] { return asking.host.let_in(); }));

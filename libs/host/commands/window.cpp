@@ -144,9 +144,9 @@ void run(Host& host, const HostCmd& from, command::SelectScope& wish) {
     host.seats.outgoing.focus(from.user(), wish.scope);
     if (const auto* seat = host.seats.outgoing.by_id(wish.scope))
         show_outgoing(host, *from.program, *seat,
-                      seat->visit.wants_code ? "Нужен код доступа"
-                      : seat->outside()      ? "Нужен пароль доступа на том ПК"
-                                             : goes_on);
+                      seat->visit.stage == Visit::wants_code ? "Нужен код доступа"
+                      : seat->outside()                      ? "Нужен пароль доступа на том ПК"
+                                                             : goes_on);
 }
 
 }  // namespace qz::host

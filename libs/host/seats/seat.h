@@ -73,11 +73,9 @@ struct Guest {
 
 // Viewer side: what the other PC wants of the specialist, as far as it says, and what he has given it.
 struct Visit {
-    bool by_password = false;  // it wants one, or did
-    bool wants_code = false;
-    bool inside = false;  // it says that he is
-    bool owes() const { return wants_code || (by_password && !inside); }
+    enum Stage : std::uint8_t { called, asks_person, wants_password, wants_code, inside } stage = called;
 
+    bool by_password = false;            // it wants one, or did
     std::optional<SecretText> password;  // that waits to be sent
     bool typed = false;                  // ... when this peer was known
     bool sent = false;
@@ -173,7 +171,9 @@ struct Seat {
     // The session goes on, and the guest is inside. A visit is once it has had a road: see outside().
     bool let_in() const { return !over && (viewer() ? opened : guest.stage == Guest::inside); }
     // Viewer side: the specialist isn't in yet. The peer takes nothing from him but his password or code.
-    bool outside() const { return viewer() && visit.owes() && !video_in.frames; }
+    bool outside() const {
+        return viewer() && (visit.stage == Visit::wants_password || visit.stage == Visit::wants_code);
+    }
     bool ready() const { return let_in() && usable() && !outside(); }  // both ends may share things
     // What the specialist copies may be the very password that he is asked for. So it goes to a PC that wants one, or
     // is another one than before, only once he has shown it something: that he is in, any PC can say.

@@ -232,6 +232,7 @@ void queue_bound_access(Seat& seat, SecretText password) {
     const auto& text = password.reveal();
     if (text.empty() || longer_than(text, longest_password)) return;
     visit.by_password = true;
+    if (visit.stage == Visit::called) visit.stage = Visit::wants_password;
     visit.password = std::move(password);
     visit.typed = seat.open();
 }

@@ -166,7 +166,7 @@ TEST_F(AccessTest, NothingElseGoesThereBeforeThePasswordIsAccepted) {
 
 TEST_F(AccessTest, ThePcCannotAskWhoIsInsideForAPassword) {
     auto [viewer, host] = test::connect(specialist, pc);
-    viewer.visit.inside = true;
+    viewer.visit.stage = Visit::inside;
     host.path.send_control(proto::control::AccessRefused{false});
     host.path.send_control(proto::control::CodeNeeded{});
     settle(viewer);

@@ -114,11 +114,12 @@ public:
     void operator()(AccessCode& m) { judge(host_, seat_, std::move(m.code), Guest::owes_code); }
     void operator()(CodeNeeded&) {
         if (is_inside()) return;
-        seat_.visit.wants_code = true;
+        seat_.visit.stage = Visit::wants_code;
         tell_about(host_, seat_.about(), "Нужен код доступа");
     }
     void operator()(AccessRefused& m) {
         if (is_inside()) return;
+        seat_.visit.stage = Visit::wants_password;
         tell_about(host_, seat_.about(), m.code ? "Неверный код доступа" : "Неверный пароль доступа");
     }
     void operator()(DropOnly&) {
@@ -130,7 +131,7 @@ public:
     }
     void operator()(LinkedKey& m) {
         if (!seat_.viewer()) return;
-        seat_.visit.inside = true;
+        seat_.visit.stage = Visit::inside;
         seat_.visit.link_key = m.key;
     }
     void operator()(ResumeKey& m) { seat_.guest.shown_key = m.key; }
@@ -198,7 +199,7 @@ public:
     void operator()(TakesWindowFrame& m) { seat_.video_out.takes_window_frame = m.on; }
     void operator()(WindowFrame& m) { to_admin_scoped(event::WindowFrame{m.x, m.y, m.width, m.height, m.dragging}); }
     void operator()(Monitors& m) {
-        seat_.visit.inside = true;
+        seat_.visit.stage = Visit::inside;
         const bool known = !std::exchange(seat_.video_in.monitors, m.cards).empty();
         // The first list may come before all screens are known.
         if (auto& wanted = seat_.video_in.wanted_screen; wanted && *wanted < m.cards.size()) {
@@ -267,7 +268,7 @@ public:
 
 private:
     // Who was let in by that PC owes nothing more, whatever it says.
-    bool is_inside() const { return seat_.visit.inside || seat_.video_in.frames; }
+    bool is_inside() const { return seat_.visit.stage == Visit::inside; }
     DesktopFeed& feed() { return host_.feed.feed_of(seat_.video_out.feed); }
     // A key frame for him fills the roads of all who watch with him.
     bool may_start_over() {
@@ -288,7 +289,7 @@ void Actions::operator()(WakeAddress& m) {
     auto& wake = seat_.wake;
     if (wake && (wake->address == m.mac || elapsed(wake->noted, now) < wake_pause)) return;
     wake = {m.mac, now};
-    seat_.visit.inside = true;
+    seat_.visit.stage = Visit::inside;
     // A PC that was dialled by its address has no number to keep this under.
     const auto number = seat_.lan || !seat_.outgoing_to ? std::nullopt : proto::digits9(*seat_.outgoing_to);
     const auto device = seat_.device();

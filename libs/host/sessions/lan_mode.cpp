@@ -142,7 +142,7 @@ void handle(Host& host, lan::DialAnswered& answered) {
     seat.outgoing_to = address;
     seat.user = user;
     seat.lan = std::move(session->seat);
-    seat.visit.by_password = password_needed;
+    begin_visit(seat, password_needed);
     seat.visit.another_pc = is_another_pc(host, seat, seat.lan->peer_key);
     seat.video_in.wanted_screen = screen;
     host.seats.outgoing.push(std::move(made));

@@ -21,7 +21,7 @@ std::optional<std::pair<std::uint32_t, std::string>> holder_of(const Seat& seat)
 
 // The specialist's end shows the key that it has for the PC.
 void present(Host& host, Seat& seat) {
-    if (!seat.open() || seat.over || seat.visit.inside || seat.visit.key_shown) return;
+    if (!seat.open() || seat.over || seat.visit.stage == Visit::inside || seat.visit.key_shown) return;
     const auto holder = holder_of(seat);
     const auto device = seat.proven_device();
     if (!holder || !device) return;
@@ -37,7 +37,7 @@ void present(Host& host, Seat& seat) {
 // ... and keeps what that PC gives, and its device.
 void keep(Host& host, Seat& seat) {
     auto& visit = seat.visit;
-    if (!visit.inside || !seat.meant() || (!visit.link_key && visit.device_kept)) return;
+    if (visit.stage != Visit::inside || !seat.meant() || (!visit.link_key && visit.device_kept)) return;
     const auto holder = holder_of(seat);
     const auto device = seat.proven_device();
     if (!holder || !device || is_stand_in(host, seat, *device)) return;

@@ -68,6 +68,13 @@ void decline(Host& host, const std::string& session) {
     if (!is_running) host.tell_server(proto::wire::Hangup{session});
 }
 
+void begin_visit(Seat& seat, bool by_password, bool asks_person) {
+    seat.visit.by_password = by_password;
+    seat.visit.stage = asks_person ? Visit::asks_person : by_password ? Visit::wants_password : Visit::called;
+    // Some servers have the key agreed only after the answer.
+    if (asks_person) seat.key_due += question_stands;
+}
+
 void tell_dialled(Host& host, std::uint32_t user, const Seat* seat) {
     notify_admin(host, user,
                  seat && seat->ready() ? "Сеанс с этим ПК уже открыт" : "Запрос к этому ПК уже ждёт ответа");
@@ -94,7 +101,7 @@ void seat_opened(Host& host, Seat& seat, bool relayed) {
 
     if (seat.viewer()) {
         prepare_video(host, seat);
-        if (seat.visit.by_password && !seat.visit.password && !seat.visit.sent)
+        if (seat.visit.stage == Visit::wants_password && !seat.visit.password && !seat.visit.sent)
             notify_about(host, seat.about(), "Введите пароль доступа и нажмите «Отправить пароль»");
         flush_access_early(host, seat);
         seat.video_in.first_requests = 1;

@@ -27,11 +27,11 @@ TEST_F(PowerTest, ACommandOnlyReachesThePcThatItIsMeantFor) {
     pc.host.access_hash = "set";
     specialist.ask(specialist.admin, command::Lock{}, "another session");
     EXPECT_THAT(test::texts_to(*specialist.admin), ElementsAre("Нет сеанса"));
-    auto& wants_code = specialist.host.seats.outgoing.first()->visit.wants_code;
-    wants_code = true;
+    auto& stage = specialist.host.seats.outgoing.first()->visit.stage;
+    stage = Visit::wants_code;
     specialist.ask(specialist.admin, command::Lock{});
     EXPECT_THAT(test::texts_to(*specialist.admin), ElementsAre("Нет сеанса"));
-    wants_code = false;
+    stage = Visit::inside;
     specialist.ask(specialist.admin, command::Lock{});
     EXPECT_THAT(test::texts_to(*specialist.admin), ElementsAre("Блокировка запрошена"));
     EXPECT_TRUE(until_told(*pc.client, "Команда выполнена"));
