@@ -658,10 +658,10 @@ TEST_F(ServerSession, AFourthSpecialistIsTurnedAway) {
     EXPECT_THAT(test::texts_to(*pc.client), Contains(HasSubstr("на ПК уже три сеанса")));
 
     auto& dead = *pc.host.seats.incoming[1];
-    dead.guest.requester = "id:" + acl_key(specialist.host.number);
     dead.opened = true;
     call();
-    EXPECT_TRUE(until([&] { return host(1)->session == viewer()->session; }));
+    specialist.ask(specialist.admin, command::Access{viewer()->session, SecretText("верный пароль")});
+    EXPECT_TRUE(until([&] { return sees() && !pc.host.seats.by_session("1"); }));
 }
 
 // The other one has let it sign in, and the first no longer leads anybody to it.

@@ -82,16 +82,6 @@ void ask_about(Host& host, Seat& seat, const wire::Incoming& request,
     ask_person(host, seat, who);
 }
 
-// Whoever asks anew has lost his earlier session when its road is gone.
-bool drop_dead_session(Host& host, std::string_view requester) {
-    for (auto& seat : host.seats.incoming) {
-        if (seat.guest.requester != requester || !seat.opened || seat.reachable()) continue;
-        turn_away(host, std::string(seat.session));
-        return true;
-    }
-    return false;
-}
-
 // By his key, once there is one: a server can give him a new number for every five guesses.
 void recognise(Host& host, Seat& seat) {
     const auto device = seat.device();
@@ -125,8 +115,7 @@ void take_request(Host& host, wire::Incoming& request) {
     const bool has_password = host.access_hash.has_value();
     const auto name = invite::clean_name(request.specialist_name);
     if (!has_password) drop_question_of(host, requester, name, session);
-    const bool may_wait = !host.seats.all_at_work() || drop_dead_session(host, requester);
-    auto* seat = may_wait ? ensure_in(host, session, known) : nullptr;
+    auto* seat = host.seats.all_at_work() ? nullptr : ensure_in(host, session, known);
     if (!seat) {
         tell_refusal(host, fmt::format("Подключение {} отклонено: на ПК уже три сеанса", request.specialist_public_id));
         return turn_away(host, session);

@@ -185,6 +185,8 @@ struct Seat {
     bool clipboard_ready() const;
     bool silent() const;  // nothing has come for so long that the peer may be gone
     bool away() const;    // ... that what is on its way should wait
+    // It had a road, and its peer may never come back: it stays only as long as nobody else needs its place.
+    bool gone() const { return opened && !reachable(); }
     // Host side: the peer is heard again after a silence. What comes now he may have said long ago, on a dead line.
     bool catches_up() const;
     // The key of the peer's device, once it has proved that; or rather once it is also sure that nobody sits between.

@@ -43,6 +43,18 @@ TEST_F(SeatsTest, TheNetworkPushesNobodyOutWhoCameOverTheServer) {
     EXPECT_FALSE(waits(30));
 }
 
+// One neighbour has many addresses, and wrong passwords for all of them.
+TEST_F(SeatsTest, WhoGuessesPushesNobodyOutWhoWasHereBefore) {
+    call(1, "types").guest.known = true;
+    for (int i = 10; i < 100; ++i)
+        if (auto* seat = ensure_in(pc.host, std::to_string(i))) {
+            seat->guest.requester = fmt::format("lan:{}", i);
+            seat->guest.judged = true;
+        }
+    EXPECT_TRUE(waits(1));
+    EXPECT_TRUE(waits(10));
+}
+
 TEST_F(SeatsTest, WhosePasswordIsJudgedGivesWayToKnownDevicesOnly) {
     call(1, "honest").guest.judged = true;
     for (int i = 10; i < 50; ++i) call(i, std::to_string(i));

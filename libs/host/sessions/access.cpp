@@ -152,6 +152,10 @@ void admit(Host& host, Seat& seat, std::uint32_t rights) {
         seat.end_reason = no_place;
         return notify_client(host, fmt::format("Подключение «{}» отклонено: {}", seat.peer_name, no_place));
     }
+    if (auto* gone = guest.stage == Guest::inside ? nullptr : host.seats.leaves_for(seat)) {
+        gone->end_reason = "связь потеряна, место занял другой сеанс";
+        gone->over = true;
+    }
     guest.stage = Guest::inside;
     guest.only_looks_until = std::max(guest.only_looks_until, host.hands_rest_until);
     seat.note_activity();  // the time that it took to get in does not count

@@ -93,6 +93,19 @@ TEST_F(LanModeTest, DialsWithoutAPasswordKeepNobodyOut) {
     EXPECT_TRUE(enter(colleague, "верный"));
 }
 
+// His PC has crashed several times, or three others did, or all that he worked on.
+TEST_F(LanModeTest, SessionsWithoutARoadKeepNobodyOut) {
+    for (int i = 0; i < 5; ++i) {
+        ASSERT_TRUE(dial(specialist) && enter(specialist, "верный")) << i;
+        specialist.host.seats.outgoing.drop_if([](const Seat&) { return true; });
+        test::live(loop, 11s);
+    }
+    EXPECT_EQ(pc.host.seats.live_ids().size(), 3u);
+    test::Workplace colleague{loop, pool, "333333333"};
+    ASSERT_TRUE(dial(colleague));
+    EXPECT_TRUE(enter(colleague, "верный"));
+}
+
 TEST_F(LanModeTest, ManyDevicesGuessNoFasterThanOne) {
     ASSERT_NO_FATAL_FAILURE(become_known(specialist));
     for (int i = 0; i < 20; ++i) {
