@@ -62,6 +62,7 @@ void opened(Host& host, const wire::SessionOpened& session, const Called& called
     // What goes on under the old name goes on with the same PC.
     if (const auto* same = host.seats.outgoing.by_id(session.session_id)) seat->was_with = same->device();
     auto& opened = *seat;
+    make_room_for_visit(host, attempt->user);
     if (!host.seats.outgoing.push(std::move(seat))) {
         decline(host, session.session_id);
         return notify_admin(host, attempt->user, fmt::format("Лимит исходящих сеансов — не больше {}", OutSeats::most));

@@ -34,6 +34,7 @@ void reopen(Host& host, Resume& resume, const wire::SessionOpened& opened, std::
     begin_visit(seat, opened.needs_password, opened.needs_allow);
     seat.video_in.wanted_screen = record.screen;
     seat.was_with = record.device;
+    make_room_for_visit(host, resume.user);
     if (!host.seats.outgoing.push(std::move(made))) return decline(host, opened.session_id);
     queue_bound_access(seat, resume.access.clone());
     start_receiving(host, seat);
