@@ -52,6 +52,12 @@ struct ServerSession : test::TwoPcs<ScreenAndServers> {
         specialist.ask(specialist.admin, command::Access{viewer()->session, SecretText("верный пароль")});
         ASSERT_TRUE(until([&] { return sees(); }));
     }
+    bool heard_in_chat(std::string_view text) {
+        return std::ranges::any_of(test::sent_to(*specialist.admin), [&](const ServiceEvent& event) {
+            const auto* line = std::get_if<event::Chat>(&event);
+            return line && line->text.contains(text);
+        });
+    }
     int calls = 0;
     bool comes(auto done, Clock::duration limit) { return test::live_until(loop, done, limit); }
     // What the person at the PC is asked; the session's id.
@@ -572,10 +578,13 @@ TEST_F(ServerSession, TakesNoMoreNewsThanItCanHandle) {
 TEST_F(ServerSession, ANumberThatGuessesThePasswordIsShutOut) {
     set_password("верный пароль");
     call();
-    for (int i = 0; i < 5; ++i, test::live(loop, 3s)) {
+    for (int i = 0; i < 5; ++i) {
         specialist.ask(specialist.admin, command::Access{viewer()->session, SecretText("неверный")});
+        if (i == 4) break;
         EXPECT_TRUE(until_told(*specialist.admin, "Неверный пароль доступа"));
+        test::live(loop, 3s);
     }
+    EXPECT_TRUE(comes([&] { return heard_in_chat("Вход ограничен"); }, 5s));
     EXPECT_TRUE(comes([&] { return !viewer() && !host(); }, 5s));
     specialist.ask(specialist.admin, command::Connect{pc.host.number});
     EXPECT_TRUE(until_told(*pc.client, "Вход ограничен"));
