@@ -563,6 +563,36 @@ TEST_F(ServerSession, BothAreToldWhenItCantComeBack) {
         EXPECT_TRUE(comes([&] { return Value(test::texts_to(*program), Contains(StartsWith("Сеанс закрыт"))); }, 200s));
 }
 
+// The password was taken back while his road was away: now she is asked, once.
+TEST_F(ServerSession, ARefusalEndsWhatCallsByItself) {
+    for (const bool late : {false, true}) {
+        SCOPED_TRACE(late);
+        exchange.sessions.late_keys = late;
+        exchange.sessions.roads.emplace();
+        ASSERT_NO_FATAL_FAILURE(open_by_password());
+        forget();
+        const auto session = viewer()->session;
+        node.stop();
+        exchange.sessions.set_faults({.lost = 1});
+        pc.ask(pc.client, command::AccessReset{});
+        test::live(loop, 10s);
+        exchange.sessions.on(device(specialist), proto::wire::Hangup{session});
+        exchange.sessions.set_faults({});
+        node.start();
+        int questions = 0;
+        for (int i = 0; i < 150; ++i) {
+            test::live(loop, 1s);
+            for (const auto& event : test::sent_to(*pc.client))
+                if (const auto* asked = std::get_if<event::ConsentRequest>(&event)) {
+                    ++questions;
+                    pc.ask(pc.client, command::ConsentReply{asked->session, false});
+                }
+        }
+        EXPECT_EQ(questions, 1);
+        EXPECT_FALSE(viewer());
+    }
+}
+
 TEST_F(ServerSession, TakesNoMoreNewsThanItCanHandle) {
     bool busy = true;
     pc.host.control([&](host::Host&) -> Task<> {
