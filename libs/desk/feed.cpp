@@ -130,12 +130,14 @@ bool DesktopFeed::pick_screen(std::uint8_t index) {
 
 std::uint8_t DesktopFeed::screen() const { return parts_->screens.current().index; }
 
-void DesktopFeed::block_local_input(bool on) {
-    if (parts_->block_input.exchange(on) == on) return;
+void DesktopFeed::wish(std::atomic<bool>& part, bool on) {
+    if (part.exchange(on) == on) return;
     if (!local_.joinable()) local_ = desk::start_worker(parts_);
     parts_->bell.ring();
     tell_helper();
 }
+void DesktopFeed::set_controlled(bool on) { wish(parts_->controlled, on); }
+void DesktopFeed::block_local_input(bool on) { wish(parts_->block_input, on); }
 void DesktopFeed::show_logon_screen(bool allowed) {
     parts_->logon_screen = allowed;
     tell_helper();

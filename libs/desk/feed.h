@@ -4,6 +4,7 @@
 // A feed belongs to the loop thread. The main feed also keeps a feed of its own (a satellite) for each screen that
 // some peer watches by itself.
 #pragma once
+#include <atomic>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -69,6 +70,8 @@ public:
     void push_input(const proto::InputEvent& event);
     bool pick_screen(std::uint8_t index);
     std::uint8_t screen() const;  // the one that is shown
+    // On the main feed only: somebody may act here. Ctrl+Alt+Del stops him then, and does nothing else.
+    void set_controlled(bool on);
     void block_local_input(bool on);
     // Makes the person's screens black; `done` is told on the loop whether they are.
     void set_curtain(bool on, std::function<void(bool ok)> done);
@@ -105,6 +108,7 @@ private:
     DesktopFeed(DesktopFeed& main, const Choice& choice);
     std::unique_ptr<desk::HelperBridge> start_helper() const;
     void tell_helper();
+    void wish(std::atomic<bool>& part, bool on);
 
     Loop& loop_;
     std::shared_ptr<std::function<void()>> wake_;  // gone with the main feed

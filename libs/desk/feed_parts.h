@@ -27,7 +27,8 @@ struct FeedParts {
     const platform::Bell bell;
 
     // The host's wishes.
-    std::atomic<bool> live = false, key_frame = false, newcomer = false, logon_screen = false, block_input = false;
+    std::atomic<bool> live = false, key_frame = false, newcomer = false, logon_screen = false, controlled = false,
+                      block_input = false;
     picture::Settings settings() const {
         std::lock_guard guard(lock_);
         return settings_;

@@ -100,6 +100,10 @@ private:
             settings.picture_ms = wish.picture_ms;
         });
     }
+    void take(const bridge::Controlled& wish) {
+        parts_->controlled = wish.on;
+        parts_->bell.ring();
+    }
     void take(const bridge::BlockInput& wish) {
         parts_->block_input = wish.on;
         parts_->bell.ring();

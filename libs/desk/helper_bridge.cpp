@@ -179,6 +179,7 @@ struct HelperBridge::Link {
                 bridge::Limits{limits.bitrate, limits.frame_ms, limits.width, limits.height},
                 bridge::Budget{settings.rich_picture, settings.bitrate_cap.value_or(0)},
                 bridge::Taken{settings.chroma444, settings.tall, settings.picture_ms},
+                bridge::Controlled{parts->controlled},
                 bridge::BlockInput{parts->block_input},
                 bridge::Listen{parts->sound.device},
             };

@@ -7,6 +7,8 @@
 #include "platform/processes.h"
 #include "support/scratch.h"
 #include "support/sound_server.h"
+// Last, since it defines words like None.
+#include "support/hands.h"
 
 int main(int count, char** words) {
     if (count > 2 && std::string_view(words[1]) == "--desktop") {
@@ -101,6 +103,33 @@ TEST(Helper, WorksForTheServiceAndIsReplacedWhenKilled) {
     viewer.feed.request_key_frame();
     EXPECT_TRUE(viewer.until([&] { return viewer.frames > frames; }));
     EXPECT_TRUE(viewer.shows(128, 128, {0x10, 0xa0, 0xe0}));
+}
+
+TEST(Helper, TheDesktopGetsThePersonsCallOnlyWhileNobodyMayActHere) {
+    test::ScratchDir folder;
+    test::ScratchVariable place("QZ_PLATFORM_ROOT", folder.path()), state("QZ_CLIENT_DIR", folder.path()),
+        wanted("QZ_DESKTOP_BRIDGE", "1");
+    test::Display display(640, 480);
+    test::Program desktop;
+    test::Hands person;
+    test::Viewer viewer;
+    ASSERT_TRUE(viewer.until([&] { return viewer.feed.take_screens_changed(); }));
+    viewer.feed.satellite_for({.screen = 0}).set_live(true);  // whatever is watched
+    const auto desktop_gets_it = [&] {
+        constexpr int control = 37, alt = 64, del = 119;
+        for (const int key : {control, alt, del}) person.key(key, true);
+        for (const int key : {del, alt, control}) person.key(key, false);
+        test::live(viewer.loop, 100ms);
+        return std::ranges::count(desktop.seen(), "key+119") > 0;
+    };
+    EXPECT_TRUE(desktop_gets_it());
+    viewer.feed.set_controlled(true);
+    EXPECT_TRUE(viewer.until([&] { return !desktop_gets_it(); }));
+    EXPECT_TRUE(viewer.until([&] { return viewer.feed.local_input_taken_back(); }));
+    for (int i = 0; i < 5; ++i) EXPECT_FALSE(desktop_gets_it()) << i;
+    viewer.feed.set_controlled(false);
+    EXPECT_TRUE(viewer.until(desktop_gets_it));
+    EXPECT_TRUE(viewer.until([&] { return !viewer.feed.local_input_taken_back(); }));
 }
 
 TEST(Helper, IsReplacedWhenItDiesBeforeItCallsBack) {

@@ -22,7 +22,7 @@ namespace qz::desk {
 namespace {
 
 constexpr auto rest_turn = 10s;      // of a worker that nobody needs
-constexpr auto look_again = 50ms;    // while the person's input is locked
+constexpr auto look_again = 50ms;    // at the person's own keyboard
 constexpr auto turn = 10ms;          // the pointer is looked at this often,
 constexpr auto still_turn = 30ms;    // and a little less once it has been still
 constexpr auto still_after = 1s;     // for so long
@@ -88,7 +88,9 @@ public:
             bool serving = parts_.live && !parts_.helper_up && !has_come_up();
             if (!serving) rest();  // as long as the desktop still knows of the visit
             // Also while the specialist watches another feed.
-            attendance_.update(serving, parts_.block_input && !parts_.helper_up);
+            attendance_.update({.live = serving,
+                                .controlled = parts_.controlled && !parts_.helper_up,
+                                .block_input = parts_.block_input && !parts_.helper_up});
             if (!parts_.helper_up) tell_attendance();
             serving &= !parts_.dismissed;
             if (!parts_.helper_up) look_for_screens();
@@ -96,7 +98,7 @@ public:
                 // Input that has come since somebody began to watch waits for the next turn.
                 if (!parts_.helper_up && !parts_.live) parts_.input.take();
                 rest();
-                parts_.bell.wait(attendance_.blocks_input() ? look_again : rest_turn);
+                parts_.bell.wait(attendance_.hears_keys() ? look_again : rest_turn);
                 continue;
             }
             screen_ = prepare();

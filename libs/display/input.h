@@ -36,13 +36,13 @@ Injected inject(std::span<const InputStep> steps);
 // Lets go of every key and button that an earlier process held down in this way and left so; returns their number.
 std::size_t release_left_over();
 
-// Hears the person press Ctrl+Alt+Del on the PC's own keyboard, whichever program has the keyboard. Once somebody else
-// acts here, the desktop doesn't get these keys any more.
+// Hears the person press Ctrl+Alt+Del on the PC's own keyboard, whichever program has the keyboard. The desktop doesn't
+// get these keys.
 class OwnKeyboard {
 public:
     OwnKeyboard();
     ~OwnKeyboard();
-    bool called();  // since the last time
+    bool called();  // since the last time; ask often, as the keyboard is given back only then
 
     static bool can_be_heard();  // not under Wayland
 

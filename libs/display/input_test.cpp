@@ -207,11 +207,14 @@ TEST(Input, ThePersonIsHeardWhoeverGetsTheKeys) {
 }
 
 // Many desktops end the session, or switch the PC off, by the same keys.
-TEST(Input, OnceSomebodyActsHereTheDesktopDoesntGetThePersonsCall) {
+TEST(Input, TheDesktopDoesntGetThePersonsCall) {
     test::Display display;
     test::Program desktop;
     test::Hands person;
+    std::optional<OwnKeyboard> before(std::in_place);  // has the keys as long as it lives
+    EXPECT_FALSE(before->called());
     OwnKeyboard keyboard;
+    EXPECT_FALSE(keyboard.called());
     constexpr int control = 37, alt = 64, del = 119, caps_lock = 66, num_lock = 77;
     const auto call = [&] {
         bool called = false;
@@ -226,9 +229,12 @@ TEST(Input, OnceSomebodyActsHereTheDesktopDoesntGetThePersonsCall) {
         EXPECT_TRUE(called);
         return seen;
     };
-    EXPECT_THAT(call(), testing::Contains("key+119"));
-    inject(std::array<InputStep, 1>{PointerStep{}});
-    EXPECT_FALSE(keyboard.called());
+    before.reset();
+    EXPECT_TRUE(test::soon([&] {
+        advance_clock(1s);
+        EXPECT_FALSE(keyboard.called());
+        return !std::ranges::count(call(), "key+119");
+    }));
     for (const int lock : {0, caps_lock, num_lock}) {
         if (lock) person.key(lock, true), person.key(lock, false);
         const auto seen = call();

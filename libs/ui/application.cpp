@@ -6,6 +6,7 @@
 #include <QProxyStyle>
 #include <QStyleOption>
 #include <QToolTip>
+#include <QTranslator>
 
 #include "text/text.h"
 #include "ui/paint.h"
@@ -31,6 +32,15 @@ struct Looks : QProxyStyle {
     }
 };
 
+// Qt's own, in menus of text fields and in file dialogs. It knows their English itself.
+struct OwnTexts : QTranslator {
+    using QTranslator::QTranslator;
+    QString translate(const char* context, const char* english, const char* hint, int count) const override {
+        return text::language() == text::Language::english ? QString()
+                                                           : QTranslator::translate(context, english, hint, count);
+    }
+};
+
 int& prepared(int& argc) {
     // On Wayland of its own, a program can't say where its windows are.
     if (!qEnvironmentVariableIsSet("QT_QPA_PLATFORM")) qputenv("QT_QPA_PLATFORM", "xcb");
@@ -46,9 +56,9 @@ Application::Application(int& argc, char** argv) : QApplication(prepared(argc), 
     for (const char* face : {"400Regular", "500Medium", "600SemiBold"})
         QFontDatabase::addApplicationFont(QStringLiteral(":/fonts/Onest_%1.ttf").arg(QLatin1StringView(face)));
     setFont(qt_font({14}));
-    if (text::language() == text::Language::russian &&
-        own_texts_.load(QStringLiteral("qtbase_ru"), QLibraryInfo::path(QLibraryInfo::TranslationsPath)))
-        installTranslator(&own_texts_);
+    auto* texts = new OwnTexts(this);
+    (void)texts->load(QStringLiteral("qtbase_ru"), QLibraryInfo::path(QLibraryInfo::TranslationsPath));
+    installTranslator(texts);
     setWindowIcon(app_icon());
     install_accessibility();
 }

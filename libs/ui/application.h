@@ -1,7 +1,6 @@
 // The one object that a program with a window begins with: sets up Qt, loads the fonts, lets screen readers in.
 #pragma once
 #include <QApplication>
-#include <QTranslator>
 
 namespace qz::ui {
 
@@ -11,9 +10,6 @@ public:
 
 protected:
     bool event(QEvent* event) override;
-
-private:
-    QTranslator own_texts_;  // of Qt: menus of text fields, file dialogs
 };
 
 // Menus, hints and file dialogs in the colours of the theme.

@@ -3,10 +3,12 @@
 #include <QDBusConnection>
 #include <QDBusMessage>
 #include <QDBusReply>
+#include <QSocketNotifier>
 #include <array>
 #include <cmath>
 
 #include "base/text.h"
+#include "display/theme.h"
 #include "records/state_files.h"
 
 namespace qz::ui {
@@ -82,7 +84,7 @@ const Palette dark{
     .control_bg = {14, 17, 23},
 };
 
-// The desktop's own choice, which its settings portal tells.
+// The desktop's own choice. Its settings portal tells it; where the portal has no say, the name of the theme does.
 class Desktop : public QObject {
     Q_OBJECT
 public:
@@ -101,24 +103,34 @@ public:
         connect(answer, &QDBusPendingCallWatcher::finished, this, [this, answer] {
             answer->deleteLater();
             const QDBusPendingReply<QDBusVariant> said = *answer;
-            if (said.isValid()) take(said.value()), changed_();
+            if (said.isValid()) take(said.value());
+        });
+        if (theme_.news() < 0) return;
+        name_ = theme_.name();
+        auto* news = new QSocketNotifier(theme_.news(), QSocketNotifier::Read, this);
+        connect(news, &QSocketNotifier::activated, this, [this] {
+            name_ = theme_.name();
+            changed_();
         });
     }
-    bool dark = false;
+    bool dark() const { return wish_ == no_wish ? lower_case(name_).contains("dark") : wish_ == wants_dark; }
 
 private Q_SLOTS:
     void changed(const QString& of, const QString& name, const QDBusVariant& value) {
-        if (of != space || name != key) return;
-        take(value);
-        changed_();
+        if (of == space && name == key) take(value);
     }
 
 private:
     void take(const QDBusVariant& answer) {
         QVariant value = answer.variant();
         if (value.canConvert<QDBusVariant>()) value = value.value<QDBusVariant>().variant();  // "Read" wraps it twice
-        dark = value.toUInt() == 1;
+        wish_ = value.toUInt();
+        changed_();
     }
+    static constexpr unsigned no_wish = 0, wants_dark = 1;
+    unsigned wish_ = no_wish;
+    platform::DesktopTheme theme_;
+    std::string name_;
     const QString space = QStringLiteral("org.freedesktop.appearance"), key = QStringLiteral("color-scheme");
     std::function<void()> changed_;
 };
@@ -152,7 +164,7 @@ void set_theme(Theme choice) {
     if (platform::make_folders(kept_in.parent_path())) (void)secure_state::write(kept_in, names[std::size_t(choice)]);
 }
 
-bool dark_mode() { return chosen == Theme::dark || (chosen == Theme::system && desktop && desktop->dark); }
+bool dark_mode() { return chosen == Theme::dark || (chosen == Theme::system && desktop && desktop->dark()); }
 
 const Palette& palette() { return dark_mode() ? dark : light; }
 

@@ -1,5 +1,9 @@
 #include <gmock/gmock.h>
 
+#include <QLineEdit>
+#include <QMenu>
+#include <memory>
+
 #include "support/scratch.h"
 #include "support/stage.h"
 
@@ -22,6 +26,19 @@ TEST(Widgets, OnlyTextsOfTheProgramAreTranslated) {
     EXPECT_EQ(items[1].label, QStringLiteral("Закрыть"));
     EXPECT_EQ(items[2].label, QStringLiteral("Закрыть minutes"));
     EXPECT_EQ(items[3].label, QStringLiteral("Session closed: No connection to the service"));
+}
+
+TEST(Widgets, MenusOfFieldsFollowTheLanguageAtOnce) {
+    qz::test::ScratchDir folder;
+    qz::test::ScratchVariable state("QZ_CLIENT_DIR", folder.path());
+    const std::pair<qz::text::Language, QString> cases[]{{qz::text::Language::english, QStringLiteral("Select All")},
+                                                         {qz::text::Language::russian, QStringLiteral("Выделить всё")}};
+    for (const auto& [language, words] : cases) {
+        ASSERT_TRUE(qz::text::set_language(language));
+        QLineEdit field;
+        const std::unique_ptr<QMenu> menu(field.createStandardContextMenu());
+        EXPECT_TRUE(menu->actions().back()->text().startsWith(words)) << words.toStdString();
+    }
 }
 
 TEST(Widgets, AFieldShowsTheProgramsTextAndKeepsThePersons) {

@@ -45,8 +45,11 @@ DecodeQueue::Next DecodeQueue::take(Instant now) {
     next.job = std::move(jobs_.front().job);
     jobs_.pop_front();
     next.behind = jobs_.size();
-    next.outdated = elapsed(shown_at_, now) < show_again &&
+    // Areas can't move in a picture that wasn't shown.
+    const bool lacks_picture = skipped_ && std::holds_alternative<MovedAreas>(*next.job);
+    next.outdated = (elapsed(shown_at_, now) < show_again || lacks_picture) &&
                     std::ranges::any_of(jobs_, [](const Waiting& other) { return other.job.index() == 0; });
+    skipped_ = next.outdated;
     if (!next.outdated) shown_at_ = now;
     return next;
 }

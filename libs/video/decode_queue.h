@@ -46,6 +46,7 @@ private:
     Instant shown_at_;
     std::uint64_t generation_ = 0;
     bool reset_ = true, need_key_ = true;
+    bool skipped_ = false;  // the last job
 };
 
 }  // namespace qz::picture

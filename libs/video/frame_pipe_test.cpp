@@ -55,6 +55,22 @@ TEST(DecodeQueue, WaitsForAKeyFrameAndThrowsAwayABacklog) {
     EXPECT_GT(queue.generation(), generation);
 }
 
+TEST(DecodeQueue, MovesNothingInAPictureThatWasNotShown) {
+    DecodeQueue queue;
+    Instant now{1h};
+    queue.admit(frame_of(1, true), now);
+    EXPECT_FALSE(queue.take(now).outdated);
+    now += 95ms;
+    queue.admit(frame_of(2, false), now);
+    queue.admit(MovedAreas{.base = 2}, now);
+    queue.admit(MovedAreas{.base = 2, .sequence = 1}, now);
+    queue.admit(frame_of(3, false), now);
+    for (const bool outdated : {true, true, true, false}) {
+        EXPECT_EQ(queue.take(now).outdated, outdated);
+        now += 8ms;
+    }
+}
+
 // Pictures every 33 ms, unless the viewer asks for fewer; he hears of them, and is heard, 20 ms later.
 struct Watching {
     Instant now{1h};

@@ -8,7 +8,6 @@
 
 #include <algorithm>
 #include <array>
-#include <atomic>
 #include <map>
 #include <mutex>
 #include <optional>
@@ -16,6 +15,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/clock.h"
 #include "display/display.h"
 #include "display/linux/gnome/compositor.h"
 #include "display/linux/gnome/visit.h"
@@ -223,8 +223,6 @@ private:
     int wheel_ = 0;                      // what is left of a notch
 };
 
-std::atomic<unsigned> injections = 0;
-
 constexpr std::array delete_keys{XK_Delete, XK_KP_Delete};
 constexpr std::array call_modifiers{XK_Control_L, XK_Control_R, XK_Alt_L, XK_Alt_R};
 
@@ -239,7 +237,6 @@ Injected inject(std::span<const InputStep> steps) {
     if (!hand.ready() || desktop.empty()) return {0, missing};
     for (const auto& step : steps) std::visit([&](const auto& one) { hand.act(one, desktop); }, step);
     if (!hand.finish()) return {0, gone};
-    ++injections;
     return {steps.size(), 0};
 }
 
@@ -262,15 +259,15 @@ std::optional<int> xinput(::Display* display) {
 }  // namespace
 
 struct OwnKeyboard::State {
-    x11::Xlib display = x11::open_xlib();
+    // Under Wayland a specialist's own Ctrl+Alt+Del could pass for the person's.
+    x11::Xlib display = can_be_heard() ? x11::open_xlib() : nullptr;
     std::optional<int> events = display ? xinput(display.get()) : std::nullopt;
-    std::set<std::pair<int, KeySym>> held;  // Ctrl and Alt, by keyboard
-    const unsigned before = injections;
-    bool takes = false;  // the combination from the desktop
+    std::set<std::pair<int, KeySym>> held;       // Ctrl and Alt, by keyboard
+    std::optional<Instant> to_take = Instant();  // when the combination is next to be taken from the desktop
 
     // The desktop would switch the PC off, or sign the person out, who only wants his mouse back.
     void take_combination() {
-        takes = true;
+        bool refused = false;  // somebody else has it, such as another service of this PC
         constexpr std::array locks{LockMask, Mod2Mask, Mod3Mask, Mod5Mask};  // such as NumLock, whichever is on
         std::array<XIGrabModifiers, 1 << locks.size()> modifiers{};
         for (std::size_t choice = 0; choice < modifiers.size(); ++choice) {
@@ -284,12 +281,13 @@ struct OwnKeyboard::State {
             if (!device.keyboard || device.ours) continue;
             XIEventMask events{device.id, sizeof keys, keys};
             for (const auto key : delete_keys) {
-                auto refused = modifiers;  // the library writes into them
-                XIGrabKeycode(display.get(), device.id, XKeysymToKeycode(display.get(), key),
-                              DefaultRootWindow(display.get()), XIGrabModeAsync, XIGrabModeAsync, False, &events,
-                              int(refused.size()), refused.data());
+                auto left = modifiers;  // the library writes into them
+                refused |= XIGrabKeycode(display.get(), device.id, XKeysymToKeycode(display.get(), key),
+                                         DefaultRootWindow(display.get()), XIGrabModeAsync, XIGrabModeAsync, False,
+                                         &events, int(left.size()), left.data()) != 0;
             }
         }
+        to_take = refused ? std::optional(Clock::now() + 1s) : std::nullopt;
     }
     // While the keyboard is ours, the desktop doesn't hear that Ctrl and Alt are let go.
     void give_back(int keyboard) {
@@ -310,7 +308,7 @@ struct OwnKeyboard::State {
                                static_cast<XIHierarchyEvent*>(event.xcookie.data)->flags & XIDeviceEnabled;
             XFreeEventData(display.get(), &event.xcookie);
             if (keyboard) give_back(keyboard);
-            if (added && takes) take_combination();
+            if (added) to_take = Instant();
             return false;
         }
         const auto& key = *static_cast<XIRawEvent*>(event.xcookie.data);
@@ -346,14 +344,14 @@ OwnKeyboard::~OwnKeyboard() = default;
 
 bool OwnKeyboard::called() {
     auto* display = state_->display.get();
-    if (state_->events && !state_->takes && state_->before != injections && x11::alive(display))
-        state_->take_combination();
     bool called = false;
     while (state_->events && x11::alive(display) && XPending(display) > 0) {
         XEvent event;
         XNextEvent(display, &event);
         called |= state_->is_call(event);
     }
+    if (state_->events && state_->to_take && *state_->to_take <= Clock::now() && x11::alive(display))
+        state_->take_combination();
     return called;
 }
 

@@ -29,14 +29,15 @@ void show(Host& host, Seat& seat, bool mine, std::string_view text) {
 
     const event::Chat line{seat.session, mine ? "" : seat.peer_name, mine, std::string(text)};
     if (!seat.serves_peer()) return fanout_admin(host.programs, seat.user, line);
-    // A specialist's program with which the person here watches the sessions takes the place of the other one.
+    // A specialist's program with which the person here watches the sessions takes the place of the window. That one
+    // still hears of its own lines: until then it takes them for unsent.
     bool watched = false;
     std::erase_if(host.programs, [&](const auto& program) {
         if (program->role != Role::Admin || !program->watch_sessions || !program->at_screen) return false;
         watched = true;
         return !program->send(line);
     });
-    if (!watched) fanout_client(host.programs, line);
+    if (!watched || mine) fanout_client(host.programs, line);
 }
 
 // Whether this is the other form of a line that was shown already. It is, once.

@@ -40,6 +40,9 @@ TEST_F(ChatTest, EachLineIsShownOnceAndAcknowledged) {
     EXPECT_TRUE(until([&] { return viewer.chat.outgoing.empty(); }));
     EXPECT_THAT(lines(*pc.client), IsEmpty());
     EXPECT_THAT(lines(*pc.admin), ElementsAre("привет"));
+    chat_send(pc.host, host, "здравствуйте");  // the window keeps a line to be sent again until it is shown
+    EXPECT_THAT(lines(*pc.client), ElementsAre("> здравствуйте"));
+    EXPECT_THAT(lines(*pc.admin), ElementsAre("> здравствуйте"));
 
     pc.admin->user = geteuid() + 1;  // who is logged on elsewhere
     pc.admin->at_screen = false;

@@ -48,8 +48,9 @@ void part_viewers(Host& host, std::span<Seat* const> watching) {
 void refresh_live(Host& host) {
     std::vector<DesktopFeed::Choice> chosen;
     std::vector<Seat*> watching;
-    bool block_input = false, dark = false;
+    bool controlled = false, block_input = false, dark = false;
     for (auto& seat : host.seats.incoming) {
+        controlled |= seat.let_in() && (seat.access.rights_in_use() & proto::policy::control);
         // Of a peer that may be gone the person gets his PC back. While another road is looked for it stays dark.
         block_input |= seat.input_locked && seat.input_ok && !seat.silent();
         dark |= seat.screen_dark && seat.may_watch() && !seat.silent();
@@ -57,6 +58,7 @@ void refresh_live(Host& host) {
     }
     part_viewers(host, watching);
     for (const auto& seat : host.seats.incoming) chosen.push_back(seat.video_out.feed);
+    host.feed.set_controlled(controlled);
     host.feed.block_local_input(block_input);
     if (std::exchange(host.dark, dark) != dark) host.feed.set_curtain(dark, [](bool) {});
     host.feed.keep_satellites(chosen);
