@@ -166,6 +166,12 @@ void Ui::hinted(const Text& hint, const Content& content) {
         if (on_.layer->items[index].hint.isEmpty()) on_.layer->items[index].hint = hint.shown();
 }
 
+void Ui::first_by_tab(const Content& content) {
+    const std::size_t first = on_.layer->items.size();
+    content();
+    for (std::size_t index = first; index < on_.layer->items.size(); ++index) on_.layer->items[index].first = true;
+}
+
 void Ui::faded(double opacity, const Content& content) {
     const double outer = on_.painter->opacity();
     on_.painter->setOpacity(outer * opacity);
