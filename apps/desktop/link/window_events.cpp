@@ -37,13 +37,6 @@ Request read_request(const event::ConsentRequest& news) {
     return request;
 }
 
-// Other users of his PC call from there under names of their own.
-bool same_specialist(const Request& one, const Request& other) {
-    if (one.name != other.name) return false;
-    if (!one.number.empty() || !other.number.empty()) return one.number == other.number;
-    return !one.address.empty() && one.address == other.address;
-}
-
 Session known_by(const event::IncomingSessionInfo& info) {
     return {.id = info.session, .name = info.name, .number = info.peer, .rights = info.rights, .lan = info.lan};
 }
