@@ -100,6 +100,7 @@ void WindowEvents::operator()(const event::Ready& news) {
     if (!std::exchange(greeted_, true)) {
         ++state_.conversations;
         state_.recorded = state_.input_off = false;
+        state_.unseen.clear();
         state_.files_on_their_way.clear();
         state_.update.reset();
         state_.auto_update.reset();
@@ -148,6 +149,8 @@ void WindowEvents::operator()(const event::StatusLine& news) {
     if (text == sentence::not_recorded) state_.recorded = false;
     if (text == sentence::input_off) state_.input_off = true;
     if (text == sentence::input_on) state_.input_off = false;
+    if (text.starts_with(sentence::unseen)) state_.unseen = text;
+    if (text == sentence::seen) state_.unseen.clear();
     if (text == sentence::idle) state_.idle_since = Clock::now();
     if (text.starts_with(sentence::device_refused)) {
         const auto device = text.substr(sentence::device_refused.size());
@@ -228,6 +231,7 @@ void WindowEvents::operator()(const event::LiveSessions& news) {
         state_.path.reset();
         state_.idle_since.reset();
         state_.recorded = state_.input_off = false;
+        state_.unseen.clear();
         state_.files_on_their_way.clear();
         if (!state_.sessions.empty()) state_.session_ended = true;
     } else {

@@ -106,6 +106,7 @@ struct WindowState {
     std::optional<std::string> path;  // how the last session is connected
     std::optional<Instant> idle_since;
     bool recorded = false, input_off = false;
+    std::string unseen;                           // why the specialist sees no screen; empty: he does
     bool session_ended = false;                   // the last one, and the person hasn't hidden that yet
     std::deque<ChatLine> chat;                    // of the sessions that run, the oldest first
     std::uint32_t unread = 0, lines_written = 0;  // by others; here, as the service has taken them

@@ -384,6 +384,10 @@ TEST_F(MainScreen, TellsWhatTheSpecialistMayDo) {
     state.sessions.push_back({.id = "s2", .rights = 3});
     stage.frames();
     EXPECT_TRUE(stage.shows("Специалист управляет экраном · всего 2"));
+    state.unseen = "Специалист не видит экран: рабочий стол работает на Wayland";
+    stage.frames();
+    EXPECT_TRUE(stage.shows(state.unseen.c_str()));
+    EXPECT_FALSE(stage.shows("Специалист управляет экраном · всего 2"));
     EXPECT_TRUE(stage.shows("123 456 789 · \u2068«Анна»\u2069"));
     stage.click("end");
     EXPECT_EQ(view.done.sendings.size(), 2u);
