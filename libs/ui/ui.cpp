@@ -197,11 +197,10 @@ Response Ui::interact(std::string_view source, const QRectF& rect, Item item) {
     item.rect = rect;
     item.visible = rect & on_.clip;
     item.reacts = true;
-    Response response{.id = item.id};
+    Response response{.id = item.id, .focused = window.focused == item.id};
     if (item.enabled) {
         response.hovered = window.hovered == item.id;
         response.down = response.hovered && window.active == item.id;
-        response.focused = window.focused == item.id;
         response.clicked = std::ranges::count(window.clicked_, item.id) > 0 || window.pressed_ == item.id;
         response.drag_started = window.drag_started_ == item.id;
         if (window.pressed_ == item.id) window.pressed_ = 0;

@@ -18,7 +18,7 @@ Id id_of(Id scope, std::string_view name) {
 bool Item::takes_focus() const {
     const bool only_pointer =
         role == QAccessible::TitleBar || role == QAccessible::ScrollBar || role == QAccessible::Notification;
-    return enabled && (edit || (reacts && !only_pointer) || role == QAccessible::Pane);
+    return (enabled || first) && (edit || (reacts && !only_pointer) || role == QAccessible::Pane);
 }
 
 QWidget* Edit::widget() const { return line ? static_cast<QWidget*>(line) : lines; }
@@ -102,7 +102,7 @@ void Window::show_layers() {
     for (auto layer = drawn_.rbegin(); layer != drawn_.rend(); ++layer) {
         (*layer)->covered_ = covered;
         if (covered)
-            for (Item& item : (*layer)->items) item.enabled = false;
+            for (Item& item : (*layer)->items) item.enabled = item.first = false;
         covered |= (*layer)->modal;
     }
     for (Layer* layer : drawn_) layer->show_new();
@@ -119,7 +119,7 @@ void Window::show_layers() {
         stacked_ = drawn_;
     }
     const Item* item = find(focused);
-    if (focused && (!item || !item->enabled)) focus(0);
+    if (focused && (!item || !item->takes_focus())) focus(0);
 }
 
 // What the pointer did counts for what lay under it in the picture that the person saw.

@@ -51,7 +51,7 @@ struct Item {
     bool enabled = true;
     bool checked = false;  // ticked, switched on, selected
     bool reacts = false;   // takes the pointer
-    bool first = false;    // Tab gets here before it gets to what stands above
+    bool first = false;    // Tab gets here before it gets to what stands above, and before it is enabled
     QWidget* edit = nullptr;
 
     bool takes_focus() const;
