@@ -54,7 +54,7 @@ void code_of_newcomer(Ui& ui, const WindowState& state) {
             (!newest || newest->shown_until < code.shown_until))
             newest = &code;
     if (!newest) return;
-    check_code(ui, newest->digits, "Сверьте код со специалистом");
+    check_code(ui, newest->digits, "Специалист подключается по паролю доступа. Сверьте код с ним");
     ui.window.repaint_after(1);
 }
 
