@@ -21,19 +21,19 @@
 namespace qz::desktop {
 namespace {
 
-constexpr int from_edge = 6, most_width = 760;
+constexpr int from_edge = 6, most_width = 760, arrow_side = 14;
 
 // The way that a press moves the bar.
 QPixmap arrow(bool up, double scale) {
-    constexpr int side = 14;
-    QPixmap pixmap(QSize(side, side) * scale);
+    QPixmap pixmap(QSize(arrow_side, arrow_side) * scale);
     pixmap.setDevicePixelRatio(scale);
     pixmap.fill(Qt::transparent);
     QPainter painter(&pixmap);
     painter.setRenderHint(QPainter::Antialiasing);
-    painter.translate(side / 2.0, side / 2.0);
+    constexpr double half = arrow_side / 2.0;
+    painter.translate(half, half);
     if (up) painter.scale(1, -1);
-    ui::draw_icon(painter, {-side / 2.0, -side / 2.0, side, side}, ui::Icon::chevron_down, {0x9a, 0xa3, 0xb5});
+    ui::draw_icon(painter, {-half, -half, arrow_side, arrow_side}, ui::Icon::chevron_down, {0x9a, 0xa3, 0xb5});
     return pixmap;
 }
 
@@ -97,6 +97,7 @@ public:
             lines->addWidget(line);
         }
         row->addLayout(lines, 1);
+        arrow_.setFixedSize(arrow_side, arrow_side);
         row->addWidget(&arrow_);
         setCursor(Qt::PointingHandCursor);
         end_.setFont(ui::qt_font({14, ui::Weight::bold}));
@@ -104,8 +105,6 @@ public:
         connect(&end_, &QPushButton::clicked, this, end);
         row->addWidget(&end_);
     }
-
-    bool lower = false;
 
     void show(const BannerFacts& facts, const QRect& screen, bool wanted_lower) {
         renew();
@@ -133,7 +132,8 @@ public:
             const int top = lower ? screen.bottom() + 1 - height() - from_edge : screen.y() + from_edge;
             return QRect({screen.x() + (screen.width() - width) / 2, top}, size());
         };
-        lower = wanted_lower != (lies_on_ours(place(wanted_lower)) && !lies_on_ours(place(!wanted_lower)));
+        const bool gives_way = lies_on_ours(place(wanted_lower)) && !lies_on_ours(place(!wanted_lower));
+        const bool lower = wanted_lower != gives_way;
         move(place(lower).topLeft());
         arrow_.setPixmap(arrow(lower, devicePixelRatioF()));
         platform::keep_above_curtain(std::uint32_t(winId()));
@@ -167,9 +167,7 @@ void SessionBanner::show(std::optional<BannerFacts> facts) {
     }
 }
 
-int SessionBanner::takes() const {
-    return bars_.empty() || bars_.front()->lower != at_lower_edge() ? 0 : from_edge + bars_.front()->height();
-}
+int SessionBanner::takes() const { return bars_.empty() ? 0 : from_edge + bars_.front()->height(); }
 
 // Screens and their panels come and go.
 void SessionBanner::tick() {

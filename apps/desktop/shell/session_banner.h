@@ -31,7 +31,7 @@ public:
     explicit SessionBanner(std::function<void()> end);
     ~SessionBanner() override;
     void show(std::optional<BannerFacts> facts);  // nothing: it goes
-    int takes() const;                            // of the height of a screen, at the edge where it first stands
+    int takes() const;                            // of the height of a screen
 
 private:
     void tick();
