@@ -73,11 +73,13 @@ bool PathFollower::loses() const { return state_->socket && !state_->relay; }
 
 bool PathFollower::send_surely(Channel channel, ByteView payload) {
     auto& state = *state_;
-    if (!state.relay && !payload.empty())
-        std::erase_if(state.said, [&](const State::Said& earlier) {
+    if (payload.empty()) return false;
+    if (!state.relay)
+        std::erase_if(state.said, [&, kind = kind_of(channel, payload)](const State::Said& earlier) {
             if (earlier.in_row || earlier.channel != channel) return false;
-            const bool gone = replaces(channel, kind_of(channel, payload), earlier.kind);
+            const bool gone = replaces(channel, kind, earlier.kind);
             const bool may_be_overtaken = channel == Channel::input && earlier.copies < 2;
+            // Now or never: after the new one it would undo that.
             if ((gone && channel != Channel::cursor) || may_be_overtaken) state.dispatch(channel, earlier.datagram);
             return gone;
         });
@@ -116,7 +118,7 @@ void PathFollower::State::keep(Channel channel, ByteView payload, bool in_row) {
     if (relay) return keep_passed(message);
     if (said.size() >= most_said) said.erase(said.begin());
     said.push_back(message);
-    if (!std::exchange(repeating, true)) spawn(loop, "repeats", repeat_said(shared_from_this()));
+    repeat();
 }
 
 void PathFollower::State::keep_passed(const Said& message) {
@@ -137,19 +139,26 @@ bool PathFollower::State::hand_over(const Said& message) {
 // On a new road, before anything else is said there. The peer drops what it has already.
 void PathFollower::State::pass_again() {
     for (const auto& message : passed) dispatch(message.channel, message.datagram);
-    if (relay) std::erase_if(said, [this](const Said& message) { return hand_over(message); });
-    if (relay || passed.empty()) return;
+    if (relay) {
+        std::erase_if(said, [this](const Said& message) { return hand_over(message); });
+        return;
+    }
     said.insert(said.begin(), passed.begin(), passed.end());
     passed.clear();
+    say_lately_again();
+    repeat();
+}
+
+// After a silence, on a new road, or when the peer was found elsewhere: the copies may all have been lost.
+void PathFollower::State::say_lately_again() {
+    for (auto& message : said) message.copies = 0;
+}
+
+void PathFollower::State::repeat() {
     if (!std::exchange(repeating, true)) spawn(loop, "repeats", repeat_said(shared_from_this()));
 }
 
-// The last words may have gone where the peer no longer is, though it is heard.
-void PathFollower::State::say_lately_again() {
-    for (auto& message : said) message.road_was_open = false;
-}
-
-// Sends each message again until the peer must have it: some copies went out while the road was open.
+// Sends each message again until the peer must have it: all its copies went out, and it was heard since.
 Task<> PathFollower::State::repeat_said(std::shared_ptr<State> state) {
     auto& said = state->said;
     const auto pauses_of = [](const Said& message) {
@@ -182,17 +191,15 @@ Task<> PathFollower::State::repeat_said(std::shared_ptr<State> state) {
                 return state->hand_over(message);
             }
             if (message.copies >= pauses_of(message).size()) {
-                const bool arrived = message.road_was_open && state->heard > message.last;
+                const bool arrived = state->heard > message.last;
                 // What was typed so long ago nobody expects any more.
                 const bool typed = message.channel == Channel::input && message.kind < first_release;
                 if (arrived || state->closed || typed || elapsed(message.first, now) >= road_returns) return true;
             }
             message.last = now;
             ++message.copies;
-            const bool sent = state->dispatch(message.channel, message.datagram);
-            const bool was_open = std::exchange(message.road_was_open, sent && !state->road_closed());
-            if (message.road_was_open && !was_open) message.copies = 0;  // those before it can't have arrived
-            if (message.channel == Channel::sound) return true;          // nobody hears it later
+            state->dispatch(message.channel, message.datagram);
+            if (message.channel == Channel::sound) return true;  // nobody hears it later
             wants_sign |= message.in_row || elapsed(state->heard, now) >= asked_again;
             return false;
         });

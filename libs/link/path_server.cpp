@@ -84,7 +84,6 @@ PathFollower::State::Reaction PathFollower::State::on(SeekPath push) {
 Task<Result<>> PathFollower::State::begin_seek() {
     ++searches;
     seek_pending = live = opened = lost = loss_told = silent = false;
-    say_lately_again();
     peer = PeerAddress();
     relay.reset();
     ticket.reset();

@@ -26,7 +26,7 @@ struct PathFollower::State : std::enable_shared_from_this<State> {
     State(Loop& loop, PathSetup setup) : loop(loop), setup(std::move(setup)), news(loop, Instant::max()) {}
     void close();
 
-    // Reactions to pushes, in path_server.cpp and path_agreement.cpp.
+    // Pushes and what follows from them, in path_server.cpp and path_agreement.cpp
     using Reaction = Task<Result<PathOutcome>>;
     Reaction on(proto::wire::SeekPath push);
     Reaction on(proto::wire::Peer push);
@@ -39,37 +39,41 @@ struct PathFollower::State : std::enable_shared_from_this<State> {
     Reaction progress();
     Result<> finish_key(const proto::wire::KeyShare& peer);
     Task<Result<>> begin_seek();
+    void probe_all();
+    Task<> confirm_live();
     Task<Result<>> request_relay();
     Task<> join_relay();
     Task<> lose_soon();
-    Task<> confirm_live();
     // A request and its answer. Both fail once the path is gone, so that the caller stops there.
     Task<Result<Wire>> ask(Wire request);
     Task<Result<>> tell(Wire request);
 
+    // What comes and goes, in path.cpp
     void open_socket(UdpSocket bound);
-    void probe_all();
+    void set_key(const Key32& key);
     void wake() { news.cancel(); }
     bool next_packet(PathPacket& packet);
-    void note_heard();
+    std::optional<Opened> open(ByteView datagram, Bytes& plain);
+    void on_probe(const Probe& probe, const Endpoint& from);
     void note_works();
+    bool seal(proto::Channel channel, ByteView payload);
+    bool dispatch(proto::Channel channel, ByteView datagram);
+    VideoWriter& direct_writer();
+
+    // Whether the peer is still there, and has what was said once, in path_direct.cpp
+    void note_heard();
     void watch_road();
+    void ask_for_sign();
     bool road_closed() const;
     bool holds_back(proto::Channel channel) const;
-    void ask_for_sign();
     struct Said;
     void keep(proto::Channel channel, ByteView payload, bool in_row = false);
     void keep_passed(const Said& message);
     bool hand_over(const Said& message);
     void pass_again();
     void say_lately_again();
+    void repeat();
     static Task<> repeat_said(std::shared_ptr<State> state);
-    void on_probe(const Probe& probe, const Endpoint& from);
-    std::optional<Opened> open(ByteView datagram, Bytes& plain);
-    bool seal(proto::Channel channel, ByteView payload);
-    void set_key(const Key32& key);
-    bool dispatch(proto::Channel channel, ByteView datagram);
-    VideoWriter& direct_writer();
 
     Loop& loop;
     PathSetup setup;
@@ -107,9 +111,8 @@ struct PathFollower::State : std::enable_shared_from_this<State> {
         std::uint16_t kind;
         Bytes datagram;
         Instant first, last;
-        bool in_row = false;  // of answers
-        std::size_t copies = 0;
-        bool road_was_open = true;  // when it was last sent
+        bool in_row = false;     // of answers
+        std::size_t copies = 0;  // that the peer may have got
     };
     std::vector<Said> said;
     bool repeating = false;

@@ -14,15 +14,13 @@ namespace msg = proto::tunnel;
 
 namespace {
 
-constexpr std::uint16_t max_tunnels = 16, max_to_older = 8;  // of one session
-
-constexpr std::size_t max_served = 32;    // those that the peer has just seen end may still stand here
-constexpr std::size_t max_waiting = 256;  // connections, until a tunnel ends
+constexpr std::uint16_t max_tunnels = 16;  // of one session
+constexpr std::size_t max_served = 32;     // those that the peer has just seen end may still stand here
+constexpr std::size_t max_waiting = 256;   // connections, until a tunnel ends
 constexpr std::size_t max_receipts = 1000;
 
-constexpr std::uint32_t window = 32;   // Data under way in one direction
-constexpr std::uint32_t ahead = 1024;  // Pieces
-constexpr std::size_t each_turn = 8;   // Pieces of one tunnel, before the next one has its turn
+constexpr std::uint32_t ahead = 1024;  // Data or Pieces of one tunnel beyond the last Ack
+constexpr std::size_t each_turn = 8;   // of one tunnel, before the next one has its turn
 constexpr std::size_t at_once = 64;    // messages written into a connection
 
 constexpr auto repeat_after = 700ms;  // for messages that wait for an answer
@@ -33,13 +31,9 @@ constexpr auto receipt_life = 60s;
 constexpr std::size_t max_unsent = 1000;      // more than all tunnels need: the peer asks and takes no answer
 constexpr std::uint32_t no_seq = 0xffffffff;  // numbers end before it
 
-// A direct road loses Data. Older peers end a tunnel in which one is missing or comes twice, so they are sent nothing
-// again; the others are known by acknowledgements that no older one would send.
-constexpr Clock::duration soonest_again = 60ms, latest_again = 1s;
-constexpr std::size_t again_at_once = 4;
-constexpr int signs = 3;        // they may get lost too
-constexpr auto gap_limit = 3s;  // for an older peer, which will not fill it
-constexpr auto long_gap = 30s;
+constexpr auto ask_after = 1s;    // when no Ack has come for all that may be under way
+constexpr auto longest_gap = 3s;  // before Data that came too early: an older peer never sends one again
+constexpr int confirmations = 3;  // one that gets lost would hold up a connection until the next OpenedX
 constexpr auto missing = "пропуск/повтор Data или переполнение окна";
 
 constexpr std::uint32_t nobody = 65534;
@@ -62,22 +56,22 @@ struct Tunnels::Tunnel {
     Instant next_repeat;
     std::optional<Instant> deadline;
 
-    enum { connecting, opening, open } phase;
-    bool ended = false;            // its connection is closed; what still runs for it does nothing
+    enum {
+        connecting,
+        opening,
+        open,
+        draining,  // the older kind is ending: written out, then closed
+        ended,     // what still runs for it does nothing
+    } phase;
     bool confirm_pending = false;  // our OpenedX is not confirmed yet; nothing is read before
-    bool draining = false;         // the older kind is ending: written out, then closed
 
     bool reading = false;  // waits for its connection, or for its turn
     struct Sent {
         Bytes bytes;
-        Instant first, last;
+        Instant last;
     };
     std::deque<Sent> unacked;
     std::uint32_t sent = 0, acked = 0;
-    bool peer_takes_again = false;
-    int confirmations = 0;               // that the peer may still send for our OpenedX
-    Clock::duration round_trip = 200ms;  // until the first is known
-    int in_vain = 0;                     // times that the same Data was sent again
     std::optional<std::uint32_t> fin_out;
     bool fin_acked = false;
 
@@ -90,16 +84,13 @@ struct Tunnels::Tunnel {
     bool write_shut = false;
 
     msg::Ack written() const { return {number, next_in - std::uint32_t(output.size())}; }
-    Clock::duration patience() const {
-        return std::clamp((round_trip * 3 / 2 + 20ms) * (1 << std::min(in_vain, 4)), soonest_again, latest_again);
-    }
     TunnelMsg opened() const {
         return target.extended ? TunnelMsg(msg::OpenedX{number}) : TunnelMsg(msg::Opened{number});
     }
     void limit(Clock::duration time) { deadline = Clock::now() + time; }
     // Data or its acknowledgement moved: a direction that is still open may go on as long as it does.
     void moved() {
-        if (fin_out || fin_in || draining) limit(quiet_limit);
+        if (fin_out || fin_in || phase == draining) limit(quiet_limit);
     }
 };
 
@@ -118,7 +109,7 @@ void Tunnels::allow(std::uint32_t rights) {
 
 Result<> Tunnels::open_local(Connection connection, std::string host, std::uint16_t port) {
     if (port == 0 || host.empty() || host.size() > 253) return fail("адрес не подходит");
-    if (tunnels_.size() >= most_open()) {
+    if (tunnels_.size() >= peer_takes_.tunnels) {
         if (waiting_.size() >= max_waiting) return fail("слишком много туннелей");
         waiting_.push_back({std::move(connection), {std::move(host), port}});
         return {};
@@ -134,10 +125,8 @@ Result<> Tunnels::open_local(Connection connection, std::string host, std::uint1
     return {};
 }
 
-std::size_t Tunnels::most_open() const { return peer_takes_ ? peer_takes_->tunnels : max_to_older; }
-
 void Tunnels::open_waiting() {
-    while (!waiting_.empty() && tunnels_.size() < most_open()) {
+    while (!waiting_.empty() && tunnels_.size() < peer_takes_.tunnels) {
         auto [connection, target] = std::move(waiting_.front());
         waiting_.pop_front();
         const auto opened = open_local(std::move(connection), std::move(target.host), target.port);
@@ -186,12 +175,11 @@ void Tunnels::tick() {
                 abort(tunnel, "истёк срок открытия/FIN; peer может не поддерживать extended-режим");
             continue;
         }
-        if (tunnel->gap_since &&
-            elapsed(*tunnel->gap_since, now) >= (peer_takes_ || tunnel->peer_takes_again ? long_gap : gap_limit)) {
+        if (tunnel->gap_since && elapsed(*tunnel->gap_since, now) >= (in_pieces_ ? quiet_limit : longest_gap)) {
             abort(tunnel, missing);
             continue;
         }
-        send_again(*tunnel);
+        ask_for_ack(*tunnel, now);
         if (now >= tunnel->next_repeat && unsent_.empty()) {
             tunnel->next_repeat = now + repeat_after;
             repeat(*tunnel);
@@ -217,7 +205,7 @@ void Tunnels::on_open(std::uint32_t number, Target target) {
         if (tunnel->target != target)
             answer("номер уже связан с другой целью или режимом");
         else if (tunnel->phase == Tunnel::open)
-            send_opened(*tunnel);
+            send(tunnel->opened());
         return;
     }
     if (const auto receipt = receipts_.find(number); receipt != receipts_.end()) {
@@ -241,9 +229,9 @@ void Tunnels::on_open(std::uint32_t number, Target target) {
     tunnel->limit(connect_limit);
     open_for_peer(tunnel->connection, address->protocol());
     tunnel->connection.async_connect(*address, [this, tunnel](boost::system::error_code error) {
-        if (tunnel->ended) return;
+        if (tunnel->phase == Tunnel::ended) return;
         if (error) return refuse(tunnel);
-        send_opened(*tunnel);
+        send(tunnel->opened());
         start(tunnel);
         tunnel->confirm_pending = tunnel->target.extended;
         if (tunnel->confirm_pending) tunnel->limit(open_limit);
@@ -255,7 +243,7 @@ void Tunnels::on_opened(std::uint32_t number, bool extended) {
     const Ref tunnel = find(number);
     if (!tunnel) return send(msg::Close{number});
     if (tunnel->target.extended != extended) return abort(tunnel, "режим Opened не совпал с запросом");
-    for (int i = 0; extended && i < signs; ++i) send(msg::Ack{number, 0});
+    for (int i = 0; extended && i < confirmations; ++i) send(msg::Ack{number, 0});
     if (tunnel->phase != Tunnel::opening) return;
     start(tunnel);
     read_more(tunnel);
@@ -279,17 +267,15 @@ void Tunnels::on_abort(std::uint32_t number, const std::string& reason) {
 // From the connection to the peer
 
 std::size_t Tunnels::room(const Tunnel& tunnel) const {
-    if (tunnel.ended || tunnel.phase != Tunnel::open || tunnel.confirm_pending || tunnel.fin_out || tunnel.draining)
-        return 0;
-    const std::uint32_t under_way = tunnel.sent - tunnel.acked, most = peer_takes_ ? peer_takes_->ahead : window;
-    return most - std::min(under_way, most);
+    if (tunnel.phase != Tunnel::open || tunnel.confirm_pending || tunnel.fin_out) return 0;
+    return peer_takes_.ahead - std::min(tunnel.sent - tunnel.acked, peer_takes_.ahead);
 }
 
 void Tunnels::read_more(const Ref& tunnel) {
     if (tunnel->reading || !room(*tunnel)) return;
     tunnel->reading = true;
     tunnel->connection.async_wait(Connection::wait_read, [this, tunnel](auto) {
-        if (tunnel->ended) return;
+        if (tunnel->phase == Tunnel::ended) return;
         ready_.push_back(tunnel);
         read_ready();
     });
@@ -297,10 +283,10 @@ void Tunnels::read_more(const Ref& tunnel) {
 
 // Not more than can leave: what waits in the connection holds up its program, and nobody else.
 void Tunnels::read_ready() {
-    while (!ready_.empty() && unsent_.empty() && (!peer_takes_ || flow_.room())) {
+    while (!ready_.empty() && unsent_.empty() && flow_.room()) {
         const Ref tunnel = ready_.front();
         ready_.pop_front();
-        const auto most = std::min(room(*tunnel), peer_takes_ ? std::min(flow_.room(), each_turn) : 1);
+        const auto most = std::min({room(*tunnel), flow_.room(), each_turn});
         if (most && read(tunnel, most)) {
             ready_.push_back(tunnel);
         } else {
@@ -312,7 +298,7 @@ void Tunnels::read_ready() {
 
 // Whether there may be more.
 bool Tunnels::read(const Ref& tunnel, std::size_t most) {
-    const auto size = peer_takes_ ? msg::piece_size : msg::data_size;
+    const auto size = in_pieces_ ? msg::piece_size : msg::data_size;
     ByteArray<each_turn * msg::piece_size> input;
     boost::system::error_code error;
     tunnel->connection.non_blocking(true, error);
@@ -324,7 +310,7 @@ bool Tunnels::read(const Ref& tunnel, std::size_t most) {
         if (tunnel->sent == no_seq) return abort(tunnel, "исчерпаны номера Data"), false;
         const auto part = rest.first(std::min(size, rest.size()));
         const auto now = Clock::now();
-        tunnel->unacked.push_back({{part.begin(), part.end()}, now, now});
+        tunnel->unacked.push_back({{part.begin(), part.end()}, now});
         send_data(*tunnel, tunnel->sent++, now);
     }
     return got == most * size;
@@ -333,7 +319,7 @@ bool Tunnels::read(const Ref& tunnel, std::size_t most) {
 void Tunnels::send_data(Tunnel& tunnel, std::uint32_t seq, Instant now) {
     auto& data = tunnel.unacked[seq - tunnel.acked];
     data.last = now;
-    if (peer_takes_)
+    if (in_pieces_)
         send(msg::Piece{flow_.sent({tunnel.number, seq}, now), tunnel.number, seq, data.bytes});
     else
         send(msg::Data{tunnel.number, seq, data.bytes});
@@ -365,27 +351,20 @@ void Tunnels::on_ack(std::uint32_t number, std::uint32_t count) {
         tunnel->confirm_pending = false;
         tunnel->deadline.reset();
         tunnel->moved();
-        for (int i = 0; i < signs; ++i) send(msg::Ack{number, 0});
     }
     count = std::min(count, tunnel->sent);
     if (count > tunnel->acked) {
-        const auto& last = tunnel->unacked[count - tunnel->acked - 1];
-        if (last.first == last.last) tunnel->round_trip = (tunnel->round_trip * 3 + elapsed(last.first)) / 4;
         tunnel->unacked.erase(tunnel->unacked.begin(), tunnel->unacked.begin() + (count - tunnel->acked));
         tunnel->acked = count;
-        tunnel->in_vain = 0;
         tunnel->moved();
-    } else if (count ? count == tunnel->acked : --tunnel->confirmations < 0) {
-        tunnel->peer_takes_again = true;
     }
-    send_again(*tunnel);
     read_more(tunnel);
     read_ready();
 }
 
 void Tunnels::on_takes(const msg::Takes& takes) {
     say_takes();
-    if (peer_takes_) return;
+    if (std::exchange(in_pieces_, true)) return;
     peer_takes_ = {std::min<std::uint16_t>(takes.tunnels, max_tunnels), std::min(takes.ahead, ahead)};
     // Nobody else would send again what had left as Data.
     for (const auto& [number, tunnel] : tunnels_)
@@ -420,8 +399,7 @@ void Tunnels::on_piece(const msg::Piece& piece) {
 void Tunnels::on_data(std::uint32_t number, std::uint32_t seq, const Bytes& bytes) {
     const Ref tunnel = find(number);
     if (!tunnel) return;
-    if (tunnel->phase != Tunnel::open || seq == no_seq || tunnel->draining ||
-        (tunnel->fin_in && seq >= *tunnel->fin_in))
+    if (tunnel->phase != Tunnel::open || seq == no_seq || (tunnel->fin_in && seq >= *tunnel->fin_in))
         return abort(tunnel, missing);
     if (seq < tunnel->next_in) return send(tunnel->written());
     if (seq - tunnel->written().count > ahead) return abort(tunnel, missing);
@@ -436,10 +414,7 @@ void Tunnels::on_data(std::uint32_t number, std::uint32_t seq, const Bytes& byte
         tunnel->gap_since.reset();
     else if (in_turn || !tunnel->gap_since)
         tunnel->gap_since = Clock::now();
-    if (!in_turn) {
-        if (!peer_takes_) send(tunnel->written());
-        return;
-    }
+    if (!in_turn) return;
     tunnel->moved();
     write_more(tunnel);
 }
@@ -448,11 +423,11 @@ void Tunnels::write_more(const Ref& tunnel) {
     if (tunnel->writing) return;
     if (tunnel->output.empty()) return shut_when_written(tunnel);
     // An older peer waits for each Ack: one that gets lost must not speak for many.
-    tunnel->writing = peer_takes_ ? std::min(tunnel->output.size(), at_once) : 1;
+    tunnel->writing = in_pieces_ ? std::min(tunnel->output.size(), at_once) : 1;
     std::vector<asio::const_buffer> buffers;
     for (std::size_t i = 0; i < tunnel->writing; ++i) buffers.push_back(asio::buffer(tunnel->output[i]));
     asio::async_write(tunnel->connection, buffers, [this, tunnel](auto error, std::size_t) {
-        if (tunnel->ended) return;
+        if (tunnel->phase == Tunnel::ended) return;
         if (error) return cut(tunnel);
         auto& output = tunnel->output;
         output.erase(output.begin(), output.begin() + std::ptrdiff_t(std::exchange(tunnel->writing, 0)));
@@ -483,13 +458,13 @@ void Tunnels::on_fin(std::uint32_t number, std::uint32_t seq) {
 }
 
 void Tunnels::shut_when_written(const Ref& tunnel) {
-    const bool all_written = tunnel->draining || tunnel->fin_in == tunnel->next_in;
-    if (!all_written || tunnel->write_shut) return;
+    const bool draining = tunnel->phase == Tunnel::draining;
+    if (tunnel->write_shut || (!draining && tunnel->fin_in != tunnel->next_in)) return;
     boost::system::error_code error;
     tunnel->connection.shutdown(Connection::shutdown_send, error);
     if (error && error != asio::error::not_connected) return abort(tunnel, "ошибка TCP shutdown");
     tunnel->write_shut = true;
-    if (tunnel->draining) return retire(tunnel, End::whole, msg::Close{tunnel->number});
+    if (draining) return retire(tunnel, End::whole, msg::Close{tunnel->number});
     send(msg::FinAck{tunnel->number, *tunnel->fin_in});
     finish(tunnel);
 }
@@ -499,6 +474,7 @@ void Tunnels::shut_when_written(const Ref& tunnel) {
 void Tunnels::on_close(std::uint32_t number) {
     if (const Ref tunnel = find(number)) {
         if (!tunnel->early.empty()) return abort(tunnel, missing);  // must not look whole
+        if (tunnel->phase == Tunnel::draining) return;              // both sides have ended it at once
         if (tunnel->phase == Tunnel::open && !tunnel->target.extended) return drain(tunnel);
         return retire(tunnel, End::cut, msg::Close{number});
     }
@@ -507,7 +483,7 @@ void Tunnels::on_close(std::uint32_t number) {
 }
 
 void Tunnels::drain(const Ref& tunnel) {
-    tunnel->draining = true;
+    tunnel->phase = Tunnel::draining;
     tunnel->moved();
     write_more(tunnel);
 }
@@ -540,7 +516,7 @@ void Tunnels::retire(const Ref& tunnel, End end, TunnelMsg reply, std::optional<
     boost::system::error_code ignored;
     if (end == End::cut) tunnel->connection.set_option(asio::socket_base::linger(true, 0), ignored);
     tunnel->connection.close(ignored);
-    tunnel->ended = true;
+    tunnel->phase = Tunnel::ended;
     keep(tunnel->number, {tunnel->target, fin, std::move(reply)});
     tunnels_.erase(tunnel->number);
     open_waiting();
@@ -575,35 +551,16 @@ void Tunnels::repeat(Tunnel& tunnel) {
     if (tunnel.phase == Tunnel::opening)
         send(msg::OpenX{tunnel.number, tunnel.target.host, tunnel.target.port});
     else if (tunnel.confirm_pending)
-        send_opened(tunnel);
+        send(tunnel.opened());
     else if (tunnel.fin_out && !tunnel.fin_acked)
         send(msg::Fin{tunnel.number, *tunnel.fin_out});
 }
 
-void Tunnels::send_opened(Tunnel& tunnel) {
-    ++tunnel.confirmations;
-    send(tunnel.opened());
-}
-
-// The first Data that the peer should have acknowledged by now.
-void Tunnels::send_again(Tunnel& tunnel) {
-    const auto now = Clock::now();
-    if (peer_takes_) {
-        // The last Ack may have got lost: this asks for it.
-        if (tunnel.unacked.size() < peer_takes_->ahead || elapsed(tunnel.unacked.front().last, now) < latest_again)
-            return;
-        return send_data(tunnel, tunnel.acked, now);
-    }
-    if (!tunnel.peer_takes_again || tunnel.unacked.empty() || !unsent_.empty() ||
-        elapsed(tunnel.unacked.front().last, now) < tunnel.patience())
-        return;
-    ++tunnel.in_vain;
-    for (std::size_t i = 0; i < std::min(again_at_once, tunnel.unacked.size()); ++i) {
-        auto& data = tunnel.unacked[i];
-        if (elapsed(data.last, now) < soonest_again) break;
-        data.last = now;
-        send(msg::Data{tunnel.number, tunnel.acked + std::uint32_t(i), data.bytes});
-    }
+// The last Ack may have got lost: a Piece that comes twice is answered with another.
+void Tunnels::ask_for_ack(Tunnel& tunnel, Instant now) {
+    if (in_pieces_ && tunnel.unacked.size() >= peer_takes_.ahead &&
+        elapsed(tunnel.unacked.front().last, now) >= ask_after)
+        send_data(tunnel, tunnel.acked, now);
 }
 
 void Tunnels::say_takes() {

@@ -4,8 +4,8 @@
 // that target, connects to it, and both relay bytes as numbered messages. A connection whose tunnel did not end well is
 // reset: nobody takes a cut stream for a whole one.
 //
-// Two PCs that both say so (Takes) send Pieces, as many as the road carries (flow.h). To an older peer go at most 32
-// Data at a time; the oldest end a tunnel in which one is lost, repeated or out of order.
+// Two PCs that both say so (Takes) send Pieces, as many as the road carries (flow.h), and again what got lost. To an
+// older peer go at most 32 Data at a time, each once: it ends a tunnel in which one is lost, repeated or out of order.
 //
 // Tunnels that this PC opens close each direction by itself (Fin, FinAck). Peers may also open the older kind,
 // which either side ends as a whole (Close).
@@ -102,8 +102,7 @@ private:
     void drain(const Ref& tunnel);
     void finish(const Ref& tunnel);
     void repeat(Tunnel& tunnel);
-    void send_opened(Tunnel& tunnel);
-    void send_again(Tunnel& tunnel);
+    void ask_for_ack(Tunnel& tunnel, Instant now);
 
     void excuse(Clock::duration away);
 
@@ -116,7 +115,6 @@ private:
     Ref find(std::uint32_t number) const;
     void keep(std::uint32_t number, Receipt receipt);
     void forget_receipts();
-    std::size_t most_open() const;
     void open_waiting();
 
     void say_takes();
@@ -134,10 +132,11 @@ private:
     std::uint32_t next_local_ = 1;
     proto::ReplayWindow opened_;  // numbers that the peer has used: on a direct road a later one may come first
 
-    std::optional<proto::tunnel::Takes> peer_takes_;
+    proto::tunnel::Takes peer_takes_{.tunnels = 8, .ahead = 32};  // an older one, until he says more
+    bool in_pieces_ = false;                                      // he has
     bool said_takes_ = false;
     std::deque<Ref> ready_;  // their connections have something to read; they take turns
-    Flow flow_;
+    Flow flow_;              // of Pieces; for Data it always has room
     Arrivals arrivals_;
     std::shared_ptr<bool> telling_ = std::make_shared<bool>(false);  // what has arrived, in a moment
 };

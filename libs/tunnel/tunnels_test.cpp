@@ -107,7 +107,7 @@ TEST_F(OneEnd, AServedTunnelOpensRelaysAndEndsMessageByMessage) {
                 ElementsAre("Abort 4 номер уже связан с другой целью или режимом"));
 
     // Nothing of the target is read before the opener confirms.
-    EXPECT_THAT(answers(msg::Ack{4, 0}), ElementsAre("Ack 4 0", "Ack 4 0", "Ack 4 0"));
+    EXPECT_THAT(answers(msg::Ack{4, 0}), IsEmpty());
     EXPECT_THAT(next(), ElementsAre("Data 4 0 hello"));
     // The Fin overtakes the last Data; the target sees the end after both.
     EXPECT_THAT(answers(msg::Fin{4, 2}), IsEmpty());
@@ -204,12 +204,11 @@ TEST_F(OneEnd, AnOlderPeerIsSentNothingTwiceAndFillsNoGap) {
     tcp::socket target = server.accept();
     EXPECT_THAT(later(700ms), ElementsAre("OpenedX 1"));
     answers(msg::Ack{1, 0});
-    answers(msg::Ack{1, 0});  // for the second OpenedX
     asio::write(target, asio::buffer("a", 1));
     EXPECT_THAT(next(), ElementsAre("Data 1 0 a"));
     EXPECT_THAT(later(5s), IsEmpty());
 
-    EXPECT_THAT(answers(msg::Data{1, 1, {'b'}}), ElementsAre("Ack 1 0"));
+    EXPECT_THAT(answers(msg::Data{1, 1, {'b'}}), IsEmpty());
     EXPECT_THAT(later(2s), IsEmpty());
     EXPECT_THAT(later(1s), ElementsAre("Close 1"));
     EXPECT_THAT(notices, ElementsAre("Туннель 1 закрыт: пропуск/повтор Data или переполнение окна"));
@@ -294,6 +293,7 @@ TEST_P(BothEnds, CarriesBothDirectionsWholeThroughAHalfClose) {
 }
 
 TEST_P(BothEnds, WhatGetsLostIsSentAgain) {
+    if (!GetParam()) GTEST_SKIP() << "an older peer ends such a tunnel";
     open();
     lost = 0.05;
     const Bytes request = pattern(300'000, 1), answer = pattern(300'000, 2);

@@ -27,12 +27,18 @@ void part_viewers(Host& host, std::span<Seat* const> watching) {
             others_answer |= other->video_out.feed == out.feed && !other->quality.unanswered();
         }
         out.asleep = others_answer && seat->quality.unanswered();
-        const bool slow = ((seat->quality.road_is_full() || out.misplaced()) &&
-                           seat->quality.applied().bitrate < best / (out.feed.slow ? 2 : 4)) ||
-                          out.picture_ms >= quickest * 2 || (out.feed.slow && out.picture_ms > quickest);
-        if (slow == out.feed.slow) out.misplaced_since.reset();
-        if (slow != out.feed.slow && !out.misplaced_since) out.misplaced_since = Clock::now();
-        if (!out.misplaced_since || elapsed(*out.misplaced_since) < (slow ? slow_for : fast_for)) continue;
+        // Back among the others he has to do better, or he would go to and fro.
+        const bool apart = out.feed.slow;
+        const bool slow_road = (seat->quality.road_is_full() || out.misplaced()) &&
+                               seat->quality.applied().bitrate < best / (apart ? 2 : 4);
+        const bool slow_pc = apart ? out.picture_ms > quickest : out.picture_ms >= quickest * 2;
+        const bool slow = slow_road || slow_pc;
+        if (slow == apart) {
+            out.misplaced_since.reset();
+            continue;
+        }
+        if (!out.misplaced_since) out.misplaced_since = Clock::now();
+        if (elapsed(*out.misplaced_since) < (slow ? slow_for : fast_for)) continue;
         out.misplaced_since.reset();
         const auto screen = host.feed.feed_of(out.feed).screen();
         out.feed.slow = slow;

@@ -76,9 +76,7 @@ void note_age(VideoIn& video, const proto::FrameHeader& frame) {
 bool take(Host& host, Seat& seat, proto::Channel channel, ByteView payload) {
     auto& video = seat.video_in;
     const auto chunk = channel == proto::Channel::video ? proto::unpack<proto::VideoChunk>(payload) : std::nullopt;
-    if (chunk && chunk->count && chunk->index < chunk->count && !chunk->data.empty() &&
-        chunk->data.size() <= proto::chunk_data_size)
-        video.losses.observe(chunk->frame, chunk->index, chunk->count);
+    if (chunk) video.losses.observe(chunk->frame, chunk->index, chunk->count);
 
     if (auto moves = chunk ? picture::read_moves(*chunk) : std::nullopt) {
         ++host.counters.frames;
