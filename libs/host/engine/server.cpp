@@ -130,6 +130,13 @@ Task<bool> lets_in(Host& host, const ServerConn& conn) {
     host.net.failure = fmt::format("сервер не принял ключ: {}", accepted->error().text);
     // Otherwise the server may know that link by now, and not the present one.
     if (host.server.connected() && accepted->error().code != link::refused) lose_link(host, host.net.failure);
+    auto& book = host.net.search.book;
+    if (conn.node) {
+        book.left.push_back({*conn.node, Clock::now()});
+    } else if (!host.server.connected()) {
+        book.move_to({});
+        search_node(host);
+    }
     co_return false;
 }
 
@@ -213,17 +220,9 @@ Task<Result<ServerConn>> find_nearer(Host& host, quic::Address home, unsigned li
 }
 
 Task<> adopt(Host& host, ServerConn conn) {
+    if (!co_await lets_in(host, conn)) co_return;
     auto& net = host.net;
     auto& book = net.search.book;
-    if (!co_await lets_in(host, conn)) {
-        if (conn.node) {
-            book.left.push_back({*conn.node, Clock::now()});
-        } else if (!host.server.connected()) {
-            book.move_to({});
-            search_node(host);
-        }
-        co_return;
-    }
     const bool was_offline = !host.server.connected();
     host.number = conn.number;
     host.lan.rules.number = proto::digits9(conn.number);
