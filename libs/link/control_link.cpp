@@ -190,6 +190,7 @@ Task<Result<ControlLink>> ControlLink::open(DeviceSigner device, quic::Address n
 }
 
 bool ControlLink::connected() const { return state_->connected; }
+quic::Address ControlLink::node() const { return state_->connection.peer(); }
 const DeviceSigner& ControlLink::device() const { return state_->device; }
 Task<Result<Wire>> ControlLink::call(Wire request) const { return State::call(state_, request); }
 
@@ -209,6 +210,17 @@ Task<Result<Wire>> ControlLink::next_push() const {
 }
 bool ControlLink::push_backlog() const { return state_->connected && (!state_->pushes.empty() || !state_->reading); }
 
+Task<Result<>> ControlLink::hello(std::string public_id) const {
+    return [](State::Shared state, std::string public_id) -> Task<Result<>> {
+        auto signature = state->device.sign(as_bytes("qzandrel-hello-v1" + public_id));
+        if (!signature) co_return fail(signature.error());
+        const auto reply = co_await State::call(state, wire::Hello{std::move(public_id), std::move(*signature)});
+        if (!reply) co_return fail(reply.error());
+        if (std::holds_alternative<wire::HelloAccepted>(*reply)) co_return Result<>();
+        if (const auto* failure = std::get_if<wire::Failure>(&*reply)) co_return fail(failure->reason, refused);
+        co_return unexpected(*reply);
+    }(state_, std::move(public_id));
+}
 Task<Result<>> ControlLink::heartbeat(bool password_set, std::uint64_t password_epoch) const {
     return judged(call(wire::Heartbeat2{password_set, password_epoch}), acknowledged);
 }
@@ -222,17 +234,6 @@ Task<Result<>> ControlLink::relay_data(std::string session_id, Bytes body) const
     Bytes request;
     proto::pack_relay_data(request, {session_id, body});
     return judged(State::request(state_, std::move(request)), acknowledged);
-}
-
-Task<Result<>> ControlLink::tell_product(std::uint8_t component, std::string version) const {
-    return judged(call(wire::Product{component, std::move(version)}), [](const Result<Wire>& reply) -> Result<> {
-        if (!reply) return fail(reply.error());
-        if (std::holds_alternative<wire::ProductNoted>(*reply)) return {};
-        const auto* failure = std::get_if<wire::Failure>(&*reply);
-        if (!failure) return unexpected(*reply);
-        if (failure->reason == wire::old_version || failure->reason == wire::unknown_request) return {};
-        return fail(failure->reason);
-    });
 }
 
 Task<Result<std::optional<wire::ConnectElsewhere>>> ControlLink::path_down(std::string session_id) const {

@@ -43,7 +43,8 @@ public:
     ControlLink& operator=(ControlLink&&) noexcept;
     ~ControlLink();
 
-    bool connected() const;  // was opened; the connection may have failed since
+    bool connected() const;      // was opened; the connection may have failed since
+    quic::Address node() const;  // of an opened one
     const DeviceSigner& device() const;
 
     // One request and its reply, within 15 s.
@@ -55,9 +56,11 @@ public:
     // Whether pushes, or the end of the link, wait to be taken.
     bool push_backlog() const;
 
+    // Signs in: from then on calls come over this link, and no other. The code `refused` (frames.h) changes nothing.
+    Task<Result<>> hello(std::string public_id) const;
+
     // Requests that the node accepts, or refuses with a reason.
     Task<Result<>> heartbeat(bool password_set, std::uint64_t password_epoch) const;
-    Task<Result<>> tell_product(std::uint8_t component, std::string version) const;
     Task<Result<>> consent(std::string session_id, bool allow) const;
     Task<Result<>> hangup(std::string session_id) const;
     // Carries a sealed datagram to the peer when there is no path yet.

@@ -30,10 +30,11 @@ struct ControlLinkTest : testing::Test {
     std::vector<Wire> asked;
     std::function<std::optional<Wire>(const Wire&)> answer = [](const Wire&) { return wire::HeartbeatAck{}; };
     std::vector<quic::Stream> silent;
+    const DeviceSigner device{{}, [](ByteView) -> Result<Bytes> { return Bytes(64); }};
     ControlLink link;
 
     void SetUp() override {
-        link = *drive(loop, ControlLink::open({}, server.address(), "localhost", certificate, server_key()));
+        link = *drive(loop, ControlLink::open(device, server.address(), "localhost", certificate, server_key()));
         served = *drive(loop, server.accept());
         spawn(loop, "node", serve());
     }
@@ -77,8 +78,7 @@ TEST_F(ControlLinkTest, JudgesReplies) {
     using Reply = Wire (*)();
     const Reply ack = [] { return Wire(wire::HeartbeatAck{}); },
                 refusal = [] { return Wire(wire::Failure{"нет прав"}); },
-                version = [] { return Wire(wire::Failure{"версия"}); },
-                noted = [] { return Wire(wire::ProductNoted{}); },
+                welcome = [] { return Wire(wire::HelloAccepted{}); },
                 other = [] { return Wire(wire::Consent{"s1", true}); };
     const std::string odd = "не то сообщение: Consent { session_id: \"s1\", allow: true }";
     const struct {
@@ -90,9 +90,9 @@ TEST_F(ControlLinkTest, JudgesReplies) {
         {[&] { return link.heartbeat(true, 5); }, refusal, "нет прав"},
         {[&] { return link.hangup("s1"); }, other, odd},
         {[&] { return link.relay_data("s1", {1, 2}); }, ack, ""},
-        {[&] { return link.tell_product(1, "0.72a24"); }, noted, ""},
-        {[&] { return link.tell_product(1, "0.72a24"); }, version, ""},
-        {[&] { return link.tell_product(1, "0.72a24"); }, refusal, "нет прав"},
+        {[&] { return link.hello("123456789"); }, welcome, ""},
+        {[&] { return link.hello("123456789"); }, refusal, "нет прав"},
+        {[&] { return link.hello("123456789"); }, ack, "не то сообщение: HeartbeatAck"},
     };
     for (const auto& one : cases) {
         answer = [&](const Wire&) { return one.reply(); };

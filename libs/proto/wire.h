@@ -35,8 +35,8 @@ struct Failure {  // the refusal of any request
     std::string reason;
 };
 // Reasons that a PC acts on: there is no other field for them.
-inline constexpr char unknown_request[] = "не то сообщение", old_version[] = "версия",
-                      wrong_login[] = "неверные данные", no_facts[] = "нет сведений";
+inline constexpr char unknown_request[] = "не то сообщение", wrong_login[] = "неверные данные",
+                      no_facts[] = "нет сведений";
 struct Heartbeat {
     bool password_set;
 };

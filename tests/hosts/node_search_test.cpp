@@ -6,6 +6,7 @@
 
 #include <boost/asio/detached.hpp>
 
+#include "proto/pc_number.h"
 #include "servers/control_node.h"
 #include "support/run.h"
 #include "support/scratch.h"
@@ -39,6 +40,11 @@ struct NodeSearchTest : Test {
                     return Bytes(signature.begin(), signature.end());
                 }};
     }
+    // As the host does with the link that it takes.
+    void sign_in(const host::ServerConn& conn) {
+        ASSERT_TRUE(test::drive(loop, conn.link.hello(*proto::digits9(conn.number))));
+        ASSERT_TRUE(test::drive(loop, search.refresh(conn.link)));
+    }
     Result<host::ServerConn> attempt(Task<Result<host::ServerConn>> task) {
         std::optional<Result<host::ServerConn>> result;
         const auto keep = [&](Task<Result<host::ServerConn>> task) -> Task<> { result = co_await std::move(task); };
@@ -47,7 +53,7 @@ struct NodeSearchTest : Test {
         return std::move(result).value();
     }
     void learn_nodes() {
-        ASSERT_TRUE(attempt(search.connect_server()));
+        sign_in(*attempt(search.connect_server()));
         ASSERT_THAT(search.book.nodes, SizeIs(2));
     }
 };
@@ -62,7 +68,6 @@ TEST_F(NodeSearchTest, AnotherNodeStepsInForTheConfiguredOne) {
     const auto conn = attempt(search.connect_server());
     ASSERT_TRUE(conn) << conn.error().text;
     EXPECT_EQ(conn->node, "узел 2");
-    EXPECT_TRUE(conn->moved);
     EXPECT_THAT(conn->number, MatchesRegex("[0-9]{3} [0-9]{3} [0-9]{3}"));
     advance_clock(72h);
     EXPECT_FALSE(attempt(search.connect_server())) << "what is known of the others is too old";
@@ -75,6 +80,9 @@ TEST_F(NodeSearchTest, TheLinkThatIsKeptIsTheOneThatTheServerKnows) {
     const auto conn = attempt(search.connect_server());
     ASSERT_TRUE(conn) << conn.error().text;
     test::live(loop, 3s);
+    EXPECT_FALSE(exchange.devices.with_key(key.public_key()).pushes) << "calls would go to a link that was given up";
+    first.answers_later = second.answers_later = {};
+    sign_in(*conn);
     EXPECT_TRUE(exchange.devices.with_key(key.public_key()).pushes) << "it can be called";
 }
 

@@ -737,6 +737,28 @@ TEST_F(ServerSession, CanBeCalledAfterTwoNodesHaveLetItInSideBySide) {
     EXPECT_TRUE(device(pc).pushes && pc.host.server.connected());
 }
 
+TEST_F(ServerSession, ANodeThatDoesNotLetItInIsLeft) {
+    servers::ControlNode other{loop, exchange};
+    ASSERT_TRUE(test::drive(loop, pc.host.net.search.refresh(pc.host.server)));
+    const auto wrong_number = [](proto::Wire& answer) {
+        if (auto* registered = std::get_if<proto::wire::Registered>(&answer)) registered->public_id = "999999999";
+    };
+    const auto& net = pc.host.net;
+    other.forge = wrong_number;
+    const auto link = net.link;
+    pc.ask(pc.client, command::PickNode{exchange.nodes.back().name});
+    ASSERT_TRUE(comes([&] { return net.failure.starts_with("сервер не принял ключ"); }, 20s));
+    EXPECT_TRUE(net.link == link && device(pc).pushes) << "the one that works stays";
+
+    pass(5min);
+    other.forge = {};
+    node.forge = wrong_number;
+    node.stop();
+    node.start();
+    EXPECT_TRUE(comes([&] { return net.link != link && pc.host.server.connected() && device(pc).pushes; }, 60s));
+    EXPECT_EQ(net.search.book.current, exchange.nodes.back().name);
+}
+
 TEST_F(ServerSession, GoesOnAtTheNodeThatTheServerNames) {
     call();
     pc.ask(pc.client, command::ConsentReply{question(), true});

@@ -79,6 +79,7 @@ Task<> ControlNode::answer(std::shared_ptr<Client> client, quic::Stream stream) 
     co_await while_silent();
     if (!request) co_return;
     while (ignores && ignores(*request)) co_await pause_for(1s);
+    if (client->connection.end_reason()) co_return;  // its PC has signed in elsewhere since
     Wire answer = reply(*client, *request);
     if (forge) forge(answer);
     if (answers_later > 0s) co_await pause_for(answers_later);

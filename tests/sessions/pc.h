@@ -26,9 +26,8 @@ public:
                                                      trust_file("control.cert.der"), server_key()));
         const auto registered = drive(loop_, link.call(wire::Register{key_.public_key(), "pc"}));
         number = std::get<wire::Registered>(*registered).public_id;
-        const auto signature = device().sign(as_bytes("qzandrel-hello-v1" + number));
-        const auto welcome = drive(loop_, link.call(wire::Hello{number, *signature}));
-        if (!std::holds_alternative<wire::HelloAccepted>(*welcome)) throw std::runtime_error(proto::describe(*welcome));
+        if (const auto accepted = drive(loop_, link.hello(number)); !accepted)
+            throw std::runtime_error(accepted.error().text);
         if (!drive(loop_, link.heartbeat(password_set, 0))) throw std::runtime_error("no heartbeat");
         spawn(loop_, "pushes", follow());
     }

@@ -61,7 +61,8 @@ Task<std::string> run_once(Loop& loop, Pool& pool, const HostCfg& cfg, RecoveryB
         host.sound_device = sound::configured_device(cfg.state_dir);
         start_turning(host, gate);
         connect_server(host);
-        for (const auto limit = Clock::now() + server_patience; host.net.connecting && Clock::now() < limit;)
+        const auto settles = [&] { return host.net.connecting || host.items_in_hand; };
+        for (const auto limit = Clock::now() + server_patience; settles() && Clock::now() < limit;)
             co_await pause_for(look_at_gate);
         if (host.net.connecting)
             diag("сервер пока не ответил, работает режим локальной сети");

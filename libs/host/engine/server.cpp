@@ -1,7 +1,9 @@
 #include "host/engine/server.h"
 
+#include "base/product.h"
 #include "base/share.h"
 #include "base/text.h"
+#include "channel/sentences.h"
 #include "diag/log.h"
 #include "host/commands/account.h"
 #include "host/commands/hand_out.h"
@@ -30,6 +32,7 @@ constexpr std::size_t round_trips_kept = 4;
 constexpr auto rise_limit = 40ms;  // of the round trips: another node may be nearer
 constexpr auto directory_age = 24h;
 constexpr auto directory_limit = 5s;
+constexpr auto hello_limit = 5s;
 constexpr unsigned most_pushes = 16;     // that wait here
 constexpr auto look_again = 50ms;        // whether some have been handled
 constexpr int most_of_link = 1'000'000;  // pushes: the connection keeps 180 bytes of each
@@ -39,6 +42,7 @@ constexpr auto waits_outside = 6min;     // longer than any PC waits for a passw
 constexpr auto report_again = 1s;        // a lost path that the server did not hear of
 
 void search_node(Host& host);
+Task<> attempt(Host& host, Task<Result<ServerConn>> search, bool ServerState::* running);
 
 void lose_link(Host& host, std::string_view reason) {
     diag("связь с сервером потеряна: {}", reason);
@@ -118,10 +122,29 @@ Task<> beat(Host& host, unsigned link) {
     }
 }
 
+// Signs in at the node. Only the link that is taken next does so, one at a time: the server knows the last one alone.
+Task<bool> lets_in(Host& host, const ServerConn& conn) {
+    auto accepted = co_await within(hello_limit, conn.link.hello(*proto::digits9(conn.number)));
+    if (!accepted) accepted = fail(link::no_answer);
+    if (*accepted) co_return true;
+    host.net.failure = fmt::format("сервер не принял ключ: {}", accepted->error().text);
+    // Otherwise the server may know that link by now, and not the present one.
+    if (host.server.connected() && accepted->error().code != link::refused) lose_link(host, host.net.failure);
+    auto& book = host.net.search.book;
+    if (conn.node) {
+        book.left.push_back({*conn.node, Clock::now()});
+    } else if (!host.server.connected()) {
+        book.move_to({});
+        search_node(host);
+    }
+    co_return false;
+}
+
 void take_link(Host& host, ServerConn& conn) {
     auto& net = host.net;
+    diag("{}, номер {}", sentence::log_online, proto::masked_number(conn.number));
     host.server = std::move(conn.link);
-    net.sign_in = conn.sign_in;
+    host.mention(proto::wire::Product{std::uint8_t(Role::Client), std::string(product::client.version)});
     ++net.link;
     net.heard = Clock::now();
     net.missed_beats = 0;
@@ -140,7 +163,7 @@ Task<bool> follow(Host& host, const proto::wire::ConnectElsewhere& there) {
     const auto address = co_await link::resolve_control(fmt::format("{}:{}", there.control_host, there.control_port));
     if (!address) co_return false;
     auto conn = co_await host.net.search.dial(*address);
-    if (!conn) co_return false;
+    if (!conn || !co_await lets_in(host, *conn)) co_return false;
     take_link(host, *conn);
     host.net.search.book.move_to(co_await host.net.search.node_at(*address));
     co_await sign_in_again(host);
@@ -183,18 +206,36 @@ Task<> announce_sessions(Host& host, bool moved = false) {
     }
 }
 
+// A nearer node than the configured one, beside whose link this goes on.
+Task<Result<ServerConn>> find_nearer(Host& host, quic::Address home, unsigned link) {
+    auto& search = host.net.search;
+    co_await within(directory_limit, search.refresh(host.server));
+    const auto here = co_await search.node_at(home);
+    const auto best = co_await search.nearest();
+    if (host.net.link != link) co_return fail("новое соединение");
+    // To be back at the node of before is no news.
+    if (best != search.book.current) search.book.current = here;
+    if (!best || best == here) co_return fail("ближе узла нет");
+    co_return co_await search.connect_node(best);
+}
+
 Task<> adopt(Host& host, ServerConn conn) {
+    if (!co_await lets_in(host, conn)) co_return;
+    auto& net = host.net;
+    auto& book = net.search.book;
     const bool was_offline = !host.server.connected();
     host.number = conn.number;
     host.lan.rules.number = proto::digits9(conn.number);
-    const bool moved = conn.moved && conn.node != host.net.search.book.current;
-    host.net.search.book.move_to(conn.node);
     take_link(host, conn);
-    if (moved) {
-        const auto name = conn.node.value_or(host.cfg.server_name);
-        diag("узел связи сменился: {}", name);
-        tell(host, fmt::format("Узел связи сменился: {}", name));
-        host.net.node_offer = name;
+    if (!conn.node) {
+        if (!std::exchange(net.searching, true))
+            host.tasks.spawn("node",
+                             attempt(host, find_nearer(host, host.server.node(), net.link), &ServerState::searching));
+    } else if (conn.node != book.current) {
+        book.move_to(conn.node);
+        diag("узел связи сменился: {}", *conn.node);
+        tell(host, fmt::format("Узел связи сменился: {}", *conn.node));
+        net.node_offer = std::move(conn.node);
     }
     co_await sign_in_again(host);
     co_await announce_sessions(host);
@@ -214,15 +255,11 @@ Task<> attempt(Host& host, Task<Result<ServerConn>> search, bool ServerState::* 
         conn = fail(error.what());
     }
     host.control([running, conn = std::move(conn)](Host& host) mutable -> Task<> {
-        auto& net = host.net;
-        net.*running = false;
+        host.net.*running = false;
         if (!conn)
-            net.failure = std::move(conn.error().text);
-        else if (conn->sign_in > net.sign_in)
+            host.net.failure = std::move(conn.error().text);
+        else if (!host.server.connected() || running == &ServerState::searching)
             co_await adopt(host, std::move(*conn));
-        // The server knows only the link that signed in last, and that one was given up.
-        if (host.server.connected() && !net.connecting && !net.searching && net.sign_in != net.search.sign_ins)
-            lose_link(host, "новое соединение");
     });
 }
 

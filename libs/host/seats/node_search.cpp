@@ -5,9 +5,6 @@
 #include <algorithm>
 
 #include "base/all_of.h"
-#include "base/product.h"
-#include "channel/sentences.h"
-#include "diag/log.h"
 #include "link/endpoint.h"
 #include "link/frames.h"
 #include "proto/pc_number.h"
@@ -21,7 +18,6 @@ namespace {
 
 constexpr auto attempt_limit = 10s;
 constexpr auto patience = 4s;        // with the configured node, before others are tried beside it
-constexpr auto turn_limit = 3s;      // for one of both to sign in
 constexpr auto healthy = 500ms;      // the present node is not left when it answers so soon
 constexpr auto directory_age = 72h;  // nodes that were known so long ago are not looked for
 constexpr auto keep_away = 300s;     // from a node that was left
@@ -40,13 +36,6 @@ Result<std::string> number_in(const Result<proto::Wire>& reply) {
     auto digits = proto::digits9(registered->public_id);
     if (!digits) return fail("номер не из 9 цифр");
     return std::move(*digits);
-}
-
-Result<> greeted(const Result<proto::Wire>& reply) {
-    if (!reply) return fail(reply.error());
-    if (std::holds_alternative<wire::HelloAccepted>(*reply)) return {};
-    if (const auto* failure = std::get_if<wire::Failure>(&*reply)) return fail(failure->reason);
-    return link::unexpected(*reply);
 }
 
 Task<> forever() {
@@ -75,22 +64,15 @@ Task<Result<>> NodeSearch::read_trust() {
     co_return Result<>();
 }
 
-// The configured node against all others. The first link that signs in wins and ends the other attempt.
+// The configured node against all others. The first link wins and ends the other attempt.
 struct NodeSearch::Race {
     Timer others_start;
     int running = 2;
-    bool signs_in = false;  // one of them
     std::optional<ServerConn> winner{};
     std::string home_failure{};
 
-    // The server knows only the last link that signed in: if that was the loser's, nobody could call this PC.
-    Task<> wait_for_turn() {
-        for (const auto limit = Clock::now() + turn_limit; signs_in && Clock::now() < limit;) co_await pause_for(50ms);
-        signs_in = true;
-    }
     // One attempt is over. Its task ends the race when it has won, or was the last one.
     Task<> over(Result<ServerConn> conn) {
-        signs_in = false;
         if (conn)
             winner = std::move(*conn);
         else if (--running)
@@ -98,25 +80,16 @@ struct NodeSearch::Race {
     }
 };
 
-Task<Result<ServerConn>> NodeSearch::dial(quic::Address address, Race* race) {
+Task<Result<ServerConn>> NodeSearch::dial(quic::Address address) {
     auto link =
         co_await link::ControlLink::open(device_, address, cfg_.server_name, trust_.certificate, trust_.signing_key);
     if (!link) co_return fail(fmt::format("нет связи: {}", link.error().text));
     const auto digits = number_in(co_await link->call(wire::Register{device_.public_key, cfg_.computer_name}));
     if (!digits) co_return fail(fmt::format("номер не выдан: {}", digits.error().text));
 
-    if (race) co_await race->wait_for_turn();
-    const auto sign_in = ++sign_ins;
-    auto signature = device_.sign(as_bytes("qzandrel-hello-v1" + *digits));
-    const auto accepted =
-        signature ? greeted(co_await link->call(wire::Hello{*digits, std::move(*signature)})) : fail(signature.error());
-    if (!accepted) co_return fail(fmt::format("сервер не принял ключ: {}", accepted.error().text));
-    diag("{}, номер {}", sentence::log_online, proto::masked_number(*digits));
-    co_await link->tell_product(std::uint8_t(Role::Client), std::string(product::client.version));
-
     auto number = proto::grouped_number(*digits);
     pool_.post([file = cfg_.state_dir / "public_id.txt", number] { (void)secure_state::write(file, number); });
-    co_return ServerConn{.link = std::move(*link), .number = std::move(number), .node = {}, .sign_in = sign_in};
+    co_return ServerConn{.link = std::move(*link), .number = std::move(number), .node = {}};
 }
 
 Task<bool> NodeSearch::refresh(const link::ControlLink& link) {
@@ -148,20 +121,29 @@ Task<std::vector<proto::NodePing>> NodeSearch::ping_all(std::vector<proto::Direc
     co_return co_await all_of(std::move(pings));
 }
 
-Task<Result<ServerConn>> NodeSearch::dial_node(std::string name, Race* race) {
+Task<std::optional<std::string>> NodeSearch::nearest(std::optional<std::string> avoided) {
+    std::erase_if(book.left, [](const auto& node) { return elapsed(node.at) >= keep_away; });
+    const auto pings = co_await ping_all(book.nodes);
+    auto others = pings;
+    std::erase_if(others, [&](const auto& ping) {
+        return ping.name == avoided ||
+               std::ranges::find(book.left, ping.name, &NodeBook::Left::name) != book.left.end();
+    });
+    auto best = proto::choose_lowest_ping(others);
+    co_return best ? best : proto::choose_lowest_ping(pings);
+}
+
+Task<Result<ServerConn>> NodeSearch::dial_node(std::string name) {
     const auto* node = book.find(name);
     const auto address = node ? co_await address_of(*node) : std::nullopt;
     if (!address) co_return fail("адрес узла не найден");
-    auto conn = co_await dial(*address, race);
-    if (conn) {
-        conn->node = std::move(name);
-        conn->moved = true;
-    }
+    auto conn = co_await dial(*address);
+    if (conn) conn->node = std::move(name);
     co_return conn;
 }
 
 Task<> NodeSearch::home(Race& race, quic::Address address) {
-    auto conn = co_await dial(address, &race);
+    auto conn = co_await dial(address);
     if (!conn) {
         race.home_failure = conn.error().text;
         race.others_start.cancel();
@@ -172,19 +154,8 @@ Task<> NodeSearch::home(Race& race, quic::Address address) {
 Task<> NodeSearch::elsewhere(Race& race) {
     co_await race.others_start.async_wait(as_value);
     const bool known = book.refreshed && elapsed(*book.refreshed) < directory_age;
-    const auto best = known ? proto::choose_lowest_ping(co_await ping_all(book.nodes)) : std::nullopt;
-    co_await race.over(best ? co_await dial_node(*best, &race) : fail("ни один узел не ответил"));
-}
-
-// A node that answers sooner than the present one.
-Task<std::optional<ServerConn>> NodeSearch::nearer(ServerConn& present, quic::Address address) {
-    co_await refresh(present.link);
-    present.node = co_await node_at(address);
-    const auto best = proto::choose_lowest_ping(co_await ping_all(book.nodes));
-    if (!best || best == present.node) co_return std::nullopt;
-    auto conn = co_await dial_node(*best);
-    if (!conn) co_return std::nullopt;
-    co_return std::move(*conn);
+    const auto best = known ? co_await nearest() : std::nullopt;
+    co_await race.over(best ? co_await dial_node(*best) : fail("ни один узел не ответил"));
 }
 
 Task<Result<ServerConn>> NodeSearch::connect_server() {
@@ -198,14 +169,7 @@ Task<Result<ServerConn>> NodeSearch::connect_server() {
     Race race{Timer(co_await asio::this_coro::executor, patience)};
     if (!co_await within(limit - Clock::now(), first_of(home(race, **address), elsewhere(race)))) co_return late;
     if (!race.winner) co_return fail(race.home_failure);
-    auto& conn = *race.winner;
-    if (conn.moved) co_return std::move(conn);
-    if (auto better = co_await within(limit - Clock::now(), nearer(conn, **address))) co_return std::move(*better);
-    if (conn.sign_in == sign_ins) co_return std::move(conn);
-    auto again = co_await within(attempt_limit, dial(**address));  // the nearer node was given up too late
-    if (!again) co_return late;
-    if (*again) (*again)->node = std::move(conn.node);
-    co_return std::move(*again);
+    co_return std::move(*race.winner);
 }
 
 Task<Result<ServerConn>> NodeSearch::connect_node(std::optional<std::string> name) {
@@ -224,15 +188,7 @@ Task<Result<ServerConn>> NodeSearch::pick(std::optional<std::string> name) {
         if (const auto answer = co_await within(healthy, ping(*present)); answer && answer->milliseconds)
             co_return fail("текущий узел отвечает");
 
-    std::erase_if(book.left, [](const auto& node) { return elapsed(node.at) >= keep_away; });
-    const auto pings = co_await ping_all(book.nodes);
-    auto others = pings;
-    std::erase_if(others, [&](const auto& ping) {
-        return ping.name == book.current ||
-               std::ranges::find(book.left, ping.name, &NodeBook::Left::name) != book.left.end();
-    });
-    auto best = proto::choose_lowest_ping(others);
-    if (!best) best = proto::choose_lowest_ping(pings);
+    const auto best = co_await nearest(book.current);
     if (!best) co_return fail("ни один узел не ответил");
     co_return co_await dial_node(*best);
 }

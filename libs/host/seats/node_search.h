@@ -1,4 +1,5 @@
-// Finds the control node that this PC is best signed in at. Attempts end within 10 s; they may run side by side.
+// Finds the control node that this PC is best signed in at. Attempts end within 10 s. They may run side by side: none
+// signs in, since the server leads calls to the link that did so last.
 #pragma once
 #include <optional>
 #include <string>
@@ -10,13 +11,11 @@
 
 namespace qz::host {
 
-// A signed-in link.
+// A link on which this PC has registered.
 struct ServerConn {
     link::ControlLink link;
     std::string number;               // this PC's, as people read it: "123 456 789"
-    std::optional<std::string> node;  // by its name in the directory, if it is there
-    bool moved = false;               // another node than the one at the configured address
-    unsigned sign_in = 0;             // its number: the server knows only the last one
+    std::optional<std::string> node;  // by its name in the directory; none for the configured address
 };
 
 // What is known of the control nodes.
@@ -40,28 +39,28 @@ public:
     NodeSearch(Pool& pool, const HostCfg& cfg, link::DeviceSigner device)
         : pool_(pool), cfg_(cfg), device_(std::move(device)) {}
 
-    // Starts from the configured address and goes on to a nearer node, or to any that answers.
+    // The node at the configured address, or any that answers.
     Task<Result<ServerConn>> connect_server();
     // The named node; without a name a better one than the present, unless that answers quickly.
     Task<Result<ServerConn>> connect_node(std::optional<std::string> name);
-    struct Race;
     // One address and no other; without a time limit.
-    Task<Result<ServerConn>> dial(quic::Address address, Race* race = nullptr);
+    Task<Result<ServerConn>> dial(quic::Address address);
 
     // Gets the directory anew over a link.
     Task<bool> refresh(const link::ControlLink& link);
     Task<std::optional<std::string>> node_at(quic::Address address);
+    // The one that answers first; those left lately, or to be avoided, only when no other does.
+    Task<std::optional<std::string>> nearest(std::optional<std::string> avoided = {});
 
     NodeBook book;
-    unsigned sign_ins = 0;  // so far, also of attempts that were given up
 
 private:
+    struct Race;
     Task<Result<>> read_trust();
     Task<> home(Race& race, quic::Address address);
     Task<> elsewhere(Race& race);
-    Task<std::optional<ServerConn>> nearer(ServerConn& present, quic::Address address);
     Task<Result<ServerConn>> pick(std::optional<std::string> name);
-    Task<Result<ServerConn>> dial_node(std::string name, Race* race = nullptr);
+    Task<Result<ServerConn>> dial_node(std::string name);
     Task<std::vector<proto::NodePing>> ping_all(std::vector<proto::DirectoryNode> nodes);
     Task<proto::NodePing> ping(proto::DirectoryNode node);
 

@@ -19,7 +19,6 @@ struct ServerState {
     bool resuming = false;    // the server is asked for a session that is to come back
 
     unsigned link = 0;             // number of the present link; news of earlier ones don't count
-    unsigned sign_in = 0;          // its number in the search
     unsigned pushes_waiting = 0;   // taken from it, and not handled yet
     Instant heard = Clock::now();  // last sign of life
     int missed_beats = 0;
