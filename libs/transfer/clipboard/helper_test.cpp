@@ -68,8 +68,8 @@ TEST_F(HelperTest, WorksWithTheClipboardOfThePersonAtThePc) {
         EXPECT_TRUE(found.copied);
         return std::move(*found.content);
     };
-    copy({.text = "  abc\r\n", .png = {1}});
-    EXPECT_EQ(std::get<Text>(find()).text, "abc");
+    copy({.text = "\tabc\n", .png = {1}});
+    EXPECT_EQ(std::get<Text>(find()).text, "\tabc\n") << "the first cell of a table may be empty";
     EXPECT_TRUE(std::holds_alternative<NoNews>(run(Read{true})));
 
     copy({.files = {second, folder.path(), folder / "missing", first}});

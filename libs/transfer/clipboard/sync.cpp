@@ -22,9 +22,7 @@ constexpr std::size_t longest_in_parts = 8000;       // bytes of text
 constexpr std::size_t longest_paths = 1'048'576;     // bytes, all together
 
 // Tells copies apart.
-std::uint64_t mark_of(const Text& value) {
-    return std::hash<std::string>()(platform::with_plain_lines(trim(value.text)));
-}
+std::uint64_t mark_of(const Text& value) { return std::hash<std::string>()(value.text); }
 std::uint64_t mark_of(const Files& value) { return value.state; }
 std::uint64_t mark_of(const Image& value) { return std::hash<std::string_view>()(as_text(value.dib)); }
 std::uint64_t mark_of(const Value& value) {
@@ -368,7 +366,7 @@ void Sync::send(const Peer& peer, const Text& value) {
         if (!sent) peer.exchange.known = 0;
         return note_text(peer, sent);
     }
-    const auto whole = std::make_shared<const std::string>(trim(first_bytes(text, proto::clip_text::max_size)));
+    const auto whole = std::make_shared<const std::string>(first_bytes(text, proto::clip_text::max_size));
     if (whole->size() < text.size()) tell_cut(peer);
     peer.exchange.text_out.emplace(++text_id_ | mark, whole);
     note_text(peer, true);
