@@ -118,6 +118,7 @@ private:
     };
     std::deque<Whole> publishing_;
     std::vector<Path> on_shelf_;
+    std::string folder_;  // of this copy alone, so that its files keep their names
     bool shelf_done_ = false;
 };
 
