@@ -95,6 +95,7 @@ public:
     void on(const proto::disk::Abort& message);
     void step();
     bool busy() const { return arrival_ || !publishing_.empty() || shelf_done_; }
+    bool fetches() const { return busy() && !for_clipboard_; }
     void revoke() { arrival_.reset(); }
 
 private:
