@@ -56,9 +56,7 @@ void opened(Host& host, const wire::SessionOpened& session, const Called& called
     host.book.begin(session.session_id, called.number, attempt->user);
     auto seat = open_seat(host, session.session_id, label);
     seat->user = attempt->user;
-    seat->access.password_required = session.needs_password;
-    // Some servers have the key agreed only after the answer.
-    if (session.needs_allow) seat->key_due += question_stands;
+    begin_visit(*seat, session.needs_password, session.needs_allow);
     seat->specialist_name = std::move(name);
     seat->video_in.wanted_screen = called.screen;
     // What goes on under the old name goes on with the same PC.

@@ -31,7 +31,7 @@ void reopen(Host& host, Resume& resume, const wire::SessionOpened& opened, std::
     auto& seat = *made;
     seat.user = resume.user;
     seat.specialist_name = std::move(name);
-    seat.access.password_required = opened.needs_password;
+    begin_visit(seat, opened.needs_password, opened.needs_allow);
     seat.video_in.wanted_screen = record.screen;
     seat.was_with = record.device;
     seat.clipboard.copies = record.copies;

@@ -6,9 +6,8 @@ namespace qz::host {
 
 // Host side. Passwords and codes are compared off the loop; the peer hears the verdict, and is let in with the rights
 // that the owner gives to passwords.
-void judge_password(Host& host, Seat& seat, SecretText password);
-void judge_factor(Host& host, Seat& seat, SecretText code);
-void let_in_by_password(Host& host, Seat& seat);  // nothing is owed any more
+void judge(Host& host, Seat& seat, SecretText attempt, Guest::Stage stage);  // that it is for
+void let_in_by_password(Host& host, Seat& seat);                             // nothing is owed any more
 
 // For a peer that has shown what lets it in unasked. Whom the person here has sent away has to ask nevertheless. After
 // a click that may have been a specialist's own nobody has to, so that no owner locks himself out: whoever comes back

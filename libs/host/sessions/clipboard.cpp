@@ -30,9 +30,9 @@ clip::Peer peer_of(Host& host, Seat& seat) {
         .incoming = !seat.viewer(),
         .viewed = is_viewed(host, seat),
         .beside = !seat.viewer() && gets_files_beside(host, seat),
-        .begun = seat.let_in() && !seat.access.peer_restricted,
+        .begun = seat.let_in() && !seat.guest.restricted,
         .connected = seat.ready() && seat.meant(),
-        .rights = seat.access.rights,
+        .rights = seat.guest.rights,
         .room = seat.path.bulk_room(),
         .send = [&seat](proto::Channel channel, ByteView payload) { return seat.path.send_channel(channel, payload); },
         .note =
