@@ -97,7 +97,7 @@ Clock::duration Sync::step(Peers peers) {
     auto output = in_flight_ ? worker_.take_output() : std::nullopt;
     if (output || now >= next_look_) follow_screen(peers);
     forget_lost(peers, now);
-    if (output) use(std::move(*output), peers);
+    if (output) take_output(std::move(*output), peers);
     if (!in_flight_) start_next(peers, now);
     const auto since = now - std::exchange(stepped_, now);
     bool sending = false;
@@ -164,7 +164,7 @@ void Sync::follow_screen(Peers peers) {
     here_ = {};
 }
 
-void Sync::use(Output output, Peers peers) {
+void Sync::take_output(Output output, Peers peers) {
     const auto done = *std::exchange(in_flight_, {});
     auto* found = std::get_if<Found>(&output);
     if (const auto& written = done.written) {

@@ -134,7 +134,7 @@ private:
 
     void forget_lost(Peers peers, Instant now);
     void follow_screen(Peers peers);
-    void use(Output output, Peers peers);
+    void take_output(Output output, Peers peers);
     void take_found(Found found, Peers peers);
     void start_next(Peers peers, Instant now);
 
