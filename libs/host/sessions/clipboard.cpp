@@ -94,7 +94,8 @@ bool accept_shelf(Host& host, Seat& seat, std::vector<platform::Path> files) {
     // They may have come to another window than the one that he looks at.
     auto* viewed = seat.viewer() ? host.seats.outgoing.first(seat.user) : nullptr;
     const auto peer = peer_of(host, viewed && viewed->device() == seat.device() ? *viewed : seat);
-    return host.clipboard.takes_files(peer) && host.clipboard.accept(peer, clip::Files{{files.begin(), files.end()}});
+    const bool takes = host.clipboard.takes_files(peer);
+    return host.clipboard.accept(peer, clip::Files{{files.begin(), files.end()}}) && takes;
 }
 
 }  // namespace qz::host
