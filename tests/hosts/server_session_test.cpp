@@ -52,6 +52,12 @@ struct ServerSession : test::TwoPcs<ScreenAndServers> {
         specialist.ask(specialist.admin, command::Access{viewer()->session, SecretText("верный пароль")});
         ASSERT_TRUE(until([&] { return sees(); }));
     }
+    bool heard_in_chat(std::string_view text) {
+        return std::ranges::any_of(test::sent_to(*specialist.admin), [&](const ServiceEvent& event) {
+            const auto* line = std::get_if<event::Chat>(&event);
+            return line && line->text.contains(text);
+        });
+    }
     int calls = 0;
     bool comes(auto done, Clock::duration limit) { return test::live_until(loop, done, limit); }
     // What the person at the PC is asked; the session's id.
@@ -557,6 +563,36 @@ TEST_F(ServerSession, BothAreToldWhenItCantComeBack) {
         EXPECT_TRUE(comes([&] { return Value(test::texts_to(*program), Contains(StartsWith("Сеанс закрыт"))); }, 200s));
 }
 
+// The password was taken back while his road was away: now she is asked, once.
+TEST_F(ServerSession, ARefusalEndsWhatCallsByItself) {
+    for (const bool late : {false, true}) {
+        SCOPED_TRACE(late);
+        exchange.sessions.late_keys = late;
+        exchange.sessions.roads.emplace();
+        ASSERT_NO_FATAL_FAILURE(open_by_password());
+        forget();
+        const auto session = viewer()->session;
+        node.stop();
+        exchange.sessions.set_faults({.lost = 1});
+        pc.ask(pc.client, command::AccessReset{});
+        test::live(loop, 10s);
+        exchange.sessions.on(device(specialist), proto::wire::Hangup{session});
+        exchange.sessions.set_faults({});
+        node.start();
+        int questions = 0;
+        for (int i = 0; i < 150; ++i) {
+            test::live(loop, 1s);
+            for (const auto& event : test::sent_to(*pc.client))
+                if (const auto* asked = std::get_if<event::ConsentRequest>(&event)) {
+                    ++questions;
+                    pc.ask(pc.client, command::ConsentReply{asked->session, false});
+                }
+        }
+        EXPECT_EQ(questions, 1);
+        EXPECT_FALSE(viewer());
+    }
+}
+
 TEST_F(ServerSession, TakesNoMoreNewsThanItCanHandle) {
     bool busy = true;
     pc.host.control([&](host::Host&) -> Task<> {
@@ -572,10 +608,13 @@ TEST_F(ServerSession, TakesNoMoreNewsThanItCanHandle) {
 TEST_F(ServerSession, ANumberThatGuessesThePasswordIsShutOut) {
     set_password("верный пароль");
     call();
-    for (int i = 0; i < 5; ++i, test::live(loop, 3s)) {
+    for (int i = 0; i < 5; ++i) {
         specialist.ask(specialist.admin, command::Access{viewer()->session, SecretText("неверный")});
+        if (i == 4) break;
         EXPECT_TRUE(until_told(*specialist.admin, "Неверный пароль доступа"));
+        test::live(loop, 3s);
     }
+    EXPECT_TRUE(comes([&] { return heard_in_chat("Вход ограничен"); }, 5s));
     EXPECT_TRUE(comes([&] { return !viewer() && !host(); }, 5s));
     specialist.ask(specialist.admin, command::Connect{pc.host.number});
     EXPECT_TRUE(until_told(*pc.client, "Вход ограничен"));

@@ -65,6 +65,7 @@ void opened(Host& host, const wire::SessionOpened& session, const Called& called
         seat->clipboard.copies = same->clipboard.left();
     }
     auto& opened = *seat;
+    make_room_for_visit(host, attempt->user);
     if (!host.seats.outgoing.push(std::move(seat))) {
         decline(host, session.session_id);
         return notify_admin(host, attempt->user, fmt::format("Лимит исходящих сеансов — не больше {}", OutSeats::most));

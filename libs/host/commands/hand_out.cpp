@@ -100,6 +100,11 @@ void announce(Host& host, Target& target) {
     host.tell_server(wire::RelayData{target.session, std::move(sealed)});
 }
 
+// The PC, not a person who is asked there, owes us something and has gone.
+bool is_gone(const Target& target, Instant now) {
+    return (target.password || target.door == Door::open) && elapsed(target.path.heard(), now) >= long_silence;
+}
+
 // False once the PC has got the file, or won't get it.
 bool serve(Host& host, const HandOutState& run, Target& target, Instant now) {
     announce(host, target);
@@ -118,7 +123,7 @@ bool serve(Host& host, const HandOutState& run, Target& target, Instant now) {
     const auto state = target.file->step(now);
     if (state == transfer::OlderSend::State::failed) {
         target.failure = target.file->failure();
-        target.missed = elapsed(target.path.heard(), now) >= long_silence;
+        target.missed = is_gone(target, now);
     }
     return state == transfer::OlderSend::State::sending;
 }
@@ -314,6 +319,7 @@ Task<> lead_target(Host& host, std::string session, proto::Wire push) {
     auto* target = find_target(host.hand_outs, session);
     if (const auto* end = std::get_if<wire::Revoke>(&push)) {
         target->failure = end->reason;
+        target->missed = is_gone(*target, Clock::now());  // it was started anew
     } else if (const auto* data = std::get_if<wire::RelayData>(&push)) {
         Bytes plain;
         on_opened(host, *target, target->path.take_channel(data->body, plain));

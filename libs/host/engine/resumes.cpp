@@ -35,6 +35,7 @@ void reopen(Host& host, Resume& resume, const wire::SessionOpened& opened, std::
     seat.video_in.wanted_screen = record.screen;
     seat.was_with = record.device;
     seat.clipboard.copies = record.copies;
+    make_room_for_visit(host, resume.user);
     if (!host.seats.outgoing.push(std::move(made))) return decline(host, opened.session_id);
     queue_bound_access(seat, resume.access.clone());
     start_receiving(host, seat);

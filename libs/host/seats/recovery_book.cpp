@@ -68,6 +68,7 @@ void RecoveryBook::give_up(const std::string& peer, std::uint32_t user) {
 bool RecoveryBook::plan(const Seat& seat, Resume::Kind kind) {
     const auto found = records_.find(seat.session);
     if (found == records_.end() || seat.over || !stands_for(seat, seat.session, found->second.peer)) return false;
+    if (seat.visit.stage == Visit::asks_person) return false;  // nobody is asked twice by a service
     auto& record = found->second;
     if (record.access.empty()) return false;
     std::erase_if(resumes, [&](const Resume& resume) { return resume.session == seat.session; });

@@ -37,7 +37,7 @@ void refuse(Host& host, Seat& seat, bool code) {
 
 // Whether the peer may go on after this attempt.
 bool count_attempt(Host& host, Seat& seat, bool right, bool final) {
-    if (auto& guard = seat.guest.guard; guard && note_attempt(*guard, right, final)) seat.over = true;
+    if (auto& guard = seat.guest.guard; guard && note_attempt(*guard, right, final)) turn_out(seat, locked_out);
     if (!seat.guest.known && !right) host.brake.note_failure();
     return right && !seat.over;
 }
@@ -108,8 +108,8 @@ void judge(Host& host, Seat& seat, SecretText attempt, Guest::Stage stage) {
         return void(send_control_early(host, seat, control::CodeNeeded{}));
     if (guest.stage != stage) return diag("пароль доступа пришёл вне ожидания — пропущен");
     if (guest.guard && !may_try(*guest.guard)) {
-        seat.over = true;
-        return void(send_control_early(host, seat, control::AccessRefused{stage == Guest::owes_code}));
+        send_control_early(host, seat, control::AccessRefused{stage == Guest::owes_code});
+        return turn_out(seat, locked_out);
     }
     guest.judged = true;
     if (guest.known) return host.tasks.spawn("password", compare(host, seat.serial, std::move(attempt), stage));
@@ -148,8 +148,7 @@ void admit(Host& host, Seat& seat, std::uint32_t rights) {
     auto& guest = seat.guest;
     if (seat.over) return;
     if (guest.stage != Guest::inside && host.seats.all_at_work()) {
-        seat.over = true;
-        seat.end_reason = no_place;
+        turn_out(seat, no_place);
         return notify_client(host, fmt::format("Подключение «{}» отклонено: {}", seat.peer_name, no_place));
     }
     if (auto* gone = guest.stage == Guest::inside ? nullptr : host.seats.leaves_for(seat)) {
@@ -166,6 +165,12 @@ void admit(Host& host, Seat& seat, std::uint32_t rights) {
     remember_admitted_lan(host, seat);
     publish_monitors(host, seat);
     tell_mac(seat);
+}
+
+void turn_out(Seat& seat, std::string_view why) {
+    seat.over = true;
+    seat.end_reason = why;
+    if (!seat.unheard()) tell_peer(seat, fmt::format("Сеанс закрыт: {}", why));
 }
 
 void narrow_rights(Host& host) {

@@ -17,6 +17,9 @@ void let_in(Host& host, Seat& seat, std::uint32_t rights);
 // Lets the peer in, whatever it still owed, if there is a place.
 void admit(Host& host, Seat& seat, std::uint32_t rights);
 
+// Ends the session of a guest, who reads why.
+void turn_out(Seat& seat, std::string_view why);
+
 // Takes from everybody who works here what the owner gives no longer. What he gives anew, the next session gets.
 void narrow_rights(Host& host);
 

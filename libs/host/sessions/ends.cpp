@@ -1,6 +1,7 @@
 #include "host/sessions/ends.h"
 
 #include "channel/sentences.h"
+#include "host/sessions/access.h"
 #include "host/sessions/notices.h"
 #include "host/sessions/opened.h"
 #include "host/sessions/power.h"
@@ -40,8 +41,7 @@ void close_unproven_sessions(Host& host) {
     for (auto& seat : host.seats.incoming) {
         const bool owes = seat.guest.stage == Guest::owes_password || seat.guest.stage == Guest::owes_code;
         if (seat.over || !owes || elapsed(seat.opened_at) < password_limit) continue;
-        seat.end_reason = "пароль доступа не введён";
-        seat.over = true;
+        turn_out(seat, "пароль доступа не введён");
     }
 }
 

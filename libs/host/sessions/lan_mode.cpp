@@ -131,6 +131,7 @@ void handle(Host& host, lan::DialAnswered& answered) {
     if (!session)
         return notify_about(host, {dial.session_id(), user}, fmt::format("Сеанс закрыт: {}", session.error().text));
 
+    make_room_for_visit(host, user);
     if (host.seats.outgoing.full(user)) {
         session->path.send_control(proto::control::HangUp{});
         fanout_admin(host.programs, user, event::SessionClosed{session->session_id});

@@ -106,6 +106,24 @@ TEST_F(LanModeTest, SessionsWithoutARoadKeepNobodyOut) {
     EXPECT_TRUE(enter(colleague, "верный"));
 }
 
+TEST_F(LanModeTest, AVisitWithoutARoadMakesRoomForTheNext) {
+    const auto& seats = specialist.host.seats.outgoing;
+    const auto newest = [&] {
+        std::string session;
+        for (const auto& seat : seats) session = seat.session;
+        return session;
+    };
+    for (int i = 0; i < 7; ++i) {
+        if (i == 4) pc.host.seats.incoming.drop_if([](const Seat&) { return true; });
+        if (i == 4) test::live(loop, 11s);
+        const auto last = newest();
+        specialist.ask(specialist.admin, command::ConnectWithMode{address, 0});
+        ASSERT_TRUE(until([&] { return newest() != last; })) << i;
+        pass(1s);
+    }
+    EXPECT_EQ(std::ranges::distance(seats), 4);
+}
+
 TEST_F(LanModeTest, ManyDevicesGuessNoFasterThanOne) {
     ASSERT_NO_FATAL_FAILURE(become_known(specialist));
     for (int i = 0; i < 20; ++i) {

@@ -75,6 +75,17 @@ void begin_visit(Seat& seat, bool by_password, bool asks_person) {
     if (asks_person) seat.key_due += question_stands;
 }
 
+void make_room_for_visit(Host& host, std::uint32_t user) {
+    if (!host.seats.outgoing.full(user)) return;
+    Seat* gone = nullptr;
+    for (auto& seat : host.seats.outgoing)
+        if (seat.user == user && seat.gone() && (!gone || seat.last_heard < gone->last_heard)) gone = &seat;
+    if (!gone) return;
+    say_goodbye(host, *gone);
+    notify_about(host, gone->about(), "Сеанс закрыт: связь потеряна");
+    drop_outgoing(host, std::string(gone->session));
+}
+
 void tell_dialled(Host& host, std::uint32_t user, const Seat* seat) {
     notify_admin(host, user,
                  seat && seat->ready() ? "Сеанс с этим ПК уже открыт" : "Запрос к этому ПК уже ждёт ответа");

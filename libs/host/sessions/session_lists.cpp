@@ -84,11 +84,7 @@ namespace {
 
 // His number, or the address that he calls from.
 std::string specialist_of(const Seat& seat) {
-    if (seat.lan) return seat.lan->peer.address().to_string();
-    std::string_view requester = seat.guest.requester;
-    for (const std::string_view prefix : {"id:", "lan:"})
-        if (requester.starts_with(prefix)) return std::string(requester.substr(prefix.size()));
-    return std::string(requester);
+    return seat.lan ? seat.lan->peer.address().to_string() : seat.guest.specialist;
 }
 
 }  // namespace

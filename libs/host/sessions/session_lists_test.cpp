@@ -17,7 +17,7 @@ struct ListsTest : test::TwoPcs<> {
         auto& seat = *(pc.host.seats.incoming[place] = open_seat(pc.host, session));
         seat.guest.stage = Guest::asks_person;
         seat.guest.asked_at = Clock::now();
-        seat.guest.requester = "id:123456789";
+        seat.guest.specialist = "123456789";
         seat.guest.question = "?";
         return seat;
     }
