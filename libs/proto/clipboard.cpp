@@ -69,7 +69,7 @@ std::optional<Bytes> PartAssembly::push(std::uint32_t id, std::uint16_t index, s
 }
 
 std::vector<Bytes> text_parts(std::uint32_t id, std::string_view text) {
-    text = trim(first_bytes(trim(text), max_text));
+    text = first_bytes(text, max_text);
     std::vector<std::string_view> pieces;
     while (!text.empty()) {
         pieces.push_back(first_bytes(text, text_part_size));

@@ -33,7 +33,7 @@ private:
 // also of frames, says that its program calls it a secret; to older peers that is a number like any other.
 inline constexpr std::uint32_t secret_text = 1u << 31;
 
-// Text parts. The text is trimmed and cut to 8000 bytes; none come out of an empty one.
+// Text parts, of at most 8000 bytes of text; none come out of an empty one.
 std::vector<Bytes> text_parts(std::uint32_t id, std::string_view text);
 
 class TextAssembly {

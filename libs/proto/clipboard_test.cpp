@@ -16,8 +16,8 @@ using testing::Optional;
 namespace {
 
 TEST(Clipboard, TextTravelsInPartsOfWholeCharacters) {
-    EXPECT_TRUE(text_parts(1, " \t\n").empty());
-    EXPECT_THAT(text_parts(300, " ab "), testing::ElementsAre(from_hex("AC 02 00 01 02 61 62")));
+    EXPECT_TRUE(text_parts(1, "").empty());
+    EXPECT_THAT(text_parts(300, "\tab\n"), testing::ElementsAre(from_hex("AC 02 00 01 04 09 61 62 0A")));
     EXPECT_EQ(text_parts(1, std::string(600, 'a')).size(), 1u);
     EXPECT_EQ(text_parts(1, std::string(601, 'a')).size(), 2u);
 

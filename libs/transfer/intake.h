@@ -42,7 +42,8 @@ struct Intake {
     bool has_room(std::uint64_t size) const { return received + size <= most_in_session; }
     void tell_limit();  // once in a session
 
-    IncomingFile new_file() const;
+    // With `below` in a folder of that name there, which is its owner's alone where people share this one.
+    IncomingFile new_file(const std::string& below = {}) const;
     Place place = {};  // only one file at a time comes over the disk channel
 };
 

@@ -153,9 +153,9 @@ TEST(AtBoot, TheClipboardIsThatOfThePersonAtTheScreen) {
     auto letter = pc.start({}, "sh -c 'umask 77; echo private > /home/anna/letter'", pc.anna);
     ASSERT_TRUE(letter.wait(20s));
     ASSERT_TRUE(copy(*annas_own, {.files = {"/home/anna/letter"}}));
-    const auto arrived = specialist.folder / "state/incoming/letter";
-    EXPECT_TRUE(test::soon([&] { return here->files(1000) == std::vector<platform::Path>{arrived}; }));
-    EXPECT_EQ(test::read_text(arrived), "private\n");
+    std::vector<platform::Path> arrived;
+    EXPECT_TRUE(test::soon([&] { return (arrived = here->files(1000).value_or(arrived)).size() == 1; }));
+    EXPECT_EQ(test::read_text(arrived[0]), "private\n");
 
     logind.sign_in("3", pc.boris, "boris");
     const Desktop boriss(pc, "3", pc.boris, 0);

@@ -44,7 +44,7 @@ TEST_F(ClipboardTest, TextsAndImagesGoBothWays) {
     std::string text;
     while (text.size() < 300'000) text += fmt::format("\nстрока {}", text.size());
     copy(*there, {.text = text});
-    ASSERT_TRUE(comes(*here, [&] { return here->text(any_size) == text.substr(1); }));
+    ASSERT_TRUE(comes(*here, [&] { return here->text(any_size) == text; }));
 
     // 200 x 100 pixels of many colours, the way image programs copy
     Bytes bmp{'B', 'M'};

@@ -60,7 +60,10 @@ void opened(Host& host, const wire::SessionOpened& session, const Called& called
     seat->specialist_name = std::move(name);
     seat->video_in.wanted_screen = called.screen;
     // What goes on under the old name goes on with the same PC.
-    if (const auto* same = host.seats.outgoing.by_id(session.session_id)) seat->was_with = same->device();
+    if (const auto* same = host.seats.outgoing.by_id(session.session_id)) {
+        seat->was_with = same->device();
+        seat->clipboard.copies = same->clipboard.left();
+    }
     auto& opened = *seat;
     make_room_for_visit(host, attempt->user);
     if (!host.seats.outgoing.push(std::move(seat))) {

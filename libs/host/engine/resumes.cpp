@@ -34,6 +34,7 @@ void reopen(Host& host, Resume& resume, const wire::SessionOpened& opened, std::
     begin_visit(seat, opened.needs_password, opened.needs_allow);
     seat.video_in.wanted_screen = record.screen;
     seat.was_with = record.device;
+    seat.clipboard.copies = record.copies;
     make_room_for_visit(host, resume.user);
     if (!host.seats.outgoing.push(std::move(made))) return decline(host, opened.session_id);
     queue_bound_access(seat, resume.access.clone());
@@ -71,9 +72,9 @@ void go_on(Host& host, Seat& seat) {
     if (!seat.was_with) return;
     if (seat.device() != seat.was_with) {
         host.forwards.follow(seat.session, {});  // to nowhere: end_forwards closes them
+        seat.clipboard.copies = {};
         return;
     }
-    seat.clipboard.since = 0;
     tell_about(host, seat.about(), "Подключение восстановлено");
 }
 

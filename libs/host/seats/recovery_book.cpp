@@ -26,6 +26,7 @@ void RecoveryBook::begin(const std::string& session, std::string peer, std::uint
               .connects = record.connects + 1,
               .device = {},
               .screen = {},
+              .copies = {},
               .lost = {}};
 }
 
@@ -52,6 +53,7 @@ void RecoveryBook::share_access(const OutSeats& seats, const Seat& seat) {
 void RecoveryBook::note(Record& record, const Seat& seat) {
     if (const auto& proof = seat.path.proof(); proof && !record.device) record.device = proof->device;
     record.screen = seat.video_in.pinned_screen;
+    record.copies = seat.clipboard.left();
 }
 
 void RecoveryBook::clear_session(const std::string& session) {

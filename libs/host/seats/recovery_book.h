@@ -9,6 +9,7 @@
 #include "base/clock.h"
 #include "base/secret.h"
 #include "proto/keys.h"
+#include "transfer/clipboard/sync.h"
 
 namespace qz::host {
 
@@ -52,7 +53,8 @@ public:
         std::uint64_t connects = 0;
         std::optional<proto::PublicKey> device;  // that has the password
         std::optional<std::uint8_t> screen;      // that the specialist has pinned
-        std::optional<Instant> lost;             // since then it shall come back
+        clip::Followed copies;
+        std::optional<Instant> lost;  // since then it shall come back
     };
     // Of a resume that still counts; null when its session was begun anew or given up.
     Record* record_of(const Resume& resume);

@@ -262,8 +262,7 @@ struct Seat {
     Grip grip;
 
     clip::Exchange clipboard;
-    bool clipboard_refused = false;      // the peer was told
-    std::optional<Instant> first_looks;  // viewer side, at what lay on the clipboard before he was let in
+    bool clipboard_refused = false;  // the peer was told
 
     ChatBox chat;
     terminal::Session terminal;              // host side

@@ -126,7 +126,6 @@ void on_packet(Host& host, Seat& seat, const link::PathPacket& packet) {
     if (!seat.let_in() || !seat.usable()) return;
     switch (channel) {
         case clipboard:
-            seat.note_activity();
             return on_clipboard(host, seat, payload);
         case chat:
             seat.note_activity();

@@ -46,6 +46,17 @@ TEST_F(PacketTest, WhoFloodsThisPcIsHeardLater) {
     EXPECT_TRUE(test::live_until(loop, ended, 5s));
 }
 
+// A forgotten session would never end beside somebody who copies.
+TEST_F(PacketTest, OnlyWhatIsCopiedShowsThatSomebodyIsAtWork) {
+    const auto before = seat->last_activity;
+    const auto works = [&](const Bytes& payload) {
+        viewer.send_channel(proto::Channel::clipboard, payload);
+        return test::live_until(loop, [&] { return seat->last_activity > before; }, 500ms);
+    };
+    EXPECT_FALSE(works(proto::image_held(proto::copy_gone)));
+    EXPECT_TRUE(works(proto::text_parts(1, "text")[0]));
+}
+
 TEST_F(PacketTest, LostSoundIsRepeatedOnlyToPeersThatPutItInOrder) {
     int heard = 0;
     const auto listen = [&]() -> Task<> {

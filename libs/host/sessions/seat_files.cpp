@@ -315,7 +315,7 @@ void SeatFiles::fetching_begins() {
 // Older peers take one wish at a time, and drop the others without a word.
 void SeatFiles::fetch_next(Instant now) {
     const bool asked = std::ranges::any_of(questions_, [](const auto& known) { return !known.fetches.empty(); });
-    if (wishes_.empty() || asked || put_ || checked_.expects_one(now) || older_.busy() || offers_.busy()) return;
+    if (wishes_.empty() || asked || put_ || checked_.expects_one(now) || older_.fetches() || offers_.busy()) return;
     const auto path = std::move(wishes_.front());
     wishes_.pop_front();
     const auto question = *proto::disk_pull(path);
@@ -333,6 +333,8 @@ std::optional<event::DiskList> SeatFiles::list_for_upload(const std::string& fol
 void SeatFiles::ask_again(Instant now) {
     std::erase_if(questions_, [&](Question& question) {
         if (now - question.asked < answer_limit) return false;
+        // Older peers drop it while they send copied files.
+        if (!question.fetches.empty() && older_.busy()) question.times = 1;
         if (question.times++ == most_questions) {
             constexpr auto silent = "нет ответа";
             if (question.for_upload && put_) put_->refused(silent);

@@ -8,9 +8,9 @@ namespace {
 class OwnAccess : public Access {
 public:
     std::optional<std::uint32_t> change(const Grant&) override { return clipboard_.change(); }
-    std::optional<Snapshot> read(bool files, const Grant&) override {
+    std::optional<Snapshot> read(const Grant&) override {
         if (auto text = read_text(clipboard_)) return Snapshot{std::move(text)};
-        if (auto list = files ? read_files(clipboard_) : std::nullopt) return Snapshot{std::move(list)};
+        if (auto list = read_files(clipboard_)) return Snapshot{std::move(list)};
         return Snapshot{read_image(clipboard_)};
     }
     std::optional<Applied> apply(const Value& value, std::uint32_t change, const Grant& grant) override {

@@ -22,10 +22,19 @@ FilesOut::FilesOut(transfer::Worker worker, std::vector<std::string> paths, std:
 
 bool FilesOut::step(const Road& road, Instant now) {
     way_->road = road;
+    if (std::exchange(stopped_, false)) {
+        next_ = paths_.size();
+        if (file_ && !file_->all_sent()) {
+            file_->cancel();
+            file_->refused({});
+            (void)file_->step(now);  // tells that it failed
+            file_.reset();
+        }
+    }
     if (file_) {
         const auto state = file_->step(now);
         if (state == transfer::OlderSend::State::sending) return true;
-        if (state == transfer::OlderSend::State::failed && !road.room) return false;  // the others would fail, too
+        if (state == transfer::OlderSend::State::failed && !road.room) next_ = paths_.size();  // so would the others
         silent_ = file_->all_sent() && !file_->is_confirmed();
         file_.reset();
     }

@@ -28,6 +28,8 @@ public:
     void excuse(Clock::duration away) {
         if (file_) file_->excuse(away);
     }
+    // Other files were copied: those that aren't there yet stay here.
+    void stop() { stopped_ = true; }
     // What the peer answers.
     void confirmed(const auto& answer) {
         if (file_) file_->confirmed(answer);
@@ -49,7 +51,8 @@ private:
     };
     std::shared_ptr<Way> way_ = std::make_shared<Way>();  // the file's functions use it, too
     std::optional<transfer::OlderSend> file_;
-    bool silent_ = false;           // the peer does not confirm
+    bool silent_ = false;  // the peer does not confirm
+    bool stopped_ = false;
     std::optional<Instant> ended_;  // when the end of all was sent
 };
 

@@ -58,9 +58,8 @@ std::optional<Text> read_text(platform::Clipboard& clipboard) {
     if (!text) return {};
     text->resize(std::min(text->find('\0'), text->size()));
     if (!is_utf8(*text)) return {};
-    const auto trimmed = trim(*text);
-    if (trimmed.empty()) return {};
-    return Text{std::string(first_bytes(trimmed, most_text_read)), clipboard.secret()};
+    if (trim(*text).empty()) return {};
+    return Text{std::string(first_bytes(*text, most_text_read)), clipboard.secret()};
 }
 
 std::optional<Files> read_files(platform::Clipboard& clipboard) {

@@ -11,7 +11,7 @@ inline constexpr std::size_t max_text = 1'048'576, max_files = 20;
 inline constexpr std::size_t most_text_read = max_text + 100;
 
 // Nothing when there is none, or a larger one.
-std::optional<Text> read_text(platform::Clipboard& clipboard);    // trimmed, and its beginning alone if it is long
+std::optional<Text> read_text(platform::Clipboard& clipboard);    // its beginning alone if it is long
 std::optional<Files> read_files(platform::Clipboard& clipboard);  // one too many at most
 std::optional<Image> read_image(platform::Clipboard& clipboard);  // empty when it is too large
 

@@ -36,15 +36,13 @@ public:
         return answer ? std::optional(answer->number) : std::nullopt;
     }
 
-    std::optional<Snapshot> read(bool files, const Grant& grant) override {
+    std::optional<Snapshot> read(const Grant& grant) override {
         auto text = ask<TextIs>(GetText{}, grant);
         if (!text) return {};
         if (text->text) return Snapshot{std::move(text->text)};
-        if (files) {
-            auto list = ask<FilesAre>(GetFiles{}, grant);
-            if (!list) return {};
-            if (list->files) return Snapshot{std::move(list->files)};
-        }
+        auto files = ask<FilesAre>(GetFiles{}, grant);
+        if (!files) return {};
+        if (files->files) return Snapshot{std::move(files->files)};
         auto image = ask<ImageIs>(GetImage{}, grant);
         if (!image) return {};
         return Snapshot{std::move(image->image)};

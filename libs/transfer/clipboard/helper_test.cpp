@@ -51,7 +51,7 @@ struct HelperTest : testing::Test {
 
 TEST_F(HelperTest, WorksWithTheClipboardOfThePersonAtThePc) {
     copy({.text = "old"});
-    EXPECT_FALSE(std::get<Found>(run(Read{true})).copied) << "nobody knows since when it has been there";
+    EXPECT_FALSE(std::get<Found>(run(Read{})).copied) << "nobody knows since when it has been there";
     EXPECT_TRUE(std::holds_alternative<Found>(run(Apply{Text{"от специалиста", true}})));
     EXPECT_EQ(person.text(100), "от специалиста");
     EXPECT_TRUE(person.secret());
@@ -61,16 +61,16 @@ TEST_F(HelperTest, WorksWithTheClipboardOfThePersonAtThePc) {
     test::write_text(second, "2");
     EXPECT_TRUE(std::holds_alternative<Found>(run(Apply{Files{{first, second}}})));
     EXPECT_THAT(person.files(1000), Optional(ElementsAre(first, second)));
-    EXPECT_TRUE(std::holds_alternative<NoNews>(run(Read{true}))) << "nobody has copied since";
+    EXPECT_TRUE(std::holds_alternative<NoNews>(run(Read{}))) << "nobody has copied since";
 
     const auto find = [&] {
-        auto found = std::get<Found>(run(Read{true}));
+        auto found = std::get<Found>(run(Read{}));
         EXPECT_TRUE(found.copied);
         return std::move(*found.content);
     };
-    copy({.text = "  abc\r\n", .png = {1}});
-    EXPECT_EQ(std::get<Text>(find()).text, "abc");
-    EXPECT_TRUE(std::holds_alternative<NoNews>(run(Read{true})));
+    copy({.text = "\tabc\n", .png = {1}});
+    EXPECT_EQ(std::get<Text>(find()).text, "\tabc\n") << "the first cell of a table may be empty";
+    EXPECT_TRUE(std::holds_alternative<NoNews>(run(Read{})));
 
     copy({.files = {second, folder.path(), folder / "missing", first}});
     const auto copied = std::get<Files>(find());
@@ -87,15 +87,15 @@ TEST_F(HelperTest, WorksWithTheClipboardOfThePersonAtThePc) {
 
 TEST_F(HelperTest, IsReplacedWhenItEndsAndGoesWhenItHasNothingToDo) {
     copy({.text = "abc"});
-    EXPECT_TRUE(std::holds_alternative<Found>(run(Read{false})));
+    EXPECT_TRUE(std::holds_alternative<Found>(run(Read{})));
     auto process = helper();
     ASSERT_TRUE(process);
     (void)process->kill();
     process->wait(5s);
-    EXPECT_EQ(run(Read{false}).index(), 0u) << "that is noticed now";
-    EXPECT_EQ(run(Read{false}).index(), 0u) << "and not tried again at once";
+    EXPECT_EQ(run(Read{}).index(), 0u) << "that is noticed now";
+    EXPECT_EQ(run(Read{}).index(), 0u) << "and not tried again at once";
     advance_clock(6s);
-    EXPECT_FALSE(std::get<Found>(run(Read{false})).copied);
+    EXPECT_FALSE(std::get<Found>(run(Read{})).copied);
 
     process = helper();
     ASSERT_TRUE(process);

@@ -16,19 +16,24 @@ using proto::policy::Action;
 using proto::policy::allows;
 
 constexpr auto write_within = 7s;  // after it came; later nobody expects it
-constexpr auto read_every = 100ms, publish_every = 100ms;
+constexpr auto kept_within = 3s;   // programs that keep copies copy everything again
+constexpr auto look_every = 100ms;
 constexpr Clock::duration soon = 5ms, later = 40ms;  // while there is much to do, or not
 constexpr std::size_t longest_in_parts = 8000;       // bytes of text
 constexpr std::size_t longest_paths = 1'048'576;     // bytes, all together
 
 // Tells copies apart.
-std::uint64_t mark_of(const Text& value) {
-    return std::hash<std::string>()(platform::with_plain_lines(trim(value.text)));
-}
+std::uint64_t mark_of(const Text& value) { return std::hash<std::string>()(value.text); }
 std::uint64_t mark_of(const Files& value) { return value.state; }
 std::uint64_t mark_of(const Image& value) { return std::hash<std::string_view>()(as_text(value.dib)); }
-std::uint64_t mark_of(const Value& value) {
-    return std::visit([](const auto& what) { return mark_of(what); }, value);
+std::uint64_t mark_of(const std::optional<Value>& value) {
+    return value ? std::visit([](const auto& what) { return mark_of(what); }, *value) : 0;
+}
+
+// They count over all runs of the host, as sessions do that come back.
+std::uint64_t next_number() {
+    static std::uint64_t last = 0;
+    return ++last;
 }
 
 bool may_come(const Text& value) {
@@ -40,8 +45,6 @@ bool may_come(const Files& value) {
     for (const auto& path : value.paths) size += path.size();
     return !value.paths.empty() && value.paths.size() <= max_files && size <= longest_paths;
 }
-
-bool sees_this_pc(const Peer& peer) { return peer.incoming && allows(peer.rights, Action::view); }
 
 void note_refusal(const Peer& peer, Action action) {
     if (!std::exchange(peer.exchange.refusal_noted, true))
@@ -73,21 +76,12 @@ bool is_secret(const Value& value) {
     return text && text->secret;
 }
 
-// Whether it never leaves this PC: what the person who is helped keeps secret. The specialist's own goes where he
-// works.
-bool stays(const Peer& peer, const Value& value) { return is_secret(value) && peer.incoming; }
-
-void tell_gone(const Peer& peer) {
-    if (peer.ready()) peer.send_surely(proto::Channel::clipboard, proto::image_held(proto::copy_gone));
-}
+bool is_files(const Value& value) { return std::holds_alternative<Files>(value); }
 
 // Something newer was copied: what is still on its way would replace it there. Files go on, for whoever waits for them.
-void give_way(const Peer& peer, const SharedValue& newer) {
-    auto& exchange = peer.exchange;
-    exchange.text_out.reset();
-    if (exchange.image_out) note_image(peer, false);
-    exchange.image_out.reset();
-    exchange.later = exchange.files_out && newer && !std::holds_alternative<Files>(*newer) ? newer : nullptr;
+void give_way(const Peer& peer) {
+    peer.exchange.text_out.reset();
+    if (std::exchange(peer.exchange.image_out, {})) note_image(peer, false);
 }
 
 }  // namespace
@@ -100,13 +94,11 @@ Sync::~Sync() {
 
 Clock::duration Sync::step(Peers peers) {
     const auto now = Clock::now();
-    if (now >= next_publication_) follow_screen(peers);
+    auto output = in_flight_ ? worker_.take_output() : std::nullopt;
+    if (output || now >= next_look_) follow_screen(peers);
     forget_lost(peers, now);
-    if (!in_flight_ || take_output(peers)) start_next(peers, now);
-    if (now >= next_publication_) {
-        next_publication_ = now + publish_every;
-        publish(peers);
-    }
+    if (output) take_output(std::move(*output), peers);
+    if (!in_flight_) start_next(peers, now);
     const auto since = now - std::exchange(stepped_, now);
     bool sending = false;
     for (const auto& peer : peers) {
@@ -117,42 +109,48 @@ Clock::duration Sync::step(Peers peers) {
         }
         sending = send_on(peer) || sending;
         sending = send_files(peer) || sending;
-        send_later(peer);
     }
     return sending ? soon : later;
 }
 
 bool Sync::in_step(const Peer& peer) const { return peer.ready() && (peer.incoming || (peer.viewed && to_viewed)); }
 
-bool Sync::reads(const Peer& peer) const { return in_step(peer) && (!peer.incoming || sees_this_pc(peer)); }
-
-bool Sync::reads_files(const Peer& peer) const {
-    return reads(peer) && allows(peer.rights, peer.incoming ? Action::clipboard_files_out : Action::clipboard_files_in);
+bool Sync::may_write(const Peer& peer, bool files) const {
+    return in_step(peer) &&
+           (!files || (setup_.files_allowed() &&
+                       allows(peer.rights, peer.incoming ? Action::clipboard_files_in : Action::clipboard_files_out)));
 }
+bool Sync::takes_files(const Peer& peer) const { return may_write(peer, true); }
 
-bool Sync::takes_files(const Peer& peer) const {
-    return setup_.files_allowed() && in_step(peer) &&
-           allows(peer.rights, peer.incoming ? Action::clipboard_files_in : Action::clipboard_files_out);
-}
-
-Sync::May Sync::may_read(const SharedValue& content) const {
-    return content && std::holds_alternative<Files>(*content) ? &Sync::reads_files : &Sync::reads;
-}
-Sync::May Sync::may_write(const Value& value) const {
-    return std::holds_alternative<Files>(value) ? &Sync::takes_files : &Sync::in_step;
+Sync::Turn Sync::turn_of(const Peer& peer) const {
+    const auto* value = here_.content.get();
+    if (!value || (here_.from && here_.from != peer.session)) return Turn::never;
+    const bool files = is_files(*value), secret = is_secret(*value);
+    if (peer.incoming) {
+        // What the person who is helped keeps secret never leaves this PC.
+        if (secret || (files && peer.beside) || !allows(peer.rights, Action::view)) return Turn::never;
+        const auto action = files ? Action::clipboard_files_out : Action::clipboard;
+        if (!allows(peer.rights, action)) {
+            note_refusal(peer, action);
+            return Turn::never;
+        }
+    } else {
+        if (!allows(peer.rights, files ? Action::clipboard_files_in : Action::clipboard)) return Turn::never;
+        // The specialist's secrets and files go only where he works when he copies them.
+        if (!peer.viewed || !to_viewed) return files || secret ? Turn::never : Turn::later;
+    }
+    return peer.ready() && !(files && (peer.gets_file || peer.exchange.files_out)) ? Turn::now : Turn::later;
 }
 
 // Between this clipboard and the sync
 
 void Sync::forget_lost(Peers peers, Instant now) {
-    const auto holds = [&](std::uint64_t session, May may) {
-        return std::ranges::any_of(peers,
-                                   [&](const Peer& peer) { return peer.session == session && (this->*may)(peer); });
+    const auto lasts = [&](const Brought& copy) {
+        return std::ranges::any_of(
+            peers, [&](const Peer& peer) { return peer.session == copy.from && may_write(peer, copy.files); });
     };
-    if (pending_ &&
-        (elapsed(pending_->received, now) >= write_within || !holds(pending_->from, may_write(pending_->value))))
-        pending_.reset();
-    if (in_flight_ && !holds(in_flight_->session, in_flight_->may)) in_flight_->grant.cancel->set();
+    if (pending_ && (elapsed(pending_->copy.since, now) >= write_within || !lasts(pending_->copy))) pending_.reset();
+    if (in_flight_ && in_flight_->written && !lasts(*in_flight_->written)) in_flight_->grant.cancel->set();
 }
 
 // A person's clipboard is none of the sessions' that began before he came to the screen, or came back to it.
@@ -160,73 +158,81 @@ void Sync::follow_screen(Peers peers) {
     const auto console = platform::console_session();
     const auto logon = console && console->user ? std::optional(console->logon) : std::nullopt;
     if (std::exchange(at_screen_, logon) == logon) return;
-    for (const auto& peer : peers) peer.exchange.since.reset();
+    for (const auto& peer : peers) peer.exchange.copies.skips.reset();
+    if (in_flight_) in_flight_->grant.cancel->set();
     pending_.reset();
-    found_.reset();
+    here_ = {};
 }
 
-// False while the worker works, and when it was to write.
-bool Sync::take_output(Peers peers) {
-    auto output = worker_.take_output();
-    if (!output) return false;
+void Sync::take_output(Output output, Peers peers) {
     const auto done = *std::exchange(in_flight_, {});
-    auto* found = std::get_if<Found>(&*output);
-    if (done.write) {
-        // Also when it took too long: what lies on the clipboard now is the peer's, and isn't sent on to others.
-        if (found) lies_ = mark_of(*found->content);
-        for (const auto& peer : peers) {
-            if (found) peer.exchange.known = lies_;
-            // What others had put here is gone now, or what this one wanted to.
-            if (!pending_ && (peer.session == done.session) != bool(found)) tell_gone(peer);
-        }
-        return false;
+    auto* found = std::get_if<Found>(&output);
+    if (const auto& written = done.written) {
+        // Also when it took too long: what lies on the clipboard now is the peer's.
+        if (found)
+            here_ = {written->number, mark_of(found->content),
+                     std::make_shared<const Value>(std::move(*found->content)), written->from, Clock::now()};
+        return;
     }
-    if (found && done.grant.valid())
-        take_found(std::move(*found));
-    else if (!std::holds_alternative<NoNews>(*output))
-        for (const auto& peer : peers)
-            if (peer.exchange.since == looks_) peer.exchange.since.reset();  // it still has to be seen
-    return true;
+    if (std::holds_alternative<std::monostate>(output) || !done.grant.valid()) return;
+    if (found)
+        take_found(std::move(*found), peers);
+    else if (!here_.number)
+        here_.number = next_number();  // it is as we once left it
+    for (const auto& peer : peers) {
+        if (std::ranges::find(done.first_for, peer.session) != done.first_for.end())
+            peer.exchange.copies.skips = here_.number;
+        publish(peer);
+    }
 }
 
-void Sync::take_found(Found found) {
+void Sync::take_found(Found found, Peers peers) {
+    const auto mark = mark_of(found.content);
+    const bool same = here_.number && here_.mark == mark;
+    if (same && (!found.copied || (here_.from && elapsed(here_.since) < kept_within))) return;
     auto content = found.content ? std::make_shared<const Value>(std::move(*found.content)) : nullptr;
-    const auto mark = content ? mark_of(*content) : 0;
-    const bool same = std::exchange(lies_, mark) == mark;
-    if (found.copied || !same) found_ = {std::move(content), looks_};
+    if (!same) {
+        // What lay there at the very first look is nobody's.
+        here_ = {next_number(), mark, here_.number ? std::move(content) : nullptr, 0, Clock::now()};
+        return;
+    }
+    // It was copied anew, for whoever doesn't have it any more.
+    here_.content = std::move(content);
+    here_.from = 0;
+    for (const auto& peer : peers) {
+        auto& [has, skips] = peer.exchange.copies;
+        if (here_.content && is_secret(*here_.content)) has = 0;  // it lies there for a while only
+        if (skips && has != here_.number) skips = std::min(*skips, here_.number - 1);
+    }
 }
 
 void Sync::start_next(Peers peers, Instant now) {
-    if (pending_) {
-        auto [value, from, received] = std::move(*std::exchange(pending_, {}));
-        const auto may = may_write(value);
-        return start(Apply{std::move(value)}, from, may, write_within - elapsed(received, now));
-    }
-    if (now < next_read_) return;
-    const Peer* reader = nullptr;
-    for (const auto& peer : peers)
-        if (reads(peer) && (!reader || reads_files(peer) >= reads_files(*reader))) reader = &peer;
-    if (!reader) return;
-    const bool files = reads_files(*reader);
-    ++looks_;
-    for (const auto& peer : peers)
-        if (peer.ready() && !peer.exchange.since) peer.exchange.since = looks_;
-    start(Read{files}, reader->session, files ? &Sync::reads_files : &Sync::reads, write_within);
-}
-
-void Sync::start(Command command, std::uint64_t session, May may, Clock::duration time) {
-    next_read_ = Clock::now() + read_every;
-    auto grant = Grant::make(time);
+    if (!pending_ && now < next_look_) return;
+    next_look_ = now + look_every;
+    const auto grant = Grant::make(write_within - (pending_ ? elapsed(pending_->copy.since, now) : 0s));
     if (!grant) return;
-    in_flight_ = {*grant, session, may, std::holds_alternative<Apply>(command)};
-    worker_.start(std::move(command), std::move(*grant));
+    if (pending_) {
+        auto [copy, value] = *std::exchange(pending_, {});
+        in_flight_ = {*grant, copy, {}};
+        return worker_.start(Apply{std::move(value)}, *grant);
+    }
+    // Also while nobody may have anything: what is copied then would else be found later, and go.
+    if (std::ranges::none_of(peers, [](const Peer& peer) {
+            return peer.begun && allows(peer.rights, Action::clipboard) &&
+                   (!peer.incoming || allows(peer.rights, Action::view));
+        }))
+        return;
+    in_flight_ = {*grant, {}, {}};
+    for (const auto& peer : peers)
+        if (peer.begun && !peer.exchange.copies.skips) in_flight_->first_for.push_back(peer.session);
+    worker_.start(Read{}, *grant);
 }
 
 // What a peer copied
 
 bool Sync::take(const Peer& peer, ByteView payload) {
     if (const auto held = proto::parse_image_held(payload)) {
-        if (held->id == proto::copy_gone.id) peer.exchange.known = 0;
+        if (held->id == proto::copy_gone.id) peer.exchange.copies.lost();
         if (auto& out = peer.exchange.image_out) out->take(*held);
         return false;
     }
@@ -272,106 +278,85 @@ std::optional<std::string> Sync::take(const Peer& peer, const proto::ClipText2& 
 
 bool Sync::accept(const Peer& peer, Value value) {
     const bool fits = std::visit([](const auto& what) { return may_come(what); }, value);
-    if (fits) give_way(peer, peer.exchange.files_out ? std::make_shared<const Value>(value) : nullptr);
-    if (fits && !(this->*may_write(value))(peer)) {  // the person here looks at another PC
-        tell_gone(peer);
-        return true;
+    const Brought copy{next_number(), peer.session, is_files(value), Clock::now()};
+    if (fits) {
+        give_way(peer);
+        auto& [has, skips] = peer.exchange.copies;
+        has = copy.number;
+        if (skips) skips = here_.number;
+        if (!may_write(peer, copy.files)) return true;  // the person here looks at another PC
     }
     // Something else was copied there, so what came before is no longer wanted. A refused image changes nothing.
     if (fits || !std::holds_alternative<Image>(value)) {
         if (in_flight_) in_flight_->grant.cancel->set();
         pending_.reset();
-        found_.reset();
     }
-    if (fits) pending_ = {std::move(value), peer.session, Clock::now()};
+    if (fits) pending_ = {copy, std::move(value)};
     return fits;
 }
 
-// What was copied here
+// What lies here
 
-void Sync::publish(Peers peers) {
-    if (!found_ || pending_ || (in_flight_ && in_flight_->write)) return;
-    const auto content = found_->content;
-    const auto mark = content ? mark_of(*content) : 0;
-    for (const auto& peer : peers)
-        if (const auto since = peer.exchange.since; peer.gets_later && since && *since < found_->look) {
-            give_way(peer, nullptr);
-            peer.exchange.later = content;
+void Sync::publish(const Peer& peer) {
+    auto& exchange = peer.exchange;
+    auto& [has, skips] = exchange.copies;
+    if (!peer.begun || !skips || has == here_.number) return;
+    if (*skips < here_.number) {
+        const auto turn = turn_of(peer);
+        if (turn == Turn::later) {
+            if (peer.ready() && exchange.files_out && is_files(*here_.content)) exchange.files_out->stop();
+            return;
         }
-    for (const auto* peer : readers(peers)) {
-        auto& exchange = peer->exchange;
-        // Programs that keep copies copy everything again: two of them would never stop. They leave out secrets, which
-        // lie at the peer for a while only.
-        if (content && std::exchange(exchange.known, mark) == mark && !is_secret(*content)) continue;
-        if (peer->beside && content && std::holds_alternative<Files>(*content)) {
-            give_way(*peer, nullptr);
-            continue;
+        if (turn == Turn::now && send(peer, here_.content)) {
+            has = here_.number;
+            return;
         }
-        if (content && !stays(*peer, *content)) {
-            give_way(*peer, content);
-            if (std::holds_alternative<Files>(*content) && (peer->gets_file || exchange.files_out))
-                exchange.later = content;
-            else
-                send(*peer, content);
-        } else {
-            exchange.later = nullptr;
-            tell_gone(*peer);
-        }
+        skips = here_.number;
     }
-    found_.reset();
+    // What lay at both ends doesn't any more.
+    if (!has || !in_step(peer) || exchange.text_out || exchange.image_out || exchange.files_out) return;
+    peer.send_surely(proto::Channel::clipboard, proto::image_held(proto::copy_gone));
+    has = 0;
 }
 
-// Who gets what was found now. The others' logs tell once why they don't.
-std::vector<const Peer*> Sync::readers(Peers peers) const {
-    const auto may = may_read(found_->content);
-    const auto action = may == &Sync::reads_files ? Action::clipboard_files_out : Action::clipboard;
-    std::vector<const Peer*> all;
-    for (const auto& peer : peers) {
-        if (peer.gets_later) continue;
-        if (const auto since = peer.exchange.since; peer.ready() && (!since || *since >= found_->look)) continue;
-        if ((this->*may)(peer))
-            all.push_back(&peer);
-        else {
-            if (found_->content && peer.connected && sees_this_pc(peer)) note_refusal(peer, action);
-            tell_gone(peer);
-        }
-    }
-    return all;
-}
-
-void Sync::send(const Peer& peer, const SharedValue& content) {
+// False when nothing goes.
+bool Sync::send(const Peer& peer, const SharedValue& content) {
+    give_way(peer);
     if (const auto* text = std::get_if<Text>(&*content)) return send(peer, *text);
     if (const auto* image = std::get_if<Image>(&*content)) {
         if (image->dib.empty()) {
             peer.tell("Буфер: изображение слишком большое и не отправлено");
-            return tell_gone(peer);
+            return false;
         }
         peer.exchange.image_out.emplace(parts_id_++, std::shared_ptr<const Bytes>(content, &image->dib));
-        return;
+        return true;
     }
-    // They go at the pace of each one's own road. Who comes later doesn't get them.
+    // They go at the pace of each one's own road.
     auto [paths, state, folders] = std::get<Files>(*content);
     if (folders) peer.tell("Буфер: папки не передаются, скопируйте файлы из них");
-    if (paths.empty()) return tell_gone(peer);
+    if (paths.empty()) return false;
     if (paths.size() > max_files) {
         paths.resize(max_files);
         peer.tell(fmt::format("Буфер: отправляются только первые {} файлов", max_files));
     }
     peer.exchange.files_out.emplace(setup_.threads(), std::move(paths), setup_.next_file);
+    peer.exchange.files = here_.number;
+    return true;
 }
 
-void Sync::send(const Peer& peer, const Text& value) {
+bool Sync::send(const Peer& peer, const Text& value) {
     const auto& text = value.text;
     const auto mark = value.secret ? proto::secret_text : 0;
     if (text.size() <= longest_in_parts || peer.exchange.only_text_parts) {
         const bool sent = send_text_parts(peer, parts_id_++ | mark, text);
-        if (!sent) peer.exchange.known = 0;
-        return note_text(peer, sent);
+        note_text(peer, sent);
+        return sent;
     }
-    const auto whole = std::make_shared<const std::string>(trim(first_bytes(text, proto::clip_text::max_size)));
+    const auto whole = std::make_shared<const std::string>(first_bytes(text, proto::clip_text::max_size));
     if (whole->size() < text.size()) tell_cut(peer);
     peer.exchange.text_out.emplace(++text_id_ | mark, whole);
     note_text(peer, true);
+    return true;
 }
 
 // The next pieces of a long text or an image; false when there are no more.
@@ -381,25 +366,26 @@ bool Sync::send_on(const Peer& peer) {
     const auto by = [](const auto& way) {
         return [&way](ByteView payload) { return way(proto::Channel::clipboard, payload); };
     };
-    const bool may = peer.ready() && (peer.incoming || to_viewed);
-    if (!may) text.reset();
-    if (text) {
+    if (!text && !image) return false;
+    if (!peer.ready() || !(peer.incoming || to_viewed)) {  // it goes once it may again
+        give_way(peer);
+        peer.exchange.copies.has = 0;
+    } else if (text) {
         const auto state = text->step(peer.blind_room, peer.heard, by(peer.send_blindly));
         if (state == ClipText2Out::State::unanswered) {
             peer.exchange.only_text_parts = true;
             send_text_parts(peer, 0, text->text());
         }
         if (state != ClipText2Out::State::going) text.reset();
-    } else if (image) {
-        const auto state = may ? image->step({.room = peer.blind_room,
-                                              .loss = peer.loss,
-                                              .heard = peer.heard,
-                                              .send = by(peer.send_blindly),
-                                              .send_surely = by(peer.send_surely)})
-                               : ImageOut::State::failed;
+    } else {
+        const auto state = image->step({.room = peer.blind_room,
+                                        .loss = peer.loss,
+                                        .heard = peer.heard,
+                                        .send = by(peer.send_blindly),
+                                        .send_surely = by(peer.send_surely)});
         if (state != ImageOut::State::going) {
             note_image(peer, state == ImageOut::State::done);
-            if (state == ImageOut::State::failed) peer.exchange.known = 0;
+            if (state == ImageOut::State::failed) peer.exchange.copies.lost();
             image.reset();
         }
     }
@@ -418,7 +404,7 @@ bool Sync::send_files(const Peer& peer) {
         .send_surely = [&](ByteView payload) { return peer.send_surely(proto::Channel::legacy_files, payload); },
         .room = may && peer.ready() ? peer.room : 0,
         .heard = peer.heard,
-        .cancel = [&](ByteView payload) { peer.send(proto::Channel::disk, payload); },
+        .cancel = [&](ByteView payload) { peer.send_surely(proto::Channel::disk, payload); },
         .ended =
             [&](const std::string& name, std::uint64_t size, bool ok) {
                 if (peer.incoming)
@@ -426,21 +412,14 @@ bool Sync::send_files(const Peer& peer) {
                                           ok ? "отправлен" : "не отправлен"));
                 if (ok) return;
                 peer.tell(fmt::format("Буфер: файл {} не отправлен", name));
-                peer.exchange.known = 0;
+                if (peer.exchange.copies.has == peer.exchange.files) peer.exchange.copies.lost();
+                peer.exchange.files = 0;
             }};
-    if (files->step(road)) return true;
+    if (files->step(road)) return road.room;
     files.reset();
+    // They have replaced what was copied since, which goes once more.
+    peer.exchange.copies.has = std::exchange(peer.exchange.files, 0);
     return false;
-}
-
-void Sync::send_later(const Peer& peer) {
-    const auto& later = peer.exchange.later;
-    if (!later || peer.exchange.files_out || !peer.ready() || peer.gets_later) return;
-    if (peer.gets_file && std::holds_alternative<Files>(*later)) return;
-    const auto content = std::exchange(peer.exchange.later, {});
-    if (!(this->*may_read(content))(peer) || stays(peer, *content)) return tell_gone(peer);
-    peer.exchange.known = mark_of(*content);
-    send(peer, content);
 }
 
 }  // namespace qz::clip

@@ -1,6 +1,6 @@
-// Keeps this PC's clipboard in step with those of the peers: what the person copies here goes to every session that
-// may have it; what a peer copied comes to this clipboard and isn't sent on as if it were new. What lay there before
-// stays: before the session began, or another person came to the screen.
+// Keeps this PC's clipboard in step with those of the peers. Each copy gets a number when it is found here or comes
+// from a peer; newer ones have larger ones. Each session knows two of them: the copy that lies at the peer, too, and
+// the last one that isn't for it. Whatever is newer goes as soon as it may.
 #pragma once
 #include <functional>
 #include <optional>
@@ -19,6 +19,17 @@ namespace qz::clip {
 
 using SharedValue = std::shared_ptr<const Value>;
 
+// How far a session has followed this clipboard.
+struct Followed {
+    std::uint64_t has = 0;               // the copy that lies at the peer, too, as far as both know; 0: none
+    std::optional<std::uint64_t> skips;  // the last one that isn't for it; nothing until the first look
+
+    void lost() {  // it isn't there, and doesn't go again by itself
+        if (skips) skips = std::max(*skips, has);
+        has = 0;
+    }
+};
+
 // What is under way between the clipboards of one session. It lives as long as the session.
 struct Exchange {
     // From the peer
@@ -31,15 +42,16 @@ struct Exchange {
     std::optional<ClipText2Out> text_out;
     std::optional<ImageOut> image_out;
     std::optional<FilesOut> files_out;
+    std::uint64_t files = 0;       // the copy that these are; 0: one of them failed
     bool only_text_parts = false;  // an older peer
 
-    // The look at this clipboard that found what lay there when the session began: only what is copied later goes out.
-    // 0 for a session that comes back.
-    std::optional<std::uint64_t> since;
-    std::uint64_t known = 0;  // the mark of what lies at the peer, too, as far as we know
-    // Copied while files were on their way, which will replace it there, or without a road: it goes out afterwards.
-    SharedValue later;
+    Followed copies;
     bool refusal_noted = false;
+
+    // For the session that takes this one's place: what was on its way isn't there.
+    Followed left() const {
+        return {.has = text_out || image_out || files_out ? 0 : copies.has, .skips = copies.skips};
+    }
 };
 
 // One session as it stands at the moment of a call.
@@ -49,7 +61,8 @@ struct Peer {
     bool incoming;         // the peer works on this PC
     bool viewed = false;   // its PC is the one that the person here looks at
     bool beside = false;   // that of another session, too, which gets the files that are copied here
-    bool connected;        // let in, not held back, and with a road
+    bool begun = true;     // what is copied from now on is for it, at once or later
+    bool connected;        // it may go now: there is a road, and nothing is owed
     std::uint32_t rights;  // proto::policy::Right
     std::size_t room;      // messages that the road takes now
     std::function<bool(proto::Channel, ByteView)> send;
@@ -58,13 +71,12 @@ struct Peer {
     // For single messages that no peer acknowledges, and for long rows.
     std::function<bool(proto::Channel, ByteView)> send_surely = send, send_blindly = send;
     std::size_t blind_room = room;
-    double loss = 0;          // share of the messages that the road loses; 0 where none ever gets lost
-    bool away = false;        // it can't be reached just now
-    bool gets_later = false;  // what is copied now: another road is searched, or the specialist isn't in there yet
-    bool gets_file = false;   // another one: copied ones wait for it
+    double loss = 0;         // share of the messages that the road loses; 0 where none ever gets lost
+    bool away = false;       // it can't be reached just now
+    bool gets_file = false;  // another one: copied ones wait for it
     Instant heard = Clock::now();
 
-    bool ready() const { return connected && rights & proto::policy::clipboard; }
+    bool ready() const { return begun && connected && rights & proto::policy::clipboard; }
 };
 using Peers = std::span<const Peer>;  // all sessions
 
@@ -92,53 +104,53 @@ public:
     bool to_viewed = true;  // whether this clipboard is also in step with that of a viewed PC
 
 private:
-    using May = bool (Sync::*)(const Peer&) const;
+    // What lies on this clipboard.
+    struct Copy {
+        std::uint64_t number = 0;  // 0 until the first look
+        std::uint64_t mark = 0;    // of its content
+        SharedValue content;       // null when it can't travel, or is none of the sessions'
+        std::uint64_t from = 0;    // the session that brought it; 0: somebody copied it here
+        Instant since;
+    };
+    struct Brought {  // by a peer, and not here yet
+        std::uint64_t number, from;
+        bool files;
+        Instant since;
+    };
     struct Pending {
+        Brought copy;
         Value value;
-        std::uint64_t from;
-        Instant received;
     };
     struct InFlight {
         Grant grant;
-        std::uint64_t session;  // for which it is done
-        May may;                // as long as this holds for it
-        bool write;
+        std::optional<Brought> written;        // else it only looks
+        std::vector<std::uint64_t> first_for;  // the sessions whose first look it is
     };
-    struct News {
-        SharedValue content;  // null when it can't travel
-        std::uint64_t look;
-    };
+    enum class Turn { now, later, never };
 
     bool in_step(const Peer& peer) const;
-    bool reads(const Peer& peer) const;  // what is copied here
-    bool reads_files(const Peer& peer) const;
-    May may_read(const SharedValue& content) const;
-    May may_write(const Value& value) const;
+    bool may_write(const Peer& peer, bool files) const;
+    Turn turn_of(const Peer& peer) const;  // for what lies here
 
     void forget_lost(Peers peers, Instant now);
     void follow_screen(Peers peers);
-    bool take_output(Peers peers);
-    void take_found(Found found);
+    void take_output(Output output, Peers peers);
+    void take_found(Found found, Peers peers);
     void start_next(Peers peers, Instant now);
-    void start(Command command, std::uint64_t session, May may, Clock::duration time);
 
-    std::vector<const Peer*> readers(Peers peers) const;
-    void publish(Peers peers);
-    void send(const Peer& peer, const SharedValue& content);
-    void send(const Peer& peer, const Text& value);
+    void publish(const Peer& peer);
+    bool send(const Peer& peer, const SharedValue& content);
+    bool send(const Peer& peer, const Text& value);
     bool send_on(const Peer& peer);
     bool send_files(const Peer& peer);
-    void send_later(const Peer& peer);
     std::optional<std::string> take(const Peer& peer, const proto::ClipText2& message);
 
     Setup setup_;
-    std::optional<Pending> pending_;  // from a peer
+    Copy here_;
+    std::optional<Pending> pending_;
     std::optional<InFlight> in_flight_;
-    std::optional<News> found_;  // here
-    std::uint64_t lies_ = 0;     // the mark of what the last look found
-    std::uint64_t looks_ = 0;
     std::optional<std::uint64_t> at_screen_;  // the person's logon
-    Instant next_read_, next_publication_, stepped_;
+    Instant next_look_, stepped_;
     std::uint32_t parts_id_ = 1, text_id_ = 1;
     Worker worker_;
 };

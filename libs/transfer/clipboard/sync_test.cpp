@@ -50,10 +50,10 @@ public:
         ++board_.asked;
         return board_.changes;
     }
-    std::optional<Snapshot> read(bool files, const Grant&) override {
+    std::optional<Snapshot> read(const Grant&) override {
         auto found = board_.paste();
         if (found.text) return Snapshot{Text{*found.text, found.secret}};
-        if (found.files && files) {
+        if (found.files) {
             Files list{*found.files};
             for (const auto& path : list.paths) list.state += std::hash<std::string>()(path + test::read_text(path));
             return Snapshot{list};
@@ -83,14 +83,14 @@ struct Pc {
     explicit Pc(bool incoming) : incoming(incoming) {}
 
     Board board;
-    bool incoming, viewed = !incoming, beside = false, connected = true, away = false, gets_later = false,
-                   gets_file = false;
+    bool incoming, viewed = !incoming, beside = false, connected = true, away = false, gets_file = false;
     bool files_allowed = true;
     std::optional<Instant> heard;  // long ago
     double loss = 0;
     std::uint32_t rights = 15;
     std::size_t room = 1000;
     Exchange exchange, bystander;
+    bool has_bystander = incoming;
     std::uint32_t bystander_rights = proto::policy::view;  // who may only look
     std::vector<std::string> log, bystander_log, told;
     int bystander_told = 0;  // that what he copied is gone
@@ -139,27 +139,29 @@ struct Pc {
                 .send_blindly = send(false),
                 .loss = loss,
                 .away = away,
-                .gets_later = gets_later,
                 .gets_file = gets_file,
                 .heard = heard.value_or(Clock::now())};
     }
+    Peer colleague() {
+        return {.session = 8,
+                .exchange = bystander,
+                .incoming = true,
+                .begun = has_bystander,
+                .connected = true,
+                .rights = bystander_rights,
+                .room = 0,
+                .send =
+                    [this](Channel, ByteView payload) {
+                        const bool gone = proto::parse_image_held(payload).has_value();
+                        if (!gone && !(bystander_rights & proto::policy::clipboard)) std::abort();
+                        bystander_told += gone;
+                        return true;
+                    },
+                .note = [this](const std::string& line) { bystander_log.push_back(line); },
+                .tell = [this](const std::string& text) { told.push_back(text); }};
+    }
     void step() {
-        const Peer peers[] = {peer(),
-                              {.session = 8,
-                               .exchange = bystander,
-                               .incoming = true,
-                               .connected = incoming,
-                               .rights = bystander_rights,
-                               .room = 0,
-                               .send =
-                                   [this](Channel, ByteView payload) {
-                                       const bool gone = proto::parse_image_held(payload).has_value();
-                                       if (!gone && !(bystander_rights & proto::policy::clipboard)) std::abort();
-                                       bystander_told += gone;
-                                       return true;
-                                   },
-                               .note = [this](const std::string& line) { bystander_log.push_back(line); },
-                               .tell = [this](const std::string& text) { told.push_back(text); }}};
+        const Peer peers[] = {peer(), colleague()};
         const auto before = sent;
         sync.step(peers);
         largest_turn = std::max(largest_turn, sent - before);
@@ -183,6 +185,19 @@ struct Pc {
         sync.take(peer(), payload);
     }
 };
+
+// Where a copied file lies: each copy has a folder of its own.
+platform::Path arrived(const Pc& pc, std::string_view name) {
+    for (const auto& file : std::filesystem::recursive_directory_iterator(pc.folder / "incoming"))
+        if (file.path().filename() == name) return file.path();
+    return {};
+}
+bool has_files(Pc& pc, const std::vector<std::string>& names) {
+    const auto files = pc.board.paste().files;
+    return files && std::ranges::equal(*files, names, {}, [](const std::string& file) {
+               return platform::Path(file).filename().string();
+           });
+}
 
 struct SyncTest : testing::Test {
     test::ScratchVariable display{"DISPLAY", ":77"};  // somebody is at the PC
@@ -291,7 +306,7 @@ TEST_F(SyncTest, WhatWasCopiedLastIsThereInTheEnd) {
             EXPECT_EQ(supported.board.paste().text, text);
         }
     }
-    EXPECT_EQ(std::filesystem::file_size(specialist.folder / "incoming/film"), 300'000u) << "it arrives all the same";
+    EXPECT_EQ(std::filesystem::file_size(arrived(specialist, "film")), 300'000u) << "it arrives all the same";
 }
 
 TEST_F(SyncTest, WhatIsNotHereAnyMoreMayComeAgain) {
@@ -301,13 +316,52 @@ TEST_F(SyncTest, WhatIsNotHereAnyMoreMayComeAgain) {
     pass(1s);
     EXPECT_FALSE(specialist.board.paste().text);
     specialist.viewed = true;
+    pass(300ms);
     supported.board.copy({.text = "text"});
     EXPECT_TRUE(until([&] { return specialist.board.paste().text == "text"; }));
 
     supported.bystander_rights = 15;
+    supported.board.copy({.text = "for both"});
     pass(300ms);
     specialist.board.copy({.text = "new"});
-    EXPECT_TRUE(until([&] { return supported.bystander_told > 0; })) << "who copied something here before";
+    EXPECT_TRUE(until([&] { return supported.bystander_told > 0; })) << "that it doesn't lie here any more";
+}
+
+TEST_F(SyncTest, WhatTheSpecialistCopiedLastIsThereOnceHeTurnsToAPc) {
+    const auto turn_after = [&](const Copy& copied, Clock::duration pause = 500ms) {
+        specialist.viewed = false;
+        pass(200ms);
+        specialist.board.copy(copied);
+        pass(pause);
+        specialist.viewed = true;
+        pass(1s);
+        return supported.board.paste().text;
+    };
+    EXPECT_EQ(turn_after({.text = "for both"}), "for both");
+    EXPECT_EQ(turn_after({.text = "pa55", .secret = true}), "for both");
+    test::write_text(specialist.folder / "film", "x");
+    EXPECT_EQ(turn_after({.files = {{specialist.folder / "film"}}}), "for both");
+
+    specialist.viewed = false;
+    specialist.board.copy({.text = "older"});
+    pass(500ms);
+    supported.board.copy({.text = "newer"});
+    pass(500ms);
+    specialist.viewed = true;
+    pass(1s);
+    EXPECT_EQ(supported.board.paste().text, "newer");
+
+    // What another PC copied stays between the two, until he copies it himself.
+    specialist.has_bystander = true;
+    specialist.bystander_rights = 15;
+    pass(300ms);
+    ASSERT_TRUE(specialist.sync.accept(specialist.colleague(), Text{"serial number"}));
+    ASSERT_TRUE(until([&] { return specialist.board.paste().text == "serial number"; }));
+    specialist.board.copy({.text = "serial number"});  // by a program that keeps copies
+    pass(4s);
+    EXPECT_EQ(supported.board.paste().text, "newer");
+    specialist.board.copy({.text = "serial number"});
+    EXPECT_TRUE(until([&] { return supported.board.paste().text == "serial number"; }));
 }
 
 TEST_F(SyncTest, WhatWasHeldUpOnTheWayReplacesNothingNewer) {
@@ -424,7 +478,6 @@ TEST_F(SyncTest, LongTextsArriveWholeAlthoughPiecesGetLost) {
 
 TEST_F(SyncTest, ASilentRoadMakesNoOlderPeer) {
     test::write_text(supported.folder / "letter", "text");
-    const std::vector<std::string> arrived{specialist.folder / "incoming/letter"};
     for (const Copy& copied : {Copy{.text = std::string(20'000, 'a')},
                                {.files = {{supported.folder / "letter"}}},
                                {.image = Bytes(5000, 1)}}) {
@@ -441,7 +494,7 @@ TEST_F(SyncTest, ASilentRoadMakesNoOlderPeer) {
         EXPECT_TRUE(until([&] {
             const auto there = specialist.board.paste();
             return there.text == copied.text && there.image == copied.image &&
-                   there.files == (copied.files ? std::optional(arrived) : std::nullopt);
+                   (copied.files ? has_files(specialist, {"letter"}) : !there.files);
         })) << (copied.text    ? "text"
                 : copied.image ? "image"
                                : "file");
@@ -558,7 +611,7 @@ TEST_F(SyncTest, CopiedFilesArePastedAtTheOtherEndByThoseWhoMayHaveThem) {
     supported.board.copy({.files = paths});
     ASSERT_TRUE(until([&] { return specialist.board.paste().files.has_value(); }));
     const auto arrived = *specialist.board.paste().files;
-    EXPECT_THAT(arrived, ElementsAre(specialist.folder / "incoming/привет.txt", specialist.folder / "incoming/b"));
+    EXPECT_TRUE(has_files(specialist, {"привет.txt", "b"}));
     EXPECT_EQ(test::read_text(arrived[0]), content);
     EXPECT_THAT(supported.log, ElementsAre("Буфер обмена: текст отправлен специалисту",
                                            "Буфер обмена: файл привет.txt, 100000 байт отправлен специалисту",
@@ -570,7 +623,7 @@ TEST_F(SyncTest, CopiedFilesArePastedAtTheOtherEndByThoseWhoMayHaveThem) {
     // The other way
     specialist.board.copy({.files = {{folder / "b"}}});
     ASSERT_TRUE(until([&] { return supported.board.paste().files != paths; }));
-    EXPECT_THAT(*supported.board.paste().files, ElementsAre(folder / "incoming/b"));
+    EXPECT_TRUE(has_files(supported, {"b"}));
     EXPECT_FALSE(specialist.sync.accept(specialist.peer(), Files{std::vector<std::string>(21, "/a")}));
     EXPECT_TRUE(specialist.sync.takes_files(specialist.peer()));
     specialist.files_allowed = false;
@@ -580,7 +633,6 @@ TEST_F(SyncTest, CopiedFilesArePastedAtTheOtherEndByThoseWhoMayHaveThem) {
 TEST_F(SyncTest, WhatIsOnItsWayGoesOnWhenThereIsARoadAgain) {
     const std::string content(300'000, 'x');
     test::write_text(supported.folder / "report", content);
-    const auto arrived = specialist.folder / "incoming/report";
     for (const Copy& copied : {Copy{.image = Bytes(300'000, 1)}, {.files = {{supported.folder / "report"}}}}) {
         supported.board.copy(copied);
         const auto before = supported.sent;
@@ -596,10 +648,10 @@ TEST_F(SyncTest, WhatIsOnItsWayGoesOnWhenThereIsARoadAgain) {
         supported.connected = true;
         EXPECT_TRUE(until([&] {
             const auto there = specialist.board.paste();
-            return there.image == copied.image && (there.image || there.files == std::vector{arrived.native()});
+            return there.image == copied.image && (there.image || has_files(specialist, {"report"}));
         }));
     }
-    EXPECT_EQ(test::read_text(arrived), content);
+    EXPECT_EQ(test::read_text(arrived(specialist, "report")), content);
     EXPECT_THAT(supported.told, IsEmpty());
 }
 
@@ -617,9 +669,8 @@ TEST_F(SyncTest, CopiedFilesDoNotDependOnWhoElseGetsThem) {
             pass(200ms);
             supported.bystander_rights = 15;
         }
-        const auto arrived = specialist.folder / "incoming" / name;
-        EXPECT_TRUE(until([&] { return specialist.board.paste().files == std::vector{arrived.native()}; })) << name;
-        EXPECT_EQ(test::read_text(arrived), content);
+        EXPECT_TRUE(until([&] { return has_files(specialist, {name}); })) << name;
+        EXPECT_EQ(test::read_text(arrived(specialist, name)), content);
         pass(12s);  // nothing reaches the other one
     }
     EXPECT_THAT(supported.told, ElementsAre("Буфер: файл a не отправлен"));
@@ -640,9 +691,8 @@ TEST_F(SyncTest, CopiedFilesWaitOnlyForThoseBeforeThemOnTheSameRoad) {
     const auto copy = [&](const char* name, Clock::duration limit = 1s) {
         supported.board.copy({.files = {{supported.folder / name}}});
         const auto end = Clock::now() + limit;
-        const std::vector there{(specialist.folder / "incoming" / name).native()};
-        return until([&] { return specialist.board.paste().files == there || Clock::now() > end; }) &&
-               specialist.board.paste().files == there;
+        return until([&] { return has_files(specialist, {name}) || Clock::now() > end; }) &&
+               has_files(specialist, {name});
     };
     supported.bystander_rights = 15;
     pass(300ms);
@@ -652,6 +702,22 @@ TEST_F(SyncTest, CopiedFilesWaitOnlyForThoseBeforeThemOnTheSameRoad) {
     EXPECT_FALSE(copy("c", 3s));
     supported.gets_file = false;
     EXPECT_TRUE(until([&] { return specialist.board.paste().files->front().ends_with("c"); }));
+}
+
+TEST_F(SyncTest, NewlyCopiedFilesEndThoseOnTheirWay) {
+    test::write_text(supported.folder / "film", std::string(1'000'000, 'x'));
+    test::write_text(supported.folder / "small", "x");
+    supported.room = 1;
+    const std::vector<std::string> film{supported.folder / "film"};
+    for (int i = 0; i < 2; ++i) {  // the same ones once more don't
+        supported.board.copy({.files = film});
+        pass(1s);
+    }
+    EXPECT_THAT(supported.told, IsEmpty());
+    supported.board.copy({.files = {{supported.folder / "small"}}});
+    pass(2s);
+    EXPECT_TRUE(has_files(specialist, {"small"}));
+    EXPECT_THAT(supported.told, ElementsAre("Буфер: файл film не отправлен"));
 }
 
 TEST_F(SyncTest, TellsWhenOnlyAPartOfACopyGoes) {
@@ -669,8 +735,13 @@ TEST_F(SyncTest, TellsWhenOnlyAPartOfACopyGoes) {
     EXPECT_EQ(supported.board.paste().files->size(), 20u);
     EXPECT_EQ(specialist.told.back(), "Буфер: отправляются только первые 20 файлов");
 
-    specialist.board.copy({.image = Bytes()});
-    EXPECT_TRUE(until([&] { return specialist.told.back() == "Буфер: изображение слишком большое и не отправлено"; }));
+    specialist.told.clear();
+    for (int i = 0; i < 2; ++i) {
+        specialist.board.copy({.image = Bytes()});
+        pass(500ms);
+    }
+    EXPECT_THAT(specialist.told, ElementsAre("Буфер: изображение слишком большое и не отправлено",
+                                             "Буфер: изображение слишком большое и не отправлено"));
 }
 
 TEST_F(SyncTest, KeepsToWhatTheOwnerAllows) {
@@ -715,24 +786,24 @@ TEST_F(SyncTest, AValueIsWrittenOnlyWhileItsSessionLasts) {
 TEST_F(SyncTest, WhatIsCopiedWhileAnotherRoadIsSearchedGoesOutOnThat) {
     supported.bystander_rights = 15;  // somebody else gets it at once
     supported.connected = false;
-    supported.away = supported.gets_later = true;
+    supported.away = true;
     for (const auto* text : {"one", "two"}) {
         supported.board.copy({.text = text});
         pass(500ms);
     }
     EXPECT_FALSE(specialist.board.paste().text);
     supported.connected = true;
-    supported.away = supported.gets_later = false;
+    supported.away = false;
     EXPECT_TRUE(until([&] { return specialist.board.paste().text == "two"; }));
     EXPECT_EQ(supported.sent, 1u);
 }
 
 TEST_F(SyncTest, WhatIsCopiedWhileTheSpecialistIsNotInYetGoesOutAfterwards) {
-    specialist.gets_later = true;
+    specialist.connected = false;
     specialist.board.copy({.text = "his next password"});
     pass(500ms);
     EXPECT_FALSE(supported.board.paste().text);
-    specialist.gets_later = false;
+    specialist.connected = true;
     EXPECT_TRUE(until([&] { return supported.board.paste().text.has_value(); }));
 }
 

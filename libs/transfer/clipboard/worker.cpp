@@ -60,10 +60,10 @@ Output Worker::perform(Job& job) {
     return std::visit([&](const auto& command) { return perform(command, job.grant, *change); }, job.command);
 }
 
-Output Worker::perform(const Read& read, const Grant& grant, std::uint32_t change) {
+Output Worker::perform(Read, const Grant& grant, std::uint32_t change) {
     const Seen now{grant.session, change};
     if (seen_ == now) return NoNews{};
-    auto found = access_->read(read.files, grant);
+    auto found = access_->read(grant);
     const auto after = access_->change(grant);
     if (!found || !after || !grant.valid()) return {};
     const auto copied = [](std::uint32_t before, std::uint32_t now) {
@@ -91,7 +91,7 @@ Output Worker::perform(const Apply& apply, const Grant& grant, std::uint32_t cha
 
 Found Worker::find_written(const Value& value, const Grant& grant) {
     const auto change = access_->change(grant);
-    auto found = change ? access_->read(true, grant) : std::nullopt;
+    auto found = change ? access_->read(grant) : std::nullopt;
     if (!found || !found->content) return {value, false};
     seen_ = {grant.session, *change};
     return {std::move(found->content), false};

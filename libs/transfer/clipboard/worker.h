@@ -16,16 +16,14 @@ class Access {
 public:
     virtual ~Access() = default;
     virtual std::optional<std::uint32_t> change(const Grant& grant) = 0;  // as Clipboard::change
-    virtual std::optional<Snapshot> read(bool files, const Grant& grant) = 0;
+    virtual std::optional<Snapshot> read(const Grant& grant) = 0;
     virtual std::optional<Applied> apply(const Value& value, std::uint32_t change, const Grant& grant) = 0;
     virtual void rest() {}  // nothing is to do for a while
 };
 // In this process when it belongs to a user's session, else through a helper there.
 std::unique_ptr<Access> clipboard_access();
 
-struct Read {
-    bool files;
-};
+struct Read {};
 struct Apply {
     Value value;
 };
@@ -60,7 +58,7 @@ private:
 
     void run(const std::stop_token& stop);
     Output perform(Job& job);
-    Output perform(const Read& read, const Grant& grant, std::uint32_t change);
+    Output perform(Read, const Grant& grant, std::uint32_t change);
     Output perform(const Apply& apply, const Grant& grant, std::uint32_t change);
     Found find_written(const Value& value, const Grant& grant);
 

@@ -12,6 +12,7 @@ namespace {
 using namespace test_peers;
 using testing::ElementsAre;
 using testing::IsEmpty;
+using testing::SizeIs;
 namespace fs = std::filesystem;
 
 // The sender on the left, the receiver on the right.
@@ -329,7 +330,20 @@ TEST_F(OlderWays, GatherTheFilesOfAClipboard) {
     files.on(End{4});
     files.on(ShelfDone{});
     files.step();
-    EXPECT_THAT(shelf, ElementsAre(scratch / "incoming/a.txt", scratch / "incoming/b.txt", scratch / "incoming/c.txt"));
+    const auto folder = shelf.front().parent_path();
+    EXPECT_THAT(shelf, ElementsAre(folder / "a.txt", folder / "b.txt", folder / "c.txt"));
+
+    // A corrected file keeps its name.
+    add(5, "a.txt", 600);
+    files.on(ShelfDone{});
+    files.step();
+    EXPECT_THAT(shelf, ElementsAre(testing::Property(&fs::path::filename, "a.txt")));
+
+    files.on(ShelfOffer{6, "film", 601}, now);
+    files.on(proto::disk::Abort{"film"});
+    files.on(ShelfDone{});
+    files.step();
+    EXPECT_THAT(test::names_in(scratch / "incoming"), SizeIs(2)) << "no empty folder stays";
 }
 
 TEST_F(OlderWays, AnswerOlderPeersHowMuchHasArrived) {

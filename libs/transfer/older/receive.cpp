@@ -1,9 +1,11 @@
 #include "transfer/older/receive.h"
 
-#include <fmt/format.h>
+#include <fmt/chrono.h>
 
+#include "base/local_time.h"
 #include "base/text.h"
 #include "channel/sentences.h"
+#include "platform/random.h"
 
 namespace qz::transfer {
 
@@ -15,6 +17,12 @@ constexpr int confirm_every = 16;        // pieces
 constexpr std::string_view not_written = "Файл не записался", session_full = "предел приёма файлов за сеанс исчерпан";
 
 bool fits(const Terms& terms, std::uint64_t size) { return size && size <= terms.size; }
+
+// Nobody else can make it first.
+std::string new_folder() {
+    return fmt::format("{:%Y-%m-%d_%H-%M-%S}-{}", local_time(),
+                       to_hex(platform::random_bytes<4>().value_or(ByteArray<4>())));
+}
 
 }  // namespace
 
@@ -149,7 +157,8 @@ void OlderFileReceiver::start(std::uint32_t id, const std::string& name, std::ui
     if (!room) intake_.tell_limit();
     if (!terms.files) return reply_(proto::file::Deny{});
     if (!room || !fits(terms, size)) return refuse(room ? size_refused : session_full);
-    arrival_.emplace(intake_, intake_.new_file(), proto::file_name(name), size, now);
+    if (for_clipboard && folder_.empty()) folder_ = new_folder();
+    arrival_.emplace(intake_, intake_.new_file(for_clipboard ? folder_ : ""), proto::file_name(name), size, now);
     confirm_(proto::disk::Have{arrival_->progress.name(), 0});
 }
 
@@ -218,7 +227,14 @@ void OlderFileReceiver::step() {
     }
     if (shelf_done_ && publishing_.empty()) {
         shelf_done_ = false;
-        if (!on_shelf_.empty()) shelf_(std::exchange(on_shelf_, {}));
+        const auto folder = std::exchange(folder_, {});
+        if (!on_shelf_.empty())
+            shelf_(std::exchange(on_shelf_, {}));
+        else if (!folder.empty())  // what was to lie there hasn't come
+            intake_.worker([folder = intake_.folder / folder] {
+                std::error_code ignored;
+                std::filesystem::remove(folder, ignored);
+            });
     }
 }
 

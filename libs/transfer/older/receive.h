@@ -95,6 +95,7 @@ public:
     void on(const proto::disk::Abort& message);
     void step();
     bool busy() const { return arrival_ || !publishing_.empty() || shelf_done_; }
+    bool fetches() const { return busy() && !for_clipboard_; }
     void revoke() { arrival_.reset(); }
 
 private:
@@ -118,6 +119,7 @@ private:
     };
     std::deque<Whole> publishing_;
     std::vector<Path> on_shelf_;
+    std::string folder_;  // of this copy alone, so that its files keep their names
     bool shelf_done_ = false;
 };
 
