@@ -297,6 +297,7 @@ Result<> install(Services& pc, const Request& request) {
         *last = std::exchange(installation.journal, {});
     }
     auto fit = refuse_downgrade(installation.install_dir, *last ? (*last)->committed : std::nullopt);
+    if (fit) fit = check_free(pc);
     if (fit) fit = prepare(installation, request, *last);
     if (!fit) return refuse(installation, *last, fit.error());
     const auto old = find_old_service(pc, was_interrupted);
