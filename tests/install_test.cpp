@@ -244,6 +244,23 @@ TEST_F(Installer, ANewServiceWhoseHostNeverWorksGivesWayToTheOldOneToo) {
     EXPECT_TRUE(test::soon([&] { return test::read_text(folder / "q-service") == old; }, 100s));
 }
 
+TEST_F(Installer, ProgramsThatRanNoMoreDontComeBack) {
+    ASSERT_EQ(install(release()), Outcome(0, ""));
+    for (const auto* name : {"q-service", "q-service-manager"}) {
+        test::write_text(dir / name, "#!/bin/sh\nexit 127\n");
+        permissions(dir / name, std::filesystem::perms(0755));
+        rename(dir / name, folder / name);
+    }
+    ASSERT_EQ(install(release()), Outcome(0, ""));
+    EXPECT_THAT(test::names_in(default_state_dir()), Not(Contains(StartsWith("device.key.rotated-"))));
+    for (int crashes = 0; crashes < 3; ++crashes) {
+        ASSERT_TRUE(works());
+        crash();
+    }
+    EXPECT_TRUE(works());
+    EXPECT_EQ(test::read_text(folder / "q-service"), test::read_text(release() / "q-service"));
+}
+
 TEST_F(Installer, APcThatWasSwitchedOffWhileAReleaseWasTakenBackKnowsWhichOneItHas) {
     ASSERT_NO_FATAL_FAILURE(renew());
     ASSERT_TRUE(lifecycle::end_programs(lifecycle::running_programs(), 20s));
@@ -345,9 +362,11 @@ TEST_F(Installer, LeavesASessionAlone) {
     ASSERT_TRUE(test::soon([&] { return test::read_text(seen).contains("needs_password: true"); }))
         << test::read_text(seen);
 
+    const auto last = journal()->nonce;
     const auto [code, text] = install(release());
     EXPECT_EQ(code, 1);
     EXPECT_THAT(text, StartsWith("служба занята активным сеансом"));
+    EXPECT_EQ(journal()->nonce, last) << "nothing is prepared in vain";
     EXPECT_EQ(service_status("QService")->process, service);
     EXPECT_FALSE(window.ended());
     (void)window.kill();
@@ -454,6 +473,32 @@ TEST_F(Installer, TheServiceIsThereAgainAfterARestartOfThePc) {
     EXPECT_FALSE(service_status("QService")->process);
     const auto manager = start_program(folder / "q-service-manager", {});
     EXPECT_TRUE(works());
+}
+
+TEST_F(Installer, TheServiceStartsWhereEverybodyCouldChangeItsFiles) {
+    ASSERT_EQ(install(release()), Outcome(0, ""));
+    ASSERT_TRUE(works());
+    ASSERT_TRUE(lifecycle::end_programs(lifecycle::running_programs(), 20s));
+    for (const auto& place : {default_state_dir(), platform::records()})
+        for (const auto& entry : std::filesystem::recursive_directory_iterator(place))
+            if (!entry.is_symlink()) permissions(entry, std::filesystem::perms(0777));
+    const auto manager = start_program(folder / "q-service-manager", {});
+    EXPECT_TRUE(test::soon([] {
+        Loop loop;
+        return connect_pipe(loop, pipe_name()).has_value();
+    }));
+}
+
+TEST_F(Installer, ADamagedKeyIsSaidBeforeAnythingIsChanged) {
+    ASSERT_EQ(install(release()), Outcome(0, ""));
+    const auto key = default_state_dir() / "device.key";
+    ASSERT_TRUE(test::soon([&] { return exists(key); }));
+    test::write_text(key, "damaged");
+    const auto [code, text] = install(release());
+    EXPECT_EQ(code, 1);
+    EXPECT_THAT(text, HasSubstr("sudo rm " + key.native()));
+    remove(key);
+    EXPECT_EQ(install(release()), Outcome(0, ""));
 }
 
 TEST_F(Installer, TheServiceStartsOnADiskThatTakesNoMoreWrites) {

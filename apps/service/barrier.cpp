@@ -18,12 +18,13 @@ using namespace qz;
 
 constexpr auto session_limit = 11s;  // one silent client must not keep the others out
 constexpr auto verdict_limit = 10s;  // for the host to say whether it is busy
-using lifecycle::seal_marker;
+using lifecycle::question_marker, lifecycle::seal_marker;
 
-// Whether the host yields. However this ends, the gate waits for nobody afterwards.
-Task<bool> verdict(Loop& loop, lifecycle::InstallationGate& gate, std::uint32_t installer_process) {
+// Whether the host yields, or would. However this ends, the gate waits for nobody afterwards.
+Task<bool> verdict(Loop& loop, lifecycle::InstallationGate& gate, std::uint32_t installer_process, bool only_asks) {
     Inbox<bool> answer(loop, 1);
-    const auto ticket = gate.request_seal(installer_process, [answer](bool yields) { return answer.push(yields); });
+    const auto ticket = gate.request_seal(
+        installer_process, [answer, only_asks](bool yields) { return answer.push(yields) && !only_asks; });
     if (ticket.answer) co_return *ticket.answer;
     struct Leave {
         Inbox<bool>& answer;
@@ -43,14 +44,16 @@ Task<Result<>> serve_connected(Loop& loop, platform::Pipe& pipe, lifecycle::Inst
     ByteArray<32> message;
     if (const auto [error, size] = co_await asio::async_read(pipe, asio::buffer(message), as_value); error)
         co_return error == asio::error::eof ? Result<>(fail("early eof")) : platform::os_failure({}, error.value());
-    const auto nonce = std::span(message).subspan(seal_marker.size());
-    if (!std::ranges::equal(std::span(message).first(seal_marker.size()), as_bytes(seal_marker)) ||
+    const auto marker = as_text(message).substr(0, seal_marker.size());
+    const auto nonce = std::span(message).subspan(marker.size());
+    if ((marker != seal_marker && marker != question_marker) ||
         std::ranges::count(nonce, 0) == std::ptrdiff_t(nonce.size()))
         co_return Result<>();
 
     const auto installer = platform::peer_of(pipe);
     if (!installer) co_return fail(installer.error());
-    if (!co_await verdict(loop, gate, installer->process)) std::fill_n(message.begin(), seal_marker.size(), 0);
+    if (!co_await verdict(loop, gate, installer->process, marker == question_marker))
+        std::fill_n(message.begin(), seal_marker.size(), 0);
     const auto [error, size] = co_await asio::async_write(pipe, asio::buffer(message), as_value);
     if (error) co_return platform::os_failure({}, error.value());
     co_return Result<>();

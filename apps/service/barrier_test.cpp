@@ -70,6 +70,14 @@ TEST_F(Barrier, A_busy_service_refuses_and_goes_on) {
     EXPECT_FALSE(end);
 }
 
+TEST_F(Barrier, Whoever_only_asks_ends_nothing) {
+    const std::string question = "QZ-INSTALL-FREE?";
+    answer(false);
+    EXPECT_EQ(ask(question + nonce), question + nonce);
+    EXPECT_FALSE(gate.sealed());
+    EXPECT_EQ(ask(marker + nonce), marker + nonce);
+}
+
 TEST_F(Barrier, A_host_that_says_nothing_counts_as_busy) {
     std::string got;
     spawn(loop, "installer", wait(*this, got));

@@ -66,6 +66,10 @@ int end(int code) {
 }
 
 int run_remove(bool quiet, const std::vector<std::string>& arguments) {
+    if (geteuid() != 0 && platform::system_root() == "/") {
+        say(fmt::format("Удаление требует прав администратора: sudo {} remove", platform::own_image().native()));
+        return 1;
+    }
     lifecycle::leave_the_services(arguments);
     // The package that installed us has to go too, or it can't be installed again. It calls us for the removal.
     const auto package = platform::system_root() / "usr/lib/q-zandrel/remove";

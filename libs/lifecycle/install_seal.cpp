@@ -47,10 +47,9 @@ Task<> ask(platform::Pipe& pipe, const ByteArray<32>& request, Answer& answer) {
     answer = (co_await within(exchange_limit, exchange_with(pipe, request))).value_or(Answer());
 }
 
-Result<Seal> request_once(const platform::Process& service) {
+Result<Answer> ask(const platform::Process& service, std::string_view marker) {
     Loop loop;
     auto pipe = platform::connect_pipe(loop, barrier_pipe(service.id()));
-    if (!pipe && pipe.error().code == platform::missing) return Seal::no_barrier;
     if (!pipe) return fault("SealOpen", pipe.error());
     // The number could belong to another process by now.
     const auto peer = platform::peer_of(*pipe);
@@ -60,16 +59,22 @@ Result<Seal> request_once(const platform::Process& service) {
     const auto nonce = new_launch_transaction();
     if (!nonce) return fault("SealNonce", nonce.error());
     ByteArray<32> request;
-    std::ranges::copy(*nonce, std::ranges::copy(seal_marker, request.begin()).out);
+    std::ranges::copy(*nonce, std::ranges::copy(marker, request.begin()).out);
     Answer answer;
     spawn(loop, "SealExchange", ask(*pipe, request, answer));
     loop.run();
+    return answer;
+}
 
-    if (!answer.write_error.empty()) return fault("SealWriteUnknown", {answer.write_error, unknown});
-    if (answer.kind == Answer::yields) return Seal::yielded;
-    if (answer.kind == Answer::busy && service.ended())
+Result<Seal> request_once(const platform::Process& service) {
+    const auto answer = ask(service, seal_marker);
+    if (!answer && answer.error().code == platform::missing) return Seal::no_barrier;
+    if (!answer) return fail(answer.error());
+    if (!answer->write_error.empty()) return fault("SealWriteUnknown", {answer->write_error, unknown});
+    if (answer->kind == Answer::yields) return Seal::yielded;
+    if (answer->kind == Answer::busy && service.ended())
         return fault("SealBusyUnknown", {"P1 вышел до Busy proof", unknown});
-    if (answer.kind == Answer::busy)
+    if (answer->kind == Answer::busy)
         return fault(
             "SealBusy",
             {"valid nonce-bound Busy: служба занята активным сеансом — завершите сеансы и повторите", service_is_busy});
@@ -99,6 +104,11 @@ Result<Seal> request_install_seal(const platform::Process& service) {
         had_barrier |= seal.error().code == unknown;
         std::this_thread::sleep_for(attempts_pause);
     }
+}
+
+bool is_busy(const platform::Process& service) {
+    const auto answer = ask(service, question_marker);
+    return answer && answer->kind == Answer::busy;
 }
 
 Result<> terminate_legacy_host(const platform::Process& host) {

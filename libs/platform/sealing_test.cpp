@@ -41,6 +41,16 @@ TEST(Sealing, TheKeyOfAUserIsNotInACopyOfTheState) {
     EXPECT_FALSE(exists(here / "Q-Zandrel/sealing.key"));
 }
 
+TEST(Sealing, GoesOnAfterAChmodOfAllFolders) {
+    test::ScratchDir here;
+    const test::ScratchVariable root("QZ_PLATFORM_ROOT", here.path());
+    const auto sealed = seal(as_bytes("x"), SealedFor::machine).value();
+    const auto key = here / "records/sealing.key";
+    permissions(key, std::filesystem::perms(0644));
+    EXPECT_TRUE(unseal(sealed));
+    EXPECT_EQ(status(key).permissions(), std::filesystem::perms(0600));
+}
+
 TEST(Sealing, ProgramsThatStartTogetherShareOneKey) {
     test::ScratchDir scratch;
     const test::ScratchVariable root("QZ_PLATFORM_ROOT", scratch.path());

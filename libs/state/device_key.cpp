@@ -34,6 +34,11 @@ PrivateKey private_key(const Key32& seed) {
     return {EVP_PKEY_new_raw_private_key(EVP_PKEY_ED25519, nullptr, seed.reveal().data(), 32), EVP_PKEY_free};
 }
 
+std::vector<std::string> names_in(const Path& path) {
+    const auto folder = platform::hold_folder(path);
+    return folder ? platform::names_in(*folder).value_or(std::vector<std::string>()) : std::vector<std::string>();
+}
+
 Result<Key32> as_seed(ByteView bytes) {
     if (bytes.size() != 32) return fail("ключ устройства повреждён");
     Key32 seed;
@@ -120,6 +125,12 @@ Result<DeviceKey> load_device_key(const Path& state_dir, const std::optional<std
     return *seed ? DeviceKey(**seed) : first_key(*record);
 }
 
+bool was_key_set_aside(const Path& state_dir) {
+    const auto names = names_in(state_dir);
+    return !std::ranges::count(names, "device.key") &&
+           std::ranges::any_of(names, [](const auto& name) { return name.starts_with("device.key.untrusted-"); });
+}
+
 bool forget_copied_key(const Path& state_dir) {
     const auto record = device_key_path(state_dir);
     const auto machine = platform::machine_id();
@@ -131,6 +142,9 @@ bool forget_copied_key(const Path& state_dir) {
     const bool copied = *maker && std::filesystem::remove(*record, error);
     if (error) return false;
     if (copied) std::filesystem::remove(state_dir / "public_id.txt", error);
+    // An installer may have kept one for the service before.
+    for (const auto& name : names_in(record->parent_path()))
+        if (copied && name.starts_with("device.key.")) std::filesystem::remove(record->parent_path() / name, error);
     if (std::filesystem::exists(beside.parent_path(), error)) (void)secure_state::write(beside, machine);
     return copied;
 }
@@ -150,31 +164,28 @@ Result<Path> device_key_path(const Path& state_dir) {
     return std::filesystem::exists(own) ? user_record() : machine_record;
 }
 
+Result<Key32> open_seed(ByteView record) {
+    const auto text = as_text(record);
+    for (const auto tag : {machine_tag, user_tag, old_tag}) {
+        if (!text.starts_with(tag)) continue;
+        const auto opened = platform::unseal(record.subspan(tag.size()));
+        return opened ? as_seed(opened->reveal()) : fail("ключ устройства не открылся");
+    }
+    // The oldest form is the seed itself.
+    return record.size() == 32 ? as_seed(record) : fail("неизвестный или повреждённый формат ключа устройства");
+}
+
 Result<std::optional<Key32>> load_protected_seed(const Path& record) {
     if (record.empty()) return fail("путь ключа: cannot make an empty path absolute");
     auto content = setup::read_trusted_service_file(std::filesystem::absolute(record), largest_record);
     if (!content) return fail(content.error());
     if (!*content) return std::nullopt;
 
-    const SecretBytes old(std::move(**content));  // the seed itself, in the oldest form
-    const ByteView bytes = old.reveal();
-    const auto text = as_text(bytes);
-    std::size_t tag = 0;
-    for (const auto known : {machine_tag, user_tag, old_tag})
-        if (!tag && text.starts_with(known)) tag = known.size();
-    if (!tag && bytes.size() != 32) return fail("неизвестный или повреждённый формат ключа устройства");
-
-    Result<Key32> seed;
-    if (tag) {
-        const auto opened = platform::unseal(bytes.subspan(tag));
-        if (!opened) return fail("ключ устройства не открылся");
-        seed = as_seed(opened->reveal());
-    } else {
-        seed = as_seed(bytes);
-    }
+    const SecretBytes sealed(std::move(**content));
+    const auto seed = open_seed(sealed.reveal());
     if (!seed) return fail(seed.error());
-    if (!text.starts_with(own_tag()))
-        if (auto sealed = write_seed(record, *seed); !sealed) return fail(sealed.error());
+    if (!as_text(sealed.reveal()).starts_with(own_tag()))
+        if (auto renewed = write_seed(record, *seed); !renewed) return fail(renewed.error());
     return *seed;
 }
 

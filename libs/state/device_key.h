@@ -39,11 +39,14 @@ Result<DeviceKey> load_device_key(const platform::Path& state_dir, const std::op
 // PCs made from one disk image have the same key, and would answer in each other's place. Before the key is loaded: the
 // one that another machine made is forgotten, with its number. Whether there was one.
 bool forget_copied_key(const platform::Path& state_dir);
+// Whether there is none because others could have changed it.
+bool was_key_set_aside(const platform::Path& state_dir);
 
 // Where this process finds its sealed key, and the key in there; nothing when there is none. A record of an older
 // form is sealed anew.
 Result<platform::Path> device_key_path(const platform::Path& state_dir);
 Result<std::optional<Key32>> load_protected_seed(const platform::Path& record);
+Result<Key32> open_seed(ByteView record);  // what such a file holds
 
 // How it fails to read them when they are missing.
 inline constexpr std::string_view no_certificate = "нет сертификата сервера",

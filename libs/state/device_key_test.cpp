@@ -93,7 +93,9 @@ TEST_F(DeviceKeys, AreNewOnAPcThatWasCopied) {
     EXPECT_FALSE(forget_copied_key(state));
     EXPECT_EQ(loaded(), first);
     test::write_text(state / "device.machine", "another machine");
+    test::write_text(state / "device.key.rotated-1", "an installer's copy");
     EXPECT_TRUE(forget_copied_key(state));
+    EXPECT_FALSE(std::filesystem::exists(state / "device.key.rotated-1"));
     EXPECT_NE(loaded(), first);
     EXPECT_FALSE(std::filesystem::exists(state / "public_id.txt"));
     EXPECT_FALSE(forget_copied_key(state));

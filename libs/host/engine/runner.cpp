@@ -47,7 +47,7 @@ Task<std::string> run_once(Loop& loop, Pool& pool, const HostCfg& cfg, RecoveryB
     host.net.search.book = std::move(prepared->nodes);
     host.account.credentials = std::move(prepared->account);
     host.number = std::move(prepared->number);
-    host.copied = prepared->copied;
+    host.why_new = prepared->why_new;
     host.access_hash = std::move(prepared->access_hash);
     host.feed.show_logon_screen(host.access_hash.has_value());
     host.factor_hash = std::move(prepared->factor_hash);

@@ -14,11 +14,31 @@
 #include "state/people_files.h"
 #include "state/policies.h"
 #include "state/state_folder.h"
+#include "state/trust_files.h"
 #include "trust/built_in.h"
 
 namespace qz::host {
 
 namespace {
+
+// Those that have gone, or that others could have changed, come back. Another build's stay: it takes an installer to
+// change whom this PC trusts.
+void renew_trust_files(const platform::Path& state_dir) {
+    for (const auto& [name, content] : trust_files)
+        if (std::error_code error; !exists(state_dir / name, error) && !error)
+            if (const auto written = secure_state::write(state_dir / name, content); !written)
+                diag("{}: {}", name, written.error().text);
+}
+
+// Empty: it stays.
+std::string_view why_number_is_new(const platform::Path& state_dir) {
+    if (forget_copied_key(state_dir)) return "Этот ПК сделан из образа другого, поэтому его номер теперь новый";
+    if (was_key_set_aside(state_dir))
+        return "Файлы Q-Zandrel на этом ПК могли изменить посторонние, поэтому его номер теперь новый, а пароль "
+               "доступа "
+               "и настройки сброшены";
+    return "";
+}
 
 std::vector<platform::Handle> pin_trust_files(const platform::Path& state_dir) {
     std::vector<platform::Handle> pins;
@@ -84,12 +104,13 @@ Result<Prepared> prepare(const HostCfg& cfg, const std::optional<GatePass>& gate
         return fail("локальный канал слушает только 127.0.0.1");
     if (auto ready = host_steps::prepare_state_dir(cfg.state_dir, cfg.harden_state); !ready) return fail(ready.error());
     host_steps::sweep_leftovers(cfg.state_dir);
+    if (cfg.harden_state) renew_trust_files(cfg.state_dir);
     if (cfg.harden_state) host_steps::give_to_only_person(cfg.state_dir);
     std::error_code ignored;
     std::filesystem::remove(cfg.state_dir / "server.conf", ignored);  // of earlier versions
 
-    const bool copied = forget_copied_key(cfg.state_dir);
-    if (copied) diag("этот ПК сделан из образа другого: ключ и номер будут новыми");
+    const auto why_new = why_number_is_new(cfg.state_dir);
+    if (!why_new.empty()) diag("{}", why_new);
     auto key = load_device_key(cfg.state_dir, cfg.device_key_name);
     if (!key) return fail(key.error());
     auto access = stored_hash(cfg.state_dir, "access.hash");
@@ -112,7 +133,7 @@ Result<Prepared> prepare(const HostCfg& cfg, const std::optional<GatePass>& gate
                     .gate = *pass,
                     .relay_certificate = std::move(*relay),
                     .number = known_number(cfg.state_dir),
-                    .copied = copied,
+                    .why_new = why_new,
                     .access_hash = std::move(*access),
                     .factor_hash = std::move(*factor),
                     .lan_allowed = std::move(*allowed)};

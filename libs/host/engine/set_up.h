@@ -20,8 +20,8 @@ struct Prepared {
     std::optional<org_creds::Credentials> account;
     GatePass gate;
     Bytes relay_certificate;
-    std::string number;  // of the last time that a server gave one; empty before
-    bool copied;         // this PC came with the key and number of another one, and has lost them
+    std::string number;        // of the last time that a server gave one; empty before
+    std::string_view why_new;  // where this PC has lost its key and number: what its person reads
     std::optional<std::string> access_hash, factor_hash;
     std::vector<lan_allow::Cidr> lan_allowed;
 };

@@ -126,6 +126,7 @@ struct FakeServices final : Services {
         if (!found->second.stubborn) end(process);
         return lifecycle::Seal::yielded;
     }
+    bool is_busy(std::uint32_t process) override { return processes.at(process).busy; }
     bool is_ready(std::uint32_t process) override {
         const auto found = processes.find(process);
         return found != processes.end() && found->second.ready;

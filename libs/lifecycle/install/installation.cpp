@@ -24,6 +24,7 @@
 #include "proto/sha256.h"
 #include "records/protection.h"
 #include "records/trusted_files.h"
+#include "state/device_key.h"
 #include "state/state_folder.h"
 
 namespace qz::install {
@@ -80,14 +81,29 @@ Result<> stage_programs(Transaction& installation, const Carried& carried) {
         auto program = stage_program(installation, std::string(name), content);
         if (!program) return Result<>(fail(program.error()));
         installation.programs.push_back(std::move(*program));
-        return try_program(installation, installation.programs.back());
+        return try_program(installation, installation.programs.back().staged, name);
     };
     for (const auto& [name, content] : carried.programs)
         if (auto staged = stage(name, content); !staged) return staged;
     const auto own = platform::read_plain_file("/proc/self/exe", largest_program + 1);
     if (!own) return fail("окно не прочитано полностью: " + own.error().text);
     if (own->size() > largest_program) return fail("недопустимый размер оконного EXE");
-    return stage(product::client.name(), *own);
+    if (auto staged = stage(product::client.name(), *own); !staged) return staged;
+    return try_old_programs(installation);
+}
+
+// No service starts with a damaged one.
+Result<> keep_device_key(Transaction& installation) {
+    const auto file = installation.state_dir / "device.key";
+    auto content = setup::read_trusted_service_file(file, 65536);
+    if (!content) return fail(content.error());
+    if (!*content) return {};
+    SecretBytes key(std::move(**content));
+    if (const auto opened = open_seed(key.reveal()); !opened)
+        return fail(fmt::format("{}. Без ключа этот ПК получит новый номер: sudo rm {} — затем повторите установку",
+                                opened.error().text, file.native()));
+    installation.old_state.push_back({"device.key", std::move(key)});
+    return {};
 }
 
 // Nothing that is installed changes in here.
@@ -96,9 +112,7 @@ Result<> prepare(Transaction& installation, const Request& request, const std::o
     if (auto parent = setup::acl::ensure_dir(state_dir.parent_path()); !parent) return fail(parent.error());
     if (auto ready = host_steps::prepare_state_dir(state_dir, true); !ready) return ready;
     if (auto fit = check_trust_files(state_dir, request.may_replace_trust); !fit) return fit;
-    auto key = setup::read_trusted_service_file(state_dir / "device.key", 65536);
-    if (!key) return fail(key.error());
-    if (*key) installation.old_state.push_back({"device.key", SecretBytes(std::move(**key))});
+    if (auto key = keep_device_key(installation); !key) return key;
 
     const auto nonce = lifecycle::new_launch_transaction();
     if (!nonce) return fail(nonce.error());
@@ -188,8 +202,11 @@ std::vector<std::string> undo(Services& pc, Transaction& installation, const std
     };
     // While it may run its files stay.
     if (!note(stop_new_service(pc))) return failures;
-    for (auto& program : std::views::reverse(installation.programs)) note(put_back(installation, program));
-    note(restore_state(installation));
+    // Where the old programs run no more the new ones may yet.
+    if (const auto& journal = installation.journal; !journal.origin.service_image || journal.paths.service_backup) {
+        for (auto& program : std::views::reverse(installation.programs)) note(put_back(installation, program));
+        note(restore_state(installation));
+    }
     note(restore_old_service(pc, old));
     note(settle_unfinished_plan(installation.state_dir, old && old->is_wanted ? Stage::Rollback : Stage::Cancelled));
     return failures;
@@ -205,7 +222,7 @@ std::unexpected<Error> refuse(Transaction& installation, const std::optional<Ins
             installation.journal = *last;
             enter(installation, last->phase, last->fault.value_or(""));
         }
-        sweep_staged(installation.install_folder, kept);
+        clean_up(installation);
     }
     // People may still miss what a killed installer had closed.
     if (const auto settled = settle_unfinished_plan(installation.state_dir, Stage::Rollback); !settled)
@@ -221,7 +238,7 @@ std::unexpected<Error> go_back(Services& pc, Transaction& installation, const st
     auto text = "установка не завершена: " + why.text;
     if (failures.empty()) {
         enter(installation, Phase::RolledBack, why.text);
-        sweep_staged(installation.install_folder);
+        clean_up(installation);
     } else {
         // The service manager goes on with it, and needs the copies of the old programs.
         enter(installation, installation.journal.phase, why.text);
@@ -269,8 +286,7 @@ Result<> finish(Transaction& installation, const Carried& carried) {
         written = records::write_install_journal(state_dir, journal);
     }
     if (!written) return incomplete(written.error());
-    // The service manager may still want the old ones back.
-    sweep_staged(installation.install_folder, copies_on_trial(install_dir, journal));
+    clean_up(installation);
     return {};
 }
 
@@ -297,6 +313,7 @@ Result<> install(Services& pc, const Request& request) {
         *last = std::exchange(installation.journal, {});
     }
     auto fit = refuse_downgrade(installation.install_dir, *last ? (*last)->committed : std::nullopt);
+    if (fit) fit = check_free(pc);
     if (fit) fit = prepare(installation, request, *last);
     if (!fit) return refuse(installation, *last, fit.error());
     const auto old = find_old_service(pc, was_interrupted);

@@ -65,6 +65,10 @@ Result<> remove_surplus(Services& pc, const std::string& name, const std::string
     return {};
 }
 
+std::unexpected<Error> busy() {
+    return fail("служба занята активным сеансом — завершите сеансы и повторите", lifecycle::service_is_busy);
+}
+
 Result<> order_stop(Services& pc, const OldService& old) {
     Result<> ordered;
     const auto taken = poll_until(pc, order_limit, [&]() -> Result<bool> {
@@ -82,6 +86,13 @@ Result<> order_stop(Services& pc, const OldService& old) {
 Result<> check_registrations(Services& pc) {
     const auto found = registrations(pc);
     return found ? Result<>() : fail(found.error());
+}
+
+Result<> check_free(Services& pc) {
+    const auto found = registrations(pc);
+    if (!found) return fail(found.error());
+    const auto process = found->empty() ? 0 : found->front().process;
+    return process && pc.hold(process) && pc.is_busy(process) ? busy() : Result<>();
 }
 
 Result<std::optional<OldService>> find_old_service(Services& pc, bool was_interrupted) {
@@ -108,7 +119,7 @@ Result<> stop_old_service(Services& pc, const OldService& old) {
     const auto answer = pc.ask_for_room(old.process);
     if (!answer && answer.error().code == lifecycle::service_is_busy) {
         diag("{}", answer.error().text);
-        return fail("служба занята активным сеансом — завершите сеансы и повторите", lifecycle::service_is_busy);
+        return busy();
     }
     // Whether it hangs only its manager knows, who ends it then.
     const auto has_ended = [&] { return pc.has_ended(old.process); };

@@ -18,6 +18,10 @@ struct OldService {
 // stays can't be told from the others.
 Result<> check_registrations(Services& pc);
 
+// Fails while somebody works over it. Asked before anything is written for the installation, and once more by
+// stop_old_service.
+Result<> check_free(Services& pc);
+
 // Nothing when there is none. Stopped ones beside it, which earlier versions left, are taken away.
 // `was_interrupted`: the last installation, which may have stopped it.
 Result<std::optional<OldService>> find_old_service(Services& pc, bool was_interrupted);

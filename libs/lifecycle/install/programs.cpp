@@ -5,6 +5,7 @@
 #include <trust/built_in.h>
 #include <algorithm>
 
+#include "base/product.h"
 #include "base/text.h"
 #include "diag/log.h"
 #include "lifecycle/staged_names.h"
@@ -81,14 +82,14 @@ Result<StagedProgram> stage_program(const Transaction& installation, std::string
     return program;
 }
 
-Result<> try_program(const Transaction& installation, const StagedProgram& program) {
+Result<> try_program(const Transaction& installation, const std::string& file, std::string_view program) {
     const auto refuse = [&](std::string_view why) {
-        return fail(fmt::format("{} не запускается на этом компьютере; установка остановлена до изменений: {}",
-                                program.name, why));
+        return fail(
+            fmt::format("{} не запускается на этом компьютере; установка остановлена до изменений: {}", program, why));
     };
     const auto output = platform::create_nameless_file(installation.install_folder);
     if (!output) return fail(output.error());
-    auto trial = platform::start({.program = installation.install_dir / program.staged,
+    auto trial = platform::start({.program = installation.install_dir / file,
                                   .arguments = {"--version"},
                                   .environment = platform::own_environment(),
                                   .output = output->get(),
@@ -101,6 +102,20 @@ Result<> try_program(const Transaction& installation, const StagedProgram& progr
     if (trial->exit_code() == 0) return {};
     const auto said = platform::read_file(*output, 4096);
     return refuse(said ? trim(as_text(*said)) : said.error().text);
+}
+
+Result<> try_old_programs(Transaction& installation) {
+    // A window that doesn't open keeps nobody from this PC.
+    const auto runs = [&](const StagedProgram& program) {
+        return !program.backup || program.name == product::client.name() ||
+               try_program(installation, *program.backup, program.name);
+    };
+    if (std::ranges::all_of(installation.programs, runs)) return {};
+    diag("прежние программы не запускаются, возврата к ним не будет");
+    for (auto& program : installation.programs)
+        if (const auto copy = std::exchange(program.backup, {}))
+            if (auto removed = platform::remove_in(installation.install_folder, *copy); !removed) return removed;
+    return {};
 }
 
 Result<> put_in_place(const Transaction& installation, StagedProgram& program) {

@@ -14,8 +14,12 @@ std::string backup_name(const records::InstallJournal& journal, std::string_view
 // Writes the new program and keeps a copy of the old one.
 Result<StagedProgram> stage_program(const Transaction& installation, std::string name, ByteView content);
 
-// Starts it: a library that this PC lacks, or has too old, shows only then. The failure names it.
-Result<> try_program(const Transaction& installation, const StagedProgram& program);
+// Starts this file of the install folder: a library that this PC lacks, or has too old, shows only then. The failure
+// names it.
+Result<> try_program(const Transaction& installation, const std::string& file, std::string_view program);
+// Afterwards there are copies of all old programs, or of none: those that run no more, as after an upgrade of the
+// system or with a damaged file, are nothing to go back to.
+Result<> try_old_programs(Transaction& installation);
 
 // At any moment the old or the new program lies there.
 Result<> put_in_place(const Transaction& installation, StagedProgram& program);

@@ -127,6 +127,12 @@ std::vector<std::string> copies_on_trial(const platform::Path& install_dir, cons
     return copies;
 }
 
+void clean_up(const Transaction& installation) {
+    const auto kept = copies_on_trial(installation.install_dir, installation.journal);
+    if (kept.empty()) forget_old_key(installation.state_dir);
+    sweep_staged(installation.install_folder, kept);
+}
+
 Result<> undo_killed(Services& pc, Transaction& killed, bool is_known_bad) {
     auto& journal = killed.journal;
     const auto old = find_old_service(pc, true);
@@ -158,7 +164,7 @@ Result<> undo_killed(Services& pc, Transaction& killed, bool is_known_bad) {
     journal.phase = is_new ? Phase::Committed : Phase::RolledBack;
     if (!journal.fault) journal.fault = "установщик был прерван";
     if (auto closed = records::write_install_journal(killed.state_dir, journal); !closed) return closed;
-    sweep_staged(killed.install_folder, copies_on_trial(killed.install_dir, journal));
+    clean_up(killed);
     diag("прерванная установка {}", is_new ? "завершена" : "отменена: работает прежняя версия");
     return {};
 }

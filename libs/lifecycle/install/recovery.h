@@ -17,6 +17,10 @@ Backups unproven_backups(const Transaction& killed);
 std::vector<std::string> copies_on_trial(const platform::Path& install_dir,
                                          const std::optional<records::InstallJournal>& last);
 
+// Of an installation that is over, as its journal says: what is no longer needed to take it back, above all the copy of
+// this PC's key.
+void clean_up(const Transaction& installation);
+
 // What the last installation has left to do. Cheap.
 enum class Unsettled {
     nothing,

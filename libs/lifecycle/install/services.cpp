@@ -40,6 +40,7 @@ public:
     Result<lifecycle::Seal> ask_for_room(std::uint32_t process) override {
         return lifecycle::request_install_seal(held_.at(process));
     }
+    bool is_busy(std::uint32_t process) override { return lifecycle::is_busy(held_.at(process)); }
     bool is_ready(std::uint32_t process) override {
         Loop loop;
         return platform::connect_pipe(loop, lifecycle::barrier_pipe(process), held_.at(process)).has_value();

@@ -33,6 +33,7 @@ public:
     virtual Result<> kill(std::uint32_t process) = 0;
     virtual bool runs(std::uint32_t process, const platform::Path& program) = 0;  // the very file that lies there now
     virtual Result<lifecycle::Seal> ask_for_room(std::uint32_t process) = 0;
+    virtual bool is_busy(std::uint32_t process) = 0;   // it would refuse
     virtual bool is_ready(std::uint32_t process) = 0;  // to be asked for room
 
     // What a service has started for its own work in people's sessions; held.

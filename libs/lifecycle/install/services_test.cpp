@@ -99,6 +99,7 @@ TEST_F(Installing, StopsTheOldServiceUnlessSomebodyWorksOverIt) {
         pc = {};
         pc.run(add("QService"), process);
         const auto old = find_old_service(pc, false).value().value();
+        EXPECT_EQ(check_free(pc).has_value(), !process.busy);
         after(time, event);
         const auto stopped = stop_old_service(pc, old);
         EXPECT_THAT(why(stopped), HasSubstr(failure));

@@ -112,9 +112,9 @@ Result<> add_system_entries(const platform::Path& install_dir, std::string_view 
     add(SystemFile::client_menu, menu_entry(client, "Q-Zandrel Client", removal(service, client)));
     if (is_regular_file(symlink_status(admin))) add(SystemFile::admin_menu, menu_entry(admin, "Q-Zandrel Admin"));
     add(SystemFile::raising_rights, policy(client, service));
-    for (const auto& [file, content] : {std::pair(SystemFile::ufw_profile, ufw_profile()),
-                                        std::pair(SystemFile::firewalld_profile, firewalld_profile())})
-        if (exists(lifecycle::place_of(file).parent_path())) add(file, content);
+    // Also for a firewall that comes later.
+    add(SystemFile::ufw_profile, ufw_profile());
+    add(SystemFile::firewalld_profile, firewalld_profile());
     if (starts_at_sign_in)
         if (const auto written = platform::start_at_every_sign_in(
                 "q-zandrel-tray", {.title = "Q-Zandrel Client", .program = client, .argument = "--tray"});

@@ -1,27 +1,20 @@
 #include "lifecycle/install/trust_files.h"
 
 #include <fmt/format.h>
-#include <trust/built_in.h>
 
 #include <algorithm>
 
 #include "diag/log.h"
 #include "platform/errors.h"
+#include "platform/processes.h"
 #include "records/state_files.h"
 #include "records/trusted_files.h"
 #include "records/update_history.h"
+#include "state/trust_files.h"
 
 namespace qz::install {
 namespace {
 
-struct TrustFile {
-    std::string_view name;
-    ByteView content;
-};
-constexpr std::string_view signing_key = "server.ed25519.pub";
-constexpr std::array trust_files{TrustFile{"control.cert.der", trust::control_certificate},
-                                 TrustFile{signing_key, trust::server_signing_key},
-                                 TrustFile{"relay.cert.der", trust::relay_certificate}};
 constexpr std::string_view device_key = "device.key";  // a new service may write it in a form of its own
 constexpr std::uint64_t largest = 65536;
 constexpr std::string_view copy_mark = ".rotated-";
@@ -49,9 +42,9 @@ Result<> check_trust_files(const platform::Path& state_dir, bool may_replace) {
         if (*present && !std::ranges::equal(**present, content) && !may_replace)
             return fail(fmt::format(
                 "{}: ключ доверия отличается от проверенного комплекта; установка остановлена. Для ротации "
-                "требуется явный контролируемый перенос ключей; существующий файл не изменён. Если обе сборки ваши, "
-                "повторите установку с --rotate-trust",
-                path.native()));
+                "требуется явный контролируемый перенос ключей; существующий файл не изменён. Если обе сборки ваши: "
+                "sudo {} --install-service --rotate-trust",
+                path.native(), platform::own_image().native()));
     }
     return {};
 }
@@ -76,7 +69,7 @@ Result<> write_trust_files(Transaction& installation) {
                                         path.native(), kept.error().text));
             diag("ротация ключей доверия: старый {} перенесён в {}", path.native(), copy.native());
             installation.old_state.push_back({name, SecretBytes(std::move(**old))});
-            if (file == signing_key)
+            if (file == signing_key_file)
                 if (auto done = forget_updates(installation); !done) return done;
         }
         if (auto written = secure_state::write(path, content); !written)

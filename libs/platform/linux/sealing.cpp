@@ -22,7 +22,9 @@ Path key_folder(SealedFor whom) { return whom == SealedFor::machine ? records() 
 Result<Key32> load_key(const Handle& folder) {
     const auto file = open_file(folder, "sealing.key");
     if (!file) return fail(file.error());
-    if (read_access(*file) != private_file()) return fail("others can reach the sealing key", denied);
+    // As after a chmod of all folders above. Who has changed it has only spoilt it: what it opens proves itself.
+    if (read_access(*file) != private_file())
+        if (const auto closed = write_access(*file, private_file()); !closed) return fail(closed.error());
     auto content = read_file(*file, 33);
     if (!content) return fail(content.error());
     const SecretBytes bytes(std::move(*content));
