@@ -56,7 +56,7 @@ void refresh_live(Host& host) {
     std::vector<Seat*> watching;
     bool controlled = false, block_input = false, dark = false;
     for (auto& seat : host.seats.incoming) {
-        controlled |= seat.let_in() && (seat.access.rights_in_use() & proto::policy::control);
+        controlled |= seat.let_in() && (seat.guest.rights_in_use() & proto::policy::control);
         // Of a peer that may be gone the person gets his PC back. While another road is looked for it stays dark.
         block_input |= seat.input_locked && seat.input_ok && !seat.silent();
         dark |= seat.screen_dark && seat.may_watch() && !seat.silent();
