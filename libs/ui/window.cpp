@@ -251,8 +251,8 @@ void Window::showEvent(QShowEvent*) {
 bool Window::choose_by_arrow(int key) {
     const bool back = key == Qt::Key_Up || key == Qt::Key_Left;
     const Item* here = find(focused);
-    if ((!back && key != Qt::Key_Down && key != Qt::Key_Right) || !here || here->role != QAccessible::RadioButton)
-        return false;
+    if (!back && key != Qt::Key_Down && key != Qt::Key_Right) return false;
+    if (!here || !here->enabled || here->role != QAccessible::RadioButton) return false;
     std::vector<Id> choices;
     for (const Layer* layer : stacked_)
         for (const Item& item : layer->items)
