@@ -494,9 +494,10 @@ TEST_F(Installer, ADamagedKeyIsSaidBeforeAnythingIsChanged) {
     const auto key = default_state_dir() / "device.key";
     ASSERT_TRUE(test::soon([&] { return exists(key); }));
     test::write_text(key, "damaged");
-    const auto [code, text] = install(release());
+    const test::ScratchVariable english("LC_ALL", "C.UTF-8");
+    const auto [code, text] = install();
     EXPECT_EQ(code, 1);
-    EXPECT_THAT(text, HasSubstr("sudo rm " + key.native()));
+    EXPECT_THAT(text, HasSubstr("a new number: sudo rm " + key.native()));
     remove(key);
     EXPECT_EQ(install(release()), Outcome(0, ""));
 }

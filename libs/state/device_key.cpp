@@ -141,10 +141,12 @@ bool forget_copied_key(const Path& state_dir) {
     std::error_code error;
     const bool copied = *maker && std::filesystem::remove(*record, error);
     if (error) return false;
-    if (copied) std::filesystem::remove(state_dir / "public_id.txt", error);
-    // An installer may have kept one for the service before.
-    for (const auto& name : names_in(record->parent_path()))
-        if (copied && name.starts_with("device.key.")) std::filesystem::remove(record->parent_path() / name, error);
+    if (copied) {
+        std::filesystem::remove(state_dir / "public_id.txt", error);
+        // An installer may have kept one for the service before.
+        for (const auto& name : names_in(record->parent_path()))
+            if (name.starts_with("device.key.")) std::filesystem::remove(record->parent_path() / name, error);
+    }
     if (std::filesystem::exists(beside.parent_path(), error)) (void)secure_state::write(beside, machine);
     return copied;
 }

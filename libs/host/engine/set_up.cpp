@@ -34,9 +34,8 @@ void renew_trust_files(const platform::Path& state_dir) {
 std::string_view why_number_is_new(const platform::Path& state_dir) {
     if (forget_copied_key(state_dir)) return "Этот ПК сделан из образа другого, поэтому его номер теперь новый";
     if (was_key_set_aside(state_dir))
-        return "Файлы Q-Zandrel на этом ПК могли изменить посторонние, поэтому его номер теперь новый, а пароль "
-               "доступа "
-               "и настройки сброшены";
+        return "Файлы Q-Zandrel на этом ПК могли изменить посторонние, поэтому его номер теперь новый, "
+               "а пароль доступа и настройки сброшены";
     return "";
 }
 
