@@ -3,12 +3,11 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
-#include <thread>
-
 #include "platform/pipes.h"
 #include "platform/processes.h"
 #include "support/run.h"
 #include "support/scratch.h"
+#include "support/soon.h"
 
 using namespace qz;
 
@@ -21,14 +20,17 @@ const bool is_test_run = [] {
     std::vector<platform::Pipe> pipes;
     for (int i = 0; i < 200; ++i)
         if (auto pipe = platform::connect_pipe(loop, "p")) pipes.push_back(std::move(*pipe));
-    std::this_thread::sleep_for(1s);
-    _exit(int(std::ranges::count_if(pipes, [](platform::Pipe& pipe) {
-        pipe.non_blocking(true);
-        boost::system::error_code error;
-        char byte;
-        pipe.receive(asio::buffer(&byte, 1), 0, error);
-        return error == asio::error::would_block;
-    })));
+    const auto open = [&] {
+        return std::ranges::count_if(pipes, [](platform::Pipe& pipe) {
+            pipe.non_blocking(true);
+            boost::system::error_code error;
+            char byte;
+            pipe.receive(asio::buffer(&byte, 1), 0, error);
+            return error == asio::error::would_block;
+        });
+    };
+    test::soon([&] { return open() <= 16; });  // those that are still to be accepted look open
+    _exit(int(open()));
 }();
 
 TEST(LocalServer, KnowsProgramsByTheirNames) {
