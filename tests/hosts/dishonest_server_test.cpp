@@ -182,7 +182,7 @@ TEST_F(DishonestServer, GetsNothingThatGoesOnWithASession) {
             test::live_until(loop, [&] { return viewer() && viewer()->serial != before && viewer()->usable(); }, 90s));
         test::live(loop, 1s);
         EXPECT_EQ(viewer()->clipboard.since == 0, !to_thief);
-        EXPECT_EQ(specialist.host.forwards.list().size(), !to_thief);
+        EXPECT_TRUE(until([&] { return specialist.host.forwards.list().size() == !to_thief; }));
         ask(command::Hangup{viewer()->session});
         crime.stand_ins.clear();
         for (auto* place : {&pc, &thief}) place->end_sessions();
