@@ -175,15 +175,15 @@ TEST_F(DishonestServer, GetsNothingThatGoesOnWithASession) {
         ask(command::TunnelOpen{port, "127.0.0.1", 80});
         ASSERT_EQ(specialist.host.forwards.list().size(), 1);
         const auto before = viewer()->serial;
-        viewer()->clipboard.copies.skips = 7;
+        viewer()->clipboard.copies.skips = 1'000'000;
         if (to_thief) crime.stand_ins[number(pc)] = number(thief);
         ask(command::Reboot{});
         pc.end_sessions();
         ASSERT_TRUE(
             test::live_until(loop, [&] { return viewer() && viewer()->serial != before && viewer()->usable(); }, 90s));
         test::live(loop, 1s);
-        EXPECT_EQ(viewer()->clipboard.copies.skips == 7, !to_thief);
-        EXPECT_EQ(specialist.host.forwards.list().size(), !to_thief);
+        EXPECT_EQ(viewer()->clipboard.copies.skips == 1'000'000, !to_thief);
+        EXPECT_TRUE(until([&] { return specialist.host.forwards.list().size() == !to_thief; }));
         ask(command::Hangup{viewer()->session});
         crime.stand_ins.clear();
         for (auto* place : {&pc, &thief}) place->end_sessions();

@@ -111,12 +111,11 @@ bool serve(Host& host, const HandOutState& run, Target& target, Instant now) {
     if (target.failure.empty()) knock(host, target, now);
     if (!target.failure.empty()) return false;
     if (target.door != Door::open) {
-        const bool keyed = target.path.keyed();
         // Where a person is asked, some servers have the key agreed only afterwards.
-        const bool may_be_asked = keyed || !target.password;
+        const bool may_be_asked = target.path.keyed() || !target.password;
         if (now - target.asked < (may_be_asked ? patience : agreement_limit)) return true;
         target.failure = "нет ответа";
-        target.missed = !may_be_asked || (keyed && elapsed(target.path.heard(), now) >= long_silence);
+        target.missed = !may_be_asked || is_gone(target, now);
         return false;
     }
     if (!target.file) target.file.emplace(send_file(host, run, target));

@@ -59,8 +59,8 @@ struct Guest {
     std::string specialist;                // his number; he may have none
     std::shared_ptr<PasswordGuard> guard;  // against guessing
 
-    Instant asked_at;      // the person here
-    std::string question;  // that she reads
+    std::string question;  // that the person here reads
+    Instant asked_at;      // ... since then
 
     std::optional<Key32> link_key;   // given to him (sessions/linked_keys.h)
     std::optional<Key32> shown_key;  // by him, and not looked at yet

@@ -147,13 +147,15 @@ void let_in(Host& host, Seat& seat, std::uint32_t rights) {
 void admit(Host& host, Seat& seat, std::uint32_t rights) {
     auto& guest = seat.guest;
     if (seat.over) return;
-    if (guest.stage != Guest::inside && host.seats.all_at_work()) {
-        turn_out(seat, no_place);
-        return notify_client(host, fmt::format("Подключение «{}» отклонено: {}", seat.peer_name, no_place));
-    }
-    if (auto* gone = guest.stage == Guest::inside ? nullptr : host.seats.leaves_for(seat)) {
-        gone->end_reason = "связь потеряна, место занял другой сеанс";
-        gone->over = true;
+    if (guest.stage != Guest::inside) {
+        if (host.seats.all_at_work()) {
+            turn_out(seat, no_place);
+            return notify_client(host, fmt::format("Подключение «{}» отклонено: {}", seat.peer_name, no_place));
+        }
+        if (auto* gone = host.seats.leaves_for(seat)) {
+            gone->end_reason = "связь потеряна, место занял другой сеанс";
+            gone->over = true;
+        }
     }
     guest.stage = Guest::inside;
     guest.only_looks_until = std::max(guest.only_looks_until, host.hands_rest_until);

@@ -34,7 +34,7 @@ bool FilesOut::step(const Road& road, Instant now) {
     if (file_) {
         const auto state = file_->step(now);
         if (state == transfer::OlderSend::State::sending) return true;
-        if (state == transfer::OlderSend::State::failed && !road.room) next_ = paths_.size();  // so would the others
+        if (state == transfer::OlderSend::State::failed && !road.room) return false;  // the others would fail, too
         silent_ = file_->all_sent() && !file_->is_confirmed();
         file_.reset();
     }

@@ -415,7 +415,7 @@ bool Sync::send_files(const Peer& peer) {
                 if (peer.exchange.copies.has == peer.exchange.files) peer.exchange.copies.lost();
                 peer.exchange.files = 0;
             }};
-    if (files->step(road)) return road.room;
+    if (files->step(road)) return true;
     files.reset();
     // They have replaced what was copied since, which goes once more.
     peer.exchange.copies.has = std::exchange(peer.exchange.files, 0);

@@ -655,6 +655,22 @@ TEST_F(SyncTest, WhatIsOnItsWayGoesOnWhenThereIsARoadAgain) {
     EXPECT_THAT(supported.told, IsEmpty());
 }
 
+TEST_F(SyncTest, WhatWasOnItsWayGoesAgainOnceTheSessionComesBack) {
+    const Copy copied{.image = Bytes(300'000, 1)};
+    supported.room = 1;
+    supported.board.copy(copied);
+    ASSERT_TRUE(until([&] { return supported.sent > 60; }));
+    const auto left = supported.exchange.left();
+    supported.exchange.~Exchange();
+    (new (&supported.exchange) Exchange)->copies = left;
+    supported.room = 1000;
+    EXPECT_TRUE(until([&] { return specialist.board.paste().image == copied.image; }));
+    pass(1s);
+    const auto sent = supported.sent;
+    pass(1s);
+    EXPECT_EQ(supported.sent, sent);
+}
+
 TEST_F(SyncTest, CopiedFilesDoNotDependOnWhoElseGetsThem) {
     const std::string content(200'000, 'x');
     lose_every = 9;
