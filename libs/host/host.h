@@ -20,6 +20,7 @@
 #include "host/seats/counters.h"
 #include "host/seats/hand_out_state.h"
 #include "host/seats/lan_state.h"
+#include "host/seats/person_here.h"
 #include "host/seats/recovery_book.h"
 #include "host/seats/seats.h"
 #include "host/seats/server_state.h"
@@ -95,24 +96,8 @@ struct Host {
     std::shared_ptr<LocalAttempt> attempt;  // the newest one that a program numbered
     updates::Updater updater;
     DesktopFeed feed;
-    bool input_off = false;                   // the person's own, as everybody was told
-    bool taken_back = false;                  // ... by him, just now
-    std::optional<Instant> hands_rest_until;  // those of the specialists since then, also of who comes in later
-    bool dark = false;                        // his screens shall be black
-    bool unseen = false;                      // nobody can see them, as he was told
-    struct MissingWindow {
-        std::uint64_t logon;  // whose
-        Instant since, opened{};
-    };
-    std::optional<MissingWindow> no_window;  // while somebody works or asks here, and the person can't see it
-    bool served = false;                     // somebody from elsewhere works here, or did half a second ago
-    std::vector<std::string> live;           // sessions here, as the programs know them
-    Instant live_since;                      // there has been one all the time
-    std::vector<std::uint64_t> recorders;    // seats whose specialists record what they see
-    // When a specialist whom he let in last moved the pointer here, or pressed or let go of something
-    std::optional<Instant> guest_acted;
-    std::optional<Instant> peer_pressed;  // ... or anybody from elsewhere pressed or let go
-    std::string sound_device;             // that peers hear; empty: the default output
+    PersonHere person;
+    std::string sound_device;  // that peers hear; empty: the default output
     clip::Sync clipboard;
     Seats seats;
     HandOuts hand_outs;         // while files go to many PCs

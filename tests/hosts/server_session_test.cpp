@@ -646,7 +646,7 @@ TEST_F(ServerSession, ADarkScreenStaysDarkWhileTheRoadChanges) {
     bool lit = false, away = false;
     EXPECT_TRUE(comes(
         [&] {
-            lit |= !pc.host.dark;
+            lit |= !pc.host.person.dark;
             away |= !host()->usable();
             if (!away) host()->path.take_for_lost();  // what was still on its way brings the road back
             return away && host()->reachable();

@@ -59,7 +59,7 @@ struct Widens {
 bool widens(const Host& host, const ClientCommand& command) { return std::visit(Widens{host}, command); }
 
 bool guest_acts(const Host& host) {
-    return (host.guest_acted && elapsed(*host.guest_acted) < click_lasts) ||
+    return (host.person.guest_acted && elapsed(*host.person.guest_acted) < click_lasts) ||
            std::ranges::any_of(host.seats.incoming,
                                [](const Seat& seat) { return !seat.guest.by_password && seat.held.any(); });
 }

@@ -86,8 +86,9 @@ event::LinkState link_state(const Host& host) {
 void show_incoming(const Host& host, Program& program) {
     program.send(live_sessions(host, program));
     if (!program.at_screen) return;
-    if (!host.live.empty())
-        program.send(event::StatusLine{fmt::format("{}{} с", sentence::in_session, elapsed(host.live_since) / 1s)});
+    if (!host.person.live.empty())
+        program.send(
+            event::StatusLine{fmt::format("{}{} с", sentence::in_session, elapsed(host.person.live_since) / 1s)});
     for (const auto& seat : host.seats.incoming) {
         if (!seat.peer_name.empty()) program.send(event::SpecialistName{seat.session, seat.peer_name});
         if (seat.guest.stage == Guest::asks_person)
@@ -100,7 +101,7 @@ void show_incoming(const Host& host, Program& program) {
         show_chat(program, seat);
     }
     if (host.seats.any_incoming(&Seat::recorded)) program.send(event::StatusLine{std::string(sentence::recorded)});
-    if (host.input_off) program.send(event::StatusLine{std::string(sentence::input_off)});
+    if (host.person.input_off) program.send(event::StatusLine{std::string(sentence::input_off)});
 }
 
 void follow_screen(Host& host) {

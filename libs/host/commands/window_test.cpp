@@ -76,7 +76,7 @@ TEST_F(WindowTest, ShowsThePersonWhoWaitsForHisAnswer) {
 
 TEST_F(WindowTest, SaysHowLongSomebodyHasBeenHere) {
     test::connect(specialist, pc);
-    ASSERT_TRUE(until([&] { return !pc.host.live.empty(); }));
+    ASSERT_TRUE(until([&] { return !pc.host.person.live.empty(); }));
     advance_clock(10min);
     const auto told = all<event::StatusLine>(greeting(pc, Role::Client));
     ASSERT_EQ(told.size(), 1u);
@@ -173,7 +173,7 @@ TEST_F(WindowTest, RepeatsThatAPersonIsRecordedAndCanNotType) {
     auto& seats = pc.host.seats.incoming;
     for (const int place : {0, 1}) seats[place] = open_seat(pc.host, place ? "s2" : "s1");
     EXPECT_THAT(all<event::StatusLine>(greeting(pc, Role::Client)), IsEmpty());
-    seats[1]->recorded = pc.host.input_off = true;
+    seats[1]->recorded = pc.host.person.input_off = true;
     const auto told = all<event::StatusLine>(greeting(pc, Role::Client));
     ASSERT_EQ(told.size(), 2u);
     EXPECT_EQ(told[0].text, "Сеанс записывается");

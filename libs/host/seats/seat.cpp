@@ -98,9 +98,9 @@ void Seat::apply_input(const proto::InputEvent& event) {
     const bool presses = std::holds_alternative<input::Key>(event) || std::holds_alternative<input::Button>(event) ||
                          std::holds_alternative<input::Wheel>(event) ||
                          std::holds_alternative<input::SecureAttention>(event);
-    if (presses) host_.peer_pressed = Clock::now();
+    if (presses) host_.person.peer_pressed = Clock::now();
     const bool moves = held.note(event);
-    if ((presses || moves) && !guest.by_password) host_.guest_acted = Clock::now();
+    if ((presses || moves) && !guest.by_password) host_.person.guest_acted = Clock::now();
     host_.feed.hands_of(video_out.feed).push_input(event);
 }
 

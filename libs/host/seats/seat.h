@@ -1,8 +1,8 @@
 // One session with one peer: its path, what the peer may do, and the state of everything that goes on in it.
 //
 // On the host side this PC is supported and the peer watches it (incoming seats); on the viewer side this PC watches
-// the peer (outgoing seats). Seats belong to the loop thread. What runs in a session has a member of its own here, so
-// that each handler sees only what it may touch.
+// the peer (outgoing seats). Seats belong to the loop thread. Its handlers get the whole Host and the whole Seat; what is
+// one subject stands together in a member of its own.
 #pragma once
 #include <atomic>
 #include <map>

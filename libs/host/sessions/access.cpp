@@ -158,7 +158,7 @@ void admit(Host& host, Seat& seat, std::uint32_t rights) {
         }
     }
     guest.stage = Guest::inside;
-    guest.only_looks_until = std::max(guest.only_looks_until, host.hands_rest_until);
+    guest.only_looks_until = std::max(guest.only_looks_until, host.person.hands_rest_until);
     seat.note_activity();  // the time that it took to get in does not count
     hold_to(seat, rights);
     ensure_seat_log(host, seat);

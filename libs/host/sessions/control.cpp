@@ -232,7 +232,7 @@ public:
         seat_.input_locked = m.on;
         refresh_live(host_);
         log_action(seat_, m.on ? "Ввод на этом ПК выключен специалистом" : "Ввод на этом ПК включён");
-        if (!m.on || host_.input_off) seat_.path.send_control(m);  // else once it holds
+        if (!m.on || host_.person.input_off) seat_.path.send_control(m);  // else once it holds
     }
     void operator()(RecordingNotice& m) {
         seat_.recorded = m.on;
@@ -325,7 +325,7 @@ void Actions::operator()(ScreenBlank& m) {
     seat_.screen_dark = m.on;
     for (auto& seat : host_.seats.incoming)
         if (!m.on) seat.screen_dark = false;
-    host_.dark = m.on;
+    host_.person.dark = m.on;
     host_.feed.set_curtain(m.on, [&host = host_, on = m.on, serial = seat_.serial](bool done) {
         auto* seat = host.seats.by_serial(serial);
         if (!done) {

@@ -77,7 +77,7 @@ void drop_closed(Host& host) {
 
 void lock_after_last_session(Host& host) {
     const bool served = host.seats.any_incoming(&Seat::let_in);
-    if (!std::exchange(host.served, served) || served || !lock_on_end(host.cfg.state_dir)) return;
+    if (!std::exchange(host.person.served, served) || served || !lock_on_end(host.cfg.state_dir)) return;
     host.on_pool([] { return platform::request_power(platform::PowerAction::lock); },
                  [](Host& host, const Result<platform::PowerOutcome>& locked) {
                      if (locked == platform::PowerOutcome::unconfirmed)

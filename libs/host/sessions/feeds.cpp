@@ -66,7 +66,7 @@ void refresh_live(Host& host) {
     for (const auto& seat : host.seats.incoming) chosen.push_back(seat.video_out.feed);
     host.feed.set_controlled(controlled);
     host.feed.block_local_input(block_input);
-    if (std::exchange(host.dark, dark) != dark) host.feed.set_curtain(dark, [](bool) {});
+    if (std::exchange(host.person.dark, dark) != dark) host.feed.set_curtain(dark, [](bool) {});
     host.feed.keep_satellites(chosen);
 
     auto feeds = host.feed.satellites();

@@ -7,11 +7,11 @@
 namespace qz::host {
 
 void give_input_back(Host& host) {
-    const bool before = std::exchange(host.taken_back, host.feed.local_input_taken_back());
-    if (!host.taken_back) return;
+    const bool before = std::exchange(host.person.taken_back, host.feed.local_input_taken_back());
+    if (!host.person.taken_back) return;
     if (!before) {
         tell_client(host, "Специалист 15 секунд только смотрит: мышь и клавиатура ваши");
-        host.hands_rest_until = Clock::now() + only_looks;
+        host.person.hands_rest_until = Clock::now() + only_looks;
     }
     for (auto& seat : host.seats.incoming) {
         if (!before) {
@@ -19,7 +19,7 @@ void give_input_back(Host& host) {
                 seat.path.send_surely(
                     proto::Channel::chat,
                     proto::chat_line("Человек за тем ПК взял мышь и клавиатуру себе. Ваши заработают через 15 секунд"));
-            seat.guest.only_looks_until = host.hands_rest_until;
+            seat.guest.only_looks_until = host.person.hands_rest_until;
             seat.refresh_input();
         }
         if (std::exchange(seat.input_taken_back, true)) continue;
@@ -33,7 +33,7 @@ void tell_input_lock(Host& host) {
         if (host.feed.local_input_unblockable() && std::exchange(seat.input_locked, false))
             seat.path.send_control(proto::control::InputLock{false});
     const bool off = host.feed.local_input_blocked();
-    if (std::exchange(host.input_off, off) == off) return;
+    if (std::exchange(host.person.input_off, off) == off) return;
     off ? tell_client(host, sentence::input_off) : tell_client_end(host, sentence::input_on);
     for (auto& seat : host.seats.incoming)
         if (off && seat.input_locked) seat.path.send_control(proto::control::InputLock{true});

@@ -320,7 +320,7 @@ TEST_F(LanSessionTest, ThePersonTakesHisInputBackForTheWholeSession) {
     EXPECT_TRUE(until_told(*specialist.admin, stays_on));
     EXPECT_FALSE(host.input_locked || pc.host.feed.local_input_blocked());
     pass(16s);
-    EXPECT_TRUE(until([&] { return host.input_ok && !pc.host.taken_back; }));
+    EXPECT_TRUE(until([&] { return host.input_ok && !pc.host.person.taken_back; }));
 
     // Without a lock
     for (const int key : {control, alt, del}) person.key(key, true);

@@ -37,7 +37,7 @@ void send_away(Host& host, const Seat& seat) {
     std::erase_if(host.sent_away, [](const auto& entry) { return !counts(entry.second); });
     const auto device = seat.device();
     if (!device) return;
-    const bool surely = !(host.peer_pressed && elapsed(*host.peer_pressed) < click_lasts) &&
+    const bool surely = !(host.person.peer_pressed && elapsed(*host.person.peer_pressed) < click_lasts) &&
                         std::ranges::none_of(host.seats.incoming, [](const Seat& other) { return other.held.any(); });
     auto& entry = host.sent_away[*device];
     if (surely || !entry.surely) entry = {Clock::now(), surely};

@@ -74,9 +74,9 @@ void announce_live_sessions(Host& host) {
 
 void tell_live_sessions(Host& host) {
     auto now = host.seats.live_ids();
-    if (now == host.live) return;
-    if (host.live.empty()) host.live_since = Clock::now();
-    host.live = std::move(now);
+    if (now == host.person.live) return;
+    if (host.person.live.empty()) host.person.live_since = Clock::now();
+    host.person.live = std::move(now);
     announce_live_sessions(host);
 }
 

@@ -40,7 +40,7 @@ void hold_back_guests(Host& host, bool begins, bool for_long) {
 }  // namespace
 
 void open_missing_window(Host& host) {
-    auto& missing = host.no_window;
+    auto& missing = host.person.no_window;
     const bool wanted = std::ranges::any_of(host.seats.incoming,
                                             [](const Seat& seat) { return seat.let_in() || pending_consent(seat); });
     if (!wanted || somebody_sees(host)) return missing.reset();
@@ -63,11 +63,12 @@ void open_missing_window(Host& host) {
 }
 
 void tell_end_of_recording(Host& host) {
-    const bool gone = std::ranges::any_of(host.recorders, [&](auto serial) { return !host.seats.by_serial(serial); });
-    host.recorders.clear();
+    const bool gone =
+        std::ranges::any_of(host.person.recorders, [&](auto serial) { return !host.seats.by_serial(serial); });
+    host.person.recorders.clear();
     for (const auto& seat : host.seats.incoming)
-        if (seat.recorded) host.recorders.push_back(seat.serial);
-    if (gone && host.recorders.empty()) tell_client_end(host, sentence::not_recorded);
+        if (seat.recorded) host.person.recorders.push_back(seat.serial);
+    if (gone && host.person.recorders.empty()) tell_client_end(host, sentence::not_recorded);
 }
 
 void tell_that_nobody_sees(Host& host) {
@@ -75,7 +76,7 @@ void tell_that_nobody_sees(Host& host) {
         host.feed.live() && host.feed.hidden() && std::ranges::any_of(host.programs, [](const auto& program) {
             return program->role == Role::Client && program->at_screen;
         });
-    if (std::exchange(host.unseen, unseen) == unseen) return;
+    if (std::exchange(host.person.unseen, unseen) == unseen) return;
     if (!unseen) {  // or nobody looks any more
         if (host.feed.live() && !host.feed.hidden()) tell_client_end(host, sentence::seen);
         return;

@@ -1,0 +1,33 @@
+// The person at this PC, while others work on it.
+#pragma once
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/clock.h"
+
+namespace qz::host {
+
+struct PersonHere {
+    bool input_off = false;                   // her own mouse and keyboard, as everybody was told
+    bool taken_back = false;                  // ... by her, just now
+    std::optional<Instant> hands_rest_until;  // those of the specialists since then, also of who comes in later
+    bool dark = false;                        // her screens shall be black
+    bool unseen = false;                      // nobody can see them, as she was told
+
+    struct MissingWindow {
+        std::uint64_t logon;  // whose
+        Instant since, opened{};
+    };
+    std::optional<MissingWindow> no_window;  // while somebody works or asks here, and she can't see it
+    bool served = false;                     // somebody from elsewhere works here, or did half a second ago
+    std::vector<std::string> live;           // sessions here, as the programs know them
+    Instant live_since;                      // there has been one all the time
+    std::vector<std::uint64_t> recorders;    // seats whose specialists record what they see
+
+    // When a specialist whom she let in last moved the pointer here, or pressed or let go of something
+    std::optional<Instant> guest_acted;
+    std::optional<Instant> peer_pressed;  // ... or anybody from elsewhere pressed or let go
+};
+
+}  // namespace qz::host
