@@ -4,13 +4,19 @@
 
 namespace qz::host {
 
-void run(Host& host, const HostCmd& from, command::ChatSend& wish) {
+// Taken when one of the specialists gets it.
+Result<> run(Host& host, const HostCmd& from, command::ChatSend& wish) {
+    Result<> taken = fail("");
+    const auto send = [&](Seat& seat) {
+        if (auto sent = chat_send(host, seat, wish.text); !taken) taken = std::move(sent);
+    };
     if (from.role == Role::Admin) {
-        if (auto* seat = seat_of(host, from)) chat_send(host, *seat, wish.text);
-        return;
+        if (auto* seat = seat_of(host, from)) send(*seat);
+    } else {
+        for (auto& seat : host.seats.incoming)
+            if (seat.let_in()) send(seat);
     }
-    for (auto& seat : host.seats.incoming)
-        if (seat.let_in()) chat_send(host, seat, wish.text);
+    return taken;
 }
 
 void run(Host& host, const HostCmd&, command::ChatSendTo& wish) {
