@@ -13,15 +13,17 @@ using test::Client;
 
 namespace {
 
-// The line above the screen by which the person can end a session.
-bool has_banner(const std::string& display) {
+// Where the line stands by which the person can end a session.
+std::optional<int> banner_top(const std::string& display) {
     const test::ScratchVariable there("DISPLAY", display);
     const platform::x11::Connection link;
     const auto tree = platform::x11::answer(link, xcb_query_tree_reply, xcb_query_tree(link, link.root()));
-    const std::span windows(xcb_query_tree_children(tree.get()), std::size_t(tree->children_len));
-    return std::ranges::any_of(
-        windows, [&](auto window) { return link.text(window, "WM_NAME") == "Q-Zandrel Session Overlay"; });
+    for (const auto window : std::span(xcb_query_tree_children(tree.get()), std::size_t(tree->children_len)))
+        if (link.text(window, "WM_NAME") == "Q-Zandrel Session Overlay")
+            return platform::x11::answer(link, xcb_get_geometry_reply, xcb_get_geometry(link, window))->y;
+    return std::nullopt;
 }
+bool has_banner(const std::string& display) { return banner_top(display).has_value(); }
 
 struct ClientTest : testing::Test {
     int count = 0;
@@ -279,6 +281,8 @@ TEST_F(ClientTest, LeadsThePersonFromTheQuestionToTheEndOfTheSession) {
     client.press("win-close");
     ASSERT_TRUE(soon([&] { return client.state()["visible"] == false; }));
     EXPECT_TRUE(soon([&] { return has_banner(pcs.pc.display()); }));
+    for (const bool down : {true, false}) pcs.admin->send(command::Input{proto::input::Button{1, down, 9000, 2000}});
+    EXPECT_TRUE(soon([&] { return banner_top(pcs.pc.display()).value_or(0) > 400; })) << "it lay on something";
     for (const int unread : {1, 2}) {  // before the desktop has answered
         pcs.admin->send(command::ChatSend{fmt::format("Вы здесь? {}", unread)});
         ASSERT_TRUE(test::soon([&] { return client.state()["chat_unread"] == unread; }));

@@ -24,6 +24,8 @@ inline constexpr Text in_session = "Сеанс идёт уже ";  // and how ma
 inline constexpr Text recorded = "Сеанс записывается", not_recorded = "Запись сеанса остановлена";
 inline constexpr Text input_off = "Клавиатура и мышь этого ПК выключены специалистом",
                       input_on = "Ввод на этом ПК снова работает";
+inline constexpr Text unseen = "Специалист не видит экран",  // and why
+    seen = "Специалист снова видит экран";
 inline constexpr Text file_came = "Получен файл от ", file_lies = "Файл: ";  // and where
 inline constexpr Text idle = "Сеанс бездействует: через минуту он закроется";
 

@@ -166,6 +166,12 @@ void Ui::hinted(const Text& hint, const Content& content) {
         if (on_.layer->items[index].hint.isEmpty()) on_.layer->items[index].hint = hint.shown();
 }
 
+void Ui::first_by_tab(const Content& content) {
+    const std::size_t first = on_.layer->items.size();
+    content();
+    for (std::size_t index = first; index < on_.layer->items.size(); ++index) on_.layer->items[index].first = true;
+}
+
 void Ui::faded(double opacity, const Content& content) {
     const double outer = on_.painter->opacity();
     on_.painter->setOpacity(outer * opacity);
@@ -191,11 +197,10 @@ Response Ui::interact(std::string_view source, const QRectF& rect, Item item) {
     item.rect = rect;
     item.visible = rect & on_.clip;
     item.reacts = true;
-    Response response{.id = item.id};
+    Response response{.id = item.id, .focused = window.focused == item.id};
     if (item.enabled) {
         response.hovered = window.hovered == item.id;
         response.down = response.hovered && window.active == item.id;
-        response.focused = window.focused == item.id;
         response.clicked = std::ranges::count(window.clicked_, item.id) > 0 || window.pressed_ == item.id;
         response.drag_started = window.drag_started_ == item.id;
         if (window.pressed_ == item.id) window.pressed_ = 0;

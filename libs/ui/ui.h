@@ -90,6 +90,7 @@ public:
     void part(std::string_view name, const Content& content);
     void hinted(const Text& hint, const Content& content);  // shows it while the pointer rests there
     void faded(double opacity, const Content& content);
+    void first_by_tab(const Content& content);  // the answers to a question, also before they are enabled
 
     // A key that was pressed in this frame, outside of text fields; nobody else sees it then.
     bool take_key(int key, Qt::KeyboardModifiers modifiers = {});

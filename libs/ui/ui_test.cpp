@@ -87,6 +87,30 @@ TEST(Ui, TheKeyboardReachesEverything) {
     EXPECT_EQ(text, "abc");
 }
 
+TEST(Ui, TabGetsToAnswersFirstAndArrowsChoose) {
+    int mode = 0, size = 0, yes = 0;
+    Stage stage([&](Ui& ui) {
+        (void)button(ui, {.text = "Настройки"});
+        for (const int choice : {0, 1, 2})
+            if (radio_row(ui, "Режим", as_is(std::to_string(choice)), mode == choice, choice != 1)) mode = choice;
+        size = segmented_choice(ui, {.name = "size", .about = "Размер", .labels = {"S", "M"}, .selected = size})
+                   .value_or(size);
+        ui.first_by_tab([&] { yes += button(ui, {.text = "Да"}); });
+    });
+    stage.key(Qt::Key_Tab);
+    stage.key(Qt::Key_Space);
+    EXPECT_EQ(yes, 1);
+    for (int stop = 0; stop < 2; ++stop) stage.key(Qt::Key_Tab);
+    for (const auto& [key, chosen] : {std::pair(Qt::Key_Down, 2), {Qt::Key_Right, 0}, {Qt::Key_Up, 2}}) {
+        stage.key(key);
+        EXPECT_EQ(mode, chosen);
+    }
+    EXPECT_EQ(size, 0);
+    stage.key(Qt::Key_Tab);
+    stage.key(Qt::Key_Right);
+    EXPECT_EQ(size, 1);
+}
+
 TEST(Ui, ScrollsToWhatHasTheKeyboardAndStaysAtTheNewest) {
     int lines = 30;
     Stage stage([&](Ui& ui) {

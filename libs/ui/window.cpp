@@ -18,7 +18,7 @@ Id id_of(Id scope, std::string_view name) {
 bool Item::takes_focus() const {
     const bool only_pointer =
         role == QAccessible::TitleBar || role == QAccessible::ScrollBar || role == QAccessible::Notification;
-    return enabled && (edit || (reacts && !only_pointer) || role == QAccessible::Pane);
+    return (enabled || first) && (edit || (reacts && !only_pointer) || role == QAccessible::Pane);
 }
 
 QWidget* Edit::widget() const { return line ? static_cast<QWidget*>(line) : lines; }
@@ -102,7 +102,7 @@ void Window::show_layers() {
     for (auto layer = drawn_.rbegin(); layer != drawn_.rend(); ++layer) {
         (*layer)->covered_ = covered;
         if (covered)
-            for (Item& item : (*layer)->items) item.enabled = false;
+            for (Item& item : (*layer)->items) item.enabled = item.first = false;
         covered |= (*layer)->modal;
     }
     for (Layer* layer : drawn_) layer->show_new();
@@ -119,7 +119,7 @@ void Window::show_layers() {
         stacked_ = drawn_;
     }
     const Item* item = find(focused);
-    if (focused && (!item || !item->enabled)) focus(0);
+    if (focused && (!item || !item->takes_focus())) focus(0);
 }
 
 // What the pointer did counts for what lay under it in the picture that the person saw.
@@ -176,6 +176,7 @@ void Window::press(Id id) {
 
 void Window::focus(Id id) {
     focused = id;
+    if (!id) last_clicked_ = 0;
     const auto edit = edits.find(id);
     (edit == edits.end() ? this : edit->second.widget())->setFocus(Qt::TabFocusReason);
     repaint_after(0);
@@ -209,9 +210,10 @@ void Window::push(Event event) {
 
 bool Window::focusNextPrevChild(bool next) {
     std::vector<Id> stops;
-    for (const Layer* layer : stacked_)
-        for (const Item& item : layer->items)
-            if (item.takes_focus()) stops.push_back(item.id);
+    for (const bool first : {true, false})
+        for (const Layer* layer : stacked_)
+            for (const Item& item : layer->items)
+                if (item.takes_focus() && item.first == first) stops.push_back(item.id);
     if (stops.empty()) return true;
     const auto here = std::ranges::find(stops, focused ? focused : last_clicked_);
     const std::size_t count = stops.size(), index = std::size_t(here - stops.begin());
@@ -245,8 +247,26 @@ void Window::showEvent(QShowEvent*) {
     if (frame_number == 0) frame();  // never comes up blank
 }
 
+// Among those of which one holds.
+bool Window::choose_by_arrow(int key) {
+    const bool back = key == Qt::Key_Up || key == Qt::Key_Left;
+    const Item* here = find(focused);
+    if (!back && key != Qt::Key_Down && key != Qt::Key_Right) return false;
+    if (!here || !here->enabled || here->role != QAccessible::RadioButton) return false;
+    std::vector<Id> choices;
+    for (const Layer* layer : stacked_)
+        for (const Item& item : layer->items)
+            if (item.role == here->role && item.about == here->about && item.enabled) choices.push_back(item.id);
+    if (back) std::ranges::reverse(choices);
+    const auto next = std::ranges::find(choices, focused) + 1;
+    focus(next == choices.end() ? choices.front() : *next);
+    press(focused);
+    return true;
+}
+
 void Window::keyPressEvent(QKeyEvent* event) {
     const int key = event->key() == Qt::Key_Enter ? Qt::Key_Return : event->key();
+    if (choose_by_arrow(key)) return;
     push({.kind = Event::Kind::key, .key = key, .modifiers = event->modifiers() & ~Qt::KeypadModifier});
 }
 

@@ -51,6 +51,7 @@ struct Item {
     bool enabled = true;
     bool checked = false;  // ticked, switched on, selected
     bool reacts = false;   // takes the pointer
+    bool first = false;    // Tab gets here before it gets to what stands above, and before it is enabled
     QWidget* edit = nullptr;
 
     bool takes_focus() const;
@@ -158,6 +159,7 @@ private:
     friend Layer;
     friend Ui;
     void push(Event event);
+    bool choose_by_arrow(int key);
     void follow_pointer();
     void end_input();
     void show_layers();

@@ -39,13 +39,6 @@ Request read_request(const event::ConsentRequest& news) {
     return request;
 }
 
-// Other users of his PC call from there under names of their own.
-bool same_specialist(const Request& one, const Request& other) {
-    if (one.name != other.name) return false;
-    if (!one.number.empty() || !other.number.empty()) return one.number == other.number;
-    return !one.address.empty() && one.address == other.address;
-}
-
 Session known_by(const event::IncomingSessionInfo& info) {
     return {.id = info.session, .name = info.name, .number = info.peer, .rights = info.rights, .lan = info.lan};
 }
@@ -111,6 +104,7 @@ void WindowEvents::operator()(const event::Ready& news) {
     if (!std::exchange(greeted_, true)) {
         cut_off_ = state_.wishes.size();
         state_.recorded = state_.input_off = false;
+        state_.unseen.clear();
         state_.files_on_their_way.clear();
         state_.update.reset();
         state_.auto_update.reset();
@@ -156,6 +150,8 @@ void WindowEvents::operator()(const event::StatusLine& news) {
     if (text == sentence::not_recorded) state_.recorded = false;
     if (text == sentence::input_off) state_.input_off = true;
     if (text == sentence::input_on) state_.input_off = false;
+    if (text.starts_with(sentence::unseen)) state_.unseen = text;
+    if (text == sentence::seen) state_.unseen.clear();
     if (text == sentence::idle) state_.idle_since = Clock::now();
     if (text.starts_with(sentence::device_refused)) {
         const auto device = text.substr(sentence::device_refused.size());
@@ -245,6 +241,7 @@ void WindowEvents::operator()(const event::LiveSessions& news) {
         state_.path.reset();
         state_.idle_since.reset();
         state_.recorded = state_.input_off = false;
+        state_.unseen.clear();
         state_.files_on_their_way.clear();
         if (!state_.sessions.empty()) state_.session_ended = true;
     } else {

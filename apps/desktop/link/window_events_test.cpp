@@ -139,6 +139,10 @@ TEST_F(WindowEventsTest, FollowsASessionFromTheQuestionToItsEnd) {
     tell(event::TerminalAsk{"s1", {}});
     EXPECT_TRUE(state.recorded);
     EXPECT_EQ(state.unread, 1u);
+    tell(event::StatusLine{"Специалист не видит экран: рабочий стол работает на Wayland"});
+    EXPECT_FALSE(state.unseen.empty());
+    tell(event::StatusLine{"Специалист снова видит экран"});
+    EXPECT_TRUE(state.unseen.empty());
 
     tell(event::LiveSessions{});
     EXPECT_TRUE(state.session_ended);

@@ -27,6 +27,12 @@ struct Request {
     Instant declined_at;         // when it is declined by itself
     Instant code_awaited_until;  // until then the answer waits for the check code
 };
+// Other users of his PC call from there under names of their own.
+inline bool same_specialist(const Request& one, const Request& other) {
+    if (one.name != other.name) return false;
+    if (!one.number.empty() || !other.number.empty()) return one.number == other.number;
+    return !one.address.empty() && one.address == other.address;
+}
 
 // One that nobody answered.
 struct MissedRequest : Request {
@@ -111,6 +117,7 @@ struct WindowState {
     std::optional<std::string> path;  // how the last session is connected
     std::optional<Instant> idle_since;
     bool recorded = false, input_off = false;
+    std::string unseen;          // why the specialist sees no screen; empty: he does
     bool session_ended = false;  // the last one, and the person hasn't hidden that yet
     std::deque<ChatLine> chat;   // of the sessions that run, the oldest first
     std::uint32_t unread = 0;    // by others

@@ -46,10 +46,23 @@ void missed_note(Ui& ui, const MissedRequest& request) {
     });
 }
 
+// Who comes by password compares the code before he types that.
+void code_of_newcomer(Ui& ui, const WindowState& state) {
+    const CheckCode* newest = nullptr;
+    for (const auto& [id, code] : state.check_codes)
+        if (state.code_to_compare(id) && !std::ranges::count(state.sessions, id, &Session::id) &&
+            (!newest || newest->shown_until < code.shown_until))
+            newest = &code;
+    if (!newest) return;
+    check_code(ui, newest->digits, "Специалист подключается по паролю доступа. Сверьте код с ним");
+    ui.window.repaint_after(1);
+}
+
 void idle(Ui& ui, const WindowState& state, View& view) {
     ui.scroll({.name = "idle", .shade = palette().window_bg}, [&] {
         ui.gap = 12;
         for (const MissedRequest& request : state.missed) missed_note(ui, request);
+        code_of_newcomer(ui, state);
         number_card(ui, state, view);
         if (state.linked && view.installation.unfinished())
             ui.frame(slim_frame(), [&] { unfinished_installation(ui, {}, view); });
@@ -75,6 +88,7 @@ void busy(Ui& ui, const WindowState& state, View& view) {
         const double top = ui.room().top();
         if (state.terminal) terminal_question(ui, state, view);
         session_panel(ui, state, view);
+        code_of_newcomer(ui, state);
         const double least = room < low_room ? room : least_chat;
         chat_panel(ui, state, view, std::max(top + room - ui.room().top(), least));
     });

@@ -8,9 +8,11 @@ namespace qz::desktop {
 // While a specialist asks to be let in, or works here
 void request_card(ui::Ui& ui, const Request& request, const WindowState& state, View& view);
 Answer let_in(const Request& request, const View& view);  // with what was chosen for him on the card
-// Whether the question that is being drawn has been before the person's eyes for a second, or for three where it
-// follows another one. What he pressed sooner was meant for something else.
+// Whether the question that is being drawn has been before the person's eyes for a second. Where it follows somebody
+// else's, each press puts that off, as it was meant for him, but never beyond three seconds.
 bool was_looked_at(ui::Ui& ui, bool follows = false);
+// What the person types on for another program is no answer either.
+void take_typing(ui::Ui& ui);
 // Whether the panel may be out of sight, below a question or above the chat of a low window: the title bar has the
 // button that ends a session then.
 bool panel_can_hide(const ui::Ui& ui, const WindowState& state);

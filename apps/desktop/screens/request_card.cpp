@@ -67,31 +67,23 @@ void rights_choice(Ui& ui, std::uint32_t& rights, bool enabled) {
     });
 }
 
-// Whether another question stood here just now. Who asked it has hung up, or has his answer, and the person may be
-// about to press a button there.
+// Whether somebody else's question stood here just now. He has hung up, or has his answer, and the person may be about
+// to press a button there.
 bool follows_another(Ui& ui, const Request& request) {
     struct Shown {
-        std::string id;
+        Request request;
         Instant at;
         bool follows = false;
     };
     Shown& shown = ui.keep<Shown>("shown");
-    if (shown.id != request.id) {
-        shown.follows = !shown.id.empty() && elapsed(shown.at) < look_at_another;
-        shown.id = request.id;
+    if (shown.request.id != request.id) {
+        shown.follows = !shown.request.id.empty() && !same_specialist(shown.request, request) &&
+                        elapsed(shown.at) < look_at_another;
         if (shown.follows) ui.window.alert(filled("{}: {}", text::tr(another), specialist_line(request)).shown());
     }
+    shown.request = request;
     shown.at = Clock::now();
     return shown.follows;
-}
-
-// What the person types on for another program is no answer.
-bool pressed_escape(Ui& ui) {
-    Instant& last_key = ui.keep<Instant>("last key");
-    const bool paused = elapsed(last_key) >= first_look;
-    if (std::ranges::count(ui.window.events, Event::Kind::key, &Event::kind)) last_key = Clock::now();
-    ui.take_key(Qt::Key_Return);
-    return ui.take_key(Qt::Key_Escape) && paused;
 }
 
 }  // namespace
@@ -103,28 +95,34 @@ Answer let_in(const Request& request, const View& view) {
     return command::ConsentMask{request.id, true, chosen->second};
 }
 
+void take_typing(Ui& ui) {
+    Instant& typed = ui.keep<Instant>("typed");
+    const auto answers = [](const Event& event) { return event.key == Qt::Key_Space || event.key == Qt::Key_Escape; };
+    for (const Event& event : ui.window.events)
+        if (event.kind == Event::Kind::key && !answers(event)) typed = Clock::now();
+    if (elapsed(typed) >= first_look) return;
+    for (const int key : {Qt::Key_Space, Qt::Key_Escape, Qt::Key_Return}) ui.take_key(key);
+}
+
 bool was_looked_at(Ui& ui, bool follows) {
     struct Look {
-        std::optional<Instant> since;
+        Instant since = Clock::now(), pressed = since;
         quint64 frame = 0;
-        bool enough = false;
     };
     Look& look = ui.keep<Look>("look");
     const QWindow* window = ui.window.windowHandle();
     const bool in_sight = window && window->isExposed();  // not hidden, minimised or on another desktop
-    if (!in_sight || ui.window.frame_number > look.frame + 1) look.since.reset();
+    if (!in_sight || ui.window.frame_number > look.frame + 1) look.since = look.pressed = Clock::now();
     look.frame = ui.window.frame_number;
-    if (!look.since) look.enough = false;
-    if (!in_sight) return false;
-    // Who presses what takes no press yet isn't reading.
+    const auto left = [&] {
+        return std::min(first_look - elapsed(look.pressed), look_at_another - elapsed(look.since));
+    };
     const bool presses = std::ranges::count(ui.window.events, Event::Kind::press, &Event::kind) > 0;
-    if (!look.since || (!look.enough && presses)) look.since = Clock::now();
-    const double left =
-        std::chrono::duration<double>((follows ? look_at_another : first_look) - elapsed(*look.since)).count();
-    look.enough = left <= 0;
-    if (look.enough) return true;
-    ui.window.settles_at = ui.window.now + left + 0.1;
-    ui.window.repaint_after(left);
+    if (follows && presses && left() > 0s) look.pressed = Clock::now();
+    const double seconds = std::chrono::duration<double>(left()).count();
+    if (seconds <= 0) return true;
+    ui.window.settles_at = ui.window.now + seconds + 0.1;
+    ui.window.repaint_after(seconds);
     return false;
 }
 
@@ -141,7 +139,9 @@ void request_card(Ui& ui, const Request& request, const WindowState& state, View
     std::optional<Answer> answer;
     ui.part(request.id, [&] {
         const bool ready = was_looked_at(ui, follows) && state.linked;
-        if (pressed_escape(ui) && ready) answer = command::ConsentAnswer{request.id, false, 0};
+        take_typing(ui);
+        ui.take_key(Qt::Key_Return);
+        if (ui.take_key(Qt::Key_Escape) && ready) answer = command::ConsentAnswer{request.id, false, 0};
         Frame frame = panel_frame();
         frame.border = palette().accent;
         frame.border_width = 1.5;
@@ -198,7 +198,8 @@ void request_card(Ui& ui, const Request& request, const WindowState& state, View
             if (!low) label(ui, "Esc — отклонить запрос", caption());
         };
         ui.frame(frame, [&] {
-            ui.scroll({.name = "question", .shrinks = true, .shade = palette().surface}, question, buttons);
+            ui.scroll({.name = "question", .shrinks = true, .shade = palette().surface}, question,
+                      [&] { ui.first_by_tab(buttons); });
         });
     });
     if (answer) view.done.answer = std::move(answer);

@@ -226,7 +226,21 @@ TEST_F(MainScreen, LetsNobodyInByAccident) {
     EXPECT_TRUE(answer());
 }
 
-TEST_F(MainScreen, LetsInNobodyElseWhenACallerHangsUpUnderThePersonsHand) {
+TEST_F(MainScreen, LetsSomebodyInHoweverOftenThePersonPresses) {
+    for (const char* id : {"s1", "s2"}) {  // he calls again
+        ask(id, "Анна");
+        EXPECT_FALSE(stage.shows("Это уже другой запрос"));
+        int presses = 0;
+        for (; presses < 9 && !view.done.answer; ++presses) {
+            advance_clock(300ms);
+            stage.click("allow");
+        }
+        EXPECT_LE(presses, 4);
+        EXPECT_EQ(std::get<command::ConsentAnswer>(answer().value()).request, id);
+    }
+}
+
+TEST_F(MainScreen, HoldsBackPressesMeantForWhoHasHungUpButNotForLong) {
     ask("s1", "Анна");
     ask("s2", "Борис");
     look();
@@ -234,14 +248,25 @@ TEST_F(MainScreen, LetsInNobodyElseWhenACallerHangsUpUnderThePersonsHand) {
     stage.frames();
     EXPECT_TRUE(stage.shows("Это уже другой запрос"));
     for (int press = 0; press < 3; ++press) {  // on and on
-        advance_clock(2s);
+        advance_clock(600ms);
         stage.click("allow");
-        EXPECT_FALSE(answer());
+        EXPECT_FALSE(view.done.answer);
     }
-    advance_clock(3s);
+    advance_clock(1200ms);
     stage.frames();
     stage.click("allow");
     EXPECT_EQ(std::get<command::ConsentAnswer>(answer().value()).request, "s2");
+}
+
+TEST_F(MainScreen, ShowsTheCodeOfWhoComesByPassword) {
+    state.check_codes["s1"] = {"412907", Clock::now() + 60s};
+    stage.frames();
+    EXPECT_TRUE(stage.shows("412 907"));
+    look();
+    EXPECT_TRUE(stage.shows("412 907"));
+    advance_clock(60s);
+    stage.frames();
+    EXPECT_FALSE(stage.shows("412 907"));
 }
 
 TEST_F(MainScreen, TakesNoKeysThatAreTypedOnForAnotherProgram) {
@@ -254,6 +279,15 @@ TEST_F(MainScreen, TakesNoKeysThatAreTypedOnForAnotherProgram) {
     look();
     stage.key(Qt::Key_Escape);
     EXPECT_FALSE(std::get<command::ConsentAnswer>(answer().value()).allow);
+
+    ask("s2", "Анна");
+    look();
+    stage.key(Qt::Key_Tab);
+    for (const auto key : {Qt::Key_B, Qt::Key_Space}) stage.key(key);
+    EXPECT_FALSE(answer());
+    look();
+    stage.key(Qt::Key_Space);
+    EXPECT_TRUE(std::get<command::ConsentAnswer>(answer().value()).allow) << "one Tab is enough";
 }
 
 TEST_F(MainScreen, AllowsCommandsOnlyToWhoAskedBeforeThePersonsEyes) {
@@ -350,6 +384,10 @@ TEST_F(MainScreen, TellsWhatTheSpecialistMayDo) {
     state.sessions.push_back({.id = "s2", .rights = 3});
     stage.frames();
     EXPECT_TRUE(stage.shows("Специалист управляет экраном · всего 2"));
+    state.unseen = "Специалист не видит экран: рабочий стол работает на Wayland";
+    stage.frames();
+    EXPECT_TRUE(stage.shows(state.unseen.c_str()));
+    EXPECT_FALSE(stage.shows("Специалист управляет экраном · всего 2"));
     EXPECT_TRUE(stage.shows("123 456 789 · \u2068«Анна»\u2069"));
     stage.click("end");
     EXPECT_EQ(view.done.sendings.size(), 2u);

@@ -75,7 +75,10 @@ void session_panel(Ui& ui, const WindowState& state, View& view) {
         });
         const Style title{.font = {16, Weight::medium}, .colour = colours.text_strong};
         if (!state.linked) return label(ui, "Восстанавливаем связь со службой…", title);
-        label(ui, what_happens(sessions), title);
+        if (state.unseen.empty())
+            label(ui, what_happens(sessions), title);
+        else
+            warning_note(ui, of_service(state.unseen));
         for (const Session& session : sessions) {
             label(ui, as_is(specialist_line(session)), {.font = {14}, .colour = colours.text_strong, .cut = true});
             if (const auto* code = state.code_to_compare(session.id))
@@ -102,7 +105,7 @@ void session_panel(Ui& ui, const WindowState& state, View& view) {
                 pill(ui, "Команды разрешены", colours.warning, colours.warning_soft);
         });
         static const bool heard = platform::OwnKeyboard::can_be_heard();
-        if (any_may(sessions, proto::policy::Action::control))
+        if (any_may(sessions, proto::policy::Action::control) && state.unseen.empty())
             label(ui,
                   heard ? "Мышь вас не слушается? Ctrl+Alt+Del остановит специалиста"
                         : "Мышь вас не слушается? Alt+Tab до этого окна, Tab до «Завершить», Пробел",

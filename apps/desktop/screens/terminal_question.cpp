@@ -19,6 +19,7 @@ void terminal_question(Ui& ui, const WindowState& state, View& view) {
     frame.margin = {16, 16, 16, 16};
     const auto content = [&] {
         const bool ready = was_looked_at(ui) && state.linked;
+        take_typing(ui);
         heading(ui, Icon::terminal, "Управление без открытия экрана");
         if (session != state.sessions.end())
             label(ui, as_is(specialist_line(*session)),
@@ -28,13 +29,15 @@ void terminal_question(Ui& ui, const WindowState& state, View& view) {
               "видно.");
         label(ui, "До вашего решения ничего не запускается. «Завершить» отнимает и это разрешение.", note());
         ui.space(4);
-        if (button(ui, {.text = "Запретить", .enabled = ready, .width = ui.width(), .name = "terminal-deny"}))
-            allowed = false;
-        if (button(ui, {.text = "Разрешить команды на 5 минут",
-                        .enabled = ready,
-                        .width = ui.width(),
-                        .name = "terminal-allow"}))
-            allowed = true;
+        ui.first_by_tab([&] {
+            if (button(ui, {.text = "Запретить", .enabled = ready, .width = ui.width(), .name = "terminal-deny"}))
+                allowed = false;
+            if (button(ui, {.text = "Разрешить команды на 5 минут",
+                            .enabled = ready,
+                            .width = ui.width(),
+                            .name = "terminal-allow"}))
+                allowed = true;
+        });
     };
     ui.part(to_hex(question.request), [&] { ui.frame(frame, content); });
     if (allowed) view.done.terminal_answer = command::TerminalConsent{question.session, question.request, *allowed};

@@ -300,6 +300,7 @@ void ClientWindow::come_forward() {
 }
 
 void ClientWindow::tell_of_chat() {
+    if (window_.isActiveWindow()) notifications_.withdraw("chat");
     const bool more = state_.unread > std::exchange(unread_, state_.unread);
     const auto line =
         std::find_if(state_.chat.rbegin(), state_.chat.rend(), [](const auto& line) { return !line.own; });
@@ -307,7 +308,7 @@ void ClientWindow::tell_of_chat() {
     const QString title = filled("{} — сообщение", specialist_name(line->sender)).shown(),
                   words = to_qt(first_chars(line->text, 160));
     window_.alert(title + u'\n' + words);
-    if (window_.isVisible() && !window_.isMinimized()) return;
+    if (window_.isActiveWindow()) return;
     notifications_.show("chat", {.title = title,
                                  .text = words,
                                  .chosen = [this](const std::string&) { show(); },
@@ -391,6 +392,10 @@ void ClientWindow::show_outside() {
     tray_.show(facts);
     std::vector<std::string> names;
     if (state_.linked) std::ranges::transform(state_.sessions, std::back_inserter(names), &Session::name);
+    const std::size_t sessions = state_.sessions.size();
+    if (sessions > std::exchange(sessions_told_, sessions))
+        window_.alert(shown("Специалист подключён к этому ПК") + u'\n' +
+                      to_qt(specialist_line(state_.sessions.back())));
     look_for_end();
     const bool can_end = window_.now <= end_seen_at_ + 1 && !state_.input_off;
     auto banner = session_banner(state_);

@@ -66,6 +66,7 @@ private:
     std::set<std::string> announced_;  // requests, by their ids
     std::optional<TerminalQuestion> terminal_;
     std::uint32_t unread_ = 0;
+    std::size_t sessions_told_ = 0;
     std::uint64_t said_ = 0;
     bool was_visible_ = false, was_linked_ = false, had_server_ = true;
     bool panel_hidden_ = false;               // that tells of the session

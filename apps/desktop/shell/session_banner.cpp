@@ -2,7 +2,8 @@
 
 #include <fmt/format.h>
 
-#include <QGuiApplication>
+#include <QApplication>
+#include <QDialog>
 #include <QHBoxLayout>
 #include <QLabel>
 #include <QPushButton>
@@ -20,14 +21,37 @@
 namespace qz::desktop {
 namespace {
 
-constexpr int from_edge = 6, most_width = 760;
+constexpr int from_edge = 6, most_width = 760, arrow_side = 14;
+
+// The way that a press moves the bar.
+QPixmap arrow(bool up, double scale) {
+    QPixmap pixmap(QSize(arrow_side, arrow_side) * scale);
+    pixmap.setDevicePixelRatio(scale);
+    pixmap.fill(Qt::transparent);
+    QPainter painter(&pixmap);
+    painter.setRenderHint(QPainter::Antialiasing);
+    constexpr double half = arrow_side / 2.0;
+    painter.translate(half, half);
+    if (up) painter.scale(1, -1);
+    ui::draw_icon(painter, {-half, -half, arrow_side, arrow_side}, ui::Icon::chevron_down, {0x9a, 0xa3, 0xb5});
+    return pixmap;
+}
+
+// Dialogs of this program, and whichever window of it the person works in.
+bool lies_on_ours(const QRect& place) {
+    return std::ranges::any_of(QApplication::topLevelWidgets(), [&](const QWidget* window) {
+        const bool in_use = window->isActiveWindow() || qobject_cast<const QDialog*>(window);
+        return in_use && window->isVisible() && !window->isMinimized() && window->frameGeometry().intersects(place);
+    });
+}
 
 }  // namespace
 
 std::optional<BannerFacts> session_banner(const WindowState& state) {
     if (!state.linked || state.sessions.empty()) return std::nullopt;
-    const bool controlled = std::ranges::any_of(
-        state.sessions, [](const Session& session) { return allows(session.rights, proto::policy::Action::control); });
+    const bool controlled = state.unseen.empty() && std::ranges::any_of(state.sessions, [](const Session& session) {
+                                return allows(session.rights, proto::policy::Action::control);
+                            });
     BannerFacts facts{.since = state.in_session_since,
                       .input_off = state.input_off,
                       .controlled = controlled,
@@ -38,7 +62,7 @@ std::optional<BannerFacts> session_banner(const WindowState& state) {
     else if (controlled)
         facts.what = text::tr("управление"), facts.colour = {0xf0, 0xb3, 0x5c};
     else
-        facts.what = text::tr("просмотр"), facts.colour = {0x38, 0xbd, 0xf8};
+        facts.what = text::tr(state.unseen.empty() ? "просмотр" : "не видит экран"), facts.colour = {0x38, 0xbd, 0xf8};
     const auto add = [](std::string& list, const std::string& text) { list += (list.empty() ? "" : ", ") + text; };
     for (const Session& session : state.sessions) {
         add(facts.who, specialist_line(session));
@@ -51,7 +75,8 @@ std::optional<BannerFacts> session_banner(const WindowState& state) {
 
 class SessionBanner::Bar : public AboveAll {
 public:
-    explicit Bar(const std::function<void()>& end) : AboveAll(QStringLiteral("Q-Zandrel Session Overlay")) {
+    Bar(const std::function<void()>& end, std::function<void()> pressed)
+        : AboveAll(QStringLiteral("Q-Zandrel Session Overlay")), pressed_(std::move(pressed)) {
         setAttribute(Qt::WA_StyledBackground);
         setStyleSheet(QStringLiteral(
             "QWidget { background: #12141a; color: #e6eaf2 }"
@@ -72,13 +97,16 @@ public:
             lines->addWidget(line);
         }
         row->addLayout(lines, 1);
+        arrow_.setFixedSize(arrow_side, arrow_side);
+        row->addWidget(&arrow_);
+        setCursor(Qt::PointingHandCursor);
         end_.setFont(ui::qt_font({14, ui::Weight::bold}));
         end_.setFocusPolicy(Qt::NoFocus);
         connect(&end_, &QPushButton::clicked, this, end);
         row->addWidget(&end_);
     }
 
-    void show(const BannerFacts& facts, const QRect& screen) {
+    void show(const BannerFacts& facts, const QRect& screen, bool wanted_lower) {
         renew();
         edge_.setStyleSheet(QStringLiteral("background: ") + facts.colour.name());
         what_.setText(ui::to_qt(fmt::format("{} · {} · {}", text::tr("Специалист подключён к этому ПК"), facts.what,
@@ -100,16 +128,25 @@ public:
         who_.setText(ui::to_qt(steered ? fmt::format("{} · {}", facts.who, way_out) : facts.who));
         const int width = std::min(screen.width() - 16, most_width);
         setFixedSize(width, layout()->totalHeightForWidth(width));
-        move(screen.x() + (screen.width() - width) / 2,
-             at_lower_edge() ? screen.bottom() + 1 - height() - from_edge : screen.y() + from_edge);
+        const auto place = [&](bool lower) {
+            const int top = lower ? screen.bottom() + 1 - height() - from_edge : screen.y() + from_edge;
+            return QRect({screen.x() + (screen.width() - width) / 2, top}, size());
+        };
+        const bool gives_way = lies_on_ours(place(wanted_lower)) && !lies_on_ours(place(!wanted_lower));
+        const bool lower = wanted_lower != gives_way;
+        move(place(lower).topLeft());
+        arrow_.setPixmap(arrow(lower, devicePixelRatioF()));
         platform::keep_above_curtain(std::uint32_t(winId()));
         QWidget::show();
         raise();
     }
 
 private:
+    void mousePressEvent(QMouseEvent*) override { pressed_(); }
+
+    const std::function<void()> pressed_;
     QWidget edge_;
-    QLabel what_, who_, code_, help_;
+    QLabel what_, who_, code_, help_, arrow_;
     QPushButton end_;
 };
 
@@ -122,8 +159,8 @@ void SessionBanner::show(std::optional<BannerFacts> facts) {
     if (facts == facts_) return;
     facts_ = std::move(facts);
     if (facts_) {
+        if (std::exchange(since_, facts_->since) != facts_->since) moved_.clear();
         tick();
-        clock_.start(1000);
     } else {
         clock_.stop();
         bars_.clear();
@@ -136,10 +173,16 @@ int SessionBanner::takes() const { return bars_.empty() ? 0 : from_edge + bars_.
 void SessionBanner::tick() {
     const auto screens = QGuiApplication::screens();
     bars_.resize(std::size_t(screens.size()));
+    moved_.resize(bars_.size());
     for (std::size_t index = 0; index < bars_.size(); ++index) {
-        if (!bars_[index]) bars_[index] = std::make_unique<Bar>(end_);
-        bars_[index]->show(*facts_, free_area(*screens[qsizetype(index)]));
+        const auto pressed = [this, index] {
+            moved_[index] = !moved_[index];
+            clock_.start(0);
+        };
+        if (!bars_[index]) bars_[index] = std::make_unique<Bar>(end_, pressed);
+        bars_[index]->show(*facts_, free_area(*screens[qsizetype(index)]), at_lower_edge() != moved_[index]);
     }
+    clock_.start(1000);
 }
 
 }  // namespace qz::desktop

@@ -1,5 +1,6 @@
 // A bar above everything on the screen while specialists work here and the window's button that ends it can't be seen
-// or pressed: who it is, what they may do, for how long, and a button that ends it too.
+// or pressed: who it is, what they may do, for how long, and a button that ends it too. A press beside that moves the
+// bar to the other edge of its screen, as it lies on what the person may need.
 #pragma once
 #include <QColor>
 #include <QTimer>
@@ -39,6 +40,8 @@ private:
     const std::function<void()> end_;
     std::optional<BannerFacts> facts_;
     std::vector<std::unique_ptr<Bar>> bars_;  // one for each screen
+    std::vector<bool> moved_;                 // by the person, in the session that runs
+    Instant since_;                           // ... since then
     QTimer clock_;
 };
 

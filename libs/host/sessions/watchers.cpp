@@ -76,7 +76,11 @@ void tell_that_nobody_sees(Host& host) {
         host.feed.live() && host.feed.hidden() && std::ranges::any_of(host.programs, [](const auto& program) {
             return program->role == Role::Client && program->at_screen;
         });
-    if (std::exchange(host.unseen, unseen) || !unseen) return;
+    if (std::exchange(host.unseen, unseen) == unseen) return;
+    if (!unseen) {  // or nobody looks any more
+        if (host.feed.live() && !host.feed.hidden()) tell_client_end(host, sentence::seen);
+        return;
+    }
     const auto desktop = platform::console_session().value_or(platform::Session()).environment;
     const auto kind = desktop.find("XDG_CURRENT_DESKTOP");
     const bool plasma = kind != desktop.end() && kind->second == "KDE";
