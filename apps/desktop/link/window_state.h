@@ -86,7 +86,8 @@ enum class Outcome : std::uint8_t {
     lost,     // it was gone before it had answered, and what holds now is known again
 };
 struct Wish {
-    std::uint32_t command;  // its place in the set
+    static constexpr std::size_t next = -1;  // the number of one that leaves after this frame
+    std::uint32_t command;                   // its place in the set
     Outcome outcome = Outcome::waits;
 };
 
@@ -148,7 +149,8 @@ struct WindowState {
 
     // Of the wish with this number; nothing without one.
     std::optional<Outcome> outcome(std::size_t wish) const {
-        return wish ? std::optional(wishes.at(wish - 1).outcome) : std::nullopt;
+        if (!wish) return std::nullopt;
+        return wish <= wishes.size() ? wishes[wish - 1].outcome : Outcome::waits;
     }
     bool waits_for(std::size_t wish) const { return outcome(wish) == Outcome::waits; }
 

@@ -403,7 +403,7 @@ TEST_F(MainScreen, KeepsAMessageThatCouldNotBeSent) {
     stage.key(Qt::Key_Return);
     ASSERT_EQ(view.done.sendings.size(), 1u);
     stage.click("send");
-    ASSERT_EQ(view.done.sendings.size(), 2u);
+    ASSERT_EQ(view.done.sendings.size(), 1u) << "it is on its way";
     const auto answer = [&](Outcome outcome) {
         state.wishes.push_back({.command = 0, .outcome = outcome});
         *view.done.sendings.back().wish = state.wishes.size();
@@ -411,10 +411,10 @@ TEST_F(MainScreen, KeepsAMessageThatCouldNotBeSent) {
     };
     answer(Outcome::refused);
     stage.click("send");
-    ASSERT_EQ(view.done.sendings.size(), 3u);
+    ASSERT_EQ(view.done.sendings.size(), 2u);
     answer(Outcome::done);
     stage.click("send");
-    EXPECT_EQ(view.done.sendings.size(), 3u);
+    EXPECT_EQ(view.done.sendings.size(), 2u);
 }
 
 TEST_F(MainScreen, LetsThePersonCopyWhatTheSpecialistWrites) {

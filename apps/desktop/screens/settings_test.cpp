@@ -177,6 +177,8 @@ TEST_F(Settings, APortIsAppliedOnlyWhenThePersonHasDoneWithIt) {
     type("5000");
     stage.key(Qt::Key_Return);
     EXPECT_EQ(sent<command::SetLanPort>().port, 5000);
+    answer(Outcome::refused);
+    EXPECT_TRUE(stage.shows("Порт не изменён: нажмите в поле Enter, чтобы повторить"));
     type("5001");
     stage.key(Qt::Key_Tab);
     EXPECT_EQ(sent<command::SetLanPort>().port, 5001);

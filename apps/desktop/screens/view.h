@@ -49,7 +49,10 @@ struct Done {
     bool saw_chat = false;           // nothing in it is new any more
     bool hid_session_ended = false;  // the note that the last session is over
 
-    void send(Sending sending) { sendings.push_back(std::move(sending)); }
+    void send(Sending sending) {
+        if (sending.wish) *sending.wish = Wish::next;
+        sendings.push_back(std::move(sending));
+    }
 };
 
 // Several rights travel together. The next change builds on the last one sent until the service's answer is here.

@@ -4,17 +4,16 @@
 
 namespace qz::host {
 
-// Taken when one of the specialists gets it.
 Result<> run(Host& host, const HostCmd& from, command::ChatSend& wish) {
-    Result<> taken = fail("");
+    Result<> taken = fail("");  // by one of them
     const auto send = [&](Seat& seat) {
-        if (auto sent = chat_send(host, seat, wish.text); !taken) taken = std::move(sent);
+        if (const auto sent = chat_send(host, seat, wish.text); !taken) taken = sent;
     };
-    if (from.role == Role::Admin) {
-        if (auto* seat = seat_of(host, from)) send(*seat);
-    } else {
+    if (from.role == Role::Client) {
         for (auto& seat : host.seats.incoming)
             if (seat.let_in()) send(seat);
+    } else if (auto* seat = seat_of(host, from)) {
+        send(*seat);
     }
     return taken;
 }
