@@ -146,7 +146,7 @@ TEST_F(DishonestServer, GetsNoPasswordThatIsOnlyCopied) {
     call(number(pc));
     ASSERT_TRUE(until([&] { return host(thief) && host(thief)->usable() && viewer()->usable(); }));
     admit(thief.host, *host(thief), 15);
-    ASSERT_TRUE(until([&] { return viewer()->access.let_in_there; }));
+    ASSERT_TRUE(until([&] { return viewer()->visit.stage == host::Visit::inside; }));
     EXPECT_FALSE(viewer()->clipboard_ready());
     ask(command::Access{viewer()->session, SecretText(password)});
     EXPECT_TRUE(until([&] { return viewer()->clipboard_ready(); }));
@@ -162,7 +162,7 @@ TEST_F(DishonestServer, LetsNobodyInByAnInvitationOfItsOwn) {
     ASSERT_TRUE(until([&] { return host(pc, 1); }));
     test::live(loop, 2s);
     EXPECT_FALSE(host(pc, 1)->let_in());
-    EXPECT_THAT(host(pc, 1)->access.request_text, EndsWith("\nпо приглашению «Анна»"));
+    EXPECT_THAT(host(pc, 1)->guest.question, EndsWith("\nпо приглашению «Анна»"));
 }
 
 // What was copied meanwhile, and forwarded ports, go on with the PC that they began with.
@@ -182,7 +182,7 @@ TEST_F(DishonestServer, GetsNothingThatGoesOnWithASession) {
             test::live_until(loop, [&] { return viewer() && viewer()->serial != before && viewer()->usable(); }, 90s));
         test::live(loop, 1s);
         EXPECT_EQ(viewer()->clipboard.since == 0, !to_thief);
-        EXPECT_EQ(specialist.host.forwards.list().size(), !to_thief);
+        EXPECT_TRUE(until([&] { return specialist.host.forwards.list().size() == !to_thief; }));
         ask(command::Hangup{viewer()->session});
         crime.stand_ins.clear();
         for (auto* place : {&pc, &thief}) place->end_sessions();
@@ -229,7 +229,7 @@ TEST_F(DishonestServer, MakesNoOtherPcTheKnownOne) {
         EXPECT_TRUE(tells(specialist.admin, "Отвечает другой ПК"));
         ASSERT_TRUE(until([&] { return host(thief) != nullptr; }));
         thief.ask(thief.client, command::ConsentReply{viewer()->session, true});
-        ASSERT_TRUE(until([&] { return viewer()->access.let_in_there; }));
+        ASSERT_TRUE(until([&] { return viewer()->visit.stage == host::Visit::inside; }));
         EXPECT_FALSE(viewer()->clipboard_ready());
         host(thief)->path.send_control(proto::control::WakeAddress{{9}});
         if (stays) ask(command::Input{proto::input::Key{65, true}});
@@ -244,7 +244,7 @@ TEST_F(DishonestServer, SaysNothingInOurWords) {
     crime.introduces = [](auto& incoming) { incoming.specialist_public_id += "\nпо приглашению «Директор»"; };
     call(number(pc));
     ASSERT_TRUE(until([&] { return host(pc) && host(pc)->open(); }));
-    EXPECT_THAT(host(pc)->access.request_text, EndsWith("\n" + number(specialist)));
+    EXPECT_THAT(host(pc)->guest.question, EndsWith("\n" + number(specialist)));
     const auto session = host(pc)->session;
     pc.ask(pc.client, command::ConsentReply{session, true});
     ASSERT_TRUE(until([&] { return host(pc)->ready(); }));

@@ -10,6 +10,7 @@
 #include "support/ports.h"
 #include "support/run.h"
 #include "support/scratch.h"
+#include "support/session.h"
 #include "support/trust.h"
 
 using namespace testing;
@@ -92,6 +93,19 @@ TEST_F(Runner, APcKeepsItsNumberAndItsServer) {
     start();
     ASSERT_TRUE(test::run_until(loop, [&] { return device()->pushes.has_value(); }));
     EXPECT_EQ(device()->number, number);
+}
+
+// No server would tell him.
+TEST_F(Runner, WhoCameOverTheLocalNetworkHearsWhenItStops) {
+    secure_state::write(state / "access.hash", "hash").value();
+    start();
+    ASSERT_TRUE(test::run_until(loop, [&] { return !log("локальная сеть: слушаю").empty(); }));
+    test::Workplace specialist{loop, pool, "222222222"};
+    const auto& visits = specialist.host.seats.outgoing;
+    specialist.ask(specialist.admin, command::Connect{"localhost:" + *platform::variable("QZ_LAN_PORT")});
+    ASSERT_TRUE(test::run_until(loop, [&] { return visits.first() && visits.first()->opened; }));
+    stop();
+    EXPECT_TRUE(comes([&] { return visits.empty(); }, 2s));
 }
 
 TEST_F(Runner, WhatKeepsItFromStartingIsTriedAgainAtGrowingPauses) {

@@ -210,6 +210,24 @@ TEST_F(ServerCommands, WhoIsAwayWhenAFileIsHandedOutIsCalledAgain) {
     EXPECT_THAT(test::names_in(pc.folder / "incoming"), ElementsAre("news"));
 }
 
+TEST_F(ServerCommands, WhoseServiceIsStartedAnewMeanwhileIsCalledAgain) {
+    set_password();
+    test::write_text(machine / "news", std::string(20 << 20, 'x'));
+    ask(command::DropOpen{{number}, machine / "news", SecretText("верный пароль")});
+    ASSERT_TRUE(until([&] { return !pc.host.seats.live_ids().empty(); }));
+    pc.host.seats.incoming.drop_if([](const host::Seat&) { return true; });
+    exchange.sessions.resume(*exchange.devices.find(number));
+    std::vector<std::string> told;
+    EXPECT_TRUE(test::live_until(
+        loop,
+        [&] {
+            std::ranges::move(test::texts_to(*specialist.admin), std::back_inserter(told));
+            return Value(told, Contains("Раздача закончена"));
+        },
+        1min));
+    EXPECT_THAT(told, Contains(HasSubstr("файл ушёл")));
+}
+
 TEST_F(ServerCommands, AFileTooLargeToBeHandedOutIsRefusedWithTheReason) {
     set_password();
     pc.ask(pc.client, command::SetFileLimit{50});

@@ -52,6 +52,12 @@ struct ServerSession : test::TwoPcs<ScreenAndServers> {
         specialist.ask(specialist.admin, command::Access{viewer()->session, SecretText("верный пароль")});
         ASSERT_TRUE(until([&] { return sees(); }));
     }
+    bool heard_in_chat(std::string_view text) {
+        return std::ranges::any_of(test::sent_to(*specialist.admin), [&](const ServiceEvent& event) {
+            const auto* line = std::get_if<event::Chat>(&event);
+            return line && line->text.contains(text);
+        });
+    }
     int calls = 0;
     bool comes(auto done, Clock::duration limit) { return test::live_until(loop, done, limit); }
     // What the person at the PC is asked; the session's id.
@@ -70,8 +76,8 @@ TEST_F(ServerSession, ThePersonAllowsIt) {
     specialist.ask(specialist.admin, command::ClaimName{"Анна"});
     call();
     const auto session = question();
-    EXPECT_THAT(host()->access.request_text, HasSubstr("Подключается Анна\n"));
-    EXPECT_FALSE(host()->access.admitted);
+    EXPECT_THAT(host()->guest.question, HasSubstr("Подключается Анна\n"));
+    EXPECT_FALSE(host()->let_in());
     pc.ask(pc.client, command::ConsentReply{session, true});
     EXPECT_TRUE(until([&] { return sees(); }));
 
@@ -144,8 +150,7 @@ TEST_F(ServerSession, WhoIsRefusedTakesNobodysPlace) {
     secure_state::write(pc.folder / "allowed.txt", "123456789").value();
     for (int i = 0; i < 3; ++i) {
         auto& seat = pc.host.seats.incoming[i] = open_seat(pc.host, std::to_string(i));
-        seat->access.awaiting_password = true;
-        seat->access.requester = "id:1";  // of several such guests one gives way at once
+        seat->guest.requester = "id:1";  // of several such guests one gives way at once
     }
     call();
     EXPECT_TRUE(until_told(*pc.client, "этот номер не в списке разрешённых"));
@@ -159,7 +164,7 @@ TEST_F(ServerSession, WithoutAWindowNobodyIsAskedIfTheOwnerWantsItSo) {
     EXPECT_TRUE(until_told(*specialist.admin, "Сеанс закрыт"));
     pc.admin->consent = true;
     call();
-    EXPECT_TRUE(until([&] { return host() && host()->access.awaiting_consent; }));
+    EXPECT_TRUE(until([&] { return host() && host()->guest.stage == host::Guest::asks_person; }));
 }
 
 TEST_F(ServerSession, OneWhoAsksAgainReplacesHisQuestion) {
@@ -191,7 +196,7 @@ TEST_F(ServerSession, StrangersWhoKeepCallingKeepNobodyOut) {
         call();
         const auto known = [&] {
             const auto* seat = pc.host.seats.by_session(viewer()->session);
-            return seat && (seat->access.known || !by_password);
+            return seat && (seat->guest.known || !by_password);
         };
         ASSERT_TRUE(until(known));
         strangers_call(60);
@@ -221,7 +226,7 @@ TEST_F(ServerSession, APasswordThatTheServerRefusesToPassOnIsNotSentOverAndOver)
     EXPECT_THAT(refused, AllOf(Ge(1), Le(4)));
     node.refusal.clear();
     pass(1s);
-    EXPECT_TRUE(until([&] { return host()->access.admitted; }));
+    EXPECT_TRUE(until([&] { return host()->let_in(); }));
 }
 
 TEST_F(ServerSession, ThePasswordOpensThePictureOverTheRelay) {
@@ -230,7 +235,7 @@ TEST_F(ServerSession, ThePasswordOpensThePictureOverTheRelay) {
     call();
     // Entered while there is no path yet.
     specialist.ask(specialist.admin, command::Access{viewer()->session, SecretText("верный пароль")});
-    EXPECT_TRUE(until([&] { return host() && host()->access.admitted; }));
+    EXPECT_TRUE(until([&] { return host() && host()->let_in(); }));
 
     test::Visitor person;
     EXPECT_TRUE(until([&] { return sees(); }));
@@ -250,8 +255,8 @@ TEST_F(ServerSession, TheSpecialistGetsInAgainUnasked) {
     const auto& keys = specialist.host.book.link_keys;
     ASSERT_TRUE(until([&] { return !keys.empty(); }));
     specialist.ask(specialist.admin, command::ConnectWithMode{pc.host.number, 0});
-    EXPECT_TRUE(until([&] { return host(1) && host(1)->access.admitted; }));
-    EXPECT_EQ(host(1)->access.rights, host(0)->access.rights) << "he gets no further than in the first session";
+    EXPECT_TRUE(until([&] { return host(1) && host(1)->let_in(); }));
+    EXPECT_EQ(host(1)->guest.rights, host(0)->guest.rights) << "he gets no further than in the first session";
     EXPECT_TRUE(until([&] { return host(1)->watched(); })) << "the server has heard of the consent";
 
     pc.ask(pc.client, command::Hangup{host(0)->session});  // the person knows of no other yet
@@ -260,7 +265,7 @@ TEST_F(ServerSession, TheSpecialistGetsInAgainUnasked) {
     call();
     question();
     test::live(loop, 2s);
-    EXPECT_FALSE(host()->access.admitted);
+    EXPECT_FALSE(host()->let_in());
 }
 
 TEST_F(ServerSession, WhomThePersonSentAwayHasToAsk) {
@@ -558,6 +563,36 @@ TEST_F(ServerSession, BothAreToldWhenItCantComeBack) {
         EXPECT_TRUE(comes([&] { return Value(test::texts_to(*program), Contains(StartsWith("Сеанс закрыт"))); }, 200s));
 }
 
+// The password was taken back while his road was away: now she is asked, once.
+TEST_F(ServerSession, ARefusalEndsWhatCallsByItself) {
+    for (const bool late : {false, true}) {
+        SCOPED_TRACE(late);
+        exchange.sessions.late_keys = late;
+        exchange.sessions.roads.emplace();
+        ASSERT_NO_FATAL_FAILURE(open_by_password());
+        forget();
+        const auto session = viewer()->session;
+        node.stop();
+        exchange.sessions.set_faults({.lost = 1});
+        pc.ask(pc.client, command::AccessReset{});
+        test::live(loop, 10s);
+        exchange.sessions.on(device(specialist), proto::wire::Hangup{session});
+        exchange.sessions.set_faults({});
+        node.start();
+        int questions = 0;
+        for (int i = 0; i < 150; ++i) {
+            test::live(loop, 1s);
+            for (const auto& event : test::sent_to(*pc.client))
+                if (const auto* asked = std::get_if<event::ConsentRequest>(&event)) {
+                    ++questions;
+                    pc.ask(pc.client, command::ConsentReply{asked->session, false});
+                }
+        }
+        EXPECT_EQ(questions, 1);
+        EXPECT_FALSE(viewer());
+    }
+}
+
 TEST_F(ServerSession, TakesNoMoreNewsThanItCanHandle) {
     bool busy = true;
     pc.host.control([&](host::Host&) -> Task<> {
@@ -573,10 +608,13 @@ TEST_F(ServerSession, TakesNoMoreNewsThanItCanHandle) {
 TEST_F(ServerSession, ANumberThatGuessesThePasswordIsShutOut) {
     set_password("верный пароль");
     call();
-    for (int i = 0; i < 5; ++i, test::live(loop, 3s)) {
+    for (int i = 0; i < 5; ++i) {
         specialist.ask(specialist.admin, command::Access{viewer()->session, SecretText("неверный")});
+        if (i == 4) break;
         EXPECT_TRUE(until_told(*specialist.admin, "Неверный пароль доступа"));
+        test::live(loop, 3s);
     }
+    EXPECT_TRUE(comes([&] { return heard_in_chat("Вход ограничен"); }, 5s));
     EXPECT_TRUE(comes([&] { return !viewer() && !host(); }, 5s));
     specialist.ask(specialist.admin, command::Connect{pc.host.number});
     EXPECT_TRUE(until_told(*pc.client, "Вход ограничен"));
@@ -652,17 +690,17 @@ TEST_F(ServerSession, ASpecialistWhoVanishedLeavesHisPlaceToOthers) {
 TEST_F(ServerSession, AFourthSpecialistIsTurnedAway) {
     set_password("верный пароль");
     for (int i = 0; i < 3; ++i)
-        (pc.host.seats.incoming[i] = open_seat(pc.host, std::to_string(i)))->access.admitted = true;
+        (pc.host.seats.incoming[i] = open_seat(pc.host, std::to_string(i)))->guest.stage = host::Guest::inside;
     call();
     EXPECT_TRUE(until_told(*specialist.admin, "Сеанс закрыт"));
     EXPECT_TRUE(until([&] { return !viewer(); }));
     EXPECT_THAT(test::texts_to(*pc.client), Contains(HasSubstr("на ПК уже три сеанса")));
 
     auto& dead = *pc.host.seats.incoming[1];
-    dead.access.requester = "id:" + acl_key(specialist.host.number);
     dead.opened = true;
     call();
-    EXPECT_TRUE(until([&] { return host(1)->session == viewer()->session; }));
+    specialist.ask(specialist.admin, command::Access{viewer()->session, SecretText("верный пароль")});
+    EXPECT_TRUE(until([&] { return sees() && !pc.host.seats.by_session("1"); }));
 }
 
 // The other one has let it sign in, and the first no longer leads anybody to it.

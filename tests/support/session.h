@@ -87,16 +87,17 @@ inline LanSession connect(Workplace& viewer, Workplace& host, bool password = fa
     const auto open = [&](Workplace& pc, link::UdpSocket socket, const link::Endpoint& peer, bool is_initiator) {
         auto seat = std::make_unique<host::Seat>(
             pc.host, session, link::PathFollower::lan(std::move(socket), peer, session, key, is_initiator));
-        seat->access.password_required = password;
+        seat->guest.to_password = password;
+        host::begin_visit(*seat, password);
         seat->lan = {.peer = peer, .code_confirmed = true, .guard = std::make_shared<PasswordGuard>()};
+        seat->guest.guard = seat->lan->guard;
         return seat;
     };
     auto here = open(viewer, std::move(near), far_end, true), there = open(host, std::move(far), near_end, false);
     const LanSession joined{*here, *there};
     here->outgoing_to = "127.0.0.1";
     here->user = viewer.admin->user;
-    there->access.awaiting_password = password;
-    there->access.admitted = !password;
+    if (!password) there->guest.stage = host::Guest::inside;
     viewer.host.seats.outgoing.push(std::move(here));
     *host.host.seats.incoming.place_for(session) = std::move(there);
     start_receiving(viewer.host, joined.viewer);

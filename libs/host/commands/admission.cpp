@@ -25,14 +25,13 @@ Seat* asking(Host& host, std::string_view request) {
 // An answer that comes too late, or after another one, changes nothing.
 void answer(Host& host, const std::string& request, bool allow, std::uint32_t rights) {
     if (auto* seat = asking(host, request)) {
-        const bool by_person = allow || elapsed(*seat->access.consent_asked_at) < declined_unread;
-        seat->access.awaiting_consent = false;
+        const bool by_person = allow || elapsed(seat->guest.asked_at) < declined_unread;
         if (allow) {
             if (const auto device = seat->device()) call_back(host, *device);
             admit(host, *seat, rights);
         } else {
-            if (seat->access.password_required && by_person) send_away(host, *seat);
-            seat->access.closing = true;
+            if (seat->guest.to_password && by_person) send_away(host, *seat);
+            seat->over = true;
         }
         const bool is_in = seat->let_in();  // others may have taken the last place
         tell_consent(host, *seat, is_in);
@@ -43,7 +42,7 @@ void answer(Host& host, const std::string& request, bool allow, std::uint32_t ri
     announce_live_sessions(host);
 }
 
-bool asks_for_code(const Seat* seat) { return seat && seat->access.factor_asked && !seat->access.closing; }
+bool asks_for_code(const Seat* seat) { return seat && seat->visit.stage == Visit::wants_code && !seat->over; }
 
 // The user's newest session whose PC asked for the code.
 Seat* any_that_asks_for_code(Host& host, const HostCmd& from) {
@@ -83,7 +82,7 @@ void run(Host& host, const HostCmd& from, command::TerminalConsent& wish) {
 
 void run(Host& host, const HostCmd&, command::Access& wish) {
     auto* seat = host.seats.outgoing.by_id(wish.session);
-    if (!seat || seat->access.closing) return;
+    if (!seat || seat->over) return;
     host.book.cache_access(*seat, wish.password);
     queue_bound_access(*seat, std::move(wish.password));
     flush_access_early(host, *seat);
@@ -103,7 +102,7 @@ void run(Host& host, const HostCmd& from, command::Factor& wish) {
     if (!seat) return;
     const proto::ControlMessage message = control::AccessCode{std::move(wish.code)};
     if (seat->usable() ? seat->path.send_control(message) : send_control_early(host, *seat, message))
-        seat->access.factor_asked = false;
+        seat->visit.stage = Visit::wants_password;
 }
 
 }  // namespace qz::host

@@ -14,8 +14,8 @@ struct ConsentTest : test::TwoPcs<> {
     // A specialist asks over the server to be let in.
     Seat& request(const std::string& session) {
         auto& seat = *pc.host.seats.incoming.place_for(session) = open_seat(pc.host, session);
-        seat->access.awaiting_consent = true;
-        seat->access.consent_asked_at = Clock::now();
+        seat->guest.stage = Guest::asks_person;
+        seat->guest.asked_at = Clock::now();
         return *seat;
     }
     void owner_allows(std::string_view rights) { secure_state::write(pc.folder / "access_profile", rights).value(); }
@@ -29,8 +29,8 @@ TEST_F(ConsentTest, TheFirstAnswerCounts) {
     pc.ask(pc.client, command::ConsentReply{"s2", true});
     EXPECT_THAT(test::texts_to(*pc.client), ElementsAre("Разрешено", "Отказано"));
     EXPECT_TRUE(allowed.let_in());
-    EXPECT_TRUE(refused.access.closing);
-    EXPECT_FALSE(refused.access.admitted);
+    EXPECT_TRUE(refused.over);
+    EXPECT_FALSE(refused.let_in());
     EXPECT_THAT(pc.host.seats.live_ids(), ElementsAre("s1"));
 }
 
@@ -38,7 +38,7 @@ TEST_F(ConsentTest, AnAnswerMayComeTooLate) {
     const auto& seat = request("s1");
     pass(75s);
     pc.ask(pc.client, command::ConsentReply{"s1", true});
-    EXPECT_FALSE(seat.access.admitted);
+    EXPECT_FALSE(seat.let_in());
     EXPECT_THAT(test::texts_to(*pc.client), IsEmpty());
 }
 
@@ -56,9 +56,9 @@ TEST_F(ConsentTest, ThePersonGivesNoMoreThanTheOwner) {
     pc.ask(pc.client, command::ConsentAnswer{"s1", true, 0});
     pc.ask(pc.client, command::ConsentAnswer{"s2", true, 1});
     pc.ask(pc.client, command::ConsentMask{"s3", true, view | files});
-    EXPECT_EQ(full.access.rights, view | control | clipboard);
-    EXPECT_EQ(look.access.rights, view);
-    EXPECT_EQ(chosen.access.rights, view);
+    EXPECT_EQ(full.guest.rights, view | control | clipboard);
+    EXPECT_EQ(look.guest.rights, view);
+    EXPECT_EQ(chosen.guest.rights, view);
 }
 
 struct TerminalConsentTest : test::TwoPcs<> {
@@ -160,18 +160,18 @@ TEST_F(FactorTest, GoesToNoPcButTheOneThatAskedForIt) {
     other.host.access_hash = *hash_access_password("верный");
     other.host.factor_hash = *hash_access_password("1234");
     const auto looked_at = test::connect(specialist, pc, true), asking = test::connect(specialist, other, true, "s2");
-    for (auto* host : {&looked_at.host, &asking.host}) host->access.factor_asked = true;
+    for (auto* host : {&looked_at.host, &asking.host}) host->guest.stage = Guest::owes_code;
     const auto type = [&](std::optional<std::string> scope) {
         specialist.ask(specialist.admin, command::Factor{SecretText("1234")}, std::move(scope));
     };
-    asking.viewer.access.factor_asked = true;
+    asking.viewer.visit.stage = Visit::wants_code;
     type(looked_at.viewer.session);
-    EXPECT_TRUE(asking.viewer.access.factor_asked) << "that window is for the other session alone";
+    EXPECT_EQ(asking.viewer.visit.stage, Visit::wants_code) << "that window is for the other session alone";
     specialist.ask(specialist.admin, command::SelectScope{looked_at.viewer.session});
     type({});
-    EXPECT_TRUE(until([&] { return asking.host.access.admitted; }));
+    EXPECT_TRUE(until([&] { return asking.host.let_in(); }));
     settle(looked_at.viewer);
-    EXPECT_TRUE(looked_at.host.access.factor_asked) << "nothing has come there";
+    EXPECT_EQ(looked_at.host.guest.stage, Guest::owes_code) << "nothing has come there";
 }
 
 }  // namespace

@@ -56,14 +56,13 @@ void opened(Host& host, const wire::SessionOpened& session, const Called& called
     host.book.begin(session.session_id, called.number, attempt->user);
     auto seat = open_seat(host, session.session_id, label);
     seat->user = attempt->user;
-    seat->access.password_required = session.needs_password;
-    // Some servers have the key agreed only after the answer.
-    if (session.needs_allow) seat->key_due += question_stands;
+    begin_visit(*seat, session.needs_password, session.needs_allow);
     seat->specialist_name = std::move(name);
     seat->video_in.wanted_screen = called.screen;
     // What goes on under the old name goes on with the same PC.
     if (const auto* same = host.seats.outgoing.by_id(session.session_id)) seat->was_with = same->device();
     auto& opened = *seat;
+    make_room_for_visit(host, attempt->user);
     if (!host.seats.outgoing.push(std::move(seat))) {
         decline(host, session.session_id);
         return notify_admin(host, attempt->user, fmt::format("Лимит исходящих сеансов — не больше {}", OutSeats::most));

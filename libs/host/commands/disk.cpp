@@ -10,7 +10,7 @@ namespace {
 // The session with that PC, where it may be asked; else the specialist is told why not.
 Seat* disk_seat(Host& host, const HostCmd& from, bool fits) {
     auto* seat = seat_of(host, from);
-    const bool open = seat && seat->ready() && !seat->access.peer_restricted;
+    const bool open = seat && seat->ready();
     if (open && fits) return seat;
     tell_admin(host, from.user(), open ? "Путь слишком длинный" : "Нет сеанса");
     return nullptr;

@@ -100,25 +100,29 @@ void announce(Host& host, Target& target) {
     host.tell_server(wire::RelayData{target.session, std::move(sealed)});
 }
 
+// The PC, not a person who is asked there, owes us something and has gone.
+bool is_gone(const Target& target, Instant now) {
+    return (target.password || target.door == Door::open) && elapsed(target.path.heard(), now) >= long_silence;
+}
+
 // False once the PC has got the file, or won't get it.
 bool serve(Host& host, const HandOutState& run, Target& target, Instant now) {
     announce(host, target);
     if (target.failure.empty()) knock(host, target, now);
     if (!target.failure.empty()) return false;
     if (target.door != Door::open) {
-        const bool keyed = target.path.keyed();
         // Where a person is asked, some servers have the key agreed only afterwards.
-        const bool may_be_asked = keyed || !target.password;
+        const bool may_be_asked = target.path.keyed() || !target.password;
         if (now - target.asked < (may_be_asked ? patience : agreement_limit)) return true;
         target.failure = "нет ответа";
-        target.missed = !may_be_asked || (keyed && elapsed(target.path.heard(), now) >= long_silence);
+        target.missed = !may_be_asked || is_gone(target, now);
         return false;
     }
     if (!target.file) target.file.emplace(send_file(host, run, target));
     const auto state = target.file->step(now);
     if (state == transfer::OlderSend::State::failed) {
         target.failure = target.file->failure();
-        target.missed = elapsed(target.path.heard(), now) >= long_silence;
+        target.missed = is_gone(target, now);
     }
     return state == transfer::OlderSend::State::sending;
 }
@@ -314,6 +318,7 @@ Task<> lead_target(Host& host, std::string session, proto::Wire push) {
     auto* target = find_target(host.hand_outs, session);
     if (const auto* end = std::get_if<wire::Revoke>(&push)) {
         target->failure = end->reason;
+        target->missed = is_gone(*target, Clock::now());  // it was started anew
     } else if (const auto* data = std::get_if<wire::RelayData>(&push)) {
         Bytes plain;
         on_opened(host, *target, target->path.take_channel(data->body, plain));

@@ -61,7 +61,7 @@ bool widens(const Host& host, const ClientCommand& command) { return std::visit(
 bool guest_acts(const Host& host) {
     return (host.guest_acted && elapsed(*host.guest_acted) < click_lasts) ||
            std::ranges::any_of(host.seats.incoming,
-                               [](const Seat& seat) { return !seat.access.by_password && seat.held.any(); });
+                               [](const Seat& seat) { return !seat.guest.by_password && seat.held.any(); });
 }
 
 }  // namespace qz::host

@@ -58,7 +58,7 @@ TEST_F(OwnHandTest, NothingIsGivenWhileASpecialistsHandIsAtWork) {
 }
 
 TEST_F(OwnHandTest, WhoCameInByThePasswordPressesAsTheOwner) {
-    joined.host.access.by_password = true;
+    joined.host.guest.by_password = true;
     hand(Button{1, true, 1, 1});
     EXPECT_TRUE(passes());
 }

@@ -48,8 +48,10 @@ Task<> use_password(Host& host, std::optional<std::string> hash) {
     host.access_hash = std::move(hash);
     // Whoever owes only the code has shown the old one.
     for (auto& seat : host.seats.incoming)
-        if (std::exchange(seat.access.factor_asked, false))
+        if (seat.guest.stage == Guest::owes_code) {
+            seat.guest.stage = Guest::owes_password;
             send_control_early(host, seat, proto::control::AccessRefused{false});
+        }
     host.lan.door.book.reset();
     host.net.guards.reset();
     host.feed.show_logon_screen(host.access_hash.has_value());
@@ -90,7 +92,7 @@ Task<Result<>> store(Host& host, const HostCmd&, command::SetAccessFactor& wish)
         if (!co_await forget(host, "access.factor")) co_return refuse(host, not_kept);
         host.factor_hash.reset();
         for (auto& seat : host.seats.incoming)  // who has shown the password owes nothing more
-            if (seat.access.factor_asked) let_in_by_password(host, seat);
+            if (seat.guest.stage == Guest::owes_code) let_in_by_password(host, seat);
         notify(host, "Код доступа снят");
         co_return Result<>();
     }

@@ -91,7 +91,7 @@ TEST_F(PasswordTest, TheSecondFactorIsKeptInTheSameWay) {
     EXPECT_TRUE(until_told(*pc.client, "Код доступа задан. Новые сеансы спрашивают его после пароля."));
     EXPECT_TRUE(access_password_matches("кодж", stored("access.factor")));
     const auto joined = test::connect(specialist, pc, true);
-    joined.host.access.factor_asked = true;
+    joined.host.guest.stage = Guest::owes_code;
     set_code("");
     EXPECT_TRUE(until_told(*pc.client, "Код доступа снят"));
     EXPECT_FALSE(pc.host.factor_hash);

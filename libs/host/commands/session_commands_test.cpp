@@ -43,9 +43,7 @@ TEST_F(SessionCommandsTest, ChatGoesBothWays) {
 }
 
 TEST_F(SessionCommandsTest, WhoStillWaitsToBeLetInReadsNoChat) {
-    auto& access = test::connect(specialist, pc, true, "lan-2222222222222222").host.access;
-    access.awaiting_password = false;
-    access.awaiting_consent = true;
+    test::connect(specialist, pc, true, "lan-2222222222222222").host.guest.stage = Guest::asks_person;
     pc.ask(pc.client, command::ChatSend{"Добрый день"});
     EXPECT_THAT(lines(joined.host.chat.history), ElementsAre("Добрый день"));
     EXPECT_THAT(pc.host.seats.by_session("lan-2222222222222222")->chat.history, IsEmpty());
@@ -53,7 +51,7 @@ TEST_F(SessionCommandsTest, WhoStillWaitsToBeLetInReadsNoChat) {
 
 TEST_F(SessionCommandsTest, TheOtherPcDoesWhatItIsTold) {
     pc.host.access_hash = "set";
-    joined.host.access.rights |= proto::policy::processes;
+    joined.host.guest.rights |= proto::policy::processes;
     const struct {
         std::function<void()> ask;
         std::string person_reads;
@@ -198,7 +196,7 @@ TEST_F(SessionCommandsTest, AForwardedPortStaysWithItsSession) {
     const auto local_port = test::free_port();
     test::Workplace other(loop, pool, "333333333");
     const auto elsewhere = test::connect(specialist, other, false, "elsewhere");
-    joined.host.access.rights = elsewhere.host.access.rights = 0xffff;
+    joined.host.guest.rights = elsewhere.host.guest.rights = 0xffff;
     const auto opened_by = [](const Seat& seat) { return seat.tunnels.has_value(); };
 
     specialist.ask(specialist.admin, command::TunnelOpen{local_port, "127.0.0.1", service.local_endpoint().port()},

@@ -125,7 +125,7 @@ Task<Result<>> store(Host& host, const HostCmd&, command::SetAllowedDevices& wis
     const auto kept = co_await keep(host, settings::allowed_devices, std::move(text), not_kept);
     if (!kept) co_return kept;
     turn_back(host, [&](const Seat& seat) {
-        return !acl_allows(keys, seat.lan ? lan::device_fingerprint(seat.lan->peer_key) : seat.access.specialist);
+        return !acl_allows(keys, seat.lan ? lan::device_fingerprint(seat.lan->peer_key) : seat.guest.specialist);
     });
     fanout(host.programs, event::AllowedDevices{std::move(keys)});
     tell(host, "Список разрешённых сохранён");

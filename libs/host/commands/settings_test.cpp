@@ -100,8 +100,8 @@ TEST_F(SettingsTest, WhoMayNotComeAnyMoreGoesAlsoFromThePassword) {
         const auto index = std::to_string(++round), number = "s" + index, network = "lan-" + index;
         test::connect(specialist, pc, true, network);
         auto& seat = *pc.host.seats.incoming.place_for(number) = open_seat(pc.host, number);
-        seat->access.awaiting_password = true;
-        seat->access.specialist = "123456789";
+        seat->guest.to_password = true;
+        seat->guest.specialist = "123456789";
         const auto stays = [&](const std::string& session) { return pc.host.seats.by_session(session) != nullptr; };
         change();
         EXPECT_TRUE(until([&] { return !stays(number) || !stays(network); })) << index;

@@ -66,7 +66,7 @@ void run(Host& host, const HostCmd& from, command::Input& wish) {
     if (!std::holds_alternative<proto::input::PointerMove>(wish.event)) {
         if (held.event) send_move(*seat, proto::InputEvent(*held.event));
         send_now(*seat, wish.event);
-        seat->access.pressed |= presses(wish.event) == true;
+        seat->visit.pressed |= presses(wish.event) == true;
         seat->grip.held.note(wish.event);
     } else if (held.event) {
         held.event = wish.event;

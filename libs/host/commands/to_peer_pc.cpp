@@ -11,7 +11,7 @@ namespace control = proto::control;
 // The session that the command is about, when its peer can be reached and heeds the specialist.
 Seat* steered(Host& host, const HostCmd& from) {
     auto* seat = seat_of(host, from);
-    return seat && seat->views() && !seat->access.closing && !seat->outside() ? seat : nullptr;
+    return seat && seat->views() && !seat->over && !seat->outside() ? seat : nullptr;
 }
 
 void tell_peer(Host& host, const HostCmd& from, const proto::ControlMessage& message) {

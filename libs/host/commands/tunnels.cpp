@@ -42,9 +42,7 @@ bool is_theirs(const Seat& seat, tunnel::Connection& connection) {
 
 void carry(Host& host, tunnel::Connection connection, const tunnel::Forward& forward) {
     auto* seat = host.seats.outgoing.by_id(forward.session);
-    if (!seat || !seat->access.admitted || !seat->views() || seat->access.peer_restricted ||
-        !is_theirs(*seat, connection))
-        return;
+    if (!seat || !seat->views() || !is_theirs(*seat, connection)) return;
     const auto opened = tunnels_of(host, *seat).open_local(std::move(connection), forward.host, forward.remote_port);
     if (!opened) notify_admin(host, seat->user, fmt::format("Туннель: {}", opened.error().text));
 }

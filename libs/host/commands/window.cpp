@@ -22,12 +22,10 @@ event::UpdateNotice no_offer(Role role) {
     return updates::no_offer(component, updates::installed(component));
 }
 
-bool owes_password(const Seat& seat) { return seat.access.password_required && !seat.video_in.frames; }
-
 // A session to another PC, for the specialist's program.
 void show_outgoing(const Host& host, Program& program, const Seat& seat, std::string_view state) {
     const auto text = fmt::format("{}\n{}", seat.label(), state);
-    program.send(event::SeatStatus{seat.session, false, owes_password(seat), card(host, admin_title, text)});
+    program.send(event::SeatStatus{seat.session, false, seat.outside(), card(host, admin_title, text)});
     if (!seat.video_in.monitors.empty()) program.send(event::Monitors{seat.video_in.monitors});
     if (auto code = check_code(seat)) {
         code->label = seat.label();
@@ -92,7 +90,8 @@ void show_incoming(const Host& host, Program& program) {
         program.send(event::StatusLine{fmt::format("{}{} с", sentence::in_session, elapsed(host.live_since) / 1s)});
     for (const auto& seat : host.seats.incoming) {
         if (!seat.peer_name.empty()) program.send(event::SpecialistName{seat.session, seat.peer_name});
-        if (seat.access.awaiting_consent) program.send(event::ConsentRequest{seat.session, seat.access.request_text});
+        if (seat.guest.stage == Guest::asks_person)
+            program.send(event::ConsentRequest{seat.session, seat.guest.question});
         if (const auto id = seat.terminal.question()) program.send(event::TerminalAsk{seat.session, *id});
         if (const auto code = check_code(seat)) {
             program.send(*code);
@@ -145,9 +144,9 @@ void run(Host& host, const HostCmd& from, command::SelectScope& wish) {
     host.seats.outgoing.focus(from.user(), wish.scope);
     if (const auto* seat = host.seats.outgoing.by_id(wish.scope))
         show_outgoing(host, *from.program, *seat,
-                      seat->access.factor_asked ? "Нужен код доступа"
-                      : owes_password(*seat)    ? "Нужен пароль доступа на том ПК"
-                                                : goes_on);
+                      seat->visit.stage == Visit::wants_code ? "Нужен код доступа"
+                      : seat->outside()                      ? "Нужен пароль доступа на том ПК"
+                                                             : goes_on);
 }
 
 }  // namespace qz::host

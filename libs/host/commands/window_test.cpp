@@ -65,12 +65,12 @@ TEST_F(WindowTest, SaysThatAServiceStartedByHandDoesNotRenewItself) {
 TEST_F(WindowTest, ShowsThePersonWhoWaitsForHisAnswer) {
     auto& seat = pc.host.seats.incoming[1] = open_seat(pc.host, "s1");
     seat->peer_name = "Анна";
-    seat->access.awaiting_consent = true;
-    seat->access.request_text = "Подключается Анна\n123456789";
+    seat->guest.stage = Guest::asks_person;
+    seat->guest.question = "Подключается Анна\n123456789";
     seat->chat.history = {{false, "Добрый день"}};
     const auto told = greeting(pc, Role::Client);
     EXPECT_EQ(all<event::SpecialistName>(told).at(0).name, "Анна");
-    EXPECT_EQ(all<event::ConsentRequest>(told).at(0).text, seat->access.request_text);
+    EXPECT_EQ(all<event::ConsentRequest>(told).at(0).text, seat->guest.question);
     EXPECT_EQ(all<event::ChatHistory>(told).at(0).lines.at(0).text, "Добрый день");
 }
 

@@ -68,7 +68,7 @@ std::optional<std::string_view> refusal_of(const Host& host, const wire::Incomin
 // He asks again: only his new question stands. Other users of his PC have its number, too, but names of their own.
 void drop_question_of(Host& host, std::string_view requester, std::string_view name, std::string_view new_session) {
     for (const auto& seat : host.seats.incoming)
-        if (seat.access.awaiting_consent && seat.access.requester == requester && seat.peer_name == name &&
+        if (seat.guest.stage == Guest::asks_person && seat.guest.requester == requester && seat.peer_name == name &&
             seat.session != new_session)
             return turn_away(host, std::string(seat.session));
 }
@@ -82,14 +82,13 @@ void ask_about(Host& host, Seat& seat, const wire::Incoming& request,
     ask_person(host, seat, who);
 }
 
-// Whoever asks anew has lost his earlier session when its road is gone.
-bool drop_dead_session(Host& host, std::string_view requester) {
-    for (auto& seat : host.seats.incoming) {
-        if (seat.access.requester != requester || !seat.opened || seat.reachable()) continue;
-        turn_away(host, std::string(seat.session));
-        return true;
-    }
-    return false;
+// By his key, once there is one: a server can give him a new number for every five guesses.
+void recognise(Host& host, Seat& seat) {
+    const auto device = seat.device();
+    if (!device) return;
+    seat.guest.known = lan::is_known_device(host.cfg.state_dir, *device);
+    if (seat.guest.known && seat.guest.guard)
+        seat.guest.guard = host.net.guards.unite(as_bytes(seat.guest.requester), *device);
 }
 
 void take_request(Host& host, wire::Incoming& request) {
@@ -116,21 +115,20 @@ void take_request(Host& host, wire::Incoming& request) {
     const bool has_password = host.access_hash.has_value();
     const auto name = invite::clean_name(request.specialist_name);
     if (!has_password) drop_question_of(host, requester, name, session);
-    const bool may_wait = !host.seats.all_at_work() || drop_dead_session(host, requester);
-    auto* seat = may_wait ? ensure_in(host, session, known) : nullptr;
+    auto* seat = host.seats.all_at_work() ? nullptr : ensure_in(host, session, known);
     if (!seat) {
         tell_refusal(host, fmt::format("Подключение {} отклонено: на ПК уже три сеанса", request.specialist_public_id));
         return turn_away(host, session);
     }
     seat->peer_name = name;
     fanout_client(host.programs, event::SpecialistName{session, seat->peer_name});
-    auto& access = seat->access;
-    access.admitted = access.by_password = false;
     seat->code_announced = false;  // the window forgets it with a session that has to be let in anew
-    access.awaiting_password = access.password_required = has_password;
-    access.requester = requester;
-    access.specialist = proto::digits9(request.specialist_public_id).value_or("");
-    access.guard = guard;
+    seat->guest = {.to_password = has_password,
+                   .known = known,
+                   .requester = requester,
+                   .specialist = proto::digits9(request.specialist_public_id).value_or(""),
+                   .guard = guard};
+    recognise(host, *seat);  // the server may call again under the name of a session that has a key
     seat->refresh_input();
     if (has_password)
         return diag("запрос подключения от {} ({}): ждём пароль, вопрос человеку не нужен", number,
@@ -170,7 +168,7 @@ void take_relayed(Host& host, wire::RelayData& data) {
     if (seat->open())
         on_relayed(host, *seat, data.body);
     else
-        seat->access.early_message = std::move(data.body);
+        seat->early_message = std::move(data.body);
 }
 
 template <class Push>
@@ -197,19 +195,14 @@ Task<> lead_path(Host& host, std::string session, proto::Wire push) {
     if (!(seat = host.seats.by_serial(serial))) co_return;
     on_path(host, *seat, outcome);
     if (!was_open && seat->open()) {
-        const auto device = *seat->device();
-        if (seat->hosts() && seat->let_in()) call_back(host, device);  // the person's answer came before the key
-        seat->access.known = lan::is_known_device(host.cfg.state_dir, device);
-        // A server can give it a new number for every five guesses.
-        if (seat->access.known && seat->access.guard)
-            seat->access.guard = host.net.guards.unite(as_bytes(seat->access.requester), device);
+        if (seat->hosts()) recognise(host, *seat);
+        if (seat->hosts() && seat->let_in()) call_back(host, *seat->device());  // the answer came before the key
         go_on(host, *seat);
         announce_code(host, *seat);
     }
     seat->refresh_input();
     if (seat->viewer()) flush_access_early(host, *seat);
-    if (seat->open() && seat->access.early_message)
-        on_relayed(host, *seat, *std::exchange(seat->access.early_message, std::nullopt));
+    if (seat->open() && seat->early_message) on_relayed(host, *seat, *std::exchange(seat->early_message, std::nullopt));
 }
 
 }  // namespace

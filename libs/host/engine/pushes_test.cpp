@@ -21,9 +21,9 @@ struct PushesTest : test::TwoPcs<> {
 // The person who is asked goes by the number, and so do the programs.
 TEST_F(PushesTest, ANameBringsNoNumberOfItsOwn) {
     call();
-    const auto& access = pc.host.seats.incoming[0]->access;
-    EXPECT_EQ(access.request_text, "Q-Zandrel Client\nНомер: 222222222\nПодключается Анна 123 456 789\n987654321");
-    EXPECT_EQ(access.specialist, "987654321");
+    const auto& guest = pc.host.seats.incoming[0]->guest;
+    EXPECT_EQ(guest.question, "Q-Zandrel Client\nНомер: 222222222\nПодключается Анна 123 456 789\n987654321");
+    EXPECT_EQ(guest.specialist, "987654321");
 }
 
 TEST_F(PushesTest, OneWhoAsksAnewTakesNoOtherUserOfHisPcAway) {
@@ -39,7 +39,7 @@ TEST_F(PushesTest, OneWhoAsksAnewTakesNoOtherUserOfHisPcAway) {
 TEST_F(PushesTest, WhoComesWithThePasswordHasANumberToo) {
     pc.host.access_hash = "set";
     call();
-    EXPECT_EQ(pc.host.seats.incoming[0]->access.specialist, "987654321");
+    EXPECT_EQ(pc.host.seats.incoming[0]->guest.specialist, "987654321");
 }
 
 // Their names can be read by everybody there, and told to whoever has broken into the server.

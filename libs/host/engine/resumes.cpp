@@ -31,9 +31,10 @@ void reopen(Host& host, Resume& resume, const wire::SessionOpened& opened, std::
     auto& seat = *made;
     seat.user = resume.user;
     seat.specialist_name = std::move(name);
-    seat.access.password_required = opened.needs_password;
+    begin_visit(seat, opened.needs_password, opened.needs_allow);
     seat.video_in.wanted_screen = record.screen;
     seat.was_with = record.device;
+    make_room_for_visit(host, resume.user);
     if (!host.seats.outgoing.push(std::move(made))) return decline(host, opened.session_id);
     queue_bound_access(seat, resume.access.clone());
     start_receiving(host, seat);

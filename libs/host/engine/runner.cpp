@@ -84,6 +84,10 @@ Task<std::string> run_once(Loop& loop, Pool& pool, const HostCfg& cfg, RecoveryB
     } catch (...) {
         cancelled = std::current_exception();
     }
+    // No server tells those of the local network that their session has ended.
+    host.seats.each([](Seat& seat) {
+        if (seat.lan) seat.path.send_control(proto::control::HangUp{});
+    });
     // A cancelled task can't await anything before this.
     co_await asio::this_coro::reset_cancellation_state(asio::disable_cancellation());
     co_await host.tasks.end();

@@ -182,7 +182,7 @@ void lose_session(Host& host, const std::string& session) {
 
 // A session of which the server knows nothing goes on as long as its road does.
 void server_forgot(Host& host, const std::string& session) {
-    if (auto* seat = host.seats.incoming.by_id(session); seat && !seat->reachable()) seat->access.closing = true;
+    if (auto* seat = host.seats.incoming.by_id(session); seat && !seat->reachable()) seat->over = true;
     if (const auto* seat = host.seats.outgoing.by_id(session); seat && !seat->reachable()) {
         host.book.plan(*seat, Resume::link_lost);
         lose_session(host, session);
@@ -276,7 +276,7 @@ Task<> report_loss(Host& host, std::uint64_t serial, std::string session) {
 // What the two ends had still to say about their key went down with somebody's link to the server.
 void end_calls_without_key(Host& host) {
     const auto is_over = [](const Seat& seat) {
-        return !seat.lan && !seat.open() && !seat.access.closing && Clock::now() >= seat.key_due;
+        return !seat.lan && !seat.open() && !seat.over && Clock::now() >= seat.key_due;
     };
     for (;;) {
         const auto found = std::ranges::find_if(host.seats.outgoing, is_over);

@@ -24,9 +24,9 @@ constexpr auto probe_period = 200ms;
 constexpr auto most_ringing = 10min;  // that may put off an update
 
 // Strangers could keep updates out for ever, by calls that nobody answers and by wrong passwords.
-bool rings(const Seat& seat) { return seat.access.awaiting_consent && !seat.access.factor_asked; }
+bool rings(const Seat& seat) { return !seat.viewer() && seat.guest.stage == Guest::asks_person; }
 bool is_at_work(const Seat& seat) {
-    return !rings(seat) && (!seat.access.awaiting_password || seat.access.factor_asked);
+    return !rings(seat) && (seat.viewer() || seat.guest.stage != Guest::owes_password);
 }
 
 bool any(const Host& host, bool (*fact)(const Seat&)) {

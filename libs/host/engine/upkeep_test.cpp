@@ -18,9 +18,8 @@ struct UpkeepTest : test::TwoPcs<> {
     // A specialist whose session came over the server, let in or not.
     Seat& visitor(const std::string& session, bool admitted) {
         auto& seat = *pc.host.seats.incoming.place_for(session) = open_seat(pc.host, session);
-        seat->access.admitted = admitted;
-        seat->access.awaiting_consent = !admitted;
-        seat->access.consent_asked_at = Clock::now();
+        seat->guest.stage = admitted ? Guest::inside : Guest::asks_person;
+        seat->guest.asked_at = Clock::now();
         return *seat;
     }
     // One who has a road as well.
@@ -28,7 +27,7 @@ struct UpkeepTest : test::TwoPcs<> {
         auto [viewer, host] = test::connect(specialist, pc, false, session);
         viewer.lan.reset();
         host.lan.reset();
-        viewer.access.rights = host.access.rights = proto::policy::control;  // there is no desktop to share
+        viewer.guest.rights = host.guest.rights = proto::policy::control;  // there is no desktop to share
         return host;
     }
     void setting(const char* file, const char* value) { secure_state::write(pc.folder / file, value).value(); }
@@ -37,7 +36,7 @@ struct UpkeepTest : test::TwoPcs<> {
 
 TEST_F(UpkeepTest, AnIdleSessionEndsAfterAWarning) {
     auto& seat = guest("s1");
-    visitor("s2", false).access.consent_asked_at = Clock::now() + 1h;
+    visitor("s2", false).guest.asked_at = Clock::now() + 1h;
     live(1s);
     forget();
     pass(13min);
@@ -140,10 +139,10 @@ TEST_F(UpkeepTest, ThePcIsLockedAfterItsLastSession) {
     auto &one = visitor("s1", true), &other = visitor("s2", true);
     live(1s);
     forget();
-    one.access.closing = true;
+    one.over = true;
     live(1s);
     EXPECT_THAT(test::texts_to(*pc.client), ElementsAre("Сеанс закрыт"));
-    other.access.closing = true;
+    other.over = true;
     live(1s);
     EXPECT_TRUE(until_told(*pc.client, "ПК не заблокирован после сеанса"));
 }
@@ -211,7 +210,7 @@ TEST_F(UpkeepTest, APersonWithoutAWindowGetsOne) {
 TEST_F(UpkeepTest, WhomThePersonLetInOnlyLooksWhileSheHasNoWindow) {
     auto& let_in = guest("s1");
     auto& owner = guest("s2");
-    owner.access.by_password = true;
+    owner.guest.by_password = true;
     const platform::Session session{.id = 3, .user = geteuid(), .environment = {{"DISPLAY", ":7"}}};
     ASSERT_TRUE(platform::set_sessions(std::array{session}));
     const auto hands = [&] { return std::pair(let_in.input_ok, owner.input_ok); };
@@ -239,7 +238,7 @@ TEST_F(UpkeepTest, AnInstallerWaitsForTheEndOfTheSessions) {
     auto& seat = visitor("s1", true);
     ASSERT_TRUE(ask());
     EXPECT_EQ(yields, false);
-    seat.access.closing = true;
+    seat.over = true;
     live(1s);
     for (int calls = 0; calls < 10; ++calls) {  // each for a minute
         auto& call = visitor("nobody answers", false);
@@ -248,11 +247,11 @@ TEST_F(UpkeepTest, AnInstallerWaitsForTheEndOfTheSessions) {
         EXPECT_EQ(yields, false);
         pass(1min);
         live(1s);
-        call.access.closing = true;
+        call.over = true;
         live(1s);
     }
     visitor("nobody answers", false);
-    visitor("a stranger", false).access = {.awaiting_password = true};
+    visitor("a stranger", false).guest = {};
     ASSERT_TRUE(ask());
     EXPECT_EQ(yields, true);
     EXPECT_TRUE(pc.gate.sealed());

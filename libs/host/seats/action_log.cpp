@@ -66,16 +66,16 @@ Opening opening_of(const Seat& seat) {
                                                : to;
         return {"out" + who_label(to), fmt::format("Исходящий сеанс: к {}, способ: {}", peer, way)};
     }
-    const auto& number = seat.access.specialist;
+    const auto& number = seat.guest.specialist;
     auto peer = seat.lan         ? fmt::format("{}, отпечаток {}", address, lan::device_fingerprint(seat.lan->peer_key))
                 : number.empty() ? "без номера"
                                  : proto::masked_number(number);
-    if (!seat.lan && seat.access.password_required) peer += ", по паролю доступа";
+    if (!seat.lan && seat.guest.to_password) peer += ", по паролю доступа";
     return {seat.lan         ? "lan"
             : number.empty() ? "srv"
                              : who_label(number),
             fmt::format("Подключён: {}, способ: {}, доступ: {}", peer, way,
-                        actions::describe_flags(seat.access.rights_in_use()))};
+                        actions::describe_flags(seat.guest.rights_in_use()))};
 }
 
 }  // namespace
@@ -133,7 +133,7 @@ void ensure_seat_log(Host& host, Seat& seat) {
 
 void keep_action_logs(Host& host) {
     host.seats.each([&](Seat& seat) {
-        if (seat.let_in() && !seat.access.awaiting_consent) ensure_seat_log(host, seat);
+        if (seat.let_in()) ensure_seat_log(host, seat);
         if (seat.action_log) seat.action_log->write_counts();
     });
 }

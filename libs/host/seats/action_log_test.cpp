@@ -81,8 +81,8 @@ TEST_F(SeatLog, TellsWhoCameAndWhatHeDid) {
 
 TEST_F(SeatLog, HidesMostOfANumber) {
     auto& seat = *(pc.host.seats.incoming[0] = open_seat(pc.host, "s1"));
-    seat.access.specialist = "123456789";
-    seat.access.password_required = true;
+    seat.guest.specialist = "123456789";
+    seat.guest.to_password = true;
     ensure_seat_log(pc.host, seat);
     EXPECT_THAT(log_of(pc), testing::HasSubstr("Подключён: ***789, по паролю доступа, способ: сервер"));
     EXPECT_THAT(logs_in(pc.folder / "sessions").at(0).filename().string(), testing::StartsWith("xxxxxx789-"));

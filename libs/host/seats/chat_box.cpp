@@ -22,7 +22,7 @@ void chat_end(Host& host, Seat& seat) {
     auto& chat = seat.chat;
     if (!chat.history.empty())
         host.pool.post([folder = host.cfg.state_dir / "sessions",
-                        peer = seat.outgoing_to ? *seat.outgoing_to : seat.access.specialist,
+                        peer = seat.outgoing_to ? *seat.outgoing_to : seat.guest.specialist,
                         history = std::move(chat.history)] { save_chat(folder, peer, history); });
     if (!chat.outgoing.empty())
         tell_writer(host, chat.writer_is_client, seat,

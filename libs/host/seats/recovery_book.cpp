@@ -65,8 +65,8 @@ void RecoveryBook::give_up(const std::string& peer, std::uint32_t user) {
 
 bool RecoveryBook::plan(const Seat& seat, Resume::Kind kind) {
     const auto found = records_.find(seat.session);
-    if (found == records_.end() || seat.access.closing || !stands_for(seat, seat.session, found->second.peer))
-        return false;
+    if (found == records_.end() || seat.over || !stands_for(seat, seat.session, found->second.peer)) return false;
+    if (seat.visit.stage == Visit::asks_person) return false;  // nobody is asked twice by a service
     auto& record = found->second;
     if (record.access.empty()) return false;
     std::erase_if(resumes, [&](const Resume& resume) { return resume.session == seat.session; });
@@ -91,9 +91,7 @@ bool RecoveryBook::plan(const Seat& seat, Resume::Kind kind) {
 void RecoveryBook::sweep(const OutSeats& seats) {
     std::erase_if(records_, [&](const auto& entry) {
         const auto& [session, record] = entry;
-        const auto is_open = [&](const Seat& seat) {
-            return !seat.access.closing && stands_for(seat, session, record.peer);
-        };
+        const auto is_open = [&](const Seat& seat) { return !seat.over && stands_for(seat, session, record.peer); };
         const auto is_planned = [&](const Resume& resume) {
             return resume.session == session && record_of(resume) == &record;
         };

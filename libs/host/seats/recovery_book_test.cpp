@@ -55,7 +55,7 @@ TEST_F(RecoveryTest, WhatWasGivenUpIsForgotten) {
         std::function<void()> happens;
     } cases[] = {
         {"hung up", [&] { book.clear_session("s1"); }},
-        {"refused by the PC", [&] { seats.first()->access.closing = true, book.sweep(seats); }},
+        {"refused by the PC", [&] { seats.first()->over = true, book.sweep(seats); }},
         {"the seat went before", [&] { seats.drop("s1"), book.sweep(seats); }},
         {"no password", [&] { book.cache_access(*seats.first(), SecretText("abc")); }},
         {"begun anew", [&] { book.begin("s1", "123456789", platform::own_user()); }},

@@ -39,16 +39,15 @@ Seat::~Seat() {
 }
 
 bool Seat::may_watch() const {
-    return hosts() && let_in() && !access.peer_restricted && (access.rights & proto::policy::view);
+    return hosts() && let_in() && !guest.restricted && (guest.rights & proto::policy::view);
 }
 
 bool Seat::meant() const {
-    return !viewer() || access.access_sent || access.link_key_shown || access.pressed ||
-           !(access.password_required || access.another_pc);
+    return !viewer() || visit.sent || visit.key_shown || visit.pressed || !(visit.by_password || visit.another_pc);
 }
 
 bool Seat::clipboard_ready() const {
-    return ready() && meant() && !access.peer_restricted && (access.rights & proto::policy::clipboard);
+    return ready() && meant() && !guest.restricted && (guest.rights & proto::policy::clipboard);
 }
 
 bool Seat::silent() const { return elapsed(last_heard) >= longest_silence; }
@@ -82,14 +81,14 @@ bool Seat::is_left_for(const Seat& other) const {
 }
 
 void Seat::refresh_input() {
-    if (access.only_looks_until && Clock::now() >= *access.only_looks_until) access.only_looks_until.reset();
-    input_ok = hosts() && path.has_road() && !path.lost() && let_in() && !access.peer_restricted &&
-               !access.only_looks_until && (access.rights & proto::policy::control);
+    if (guest.only_looks_until && Clock::now() >= *guest.only_looks_until) guest.only_looks_until.reset();
+    input_ok = hosts() && path.has_road() && !path.lost() && let_in() && !guest.restricted && !guest.only_looks_until &&
+               (guest.rights & proto::policy::control);
     if (!input_ok) release_input();
 }
 
 void Seat::note_activity() {
-    if (!access.admitted) return;
+    if (!let_in()) return;
     last_activity = Clock::now();
     idle_warned = false;
 }
@@ -101,7 +100,7 @@ void Seat::apply_input(const proto::InputEvent& event) {
                          std::holds_alternative<input::SecureAttention>(event);
     if (presses) host_.peer_pressed = Clock::now();
     const bool moves = held.note(event);
-    if ((presses || moves) && !access.by_password) host_.guest_acted = Clock::now();
+    if ((presses || moves) && !guest.by_password) host_.guest_acted = Clock::now();
     host_.feed.hands_of(video_out.feed).push_input(event);
 }
 

@@ -42,52 +42,50 @@ inline constexpr auto click_lasts = 1s;  // until the program that it was meant 
 inline constexpr auto only_looks = 15s;  // a specialist whose mouse and keyboard have to rest
 inline constexpr auto key_within = 10s;  // once the server has the two ends agree on one
 
-// Who is let in, and what they may do.
-struct Admission {
-    std::uint32_t rights = 15;  // proto::policy::Right
+// Host side: how far the peer has got, and what he may do.
+struct Guest {
+    enum Stage : std::uint8_t { owes_password, owes_code, asks_person, inside } stage = owes_password;
 
-    bool admitted = false;           // consent was given or the password accepted
-    bool by_password = false;        // host side: ... the latter, or a session that got in by it
-    bool awaiting_password = false;  // host side: the access password is owed
-    bool password_required = false;  // either side: the peer is let in by it
-    bool awaiting_consent = false;   // host side: the person here has not answered yet
-    bool factor_asked = false;       // the second factor is owed
-    bool judging = false;            // host side: a password or code is being compared
-    bool closing = false;            // refused or ended: the seat goes at the next upkeep
-    bool known = false;              // host side: the peer's device was let in before, as its key proves
-    bool peer_restricted = false;    // this session only hands over files
-    std::optional<Instant> consent_asked_at;
-    std::optional<Instant> only_looks_until;  // host side: his mouse and keyboard rest
+    bool to_password = false;  // he came while one was set; else the server waits for the person's answer
+    bool by_password = false;  // it let him in, not the person; or a session that got in by it
+    bool judged = false;       // his password or code is being compared
+    bool known = false;        // he was let in before: by his number, and once there is a key by that
+    bool restricted = false;   // this session only hands over files
+
+    std::uint32_t rights = 15;                // proto::policy::Right
+    std::optional<Instant> only_looks_until;  // his mouse and keyboard rest
 
     std::string requester;                 // "id:" and a number, or "lan:" and an address
-    std::string request_text;              // shown to the person who is asked
     std::string specialist;                // his number; he may have none
-    std::shared_ptr<PasswordGuard> guard;  // host side: against guessing, when he comes over the server
+    std::shared_ptr<PasswordGuard> guard;  // against guessing
 
-    // Viewer side: the access password that waits to be sent.
-    std::optional<SecretText> pending_access;
-    bool access_meant = false;  // it was typed when this peer was known
-    bool access_sent = false;
+    std::string question;  // that the person here reads
+    Instant asked_at;      // ... since then
 
-    std::optional<Bytes> early_message;  // from the server, sealed with a key that was not agreed yet
+    std::optional<Key32> link_key;   // given to him (sessions/linked_keys.h)
+    std::optional<Key32> shown_key;  // by him, and not looked at yet
 
-    // Linked sessions (sessions/linked_keys.h)
-    std::optional<Key32> link_key;    // host side: given to the peer; viewer side: by the peer, and not kept yet
-    std::optional<Key32> resume_key;  // host side: shown by the peer, and not looked at yet
-    bool link_key_shown = false;      // viewer side
-    bool link_key_missed = false;     // ... there was none to show
-    bool let_in_there = false;        // viewer side: the peer says so
-    bool pressed = false;             // viewer side: the specialist has used a key or button there
-    bool device_kept = false;         // viewer side: for the number or address that was dialled
-    bool another_pc = false;          // viewer side: which was another device's before
-
-    // Host side: what the rights come to.
     std::uint32_t rights_in_use() const {
         using namespace proto::policy;
-        return peer_restricted ? (rights & (files | no_files_in)) | no_files_out | no_sound : rights;
+        return restricted ? (rights & (files | no_files_in)) | no_files_out | no_sound : rights;
     }
-    // Viewer side: a password or code that the peer hasn't accepted yet, as far as it says.
-    bool specialist_owes() const { return factor_asked || (password_required && !let_in_there); }
+};
+
+// Viewer side: what the other PC wants of the specialist, as far as it says, and what he has given it.
+struct Visit {
+    enum Stage : std::uint8_t { called, asks_person, wants_password, wants_code, inside } stage = called;
+
+    bool by_password = false;            // it wants one, or did
+    std::optional<SecretText> password;  // that waits to be sent
+    bool typed = false;                  // ... when this peer was known
+    bool sent = false;
+
+    std::optional<Key32> link_key;  // given by the peer, and not kept yet (sessions/linked_keys.h)
+    bool key_shown = false;
+    bool key_missed = false;   // there was none to show
+    bool pressed = false;      // the specialist has used a key or button there
+    bool device_kept = false;  // for the number or address that was dialled
+    bool another_pc = false;   // it was another device's before
 };
 
 // Host side: how this PC's picture goes to the peer.
@@ -170,10 +168,12 @@ struct Seat {
     // address.
     bool unheard() const { return lan && !viewer() && !opened; }
     bool views() const { return usable() && viewer(); }  // one on the viewer side, with a road
-    // Nothing more is owed, and the session goes on.
-    bool let_in() const { return access.admitted && !access.awaiting_password && !access.closing; }
+    // The session goes on, and the guest is inside. A visit is once it has had a road: see outside().
+    bool let_in() const { return !over && (viewer() ? opened : guest.stage == Guest::inside); }
     // Viewer side: the specialist isn't in yet. The peer takes nothing from him but his password or code.
-    bool outside() const { return viewer() && access.specialist_owes() && !video_in.frames; }
+    bool outside() const {
+        return viewer() && (visit.stage == Visit::wants_password || visit.stage == Visit::wants_code);
+    }
     bool ready() const { return let_in() && usable() && !outside(); }  // both ends may share things
     // What the specialist copies may be the very password that he is asked for. So it goes to a PC that wants one, or
     // is another one than before, only once he has shown it something: that he is in, any PC can say.
@@ -185,6 +185,8 @@ struct Seat {
     bool clipboard_ready() const;
     bool silent() const;  // nothing has come for so long that the peer may be gone
     bool away() const;    // ... that what is on its way should wait
+    // It had a road, and its peer may never come back: it stays only as long as nobody else needs its place.
+    bool gone() const { return opened && !reachable(); }
     // Host side: the peer is heard again after a silence. What comes now he may have said long ago, on a dead line.
     bool catches_up() const;
     // The key of the peer's device, once it has proved that; or rather once it is also sure that nobody sits between.
@@ -220,6 +222,7 @@ struct Seat {
     std::string peer_name;                     // the specialist's, as the peer gave it
 
     bool opened = false;  // the path has been up
+    bool over = false;    // refused or ended: it goes at the next upkeep
     const Instant opened_at = Clock::now();
     Instant last_heard = opened_at, last_activity = opened_at;
     bool watched_then = false;                 // host side: the peer could watch when it was last heard
@@ -238,7 +241,9 @@ struct Seat {
     };
     std::optional<Wake> wake;  // viewer side: how to wake that PC
 
-    Admission access;
+    Guest guest;
+    Visit visit;
+    std::optional<Bytes> early_message;         // from the server, sealed with a key that was not agreed yet
     auto_quality::Feedback quality{opened_at};  // of the video that goes over this session, either way
     VideoOut video_out;
     VideoIn video_in;

@@ -7,6 +7,15 @@ namespace qz::host {
 
 namespace {
 
+// To a place in line.
+enum class Claim {
+    unheard,   // he hasn't shown that he hears us
+    stranger,  // ... nor anything else, or he tries several passwords at once
+    judged,    // his password is being compared
+    known,     // he was let in before
+    kept,      // he is inside, has shown the right password, or the person reads his question
+};
+
 Seat* find(const auto& seats, std::string_view session) {
     for (auto& seat : seats)
         if (seat.session == session) return &seat;
@@ -64,40 +73,54 @@ Seat* Seats::by_serial(std::uint64_t serial) const {
 }
 
 bool Seats::all_at_work() const {
-    return std::ranges::count_if(incoming, &Seat::let_in) >= std::ptrdiff_t(most_at_work);
+    const auto works = [](const Seat& seat) { return seat.let_in() && !seat.gone(); };
+    return std::ranges::count_if(incoming, works) >= std::ptrdiff_t(most_at_work);
 }
 
-Seat* Seats::gives_way(bool to_known) const {
+Seat* Seats::leaves_for(const Seat& guest) const {
+    if (std::ranges::count_if(incoming, &Seat::let_in) < std::ptrdiff_t(most_at_work)) return nullptr;
+    const auto order = [&](const Seat& seat) { return std::pair(seat.device() != guest.device(), seat.last_heard); };
+    Seat* first = nullptr;
+    for (auto& seat : incoming)
+        if (seat.let_in() && seat.gone() && (!first || order(seat) < order(*first))) first = &seat;
+    return first;
+}
+
+Seat* Seats::gives_way(bool known) const {
     std::map<std::string_view, int> in_line;
     std::map<bool, int> of_network;
     const Seat* on_screen = nullptr;
     for (const auto& seat : incoming) {
-        if (seat.access.admitted) continue;
-        ++in_line[seat.access.requester];
+        const auto& guest = seat.guest;
+        if (guest.stage == Guest::inside) continue;
+        ++in_line[guest.requester];
         ++of_network[seat.lan.has_value()];
-        if (seat.access.awaiting_consent &&
-            (!on_screen || seat.access.consent_asked_at < on_screen->access.consent_asked_at))
+        if (guest.stage == Guest::asks_person && (!on_screen || guest.asked_at < on_screen->guest.asked_at))
             on_screen = &seat;
     }
+    const auto claim = [&](const Seat& seat) {
+        const auto& guest = seat.guest;
+        if (guest.stage == Guest::inside || guest.stage == Guest::owes_code || &seat == on_screen) return Claim::kept;
+        if (seat.unheard()) return Claim::unheard;
+        if (guest.known) return Claim::known;
+        return guest.judged && in_line[guest.requester] == 1 ? Claim::judged : Claim::stranger;
+    };
+    // Of equal claims, from the network or the server, wherever more have come from, the oldest of whoever has most.
     const auto order = [&](const Seat& seat) {
-        return std::tuple(!seat.unheard(), seat.access.known, -of_network[seat.lan.has_value()],
-                          -in_line[seat.access.requester], seat.opened_at, seat.serial);
+        return std::tuple(claim(seat), -of_network[seat.lan.has_value()], -in_line[seat.guest.requester],
+                          seat.opened_at, seat.serial);
     };
-    const auto stays = [&](const Seat& seat) {
-        const auto& access = seat.access;
-        const bool is_judged = access.judging && !to_known && in_line[access.requester] == 1;
-        return access.admitted || access.factor_asked || is_judged || &seat == on_screen;
-    };
+    const auto newcomer = known ? Claim::known : Claim::stranger;
     Seat* first = nullptr;
     for (auto& seat : incoming)
-        if (!stays(seat) && (!first || order(seat) < order(*first))) first = &seat;
+        if (claim(seat) <= newcomer && (!first || order(seat) < order(*first))) first = &seat;
     return first;
 }
 
 std::vector<std::string> Seats::live_ids() const {
     std::vector<std::string> ids;
     for (const auto& seat : incoming)
-        if (seat.let_in() && !seat.access.awaiting_consent && !seat.access.factor_asked) ids.push_back(seat.session);
+        if (seat.let_in()) ids.push_back(seat.session);
     return ids;
 }
 

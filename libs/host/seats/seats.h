@@ -100,11 +100,11 @@ struct Seats {
     Seat* by_session(std::string_view session) const;  // incoming ones first
     Seat* by_serial(std::uint64_t serial) const;
     bool all_at_work() const;  // nobody else can be let in
-    // Who makes room for somebody new when the line is full: first whoever has not shown that he hears us, then a
-    // stranger before a known device; from the network or the server, wherever more have come from, and of the one that
-    // has most sessions in line the oldest. Neither the question that the person reads nor who has shown the password;
-    // whose password is being judged only to a known device, unless he tries several at once. Null when nobody has to.
-    Seat* gives_way(bool to_known) const;
+    // Who makes room for somebody new when the line is full: whoever has the lowest claim to his place, unless even he
+    // stands above a newcomer; null then. `known`: the newcomer was let in before.
+    Seat* gives_way(bool known) const;
+    // ... and for a guest who is let in: one that is gone, of the same device first. Null while there is room.
+    Seat* leaves_for(const Seat& guest) const;
 
     // Incoming sessions that need no more answers.
     std::vector<std::string> live_ids() const;

@@ -26,8 +26,6 @@ constexpr auto relay_pause = 1s;  // after the server has refused to pass a pass
 
 constexpr auto no_place = "на ПК уже три сеанса";
 
-PasswordGuard* guard_of(const Seat& seat) { return (seat.lan ? seat.lan->guard : seat.access.guard).get(); }
-
 void tell_peer(Seat& seat, std::string_view text) {
     seat.path.send_surely(proto::Channel::chat, proto::chat_line(std::string(text)));
 }
@@ -39,67 +37,41 @@ void refuse(Host& host, Seat& seat, bool code) {
 
 // Whether the peer may go on after this attempt.
 bool count_attempt(Host& host, Seat& seat, bool right, bool final) {
-    if (auto* guard = guard_of(seat); guard && note_attempt(*guard, right, final)) seat.access.closing = true;
-    if (!seat.access.known && !right) host.brake.note_failure();
-    return right && !seat.access.closing;
+    if (auto& guard = seat.guest.guard; guard && note_attempt(*guard, right, final)) turn_out(seat, locked_out);
+    if (!seat.guest.known && !right) host.brake.note_failure();
+    return right && !seat.over;
 }
 
 // What goes on without being allowed any more ends.
 void hold_to(Seat& seat, std::uint32_t rights) {
     using proto::policy::Action, proto::policy::allows;
-    seat.access.rights = rights;
+    seat.guest.rights = rights;
     seat.refresh_input();
     if (!allows(rights, Action::control)) seat.input_locked = seat.screen_dark = false;
     if (seat.tunnels) seat.tunnels->allow(rights);
     if (!allows(rights, Action::sound)) seat.sound_wanted = false;
 }
 
-using Judged = void (*)(Host&, Seat&, bool right);
+void judged(Host& host, Seat& seat, bool right) {
+    auto& stage = seat.guest.stage;
+    const bool code = stage == Guest::owes_code, last = code || !host.factor_hash;
+    const bool passed = count_attempt(host, seat, right, last);
+    if (passed && last) return let_in_by_password(host, seat);
+    stage = passed ? Guest::owes_code : Guest::owes_password;
+    passed ? void(send_control_early(host, seat, control::CodeNeeded{})) : refuse(host, seat, code);
+}
 
 // Compares off the loop. Whatever else the peer sends meanwhile does not count.
-Task<> compare(Host& host, std::uint64_t serial, SecretText attempt, std::optional<std::string> Host::* hash,
-               Judged judged) {
-    const auto stored = host.*hash;
+Task<> compare(Host& host, std::uint64_t serial, SecretText attempt, Guest::Stage stage) {
+    const auto& hash = stage == Guest::owes_code ? host.factor_hash : host.access_hash;
+    const auto stored = hash;
     const bool right = co_await host.pool.run(
         [attempt = std::move(attempt), stored] { return access_password_matches(attempt.reveal(), stored); });
     auto* seat = host.seats.by_serial(serial);
     if (!seat) co_return;
-    seat->access.judging = false;
-    // By now it may have been let in another way.
-    if (seat->access.closing || !seat->access.awaiting_password) co_return;
-    judged(host, *seat, right && stored == host.*hash);  // it may have been changed since
-}
-
-// Unless the peer's device may not try again yet.
-void judge(Host& host, Seat& seat, SecretText attempt, std::optional<std::string> Host::* hash, Judged judged) {
-    if (auto* guard = guard_of(seat); guard && !may_try(*guard)) {
-        seat.access.closing = true;
-        send_control_early(host, seat, control::AccessRefused{hash == &Host::factor_hash});
-        return;
-    }
-    seat.access.judging = true;
-    if (seat.access.known)
-        return host.tasks.spawn("password", compare(host, seat.serial, std::move(attempt), hash, judged));
-    // Strangers stand in a line of their own. Who has left it meanwhile holds up nobody.
-    host.strangers.push(
-        [serial = seat.serial, attempt = std::move(attempt), hash, judged](Host& host) mutable -> Task<> {
-            if (!host.seats.by_serial(serial)) co_return;
-            co_await pause_for(host.brake.pause());
-            co_await compare(host, serial, std::move(attempt), hash, judged);
-        });
-}
-
-void password_judged(Host& host, Seat& seat, bool right) {
-    if (!count_attempt(host, seat, right, !host.factor_hash)) return refuse(host, seat, false);
-    if (!host.factor_hash) return let_in_by_password(host, seat);
-    seat.access.factor_asked = true;
-    send_control_early(host, seat, control::CodeNeeded{});
-}
-
-void factor_judged(Host& host, Seat& seat, bool right) {
-    if (!std::exchange(seat.access.factor_asked, false)) return;  // the password is another one now
-    if (!count_attempt(host, seat, right, true)) return refuse(host, seat, true);
-    let_in_by_password(host, seat);
+    seat->guest.judged = false;
+    // By now it may have been let in another way, or owe another password.
+    if (!seat->over && seat->guest.stage == stage) judged(host, *seat, right && stored == hash);
 }
 
 Task<> relay_access(Host& host, std::uint64_t serial, std::string session, Bytes sealed) {
@@ -110,17 +82,16 @@ Task<> relay_access(Host& host, std::uint64_t serial, std::string session, Bytes
     }
     auto* seat = host.seats.by_serial(serial);
     if (!seat) co_return;
-    auto& access = seat->access;
+    auto& visit = seat->visit;
     if (!sent)
-        access.access_sent = false;
-    else if (access.access_sent)  // and no newer one waits
-        access.pending_access.reset();
+        visit.sent = false;
+    else if (visit.sent)  // and no newer one waits
+        visit.password.reset();
 }
 
 // Why the password that waits doesn't go to this peer by itself; nothing when it does.
 std::string_view doubt_about_peer(const Host& host, const Seat& seat) {
-    const auto& access = seat.access;
-    if (access.access_meant) return {};
+    if (seat.visit.typed) return {};
     const auto device = seat.proven_device();
     if (!device)
         return "Связь не защищена от подмены, пароль не отправлен. Введите его ещё раз, если доверяете этой связи";
@@ -129,60 +100,65 @@ std::string_view doubt_about_peer(const Host& host, const Seat& seat) {
 
 }  // namespace
 
-void judge_password(Host& host, Seat& seat, SecretText password) {
-    auto& access = seat.access;
-    if (access.closing || !access.awaiting_password || access.judging) {
-        diag("пароль доступа пришёл вне ожидания — пропущен");
-        return;
+void judge(Host& host, Seat& seat, SecretText attempt, Guest::Stage stage) {
+    auto& guest = seat.guest;
+    if (seat.over || guest.judged) return;
+    // The password was right already: the peer has not heard that the code is owed.
+    if (guest.stage == Guest::owes_code && stage == Guest::owes_password)
+        return void(send_control_early(host, seat, control::CodeNeeded{}));
+    if (guest.stage != stage) return diag("пароль доступа пришёл вне ожидания — пропущен");
+    if (guest.guard && !may_try(*guest.guard)) {
+        send_control_early(host, seat, control::AccessRefused{stage == Guest::owes_code});
+        return turn_out(seat, locked_out);
     }
-    // It was right already: the peer has not heard that the code is owed.
-    if (access.factor_asked) {
-        send_control_early(host, seat, control::CodeNeeded{});
-        return;
-    }
-    judge(host, seat, std::move(password), &Host::access_hash, password_judged);
-}
-
-void judge_factor(Host& host, Seat& seat, SecretText code) {
-    auto& access = seat.access;
-    if (access.closing || !access.factor_asked || access.judging) return;
-    judge(host, seat, std::move(code), &Host::factor_hash, factor_judged);
+    guest.judged = true;
+    if (guest.known) return host.tasks.spawn("password", compare(host, seat.serial, std::move(attempt), stage));
+    // Strangers stand in a line of their own. Who has left it meanwhile holds up nobody.
+    host.strangers.push([serial = seat.serial, attempt = std::move(attempt), stage](Host& host) mutable -> Task<> {
+        if (!host.seats.by_serial(serial)) co_return;
+        co_await pause_for(host.brake.pause());
+        co_await compare(host, serial, std::move(attempt), stage);
+    });
 }
 
 void let_in_by_password(Host& host, Seat& seat) {
-    seat.access.by_password = true;
+    seat.guest.by_password = true;
     let_in(host, seat, access_profile(host.cfg.state_dir));
 }
 
 void let_in(Host& host, Seat& seat, std::uint32_t rights) {
     if (was_sent_away(host, seat, true)) {
         if (pending_consent(seat)) return;
-        seat.access.awaiting_password = seat.access.factor_asked = seat.access.by_password = false;
+        seat.guest.by_password = false;
         tell_peer(seat, "Здесь недавно завершили сеанс. Ждём разрешения человека за этим ПК");
         return ask_person(host, seat,
                           seat.lan ? fmt::format("{}\n{}{}", seat.peer_name, sentence::local_network,
                                                  seat.lan->peer.address().to_string())
-                                   : fmt::format("{}\n{}", seat.peer_name, seat.access.specialist));
+                                   : fmt::format("{}\n{}", seat.peer_name, seat.guest.specialist));
     }
-    if (was_sent_away(host, seat, false)) seat.access.only_looks_until = Clock::now() + only_looks;
+    if (was_sent_away(host, seat, false)) seat.guest.only_looks_until = Clock::now() + only_looks;
     admit(host, seat, rights);
     if (!seat.let_in()) return;
     tell_consent(host, seat, true);
-    if (seat.access.only_looks_until)
+    if (seat.guest.only_looks_until)
         tell_peer(seat, "Здесь только что завершили сеанс. Мышь и клавиатура заработают через 15 секунд");
 }
 
 void admit(Host& host, Seat& seat, std::uint32_t rights) {
-    auto& access = seat.access;
-    if (access.closing) return;
-    if (!access.admitted && host.seats.all_at_work()) {
-        access.closing = true;
-        seat.end_reason = no_place;
-        return notify_client(host, fmt::format("Подключение «{}» отклонено: {}", seat.peer_name, no_place));
+    auto& guest = seat.guest;
+    if (seat.over) return;
+    if (guest.stage != Guest::inside) {
+        if (host.seats.all_at_work()) {
+            turn_out(seat, no_place);
+            return notify_client(host, fmt::format("Подключение «{}» отклонено: {}", seat.peer_name, no_place));
+        }
+        if (auto* gone = host.seats.leaves_for(seat)) {
+            gone->end_reason = "связь потеряна, место занял другой сеанс";
+            gone->over = true;
+        }
     }
-    access.awaiting_password = access.awaiting_consent = access.factor_asked = false;
-    access.admitted = true;
-    access.only_looks_until = std::max(access.only_looks_until, host.hands_rest_until);
+    guest.stage = Guest::inside;
+    guest.only_looks_until = std::max(guest.only_looks_until, host.hands_rest_until);
     seat.note_activity();  // the time that it took to get in does not count
     hold_to(seat, rights);
     ensure_seat_log(host, seat);
@@ -193,13 +169,19 @@ void admit(Host& host, Seat& seat, std::uint32_t rights) {
     tell_mac(seat);
 }
 
+void turn_out(Seat& seat, std::string_view why) {
+    seat.over = true;
+    seat.end_reason = why;
+    if (!seat.unheard()) tell_peer(seat, fmt::format("Сеанс закрыт: {}", why));
+}
+
 void narrow_rights(Host& host) {
     const auto& folder = host.cfg.state_dir;
     const auto by_password = access_profile(folder), by_person = level_profile(0, folder);
     for (auto& seat : host.seats.incoming) {
-        if (!seat.access.admitted) continue;
-        const auto rights = seat.access.rights;
-        const auto left = proto::policy::within(rights, seat.access.by_password ? by_password : by_person);
+        if (!seat.let_in()) continue;
+        const auto rights = seat.guest.rights;
+        const auto left = proto::policy::within(rights, seat.guest.by_password ? by_password : by_person);
         if (left != rights) hold_to(seat, left);
     }
     refresh_live(host);
@@ -207,9 +189,7 @@ void narrow_rights(Host& host) {
 
 void turn_back(Host& host, const std::function<bool(const Seat&)>& refused) {
     host.seats.incoming.drop_if([&](Seat& seat) {
-        const auto& access = seat.access;
-        const bool owes_password = access.password_required || access.awaiting_password || access.factor_asked;
-        if (access.admitted || !owes_password || !refused(seat)) return false;
+        if (seat.guest.stage == Guest::inside || !seat.guest.to_password || !refused(seat)) return false;
         say_goodbye(host, seat);
         return true;
     });
@@ -218,18 +198,18 @@ void turn_back(Host& host, const std::function<bool(const Seat&)>& refused) {
 }
 
 void ask_person(Host& host, Seat& seat, std::string_view who) {
-    auto& access = seat.access;
-    access.request_text = card(host, client_title, fmt::format("{}{}", sentence::connects, who));
-    access.awaiting_consent = true;
-    access.consent_asked_at = Clock::now();
-    fanout_here(host.programs, event::ConsentRequest{seat.session, access.request_text});
+    auto& guest = seat.guest;
+    guest.question = card(host, client_title, fmt::format("{}{}", sentence::connects, who));
+    guest.stage = Guest::asks_person;
+    guest.asked_at = Clock::now();
+    fanout_here(host.programs, event::ConsentRequest{seat.session, guest.question});
     seat.code_announced = false;  // the window shows none that came before
 }
 
 void tell_consent(Host& host, const Seat& seat, bool allow) {
     if (seat.lan) return;
     // The server waits for no answer where the password decides.
-    if (seat.access.password_required) {
+    if (seat.guest.to_password) {
         if (allow) host.tell_server(wire::Access{seat.session, true});
         return;
     }
@@ -252,51 +232,50 @@ Task<> pass_consents(Host& host) {
 }
 
 bool pending_consent(const Seat& seat) {
-    const auto& access = seat.access;
-    return access.awaiting_consent && !access.awaiting_password && !access.factor_asked && !access.closing &&
-           access.consent_asked_at && elapsed(*access.consent_asked_at) < question_stands;
+    return seat.guest.stage == Guest::asks_person && !seat.over && elapsed(seat.guest.asked_at) < question_stands;
 }
 
 void queue_bound_access(Seat& seat, SecretText password) {
-    auto& access = seat.access;
-    if (access.closing) return;
-    access.pending_access.reset();
-    access.access_sent = false;
+    auto& visit = seat.visit;
+    if (seat.over) return;
+    visit.password.reset();
+    visit.sent = false;
     const auto& text = password.reveal();
     if (text.empty() || longer_than(text, longest_password)) return;
-    access.password_required = true;
-    access.pending_access = std::move(password);
-    access.access_meant = seat.open();
+    visit.by_password = true;
+    if (visit.stage == Visit::called) visit.stage = Visit::wants_password;
+    visit.password = std::move(password);
+    visit.typed = seat.open();
 }
 
 void flush_access_early(Host& host, Seat& seat) {
-    auto& access = seat.access;
+    auto& visit = seat.visit;
     auto& path = seat.path;
-    if (access.closing) access.pending_access.reset();
-    if (!access.pending_access || access.access_sent || !seat.open() || path.session_id() != seat.session) return;
+    if (seat.over) visit.password.reset();
+    if (!visit.password || visit.sent || !seat.open() || path.session_id() != seat.session) return;
     const bool by_server = !seat.views() && !seat.lan && host.server.connected();
     if (!seat.views() && !by_server) return;
     if (const auto reason = doubt_about_peer(host, seat); !reason.empty()) {
-        access.pending_access.reset();
+        visit.password.reset();
         host.book.cache_access(seat, {});
         return notify_about(host, seat.about(), reason);
     }
-    const proto::ControlMessage message = control::AccessPassword{access.pending_access->clone()};
+    const proto::ControlMessage message = control::AccessPassword{visit.password->clone()};
     if (!by_server) {
         if (!path.send_control(message)) return;
-        access.access_sent = true;
-        access.pending_access.reset();
+        visit.sent = true;
+        visit.password.reset();
     } else {
         const SecretBytes plain(proto::pack(message));
         auto sealed = path.seal_for_server(plain.reveal());
         if (sealed.empty()) return;
-        access.access_sent = true;
+        visit.sent = true;
         host.tasks.spawn("access", relay_access(host, seat.serial, seat.session, std::move(sealed)));
     }
 }
 
 bool policy_gate(Host& host, Seat& seat, proto::policy::Action action, Refuse refuse) {
-    if (proto::policy::allows(seat.access.rights_in_use(), action)) return true;
+    if (proto::policy::allows(seat.guest.rights_in_use(), action)) return true;
     if (refuse == Refuse::aloud) {
         const std::string text(proto::policy::refusal(action));
         log_action(seat, "Отказ по политике: " + text);
@@ -331,9 +310,7 @@ bool send_control_early(Host& host, Seat& seat, const proto::ControlMessage& mes
 
 void expire_requests(Host& host) {
     host.seats.incoming.drop_if([&](Seat& seat) {
-        if (!seat.access.awaiting_consent || !seat.access.consent_asked_at ||
-            elapsed(*seat.access.consent_asked_at) < question_stands)
-            return false;
+        if (seat.guest.stage != Guest::asks_person || elapsed(seat.guest.asked_at) < question_stands) return false;
         say_goodbye(host, seat);
         diag("запрос {} закрыт: «Разрешить» не нажали за {} с", seat.short_key(), question_stands / 1s);
         return true;

@@ -6,9 +6,8 @@ namespace qz::host {
 
 // Host side. Passwords and codes are compared off the loop; the peer hears the verdict, and is let in with the rights
 // that the owner gives to passwords.
-void judge_password(Host& host, Seat& seat, SecretText password);
-void judge_factor(Host& host, Seat& seat, SecretText code);
-void let_in_by_password(Host& host, Seat& seat);  // nothing is owed any more
+void judge(Host& host, Seat& seat, SecretText attempt, Guest::Stage stage);  // that it is for
+void let_in_by_password(Host& host, Seat& seat);                             // nothing is owed any more
 
 // For a peer that has shown what lets it in unasked. Whom the person here has sent away has to ask nevertheless. After
 // a click that may have been a specialist's own nobody has to, so that no owner locks himself out: whoever comes back
@@ -17,6 +16,9 @@ void let_in(Host& host, Seat& seat, std::uint32_t rights);
 
 // Lets the peer in, whatever it still owed, if there is a place.
 void admit(Host& host, Seat& seat, std::uint32_t rights);
+
+// Ends the session of a guest, who reads why.
+void turn_out(Seat& seat, std::string_view why);
 
 // Takes from everybody who works here what the owner gives no longer. What he gives anew, the next session gets.
 void narrow_rights(Host& host);

@@ -21,7 +21,7 @@ struct AccessTest : test::TwoPcs<> {
     bool is_refused(Seat& viewer, const std::string& password) {
         queue_bound_access(viewer, SecretText(password));
         flush_access_early(specialist.host, viewer);
-        EXPECT_TRUE(viewer.access.access_sent && !viewer.access.pending_access);
+        EXPECT_TRUE(viewer.visit.sent && !viewer.visit.password);
         return until_told(*specialist.admin, "Неверный пароль доступа");
     }
 };
@@ -42,17 +42,17 @@ TEST_F(AccessTest, TheSecondFactorIsAskedForAfterTheRightPasswordOnly) {
     };
     send_password();
     send_password();  // as if the question had got lost
-    EXPECT_FALSE(host.access.admitted);
+    EXPECT_FALSE(host.let_in());
     send_code("4321");
     EXPECT_TRUE(until_told(*specialist.admin, "Неверный код доступа"));
     send_code("1234");  // comes too late: the password is owed again
     settle(viewer);
-    EXPECT_FALSE(host.access.admitted || host.access.judging);
+    EXPECT_FALSE(host.let_in() || host.guest.judged);
 
     send_password();
     send_code("1234");
-    EXPECT_TRUE(until([&] { return host.access.admitted; }));
-    EXPECT_EQ(host.access.rights, 3);
+    EXPECT_TRUE(until([&] { return host.let_in(); }));
+    EXPECT_EQ(host.guest.rights, 3);
     EXPECT_TRUE(host.input_ok);
     // Which pictures the specialist's end can take was told before the password.
     EXPECT_TRUE(host.video_out.takes_chroma444 && host.video_out.takes_window_frame && host.video_out.takes_tall);
@@ -84,10 +84,10 @@ TEST_F(AccessTest, ADeviceThatGuessesIsShutOut) {
         EXPECT_TRUE(is_refused(viewer, "неверный"));
         pass(3s);
     }
-    EXPECT_FALSE(host.access.closing);
+    EXPECT_FALSE(host.over);
     queue_bound_access(viewer, SecretText("неверный"));
     flush_access_early(specialist.host, viewer);
-    EXPECT_TRUE(until([&] { return host.access.closing; }));
+    EXPECT_TRUE(until([&] { return host.over; }));
     viewer.path.send_control(proto::control::AccessPassword{SecretText("верный")});
     EXPECT_TRUE(until([&] { return !pc.host.seats.incoming[0]; }));
 }
@@ -96,13 +96,13 @@ TEST_F(AccessTest, ASilentServerHoldsUpNoVerdict) {
     auto [viewer, host] = test::connect(specialist, pc, true);
     pc.host.control([](Host&) { return pause_for(1h); });
     viewer.path.send_control(proto::control::AccessPassword{SecretText("верный")});
-    EXPECT_TRUE(until([&] { return host.access.admitted; }));
+    EXPECT_TRUE(until([&] { return host.let_in(); }));
 }
 
 TEST_F(AccessTest, APasswordThatWasTakenBackMeanwhileCountsNoMore) {
     auto [viewer, host] = test::connect(specialist, pc, true);
     viewer.path.send_control(proto::control::AccessPassword{SecretText("верный")});
-    EXPECT_TRUE(until([&] { return host.access.judging; }));
+    EXPECT_TRUE(until([&] { return host.guest.judged; }));
     pc.host.access_hash = *hash_access_password("новый");
     EXPECT_TRUE(until_told(*specialist.admin, "Неверный пароль доступа"));
 
@@ -115,18 +115,18 @@ TEST_F(AccessTest, APasswordThatWasTakenBackMeanwhileCountsNoMore) {
     EXPECT_TRUE(until_told(*specialist.admin, "Неверный пароль доступа"));
     viewer.path.send_control(proto::control::AccessCode{SecretText("1234")});
     settle(viewer);
-    EXPECT_FALSE(host.access.admitted || host.access.judging);
+    EXPECT_FALSE(host.let_in() || host.guest.judged);
 }
 
 TEST_F(AccessTest, AVerdictAfterAnotherWayInChangesNothing) {
     pc.host.factor_hash = *hash_access_password("1234");
     auto [viewer, host] = test::connect(specialist, pc, true);
     viewer.path.send_control(proto::control::AccessPassword{SecretText("верный")});
-    EXPECT_TRUE(until([&] { return host.access.judging; }));
+    EXPECT_TRUE(until([&] { return host.guest.judged; }));
     admit(pc.host, host, 1);
-    EXPECT_TRUE(until([&] { return !host.access.judging; }));
-    EXPECT_FALSE(host.access.factor_asked);
-    EXPECT_EQ(host.access.rights, 1);
+    EXPECT_TRUE(until([&] { return !host.guest.judged; }));
+    EXPECT_TRUE(host.let_in());
+    EXPECT_EQ(host.guest.rights, 1);
 }
 
 TEST_F(AccessTest, PasswordsAlsoComeThroughTheServer) {
@@ -135,9 +135,9 @@ TEST_F(AccessTest, PasswordsAlsoComeThroughTheServer) {
         on_relayed(pc.host, host, viewer.path.seal_for_server(proto::pack(message)));
     };
     relay(proto::control::HangUp{});  // nothing but access is taken from there
-    EXPECT_FALSE(host.access.closing);
+    EXPECT_FALSE(host.over);
     relay(proto::control::AccessPassword{SecretText("верный")});
-    EXPECT_TRUE(until([&] { return host.access.admitted; }));
+    EXPECT_TRUE(until([&] { return host.let_in(); }));
 }
 
 TEST_F(AccessTest, NothingElseGoesThereBeforeThePasswordIsAccepted) {
@@ -166,11 +166,11 @@ TEST_F(AccessTest, NothingElseGoesThereBeforeThePasswordIsAccepted) {
 
 TEST_F(AccessTest, ThePcCannotAskWhoIsInsideForAPassword) {
     auto [viewer, host] = test::connect(specialist, pc);
-    viewer.access.let_in_there = true;
+    viewer.visit.stage = Visit::inside;
     host.path.send_control(proto::control::AccessRefused{false});
     host.path.send_control(proto::control::CodeNeeded{});
     settle(viewer);
-    EXPECT_FALSE(viewer.access.specialist_owes());
+    EXPECT_FALSE(viewer.outside());
     EXPECT_THAT(test::texts_to(*specialist.admin), Not(Contains(testing::HasSubstr("доступа"))));
 }
 
@@ -191,13 +191,10 @@ TEST_F(AccessTest, AWakeAddressIsKeptOnceAMinuteAtMost) {
 
 TEST_F(AccessTest, AQuestionToThePersonStandsForAWhile) {
     auto& seat = *(pc.host.seats.incoming[0] = open_seat(pc.host, "s1"));
-    seat.access.awaiting_consent = true;
-    seat.access.consent_asked_at = Clock::now();
+    seat.guest.stage = Guest::asks_person;
+    seat.guest.asked_at = Clock::now();
     pass(74s);
     EXPECT_TRUE(pending_consent(seat));
-    seat.access.awaiting_password = true;
-    EXPECT_FALSE(pending_consent(seat));
-    seat.access.awaiting_password = false;
     pass(1s);
     EXPECT_FALSE(pending_consent(seat));
 }

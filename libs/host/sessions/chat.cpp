@@ -128,7 +128,7 @@ void chat_retry(Host& host, Seat& seat) {
         return;
     }
     chat.writer_is_client = seat.serves_peer();
-    if (seat.access.closing) return give_up(host, seat, "сеанс отключается, окончательная доставка неизвестна");
+    if (seat.over) return give_up(host, seat, "сеанс отключается, окончательная доставка неизвестна");
     const auto now = Clock::now();
     const auto since = elapsed(std::exchange(chat.looked, now), now);
     if (!seat.reachable() || seat.silent()) {  // the other PC may sleep: the time doesn't count

@@ -40,8 +40,8 @@ clip::Peer peer_of(Host& host, Seat& seat) {
         .incoming = !seat.viewer(),
         .viewed = is_viewed(host, seat),
         .beside = !seat.viewer() && gets_files_beside(host, seat),
-        .connected = ((seat.ready() && seat.meant()) || looks) && !seat.access.peer_restricted,
-        .rights = seat.access.rights,
+        .connected = ((seat.ready() && seat.meant()) || looks) && !seat.guest.restricted,
+        .rights = seat.guest.rights,
         .room = seat.path.bulk_room(),
         .send = [&seat](proto::Channel channel, ByteView payload) { return seat.path.send_channel(channel, payload); },
         .note =

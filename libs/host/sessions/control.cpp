@@ -74,10 +74,10 @@ Heard hear(const Seat& seat, const M& message) {
     else if constexpr (one_of<M, Reboot, LockScreen, SignOut, PowerOff, SafeModeReboot>)
         return seat.input_ok ? Heard::yes : Heard::silence;
     else if constexpr (one_of<M, KillProcess>)
-        return seat.input_ok && policy::allows(seat.access.rights, policy::Action::processes) ? Heard::yes
-                                                                                              : Heard::silence;
+        return seat.input_ok && policy::allows(seat.guest.rights, policy::Action::processes) ? Heard::yes
+                                                                                             : Heard::silence;
     else if constexpr (one_of<M, DiagnosticsAsk>)
-        return when(seat.hosts() && admitted && !seat.access.peer_restricted);
+        return when(seat.hosts() && admitted && !seat.guest.restricted);
     else if constexpr (one_of<M, SoundWanted, RecordingNotice>)
         return when(seat.hosts() && admitted);
     // What others see, too
@@ -110,30 +110,31 @@ public:
     Actions(Host& host, Seat& seat) : host_(host), seat_(seat) {}
 
     // Access
-    void operator()(AccessPassword& m) { judge_password(host_, seat_, std::move(m.password)); }
-    void operator()(AccessCode& m) { judge_factor(host_, seat_, std::move(m.code)); }
+    void operator()(AccessPassword& m) { judge(host_, seat_, std::move(m.password), Guest::owes_password); }
+    void operator()(AccessCode& m) { judge(host_, seat_, std::move(m.code), Guest::owes_code); }
     void operator()(CodeNeeded&) {
         if (is_inside()) return;
-        seat_.access.factor_asked = true;
+        seat_.visit.stage = Visit::wants_code;
         tell_about(host_, seat_.about(), "Нужен код доступа");
     }
     void operator()(AccessRefused& m) {
         if (is_inside()) return;
+        seat_.visit.stage = Visit::wants_password;
         tell_about(host_, seat_.about(), m.code ? "Неверный код доступа" : "Неверный пароль доступа");
     }
     void operator()(DropOnly&) {
-        if (std::exchange(seat_.access.peer_restricted, true)) return;
-        alog(seat_, "Сеанс только передаёт файл, доступ: {}", actions::describe_flags(seat_.access.rights_in_use()));
+        if (std::exchange(seat_.guest.restricted, true)) return;
+        alog(seat_, "Сеанс только передаёт файл, доступ: {}", actions::describe_flags(seat_.guest.rights_in_use()));
         seat_.sound_wanted = false;
         seat_.refresh_input();
         refresh_live(host_);
     }
     void operator()(LinkedKey& m) {
         if (!seat_.viewer()) return;
-        seat_.access.let_in_there = true;
-        seat_.access.link_key = m.key;
+        seat_.visit.stage = Visit::inside;
+        seat_.visit.link_key = m.key;
     }
-    void operator()(ResumeKey& m) { seat_.access.resume_key = m.key; }
+    void operator()(ResumeKey& m) { seat_.guest.shown_key = m.key; }
     void operator()(SpecialistName& m) {
         auto name = person_name(m.name);
         if (name.empty() || name == seat_.peer_name) return;
@@ -142,7 +143,7 @@ public:
     }
     void operator()(HangUp&) {
         seat_.end_reason = seat_.viewer() ? "завершён на том ПК" : "специалист завершил сеанс";
-        seat_.access.closing = true;
+        seat_.over = true;
         seat_.refresh_input();
     }
     void operator()(WakeAddress& m);
@@ -198,7 +199,7 @@ public:
     void operator()(TakesWindowFrame& m) { seat_.video_out.takes_window_frame = m.on; }
     void operator()(WindowFrame& m) { to_admin_scoped(event::WindowFrame{m.x, m.y, m.width, m.height, m.dragging}); }
     void operator()(Monitors& m) {
-        seat_.access.let_in_there = true;
+        seat_.visit.stage = Visit::inside;
         const bool known = !std::exchange(seat_.video_in.monitors, m.cards).empty();
         // The first list may come before all screens are known.
         if (auto& wanted = seat_.video_in.wanted_screen; wanted && *wanted < m.cards.size()) {
@@ -211,9 +212,9 @@ public:
         to_admin_scoped(event::Monitors{m.cards});
     }
     void operator()(SoundWanted& m) {
-        if (!policy::allows(seat_.access.rights, policy::Action::sound))
+        if (!policy::allows(seat_.guest.rights, policy::Action::sound))
             return tell_admin(host_, seat_.user, "Владелец этого ПК запретил передачу звука");
-        if (!seat_.access.peer_restricted) seat_.sound_wanted = m.on;
+        if (!seat_.guest.restricted) seat_.sound_wanted = m.on;
     }
 
     // The PC itself
@@ -267,7 +268,7 @@ public:
 
 private:
     // Who was let in by that PC owes nothing more, whatever it says.
-    bool is_inside() const { return seat_.access.let_in_there || seat_.video_in.frames; }
+    bool is_inside() const { return seat_.visit.stage == Visit::inside; }
     DesktopFeed& feed() { return host_.feed.feed_of(seat_.video_out.feed); }
     // A key frame for him fills the roads of all who watch with him.
     bool may_start_over() {
@@ -288,7 +289,7 @@ void Actions::operator()(WakeAddress& m) {
     auto& wake = seat_.wake;
     if (wake && (wake->address == m.mac || elapsed(wake->noted, now) < wake_pause)) return;
     wake = {m.mac, now};
-    seat_.access.let_in_there = true;
+    seat_.visit.stage = Visit::inside;
     // A PC that was dialled by its address has no number to keep this under.
     const auto number = seat_.lan || !seat_.outgoing_to ? std::nullopt : proto::digits9(*seat_.outgoing_to);
     const auto device = seat_.device();
@@ -349,7 +350,7 @@ void Actions::operator()(DiagnosticsAsk&) {
         auto* seat = host.seats.by_serial(serial);
         if (!seat) return;
         seat->collects_diagnostics = false;
-        if (!(seat->access.rights & (policy::view | policy::processes))) card.processes.clear();
+        if (!(seat->guest.rights & (policy::view | policy::processes))) card.processes.clear();
         seat->path.send_control(Diagnostics{std::move(card)});
     });
 }

@@ -1,6 +1,7 @@
 #include "host/sessions/ends.h"
 
 #include "channel/sentences.h"
+#include "host/sessions/access.h"
 #include "host/sessions/notices.h"
 #include "host/sessions/opened.h"
 #include "host/sessions/power.h"
@@ -23,11 +24,11 @@ void close_idle_sessions(Host& host) {
     const auto limit = idle_limit(host.cfg.state_dir) * 60s;
     if (limit == 0s) return;
     for (auto& seat : host.seats.incoming) {
-        if (!seat.let_in() || seat.access.awaiting_consent) continue;
+        if (!seat.let_in()) continue;
         const auto idle = elapsed(seat.last_activity);
         if (idle >= limit) {
             seat.end_reason = "закрыт за бездействие";
-            seat.access.closing = true;
+            seat.over = true;
         } else if (idle >= std::max<Clock::duration>(limit - idle_warning, working_pause) &&
                    !std::exchange(seat.idle_warned, true)) {
             tell_client(host, sentence::idle);
@@ -38,27 +39,27 @@ void close_idle_sessions(Host& host) {
 
 void close_unproven_sessions(Host& host) {
     for (auto& seat : host.seats.incoming) {
-        if (seat.access.closing || !seat.access.awaiting_password || elapsed(seat.opened_at) < password_limit) continue;
-        seat.end_reason = "пароль доступа не введён";
-        seat.access.closing = true;
+        const bool owes = seat.guest.stage == Guest::owes_password || seat.guest.stage == Guest::owes_code;
+        if (seat.over || !owes || elapsed(seat.opened_at) < password_limit) continue;
+        turn_out(seat, "пароль доступа не введён");
     }
 }
 
 void close_stranded_sessions(Host& host) {
     host.seats.each([&](Seat& seat) {
-        if (seat.access.awaiting_consent || seat.reachable())
+        if ((!seat.viewer() && seat.guest.stage == Guest::asks_person) || seat.reachable())
             seat.stranded.reset();
         else if (!seat.stranded)
             seat.stranded = Clock::now();
         else if (elapsed(*seat.stranded) >= road_limit)
-            seat.access.closing = true;
+            seat.over = true;
     });
 }
 
 void drop_closed(Host& host) {
     const auto leave = [&](Seat& seat) {
-        if (seat.access.closing) say_goodbye(host, seat);
-        return seat.access.closing;
+        if (seat.over) say_goodbye(host, seat);
+        return seat.over;
     };
     host.seats.incoming.drop_if([&](Seat& seat) { return seat.unheard() && leave(seat); });  // nobody has heard of them
     if (host.seats.incoming.drop_if(leave)) {
@@ -75,8 +76,7 @@ void drop_closed(Host& host) {
 }
 
 void lock_after_last_session(Host& host) {
-    const bool served = std::ranges::any_of(
-        host.seats.incoming, [](const Seat& seat) { return seat.let_in() && !seat.access.awaiting_consent; });
+    const bool served = host.seats.any_incoming(&Seat::let_in);
     if (!std::exchange(host.served, served) || served || !lock_on_end(host.cfg.state_dir)) return;
     host.on_pool([] { return platform::request_power(platform::PowerAction::lock); },
                  [](Host& host, const Result<platform::PowerOutcome>& locked) {

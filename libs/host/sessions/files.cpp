@@ -67,7 +67,7 @@ bool for_this_side(const Seat& seat, const proto::DiskMsg& message) {
         [&]<class M>(const M&) {
             if constexpr (one_of<M, Page, Deny, Fail>) return seat.viewer();
             if constexpr (one_of<M, Ask, Pull, Aim, Data, Done, Cancel, Remove, Rename>)
-                return !seat.viewer() && !seat.access.peer_restricted;
+                return !seat.viewer() && !seat.guest.restricted;
             return true;
         },
         message);

@@ -162,7 +162,7 @@ TEST_F(FilesTest, ThatAreFetchedComeInTheirTurn) {
 TEST_F(FilesTest, AreLaidDownAgainWhenAPeerThatConfirmsNothingHasDroppedThem) {
     ask(command::DiskList{to_peer_path(machine.path())});
     EXPECT_TRUE(until([&] { return listed(); }));
-    session.viewer.access.rights |= policy::no_files_out;  // confirmations are not heard
+    session.viewer.guest.rights |= policy::no_files_out;  // confirmations are not heard
     test::write_text(specialist.folder / "new", "content");
     ask(command::Put{specialist.folder / "new", to_peer_path(machine.path())});
     const auto arrives = [&] {
@@ -177,7 +177,7 @@ TEST_F(FilesTest, AreLaidDownAgainWhenAPeerThatConfirmsNothingHasDroppedThem) {
 
 // On a direct road the question or the answer may get lost.
 TEST_F(FilesTest, AQuestionAboutTheDiskIsAskedAgain) {
-    auto& deaf = session.host.access.peer_restricted;
+    auto& deaf = session.host.guest.restricted;
     deaf = true;
     ask(command::DiskList{""});
     settle(session.viewer);
@@ -247,7 +247,7 @@ TEST_F(FilesTest, OfThisPcAreThoseOfWhoeverIsAtTheScreen) {
 }
 
 TEST_F(FilesTest, StopWhenTheRightIsTakenBack) {
-    session.host.access.rights = policy::view | policy::files | policy::no_files_out;
+    session.host.guest.rights = policy::view | policy::files | policy::no_files_out;
     person_asks(command::SendFile{file("kept")});
     EXPECT_TRUE(until_told(*pc.client, "Нет сеанса, принимающего файл"));
 
@@ -267,10 +267,10 @@ TEST_F(FilesTest, StopWhenTheRightIsTakenBack) {
     EXPECT_TRUE(until([&] { return !arrives_in(incoming) && !session.viewer.files.streaming(); }));
 
     pc.host.files_allowed = true;
-    session.host.access.rights = policy::view | policy::files;
+    session.host.guest.rights = policy::view | policy::files;
     ask(command::Pull{to_peer_path(machine / "large")});
     EXPECT_TRUE(until([&] { return arrives_in(specialist.folder / "incoming"); }));
-    session.host.access.rights |= policy::no_files_out;
+    session.host.guest.rights |= policy::no_files_out;
     EXPECT_TRUE(until_told(*specialist.admin, "Файл large: передача отменена"));
 }
 
@@ -311,7 +311,7 @@ TEST_F(FilesTest, OneThatThePeerStillReadsWhenTheSessionEndsIsToldToo) {
 }
 
 TEST_F(FilesTest, TheEndOfARefusedOneIsAnswered) {
-    session.host.access.rights = policy::view;
+    session.host.guest.rights = policy::view;
     on_files(pc.host, session.host, proto::Channel::legacy_files, proto::pack<proto::FileMsg>(proto::file::End{7}));
     EXPECT_TRUE(until_told(*specialist.admin, "Файлы запрещены"));
     on_files(pc.host, session.host, proto::Channel::disk, proto::pack<proto::DiskMsg>(proto::disk::Done{}));

@@ -19,7 +19,7 @@ void give_input_back(Host& host) {
                 seat.path.send_surely(
                     proto::Channel::chat,
                     proto::chat_line("Человек за тем ПК взял мышь и клавиатуру себе. Ваши заработают через 15 секунд"));
-            seat.access.only_looks_until = host.hands_rest_until;
+            seat.guest.only_looks_until = host.hands_rest_until;
             seat.refresh_input();
         }
         if (std::exchange(seat.input_taken_back, true)) continue;
@@ -46,7 +46,7 @@ void release_forgotten_keys(Host& host) {
 
 void follow_lookers_on(Host& host) {
     for (auto& seat : host.seats.incoming)
-        if (seat.access.only_looks_until) seat.refresh_input();
+        if (seat.guest.only_looks_until) seat.refresh_input();
 }
 
 void let_go_of_unattended_pcs(Host& host) {

@@ -59,9 +59,10 @@ void take_in(Host& host, const lan::From<Message>& asked, Result<lan::LanSession
     auto& seat = **place;
     seat.peer_name = std::move(session.label);
     seat.lan = std::move(session.seat);
-    seat.access.requester = "lan:" + seat.lan->peer.address().to_string();
-    seat.access.awaiting_password = seat.access.password_required = true;
-    seat.access.known = known;
+    seat.guest = {.to_password = true,
+                  .known = known,
+                  .requester = "lan:" + seat.lan->peer.address().to_string(),
+                  .guard = seat.lan->guard};
     answer(host, *seat.lan);
     start_receiving(host, seat);
 }
@@ -100,7 +101,7 @@ void handle(Host& host, const lan::From<lan::CheckCode>& code) {
     if (checked != lan::CodeCheck::wrong) return;
     const auto refused = lan::encode(lan::Refuse{seat->session, lan::wrong_code});
     host.lan.listener->send(seat->lan->peer, refused, seat->lan->own);
-    seat->access.closing = true;
+    seat->over = true;
     seat->refresh_input();
 }
 
@@ -130,6 +131,7 @@ void handle(Host& host, lan::DialAnswered& answered) {
     if (!session)
         return notify_about(host, {dial.session_id(), user}, fmt::format("Сеанс закрыт: {}", session.error().text));
 
+    make_room_for_visit(host, user);
     if (host.seats.outgoing.full(user)) {
         session->path.send_control(proto::control::HangUp{});
         fanout_admin(host.programs, user, event::SessionClosed{session->session_id});
@@ -141,8 +143,8 @@ void handle(Host& host, lan::DialAnswered& answered) {
     seat.outgoing_to = address;
     seat.user = user;
     seat.lan = std::move(session->seat);
-    seat.access.password_required = password_needed;
-    seat.access.another_pc = is_another_pc(host, seat, seat.lan->peer_key);
+    begin_visit(seat, password_needed);
+    seat.visit.another_pc = is_another_pc(host, seat, seat.lan->peer_key);
     seat.video_in.wanted_screen = screen;
     host.seats.outgoing.push(std::move(made));
 

@@ -59,10 +59,10 @@ struct LanModeTest : test::TwoPcs<> {
         test::sent_to(*from.admin);
         from.ask(from.admin, command::Access{viewer.session, SecretText(password)});
         EXPECT_TRUE(until([&] {
-            return seat->access.admitted ||
+            return seat->let_in() ||
                    testing::Value(test::texts_to(*from.admin), testing::Contains("Неверный пароль доступа"));
         }));
-        return seat->access.admitted;
+        return seat->let_in();
     }
 };
 
@@ -93,24 +93,55 @@ TEST_F(LanModeTest, DialsWithoutAPasswordKeepNobodyOut) {
     EXPECT_TRUE(enter(colleague, "верный"));
 }
 
+// His PC has crashed several times, or three others did, or all that he worked on.
+TEST_F(LanModeTest, SessionsWithoutARoadKeepNobodyOut) {
+    for (int i = 0; i < 5; ++i) {
+        ASSERT_TRUE(dial(specialist) && enter(specialist, "верный")) << i;
+        specialist.host.seats.outgoing.drop_if([](const Seat&) { return true; });
+        test::live(loop, 11s);
+    }
+    EXPECT_EQ(pc.host.seats.live_ids().size(), 3u);
+    test::Workplace colleague{loop, pool, "333333333"};
+    ASSERT_TRUE(dial(colleague));
+    EXPECT_TRUE(enter(colleague, "верный"));
+}
+
+TEST_F(LanModeTest, AVisitWithoutARoadMakesRoomForTheNext) {
+    const auto& seats = specialist.host.seats.outgoing;
+    const auto newest = [&] {
+        std::string session;
+        for (const auto& seat : seats) session = seat.session;
+        return session;
+    };
+    for (int i = 0; i < 7; ++i) {
+        if (i == 4) pc.host.seats.incoming.drop_if([](const Seat&) { return true; });
+        if (i == 4) test::live(loop, 11s);
+        const auto last = newest();
+        specialist.ask(specialist.admin, command::ConnectWithMode{address, 0});
+        ASSERT_TRUE(until([&] { return newest() != last; })) << i;
+        pass(1s);
+    }
+    EXPECT_EQ(std::ranges::distance(seats), 4);
+}
+
 TEST_F(LanModeTest, ManyDevicesGuessNoFasterThanOne) {
     ASSERT_NO_FATAL_FAILURE(become_known(specialist));
     for (int i = 0; i < 20; ++i) {
         auto session = loiter();
         session.path.send_control(proto::control::AccessPassword{SecretText("догадка")});
         const auto* seat = pc.host.seats.by_session(session.session_id);
-        ASSERT_TRUE(until([&] { return seat->access.judging; }));
-        ASSERT_TRUE(until([&] { return !seat->access.judging; })) << i;
+        ASSERT_TRUE(until([&] { return seat->guest.judged; }));
+        ASSERT_TRUE(until([&] { return !seat->guest.judged; })) << i;
     }
     auto lucky = loiter();
     lucky.path.send_control(proto::control::AccessPassword{SecretText("верный")});
     const auto& seat = *pc.host.seats.by_session(lucky.session_id);
-    ASSERT_TRUE(until([&] { return seat.access.judging; }));
+    ASSERT_TRUE(until([&] { return seat.guest.judged; }));
     ASSERT_TRUE(dial(specialist));
     EXPECT_TRUE(enter(specialist, "верный")) << "a known device waits for nobody";
-    EXPECT_FALSE(seat.access.admitted);
+    EXPECT_FALSE(seat.let_in());
     pass(3s);
-    EXPECT_TRUE(until([&] { return seat.access.admitted; }));
+    EXPECT_TRUE(until([&] { return seat.let_in(); }));
 }
 
 TEST_F(LanModeTest, WhomThePersonSentAwayHasToAsk) {
@@ -127,7 +158,7 @@ TEST_F(LanModeTest, WhomThePersonSentAwayHasToAsk) {
         forget();
         specialist.ask(specialist.admin, command::Access{seat()->session, SecretText("верный")});
         ASSERT_TRUE(until([&] { return pending_consent(*seat()); }));
-        EXPECT_FALSE(seat()->access.admitted);
+        EXPECT_FALSE(seat()->let_in());
         EXPECT_TRUE(until([&] {
             return std::ranges::any_of(test::sent_to(*specialist.admin), [](const ServiceEvent& event) {
                 const auto* line = std::get_if<event::Chat>(&event);
@@ -230,10 +261,10 @@ TEST_F(LanModeTest, WhatTheSpecialistCopiesIsNotForWhoeverAnswersInstead) {
     const DeviceKey before(Key32(*platform::random_bytes<32>()));
     ASSERT_TRUE(lan::remember_device(specialist.folder.path(), "127.0.0.1", before.public_key()));
     ASSERT_TRUE(dial(specialist));
-    auto& access = specialist.host.seats.outgoing.first()->access;
-    access.password_required = false;
+    auto& visit = specialist.host.seats.outgoing.first()->visit;
+    visit.by_password = false;
     EXPECT_FALSE(specialist.host.seats.outgoing.first()->meant());
-    access.pressed = true;
+    visit.pressed = true;
     EXPECT_TRUE(specialist.host.seats.outgoing.first()->meant());
 }
 

@@ -66,7 +66,7 @@ TEST_F(LanSessionTest, TheSpecialistSeesTheScreenAndWorksOnIt) {
     queue_bound_access(viewer, SecretText("неверный"));
     flush_access_early(specialist.host, viewer);
     EXPECT_TRUE(until_told(*specialist.admin, "Неверный пароль доступа"));
-    EXPECT_FALSE(host.access.admitted);
+    EXPECT_FALSE(host.let_in());
     EXPECT_EQ(specialist.host.counters.frames, 0);
 
     queue_bound_access(viewer, SecretText("верный"));
@@ -93,7 +93,7 @@ TEST_F(LanSessionTest, TheSpecialistSeesTheScreenAndWorksOnIt) {
     free(event);
 
     viewer.path.send_control(proto::control::HangUp{});
-    EXPECT_TRUE(until([&] { return host.access.closing; }));
+    EXPECT_TRUE(until([&] { return host.over; }));
     EXPECT_FALSE(host.input_ok);
 }
 

@@ -21,59 +21,59 @@ std::optional<std::pair<std::uint32_t, std::string>> holder_of(const Seat& seat)
 
 // The specialist's end shows the key that it has for the PC.
 void present(Host& host, Seat& seat) {
-    if (!seat.open() || seat.access.closing || seat.access.let_in_there || seat.access.link_key_shown) return;
+    if (!seat.open() || seat.over || seat.visit.stage == Visit::inside || seat.visit.key_shown) return;
     const auto holder = holder_of(seat);
     const auto device = seat.proven_device();
     if (!holder || !device) return;
     const auto known = host.book.link_keys.find(*holder);
     if (known == host.book.link_keys.end()) {
-        if (!std::exchange(seat.access.link_key_missed, true))
+        if (!std::exchange(seat.visit.key_missed, true))
             diag("сеанс {}: ключа связанного сеанса для {} нет", seat.session, seat.label());
     } else if (known->second.device == device) {
-        seat.access.link_key_shown = send_control_early(host, seat, proto::control::ResumeKey{known->second.key});
+        seat.visit.key_shown = send_control_early(host, seat, proto::control::ResumeKey{known->second.key});
     }
 }
 
 // ... and keeps what that PC gives, and its device.
 void keep(Host& host, Seat& seat) {
-    auto& access = seat.access;
-    if (!access.let_in_there || !seat.meant() || (!access.link_key && access.device_kept)) return;
+    auto& visit = seat.visit;
+    if (visit.stage != Visit::inside || !seat.meant() || (!visit.link_key && visit.device_kept)) return;
     const auto holder = holder_of(seat);
     const auto device = seat.proven_device();
     if (!holder || !device || is_stand_in(host, seat, *device)) return;
-    if (const auto key = std::exchange(access.link_key, std::nullopt)) {
+    if (const auto key = std::exchange(visit.link_key, std::nullopt)) {
         host.book.link_keys[*holder] = {*device, *key};
         host.book.share_access(host.seats.outgoing, seat);
         diag("сеанс {}: ключ связанного сеанса запомнен для {}", seat.session, seat.label());
     }
-    if (access.device_kept || (seat.lan && !seat.lan->code_confirmed)) return;
-    access.device_kept = true;
+    if (visit.device_kept || (seat.lan && !seat.lan->code_confirmed)) return;
+    visit.device_kept = true;
     seat.lan ? remember_admitted_lan(host, seat) : remember_device(host, holder->second, *device);
 }
 
 void issue(Host& host, Seat& seat) {
-    if (!seat.let_in() || !seat.usable() || seat.access.link_key) return;
+    if (!seat.let_in() || !seat.usable() || seat.guest.link_key) return;
     const auto key = platform::random_bytes<32>();
     if (!key) return;
-    seat.access.link_key = Key32(*key);
-    seat.path.send_control(proto::control::LinkedKey{*seat.access.link_key});
+    seat.guest.link_key = Key32(*key);
+    seat.path.send_control(proto::control::LinkedKey{*seat.guest.link_key});
     diag("сеанс {}: ключ связанного сеанса выдан", seat.session);
     if (const auto device = seat.proven_device(); device && !seat.lan)
-        remember_device(host, seat.access.requester, *device);
+        remember_device(host, seat.guest.requester, *device);
 }
 
 void admit_linked(Host& host, Seat& seat) {
-    const auto shown = std::exchange(seat.access.resume_key, std::nullopt);
-    if (!shown || seat.access.admitted || seat.access.closing) return;
+    const auto shown = std::exchange(seat.guest.shown_key, std::nullopt);
+    if (!shown || seat.guest.stage == Guest::inside || seat.over) return;
     for (const auto& other : host.seats.incoming) {
-        if (!other.let_in() || other.access.peer_restricted || !other.access.link_key ||
-            CRYPTO_memcmp(other.access.link_key->reveal().data(), shown->reveal().data(), 32) != 0 ||
+        if (!other.let_in() || other.guest.restricted || !other.guest.link_key ||
+            CRYPTO_memcmp(other.guest.link_key->reveal().data(), shown->reveal().data(), 32) != 0 ||
             other.device() != seat.device())
             continue;
         diag("сеанс {}: допущен по ключу связанного сеанса", seat.session);
-        seat.access.by_password = other.access.by_password;
-        seat.access.known = true;
-        return let_in(host, seat, other.access.rights);
+        seat.guest.by_password = other.guest.by_password;
+        seat.guest.known = true;
+        return let_in(host, seat, other.guest.rights);
     }
 }
 
@@ -89,8 +89,7 @@ bool is_another_pc(const Host& host, const Seat& seat, const proto::PublicKey& d
 }
 
 bool is_stand_in(const Host& host, const Seat& seat, const proto::PublicKey& device) {
-    const auto& access = seat.access;
-    const bool meant = access.password_required ? access.access_meant : access.pressed;
+    const bool meant = seat.visit.by_password ? seat.visit.typed : seat.visit.pressed;
     return !meant && is_another_pc(host, seat, device);
 }
 

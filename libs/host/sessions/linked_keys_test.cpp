@@ -11,7 +11,7 @@ struct LinkedKeysTest : test::TwoPcs<> {
         auto joined = test::connect(specialist, pc, true, "lan-next");
         change(joined.viewer);
         exchange_link_keys(specialist.host);
-        return joined.viewer.access.link_key_shown;
+        return joined.viewer.visit.key_shown;
     }
 };
 
@@ -32,7 +32,7 @@ TEST_F(LinkedKeysTest, WhoMayOnlyBringAFileGetsNoFurther) {
     ASSERT_TRUE(until([&] { return specialist.host.book.link_keys.size() == 1; }));
     auto next = test::connect(specialist, pc, true, "lan-next");
     exchange_link_keys(specialist.host);
-    ASSERT_TRUE(until([&] { return next.host.access.resume_key.has_value(); }));
+    ASSERT_TRUE(until([&] { return next.host.guest.shown_key.has_value(); }));
     exchange_link_keys(pc.host);
     EXPECT_FALSE(next.host.let_in());
 }

@@ -68,6 +68,24 @@ void decline(Host& host, const std::string& session) {
     if (!is_running) host.tell_server(proto::wire::Hangup{session});
 }
 
+void begin_visit(Seat& seat, bool by_password, bool asks_person) {
+    seat.visit.by_password = by_password;
+    seat.visit.stage = asks_person ? Visit::asks_person : by_password ? Visit::wants_password : Visit::called;
+    // Some servers have the key agreed only after the answer.
+    if (asks_person) seat.key_due += question_stands;
+}
+
+void make_room_for_visit(Host& host, std::uint32_t user) {
+    if (!host.seats.outgoing.full(user)) return;
+    Seat* gone = nullptr;
+    for (auto& seat : host.seats.outgoing)
+        if (seat.user == user && seat.gone() && (!gone || seat.last_heard < gone->last_heard)) gone = &seat;
+    if (!gone) return;
+    say_goodbye(host, *gone);
+    notify_about(host, gone->about(), "Сеанс закрыт: связь потеряна");
+    drop_outgoing(host, std::string(gone->session));
+}
+
 void tell_dialled(Host& host, std::uint32_t user, const Seat* seat) {
     notify_admin(host, user,
                  seat && seat->ready() ? "Сеанс с этим ПК уже открыт" : "Запрос к этому ПК уже ждёт ответа");
@@ -78,7 +96,6 @@ void tell_road(Host& host, const Seat& seat) {
 }
 
 void seat_opened(Host& host, Seat& seat, bool relayed) {
-    auto& access = seat.access;
     seat.opened = true;
     seat.quality.new_road();
     diag("сеанс {}: путь {}", seat.session, relayed ? "реле" : "прямой");
@@ -90,13 +107,12 @@ void seat_opened(Host& host, Seat& seat, bool relayed) {
 
     if (!seat.path.opened()) seat.path.send_control(control::ControlOpen{});
     seat.path.set_opened();
-    if (seat.viewer() && !access.closing) access.admitted = true;
     seat.refresh_input();
     if (seat.let_in()) ensure_seat_log(host, seat);
 
     if (seat.viewer()) {
         prepare_video(host, seat);
-        if (access.password_required && !access.pending_access && !access.access_sent)
+        if (seat.visit.stage == Visit::wants_password && !seat.visit.password && !seat.visit.sent)
             notify_about(host, seat.about(), "Введите пароль доступа и нажмите «Отправить пароль»");
         flush_access_early(host, seat);
         seat.video_in.first_requests = 1;
@@ -124,12 +140,12 @@ void on_path(Host& host, Seat& seat, const Result<link::PathOutcome>& outcome) {
     const auto code = outcome.error().code;
     const bool forged = code == proto::forged_key || code == proto::crypto_mismatch;
     // What was refused needs no path any more, and for one that never opened another is looked for.
-    if ((seat.access.closing || !seat.opened) && !forged) return;
+    if ((seat.over || !seat.opened) && !forged) return;
     // The server's reason alone could pass for something that this PC says.
     notify_both(host, seat,
                 forged ? "Сеанс прерван: проверка безопасности не пройдена (возможна подмена ключей)"
                        : fmt::format("Путь не открылся: {}", reason));
-    if (forged) seat.access.closing = true;
+    if (forged) seat.over = true;
 }
 
 void say_goodbye(Host& host, Seat& seat) {
@@ -170,7 +186,7 @@ void publish_window_frame(Host& host) {
 }
 
 void tell_mac(Seat& seat) {
-    if (!seat.hosts() || !seat.ready() || !(seat.access.rights & proto::policy::view)) return;
+    if (!seat.hosts() || !seat.ready() || !(seat.guest.rights & proto::policy::view)) return;
     if (const auto mac = wake::local_mac()) seat.path.send_control(control::WakeAddress{*mac});
 }
 

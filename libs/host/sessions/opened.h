@@ -21,6 +21,10 @@ Seat* ensure_in(Host& host, const std::string& session, bool known = false);
 bool may_be_called(const Host& host, std::string_view session, std::string_view number, std::uint32_t user);
 // For one that nobody here wants: ends it, unless that would end a running one.
 void decline(Host& host, const std::string& session);
+// What that PC wants of the specialist, as it or the server says.
+void begin_visit(Seat& seat, bool by_password, bool asks_person = false);
+// At the most that a user may have, one whose PC has gone makes room for his next.
+void make_room_for_visit(Host& host, std::uint32_t user);
 // To a specialist who dials a PC again, which he has this session with, or only calls yet (null).
 void tell_dialled(Host& host, std::uint32_t user, const Seat* seat);
 

@@ -21,7 +21,7 @@ struct PacketTest : test::TwoPcs<> {
 
     PacketTest() {
         road.set_target(1, far_end);
-        seat->access.admitted = true;
+        seat->guest.stage = Guest::inside;
         seat->refresh_input();
         start_receiving(pc.host, *seat);
     }
@@ -41,7 +41,7 @@ TEST_F(PacketTest, WhoFloodsThisPcIsHeardLater) {
         viewer.send_channel(proto::Channel::input,
                             proto::pack<proto::InputEvent>(proto::input::Wheel{INT16_MAX, 0, 0}));
     viewer.send_channel(proto::Channel::control, proto::pack<proto::ControlMessage>(proto::control::HangUp{}));
-    const auto ended = [&] { return !seat || seat->access.closing; };
+    const auto ended = [&] { return !seat || seat->over; };
     EXPECT_FALSE(test::live_until(loop, ended, 1s));
     EXPECT_TRUE(test::live_until(loop, ended, 5s));
 }

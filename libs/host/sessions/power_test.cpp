@@ -27,11 +27,11 @@ TEST_F(PowerTest, ACommandOnlyReachesThePcThatItIsMeantFor) {
     pc.host.access_hash = "set";
     specialist.ask(specialist.admin, command::Lock{}, "another session");
     EXPECT_THAT(test::texts_to(*specialist.admin), ElementsAre("Нет сеанса"));
-    auto& owes_code = specialist.host.seats.outgoing.first()->access.factor_asked;
-    owes_code = true;
+    auto& stage = specialist.host.seats.outgoing.first()->visit.stage;
+    stage = Visit::wants_code;
     specialist.ask(specialist.admin, command::Lock{});
     EXPECT_THAT(test::texts_to(*specialist.admin), ElementsAre("Нет сеанса"));
-    owes_code = false;
+    stage = Visit::inside;
     specialist.ask(specialist.admin, command::Lock{});
     EXPECT_THAT(test::texts_to(*specialist.admin), ElementsAre("Блокировка запрошена"));
     EXPECT_TRUE(until_told(*pc.client, "Команда выполнена"));

@@ -115,7 +115,7 @@ TEST_F(RightsTest, WhatTheOwnerTakesAwayIsGoneAtOnceAndWhatHeGivesIsForTheNextSe
         ASSERT_TRUE(until([&] { return !test::texts_to(*pc.client).empty(); }));
     };
     set(command::SetTunnelPolicy{1});
-    EXPECT_FALSE(host.access.rights & policy::tunnels);
+    EXPECT_FALSE(host.guest.rights & policy::tunnels);
     admit(pc.host, host, access_profile(pc.folder.path()));
 
     asio::ip::tcp::acceptor service(loop, {asio::ip::address_v4::loopback(), 0}),
@@ -143,7 +143,7 @@ TEST_F(RightsTest, WhatTheOwnerTakesAwayIsGoneAtOnceAndWhatHeGivesIsForTheNextSe
     // The person let this one in: what is settled for passwords alone doesn't concern him.
     set(command::SetPasswordRights{policy::view});
     EXPECT_TRUE(host.input_ok);
-    host.access.by_password = true;
+    host.guest.by_password = true;
     set(command::SetPasswordRights{policy::view});
     EXPECT_FALSE(host.input_ok);
     EXPECT_TRUE(host.watched());
@@ -178,9 +178,9 @@ TEST_F(RightsTest, APeerThatAsksToBeLetInAgainCanDoNothingMeanwhile) {
     pc.host.control([session = host.session](Host& host) {
         return route_push(host, proto::wire::Incoming{session, "Анна\n987654321", "123456789", true, {}});
     });
-    EXPECT_TRUE(until([&] { return host.access.awaiting_consent; }));
+    EXPECT_TRUE(until([&] { return host.guest.stage == Guest::asks_person; }));
     EXPECT_FALSE(host.input_ok || host.watched());
-    EXPECT_EQ(specialist_number(host.access.request_text), "123456789");
+    EXPECT_EQ(specialist_number(host.guest.question), "123456789");
 }
 
 TEST_F(RightsTest, ThePcThatIsWorkedOnCanDoNothingOnTheSpecialists) {

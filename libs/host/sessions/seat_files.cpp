@@ -86,18 +86,17 @@ FileRights SeatFiles::rights_of_receiver() {
 bool SeatFiles::receiving() const { return checked_.busy() || older_.busy() || offers_.busy() || uploads_.busy(); }
 
 Terms SeatFiles::terms() const {
-    const auto& access = seat_.access;
     const bool served = seat_.serves_peer();
     const bool allowed = !served || host_.files_allowed;
     return {.files = allowed,
-            .checked = allowed && seat_.let_in() && !access.factor_asked && !access.peer_restricted &&
-                       (!served || proto::policy::allows(access.rights, Action::files_in)),
+            .checked = allowed && seat_.let_in() && !seat_.outside() && !seat_.guest.restricted &&
+                       (!served || proto::policy::allows(seat_.guest.rights, Action::files_in)),
             .size = host_.file_limit};
 }
 
 bool SeatFiles::may_send() const {
-    return seat_.open() && seat_.let_in() && !seat_.access.peer_restricted &&
-           (seat_.viewer() || proto::policy::allows(seat_.access.rights, Action::files_out));
+    return seat_.open() && seat_.let_in() && !seat_.guest.restricted &&
+           (seat_.viewer() || proto::policy::allows(seat_.guest.rights, Action::files_out));
 }
 
 CheckedSend::Peer SeatFiles::checked_peer() {
@@ -357,7 +356,7 @@ void SeatFiles::excuse(Clock::duration away) {
 }
 
 bool SeatFiles::step(Instant now, Clock::duration since) {
-    if (seat_.access.closing) end();
+    if (seat_.over) end();
     if (seat_.away() || since >= long_pause)
         excuse(since);
     else if (pull_ && elapsed(seat_.path.heard(), now) >= long_pause)

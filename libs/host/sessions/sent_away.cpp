@@ -52,7 +52,7 @@ void call_back(Host& host, const proto::PublicKey& device) {
 bool was_sent_away(const Host& host, const Seat& seat, bool surely) {
     const auto device = seat.device();
     return std::ranges::any_of(host.sent_away, [&](const auto& entry) {
-        return entry.second.surely == surely && counts(entry.second) && (!seat.access.known || entry.first == device);
+        return entry.second.surely == surely && counts(entry.second) && (!seat.guest.known || entry.first == device);
     });
 }
 

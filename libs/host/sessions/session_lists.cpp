@@ -51,7 +51,7 @@ void sync_incoming_requests(Host& host) {
     if (std::ranges::none_of(host.programs, [](const auto& program) { return wants_requests(*program); })) return;
     std::vector<proto::AddressRow> rows;
     for (const auto& seat : host.seats.incoming)
-        if (pending_consent(seat)) rows.push_back({seat.session, seat.access.request_text});
+        if (pending_consent(seat)) rows.push_back({seat.session, seat.guest.question});
     sync(host.programs, wants_requests, &Program::sent_requests, rows,
          [&](Program& program) { return program.send(event::WaitingRequests{rows}); });
 }
@@ -84,11 +84,7 @@ namespace {
 
 // His number, or the address that he calls from.
 std::string specialist_of(const Seat& seat) {
-    if (seat.lan) return seat.lan->peer.address().to_string();
-    std::string_view requester = seat.access.requester;
-    for (const std::string_view prefix : {"id:", "lan:"})
-        if (requester.starts_with(prefix)) return std::string(requester.substr(prefix.size()));
-    return std::string(requester);
+    return seat.lan ? seat.lan->peer.address().to_string() : seat.guest.specialist;
 }
 
 }  // namespace
@@ -112,7 +108,7 @@ void announce_code(Host& host, Seat& seat) {
         const auto device = seat.proven_device();
         if (!device)
             notify_about(host, seat.about(), "Связь с тем ПК не защищена от подмены");
-        else if ((seat.access.another_pc = is_another_pc(host, seat, *device)))
+        else if ((seat.visit.another_pc = is_another_pc(host, seat, *device)))
             notify_about(host, seat.about(), another_pc);
         return;
     }
@@ -120,7 +116,7 @@ void announce_code(Host& host, Seat& seat) {
     // A window tells several sessions of one number apart.
     fanout_client(host.programs, PackedEvent(*code).about(seat.session));
     // Before he types it. Over the local network the person has read this already.
-    if (seat.lan || !seat.access.awaiting_password) return;
+    if (seat.lan || seat.guest.stage != Guest::owes_password) return;
     std::string who = seat.quoted_name();
     if (who.empty()) who = "специалист";
     tell_client(
@@ -131,14 +127,13 @@ void announce_code(Host& host, Seat& seat) {
 }
 
 std::optional<event::IncomingSessionInfo> active_incoming_info(const Seat& seat) {
-    const auto& access = seat.access;
-    if (!access.admitted || access.closing) return std::nullopt;
+    if (!seat.let_in()) return std::nullopt;
     return event::IncomingSessionInfo{
         .session = seat.session,
         .name = trim(seat.peer_name).empty() ? "Специалист" : seat.peer_name,
         .peer = specialist_of(seat),
         .connected = seat.serves_peer(),
-        .rights = (access.rights_in_use() & ~proto::policy::terminal) |
+        .rights = (seat.guest.rights_in_use() & ~proto::policy::terminal) |
                   (seat.terminal.allowed() ? std::uint32_t(proto::policy::terminal) : 0),
         .lan = seat.lan.has_value(),
     };

@@ -15,10 +15,10 @@ using testing::SizeIs;
 struct ListsTest : test::TwoPcs<> {
     Seat& ask(std::size_t place, const std::string& session) {
         auto& seat = *(pc.host.seats.incoming[place] = open_seat(pc.host, session));
-        seat.access.awaiting_consent = true;
-        seat.access.consent_asked_at = Clock::now();
-        seat.access.requester = "id:123456789";
-        seat.access.request_text = "?";
+        seat.guest.stage = Guest::asks_person;
+        seat.guest.asked_at = Clock::now();
+        seat.guest.specialist = "123456789";
+        seat.guest.question = "?";
         return seat;
     }
     std::vector<ServiceEvent> sync() {
@@ -38,8 +38,7 @@ TEST_F(ListsTest, GoToWhoAskedForThemWhenTheyChange) {
     EXPECT_THAT(std::get<event::WaitingRequests>(events[1]).rows, ElementsAre(proto::AddressRow{"s1", "?"}));
     EXPECT_THAT(sync(), IsEmpty());
 
-    seat.access.awaiting_consent = false;
-    seat.access.admitted = true;
+    seat.guest.stage = Guest::inside;
     seat.peer_name = "  ";
     seat.chat.history.push_back({false, "привет"});
     events = sync();
@@ -57,7 +56,7 @@ TEST_F(ListsTest, GoToThePersonInAnyCase) {
     auto events = test::sent_to(*pc.client);
     ASSERT_THAT(events, SizeIs(2));
     EXPECT_THAT(std::get<event::WaitingRequests>(events[1]).rows, ElementsAre(proto::AddressRow{"s1", "?"}));
-    seat.access.closing = true;  // the specialist gives up
+    seat.over = true;  // the specialist gives up
     sync();
     events = test::sent_to(*pc.client);
     ASSERT_THAT(events, SizeIs(1));

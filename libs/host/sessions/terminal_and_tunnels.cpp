@@ -34,7 +34,7 @@ void send_terminal(Seat& seat, const terminal::Messages& answers) {
 
 void on_tunnel(Host& host, Seat& seat, const proto::TunnelMsg& message) {
     auto& tunnels = tunnels_of(host, seat);
-    if (seat.hosts()) tunnels.allow(seat.access.rights_in_use());
+    if (seat.hosts()) tunnels.allow(seat.guest.rights_in_use());
     tunnels.on_message(message);
 }
 

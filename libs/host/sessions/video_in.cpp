@@ -97,6 +97,7 @@ bool take(Host& host, Seat& seat, proto::Channel channel, ByteView payload) {
     }
     if (!step.frame) return true;
     ++video.frames;
+    seat.visit.stage = Visit::inside;
     ++host.counters.frames;
     // A loss after this one asks for another at once.
     if (step.frame->header.key) video.last_key_request.reset();
@@ -169,7 +170,7 @@ void on_cursor(Host& host, Seat& seat, ByteView payload) {
 
 void ask_for_first_picture(Host& host, Seat& seat) {
     auto& video = seat.video_in;
-    if (!seat.views() || !video.first_requests || video.frames || seat.access.specialist_owes()) return;
+    if (!seat.views() || !video.first_requests || video.frames || seat.outside()) return;
     const auto road = seat.path.relayed() ? "через реле" : "напрямую";
     if (video.first_requests < most_requests) {
         if (video.last_key_request && elapsed(*video.last_key_request) < picture_patience) return;

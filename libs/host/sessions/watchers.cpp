@@ -25,9 +25,9 @@ bool somebody_sees(const Host& host) {
 // Whom the person has let in, and who may have ended the window. `for_long`: he does so over and over.
 void hold_back_guests(Host& host, bool begins, bool for_long) {
     for (auto& seat : host.seats.incoming) {
-        auto& access = seat.access;
-        if (!seat.let_in() || access.by_password) continue;
-        access.only_looks_until = std::max(access.only_looks_until, std::optional(Clock::now() + 1s));
+        auto& guest = seat.guest;
+        if (!seat.let_in() || guest.by_password) continue;
+        guest.only_looks_until = std::max(guest.only_looks_until, std::optional(Clock::now() + 1s));
         seat.refresh_input();
         if (begins)
             seat.path.send_surely(
@@ -41,9 +41,8 @@ void hold_back_guests(Host& host, bool begins, bool for_long) {
 
 void open_missing_window(Host& host) {
     auto& missing = host.no_window;
-    const bool wanted = std::ranges::any_of(host.seats.incoming, [](const Seat& seat) {
-        return !seat.access.closing && (seat.access.admitted || pending_consent(seat));
-    });
+    const bool wanted = std::ranges::any_of(host.seats.incoming,
+                                            [](const Seat& seat) { return seat.let_in() || pending_consent(seat); });
     if (!wanted || somebody_sees(host)) return missing.reset();
     const auto session = platform::console_session();
     // Nobody, or his desktop isn't up yet.
