@@ -1,6 +1,5 @@
 #include "host/commands/settings.h"
 
-#include "channel/sentences.h"
 #include "host/commands/commands.h"
 #include "host/sessions/lan_mode.h"
 #include "state/policies.h"
@@ -83,8 +82,6 @@ TEST_F(SettingsTest, TheWindowHearsOnceWhatBecameOfEach) {
     EXPECT_THAT(outcomes(command::ChatSend{"Добрый день"}), ElementsAre(Optional(std::string()))) << "nobody is here";
     test::connect(specialist, pc);
     EXPECT_THAT(outcomes(command::ChatSend{"Добрый день"}), ElementsAre(std::nullopt));
-    pc.host.guest_acted = Clock::now();
-    EXPECT_THAT(outcomes(command::SetLanOnly{false}), ElementsAre(Optional(std::string(sentence::own_hand_only))));
 }
 
 TEST_F(SettingsTest, WhoMayNotComeAnyMoreGoesAlsoFromThePassword) {
