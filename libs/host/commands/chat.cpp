@@ -5,16 +5,14 @@
 namespace qz::host {
 
 Result<> run(Host& host, const HostCmd& from, command::ChatSend& wish) {
-    Result<> taken = fail("");  // by one of them
-    const auto send = [&](Seat& seat) {
-        if (const auto sent = chat_send(host, seat, wish.text); !taken) taken = sent;
-    };
-    if (from.role == Role::Client) {
-        for (auto& seat : host.seats.incoming)
-            if (seat.let_in()) send(seat);
-    } else if (auto* seat = seat_of(host, from)) {
-        send(*seat);
+    if (from.role == Role::Admin) {
+        auto* seat = seat_of(host, from);
+        return seat ? chat_send(host, *seat, wish.text) : fail("");
     }
+    Result<> taken = fail("");  // by one of them
+    for (auto& seat : host.seats.incoming)
+        if (seat.let_in())
+            if (auto sent = chat_send(host, seat, wish.text); !taken) taken = std::move(sent);
     return taken;
 }
 
