@@ -333,6 +333,12 @@ struct SoundCapture {
     std::string device;
 };
 
+// What became of something that the window has asked for: of each setting and chat line, and of whatever is refused.
+struct Outcome {
+    std::uint32_t command;             // its place in the set
+    std::optional<std::string> error;  // why it wasn't done
+};
+
 }  // namespace event
 
 // In index order. A program stops at one that it does not know: new ones go to those that have asked for them.
@@ -351,7 +357,7 @@ struct EventSet {
         event::Pong, event::AttemptState, event::FrameAlt, event::PeerPong, event::FrameRing,                   // 50
         event::FrameInRing, event::WaitingRequests, event::FrameDelta, event::SessionClosed, event::Scoped,     // 55
         event::LanDiscovery, event::LanDirect, event::LanPort, event::SoundCapture, event::WindowFrame,         // 60
-        event::IncomingSessions, event::AddressBookGrouped>;                                                    // 65
+        event::IncomingSessions, event::AddressBookGrouped, event::Outcome>;                                    // 65
 };
 using ServiceEvent = proto::OneOf<EventSet>;
 

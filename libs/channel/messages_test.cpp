@@ -42,6 +42,8 @@ TEST(Channel, EventsHaveTheirBytes) {
         {event::Scoped{"abc", std::make_shared<const ServiceEvent>(event::Notice{"x"})}, "3B 03 61 62 63 04 01 78"},
         {event::AddressBookGrouped{{{"1", "l", "n", -1, "g"}}, {{"g", "G"}}},
          "42 01 01 31 01 6C 01 6E 01 01 01 67 01 01 67 01 47"},
+        {event::Outcome{300, {}}, "43 AC 02 00"},
+        {event::Outcome{47, "e"}, "43 2F 01 01 65"},
     };
     for (const auto& [message, bytes] : cases) expect_bytes(message, bytes);
 
@@ -60,7 +62,7 @@ TEST(Channel, DecodingFaultsAreNamed) {
         {"04 02 61", end},
         {"FF FF FF FF 10", varint},
         {"3E FF FF 04", varint},
-        {"43", "Serde Deserialization Error"},
+        {"44", "Serde Deserialization Error"},
         {"14 02", "Found a bool that wasn't 0 or 1"},
         {"04 02 C3 28", "Tried to parse invalid utf-8"},
         {"26 01 01 69 02", "Found an Option discriminant that wasn't 0 or 1"},

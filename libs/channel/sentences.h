@@ -1,7 +1,5 @@
 // What the service says in words to the people at a PC, and its programs recognise again.
 #pragma once
-#include <algorithm>
-#include <array>
 #include <string>
 #include <string_view>
 
@@ -14,8 +12,7 @@ inline constexpr Text connects = "Подключается ", local_network = "�
 
 // Notices: below the product's name and this line
 inline constexpr Text number = "Номер: ";
-inline constexpr Text password_kept = "Пароль доступа задан. Новые сеансы идут по нему.",
-                      code_kept = "Код доступа задан. Новые сеансы спрашивают его после пароля.";
+inline constexpr Text password_kept = "Пароль доступа задан. Новые сеансы идут по нему.";
 inline constexpr Text control_open = "Канал управления открыт", session_closed = "Сеанс закрыт";
 inline constexpr Text road_direct = "Путь: прямой", road_relayed = "Путь: реле";
 
@@ -39,31 +36,10 @@ inline constexpr Text log_started = "служба запущена", log_online 
 // ... and what it counts every few seconds
 inline constexpr Text log_video = "видео: ", log_relay = "реле-приём: ";
 
-// Why a setting was not taken
+// Why a command was not obeyed
 inline constexpr Text not_at_the_screen = "Это решает только тот, кто сейчас за экраном этого ПК";
 inline constexpr Text own_hand_only =
     "Это может сделать только человек за этим ПК. Нажмите ещё раз, пока специалист не трогает мышь и клавиатуру";
-inline constexpr Text setting_not_kept = "Настройка не сохранилась", devices_not_kept = "Список не сохранился",
-                      subnets_not_kept = "Список подсетей не сохранился", bad_subnet = "Подсеть не разобрана: {}",
-                      discovery_not_kept = "Настройка обнаружения в локальной сети не сохранилась",
-                      direct_not_kept = "Настройка прямых подключений не сохранилась",
-                      port_not_kept = "Порт прямых подключений не сохранился",
-                      bad_port = "Порт прямых подключений должен быть от 1 до 65535",
-                      port_taken = "UDP-порт {} занят; прямые подключения остались на порту {}",
-                      sound_not_kept = "Устройство захвата звука не сохранилось",
-                      password_not_kept = "Пароль не сохранился", password_not_gone = "Пароль не стёрся",
-                      code_not_kept = "Код не сохранился";
-inline constexpr Text password_short = "Пароль короче", password_long = "Пароль длиннее", code_short = "Код короче",
-                      code_long = "Код длиннее";  // than so many characters
-inline constexpr std::array refusals{not_at_the_screen, own_hand_only,     setting_not_kept,   devices_not_kept,
-                                     subnets_not_kept,  bad_subnet,        discovery_not_kept, direct_not_kept,
-                                     port_not_kept,     bad_port,          port_taken,         sound_not_kept,
-                                     password_not_kept, password_not_gone, code_not_kept,      password_short,
-                                     password_long,     code_short,        code_long};
-
-inline bool refuses(Text text) {
-    return std::ranges::any_of(refusals, [&](Text each) { return text.starts_with(each.substr(0, each.find("{}"))); });
-}
 
 }  // namespace qz::sentence
 

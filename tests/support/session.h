@@ -45,12 +45,14 @@ public:
         host.seats.incoming.drop_if([this](host::Seat& seat) { return say_goodbye(host, seat), true; });
     }
 
-    // Signs in at a control server on this machine.
+    // Signs in at a control server on this machine, and has looked for a nearer one.
     void sign_in(std::uint16_t port) {
         cfg_.control = "localhost:" + std::to_string(port);
         host.relay_certificate = trust_file("relay.cert.der");
         connect_server(host);
-        if (!run_until(host.loop, [&] { return host.server.connected() && !host.net.connecting; })) std::abort();
+        const auto& net = host.net;
+        if (!run_until(host.loop, [&] { return host.server.connected() && !net.connecting && !net.searching; }))
+            std::abort();
     }
 
     ScratchDir folder;

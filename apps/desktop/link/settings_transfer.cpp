@@ -11,7 +11,6 @@
 
 #include "base/text.h"
 #include "channel/program/service_link.h"
-#include "channel/sentences.h"
 #include "desktop/link/window_events.h"
 #include "desktop/profile/autorun.h"
 #include "desktop/profile/master_password.h"
@@ -106,13 +105,6 @@ Result<> learn(Exchange& exchange) {
         "Служба Q-Zandrel не запущена", "служба не ответила вовремя");
 }
 
-// The text of a notice says at its end what went wrong.
-std::string_view last_line(std::string_view text) {
-    std::string_view line;
-    while (!text.empty()) line = next_line(text);
-    return line;
-}
-
 void print(std::FILE* output, std::string_view line) {
     std::fputs(fmt::format("{}\n", line).c_str(), output);
     diag("настройки из командной строки: {}", line);
@@ -200,21 +192,16 @@ Result<> apply_settings(const Endpoint& service, const FileSettings& settings) {
     if (const auto learned = learn(exchange); !learned) return fail(learned.error());
     auto commands = commands_for(settings, exchange.state());
     if (!commands) return fail(commands.error());
+    std::size_t unanswered = commands->size();
+    if (!unanswered) return {};
     for (ClientCommand& command : *commands) exchange.send(std::move(command));
-    bool limit_kept = !settings.file_limit_mb;
-    const auto done = [&] { return limit_kept && missing(exchange.state(), settings) == FileSettings(); };
-    if (done()) return {};
     constexpr auto late = "служба не ответила вовремя";
     const auto applied = exchange.until(
         [&](const ServiceEvent& event) -> Result<bool> {
-            if (const auto* notice = std::get_if<event::Notice>(&event))
-                if (const auto line = last_line(notice->text); sentence::refuses(line))
-                    return fail(text::format("служба отказала: {}", text::tr_message(line)));
-            if (const auto* limit = std::get_if<event::FileLimit>(&event)) {
-                if (limit->error) return fail(text::format("служба отказала: {}", text::tr_message(*limit->error)));
-                limit_kept = true;
-            }
-            return done();
+            const auto* outcome = std::get_if<event::Outcome>(&event);
+            if (!outcome) return false;
+            if (outcome->error) return fail(text::format("служба отказала: {}", text::tr_message(*outcome->error)));
+            return --unanswered == 0;
         },
         "связь со службой оборвалась", late);
     if (!applied && applied.error().text == late)

@@ -2,10 +2,12 @@
 
 #include <algorithm>
 #include <ranges>
+#include <span>
 
 #include "base/product.h"
 #include "base/text.h"
 #include "base/version.h"
+#include "channel/commands.h"
 #include "channel/sentences.h"
 #include "diag/log.h"
 #include "proto/policy.h"
@@ -49,6 +51,9 @@ bool contains(const std::vector<std::string>& list, const std::string& text) {
     return std::ranges::count(list, text) > 0;
 }
 
+template <class Command>
+constexpr auto place_of = proto::IndexIn<Command, CommandSet::Variant>::value;
+
 }  // namespace
 
 void WindowEvents::note(std::string line) {
@@ -57,8 +62,7 @@ void WindowEvents::note(std::string line) {
 
 void WindowEvents::say(std::string text, bool problem) {
     if (text.empty()) return;
-    state_.said = {state_.said.count + 1, state_.said.problems + problem, text, problem,
-                   text.starts_with(sentence::file_came)};
+    state_.said = {state_.said.count + 1, text, problem, text.starts_with(sentence::file_came)};
     note(std::move(text));
 }
 
@@ -98,7 +102,7 @@ void WindowEvents::ask_again() {
 // and sessions have outlived a break.
 void WindowEvents::operator()(const event::Ready& news) {
     if (!std::exchange(greeted_, true)) {
-        ++state_.conversations;
+        cut_off_ = state_.wishes.size();
         state_.recorded = state_.input_off = false;
         state_.unseen.clear();
         state_.files_on_their_way.clear();
@@ -126,8 +130,7 @@ void WindowEvents::operator()(const event::Notice& news) {
     std::string text;
     for (auto line : lines) {
         line = trim(line);
-        if (line == sentence::password_kept) state_.password_set = true, ++state_.passwords_kept;
-        if (line == sentence::code_kept) ++state_.codes_kept;
+        if (line == sentence::password_kept) state_.password_set = true;
         const bool road = line == sentence::road_direct || line == sentence::road_relayed;
         if (road) state_.path = line;
         // The specialist's business, and the end of one who was never let in.
@@ -137,9 +140,7 @@ void WindowEvents::operator()(const event::Notice& news) {
         else if (!line.empty())
             text += (text.empty() ? "" : " · ") + std::string(line);
     }
-    if (text == sentence::own_hand_only) ask_again();
-    const bool problem = sentence::refuses(text);
-    say(std::move(text), problem);
+    say(std::move(text));
 }
 
 void WindowEvents::operator()(const event::StatusLine& news) {
@@ -158,8 +159,7 @@ void WindowEvents::operator()(const event::StatusLine& news) {
     }
     if (text.starts_with(sentence::file_lies)) return note(std::string(text));  // sentence::file_came has told of it
     say(text == sentence::input_off ? "Клавиатура и мышь этого ПК выключены специалистом. Ctrl+Alt+Del вернёт их"
-                                    : std::string(text),
-        sentence::refuses(text));
+                                    : std::string(text));
 }
 
 // Before this window was there. What it has seen itself stays: chosen files go by that (screens/chat.cpp).
@@ -188,9 +188,16 @@ void WindowEvents::operator()(const event::UpdateNotice& news) {
     state_.update = std::move(offer);
 }
 
-void WindowEvents::operator()(const event::FileLimit& news) {
-    state_.file_limit = news.limit;
-    if (news.error) say(*news.error, true);
+void WindowEvents::operator()(const event::Outcome& news) {
+    const auto wish = std::ranges::find_if(state_.wishes, [&](const Wish& wish) {
+        return wish.command == news.command && wish.outcome == Outcome::waits;
+    });
+    if (wish != state_.wishes.end()) wish->outcome = news.error ? Outcome::refused : Outcome::done;
+    if (!news.error) return;
+    if (news.command == place_of<command::ConsentAnswer> || news.command == place_of<command::ConsentMask> ||
+        news.command == place_of<command::TerminalConsent>)
+        ask_again();
+    say(*news.error, true);
 }
 
 // ---- People
@@ -215,6 +222,9 @@ void WindowEvents::operator()(const event::WaitingRequests& news) {
 }
 
 void WindowEvents::operator()(const event::LiveSessions& news) {
+    // The settings have come before it.
+    for (Wish& wish : std::span(state_.wishes).first(std::exchange(cut_off_, 0)))
+        if (wish.outcome == Outcome::waits) wish.outcome = Outcome::lost;
     const auto runs = [&](const std::string& id) { return contains(news.sessions, id); };
     std::vector<Session> sessions;
     for (const auto& id : news.sessions) {
@@ -306,9 +316,7 @@ void WindowEvents::operator()(const event::TerminalAsk& news) {
 void WindowEvents::operator()(const event::Chat& news) {
     ChatLine line{
         .session = news.session, .own = news.own, .text = news.text, .at = wall_now(), .number = ++chat_lines_};
-    if (news.own) {
-        ++state_.lines_written;
-    } else {
+    if (!news.own) {
         const auto* session = find(state_.sessions, news.session, &Session::id);
         line.sender = !news.name.empty() ? news.name : session ? session->name : "";
         if (line.sender.empty()) line.sender = "Специалист";

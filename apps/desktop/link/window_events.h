@@ -36,6 +36,7 @@ public:
 
     void operator()(const event::Ready& news);
     void operator()(const event::Notice& news);
+    void operator()(const event::Outcome& news);
     void operator()(const event::StatusLine& news);
     void operator()(const event::LinkState& news);
     void operator()(const event::UpdateNotice& news);
@@ -55,10 +56,7 @@ public:
     // Echoes of the settings
     void operator()(const event::AccessMode& news) { state_.access_mode = news.mode; }
     void operator()(const event::PasswordRights& news) { state_.password_rights = news.mask; }
-    void operator()(const event::AllowedDevices& news) {
-        state_.allowed_devices = news.entries;
-        ++state_.device_lists_kept;
-    }
+    void operator()(const event::AllowedDevices& news) { state_.allowed_devices = news.entries; }
     void operator()(const event::IdleLimit& news) { state_.idle_minutes = news.minutes; }
     void operator()(const event::LockOnEnd& news) { state_.lock_on_end = news.on; }
     void operator()(const event::FilesReceive& news) { state_.files_receive = news.on; }
@@ -66,7 +64,7 @@ public:
         state_.file_direction = news.direction;
         state_.clipboard = news.clipboard;
     }
-    void operator()(const event::FileLimit& news);
+    void operator()(const event::FileLimit& news) { state_.file_limit = news.limit; }
     void operator()(const event::TunnelPolicy& news) { state_.tunnel_policy = news.policy; }
     void operator()(const event::SoundCapture& news) { state_.sound_device = news.device; }
     void operator()(const event::AutoUpdate& news) {
@@ -85,7 +83,7 @@ public:
     }
 
 private:
-    void say(std::string text, bool problem);
+    void say(std::string text, bool problem = false);
     void began(std::string_view seconds_ago);
     void ask_again();
     void keep_code(const std::string& session, const std::string& digits);
@@ -94,6 +92,7 @@ private:
     std::string noted_;
     std::uint64_t chat_lines_ = 0;
     bool greeted_ = false;           // in this conversation
+    std::size_t cut_off_ = 0;        // wishes of earlier ones
     bool left_ = false;              // a session ended, and the service hasn't said so yet
     bool names_sessions_ = false;    // the service, with their check codes; an older one doesn't
     std::vector<Request> answered_;  // that the service may not have taken yet

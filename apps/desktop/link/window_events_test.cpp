@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "channel/sentences.h"
+#include "channel/commands.h"
 #include "diag/log.h"
 
 using testing::ElementsAre;
@@ -27,6 +27,30 @@ struct WindowEventsTest : testing::Test {
     }
 };
 MATCHER_P(HasId, id, "") { return arg.id == id; }
+
+template <class Command>
+constexpr auto place_of = proto::IndexIn<Command, CommandSet::Variant>::value;
+
+TEST_F(WindowEventsTest, EachWishHasItsOutcome) {
+    const auto wish = [&](std::uint32_t command) { return state.wishes.push_back({command}), state.wishes.size(); };
+    const auto port = wish(place_of<command::SetLanPort>), code = wish(place_of<command::SetAccessFactor>),
+               second_port = wish(place_of<command::SetLanPort>);
+    tell(event::Outcome{place_of<command::SetAccessFactor>, "Код не сохранился"});
+    EXPECT_EQ(state.outcome(code), Outcome::refused);
+    EXPECT_EQ(state.said.text, "Код не сохранился");
+    EXPECT_TRUE(state.said.problem);
+    tell(event::Outcome{place_of<command::SetLanPort>, {}});
+    EXPECT_EQ(state.outcome(port), Outcome::done);
+
+    tell.end_of_conversation();
+    tell(event::Ready{});
+    EXPECT_TRUE(state.waits_for(second_port)) << "what holds isn't known yet";
+    const auto third_port = wish(place_of<command::SetLanPort>);
+    tell(event::LiveSessions{});
+    EXPECT_EQ(state.outcome(second_port), Outcome::lost);
+    tell(event::Outcome{place_of<command::SetLanPort>, {}});
+    EXPECT_EQ(state.outcome(third_port), Outcome::done);
+}
 
 TEST_F(WindowEventsTest, ASpecialistHasOneRequest) {
     ask("s1", "123456789");
@@ -80,8 +104,7 @@ TEST_F(WindowEventsTest, AnAnswerThatTheServiceRefusesLeavesItsQuestion) {
     ask("s2", "987654321");
     tell.answered("s1");
     EXPECT_THAT(state.requests, ElementsAre(HasId("s2")));
-    tell(event::Notice{std::string(sentence::own_hand_only)});
-    EXPECT_TRUE(state.said.problem);
+    tell(event::Outcome{place_of<command::ConsentAnswer>, "Не сейчас"});
     EXPECT_THAT(state.requests, ElementsAre(HasId("s2"), HasId("s1")));
 
     tell.answered("s1");
@@ -90,13 +113,12 @@ TEST_F(WindowEventsTest, AnAnswerThatTheServiceRefusesLeavesItsQuestion) {
     tell(event::TerminalAsk{"s1", {7}});
     tell.answered_terminal(true);
     EXPECT_FALSE(state.terminal);
-    tell(event::Notice{std::string(sentence::own_hand_only)});
+    tell(event::Outcome{place_of<command::TerminalConsent>, "Не сейчас"});
     EXPECT_TRUE(state.terminal);
     EXPECT_THAT(state.requests, ElementsAre(HasId("s2")));
 
     tell.answered_terminal(true);
-    tell(event::IncomingSessions{{{"s1", "Анна", "123456789", true, 0x40f, false}}});
-    tell(event::Notice{std::string(sentence::own_hand_only)});  // about something else
+    tell(event::Outcome{place_of<command::SetLanPort>, "Не сейчас"});
     EXPECT_FALSE(state.terminal);
 }
 
@@ -205,19 +227,17 @@ TEST_F(WindowEventsTest, NoticesAreReadBelowTheirTitle) {
     const std::string title = "Q-Zandrel Client\nНомер: 123456789\n";
     const struct {
         std::string notice, said;
-        bool password_set, problem;
+        bool password_set;
     } cases[]{
-        {title + "Файл «Пароль доступа задан» получен", "Файл «Пароль доступа задан» получен", false, false},
-        {title + "Список не сохранился", "Список не сохранился", false, true},
+        {title + "Файл «Пароль доступа задан» получен", "Файл «Пароль доступа задан» получен", false},
         {title + "Пароль доступа задан. Новые сеансы идут по нему.", "Пароль доступа задан. Новые сеансы идут по нему.",
-         true, false},
-        {title + "раз\r\n\n  два ", "раз · два", true, false},
-        {"Q-Zandrel Admin\nТуннель: закрыт", "Туннель: закрыт", true, false},
+         true},
+        {title + "раз\r\n\n  два ", "раз · два", true},
+        {"Q-Zandrel Admin\nТуннель: закрыт", "Туннель: закрыт", true},
     };
     for (const auto& test : cases) {
         tell(event::Notice{test.notice});
         EXPECT_EQ(state.said.text, test.said);
-        EXPECT_EQ(state.said.problem, test.problem) << test.said;
         EXPECT_EQ(state.password_set, test.password_set) << test.said;
     }
     tell(event::Notice{title + "Путь: реле"});

@@ -218,11 +218,13 @@ WindowState WindowLink::state() const {
 }
 
 void WindowLink::send(ClientCommand command) { keeper_->service.send(std::move(command)); }
-bool WindowLink::send_if_linked(ClientCommand command) {
+std::size_t WindowLink::send_if_linked(ClientCommand command) {
     const std::lock_guard lock(keeper_->gate);
-    if (!keeper_->state.linked) return false;
+    auto& state = keeper_->state;
+    if (!state.linked) return 0;
+    state.wishes.push_back({std::uint32_t(command.index())});
     keeper_->service.send(std::move(command));
-    return true;
+    return state.wishes.size();
 }
 bool WindowLink::answer(command::ConsentAnswer answer) { return keeper_->answer(std::move(answer)); }
 bool WindowLink::answer(command::ConsentMask answer) { return keeper_->answer(std::move(answer)); }

@@ -18,8 +18,9 @@ public:
 
     WindowState state() const;  // a copy
 
-    void send(ClientCommand command);            // without a link it waits for the next one, and is sent once
-    bool send_if_linked(ClientCommand command);  // false: it was not and will not be sent
+    void send(ClientCommand command);  // without a link it waits for the next one, and is sent once
+    // The number of the wish, by which the state knows its outcome; 0: it was not and will not be sent.
+    std::size_t send_if_linked(ClientCommand command);
 
     // Answers a specialist, with a level or with chosen rights. The request leaves the list once the link has the
     // answer; false: there is no link, or the request has gone. The question for commands likewise.

@@ -78,9 +78,22 @@ struct TerminalQuestion {
     bool operator==(const TerminalQuestion&) const = default;
 };
 
+// What became of something that the window has asked the service for.
+enum class Outcome : std::uint8_t {
+    waits,
+    done,
+    refused,  // and the service has said why
+    lost,     // it was gone before it had answered, and what holds now is known again
+};
+struct Wish {
+    static constexpr std::size_t next = -1;  // the number of one that leaves after this frame
+    std::uint32_t command;                   // its place in the set
+    Outcome outcome = Outcome::waits;
+};
+
 // Something that the service said, for the status line.
 struct Said {
-    std::uint64_t count = 0, problems = 0;  // grow with each
+    std::uint64_t count = 0;  // grows with each
     std::string text;
     bool problem = false;
     bool file_came = false;  // its text names it and who sent it
@@ -88,12 +101,11 @@ struct Said {
 
 struct WindowState {
     // The service
-    bool linked = false;              // it has accepted this window
-    std::uint32_t conversations = 0;  // with it so far
+    bool linked = false;  // it has accepted this window
     std::string link_text = "Подключение к службе…";
     std::string number;  // of this PC
     bool password_set = false, server_online = true;
-    std::uint32_t passwords_kept = 0, codes_kept = 0, device_lists_kept = 0;  // that were sent from here
+    std::vector<Wish> wishes;  // since the window has been there
     Said said;
 
     // People
@@ -106,10 +118,10 @@ struct WindowState {
     std::optional<std::string> path;  // how the last session is connected
     std::optional<Instant> idle_since;
     bool recorded = false, input_off = false;
-    std::string unseen;                           // why the specialist sees no screen; empty: he does
-    bool session_ended = false;                   // the last one, and the person hasn't hidden that yet
-    std::deque<ChatLine> chat;                    // of the sessions that run, the oldest first
-    std::uint32_t unread = 0, lines_written = 0;  // by others; here, as the service has taken them
+    std::string unseen;          // why the specialist sees no screen; empty: he does
+    bool session_ended = false;  // the last one, and the person hasn't hidden that yet
+    std::deque<ChatLine> chat;   // of the sessions that run, the oldest first
+    std::uint32_t unread = 0;    // by others
     std::vector<std::string> files_on_their_way;
 
     std::optional<UpdateOffer> update;
@@ -134,6 +146,13 @@ struct WindowState {
     std::vector<std::string> lan_addresses;            // of this PC
     std::uint16_t listening_port = lan::default_port;  // the one in use
     bool listening = false;
+
+    // Of the wish with this number; nothing without one.
+    std::optional<Outcome> outcome(std::size_t wish) const {
+        if (!wish) return std::nullopt;
+        return wish <= wishes.size() ? wishes[wish - 1].outcome : Outcome::waits;
+    }
+    bool waits_for(std::size_t wish) const { return outcome(wish) == Outcome::waits; }
 
     // Some servers have the keys agreed only once a specialist is let in.
     bool can_let_in(const Request& request) const {

@@ -96,15 +96,14 @@ void messages(Ui& ui, const WindowState& state, bool files, double height) {
 void message_line(Ui& ui, const WindowState& state, View& view) {
     struct Line {
         std::string text, sent;
-        Unanswered wish;
-        std::uint32_t shown = 0;  // lines from here when it left
+        std::size_t wish = 0;
     };
     Line& line = ui.keep<Line>("message");
-    if (!line.sent.empty() && state.lines_written != line.shown) {
+    if (state.outcome(line.wish) == Outcome::done) {
         if (line.text.starts_with(line.sent)) line.text.erase(0, line.sent.size());
-        line.sent.clear();
+        line.wish = 0;
     }
-    const bool waits = !line.sent.empty() && line.wish.lasts(ui.window.now, state);
+    const bool waits = state.waits_for(line.wish);
     ui.row([&] {
         const double side = 40;
         const auto field = text_field(ui, line.text,
@@ -120,14 +119,11 @@ void message_line(Ui& ui, const WindowState& state, View& view) {
                                          .name = "send",
                                          .hint = "Отправить"});
         if (!pressed && (!field.submitted || blank || waits)) return;
+        line.sent = line.text;
         view.done.send({.command = command::ChatSend{line.text},
                         .unsent = "Сообщение не отправлено: нет связи со службой — текст остался в поле, повторите "
                                   "позже",
-                        .then = [&line, shown = state.lines_written, wish = Unanswered::since(ui.window.now, state)] {
-                            line.sent = line.text;
-                            line.wish = wish;
-                            line.shown = shown;
-                        }});
+                        .wish = &line.wish});
     });
 }
 

@@ -403,17 +403,18 @@ TEST_F(MainScreen, KeepsAMessageThatCouldNotBeSent) {
     stage.key(Qt::Key_Return);
     ASSERT_EQ(view.done.sendings.size(), 1u);
     stage.click("send");
+    ASSERT_EQ(view.done.sendings.size(), 1u) << "it is on its way";
+    const auto answer = [&](Outcome outcome) {
+        state.wishes.push_back({.command = 0, .outcome = outcome});
+        *view.done.sendings.back().wish = state.wishes.size();
+        stage.frames();
+    };
+    answer(Outcome::refused);
+    stage.click("send");
     ASSERT_EQ(view.done.sendings.size(), 2u);
-    view.done.sendings[1].then();
-    state.said.problems = 1;  // the service refused it
-    stage.frames();
+    answer(Outcome::done);
     stage.click("send");
-    ASSERT_EQ(view.done.sendings.size(), 3u);
-    view.done.sendings[2].then();
-    state.lines_written = 1;
-    stage.frames();
-    stage.click("send");
-    EXPECT_EQ(view.done.sendings.size(), 3u);
+    EXPECT_EQ(view.done.sendings.size(), 2u);
 }
 
 TEST_F(MainScreen, LetsThePersonCopyWhatTheSpecialistWrites) {

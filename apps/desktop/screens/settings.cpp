@@ -68,8 +68,8 @@ TextFieldResponse secret_field(Ui& ui, std::string& text, TextField field, const
     return response;
 }
 
-std::uint32_t latest_rights(const Ui& ui, const WindowState& state, const View& view) {
-    return view.asked_rights.wish.lasts(ui.window.now, state) ? view.asked_rights.rights : state.password_rights;
+std::uint32_t latest_rights(const WindowState& state, const View& view) {
+    return state.waits_for(view.asked_rights.wish) ? view.asked_rights.rights : state.password_rights;
 }
 
 bool leaves_none(std::uint32_t rights) {
@@ -77,13 +77,12 @@ bool leaves_none(std::uint32_t rights) {
     return !(rights & (proto::policy::view | control | files | clipboard));
 }
 
-void ask_for_rights(const Ui& ui, const WindowState& state, View& view, std::uint32_t rights, ClientCommand command) {
-    const AskedRights asked{rights, Unanswered::since(ui.window.now, state)};
-    view.done.send({.command = std::move(command), .then = [&view, asked] { view.asked_rights = asked; }});
+void ask_for_rights(View& view, std::uint32_t rights, ClientCommand command) {
+    view.asked_rights.rights = rights;
+    view.done.send({.command = std::move(command), .wish = &view.asked_rights.wish});
 }
 
 void settings_screen(Ui& ui, const WindowState& state, View& view) {
-    if (state.password_rights == view.asked_rights.rights) view.asked_rights.wish = {};
     struct Page {
         const char* name;
         Tab tab;

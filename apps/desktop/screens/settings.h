@@ -34,9 +34,8 @@ ui::TextFieldResponse secret_field(ui::Ui& ui, std::string& text, ui::TextField 
                                    const ui::Text& hide);
 
 // What specialists with the password may do: with the change that the service hasn't answered yet, and a change of it.
-std::uint32_t latest_rights(const ui::Ui& ui, const WindowState& state, const View& view);
+std::uint32_t latest_rights(const WindowState& state, const View& view);
 bool leaves_none(std::uint32_t rights);  // the service would take that for the usual ones
-void ask_for_rights(const ui::Ui& ui, const WindowState& state, View& view, std::uint32_t rights,
-                    ClientCommand command);
+void ask_for_rights(View& view, std::uint32_t rights, ClientCommand command);
 
 }  // namespace qz::desktop

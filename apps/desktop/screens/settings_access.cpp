@@ -37,13 +37,10 @@ void allowed_devices_card(Ui& ui, const WindowState& state, View& view) {
         struct List {
             std::string text;
             bool edited = false;
-            Unanswered wish;
-            std::uint32_t kept = 0;  // by the service when this one left
+            std::size_t wish = 0;
         };
         List& list = ui.keep<List>("list");
-        const bool waits = list.wish.lasts(ui.window.now, state);
-        if (waits) ui.window.repaint_after(0.2);
-        if (waits && state.device_lists_kept != list.kept) list.edited = false, list.wish = {};
+        if (state.outcome(list.wish) == Outcome::done) list.edited = false;
         if (!list.edited) list.text = fmt::to_string(fmt::join(state.allowed_devices, "\n"));
         if (text_field(ui, list.text,
                        {.name = "devices",
@@ -53,7 +50,7 @@ void allowed_devices_card(Ui& ui, const WindowState& state, View& view) {
                         .lines = true})
                 .changed) {
             list.edited = true;
-            list.wish = {};
+            list.wish = 0;
         }
         label(ui, by_address, note());
         if (!state.refused_device.empty())
@@ -63,7 +60,7 @@ void allowed_devices_card(Ui& ui, const WindowState& state, View& view) {
             });
         if (!button(ui, {.text = "Сохранить",
                          .kind = ButtonKind::primary,
-                         .enabled = list.edited && !waits,
+                         .enabled = list.edited && !state.waits_for(list.wish),
                          .width = ui.width(),
                          .name = "devices-save"}))
             return;
@@ -76,12 +73,7 @@ void allowed_devices_card(Ui& ui, const WindowState& state, View& view) {
             view.status.error(ui, filled("«{}» — не номер из 9 цифр и не отпечаток устройства", *wrong));
             return;
         }
-        view.done.send(
-            {.command = command::SetAllowedDevices{std::move(entries)},
-             .then = [&list, kept = state.device_lists_kept, wish = Unanswered::since(ui.window.now, state)] {
-                 list.wish = wish;
-                 list.kept = kept;
-             }});
+        view.done.send({.command = command::SetAllowedDevices{std::move(entries)}, .wish = &list.wish});
     });
 }
 
@@ -110,29 +102,28 @@ void port_row(Ui& ui, const WindowState& state, View& view) {
     struct Port {
         std::string text;
         bool held = false;  // the person is typing it
-        std::optional<Unanswered> wish;
+        std::size_t wish = 0;
         quint64 drawn_in = 0;
     };
     Port& port = ui.keep<Port>("port");
     if (std::exchange(port.drawn_in, ui.window.frame_number) + 1 < ui.window.frame_number)
-        port.held = false, port.wish.reset();
+        port.held = false, port.wish = 0;
     const auto typed = [&] { return to_number<std::uint16_t>(port.text).value_or(0); };
-    if (port.wish && typed() == state.lan_port) port.wish.reset();
+    if (port.wish && typed() == state.lan_port) port.wish = 0;
     if (!port.held && !port.wish) port.text = std::to_string(state.lan_port);
-    const bool refused = port.wish && !port.wish->lasts(ui.window.now, state);
+    const bool refused = port.wish && !state.waits_for(port.wish);
     ui.row([&] {
         label(ui, "UDP-порт прямых подключений");
         ui.spring();
         const auto field = text_field(
             ui, port.text,
             {.name = "lan-port", .label = "UDP-порт прямых подключений", .width = 72, .limit = 8, .error = refused});
-        if (field.changed) port.wish.reset();
+        if (field.changed) port.wish = 0;
         const bool left = port.held && !field.focused && ui.window.isActiveWindow();
         port.held = !field.submitted && !left && (port.held || field.focused);
         if (field.submitted) ui.window.focus(0);
         if ((field.submitted || left) && typed() && typed() != state.lan_port)
-            view.done.send({.command = command::SetLanPort{typed()},
-                            .then = [&port, wish = Unanswered::since(ui.window.now, state)] { port.wish = wish; }});
+            view.done.send({.command = command::SetLanPort{typed()}, .wish = &port.wish});
     });
     if (refused)
         label(ui, "Порт не изменён: нажмите в поле Enter, чтобы повторить", {.font = {13}, .colour = palette().danger});

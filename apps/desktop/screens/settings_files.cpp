@@ -15,13 +15,13 @@ namespace choice = proto::policy::choice;
 void send_policy(Ui& ui, const WindowState& state, View& view, std::optional<int> direction,
                  std::optional<int> clipboard) {
     using namespace proto::policy;
-    const std::uint32_t latest = latest_rights(ui, state, view);
+    const std::uint32_t latest = latest_rights(state, view);
     const auto files = direction ? choice::FileDirection(*direction) : choice::files_in(latest);
     const auto texts = clipboard ? choice::ClipboardPolicy(*clipboard) : choice::clipboard_in(latest);
     constexpr std::uint32_t both = Right::files | no_files_in | no_files_out | Right::clipboard | no_clipboard_files;
     const std::uint32_t changed = (latest & ~both) | choice::rights_of(files) | choice::rights_of(texts);
     if (leaves_none(changed)) return view.status.error(ui, "Хотя бы одно право должно остаться");
-    ask_for_rights(ui, state, view, changed, command::SetFilePolicy{files, texts});
+    ask_for_rights(view, changed, command::SetFilePolicy{files, texts});
 }
 
 void size_limit(Ui& ui, const WindowState& state, View& view, const Choice& common) {

@@ -70,18 +70,17 @@ void lan_subnets_card(Ui& ui, const WindowState& state, View& view) {
         separator(ui);
         ui.space(4);
         label(ui, "Подсеть (CIDR)", small_note());
-        std::string &typed = ui.keep<std::string>("typed"), &sent = ui.keep<std::string>("sent");
-        if (!sent.empty() && std::ranges::count(now, sent)) {
-            if (subnet_in(typed) == sent) typed.clear();
-            sent.clear();
-        }
+        std::string& typed = ui.keep<std::string>("typed");
+        std::size_t& wish = ui.keep<std::size_t>("wish");
+        if (state.outcome(wish) == Outcome::done) typed.clear(), wish = 0;
         const auto subnet = subnet_in(typed);
         bool add = false;
         ui.row([&] {
-            add = text_field(
-                      ui, typed,
-                      {.name = "cidr", .label = "Подсеть (CIDR)", .hint = "10.0.0.0/24", .width = ui.width() - 118})
-                      .submitted;
+            const auto field = text_field(
+                ui, typed,
+                {.name = "cidr", .label = "Подсеть (CIDR)", .hint = "10.0.0.0/24", .width = ui.width() - 118});
+            if (field.changed) wish = 0;
+            add = field.submitted;
             add |= button(ui, {.text = "Добавить",
                                .kind = ButtonKind::primary,
                                .enabled = state.linked && subnet,
@@ -91,8 +90,7 @@ void lan_subnets_card(Ui& ui, const WindowState& state, View& view) {
         if (!add || !state.linked || !subnet) return;
         auto longer = now;
         if (std::ranges::find(now, *subnet) == now.end()) longer.push_back(*subnet);
-        view.done.send(
-            {.command = command::SetLanAllow{std::move(longer)}, .then = [&sent, subnet] { sent = *subnet; }});
+        view.done.send({.command = command::SetLanAllow{std::move(longer)}, .wish = &wish});
     });
 }
 

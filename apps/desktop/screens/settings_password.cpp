@@ -16,34 +16,27 @@ using proto::policy::Right;
 // A password or code that the person types. It goes once the service has kept it.
 struct Secret {
     std::string typed;
-    std::optional<Unanswered> wish;
-    std::uint32_t kept = 0;  // what the service had kept when this one left
+    std::size_t wish = 0;
 };
 
-void await_answer(Ui& ui, const WindowState& state, std::uint32_t kept, Secret& secret, View& view) {
-    if (!secret.wish) return;
-    if (kept != secret.kept)
-        wipe(secret.typed);
-    else if (secret.wish->lasts(ui.window.now, state))
-        return ui.window.repaint_after(0.2);
-    else if (secret.wish->problems == state.said.problems)  // else the person has read what it was
-        view.status.error(ui, "Служба не ответила — повторите");
-    secret.wish.reset();
+Secret& secret_of(Ui& ui, const char* name, const WindowState& state, View& view) {
+    Secret& secret = ui.keep<Secret>(name);
+    const auto outcome = state.outcome(secret.wish);
+    if (outcome == Outcome::done) wipe(secret.typed);
+    if (outcome == Outcome::lost) view.status.error(ui, "Служба не ответила — повторите");
+    if (outcome != Outcome::waits) secret.wish = 0;
+    return secret;
 }
 
-Sending sending_of(const Ui& ui, const WindowState& state, std::uint32_t kept, Secret& secret, ClientCommand command) {
-    return {.command = std::move(command),
-            .unsent = "Нет связи со службой — дождитесь подключения и повторите",
-            .then = [&secret, kept, wish = Unanswered::since(ui.window.now, state)] {
-                secret.wish = wish;
-                secret.kept = kept;
-            }};
+void send(View& view, Secret& secret, ClientCommand command) {
+    view.done.send({.command = std::move(command),
+                    .unsent = "Нет связи со службой — дождитесь подключения и повторите",
+                    .wish = &secret.wish});
 }
 
 void password_row(Ui& ui, const WindowState& state, View& view) {
     constexpr auto too_short = "Пароль — не короче 8 символов";
-    Secret& password = ui.keep<Secret>("password");
-    await_answer(ui, state, state.passwords_kept, password, view);
+    Secret& password = secret_of(ui, "password", state, view);
     bool go = false;
     ui.row([&] {
         const TextField field{.name = "pass",
@@ -59,15 +52,14 @@ void password_row(Ui& ui, const WindowState& state, View& view) {
     });
     if (!go || password.typed.empty() || password.wish) return;
     if (state.linked && !longer_than(password.typed, 7)) return view.status.error(ui, too_short);
-    view.done.send(
-        sending_of(ui, state, state.passwords_kept, password, command::SetAccessPassword{SecretText(password.typed)}));
+    send(view, password, command::SetAccessPassword{SecretText(password.typed)});
 }
 
 void rights(Ui& ui, const WindowState& state, View& view) {
-    const std::uint32_t latest = latest_rights(ui, state, view);
+    const std::uint32_t latest = latest_rights(state, view);
     const auto flip = [&](std::uint32_t right) {
         const std::uint32_t changed = proto::policy::sound_choice(latest ^ right);
-        ask_for_rights(ui, state, view, changed, command::SetPasswordRights{changed});
+        ask_for_rights(view, changed, command::SetPasswordRights{changed});
     };
     ui.gap = 2;
     label(ui, "Что разрешено специалисту с паролем", small_note());
@@ -147,8 +139,7 @@ void access_password_card(Ui& ui, const WindowState& state, View& view) {
 
 void access_code_card(Ui& ui, const WindowState& state, View& view) {
     card(ui, Icon::lock, "Код доступа", "Дополнительная проверка: специалист вводит код после пароля", [&] {
-        Secret& code = ui.keep<Secret>("code");
-        await_answer(ui, state, state.codes_kept, code, view);
+        Secret& code = secret_of(ui, "code", state, view);
         const bool enough = longer_than(trim(code.typed), 3) && !code.wish;
         bool set =
             secret_field(ui, code.typed, {.name = "code", .hint = "Код, от 4 символов"}, "Показать код", "Скрыть код")
@@ -167,9 +158,7 @@ void access_code_card(Ui& ui, const WindowState& state, View& view) {
                 view.done.send({command::SetAccessFactor{}});
         });
         if (!is_set) label(ui, "Код снят: после пароля дополнительная проверка не запрашивается", caption());
-        if (set && enough)
-            view.done.send(
-                sending_of(ui, state, state.codes_kept, code, command::SetAccessFactor{SecretText(code.typed)}));
+        if (set && enough) send(view, code, command::SetAccessFactor{SecretText(code.typed)});
     });
 }
 

@@ -27,9 +27,14 @@ struct Settings : testing::Test {
         if (shown.done.sendings.empty()) return {};
         Sending sending = std::move(shown.done.sendings.front());
         shown.done = {};
-        if (sending.then) sending.then();
-        shown.asked_rights.wish.until += 1000;  // however slow this PC is
+        state.wishes.emplace_back();
+        if (sending.wish) *sending.wish = state.wishes.size();
         return std::get<Command>(std::move(sending.command));
+    }
+    void answer(Outcome outcome) {
+        for (Wish& wish : state.wishes)
+            if (wish.outcome == Outcome::waits) wish.outcome = outcome;
+        stage.frames();
     }
 };
 
@@ -45,8 +50,7 @@ TEST_F(Settings, ASecondChangeOfTheRightsKeepsTheFirst) {
     EXPECT_EQ(policy.direction, choice::both_ways);
     EXPECT_EQ(policy.clipboard, choice::no_clipboard);
 
-    state.password_rights = view | files | processes;  // the answer
-    stage.frames();
+    answer(Outcome::done);
     state.password_rights = view | control;  // another program
     open("Доступ");
     stage.click("Управление процессами");
@@ -57,13 +61,12 @@ TEST_F(Settings, ARefusedWishIsForgotten) {
     open("Доступ");
     stage.click("Управление процессами");
     EXPECT_EQ(sent<command::SetPasswordRights>().mask, view | control | files | clipboard | processes);
-    state.said.problems = 1;  // whoever pressed wasn't the person
-    stage.frames();
+    answer(Outcome::refused);  // whoever pressed wasn't the person
     open("Файлы");
     stage.click("clipboard0");
     sent<command::SetFilePolicy>();
     EXPECT_FALSE(shown.asked_rights.rights & processes);
-    state.said.problems = 2;
+    answer(Outcome::lost);
     open("Доступ");
     stage.click("Управление процессами");
     EXPECT_EQ(sent<command::SetPasswordRights>().mask, view | control | files | clipboard | processes);
@@ -79,30 +82,26 @@ TEST_F(Settings, WhatWasTypedStaysUntilTheServiceHasKeptIt) {
     };
     save();
     EXPECT_THAT(sent<command::SetAllowedDevices>().entries, testing::ElementsAre("123456789"));
-    state.said.problems = 1;
     stage.frames();
-    save();
-    EXPECT_THAT(sent<command::SetAllowedDevices>().entries, testing::ElementsAre("123456789"));
-    state.conversations = 1;  // the service has started anew, and tells what it had kept before
-    state.device_lists_kept = 1;
-    stage.frames();
-    save();
-    EXPECT_THAT(sent<command::SetAllowedDevices>().entries, testing::ElementsAre("123456789"));
+    EXPECT_FALSE(stage.item("devices-save").enabled);
+    for (const auto outcome : {Outcome::refused, Outcome::lost}) {
+        answer(outcome);
+        save();
+        EXPECT_THAT(sent<command::SetAllowedDevices>().entries, testing::ElementsAre("123456789"));
+    }
     state.allowed_devices = {"123456789"};
-    state.device_lists_kept = 2;
-    stage.frames();
+    answer(Outcome::done);
     EXPECT_FALSE(stage.item("devices-save").enabled);
 
     open("Сеть");
     stage.click("cidr");
     stage.type("10.0.0.0/8");
     for (int attempt = 0; attempt < 2; ++attempt) {
+        answer(Outcome::refused);
         stage.click("subnet-add");
         EXPECT_THAT(sent<command::SetLanAllow>().subnets, testing::ElementsAre("10.0.0.0/8"));
-        stage.frames();
     }
-    state.lan_allow = {"10.0.0.0/8"};
-    stage.frames();
+    answer(Outcome::done);
     EXPECT_FALSE(stage.item("subnet-add").enabled);
 }
 
@@ -149,13 +148,12 @@ TEST_F(Settings, APasswordStaysUntilTheServiceHasKeptIt) {
     stage.frames();
     EXPECT_FALSE(stage.item("pass-set").enabled);
 
-    state.said = {.count = 1, .problems = 1, .text = "refused", .problem = true};
-    stage.frames();
-    stage.click("pass-set");
-    EXPECT_EQ(sent<command::SetAccessPassword>().password.reveal(), "8 signs!");
-    stage.frames();
-    state.passwords_kept = 1;
-    stage.frames();
+    for (const auto outcome : {Outcome::refused, Outcome::lost}) {
+        answer(outcome);
+        stage.click("pass-set");
+        EXPECT_EQ(sent<command::SetAccessPassword>().password.reveal(), "8 signs!");
+    }
+    answer(Outcome::done);
     stage.type("!");
     stage.click("pass-set");
     EXPECT_TRUE(shown.done.sendings.empty());  // what was typed before has gone
@@ -179,6 +177,8 @@ TEST_F(Settings, APortIsAppliedOnlyWhenThePersonHasDoneWithIt) {
     type("5000");
     stage.key(Qt::Key_Return);
     EXPECT_EQ(sent<command::SetLanPort>().port, 5000);
+    answer(Outcome::refused);
+    EXPECT_TRUE(stage.shows("Порт не изменён: нажмите в поле Enter, чтобы повторить"));
     type("5001");
     stage.key(Qt::Key_Tab);
     EXPECT_EQ(sent<command::SetLanPort>().port, 5001);

@@ -45,14 +45,12 @@ void ask_to_apply(Ui& ui, const std::expected<FileSettings, Problems>& read, Vie
 
 // The service tells of each setting by itself. This sums up, when all that has been said.
 void tell_outcome(Ui& ui, const WindowState& state, View& view) {
-    if (view.imported_at == 0) return;
-    const double waited = ui.window.now - view.imported_at;
+    const auto waits = [&](std::size_t wish) { return state.waits_for(wish); };
+    if (!view.import_wishes || std::ranges::any_of(*view.import_wishes, waits)) return;
+    view.import_wishes.reset();
     const FileSettings left = missing(state, view.imported);
-    const bool done = left == FileSettings(), refused = state.said.problems != view.problems_before_import;
-    if (state.linked && waited < (done ? 0.5 : refused ? 2 : 10)) return ui.window.repaint_after(0.1);
-    view.imported_at = 0;
     std::string problem(text::tr_message(view.import_problem));
-    if (!done)
+    if (left != FileSettings())
         problem += (problem.empty() ? "" : "; ") +
                    text::format("служба не подтвердила: {}", fmt::to_string(fmt::join(describe(left), "; ")));
     const auto outcome = problem.empty() ? filled("Применено настроек: {}", describe(view.imported).size())
@@ -110,9 +108,9 @@ void apply_import(Ui& ui, const WindowState& state, View& view) {
     const auto autorun = view.imported.autorun;
     const auto switched = autorun ? set_autorun(*autorun) : Result<>();
     view.import_problem = switched ? "" : switched.error().text;
-    view.imported_at = ui.window.now;
-    view.problems_before_import = state.said.problems;
-    for (ClientCommand& command : *commands) view.done.send({std::move(command)});
+    auto& wishes = view.import_wishes.emplace(commands->size());
+    for (std::size_t i = 0; i < wishes.size(); ++i)
+        view.done.send({.command = std::move((*commands)[i]), .wish = &wishes[i]});
 }
 
 }  // namespace qz::desktop

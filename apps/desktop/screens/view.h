@@ -10,7 +10,6 @@
 // waits. The shell does what was noted once the frame is drawn (shell/client_window.cpp).
 #pragma once
 #include <array>
-#include <functional>
 #include <map>
 #include <variant>
 #include <vector>
@@ -33,7 +32,7 @@ struct Sending {
     ClientCommand command;
     ui::Text sent = {};  // said when the link has taken it
     ui::Text unsent = "Запрос не отправлен: нет связи со службой";
-    std::function<void()> then = {};  // when the link has taken it: empties the field where it was typed
+    std::size_t* wish = nullptr;  // gets its number, by which the state knows the outcome; 0 when it wasn't sent
 };
 
 // To a specialist who asks to be let in: with a level, or with the rights that were chosen.
@@ -50,27 +49,16 @@ struct Done {
     bool saw_chat = false;           // nothing in it is new any more
     bool hid_session_ended = false;  // the note that the last session is over
 
-    void send(Sending sending) { sendings.push_back(std::move(sending)); }
-};
-
-// A wish that the service hasn't answered yet. It counts neither as done nor as forgotten.
-struct Unanswered {
-    double until = 0;                // on the window's clock; then no answer comes any more
-    std::uint64_t problems = 0;      // that the service had told of before
-    std::uint32_t conversation = 0;  // nobody answers in the next one
-
-    static Unanswered since(double now, const WindowState& state) {
-        return {now + 10, state.said.problems, state.conversations};
-    }
-    bool lasts(double now, const WindowState& state) const {
-        return now < until && state.linked && state.conversations == conversation && state.said.problems == problems;
+    void send(Sending sending) {
+        if (sending.wish) *sending.wish = Wish::next;
+        sendings.push_back(std::move(sending));
     }
 };
 
 // Several rights travel together. The next change builds on the last one sent until the service's answer is here.
 struct AskedRights {
     std::uint32_t rights = 0;
-    Unanswered wish;
+    std::size_t wish = 0;
 };
 
 struct View {
@@ -89,9 +77,8 @@ struct View {
     bool master_gate = false;
     std::optional<Confirmation> access_reset, settings_import;
     FileSettings imported;
-    double imported_at = 0;  // on the window's clock, until the service has confirmed them
-    std::uint64_t problems_before_import = 0;
-    std::string import_problem;  // with the part of them that is not the service's
+    std::optional<std::vector<std::size_t>> import_wishes;  // until all have their answer
+    std::string import_problem;                             // with the part of them that is not the service's
     std::optional<Confirmation> update;
     bool news = false, agreement = false;  // to read
 

@@ -193,8 +193,8 @@ void ClientWindow::carry_out(Done done) {
     if (done.terminal_answer && !link_.answer(*done.terminal_answer))
         view_.status.set(window_, StatusKind::error, unanswered);
     for (Sending& sending : done.sendings) {
-        const bool sent = link_.send_if_linked(std::move(sending.command));
-        if (sent && sending.then) sending.then();
+        const auto sent = link_.send_if_linked(std::move(sending.command));
+        if (sending.wish) *sending.wish = sent;
         const Text& text = sent ? sending.sent : sending.unsent;
         if (!text.empty()) view_.status.set(window_, sent ? StatusKind::information : StatusKind::error, text);
     }

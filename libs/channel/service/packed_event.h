@@ -23,6 +23,7 @@ public:
         proto::compact::put(frame, event);
         finish(std::move(frame));
         if constexpr (std::same_as<E, event::UpdateNotice>) component_ = event.component;
+        if constexpr (std::same_as<E, event::Outcome>) component_ = 1;
     }
     // The same event, marked with the session that it is about.
     PackedEvent about(std::string_view session) const;

@@ -21,6 +21,15 @@ bool Program::send(const PackedEvent& event) {
     return meant && event.frame() ? outbox->push(event.frame()) : !outbox->closed();
 }
 
+void Program::tell_outcome(std::uint32_t command, const Result<>& outcome) {
+    send(event::Outcome{command, outcome ? std::nullopt : std::optional(outcome.error().text)});
+}
+
+void Program::refuse(std::uint32_t command, std::string_view why) {
+    send(event::Notice{std::string(why)});
+    tell_outcome(command, fail(std::string(why)));
+}
+
 bool Program::speaks_for_this_pc() const {
     const auto session = platform::is_our_equal(user) ? std::nullopt : platform::console_session();
     return platform::is_our_equal(user) || (session && session->user == user);

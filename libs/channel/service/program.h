@@ -51,6 +51,9 @@ struct Program {
     // False when the program is gone. An event that it didn't ask for, or that is meant for the other program, counts
     // as sent.
     bool send(const PackedEvent& event);
+    // What became of the command with this place in the set. Only the person's window hears of it.
+    void tell_outcome(std::uint32_t command, const Result<>& outcome);
+    void refuse(std::uint32_t command, std::string_view why);  // says it to either program
     bool may_see(std::optional<std::uint32_t> owner) const { return !owner || owner == user; }
     bool follows(const About& about) const { return may_see(about.user) && (scope.empty() || scope == about.session); }
     // Who is at the screen answers for this PC; so do root and the service's own user.

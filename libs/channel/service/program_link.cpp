@@ -92,27 +92,27 @@ public:
                 if constexpr (FirstFrame<T>)
                     return true;
                 else
-                    return !admits(gate_of<T>) || obey(typed, command);
+                    return !admits(gate_of<T>, command.index()) || obey(typed, command);
             },
             command);
     }
 
 private:
-    bool admits(Gate gate) {
+    bool admits(Gate gate, std::uint32_t command) {
         const bool admin = program_->role == Role::Admin;
         switch (gate) {
             case Gate::anybody:
                 return true;
             case Gate::person_here:
-                return is_person_here();
+                return is_person_here(command);
             case Gate::admin_only:
                 return admin;
             case Gate::client_only:
-                return !admin && is_person_here();
+                return !admin && is_person_here(command);
             case Gate::own_sessions:
-                return admin || is_person_here();
+                return admin || is_person_here(command);
             case Gate::consent:
-                return (!admin || program_->consent) && is_person_here();
+                return (!admin || program_->consent) && is_person_here(command);
             case Gate::admin_only_window:
                 if (!admin) program_->send(event::Notice{"Это окно только принимает подключения"});
                 return admin;
@@ -123,9 +123,9 @@ private:
         return false;
     }
 
-    bool is_person_here() {
+    bool is_person_here(std::uint32_t command) {
         const bool here = program_->speaks_for_this_pc();
-        if (!here) program_->send(event::Notice{std::string(sentence::not_at_the_screen)});
+        if (!here) program_->refuse(command, sentence::not_at_the_screen);
         return here;
     }
 

@@ -224,7 +224,9 @@ TEST_F(LinkTest, OnlyWhoeverIsAtTheScreenDecidesForThisPc) {
             far_end.send(decision);
             const bool decides = !handled(far_end).empty();
             EXPECT_EQ(decides, who != boris) << decision.index();
-            if (!decides) EXPECT_THAT(far_end.event<event::Notice>().text, testing::HasSubstr("за экраном"));
+            if (decides) continue;
+            EXPECT_THAT(far_end.event<event::Notice>().text, testing::HasSubstr("за экраном"));
+            EXPECT_EQ(far_end.event<event::Outcome>().command, decision.index());
         }
     }
 }

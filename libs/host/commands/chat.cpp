@@ -4,13 +4,16 @@
 
 namespace qz::host {
 
-void run(Host& host, const HostCmd& from, command::ChatSend& wish) {
+Result<> run(Host& host, const HostCmd& from, command::ChatSend& wish) {
     if (from.role == Role::Admin) {
-        if (auto* seat = seat_of(host, from)) chat_send(host, *seat, wish.text);
-        return;
+        auto* seat = seat_of(host, from);
+        return seat ? chat_send(host, *seat, wish.text) : fail("");
     }
+    Result<> taken = fail("");  // by one of them
     for (auto& seat : host.seats.incoming)
-        if (seat.let_in()) chat_send(host, seat, wish.text);
+        if (seat.let_in())
+            if (auto sent = chat_send(host, seat, wish.text); !taken) taken = std::move(sent);
+    return taken;
 }
 
 void run(Host& host, const HostCmd&, command::ChatSendTo& wish) {

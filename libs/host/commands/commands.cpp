@@ -37,6 +37,13 @@ std::string_view named_in(const T& wish) {
         return {};
 }
 
+// Tells the window in any case, also when the work has failed in a way that nobody foresaw.
+struct Settling {
+    const HostCmd& cmd;
+    Result<> outcome = fail("Настройка не сохранилась");
+    ~Settling() { cmd.program->tell_outcome(cmd.command->index(), outcome); }
+};
+
 void refuse_account(Host& host, const HostCmd& from) {
     constexpr auto text = "В аккаунт на этом ПК вошёл другой пользователь";
     if (std::holds_alternative<command::AddressBook>(*from.command))
@@ -59,8 +66,7 @@ void obey(Host& host, HostCmd cmd) {
     if (cmd.scope) host.seats.outgoing.focus(cmd.user(), *cmd.scope);
     if (guest_acts(host) && widens(host, *cmd.command)) {
         diag("отклонено: на этом ПК сейчас работает рука специалиста");
-        cmd.program->send(event::Notice{std::string(sentence::own_hand_only)});
-        return;
+        return cmd.program->refuse(cmd.command->index(), sentence::own_hand_only);
     }
     const auto command = cmd.command;
     std::visit(
@@ -69,9 +75,15 @@ void obey(Host& host, HostCmd cmd) {
             if constexpr (of_the_link<T>) {
                 return;
             } else if constexpr (SettingCommand<T>) {
-                host.keep([cmd = std::move(cmd)](Host& host) { return store(host, cmd, std::get<T>(*cmd.command)); });
+                if constexpr (requires { run(host, cmd, wish); }) run(host, cmd, wish);
+                host.keep([cmd = std::move(cmd)](Host& host) -> Task<> {
+                    Settling wish{cmd};
+                    wish.outcome = co_await store(host, cmd, std::get<T>(*cmd.command));
+                });
             } else if constexpr (std::is_void_v<decltype(run(host, cmd, wish))>) {
                 run(host, cmd, wish);
+            } else if constexpr (std::same_as<decltype(run(host, cmd, wish)), Result<>>) {
+                cmd.program->tell_outcome(cmd.command->index(), run(host, cmd, wish));
             } else {
                 host.control(cmd.user(), [cmd](Host& host) -> Task<> {
                     // Whoever is at the screen may take over by signing in himself.

@@ -1,9 +1,10 @@
 // What the programs of this PC ask of the host: one function for each command.
 //
-// The form of a function says when it runs. One that returns nothing runs at once, also while the host waits for a
+// The form of a function says when it runs. One that returns no Task runs at once, also while the host waits for a
 // server, and must not wait. One that returns a Task is a control item: it follows all that came before it, and may
-// wait. `store` keeps a setting: a control item, too, that waits for this PC's disk alone. `wish` is the command's own
-// part of `from`; both last until the function has ended.
+// wait. `store` keeps a setting: a control item, too, that waits for this PC's disk alone; where `run` is there as
+// well, it goes first. The window hears of each Result. `wish` is the command's own part of `from`; both last until the
+// function has ended.
 #pragma once
 #include "host/host.h"
 
@@ -29,14 +30,14 @@ Task<> run(Host&, const HostCmd& from, command::HelloPresence& wish);
 void run(Host&, const HostCmd& from, command::SelectScope& wish);
 
 // Access to this PC
-Task<> store(Host&, const HostCmd& from, command::SetAccessPassword& wish);
-Task<> store(Host&, const HostCmd& from, command::SetAccessFactor& wish);
-Task<> store(Host&, const HostCmd& from, command::AccessReset& wish);
-Task<> store(Host&, const HostCmd& from, command::SetPasswordRights& wish);
-Task<> store(Host&, const HostCmd& from, command::SetAccessMode& wish);
-Task<> store(Host&, const HostCmd& from, command::SetAllowedDevices& wish);
-Task<> store(Host&, const HostCmd& from, command::SetIdleLimit& wish);
-Task<> store(Host&, const HostCmd& from, command::SetLockOnEnd& wish);
+Task<Result<>> store(Host&, const HostCmd& from, command::SetAccessPassword& wish);
+Task<Result<>> store(Host&, const HostCmd& from, command::SetAccessFactor& wish);
+Task<Result<>> store(Host&, const HostCmd& from, command::AccessReset& wish);
+Task<Result<>> store(Host&, const HostCmd& from, command::SetPasswordRights& wish);
+Task<Result<>> store(Host&, const HostCmd& from, command::SetAccessMode& wish);
+Task<Result<>> store(Host&, const HostCmd& from, command::SetAllowedDevices& wish);
+Task<Result<>> store(Host&, const HostCmd& from, command::SetIdleLimit& wish);
+Task<Result<>> store(Host&, const HostCmd& from, command::SetLockOnEnd& wish);
 
 // Requests that wait for the person here
 void run(Host&, const HostCmd& from, command::ConsentReply& wish);
@@ -46,22 +47,23 @@ void run(Host&, const HostCmd& from, command::TerminalConsent& wish);
 
 // Other settings of this PC
 void run(Host&, const HostCmd& from, command::SetFilesReceive& wish);
-Task<> store(Host&, const HostCmd& from, command::SetFilePolicy& wish);
+Task<Result<>> store(Host&, const HostCmd& from, command::SetFilesReceive& wish);
+Task<Result<>> store(Host&, const HostCmd& from, command::SetFilePolicy& wish);
 void run(Host&, const HostCmd& from, command::FileLimitGet& wish);
-void run(Host&, const HostCmd& from, command::SetFileLimit& wish);
-Task<> store(Host&, const HostCmd& from, command::SetTunnelPolicy& wish);
-Task<> store(Host&, const HostCmd& from, command::SetSoundCapture& wish);
-Task<> store(Host&, const HostCmd& from, command::SetLanOnly& wish);
-Task<> store(Host&, const HostCmd& from, command::SetLanAllow& wish);
-Task<> store(Host&, const HostCmd& from, command::SetLanDiscovery& wish);
-Task<> store(Host&, const HostCmd& from, command::SetLanDirect& wish);
-Task<> store(Host&, const HostCmd& from, command::SetLanPort& wish);
+Task<Result<>> store(Host&, const HostCmd& from, command::SetFileLimit& wish);
+Task<Result<>> store(Host&, const HostCmd& from, command::SetTunnelPolicy& wish);
+Task<Result<>> store(Host&, const HostCmd& from, command::SetSoundCapture& wish);
+Task<Result<>> store(Host&, const HostCmd& from, command::SetLanOnly& wish);
+Task<Result<>> store(Host&, const HostCmd& from, command::SetLanAllow& wish);
+Task<Result<>> store(Host&, const HostCmd& from, command::SetLanDiscovery& wish);
+Task<Result<>> store(Host&, const HostCmd& from, command::SetLanDirect& wish);
+Task<Result<>> store(Host&, const HostCmd& from, command::SetLanPort& wish);
 void run(Host&, const HostCmd& from, command::PickNode& wish);
 void run(Host&, const HostCmd& from, command::UpdateCheck& wish);
 void run(Host&, const HostCmd& from, command::UpdateApply& wish);
 void run(Host&, const HostCmd& from, command::HelloUpdateRetry& wish);
 void run(Host&, const HostCmd& from, command::AutoUpdateGet& wish);
-Task<> store(Host&, const HostCmd& from, command::SetAutoUpdate& wish);
+Task<Result<>> store(Host&, const HostCmd& from, command::SetAutoUpdate& wish);
 
 // Organisation, address book, other PCs
 Task<> run(Host&, const HostCmd& from, command::OrgLogin& wish);
@@ -117,7 +119,7 @@ void run(Host&, const HostCmd& from, command::TunnelOpen& wish);
 void run(Host&, const HostCmd& from, command::TunnelClose& wish);
 
 // In a session: chat, clipboard and files
-void run(Host&, const HostCmd& from, command::ChatSend& wish);
+Result<> run(Host&, const HostCmd& from, command::ChatSend& wish);
 void run(Host&, const HostCmd& from, command::ChatSendTo& wish);
 void run(Host&, const HostCmd& from, command::SetClipboardSend& wish);
 void run(Host&, const HostCmd& from, command::FileToSpecialist& wish);

@@ -2,6 +2,7 @@
 #include "host/commands/network.h"
 
 #include "base/text.h"
+#include "channel/sentences.h"
 #include "host/commands/commands.h"
 #include "host/commands/settings.h"
 #include "host/commands/window.h"
@@ -36,56 +37,72 @@ Task<> ask_lan_pc(Host& host, std::string target, std::uint32_t user) {
 
 }  // namespace
 
-Task<> store(Host& host, const HostCmd&, command::SetLanOnly& wish) {
-    if (!co_await keep(host, settings::lan_only, on_off(wish.on))) co_return;
+Task<Result<>> store(Host& host, const HostCmd&, command::SetLanOnly& wish) {
+    const auto kept = co_await keep(host, settings::lan_only, on_off(wish.on));
+    if (!kept) co_return kept;
     if (wish.on) turn_back(host, [](const Seat& seat) { return !seat.lan; });
     fanout(host.programs, event::LanOnly{wish.on});
     tell_client(host, wish.on ? "Принимаются подключения только из локальной сети"
                               : "Подключения по паролю через сервер снова разрешены");
+    co_return kept;
 }
 
-Task<> store(Host& host, const HostCmd&, command::SetLanDiscovery& wish) {
-    if (!co_await keep(host, settings::lan_discovery, on_off(wish.on), sentence::discovery_not_kept)) co_return;
+Task<Result<>> store(Host& host, const HostCmd&, command::SetLanDiscovery& wish) {
+    const auto kept = co_await keep(host, settings::lan_discovery, on_off(wish.on),
+                                    "Настройка обнаружения в локальной сети не сохранилась");
+    if (!kept) co_return kept;
     host.lan.rules.visible = wish.on;
     fanout(host.programs, event::LanDiscovery{wish.on});
+    co_return kept;
 }
 
-Task<> store(Host& host, const HostCmd&, command::SetLanDirect& wish) {
-    if (!co_await keep(host, settings::lan_direct, on_off(wish.on), sentence::direct_not_kept)) co_return;
+Task<Result<>> store(Host& host, const HostCmd&, command::SetLanDirect& wish) {
+    const auto kept =
+        co_await keep(host, settings::lan_direct, on_off(wish.on), "Настройка прямых подключений не сохранилась");
+    if (!kept) co_return kept;
     host.lan.rules.direct = wish.on;
     if (!wish.on) turn_back(host, [](const Seat& seat) { return seat.lan.has_value(); });
     fanout(host.programs, event::LanDirect{wish.on});
+    co_return kept;
 }
 
 // Kept once it works: after a start with a port that others have, nobody would reach this PC by its address.
-Task<> store(Host& host, const HostCmd&, command::SetLanPort& wish) {
-    if (wish.port == 0) co_return notify(host, sentence::bad_port);
+Task<Result<>> store(Host& host, const HostCmd&, command::SetLanPort& wish) {
+    if (wish.port == 0) co_return refuse(host, "Порт прямых подключений должен быть от 1 до 65535");
     const auto old = host.lan.port;
     const bool moves = wish.port != old, later = moves && lan_sessions(host);
     const auto works = [&] {
         return later ? lan::certain_port(host.loop.get_executor(), wish.port).has_value()
                      : open_lan_listener(host, wish.port);
     };
-    if (moves && !works()) co_return notify(host, fmt::format(sentence::port_taken, wish.port, old));
-    if (!co_await keep(host, settings::lan_port, std::to_string(wish.port), sentence::port_not_kept)) {
+    if (moves && !works())
+        co_return refuse(host,
+                         fmt::format("UDP-порт {} занят; прямые подключения остались на порту {}", wish.port, old));
+    const auto kept =
+        co_await keep(host, settings::lan_port, std::to_string(wish.port), "Порт прямых подключений не сохранился");
+    if (!kept) {
         if (moves && !later) open_lan_listener(host, old);
-        co_return;
+        co_return kept;
     }
     fanout(host.programs, event::LanPort{wish.port});
-    if (later)
-        co_return tell(host,
-                       "Новый порт локальной сети сохранён и будет применён после завершения активных сеансов по IP");
-    if (!moves) co_return;
-    fanout(host.programs, link_state(host));
-    tell(host, "Новый порт локальной сети применён");
+    if (later) {
+        tell(host, "Новый порт локальной сети сохранён и будет применён после завершения активных сеансов по IP");
+    } else if (moves) {
+        fanout(host.programs, link_state(host));
+        tell(host, "Новый порт локальной сети применён");
+    }
+    co_return kept;
 }
 
-Task<> store(Host& host, const HostCmd&, command::SetSoundCapture& wish) {
+Task<Result<>> store(Host& host, const HostCmd&, command::SetSoundCapture& wish) {
     std::string device(trim(wish.device));
-    if (!device.empty() && !sound::is_device_name(device)) co_return notify(host, sentence::sound_not_kept);
-    if (!co_await keep(host, settings::sound_device, device, sentence::sound_not_kept)) co_return;
+    constexpr auto not_kept = "Устройство захвата звука не сохранилось";
+    if (!device.empty() && !sound::is_device_name(device)) co_return refuse(host, not_kept);
+    const auto kept = co_await keep(host, settings::sound_device, device, not_kept);
+    if (!kept) co_return kept;
     host.sound_device = device;
     fanout(host.programs, event::SoundCapture{std::move(device)});
+    co_return kept;
 }
 
 void run(Host& host, const HostCmd& from, command::DiscoverLan&) {
@@ -99,7 +116,7 @@ void run(Host& host, const HostCmd& from, command::PickNode& wish) {
     const auto user = from.user();
     const auto& book = host.net.search.book;
     if (!from.program->speaks_for_this_pc())
-        from.program->send(event::Notice{std::string(sentence::not_at_the_screen)});
+        from.program->refuse(from.command->index(), sentence::not_at_the_screen);
     else if (host.net.searching || host.net.wanted_node)
         tell_admin(host, user, "Выбор узла уже идёт");
     else if (book.current == wish.node)

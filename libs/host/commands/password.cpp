@@ -3,6 +3,7 @@
 #include "channel/sentences.h"
 #include "diag/log.h"
 #include "host/commands/commands.h"
+#include "host/commands/settings.h"
 #include "host/commands/window.h"
 #include "host/sessions/access.h"
 #include "host/sessions/notices.h"
@@ -17,10 +18,9 @@ namespace {
 constexpr std::size_t shortest_password = 8, shortest_code = 4, longest = 256;
 
 // What is wrong with a new password or code; empty: nothing.
-std::string fault_of(const SecretText& text, std::size_t shortest, std::string_view too_short,
-                     std::string_view too_long) {
-    if (!longer_than(text.reveal(), shortest - 1)) return fmt::format("{} {} символов", too_short, shortest);
-    if (longer_than(text.reveal(), longest)) return fmt::format("{} {} символов", too_long, longest);
+std::string fault_of(std::string_view what, const SecretText& text, std::size_t shortest) {
+    if (!longer_than(text.reveal(), shortest - 1)) return fmt::format("{} короче {} символов", what, shortest);
+    if (longer_than(text.reveal(), longest)) return fmt::format("{} длиннее {} символов", what, longest);
     return {};
 }
 
@@ -64,58 +64,45 @@ Task<> use_password(Host& host, std::optional<std::string> hash) {
 
 }  // namespace
 
-Task<> store(Host& host, const HostCmd&, command::SetAccessPassword& wish) {
-    if (const auto fault =
-            fault_of(wish.password, shortest_password, sentence::password_short, sentence::password_long);
-        !fault.empty()) {
-        notify(host, fault);
-        co_return;
-    }
+Task<Result<>> store(Host& host, const HostCmd&, command::SetAccessPassword& wish) {
+    if (auto fault = fault_of("Пароль", wish.password, shortest_password); !fault.empty())
+        co_return refuse(host, std::move(fault));
     auto hash = co_await keep(host, "access.hash", std::move(wish.password));
-    if (!hash) {
-        notify(host, sentence::password_not_kept);
-        co_return;
-    }
+    if (!hash) co_return refuse(host, "Пароль не сохранился");
     co_await use_password(host, std::move(*hash));
     diag("пароль доступа задан из окна");
     notify(host, sentence::password_kept);
+    co_return Result<>();
 }
 
-Task<> store(Host& host, const HostCmd&, command::AccessReset&) {
-    if (!co_await forget(host, "access.hash")) {
-        notify(host, sentence::password_not_gone);
-        co_return;
-    }
+Task<Result<>> store(Host& host, const HostCmd&, command::AccessReset&) {
+    if (!co_await forget(host, "access.hash")) co_return refuse(host, "Пароль не стёрся");
     turn_back(host, [](const Seat&) { return true; });
     host.tell_server(proto::wire::AccessReset{});
     co_await use_password(host, std::nullopt);
     diag("пароль доступа сброшен из окна");
     greet_again(host);
     notify(host, "Пароль доступа сброшен. Вход по нему закрыт.");
+    co_return Result<>();
 }
 
-Task<> store(Host& host, const HostCmd&, command::SetAccessFactor& wish) {
-    constexpr auto not_kept = sentence::code_not_kept;
+Task<Result<>> store(Host& host, const HostCmd&, command::SetAccessFactor& wish) {
+    constexpr auto not_kept = "Код не сохранился";
     if (wish.code.empty()) {
-        const bool gone = co_await forget(host, "access.factor");
-        if (gone) host.factor_hash.reset();
+        if (!co_await forget(host, "access.factor")) co_return refuse(host, not_kept);
+        host.factor_hash.reset();
         for (auto& seat : host.seats.incoming)  // who has shown the password owes nothing more
-            if (gone && seat.guest.stage == Guest::owes_code) let_in_by_password(host, seat);
-        notify(host, gone ? "Код доступа снят" : not_kept);
-        co_return;
+            if (seat.guest.stage == Guest::owes_code) let_in_by_password(host, seat);
+        notify(host, "Код доступа снят");
+        co_return Result<>();
     }
-    if (const auto fault = fault_of(wish.code, shortest_code, sentence::code_short, sentence::code_long);
-        !fault.empty()) {
-        notify(host, fault);
-        co_return;
-    }
+    if (auto fault = fault_of("Код", wish.code, shortest_code); !fault.empty())
+        co_return refuse(host, std::move(fault));
     auto hash = co_await keep(host, "access.factor", std::move(wish.code));
-    if (!hash) {
-        notify(host, not_kept);
-        co_return;
-    }
+    if (!hash) co_return refuse(host, not_kept);
     host.factor_hash = std::move(*hash);
-    notify(host, sentence::code_kept);
+    notify(host, "Код доступа задан. Новые сеансы спрашивают его после пароля.");
+    co_return Result<>();
 }
 
 }  // namespace qz::host

@@ -66,8 +66,8 @@ TEST_F(PasswordTest, OnceItIsGoneNobodyIsAskedForIt) {
     std::vector<ServiceEvent> told;
     ASSERT_TRUE(until([&] {
         std::ranges::move(test::sent_to(*pc.client), std::back_inserter(told));
-        const auto* last = told.empty() ? nullptr : std::get_if<event::Notice>(&told.back());
-        return last && last->text.ends_with("Пароль доступа сброшен. Вход по нему закрыт.");
+        const auto* last = told.empty() ? nullptr : std::get_if<event::Outcome>(&told.back());
+        return last && !last->error;
     }));
     EXPECT_THAT(pc.host.seats.live_ids(), ElementsAre("lan-2222222222222222"));
     EXPECT_FALSE(pc.host.seats.by_session("lan-1111111111111111"));

@@ -32,29 +32,14 @@ Task<Result<>> write(Host& host, const Setting& setting, std::string text) {
 
 // The rights with this choice, once they are kept and hold.
 template <class Choice>
-Task<std::optional<std::uint32_t>> keep_rights(Host& host, Choice choice) {
+Task<Result<std::uint32_t>> keep_rights(Host& host, Choice choice) {
     const auto rights = changed_rights(access_profile(host.cfg.state_dir), choice);
-    if (!co_await keep(host, settings::access_profile, std::to_string(rights))) co_return std::nullopt;
+    const auto kept = co_await keep(host, settings::access_profile, std::to_string(rights));
+    if (!kept) co_return fail(kept.error());
     narrow_rights(host);
     fanout(host.programs, event::PasswordRights{rights});
     fanout(host.programs, file_policy(rights));
     co_return rights;
-}
-
-// What the file says afterwards counts, whether the new value could be written or not.
-Task<> settle_file_limit(Host& host, std::shared_ptr<Program> program, std::optional<std::uint16_t> megabytes) {
-    std::optional<std::string> error;
-    if (megabytes) {
-        if (!std::ranges::count(file_limits, *megabytes)) {
-            error = "Недопустимая политика размера файла";
-        } else {
-            const auto text = *megabytes == 0 ? "deny" : *megabytes == 2048 ? "legacy" : std::to_string(*megabytes);
-            if (const auto kept = co_await write(host, settings::file_limit, text); !kept)
-                error = fmt::format("Предел файла не сохранился: {}", kept.error().text);
-        }
-    }
-    refresh_file_limit(host);
-    program->send(event::FileLimit{host.file_limit, std::move(error)});
 }
 
 }  // namespace
@@ -73,10 +58,14 @@ std::uint32_t changed_rights(std::uint32_t now, const command::SetTunnelPolicy& 
     return (now & ~tunnel_rights) | choice::rights_of(choice::TunnelPolicy(wish.policy));
 }
 
-Task<bool> keep(Host& host, const Setting& setting, std::string text, std::string_view failure) {
-    const bool kept = (co_await write(host, setting, std::move(text))).has_value();
-    if (!kept) notify(host, failure);
-    co_return kept;
+std::unexpected<Error> refuse(Host& host, std::string why) {
+    notify(host, why);
+    return fail(std::move(why));
+}
+
+Task<Result<>> keep(Host& host, const Setting& setting, std::string text, std::string failure) {
+    if (!co_await write(host, setting, std::move(text))) co_return refuse(host, std::move(failure));
+    co_return Result<>();
 }
 
 event::LanAllow lan_allow_list(const std::vector<lan_allow::Cidr>& subnets) {
@@ -86,37 +75,44 @@ event::LanAllow lan_allow_list(const std::vector<lan_allow::Cidr>& subnets) {
     return list;
 }
 
-Task<> store(Host& host, const HostCmd&, command::SetAccessMode& wish) {
+Task<Result<>> store(Host& host, const HostCmd&, command::SetAccessMode& wish) {
     const auto mode = std::min<std::uint8_t>(wish.mode, choice::password_only);
-    if (!co_await keep(host, settings::access_mode, std::to_string(mode))) co_return;
+    const auto kept = co_await keep(host, settings::access_mode, std::to_string(mode));
+    if (!kept) co_return kept;
     fanout(host.programs, event::AccessMode{mode});
     constexpr const char* meaning[]{"спрашивать всегда", "спрашивать при открытом окне"};
     tell(host, mode == choice::password_only ? "Вход без пароля выключен"
                                              : fmt::format("Вход без пароля: {}", meaning[mode]));
+    co_return kept;
 }
 
-Task<> store(Host& host, const HostCmd&, command::SetPasswordRights& wish) {
-    if (const auto rights = co_await keep_rights(host, wish))
-        tell(host, fmt::format("Доступ по паролю: {}", *rights & control ? "полный" : "только просмотр"));
-}
-
-Task<> store(Host& host, const HostCmd&, command::SetFilePolicy& wish) {
-    if (const auto rights = co_await keep_rights(host, wish))
-        tell(host, fmt::format("Политика данных: {}", actions::describe_flags(*rights)));
-}
-
-Task<> store(Host& host, const HostCmd&, command::SetTunnelPolicy& wish) {
+Task<Result<>> store(Host& host, const HostCmd&, command::SetPasswordRights& wish) {
     const auto rights = co_await keep_rights(host, wish);
-    if (!rights) co_return;
+    if (!rights) co_return fail(rights.error());
+    tell(host, fmt::format("Доступ по паролю: {}", *rights & control ? "полный" : "только просмотр"));
+    co_return Result<>();
+}
+
+Task<Result<>> store(Host& host, const HostCmd&, command::SetFilePolicy& wish) {
+    const auto rights = co_await keep_rights(host, wish);
+    if (!rights) co_return fail(rights.error());
+    tell(host, fmt::format("Политика данных: {}", actions::describe_flags(*rights)));
+    co_return Result<>();
+}
+
+Task<Result<>> store(Host& host, const HostCmd&, command::SetTunnelPolicy& wish) {
+    const auto rights = co_await keep_rights(host, wish);
+    if (!rights) co_return fail(rights.error());
     const auto policy = tunnel_policy(*rights);
     fanout(host.programs, policy);
     constexpr const char* meaning[]{"Туннели на этом ПК запрещены", "Туннели разрешены только к этому ПК",
                                     "Туннели разрешены к этому ПК и частным сетям"};
     tell(host, meaning[policy.policy]);
+    co_return Result<>();
 }
 
-Task<> store(Host& host, const HostCmd&, command::SetAllowedDevices& wish) {
-    constexpr auto not_kept = sentence::devices_not_kept;
+Task<Result<>> store(Host& host, const HostCmd&, command::SetAllowedDevices& wish) {
+    constexpr auto not_kept = "Список не сохранился";
     std::vector<std::string> keys;
     bool has_entries = false;
     for (const auto& entry : wish.entries) {
@@ -125,73 +121,88 @@ Task<> store(Host& host, const HostCmd&, command::SetAllowedDevices& wish) {
     }
     auto text = fmt::format("{}", fmt::join(keys, "\n"));
     // An empty list would let everybody in, and one that is too long to be read again nobody.
-    if ((has_entries && keys.empty()) || text.size() > longest_list) {
-        notify(host, not_kept);
-        co_return;
-    }
-    if (!co_await keep(host, settings::allowed_devices, std::move(text), not_kept)) co_return;
+    if ((has_entries && keys.empty()) || text.size() > longest_list) co_return refuse(host, not_kept);
+    const auto kept = co_await keep(host, settings::allowed_devices, std::move(text), not_kept);
+    if (!kept) co_return kept;
     turn_back(host, [&](const Seat& seat) {
         return !acl_allows(keys, seat.lan ? lan::device_fingerprint(seat.lan->peer_key) : seat.guest.specialist);
     });
     fanout(host.programs, event::AllowedDevices{std::move(keys)});
     tell(host, "Список разрешённых сохранён");
+    co_return kept;
 }
 
-Task<> store(Host& host, const HostCmd&, command::SetLanAllow& wish) {
+Task<Result<>> store(Host& host, const HostCmd&, command::SetLanAllow& wish) {
     auto subnets = lan_allow::parse_lines(wish.subnets);
-    if (!subnets) {
-        notify(host, fmt::format(sentence::bad_subnet, subnets.error().text));
-        co_return;
-    }
+    if (!subnets) co_return refuse(host, fmt::format("Подсеть не разобрана: {}", subnets.error().text));
     const auto list = lan_allow_list(*subnets);
     const auto text = fmt::format("{}", fmt::join(list.subnets, "\n"));
-    if (!co_await keep(host, settings::allowed_subnets, text, sentence::subnets_not_kept)) co_return;
+    const auto kept = co_await keep(host, settings::allowed_subnets, text, "Список подсетей не сохранился");
+    if (!kept) co_return kept;
     host.lan.rules.allowed = std::move(*subnets);
     turn_back(host, [&allowed = host.lan.rules.allowed](const Seat& seat) {
         return seat.lan && !lan_allow::allows(allowed, seat.lan->peer.address());
     });
     fanout(host.programs, list);
     tell(host, "Список подсетей сохранён");
+    co_return kept;
 }
 
-// Peers feel the change of both at once, whatever the host waits for.
-void run(Host& host, const HostCmd&, command::SetFilesReceive& wish) {
-    host.files_allowed = wish.on;
-    host.keep([on = wish.on](Host& host) -> Task<> {
-        const bool kept = co_await keep(host, settings::files_allowed, on ? "1" : "0");
-        fanout(host.programs, event::FilesReceive{on});
-        if (kept) tell(host, on ? "Файлы разрешены" : "Файлы запрещены");
-    });
+// Peers feel it at once, whatever the disk does.
+void run(Host& host, const HostCmd&, command::SetFilesReceive& wish) { host.files_allowed = wish.on; }
+Task<Result<>> store(Host& host, const HostCmd&, command::SetFilesReceive& wish) {
+    auto kept = co_await keep(host, settings::files_allowed, wish.on ? "1" : "0");
+    fanout(host.programs, event::FilesReceive{wish.on});
+    if (kept) tell(host, wish.on ? "Файлы разрешены" : "Файлы запрещены");
+    co_return kept;
 }
-void run(Host& host, const HostCmd& from, command::SetFileLimit& wish) {
-    host.tasks.spawn("file limit", settle_file_limit(host, from.program, wish.megabytes));
+
+// What the file says afterwards counts, whether the new value could be written or not.
+Task<Result<>> store(Host& host, const HostCmd& from, command::SetFileLimit& wish) {
+    Result<> kept = fail("Недопустимая политика размера файла");
+    if (const auto size = wish.megabytes; std::ranges::count(file_limits, size)) {
+        kept = co_await write(host, settings::file_limit,
+                              size == 0      ? "deny"
+                              : size == 2048 ? "legacy"
+                                             : std::to_string(size));
+        if (!kept) kept = fail(fmt::format("Предел файла не сохранился: {}", kept.error().text));
+    }
+    refresh_file_limit(host);
+    from.program->send(event::FileLimit{host.file_limit, kept ? std::nullopt : std::optional(kept.error().text)});
+    co_return kept;
 }
 void run(Host& host, const HostCmd& from, command::FileLimitGet&) {
-    host.tasks.spawn("file limit", settle_file_limit(host, from.program, {}));
+    refresh_file_limit(host);
+    from.program->send(event::FileLimit{host.file_limit, {}});
 }
 
-Task<> store(Host& host, const HostCmd& from, command::SetAutoUpdate& wish) {
+Task<Result<>> store(Host& host, const HostCmd& from, command::SetAutoUpdate& wish) {
     const auto kept = co_await write(host, settings::auto_update, wish.on ? "1" : "0");
     const event::AutoUpdate state{auto_update(host.cfg.state_dir),
                                   kept ? std::nullopt : std::optional(kept.error().text)};
     from.program->send(state);
     fanout(host.programs, state);
+    co_return kept;
 }
 void run(Host& host, const HostCmd& from, command::AutoUpdateGet&) {
     from.program->send(event::AutoUpdate{auto_update(host.cfg.state_dir), {}});
 }
 
-Task<> store(Host& host, const HostCmd&, command::SetIdleLimit& wish) {
-    if (!co_await keep(host, settings::idle_limit, std::to_string(wish.minutes))) co_return;
+Task<Result<>> store(Host& host, const HostCmd&, command::SetIdleLimit& wish) {
+    const auto kept = co_await keep(host, settings::idle_limit, std::to_string(wish.minutes));
+    if (!kept) co_return kept;
     fanout(host.programs, event::IdleLimit{wish.minutes});
     tell(host, wish.minutes ? fmt::format("Сеанс закроется через {} мин бездействия", wish.minutes)
                             : "Предел бездействия выключен");
+    co_return kept;
 }
 
-Task<> store(Host& host, const HostCmd&, command::SetLockOnEnd& wish) {
-    if (!co_await keep(host, settings::lock_on_end, wish.on ? "1" : "0")) co_return;
+Task<Result<>> store(Host& host, const HostCmd&, command::SetLockOnEnd& wish) {
+    const auto kept = co_await keep(host, settings::lock_on_end, wish.on ? "1" : "0");
+    if (!kept) co_return kept;
     fanout(host.programs, event::LockOnEnd{wish.on});
     tell(host, wish.on ? "ПК заблокируется после последнего сеанса" : "Блокировка после сеанса выключена");
+    co_return kept;
 }
 
 }  // namespace qz::host

@@ -1,6 +1,5 @@
 // The settings of this PC as its programs see them.
 #pragma once
-#include "channel/sentences.h"
 #include "host/host.h"
 #include "lan/allow.h"
 #include "records/settings.h"
@@ -16,9 +15,11 @@ std::uint32_t changed_rights(std::uint32_t now, const command::SetPasswordRights
 std::uint32_t changed_rights(std::uint32_t now, const command::SetFilePolicy& wish);
 std::uint32_t changed_rights(std::uint32_t now, const command::SetTunnelPolicy& wish);
 
-// Stores a setting off the loop. False when it is not kept; the programs are told so.
-Task<bool> keep(Host& host, const settings::Setting& setting, std::string text,
-                std::string_view failure = sentence::setting_not_kept);
+// Why a setting is not taken: the programs are told so.
+std::unexpected<Error> refuse(Host& host, std::string why);
+// Stores it off the loop, or refuses it with the text `failure`.
+Task<Result<>> keep(Host& host, const settings::Setting& setting, std::string text,
+                    std::string failure = "Настройка не сохранилась");
 
 event::LanAllow lan_allow_list(const std::vector<lan_allow::Cidr>& subnets);
 

@@ -54,6 +54,36 @@ TEST_F(SettingsTest, AreKeptAndTold) {
     EXPECT_FALSE(pc.host.files_allowed);
 }
 
+TEST_F(SettingsTest, TheWindowHearsOnceWhatBecameOfEach) {
+    const auto outcomes = [&]<class Command>(Command command) {
+        constexpr auto place = proto::IndexIn<Command, CommandSet::Variant>::value;
+        forget();
+        pc.ask(pc.client, std::move(command));
+        std::vector<std::optional<std::string>> told;
+        const auto listen = [&] {
+            for (const auto& event : test::sent_to(*pc.client))
+                if (const auto* outcome = std::get_if<event::Outcome>(&event); outcome && outcome->command == place)
+                    told.push_back(outcome->error);
+            return !told.empty();
+        };
+        EXPECT_TRUE(until(listen));
+        loop.run_for(20ms);
+        listen();
+        return told;
+    };
+    using testing::ElementsAre, testing::Optional;
+    EXPECT_THAT(outcomes(command::SetIdleLimit{30}), ElementsAre(std::nullopt));
+    EXPECT_THAT(outcomes(command::SetAutoUpdate{true}), ElementsAre(std::nullopt));
+    EXPECT_THAT(outcomes(command::SetFilesReceive{false}), ElementsAre(std::nullopt));
+    EXPECT_THAT(outcomes(command::SetFileLimit{7}),
+                ElementsAre(Optional(std::string("Недопустимая политика размера файла"))));
+    EXPECT_THAT(outcomes(command::SetAccessPassword{SecretText("1")}),
+                ElementsAre(Optional(std::string("Пароль короче 8 символов"))));
+    EXPECT_THAT(outcomes(command::ChatSend{"Добрый день"}), ElementsAre(Optional(std::string()))) << "nobody is here";
+    test::connect(specialist, pc);
+    EXPECT_THAT(outcomes(command::ChatSend{"Добрый день"}), ElementsAre(std::nullopt));
+}
+
 TEST_F(SettingsTest, WhoMayNotComeAnyMoreGoesAlsoFromThePassword) {
     const struct {
         std::function<void()> change;

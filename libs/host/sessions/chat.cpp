@@ -90,12 +90,14 @@ void receive_numbered(Host& host, Seat& seat, const proto::ChatPacket& packet) {
 
 }  // namespace
 
-void chat_send(Host& host, Seat& seat, std::string_view typed) {
+Result<> chat_send(Host& host, Seat& seat, std::string_view typed) {
     const auto text = proto::bounded_chars(typed);
-    if (text.empty()) return;
+    if (text.empty()) return {};
     auto& chat = seat.chat;
     const auto refuse = [&](std::string_view reason) {
-        tell_writer(host, seat.serves_peer(), seat, fmt::format("Строка не принята: {}", reason));
+        auto why = fmt::format("Строка не принята: {}", reason);
+        tell_writer(host, seat.serves_peer(), seat, why);
+        return fail(std::move(why));
     };
     chat.writer_is_client = seat.serves_peer();
     if (!seat.usable()) return refuse("путь сеанса ещё не готов");
@@ -109,6 +111,7 @@ void chat_send(Host& host, Seat& seat, std::string_view typed) {
     seat.path.send_channel(Channel::chat, proto::chat_line(text));
     seat.path.send_channel(Channel::chat, proto::chat2_packet(chat.next_number, chat.received_base, text));
     show(host, seat, true, text);
+    return {};
 }
 
 void chat_receive(Host& host, Seat& seat, ByteView payload) {

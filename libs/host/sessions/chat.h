@@ -6,7 +6,7 @@
 namespace qz::host {
 
 // Sends and shows a line that was typed here. When it can't be taken, its writer is told why.
-void chat_send(Host& host, Seat& seat, std::string_view text);
+Result<> chat_send(Host& host, Seat& seat, std::string_view text);
 void chat_receive(Host& host, Seat& seat, ByteView payload);
 // Repeats what was not acknowledged, and gives up in the end. For a clock of 500 ms.
 void chat_retry(Host& host, Seat& seat);
