@@ -339,8 +339,9 @@ TEST_F(SyncTest, WhatTheSpecialistCopiedLastIsThereOnceHeTurnsToAPc) {
     };
     EXPECT_EQ(turn_after({.text = "for both"}), "for both");
     EXPECT_EQ(turn_after({.text = "pa55", .secret = true}), "for both");
-    test::write_text(specialist.folder / "film", "x");
-    EXPECT_EQ(turn_after({.files = {{specialist.folder / "film"}}}), "for both");
+    test::write_text(specialist.folder / "letter", "x");
+    turn_after({.files = {{specialist.folder / "letter"}}});
+    EXPECT_TRUE(has_files(supported, {"letter"}));
 
     specialist.viewed = false;
     specialist.board.copy({.text = "older"});
