@@ -416,11 +416,19 @@ bool Sync::send_files(const Peer& peer) {
                 peer.tell(fmt::format("Буфер: файл {} не отправлен", name));
                 if (peer.exchange.copies.has == peer.exchange.files) peer.exchange.copies.lost();
                 peer.exchange.files = 0;
+            },
+        .left_out =
+            [&](const std::string& name, const std::string& why) {
+                peer.tell(fmt::format("Буфер: файл {} не отправлен: {}", name, why));
             }};
     if (files->step(road)) return true;
+    const bool came = files->any_offered();
     files.reset();
-    // They have replaced what was copied since, which goes once more.
-    peer.exchange.copies.has = std::exchange(peer.exchange.files, 0);
+    const auto copy = std::exchange(peer.exchange.files, 0);
+    if (came)  // they have replaced what was copied since, which goes once more
+        peer.exchange.copies.has = copy;
+    else if (peer.exchange.copies.has == copy)
+        peer.exchange.copies.lost();
     return false;
 }
 
