@@ -85,9 +85,7 @@ Task<> keep_clipboard(Host& host) {
 }
 
 void on_clipboard_payload(Host& host, Seat& seat, ByteView payload) {
-    if (!host.clipboard.take(peer_of(host, seat), payload)) return;
-    seat.note_activity();  // answers show nobody at work
-    seat.charge(copy_price);
+    if (host.clipboard.take(peer_of(host, seat), payload)) seat.charge(copy_price);
 }
 
 bool accept_shelf(Host& host, Seat& seat, std::vector<platform::Path> files) {

@@ -125,7 +125,7 @@ void on_packet(Host& host, Seat& seat, const link::PathPacket& packet) {
     }
     if (!seat.let_in() || !seat.usable()) return;
     switch (channel) {
-        case clipboard:
+        case clipboard:  // shows nobody at work here: he may have copied it for himself
             return on_clipboard(host, seat, payload);
         case chat:
             seat.note_activity();

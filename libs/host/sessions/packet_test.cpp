@@ -47,14 +47,15 @@ TEST_F(PacketTest, WhoFloodsThisPcIsHeardLater) {
 }
 
 // A forgotten session would never end beside somebody who copies.
-TEST_F(PacketTest, OnlyWhatIsCopiedShowsThatSomebodyIsAtWork) {
+TEST_F(PacketTest, CopyingShowsNobodyAtWork) {
     const auto before = seat->last_activity;
-    const auto works = [&](const Bytes& payload) {
-        viewer.send_channel(proto::Channel::clipboard, payload);
+    const auto works = [&](proto::Channel channel, const Bytes& payload) {
+        viewer.send_channel(channel, payload);
         return test::live_until(loop, [&] { return seat->last_activity > before; }, 500ms);
     };
-    EXPECT_FALSE(works(proto::image_held(proto::copy_gone)));
-    EXPECT_TRUE(works(proto::text_parts(1, "text")[0]));
+    EXPECT_FALSE(works(proto::Channel::clipboard, proto::image_held(proto::copy_gone)));
+    EXPECT_FALSE(works(proto::Channel::clipboard, proto::text_parts(1, "text")[0]));
+    EXPECT_TRUE(works(proto::Channel::input, proto::pack<proto::InputEvent>(Key{65, true})));
 }
 
 TEST_F(PacketTest, LostSoundIsRepeatedOnlyToPeersThatPutItInOrder) {

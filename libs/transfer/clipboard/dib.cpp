@@ -120,6 +120,7 @@ std::optional<Bytes> dib_to_png(ByteView dib) {
     image.width = layout->width;
     image.height = layout->height;
     image.format = PNG_FORMAT_RGBA;
+    image.flags = PNG_IMAGE_FLAG_FAST;  // somebody waits to paste it
     Bytes png(PNG_IMAGE_PNG_SIZE_MAX(image));
     png_alloc_size_t size = png.size();
     if (!png_image_write_to_memory(&image, png.data(), &size, 0, rgba.data(), 0, nullptr)) return {};

@@ -34,7 +34,10 @@ bool FilesOut::step(const Road& road, Instant now) {
     if (file_) {
         const auto state = file_->step(now);
         if (state == transfer::OlderSend::State::sending) return true;
-        if (state == transfer::OlderSend::State::failed && !road.room) return false;  // the others would fail, too
+        if (file_->name().empty())
+            road.left_out(proto::sent_name(paths_[next_ - 1]), file_->failure());
+        else if (state == transfer::OlderSend::State::failed && !road.room)
+            return false;  // the others would fail, too
         silent_ = file_->all_sent() && !file_->is_confirmed();
         file_.reset();
     }

@@ -17,9 +17,10 @@ public:
         Instant heard;         // the peer's last sign of life
         std::function<void(ByteView)> cancel;
         std::function<void(const std::string& name, std::uint64_t size, bool ok)> ended;  // told for each file
+        // ... or this, for one that can't go: it is empty, too large, or he may not read it
+        std::function<void(const std::string& name, const std::string& why)> left_out;
     };
-    // Opens the files with the rights of the person whose clipboard named them. Those that he may not read, empty ones
-    // and folders are left out.
+    // Opens the files with the rights of the person whose clipboard named them.
     FilesOut(transfer::Worker worker, std::vector<std::string> paths, std::function<std::uint32_t()> next_number);
 
     // To be called every few ms; false when everything was sent.
@@ -30,6 +31,7 @@ public:
     }
     // Other files were copied: those that aren't there yet stay here.
     void stop() { stopped_ = true; }
+    bool any_offered() const { return way_->any_offered; }
     // What the peer answers.
     void confirmed(const auto& answer) {
         if (file_) file_->confirmed(answer);

@@ -136,8 +136,8 @@ Sync::Turn Sync::turn_of(const Peer& peer) const {
         }
     } else {
         if (!allows(peer.rights, files ? Action::clipboard_files_in : Action::clipboard)) return Turn::never;
-        // The specialist's secrets and files go only where he works when he copies them.
-        if (!peer.viewed || !to_viewed) return files || secret ? Turn::never : Turn::later;
+        // The specialist's secrets go only where he works when he copies them.
+        if (!peer.viewed || !to_viewed) return secret ? Turn::never : Turn::later;
     }
     return peer.ready() && !(files && (peer.gets_file || peer.exchange.files_out)) ? Turn::now : Turn::later;
 }
@@ -194,6 +194,11 @@ void Sync::take_found(Found found, Peers peers) {
     if (!same) {
         // What lay there at the very first look is nobody's.
         here_ = {next_number(), mark, here_.number ? std::move(content) : nullptr, 0, Clock::now()};
+        if (!here_.content || !is_files(*here_.content)) return;
+        // They take the place of those that are on their way to where they go now.
+        for (const auto& peer : peers)
+            if (auto& files = peer.exchange.files_out; files && in_step(peer) && turn_of(peer) != Turn::never)
+                files->stop();
         return;
     }
     // It was copied anew, for whoever doesn't have it any more.
@@ -303,10 +308,7 @@ void Sync::publish(const Peer& peer) {
     if (!peer.begun || !skips || has == here_.number) return;
     if (*skips < here_.number) {
         const auto turn = turn_of(peer);
-        if (turn == Turn::later) {
-            if (peer.ready() && exchange.files_out && is_files(*here_.content)) exchange.files_out->stop();
-            return;
-        }
+        if (turn == Turn::later) return;
         if (turn == Turn::now && send(peer, here_.content)) {
             has = here_.number;
             return;
@@ -414,11 +416,19 @@ bool Sync::send_files(const Peer& peer) {
                 peer.tell(fmt::format("Буфер: файл {} не отправлен", name));
                 if (peer.exchange.copies.has == peer.exchange.files) peer.exchange.copies.lost();
                 peer.exchange.files = 0;
+            },
+        .left_out =
+            [&](const std::string& name, const std::string& why) {
+                peer.tell(fmt::format("Буфер: файл {} не отправлен: {}", name, why));
             }};
     if (files->step(road)) return true;
+    const bool came = files->any_offered();
     files.reset();
-    // They have replaced what was copied since, which goes once more.
-    peer.exchange.copies.has = std::exchange(peer.exchange.files, 0);
+    const auto copy = std::exchange(peer.exchange.files, 0);
+    if (came)  // they have replaced what was copied since, which goes once more
+        peer.exchange.copies.has = copy;
+    else if (peer.exchange.copies.has == copy)
+        peer.exchange.copies.lost();
     return false;
 }
 

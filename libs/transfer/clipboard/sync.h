@@ -42,7 +42,7 @@ struct Exchange {
     std::optional<ClipText2Out> text_out;
     std::optional<ImageOut> image_out;
     std::optional<FilesOut> files_out;
-    std::uint64_t files = 0;       // the copy that these are; 0: one of them failed
+    std::uint64_t files = 0;       // the number of the copy that is in files_out; 0: one of its files failed
     bool only_text_parts = false;  // an older peer
 
     Followed copies;
@@ -60,7 +60,7 @@ struct Peer {
     Exchange& exchange;
     bool incoming;         // the peer works on this PC
     bool viewed = false;   // its PC is the one that the person here looks at
-    bool beside = false;   // that of another session, too, which gets the files that are copied here
+    bool beside = false;   // another session with the same PC gets the files that are copied here
     bool begun = true;     // what is copied from now on is for it, at once or later
     bool connected;        // it may go now: there is a road, and nothing is owed
     std::uint32_t rights;  // proto::policy::Right

@@ -339,8 +339,9 @@ TEST_F(SyncTest, WhatTheSpecialistCopiedLastIsThereOnceHeTurnsToAPc) {
     };
     EXPECT_EQ(turn_after({.text = "for both"}), "for both");
     EXPECT_EQ(turn_after({.text = "pa55", .secret = true}), "for both");
-    test::write_text(specialist.folder / "film", "x");
-    EXPECT_EQ(turn_after({.files = {{specialist.folder / "film"}}}), "for both");
+    test::write_text(specialist.folder / "letter", "x");
+    turn_after({.files = {{specialist.folder / "letter"}}});
+    EXPECT_TRUE(has_files(supported, {"letter"}));
 
     specialist.viewed = false;
     specialist.board.copy({.text = "older"});
@@ -734,6 +735,39 @@ TEST_F(SyncTest, NewlyCopiedFilesEndThoseOnTheirWay) {
     pass(2s);
     EXPECT_TRUE(has_files(specialist, {"small"}));
     EXPECT_THAT(supported.told, ElementsAre("Буфер: файл film не отправлен"));
+}
+
+TEST_F(SyncTest, FilesForOnePcArriveThereAlsoWhileTheSpecialistCopiesOthersForTheNext) {
+    test::write_text(specialist.folder / "film", std::string(300'000, 'x'));
+    test::write_text(specialist.folder / "letter", "x");
+    specialist.room = 1;
+    specialist.board.copy({.files = {{specialist.folder / "film"}}});
+    ASSERT_TRUE(until([&] { return specialist.sent > 60; }));
+    specialist.viewed = false;
+    specialist.board.copy({.files = {{specialist.folder / "letter"}}});
+    pass(500ms);
+    specialist.viewed = true;
+    ASSERT_TRUE(until([&] { return has_files(supported, {"film"}); }));
+    EXPECT_TRUE(until([&] { return has_files(supported, {"letter"}); }));
+    EXPECT_THAT(specialist.told, IsEmpty());
+}
+
+TEST_F(SyncTest, TellsWhichCopiedFilesCannotGo) {
+    test::write_text(supported.folder / "empty", "");
+    test::write_text(supported.folder / "letter", "x");
+    const auto why = "Буфер: файл empty не отправлен: файл пустой или больше 2 ГБ";
+    supported.board.copy({.text = "before"});
+    ASSERT_TRUE(until([&] { return specialist.board.paste().text.has_value(); }));
+    supported.board.copy({.files = {{supported.folder / "empty"}}});
+    pass(1s);
+    EXPECT_THAT(supported.told, ElementsAre(why));
+    EXPECT_EQ(supported.exchange.copies.has, 0u) << "nothing of it is there";
+    supported.room = 0;
+    supported.board.copy({.files = {{supported.folder / "empty", supported.folder / "letter"}}});
+    pass(500ms);
+    supported.room = 1000;
+    EXPECT_TRUE(until([&] { return has_files(specialist, {"letter"}); }));
+    EXPECT_THAT(supported.told, ElementsAre(why, why));
 }
 
 TEST_F(SyncTest, TellsWhenOnlyAPartOfACopyGoes) {
