@@ -91,7 +91,8 @@ struct WindowState {
     bool linked = false;              // it has accepted this window
     std::uint32_t conversations = 0;  // with it so far
     std::string link_text = "Подключение к службе…";
-    std::string number;  // of this PC
+    std::string number;   // of this PC
+    std::string why_new;  // has this PC that number; empty: it is the one of before
     bool password_set = false, server_online = true;
     std::uint32_t passwords_kept = 0, codes_kept = 0, device_lists_kept = 0;  // that were sent from here
     Said said;
