@@ -10,6 +10,7 @@
 #include "base/product.h"
 #include "channel/endpoint.h"
 #include "lifecycle/install/programs.h"
+#include "lifecycle/install/recovery.h"
 #include "lifecycle/install_seal.h"
 #include "lifecycle/installation_gate.h"
 #include "lifecycle/running_programs.h"
@@ -251,7 +252,10 @@ TEST_F(Installer, ProgramsThatRanNoMoreDontComeBack) {
         permissions(dir / name, std::filesystem::perms(0755));
         rename(dir / name, folder / name);
     }
-    ASSERT_EQ(install(release()), Outcome(0, ""));
+    ASSERT_TRUE(lifecycle::end_programs(lifecycle::running_programs(), 0s));
+    install_until(Phase::Prepared);
+    run(programs / "q-zandrel-client", {"--install-service", install::take_back_option});  // as systemd does then
+    ASSERT_EQ(install(release()), Outcome(0, "")) << "a repair that was killed forbids no other";
     EXPECT_THAT(test::names_in(default_state_dir()), Not(Contains(StartsWith("device.key.rotated-"))));
     for (int crashes = 0; crashes < 3; ++crashes) {
         ASSERT_TRUE(works());

@@ -13,6 +13,11 @@ inline constexpr Text connects = "Подключается ", local_network = "�
 // Notices: below the product's name and this line
 inline constexpr Text number = "Номер: ";
 inline constexpr Text password_kept = "Пароль доступа задан. Новые сеансы идут по нему.";
+// Why this PC has another number than before
+inline constexpr Text made_from_image = "Этот ПК сделан из образа другого, поэтому его номер теперь новый",
+                      others_had_access =
+                          "Файлы Q-Zandrel на этом ПК могли изменить посторонние, поэтому его номер теперь новый, "
+                          "а пароль доступа и настройки сброшены";
 inline constexpr Text control_open = "Канал управления открыт", session_closed = "Сеанс закрыт";
 inline constexpr Text road_direct = "Путь: прямой", road_relayed = "Путь: реле";
 

@@ -131,10 +131,12 @@ void WindowEvents::operator()(const event::Notice& news) {
     for (auto line : lines) {
         line = trim(line);
         if (line == sentence::password_kept) state_.password_set = true;
+        const bool about_number = line == sentence::made_from_image || line == sentence::others_had_access;
+        if (about_number) state_.why_new = line;
         const bool road = line == sentence::road_direct || line == sentence::road_relayed;
         if (road) state_.path = line;
-        // The specialist's business, and the end of one who was never let in.
-        if (road || line == sentence::control_open ||
+        // It stands beside the number; the specialist's business; and the end of one who was never let in.
+        if (about_number || road || line == sentence::control_open ||
             (line.starts_with(sentence::session_closed) && !std::exchange(left_, false)))
             note(std::string(line));
         else if (!line.empty())

@@ -243,6 +243,8 @@ TEST_F(WindowEventsTest, NoticesAreReadBelowTheirTitle) {
     tell(event::Notice{title + "Путь: реле"});
     tell(event::Notice{title + "Канал управления открыт"});
     EXPECT_EQ(state.path, "Путь: реле");
+    tell(event::Notice{title + std::string(sentence::made_from_image)});
+    EXPECT_EQ(state.why_new, sentence::made_from_image) << "stays beside the number";
     EXPECT_EQ(state.said.text, "Туннель: закрыт") << "these are for the log";
     tell(event::StatusLine{"Получен файл от «Анна»: отчёт.txt"});
     EXPECT_TRUE(state.said.file_came);

@@ -103,7 +103,8 @@ struct WindowState {
     // The service
     bool linked = false;  // it has accepted this window
     std::string link_text = "Подключение к службе…";
-    std::string number;  // of this PC
+    std::string number;   // of this PC
+    std::string why_new;  // has this PC that number; empty: it is the one of before
     bool password_set = false, server_online = true;
     std::vector<Wish> wishes;  // since the window has been there
     Said said;

@@ -135,6 +135,7 @@ void number_card(Ui& ui, const WindowState& state, View& view) {
         if (wants_copy(ui, "client-own-main-copy", as_is(number), "Копировать номер", known,
                        [&] { number_display(ui, state.number); }))
             view.done.copy_number = true;
+        if (!state.why_new.empty()) label(ui, of_service(state.why_new));
         if (state.linked) label(ui, what_to_say(state, known));
         service_status(ui, state, view);
     });

@@ -136,7 +136,7 @@ void run(Host& host, const HostCmd& from, command::Hello&) {
     show_settings(host, program);
     if (program.role == Role::Client) show_incoming(host, program);
     if (program.role == Role::Client && program.at_screen && !host.why_new.empty())
-        program.send(event::Notice{card(host, client_title, std::exchange(host.why_new, {}))});
+        program.send(event::Notice{card(host, client_title, host.why_new)});
     host.programs.push_back(from.program);
 }
 

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "channel/sentences.h"
 #include "diag/log.h"
 #include "lan/settings.h"
 #include "platform/errors.h"
@@ -32,10 +33,8 @@ void renew_trust_files(const platform::Path& state_dir) {
 
 // Empty: it stays.
 std::string_view why_number_is_new(const platform::Path& state_dir) {
-    if (forget_copied_key(state_dir)) return "Этот ПК сделан из образа другого, поэтому его номер теперь новый";
-    if (was_key_set_aside(state_dir))
-        return "Файлы Q-Zandrel на этом ПК могли изменить посторонние, поэтому его номер теперь новый, "
-               "а пароль доступа и настройки сброшены";
+    if (forget_copied_key(state_dir)) return sentence::made_from_image;
+    if (was_key_set_aside(state_dir)) return sentence::others_had_access;
     return "";
 }
 

@@ -188,8 +188,13 @@ Result<> undo_killed_installation() {
 Result<> take_back_release() {
     auto last = hold_last_installation();
     if (!last) return fail(last.error());
-    // One that was killed may have left a service manager that can't undo it.
-    if (!last->found || (last->found->journal.is_final() && !is_on_trial(*last->found))) return {};
+    if (!last->found) return {};
+    // One that was killed may have left a service manager that can't undo it. Where it had changed nothing yet, or no
+    // old programs are left, only another installation helps: it needs the lock, and what the journal says of these.
+    const auto& killed = last->found->journal;
+    const bool can_go_back = killed.is_final() ? is_on_trial(*last->found)
+                                               : killed.phase > Phase::Prepared && !backups_of(*last->found).empty();
+    if (!can_go_back) return {};
     const auto& state_dir = last->found->state_dir;
     const auto nonce = lifecycle::new_launch_transaction();
     if (!nonce) return fail(nonce.error());
