@@ -48,7 +48,7 @@ Task<> use_password(Host& host, std::optional<std::string> hash) {
     host.access_hash = std::move(hash);
     // Whoever owes only the code has shown the old one.
     for (auto& seat : host.seats.incoming)
-        if (seat.guest.stage == Guest::owes_code) {
+        if (!seat.over && seat.guest.stage == Guest::owes_code) {
             seat.guest.stage = Guest::owes_password;
             send_control_early(host, seat, proto::control::AccessRefused{false});
         }

@@ -17,8 +17,13 @@ void let_in(Host& host, Seat& seat, std::uint32_t rights);
 // Lets the peer in, whatever it still owed, if there is a place.
 void admit(Host& host, Seat& seat, std::uint32_t rights);
 
+// Why he can't come in now, whatever he shows; nothing when he can.
+std::optional<std::string_view> no_way_in(const Host& host, const Guest& guest);
+
 // Ends the session of a guest, who reads why.
 void turn_out(Seat& seat, std::string_view why);
+// The person here reads of a call that was refused: by whom, and why. Whoever is refused can call over and over.
+void tell_refusal(Host& host, std::string_view who, std::string_view why);
 
 // Takes from everybody who works here what the owner gives no longer. What he gives anew, the next session gets.
 void narrow_rights(Host& host);

@@ -358,8 +358,14 @@ void Actions::operator()(DiagnosticsAsk&) {
 void greet(Host& host, Seat& seat) {
     const auto now = Clock::now();
     if (seat.greeted && elapsed(*seat.greeted, now) < greeting_pause) return;
-    seat.greeted = now;
+    const bool first = !std::exchange(seat.greeted, now);
     notify_both(host, seat, sentence::control_open);
+    // His end is open, too: now he can read that he types his password in vain.
+    if (!first || !seat.hosts() || seat.guest.stage != Guest::owes_password) return;
+    if (const auto why = no_way_in(host, seat.guest)) {
+        turn_out(seat, *why);
+        tell_refusal(host, specialist_of(seat), *why);
+    }
 }
 
 void tell_too_late(Seat& seat) {
