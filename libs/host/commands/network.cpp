@@ -38,7 +38,7 @@ Task<> ask_lan_pc(Host& host, std::string target, std::uint32_t user) {
 
 Task<> store(Host& host, const HostCmd&, command::SetLanOnly& wish) {
     if (!co_await keep(host, settings::lan_only, on_off(wish.on))) co_return;
-    if (wish.on) turn_back(host, [](const Seat& seat) { return !seat.lan; });
+    if (wish.on) turn_out_if(host, [](const Seat& seat) { return !seat.lan; });
     fanout(host.programs, event::LanOnly{wish.on});
     tell_client(host, wish.on ? "Принимаются подключения только из локальной сети"
                               : "Подключения по паролю через сервер снова разрешены");
@@ -53,7 +53,7 @@ Task<> store(Host& host, const HostCmd&, command::SetLanDiscovery& wish) {
 Task<> store(Host& host, const HostCmd&, command::SetLanDirect& wish) {
     if (!co_await keep(host, settings::lan_direct, on_off(wish.on), sentence::direct_not_kept)) co_return;
     host.lan.rules.direct = wish.on;
-    if (!wish.on) turn_back(host, [](const Seat& seat) { return seat.lan.has_value(); });
+    if (!wish.on) turn_out_if(host, [](const Seat& seat) { return seat.lan.has_value(); });
     fanout(host.programs, event::LanDirect{wish.on});
 }
 

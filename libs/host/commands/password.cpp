@@ -86,7 +86,7 @@ Task<> store(Host& host, const HostCmd&, command::AccessReset&) {
         notify(host, sentence::password_not_gone);
         co_return;
     }
-    turn_back(host, [](const Seat&) { return true; });
+    turn_out_if(host, [](const Seat&) { return true; });
     host.tell_server(proto::wire::AccessReset{});
     co_await use_password(host, std::nullopt);
     diag("пароль доступа сброшен из окна");

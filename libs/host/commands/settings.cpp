@@ -130,7 +130,7 @@ Task<> store(Host& host, const HostCmd&, command::SetAllowedDevices& wish) {
         co_return;
     }
     if (!co_await keep(host, settings::allowed_devices, std::move(text), not_kept)) co_return;
-    turn_back(host, [&](const Seat& seat) {
+    turn_out_if(host, [&](const Seat& seat) {
         return !acl_allows(keys, seat.lan ? lan::device_fingerprint(seat.lan->peer_key) : seat.guest.specialist);
     });
     fanout(host.programs, event::AllowedDevices{std::move(keys)});
@@ -147,7 +147,7 @@ Task<> store(Host& host, const HostCmd&, command::SetLanAllow& wish) {
     const auto text = fmt::format("{}", fmt::join(list.subnets, "\n"));
     if (!co_await keep(host, settings::allowed_subnets, text, sentence::subnets_not_kept)) co_return;
     host.lan.rules.allowed = std::move(*subnets);
-    turn_back(host, [&allowed = host.lan.rules.allowed](const Seat& seat) {
+    turn_out_if(host, [&allowed = host.lan.rules.allowed](const Seat& seat) {
         return seat.lan && !lan_allow::allows(allowed, seat.lan->peer.address());
     });
     fanout(host.programs, list);

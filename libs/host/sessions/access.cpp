@@ -197,7 +197,7 @@ void narrow_rights(Host& host) {
     refresh_live(host);
 }
 
-void turn_back(Host& host, const std::function<bool(const Seat&)>& refused) {
+void turn_out_if(Host& host, const std::function<bool(const Seat&)>& refused) {
     for (auto& seat : host.seats.incoming)
         if (!seat.over && seat.guest.stage != Guest::inside && seat.guest.to_password && refused(seat))
             turn_out(seat, "вход на тот ПК закрыт");
