@@ -127,7 +127,7 @@ std::optional<event::IncomingSessionInfo> active_incoming_info(const Seat& seat)
         .session = seat.session,
         .name = trim(seat.peer_name).empty() ? "Специалист" : seat.peer_name,
         .peer = specialist_of(seat),
-        .connected = seat.serves_peer(),
+        .connected = seat.hosts() && seat.reachable(),
         .rights = (seat.guest.rights_in_use() & ~proto::policy::terminal) |
                   (seat.terminal.allowed() ? std::uint32_t(proto::policy::terminal) : 0),
         .lan = seat.lan.has_value(),
