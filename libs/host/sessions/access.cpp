@@ -22,7 +22,8 @@ namespace wire = proto::wire;
 namespace {
 
 constexpr std::size_t longest_password = 256;
-constexpr auto relay_pause = 1s;  // after the server has refused to pass a password on
+constexpr auto between_attempts = 2s;  // at most, as long as he isn't locked out
+constexpr auto relay_pause = 1s;       // after the server has refused to pass a password on
 
 constexpr auto no_place = "на ПК уже три сеанса";
 
@@ -170,7 +171,8 @@ void admit(Host& host, Seat& seat, std::uint32_t rights) {
 }
 
 std::optional<std::string_view> no_way_in(const Host& host, const Guest& guest) {
-    if (guest.to_password && guest.guard && !may_try(*guest.guard)) return locked_out;
+    const auto& guard = guest.guard;
+    if (guest.to_password && guard && guard->next_attempt > Clock::now() + between_attempts) return locked_out;
     return host.seats.all_at_work() ? std::optional<std::string_view>(no_place) : std::nullopt;
 }
 

@@ -9,6 +9,7 @@
 #include "host/sessions/feeds.h"
 #include "host/sessions/linked_keys.h"
 #include "host/sessions/notices.h"
+#include "host/sessions/opened.h"
 #include "host/sessions/power.h"
 #include "host/sessions/session_lists.h"
 #include "host/sessions/terminal_and_tunnels.h"
@@ -360,8 +361,11 @@ void greet(Host& host, Seat& seat) {
     if (seat.greeted && elapsed(*seat.greeted, now) < greeting_pause) return;
     const bool first = !std::exchange(seat.greeted, now);
     notify_both(host, seat, sentence::control_open);
-    // His end is open, too: now he can read that he types his password in vain.
-    if (!first || !seat.hosts() || seat.guest.stage != Guest::owes_password) return;
+    if (!first || !seat.hosts() || !seat.usable()) return;
+    // Both ends are open. What this one said before the other was is lost, and the list of screens may have been.
+    publish_monitors(host, seat);
+    // Now he can also read that he would type his password in vain.
+    if (seat.guest.stage != Guest::owes_password) return;
     if (const auto why = no_way_in(host, seat.guest)) {
         turn_out(seat, *why);
         tell_refusal(host, specialist_of(seat), *why);
