@@ -616,7 +616,9 @@ TEST_F(ServerSession, ANumberThatGuessesThePasswordIsShutOut) {
     }
     EXPECT_TRUE(comes([&] { return heard_in_chat("Вход ограничен"); }, 5s));
     EXPECT_TRUE(comes([&] { return !viewer() && !host(); }, 5s));
-    specialist.ask(specialist.admin, command::Connect{pc.host.number});
+    forget();
+    call();
+    EXPECT_TRUE(until([&] { return heard_in_chat("Вход ограничен"); }));
     EXPECT_TRUE(until_told(*pc.client, "Вход ограничен"));
     EXPECT_TRUE(until([&] { return !viewer() && !host(); }));
 }
@@ -692,7 +694,7 @@ TEST_F(ServerSession, AFourthSpecialistIsTurnedAway) {
     for (int i = 0; i < 3; ++i)
         (pc.host.seats.incoming[i] = open_seat(pc.host, std::to_string(i)))->guest.stage = host::Guest::inside;
     call();
-    EXPECT_TRUE(until_told(*specialist.admin, "Сеанс закрыт"));
+    EXPECT_TRUE(until([&] { return heard_in_chat("на ПК уже три сеанса"); }));
     EXPECT_TRUE(until([&] { return !viewer(); }));
     EXPECT_THAT(test::texts_to(*pc.client), Contains(HasSubstr("на ПК уже три сеанса")));
 

@@ -40,7 +40,12 @@ Request read_request(const event::ConsentRequest& news) {
 }
 
 Session known_by(const event::IncomingSessionInfo& info) {
-    return {.id = info.session, .name = info.name, .number = info.peer, .rights = info.rights, .lan = info.lan};
+    return {.id = info.session,
+            .name = info.name,
+            .number = info.peer,
+            .rights = info.rights,
+            .lan = info.lan,
+            .away = !info.connected};
 }
 
 auto find(auto& list, const auto& id, auto member) {

@@ -44,6 +44,7 @@ struct Session {
     std::string id, name, number;
     std::uint32_t rights = 0;  // proto/policy.h; 0: not known yet
     bool lan = false;
+    bool away = false;  // there is no road to him, not yet or not any more
 
     bool only_brings_files() const { return rights && !(rights & proto::policy::view); }
 };

@@ -22,6 +22,7 @@ bool any_may(const std::vector<Session>& sessions, proto::policy::Action action)
 }
 
 Text what_happens(const std::vector<Session>& sessions) {
+    if (std::ranges::all_of(sessions, &Session::away)) return "Ждём связи со специалистом";
     const auto does = text::tr(any_may(sessions, proto::policy::Action::control)            ? "управляет экраном"
                                : std::ranges::all_of(sessions, &Session::only_brings_files) ? "передаёт файл"
                                                                                             : "просматривает экран");
@@ -80,7 +81,9 @@ void session_panel(Ui& ui, const WindowState& state, View& view) {
         else
             warning_note(ui, of_service(state.unseen));
         for (const Session& session : sessions) {
-            label(ui, as_is(specialist_line(session)), {.font = {14}, .colour = colours.text_strong, .cut = true});
+            const auto who = specialist_line(session);
+            label(ui, session.away && sessions.size() > 1 ? filled("{} · {}", who, text::tr("нет связи")) : as_is(who),
+                  {.font = {14}, .colour = colours.text_strong, .cut = true});
             if (const auto* code = state.code_to_compare(session.id))
                 ui.part(session.id, [&] { check_code(ui, code->digits, "Сверьте код со специалистом"); });
         }

@@ -57,7 +57,9 @@ std::optional<BannerFacts> session_banner(const WindowState& state) {
                       .controlled = controlled,
                       .several = state.sessions.size() > 1,
                       .open_to_forgery = state.open_to_forgery()};
-    if (!state.files_on_their_way.empty() || std::ranges::all_of(state.sessions, &Session::only_brings_files))
+    if (std::ranges::all_of(state.sessions, &Session::away))
+        facts.what = text::tr("нет связи"), facts.colour = {0x8a, 0x90, 0x9c};
+    else if (!state.files_on_their_way.empty() || std::ranges::all_of(state.sessions, &Session::only_brings_files))
         facts.what = text::tr("обмен файлами"), facts.colour = {0x4c, 0xc3, 0x8a};
     else if (controlled)
         facts.what = text::tr("управление"), facts.colour = {0xf0, 0xb3, 0x5c};

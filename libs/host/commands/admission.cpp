@@ -31,7 +31,7 @@ void answer(Host& host, const std::string& request, bool allow, std::uint32_t ri
             admit(host, *seat, rights);
         } else {
             if (seat->guest.to_password && by_person) send_away(host, *seat);
-            seat->over = true;
+            turn_out(*seat, "в подключении отказано");
         }
         const bool is_in = seat->let_in();  // others may have taken the last place
         tell_consent(host, *seat, is_in);

@@ -194,13 +194,11 @@ void run(Host& host, const HostCmd& from, command::Hangup& wish) {
         host.tasks.spawn("hang up", hang_up(host, session, user, was_here));
 
     // While he is here, he gets into further sessions unasked: the person may not know of the newest one yet.
-    std::vector<std::string> others;
     for (const auto& other : host.seats.incoming)
-        if (sent_away && other.device() == sent_away) others.push_back(other.session);
-    for (auto& other : others) {
-        command::Hangup next{std::move(other)};
-        run(host, from, next);
-    }
+        if (sent_away && other.device() == sent_away) {
+            command::Hangup next{other.session};
+            return run(host, from, next);
+        }
 }
 
 void follow_dismissal(Host& host) {

@@ -40,7 +40,7 @@ Task<> ask_lan_pc(Host& host, std::string target, std::uint32_t user) {
 Task<Result<>> store(Host& host, const HostCmd&, command::SetLanOnly& wish) {
     const auto kept = co_await keep(host, settings::lan_only, on_off(wish.on));
     if (!kept) co_return kept;
-    if (wish.on) turn_back(host, [](const Seat& seat) { return !seat.lan; });
+    if (wish.on) turn_out_if(host, [](const Seat& seat) { return !seat.lan; });
     fanout(host.programs, event::LanOnly{wish.on});
     tell_client(host, wish.on ? "Принимаются подключения только из локальной сети"
                               : "Подключения по паролю через сервер снова разрешены");
@@ -61,7 +61,7 @@ Task<Result<>> store(Host& host, const HostCmd&, command::SetLanDirect& wish) {
         co_await keep(host, settings::lan_direct, on_off(wish.on), "Настройка прямых подключений не сохранилась");
     if (!kept) co_return kept;
     host.lan.rules.direct = wish.on;
-    if (!wish.on) turn_back(host, [](const Seat& seat) { return seat.lan.has_value(); });
+    if (!wish.on) turn_out_if(host, [](const Seat& seat) { return seat.lan.has_value(); });
     fanout(host.programs, event::LanDirect{wish.on});
     co_return kept;
 }

@@ -48,7 +48,7 @@ Task<> use_password(Host& host, std::optional<std::string> hash) {
     host.access_hash = std::move(hash);
     // Whoever owes only the code has shown the old one.
     for (auto& seat : host.seats.incoming)
-        if (seat.guest.stage == Guest::owes_code) {
+        if (!seat.over && seat.guest.stage == Guest::owes_code) {
             seat.guest.stage = Guest::owes_password;
             send_control_early(host, seat, proto::control::AccessRefused{false});
         }
@@ -77,7 +77,7 @@ Task<Result<>> store(Host& host, const HostCmd&, command::SetAccessPassword& wis
 
 Task<Result<>> store(Host& host, const HostCmd&, command::AccessReset&) {
     if (!co_await forget(host, "access.hash")) co_return refuse(host, "Пароль не стёрся");
-    turn_back(host, [](const Seat&) { return true; });
+    turn_out_if(host, [](const Seat&) { return true; });
     host.tell_server(proto::wire::AccessReset{});
     co_await use_password(host, std::nullopt);
     diag("пароль доступа сброшен из окна");

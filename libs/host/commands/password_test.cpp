@@ -70,7 +70,7 @@ TEST_F(PasswordTest, OnceItIsGoneNobodyIsAskedForIt) {
         return last && !last->error;
     }));
     EXPECT_THAT(pc.host.seats.live_ids(), ElementsAre("lan-2222222222222222"));
-    EXPECT_FALSE(pc.host.seats.by_session("lan-1111111111111111"));
+    EXPECT_TRUE(until([&] { return !pc.host.seats.by_session("lan-1111111111111111"); }));
     EXPECT_EQ(stored("access.hash"), "");
     EXPECT_EQ(password_epoch(pc.folder.path()), 2u);
     // The window starts anew with the first event, so it hears of the running session again.

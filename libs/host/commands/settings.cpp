@@ -124,7 +124,7 @@ Task<Result<>> store(Host& host, const HostCmd&, command::SetAllowedDevices& wis
     if ((has_entries && keys.empty()) || text.size() > longest_list) co_return refuse(host, not_kept);
     const auto kept = co_await keep(host, settings::allowed_devices, std::move(text), not_kept);
     if (!kept) co_return kept;
-    turn_back(host, [&](const Seat& seat) {
+    turn_out_if(host, [&](const Seat& seat) {
         return !acl_allows(keys, seat.lan ? lan::device_fingerprint(seat.lan->peer_key) : seat.guest.specialist);
     });
     fanout(host.programs, event::AllowedDevices{std::move(keys)});
@@ -140,7 +140,7 @@ Task<Result<>> store(Host& host, const HostCmd&, command::SetLanAllow& wish) {
     const auto kept = co_await keep(host, settings::allowed_subnets, text, "Список подсетей не сохранился");
     if (!kept) co_return kept;
     host.lan.rules.allowed = std::move(*subnets);
-    turn_back(host, [&allowed = host.lan.rules.allowed](const Seat& seat) {
+    turn_out_if(host, [&allowed = host.lan.rules.allowed](const Seat& seat) {
         return seat.lan && !lan_allow::allows(allowed, seat.lan->peer.address());
     });
     fanout(host.programs, list);

@@ -37,11 +37,6 @@ void turn_away(Host& host, const std::string& session) {
     drop_incoming(host, session);
 }
 
-// Whoever is refused can call over and over.
-void tell_refusal(Host& host, std::string_view text) {
-    if (const auto line = host.repeats.say("call", text)) notify_client(host, *line);
-}
-
 // Programs in which somebody can say yes.
 bool somebody_answers(const Host& host) {
     return std::ranges::any_of(host.programs, [](const auto& program) {
@@ -51,13 +46,13 @@ bool somebody_answers(const Host& host) {
 }
 
 // Why the specialist may not even ask; nothing when he may.
-std::optional<std::string_view> refusal_of(const Host& host, const wire::Incoming& request, PasswordGuard& guard) {
+std::optional<std::string_view> refusal_of(const Host& host, const wire::Incoming& request) {
     const auto& folder = host.cfg.state_dir;
     const bool has_password = host.access_hash.has_value();
     if (has_password && lan::lan_only_enabled(folder)) return "разрешён только вход из локальной сети";
     if (!acl_allows(load_acl(folder), acl_key(request.specialist_public_id)))
         return "этот номер не в списке разрешённых";
-    if (has_password) return may_try(guard) ? std::nullopt : std::optional(locked_out);
+    if (has_password) return {};
     const auto mode = access_mode(folder);
     if (mode == choice::ask_at_window && !somebody_answers(host))
         return "на том ПК не открыто окно Q-Zandrel Client, некому подтвердить запрос";
@@ -105,29 +100,30 @@ void take_request(Host& host, wire::Incoming& request) {
     const auto requester = "id:" + acl_key(request.specialist_public_id);
     const auto number = proto::masked_number(request.specialist_public_id);
     const bool known = std::ranges::count(lan::known_addresses(host.cfg.state_dir), requester) > 0;
-    const auto guard = host.net.guards.peer(as_bytes(requester), known);
-    // First, so that nobody has to make room for him.
-    if (const auto reason = refusal_of(host, request, *guard)) {
-        diag("подключение {} отклонено без запроса: {}", number, *reason);
-        tell_refusal(host, fmt::format("Подключение {} отклонено: {}", request.specialist_public_id, *reason));
-        return turn_away(host, session);
-    }
     const bool has_password = host.access_hash.has_value();
+    Guest guest{.to_password = has_password,
+                .known = known,
+                .requester = requester,
+                .specialist = request.specialist_public_id,
+                .guard = host.net.guards.peer(as_bytes(requester), known)};
+    const auto refuse = [&](std::string_view reason) {
+        diag("подключение {} отклонено без запроса: {}", number, reason);
+        tell_refusal(host, request.specialist_public_id, reason);
+        turn_away(host, session);
+    };
+    if (const auto reason = refusal_of(host, request)) return refuse(*reason);
     const auto name = invite::clean_name(request.specialist_name);
     if (!has_password) drop_question_of(host, requester, name, session);
-    auto* seat = host.seats.all_at_work() ? nullptr : ensure_in(host, session, known);
-    if (!seat) {
-        tell_refusal(host, fmt::format("Подключение {} отклонено: на ПК уже три сеанса", request.specialist_public_id));
-        return turn_away(host, session);
-    }
+    // Once he has a road he reads himself why he can't come in (greet). For that nobody has to make room, and
+    // without a password he gets no road before somebody has said yes.
+    const auto in_vain = no_way_in(host, guest);
+    if (in_vain && !(has_password && host.seats.incoming.place_for(session))) return refuse(*in_vain);
+    auto* seat = ensure_in(host, session, known);
+    if (!seat) return refuse("слишком много запросов сразу");
     seat->peer_name = name;
     fanout_client(host.programs, event::SpecialistName{session, seat->peer_name});
     seat->code_announced = false;  // the window forgets it with a session that has to be let in anew
-    seat->guest = {.to_password = has_password,
-                   .known = known,
-                   .requester = requester,
-                   .specialist = proto::digits9(request.specialist_public_id).value_or(""),
-                   .guard = guard};
+    seat->guest = std::move(guest);
     recognise(host, *seat);  // the server may call again under the name of a session that has a key
     seat->refresh_input();
     if (has_password)

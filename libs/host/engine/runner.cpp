@@ -84,9 +84,9 @@ Task<std::string> run_once(Loop& loop, Pool& pool, const HostCfg& cfg, RecoveryB
     } catch (...) {
         cancelled = std::current_exception();
     }
-    // No server tells those of the local network that their session has ended.
+    // Nobody else tells the other ends that these are over. What a server has brought here may yet come back.
     host.seats.each([](Seat& seat) {
-        if (seat.lan) seat.path.send_control(proto::control::HangUp{});
+        if (seat.lan || seat.viewer()) seat.path.send_control(proto::control::HangUp{});
     });
     // A cancelled task can't await anything before this.
     co_await asio::this_coro::reset_cancellation_state(asio::disable_cancellation());

@@ -1,8 +1,8 @@
 // One session with one peer: its path, what the peer may do, and the state of everything that goes on in it.
 //
 // On the host side this PC is supported and the peer watches it (incoming seats); on the viewer side this PC watches
-// the peer (outgoing seats). Seats belong to the loop thread. Its handlers get the whole Host and the whole Seat; what is
-// one subject stands together in a member of its own.
+// the peer (outgoing seats). Seats belong to the loop thread. Its handlers get the whole Host and the whole Seat; what
+// is one subject stands together in a member of its own.
 #pragma once
 #include <atomic>
 #include <map>
@@ -46,7 +46,7 @@ inline constexpr auto key_within = 10s;  // once the server has the two ends agr
 struct Guest {
     enum Stage : std::uint8_t { owes_password, owes_code, asks_person, inside } stage = owes_password;
 
-    bool to_password = false;  // he came while one was set; else the server waits for the person's answer
+    bool to_password = false;  // one was set when he called; else the server waits for the person's answer
     bool by_password = false;  // it let him in, not the person; or a session that got in by it
     bool judged = false;       // his password or code is being compared
     bool known = false;        // he was let in before: by his number, and once there is a key by that
@@ -168,7 +168,8 @@ struct Seat {
     // address.
     bool unheard() const { return lan && !viewer() && !opened; }
     bool views() const { return usable() && viewer(); }  // one on the viewer side, with a road
-    // The session goes on, and the guest is inside. A visit is once it has had a road: see outside().
+    // The session goes on, and the guest is inside. Of a visit only the other PC knows: this says that it has had a
+    // road, and outside() what that PC still wants.
     bool let_in() const { return !over && (viewer() ? opened : guest.stage == Guest::inside); }
     // Viewer side: the specialist isn't in yet. The peer takes nothing from him but his password or code.
     bool outside() const {

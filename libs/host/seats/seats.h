@@ -103,7 +103,7 @@ struct Seats {
     // Who makes room for somebody new when the line is full: whoever has the lowest claim to his place, unless even he
     // stands above a newcomer; null then. `known`: the newcomer was let in before.
     Seat* gives_way(bool known) const;
-    // ... and for a guest who is let in: one that is gone, of the same device first. Null while there is room.
+    // ... and for a guest who is let in while three are inside: one that is gone, of the same device first.
     Seat* leaves_for(const Seat& guest) const;
 
     // Incoming sessions that need no more answers.

@@ -22,7 +22,8 @@ namespace wire = proto::wire;
 namespace {
 
 constexpr std::size_t longest_password = 256;
-constexpr auto relay_pause = 1s;  // after the server has refused to pass a password on
+constexpr auto between_attempts = 2s;  // at most, as long as he isn't locked out
+constexpr auto relay_pause = 1s;       // after the server has refused to pass a password on
 
 constexpr auto no_place = "на ПК уже три сеанса";
 
@@ -150,7 +151,7 @@ void admit(Host& host, Seat& seat, std::uint32_t rights) {
     if (guest.stage != Guest::inside) {
         if (host.seats.all_at_work()) {
             turn_out(seat, no_place);
-            return notify_client(host, fmt::format("Подключение «{}» отклонено: {}", seat.peer_name, no_place));
+            return tell_refusal(host, specialist_of(seat), no_place);
         }
         if (auto* gone = host.seats.leaves_for(seat)) {
             gone->end_reason = "связь потеряна, место занял другой сеанс";
@@ -169,10 +170,21 @@ void admit(Host& host, Seat& seat, std::uint32_t rights) {
     tell_mac(seat);
 }
 
+std::optional<std::string_view> no_way_in(const Host& host, const Guest& guest) {
+    const auto& guard = guest.guard;
+    if (guest.to_password && guard && guard->next_attempt > Clock::now() + between_attempts) return locked_out;
+    return host.seats.all_at_work() ? std::optional<std::string_view>(no_place) : std::nullopt;
+}
+
 void turn_out(Seat& seat, std::string_view why) {
     seat.over = true;
     seat.end_reason = why;
     if (!seat.unheard()) tell_peer(seat, fmt::format("Сеанс закрыт: {}", why));
+}
+
+void tell_refusal(Host& host, std::string_view who, std::string_view why) {
+    const auto text = fmt::format("Подключение {} отклонено: {}", who, why);
+    if (const auto line = host.repeats.say("call", text)) notify_client(host, *line);
 }
 
 void narrow_rights(Host& host) {
@@ -187,14 +199,10 @@ void narrow_rights(Host& host) {
     refresh_live(host);
 }
 
-void turn_back(Host& host, const std::function<bool(const Seat&)>& refused) {
-    host.seats.incoming.drop_if([&](Seat& seat) {
-        if (seat.guest.stage == Guest::inside || !seat.guest.to_password || !refused(seat)) return false;
-        say_goodbye(host, seat);
-        return true;
-    });
-    refresh_live(host);
-    announce_live_sessions(host);
+void turn_out_if(Host& host, const std::function<bool(const Seat&)>& refused) {
+    for (auto& seat : host.seats.incoming)
+        if (!seat.over && seat.guest.stage != Guest::inside && seat.guest.to_password && refused(seat))
+            turn_out(seat, "вход на тот ПК закрыт");
 }
 
 void ask_person(Host& host, Seat& seat, std::string_view who) {

@@ -17,14 +17,18 @@ void let_in(Host& host, Seat& seat, std::uint32_t rights);
 // Lets the peer in, whatever it still owed, if there is a place.
 void admit(Host& host, Seat& seat, std::uint32_t rights);
 
+// Why he can't come in now, whatever he shows; nothing when he can.
+std::optional<std::string_view> no_way_in(const Host& host, const Guest& guest);
+
 // Ends the session of a guest, who reads why.
 void turn_out(Seat& seat, std::string_view why);
+// After a change of what the owner allows: for those who are still to give the password, and may not come in any more.
+void turn_out_if(Host& host, const std::function<bool(const Seat&)>& refused);
+// The person here reads of a call that was refused: by whom, and why. Whoever is refused can call over and over.
+void tell_refusal(Host& host, std::string_view who, std::string_view why);
 
 // Takes from everybody who works here what the owner gives no longer. What he gives anew, the next session gets.
 void narrow_rights(Host& host);
-
-// Sends away who is still to give the password, and may not come in any more.
-void turn_back(Host& host, const std::function<bool(const Seat&)>& refused);
 
 // Puts the question to the person here: a name, and what else there is to say about him in further lines.
 void ask_person(Host& host, Seat& seat, std::string_view who);

@@ -9,6 +9,7 @@
 #include "host/sessions/feeds.h"
 #include "host/sessions/linked_keys.h"
 #include "host/sessions/notices.h"
+#include "host/sessions/opened.h"
 #include "host/sessions/power.h"
 #include "host/sessions/session_lists.h"
 #include "host/sessions/terminal_and_tunnels.h"
@@ -358,8 +359,17 @@ void Actions::operator()(DiagnosticsAsk&) {
 void greet(Host& host, Seat& seat) {
     const auto now = Clock::now();
     if (seat.greeted && elapsed(*seat.greeted, now) < greeting_pause) return;
-    seat.greeted = now;
+    const bool first = !std::exchange(seat.greeted, now);
     notify_both(host, seat, sentence::control_open);
+    if (!first || !seat.hosts() || !seat.usable()) return;
+    // Both ends are open. What this one said before the other was is lost, and the list of screens may have been.
+    publish_monitors(host, seat);
+    // Now he can also read that he would type his password in vain.
+    if (seat.guest.stage != Guest::owes_password) return;
+    if (const auto why = no_way_in(host, seat.guest)) {
+        turn_out(seat, *why);
+        tell_refusal(host, specialist_of(seat), *why);
+    }
 }
 
 void tell_too_late(Seat& seat) {

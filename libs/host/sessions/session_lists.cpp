@@ -80,14 +80,9 @@ void tell_live_sessions(Host& host) {
     announce_live_sessions(host);
 }
 
-namespace {
-
-// His number, or the address that he calls from.
 std::string specialist_of(const Seat& seat) {
     return seat.lan ? seat.lan->peer.address().to_string() : seat.guest.specialist;
 }
-
-}  // namespace
 
 std::optional<event::CheckCode> check_code(const Seat& seat) {
     if (seat.lan)
@@ -116,7 +111,7 @@ void announce_code(Host& host, Seat& seat) {
     // A window tells several sessions of one number apart.
     fanout_client(host.programs, PackedEvent(*code).about(seat.session));
     // Before he types it. Over the local network the person has read this already.
-    if (seat.lan || seat.guest.stage != Guest::owes_password) return;
+    if (seat.lan || seat.guest.stage != Guest::owes_password || no_way_in(host, seat.guest)) return;
     std::string who = seat.quoted_name();
     if (who.empty()) who = "специалист";
     tell_client(
@@ -132,7 +127,7 @@ std::optional<event::IncomingSessionInfo> active_incoming_info(const Seat& seat)
         .session = seat.session,
         .name = trim(seat.peer_name).empty() ? "Специалист" : seat.peer_name,
         .peer = specialist_of(seat),
-        .connected = seat.serves_peer(),
+        .connected = seat.hosts() && seat.reachable(),
         .rights = (seat.guest.rights_in_use() & ~proto::policy::terminal) |
                   (seat.terminal.allowed() ? std::uint32_t(proto::policy::terminal) : 0),
         .lan = seat.lan.has_value(),

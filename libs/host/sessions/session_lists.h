@@ -17,6 +17,9 @@ void tell_live_sessions(Host& host);  // when others do than at the last call
 // Nothing unless the seat is let in.
 std::optional<event::IncomingSessionInfo> active_incoming_info(const Seat& seat);
 
+// His number, or the address that he calls from.
+std::string specialist_of(const Seat& seat);
+
 // The digits by which the person here and the specialist can see that nobody sits between them; nothing before their
 // keys are agreed.
 std::optional<event::CheckCode> check_code(const Seat& seat);

@@ -63,6 +63,13 @@ TEST_F(ListsTest, GoToThePersonInAnyCase) {
     EXPECT_THAT(std::get<event::WaitingRequests>(events[0]).rows, IsEmpty());
 }
 
+TEST_F(ListsTest, SayWhoHasLostHisRoad) {
+    const auto joined = test::connect(specialist, pc);
+    EXPECT_TRUE(active_incoming_info(joined.host).value().connected);
+    joined.host.path.take_for_lost();
+    EXPECT_FALSE(active_incoming_info(joined.host).value().connected);
+}
+
 TEST(RequestText, HasTheNumberOfTheSpecialist) {
     EXPECT_EQ(specialist_number("Q\nПодключается Анна\r\n1234\r\n123 456 789\r\n"), "123456789");
     EXPECT_EQ(specialist_number("Подключается Анна"), "");
