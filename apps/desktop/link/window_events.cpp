@@ -157,9 +157,7 @@ void WindowEvents::operator()(const event::StatusLine& news) {
         state_.refused_device = device.substr(0, device.find(' '));
     }
     if (text.starts_with(sentence::file_lies)) return note(std::string(text));  // sentence::file_came has told of it
-    say(text == sentence::input_off ? "Клавиатура и мышь этого ПК выключены специалистом. Ctrl+Alt+Del вернёт их"
-                                    : std::string(text),
-        sentence::refuses(text));
+    say(text == sentence::input_off ? own_input_off : std::string(text), sentence::refuses(text));
 }
 
 // Before this window was there. What it has seen itself stays: chosen files go by that (screens/chat.cpp).

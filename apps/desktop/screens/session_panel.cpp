@@ -93,14 +93,12 @@ void session_panel(Ui& ui, const WindowState& state, View& view) {
                 pill(ui, "Идёт запись", colours.danger, colours.danger_soft);
             else
                 pill(ui, "Без записи", colours.text_muted, colours.surface_sunken);
-            ui.hinted(state.input_off ? "Ваши мышь и клавиатура выключены. Ctrl+Alt+Del вернёт их"
-                                      : "Ваши мышь и клавиатура работают",
-                      [&] {
-                          if (state.input_off)
-                              pill(ui, "Ввод выключен", colours.warning, colours.warning_soft);
-                          else
-                              pill(ui, "Ввод включён", colours.text_muted, colours.surface_sunken);
-                      });
+            ui.hinted(state.input_off ? own_input_off : "Ваши мышь и клавиатура работают", [&] {
+                if (state.input_off)
+                    pill(ui, "Ввод выключен", colours.warning, colours.warning_soft);
+                else
+                    pill(ui, "Ввод включён", colours.text_muted, colours.surface_sunken);
+            });
             if (any_may(sessions, proto::policy::Action::terminal))
                 pill(ui, "Команды разрешены", colours.warning, colours.warning_soft);
         });

@@ -117,7 +117,7 @@ public:
                                                   : "";
         code_.setText(ui::to_qt(code));
         code_.setVisible(!code.empty());
-        help_.setText(ui::Text("Ваши мышь и клавиатура выключены. Ctrl+Alt+Del вернёт их").shown());
+        help_.setText(ui::Text(own_input_off).shown());
         help_.setVisible(facts.input_off);
         end_.setText(ui::Text(facts.several ? "Завершить все" : "Завершить сеанс").shown());
         static const bool heard = platform::OwnKeyboard::can_be_heard();
