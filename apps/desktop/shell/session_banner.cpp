@@ -75,8 +75,12 @@ std::optional<BannerFacts> session_banner(const WindowState& state) {
 
 class SessionBanner::Bar : public AboveAll {
 public:
-    Bar(const std::function<void()>& end, std::function<void()> pressed)
-        : AboveAll(QStringLiteral("Q-Zandrel Session Overlay")), pressed_(std::move(pressed)) {
+    Bar(const std::function<void()>& end, const std::function<void()>& pressed)
+        : AboveAll(QStringLiteral("Q-Zandrel Session Overlay")) {
+        // Whoever presses twice would hit what lies below with the second one.
+        pressed_.setSingleShot(true);
+        pressed_.setInterval(QApplication::doubleClickInterval());
+        connect(&pressed_, &QTimer::timeout, this, pressed);
         setAttribute(Qt::WA_StyledBackground);
         setStyleSheet(QStringLiteral(
             "QWidget { background: #12141a; color: #e6eaf2 }"
@@ -142,9 +146,9 @@ public:
     }
 
 private:
-    void mousePressEvent(QMouseEvent*) override { pressed_(); }
+    void mousePressEvent(QMouseEvent*) override { pressed_.start(); }
 
-    const std::function<void()> pressed_;
+    QTimer pressed_;
     QWidget edge_;
     QLabel what_, who_, code_, help_, arrow_;
     QPushButton end_;
