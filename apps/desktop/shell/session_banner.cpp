@@ -22,6 +22,7 @@ namespace qz::desktop {
 namespace {
 
 constexpr int from_edge = 6, most_width = 760, arrow_side = 14;
+constexpr int notifications = 460;  // at the right, where most desktops show them
 
 // The way that a press moves the bar.
 QPixmap arrow(bool up, double scale) {
@@ -132,9 +133,11 @@ public:
         who_.setText(ui::to_qt(steered ? fmt::format("{} · {}", facts.who, way_out) : facts.who));
         const int width = std::min(screen.width() - 16, most_width);
         setFixedSize(width, layout()->totalHeightForWidth(width));
+        const int middle = (screen.width() - width) / 2;
+        const int left = std::clamp(screen.width() - width - notifications, 8, middle);
         const auto place = [&](bool lower) {
             const int top = lower ? screen.bottom() + 1 - height() - from_edge : screen.y() + from_edge;
-            return QRect({screen.x() + (screen.width() - width) / 2, top}, size());
+            return QRect({screen.x() + left, top}, size());
         };
         const bool gives_way = lies_on_ours(place(wanted_lower)) && !lies_on_ours(place(!wanted_lower));
         const bool lower = wanted_lower != gives_way;
