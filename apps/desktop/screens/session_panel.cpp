@@ -63,11 +63,14 @@ void session_panel(Ui& ui, const WindowState& state, View& view) {
                 label(ui, "Состояние сеанса неизвестно", {.font = {13}, .colour = colours.text_strong});
             ui.spring();
             if (state.linked && panel_can_hide(ui, state)) return;
-            if (!button(ui, {.text = sessions.size() == 1 ? "Завершить" : "Завершить все",
-                             .kind = ButtonKind::danger,
-                             .enabled = state.linked,
-                             .name = "end"}))
-                return;
+            bool ends = false;
+            ui.first_by_tab([&] {  // he may keep the mouse from the person
+                ends = button(ui, {.text = sessions.size() == 1 ? "Завершить" : "Завершить все",
+                                   .kind = ButtonKind::danger,
+                                   .enabled = state.linked,
+                                   .name = "end"});
+            });
+            if (!ends) return;
             for (const Session& session : sessions)
                 view.done.send({.command = command::Hangup{session.id},
                                 .unsent = "Не удалось отправить завершение: нет связи со службой — повторите, когда "
