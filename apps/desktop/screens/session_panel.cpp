@@ -81,7 +81,10 @@ void session_panel(Ui& ui, const WindowState& state, View& view) {
         if (state.unseen.empty())
             label(ui, what_happens(sessions), title);
         else
-            warning_note(ui, of_service(state.unseen));
+            ui.part(sessions.front().id, [&] {
+                tell_once(ui, of_service(state.unseen));
+                warning_note(ui, of_service(state.unseen));
+            });
         for (const Session& session : sessions) {
             label(ui, as_is(specialist_line(session)), {.font = {14}, .colour = colours.text_strong, .cut = true});
             if (const auto* code = state.code_to_compare(session.id))
