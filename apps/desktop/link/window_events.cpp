@@ -157,16 +157,15 @@ void WindowEvents::operator()(const event::StatusLine& news) {
     if (text == sentence::not_recorded) state_.recorded = false;
     if (text == sentence::input_off) state_.input_off = true;
     if (text == sentence::input_on) state_.input_off = false;
-    if (text.starts_with(sentence::unseen)) state_.unseen = text;
     if (text == sentence::seen) state_.unseen.clear();
     if (text == sentence::idle) state_.idle_since = Clock::now();
     if (text.starts_with(sentence::device_refused)) {
         const auto device = text.substr(sentence::device_refused.size());
         state_.refused_device = device.substr(0, device.find(' '));
     }
+    if (text.starts_with(sentence::unseen)) return note(state_.unseen = text);  // the panel says it all the time
     if (text.starts_with(sentence::file_lies)) return note(std::string(text));  // sentence::file_came has told of it
-    say(text == sentence::input_off ? "Клавиатура и мышь этого ПК выключены специалистом. Ctrl+Alt+Del вернёт их"
-                                    : std::string(text));
+    say(text == sentence::input_off ? own_input_off : std::string(text));
 }
 
 // Before this window was there. What it has seen itself stays: chosen files go by that (screens/chat.cpp).

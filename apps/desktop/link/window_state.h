@@ -16,6 +16,9 @@
 
 namespace qz::desktop {
 
+// While a specialist keeps them still.
+inline constexpr auto own_input_off = "Ваши мышь и клавиатура выключены. Ctrl+Alt+Del вернёт их";
+
 // A specialist who asks to be let in.
 struct Request {
     std::string id;

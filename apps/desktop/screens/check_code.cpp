@@ -35,7 +35,9 @@ void check_code(Ui& ui, std::string_view digits, const Text& advice, double heig
         return warning_note(ui, none);
     }
     const std::string code = spaced_code(digits);
-    tell_once(ui, filled("{}: {}", text::tr("Код сверки"), code));
+    // Wherever it stands: it comes with somebody, and stays when he is let in.
+    if (!std::exchange(ui.window.memory<bool>(id_of(0, code)), true))
+        ui.window.alert(filled("{}: {}", text::tr("Код сверки"), code).shown());
     check_code_frame(ui, height, [&] {
         const QColor colour = palette().accent_text;
         ui.row([&] {

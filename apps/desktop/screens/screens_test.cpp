@@ -389,7 +389,7 @@ TEST_F(MainScreen, TellsWhatTheSpecialistMayDo) {
     EXPECT_TRUE(stage.shows(state.unseen.c_str()));
     EXPECT_FALSE(stage.shows("Специалист управляет экраном · всего 2"));
     EXPECT_TRUE(stage.shows("123 456 789 · \u2068«Анна»\u2069"));
-    stage.click("end");
+    for (const auto key : {Qt::Key_Tab, Qt::Key_Space}) stage.key(key);
     EXPECT_EQ(view.done.sendings.size(), 2u);
 }
 

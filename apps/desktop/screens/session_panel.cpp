@@ -64,11 +64,14 @@ void session_panel(Ui& ui, const WindowState& state, View& view) {
                 label(ui, "Состояние сеанса неизвестно", {.font = {13}, .colour = colours.text_strong});
             ui.spring();
             if (state.linked && panel_can_hide(ui, state)) return;
-            if (!button(ui, {.text = sessions.size() == 1 ? "Завершить" : "Завершить все",
-                             .kind = ButtonKind::danger,
-                             .enabled = state.linked,
-                             .name = "end"}))
-                return;
+            bool ends = false;
+            ui.first_by_tab([&] {  // he may keep the mouse from the person
+                ends = button(ui, {.text = sessions.size() == 1 ? "Завершить" : "Завершить все",
+                                   .kind = ButtonKind::danger,
+                                   .enabled = state.linked,
+                                   .name = "end"});
+            });
+            if (!ends) return;
             for (const Session& session : sessions)
                 view.done.send({.command = command::Hangup{session.id},
                                 .unsent = "Не удалось отправить завершение: нет связи со службой — повторите, когда "
@@ -79,7 +82,10 @@ void session_panel(Ui& ui, const WindowState& state, View& view) {
         if (state.unseen.empty())
             label(ui, what_happens(sessions), title);
         else
-            warning_note(ui, of_service(state.unseen));
+            ui.part(sessions.front().id, [&] {
+                tell_once(ui, of_service(state.unseen));
+                warning_note(ui, of_service(state.unseen));
+            });
         for (const Session& session : sessions) {
             const auto who = specialist_line(session);
             label(ui, session.away && sessions.size() > 1 ? filled("{} · {}", who, text::tr("нет связи")) : as_is(who),
@@ -96,14 +102,12 @@ void session_panel(Ui& ui, const WindowState& state, View& view) {
                 pill(ui, "Идёт запись", colours.danger, colours.danger_soft);
             else
                 pill(ui, "Без записи", colours.text_muted, colours.surface_sunken);
-            ui.hinted(state.input_off ? "Ваши мышь и клавиатура выключены. Ctrl+Alt+Del вернёт их"
-                                      : "Ваши мышь и клавиатура работают",
-                      [&] {
-                          if (state.input_off)
-                              pill(ui, "Ввод выключен", colours.warning, colours.warning_soft);
-                          else
-                              pill(ui, "Ввод включён", colours.text_muted, colours.surface_sunken);
-                      });
+            ui.hinted(state.input_off ? own_input_off : "Ваши мышь и клавиатура работают", [&] {
+                if (state.input_off)
+                    pill(ui, "Ввод выключен", colours.warning, colours.warning_soft);
+                else
+                    pill(ui, "Ввод включён", colours.text_muted, colours.surface_sunken);
+            });
             if (any_may(sessions, proto::policy::Action::terminal))
                 pill(ui, "Команды разрешены", colours.warning, colours.warning_soft);
         });

@@ -22,6 +22,7 @@ namespace qz::desktop {
 namespace {
 
 constexpr int from_edge = 6, most_width = 760, arrow_side = 14;
+constexpr int notifications = 460;  // at the right, where most desktops show them
 
 // The way that a press moves the bar.
 QPixmap arrow(bool up, double scale) {
@@ -77,8 +78,12 @@ std::optional<BannerFacts> session_banner(const WindowState& state) {
 
 class SessionBanner::Bar : public AboveAll {
 public:
-    Bar(const std::function<void()>& end, std::function<void()> pressed)
-        : AboveAll(QStringLiteral("Q-Zandrel Session Overlay")), pressed_(std::move(pressed)) {
+    Bar(const std::function<void()>& end, const std::function<void()>& pressed)
+        : AboveAll(QStringLiteral("Q-Zandrel Session Overlay")) {
+        // Whoever presses twice would hit what lies below with the second one.
+        pressed_.setSingleShot(true);
+        pressed_.setInterval(QApplication::doubleClickInterval());
+        connect(&pressed_, &QTimer::timeout, this, pressed);
         setAttribute(Qt::WA_StyledBackground);
         setStyleSheet(QStringLiteral(
             "QWidget { background: #12141a; color: #e6eaf2 }"
@@ -119,7 +124,7 @@ public:
                                                   : "";
         code_.setText(ui::to_qt(code));
         code_.setVisible(!code.empty());
-        help_.setText(ui::Text("Ваши мышь и клавиатура выключены. Ctrl+Alt+Del вернёт их").shown());
+        help_.setText(ui::Text(own_input_off).shown());
         help_.setVisible(facts.input_off);
         end_.setText(ui::Text(facts.several ? "Завершить все" : "Завершить сеанс").shown());
         static const bool heard = platform::OwnKeyboard::can_be_heard();
@@ -130,9 +135,11 @@ public:
         who_.setText(ui::to_qt(steered ? fmt::format("{} · {}", facts.who, way_out) : facts.who));
         const int width = std::min(screen.width() - 16, most_width);
         setFixedSize(width, layout()->totalHeightForWidth(width));
+        const int middle = (screen.width() - width) / 2;
+        const int left = std::clamp(screen.width() - width - notifications, 8, middle);
         const auto place = [&](bool lower) {
             const int top = lower ? screen.bottom() + 1 - height() - from_edge : screen.y() + from_edge;
-            return QRect({screen.x() + (screen.width() - width) / 2, top}, size());
+            return QRect({screen.x() + left, top}, size());
         };
         const bool gives_way = lies_on_ours(place(wanted_lower)) && !lies_on_ours(place(!wanted_lower));
         const bool lower = wanted_lower != gives_way;
@@ -144,9 +151,9 @@ public:
     }
 
 private:
-    void mousePressEvent(QMouseEvent*) override { pressed_(); }
+    void mousePressEvent(QMouseEvent*) override { pressed_.start(); }
 
-    const std::function<void()> pressed_;
+    QTimer pressed_;
     QWidget edge_;
     QLabel what_, who_, code_, help_, arrow_;
     QPushButton end_;

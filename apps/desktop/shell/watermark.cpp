@@ -8,6 +8,7 @@
 #include <algorithm>
 
 #include "desktop/screens/specialist.h"
+#include "platform/places.h"
 #include "ui/paint.h"
 #include "ui/text.h"
 
@@ -75,10 +76,11 @@ void Watermark::take_shape(const QSize& size) {
 void Watermark::tick() {
     renew();
     QRect screen = free_area(*QGuiApplication::primaryScreen());
-    if (at_lower_edge())
-        screen.setTop(screen.bottom() - from_edge_ - thickness - 2 * gap);
-    else
+    // Where the desktop shows no notifications: only Plasma's come up below.
+    if (platform::variable("XDG_CURRENT_DESKTOP").value_or("").contains("KDE"))
         screen.setTop(screen.top() + from_edge_);
+    else
+        screen.setTop(screen.bottom() - from_edge_ - thickness - 2 * gap);
     const QRect window = window_->isVisible() && !window_->isMinimized() ? window_->geometry() : QRect();
     const QRect place = line_place(widest(names_) + 2 * edge, screen, window);
     take_shape(place.size());
