@@ -17,7 +17,7 @@ using proto::policy::Action;
 
 namespace {
 
-constexpr auto pump_period = 3ms;         // sets the pace of checked files, which send 51,200 bytes each time
+constexpr auto pump_period = 3ms;         // with what the road takes in that time
 constexpr auto limit_period = 500ms;      // how often the owner's largest size is read again
 constexpr auto answer_limit = 2s;         // for a question about the peer's disk
 constexpr int most_questions = 4;         // until the peer counts as silent
