@@ -98,8 +98,9 @@ void Outflow::settle(std::uint64_t bytes, Instant now) {
     const auto& piece = under_way_[settled - 1];
     const auto left = std::max(piece.sent, now - longest_road);
     shortest_ = std::min(shortest_, now - left);
-    if (!tells_ahead_) window_.lost(settled - 1);  // or only their confirmations
-    window_.arrived(1, left, piece.together, now);
+    const auto lost = tells_ahead_ ? 0 : settled - 1;  // or only their confirmations
+    window_.lost(lost);
+    window_.arrived(settled - lost, left, piece.together, now);
     under_way_.erase(under_way_.begin(), under_way_.begin() + std::ptrdiff_t(settled));
 }
 
