@@ -1,11 +1,9 @@
-// How fast files, copies and forwarded ports are over the lines that people
-// have, beside a plain connection over the same line.
+// How fast files, copies and forwarded ports are over the lines that people have, beside a plain connection over the
+// same line.
 //
-//   qz-bench transfers [line=NAME] [what=file] [runs=3] [road=relay]
-//   [seconds=4]
+//   qz-bench transfers [line=NAME] [what=file] [runs=3] [road=relay] [seconds=4]
 //
-// The load is what the line itself carries in these seconds. Each stands
-// between two runs of the plain connection.
+// The load is what the line itself carries in these seconds. Each stands between two runs of the plain connection.
 #include <fmt/format.h>
 #include <boost/asio/ip/tcp.hpp>
 #include <boost/asio/read.hpp>
