@@ -7,7 +7,7 @@ namespace qz {
 
 constexpr Clock::duration most_allowed = 20ms, least_allowed = 3ms;  // that others may wait for these
 constexpr auto shortest_round = 50ms;                                // unless it is starting
-constexpr Clock::duration vain_limit = 300ms, look_again = 1s;       // see fine_
+constexpr double in_vain = 2, in_vain_again = 10;                    // see vain_
 constexpr int calm_rounds = 6;
 
 void RoadWindow::arrived(std::size_t pieces) {
@@ -15,21 +15,20 @@ void RoadWindow::arrived(std::size_t pieces) {
     if (starting_ && free_) size_ = std::min(size_ + double(pieces), most_);
 }
 
-void RoadWindow::arrived(std::size_t pieces, Instant sent, std::size_t together, Instant now) {
+void RoadWindow::measured(Instant sent, std::size_t together, Instant now) {
     last_ = elapsed(sent, now);
     empty_ = std::min(empty_, last_);
     free_ = last_ < empty_ + wait_allowed_ / 2 && double(together) >= size_ / 2;
-    arrived(pieces);
     if (last_ < round_.best && (!looks_ || double(together) <= least)) round_.best = last_, round_.together = together;
     const auto time = now - round_.began;
     if (round_.together && time >= std::max<Clock::duration>(last_, starting_ ? 0ms : shortest_round))
         return adapt(now);
-    if (looks_ && time >= 4 * last_ + shortest_round) look_later(now);  // much got lost that has to go again first
+    if (looks_ && time >= 4 * last_ + shortest_round) look_later();  // much got lost that has to go again first
 }
 
-void RoadWindow::look_later(Instant now) {
+void RoadWindow::look_later() {
     looks_ = false;
-    fine_ = now + look_again;
+    vain_ = in_vain - in_vain_again;
 }
 
 // As much as keeps the wait on the road at what is allowed.
@@ -37,7 +36,7 @@ void RoadWindow::adapt(Instant now) {
     const auto [began, best, together, arrived, lost] = std::exchange(round_, {.began = now});
     const auto wait = best - empty_;
     if (looks_) {
-        look_later(now);
+        look_later();
         empty_ = best;
         starting_ = wait > wait_allowed_ / 2;
         return;
@@ -57,10 +56,13 @@ void RoadWindow::adapt(Instant now) {
     }
     size_ = std::clamp(size_, least, most_);
 
-    if (wait <= wait_allowed_ || crowded) fine_ = std::max(fine_, now);
+    if (wait <= wait_allowed_ || crowded)
+        vain_ = std::min(vain_, 0.0);
+    else
+        vain_ += double((wait - wait_allowed_).count()) / double(best.count());
     calm_ = wait < wait_allowed_ / 4 && double(together) >= size_ / 2 && !crowded ? calm_ + 1 : 0;
     if (calm_ == calm_rounds) starting_ = true;
-    looks_ = now - fine_ >= vain_limit;
+    looks_ = vain_ >= in_vain;
 }
 
 void RoadWindow::begin_anew() {

@@ -15,27 +15,27 @@ public:
     Clock::duration last() const { return last_; }  // time there and back, as it was measured last
 
     void arrived(std::size_t pieces);
-    // ... the newest of which left at `sent`, as the last of those that were on their way `together`.
-    void arrived(std::size_t pieces, Instant sent, std::size_t together, Instant now);
+    // The newest of them left at `sent`, as the last of those that were on their way `together`.
+    void measured(Instant sent, std::size_t together, Instant now);
     void lost(std::size_t pieces) { round_.lost += pieces; }
     // After the road was away: it may be another one.
     void begin_anew();
 
 private:
     void adapt(Instant now);
-    void look_later(Instant now);
+    void look_later();
 
     static constexpr double least = 4;
     double most_, size_ = 16;
     bool starting_ = true;  // it grows until somebody would wait
-    bool free_ = false;     // nobody did when something last arrived, though as much as may be was on its way
+    bool free_ = true;      // nobody did when something last arrived, though as much as may be was on its way
     Clock::duration wait_allowed_ = std::chrono::milliseconds(20);
     Clock::duration last_ = std::chrono::milliseconds(200);
     Clock::duration empty_ = std::chrono::hours(1);  // time there and back when nobody waits
 
     // Others wait too long though ever less is under way: either the road is full of theirs, or it has become longer.
     // With hardly anything of this under way it shows how long it is.
-    Instant fine_;  // when they did not wait too long
+    double vain_ = 0;  // shares of it that were taken back since
     bool looks_ = false;
 
     int calm_ = 0;  // rounds in which nobody waited, though all that may leave did

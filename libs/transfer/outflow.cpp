@@ -38,8 +38,9 @@ void Outflow::on_confirmed(std::uint64_t bytes, Instant now) {
         stuck_ += bytes == confirmed_;
         return;
     }
-    settle(bytes, now);
     const auto pieces = std::min<std::uint64_t>((bytes - confirmed_ + piece_size_ - 1) / piece_size_, then_.size());
+    window_.arrived(confirmed_ < sent_then_ ? 1 : pieces);  // what lay behind a gap was counted when it came
+    settle(bytes, now);
     then_.erase(then_.begin(), then_.begin() + std::ptrdiff_t(pieces));
     confirmed_ = bytes;
     next_ = std::max(next_, confirmed_);
@@ -98,9 +99,8 @@ void Outflow::settle(std::uint64_t bytes, Instant now) {
     const auto& piece = under_way_[settled - 1];
     const auto left = std::max(piece.sent, now - longest_road);
     shortest_ = std::min(shortest_, now - left);
-    const auto lost = tells_ahead_ ? 0 : settled - 1;  // or only their confirmations
-    window_.lost(lost);
-    window_.arrived(settled - lost, left, piece.together, now);
+    if (!tells_ahead_) window_.lost(settled - 1);  // or only their confirmations
+    window_.measured(left, piece.together, now);
     under_way_.erase(under_way_.begin(), under_way_.begin() + std::ptrdiff_t(settled));
 }
 

@@ -35,7 +35,8 @@ void Flow::arrived(const std::vector<proto::tunnel::Numbers>& numbers, Instant n
     for (auto number = first_; number + overtaken <= *newest; ++number) lose(sent_[number - first_]);
     in_vain_ = 0;
     scouts_ = 0;
-    window_.arrived(fresh, latest.at, latest.together, now);
+    window_.arrived(fresh);
+    window_.measured(latest.at, latest.together, now);
     forget_settled();
 }
 
