@@ -7,14 +7,45 @@
 
 namespace qz {
 
-struct RoadWindow {
-    double size, least, most;
-    bool starting = true;  // it grows until somebody would wait
-    Clock::duration wait_allowed = std::chrono::milliseconds(20);
+class RoadWindow {
+public:
+    explicit RoadWindow(std::size_t most) : most_(double(most)) {}
 
-    // After each round: `best`, the shortest time there and back, with so many pieces `together`, beside that of an
-    // empty road.
-    void adapt(Clock::duration best, std::size_t together, Clock::duration empty, bool crowded);
+    std::size_t size() const { return std::size_t(looks_ ? least : size_); }
+    Clock::duration last() const { return last_; }  // time there and back, as it was measured last
+
+    void arrived(std::size_t pieces);
+    // The newest of them left at `sent`, as the last of those that were on their way `together`.
+    void measured(Instant sent, std::size_t together, Instant now);
+    void lost(std::size_t pieces) { round_.lost += pieces; }
+    // After the road was away: it may be another one.
+    void begin_anew();
+
+private:
+    void adapt(Instant now);
+    void look_later();
+
+    static constexpr double least = 4;
+    double most_, size_ = 16;
+    bool starting_ = true;  // it grows until somebody would wait
+    bool free_ = true;      // nobody did when something last arrived, though as much as may be was on its way
+    Clock::duration wait_allowed_ = std::chrono::milliseconds(20);
+    Clock::duration last_ = std::chrono::milliseconds(200);
+    Clock::duration empty_ = std::chrono::hours(1);  // time there and back when nobody waits
+
+    // Others wait too long though ever less is under way: either the road is full of theirs, or it has become longer.
+    // With hardly anything of this under way it shows how long it is.
+    double vain_ = 0;  // shares of it that were taken back since
+    bool looks_ = false;
+
+    int calm_ = 0;  // rounds in which nobody waited, though all that may leave did
+
+    // Ends when what was sent next has arrived.
+    struct Round {
+        Instant began;
+        Clock::duration best = std::chrono::hours(1);
+        std::size_t together = 0, arrived = 0, lost = 0;
+    } round_;
 };
 
 }  // namespace qz

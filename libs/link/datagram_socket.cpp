@@ -31,9 +31,10 @@ std::shared_ptr<DatagramSocket> DatagramSocket::make(UdpSocket socket, std::func
 
 bool DatagramSocket::receive(Bytes& datagram, Endpoint& from) {
     if (failed_ || watched_) return false;
-    datagram.resize(max_datagram);
+    std::uint8_t received[max_datagram];
     boost::system::error_code error;
-    datagram.resize(socket_.receive_from(asio::buffer(datagram), from, 0, error));
+    const auto size = socket_.receive_from(asio::buffer(received), from, 0, error);
+    datagram.assign(received, received + size);
     if (!error) return true;
     if (!try_later(error)) {
         failed_ = true;

@@ -6,14 +6,12 @@ namespace qz::transfer {
 
 namespace {
 
-constexpr std::size_t block_size = 204'800, pieces_a_step = 64;
-constexpr std::uint64_t most_unconfirmed = 4 << 20;    // the receiver keeps 8 MiB of what comes behind a gap
-constexpr double first_window = 16, least_window = 4;  // pieces
-constexpr auto round_time = 50ms;                      // at least
-constexpr auto longest_road = 1s;                      // what seems to take longer is a mistaken measurement
+constexpr std::size_t block_size = 819'200, pieces_a_step = 512;
+constexpr std::size_t pieces_again = 64;             // at once
+constexpr std::uint64_t most_unconfirmed = 4 << 20;  // the receiver keeps 8 MiB of what comes behind a gap
+constexpr Clock::duration longest_road = 1s;         // what seems to take longer is a mistaken measurement
 constexpr auto long_silence = 500ms;
 constexpr unsigned signs_of_loss = 3;
-constexpr int starved_rounds = 5;
 
 }  // namespace
 
@@ -28,24 +26,21 @@ Outflow::Outflow(const Worker& worker, const Source& source, std::size_t piece_s
       sent_(from),
       moved_(now),
       heard_(now),
-      window_{.size = first_window, .least = least_window, .most = double(most_unconfirmed / piece_size)},
-      last_(200ms),
-      round_(now),
+      window_(most_unconfirmed / piece_size),
       stepped_(now) {}
 
 void Outflow::on_confirmed(std::uint64_t bytes, Instant now) {
     if (bytes > sent_ || (bytes % piece_size_ && bytes != size_)) return;  // pieces arrive whole
-    ++arrived_;
     heard_ = now;
-    const bool free = last_ < road_ + window_.wait_allowed / 2, used = double(under_way_.size()) >= window_.size / 2;
-    if (window_.starting && free && used) ++window_.size;
     if (bytes <= confirmed_) {
+        window_.arrived(1);
         if (!under_way_.empty()) under_way_.pop_front();
         stuck_ += bytes == confirmed_;
         return;
     }
-    settle(bytes, now);
     const auto pieces = std::min<std::uint64_t>((bytes - confirmed_ + piece_size_ - 1) / piece_size_, then_.size());
+    window_.arrived(confirmed_ < sent_then_ ? 1 : pieces);  // what lay behind a gap was counted when it came
+    settle(bytes, now);
     then_.erase(then_.begin(), then_.begin() + std::ptrdiff_t(pieces));
     confirmed_ = bytes;
     next_ = std::max(next_, confirmed_);
@@ -102,63 +97,45 @@ void Outflow::settle(std::uint64_t bytes, Instant now) {
     }
     if (!settled) return;
     const auto& piece = under_way_[settled - 1];
-    last_ = std::min<Clock::duration>(now - piece.sent, longest_road);
-    road_ = std::min(road_, last_);
-    shortest_ = std::min(shortest_, last_);
-    if (last_ < best_.time) best_ = {last_, piece.together};
-    if (!tells_ahead_) lost_ += settled - 1;  // or only their confirmations
+    const auto left = std::max(piece.sent, now - longest_road);
+    shortest_ = std::min(shortest_, now - left);
+    if (!tells_ahead_) window_.lost(settled - 1);  // or only their confirmations
+    window_.measured(left, piece.together, now);
     under_way_.erase(under_way_.begin(), under_way_.begin() + std::ptrdiff_t(settled));
-}
-
-// Once in a round: as much as keeps the wait on the road at what is allowed.
-void Outflow::adapt(Instant now) {
-    if (!best_.together || now - round_ < std::max<Clock::duration>(last_, window_.starting ? 0ms : round_time)) return;
-    const auto wait = best_.time - road_;
-    const bool crowded = lost_ > 4 && lost_ * 8 > arrived_;  // single losses say nothing about the road's width
-    window_.adapt(best_.time, best_.together, road_, crowded);
-    // With so little under way it is not this file that the others wait for: the road has become longer.
-    starved_ = window_.size == least_window && wait > window_.wait_allowed ? starved_ + 1 : 0;
-    if (starved_ == starved_rounds) road_ = best_.time;
-    best_ = {};
-    arrived_ = lost_ = 0;
-    round_ = now;
 }
 
 // After the road was gone: it may be another one, and all that was on its way is lost.
 void Outflow::begin_anew(Instant now) {
-    if (std::exchange(silent_since_, heard_) != heard_) window_.size = std::max(window_.size / 2, least_window);
+    window_.begin_anew();
     next_ = confirmed_;
     under_way_.clear();
     then_.clear();
     missing_.clear();
     again_until_ = sent_then_ = 0;
-    road_ = 1h;
-    best_ = {};
-    arrived_ = lost_ = 0;
-    starved_ = 0;
-    moved_ = round_ = now;
+    moved_ = now;
 }
 
 // How many pieces have to be sent again now, from the first unconfirmed one on.
 std::size_t Outflow::gap(Instant now) {
     if (confirmed_ == next_) return 0;
+    const auto last = window_.last();
     // What had been sent before the last repetition came would be here now.
     const bool next_gap = !tells_ahead_ && confirmed_ < sent_then_ && confirmed_ >= again_until_;
     const bool first_gap = !tells_ahead_ && confirmed_ >= sent_then_ && stuck_ >= signs_of_loss;
     if (next_gap) {
         const bool dense = confirmed_ - again_until_ < 2 * again_ * piece_size_;
-        again_ = dense ? std::min(again_ * 2, pieces_a_step) : std::max<std::size_t>(again_ / 2, 2);
+        again_ = dense ? std::min(again_ * 2, pieces_again) : std::max<std::size_t>(again_ / 2, 2);
     } else if (first_gap) {
         again_ = 2;
-    } else if (now - moved_ < last_ + last_ / 4 + 20ms) {
+    } else if (now - moved_ < last + last / 4 + 20ms) {
         return 0;
     } else if (now - heard_ >= long_silence) {
         begin_anew(now);
         return 0;
-    } else if (now - heard_ >= last_) {
+    } else if (now - heard_ >= last) {
         under_way_.clear();  // the road was silent for so long that all of it is lost
     }
-    if (next_ == size_) again_ = pieces_a_step;  // the road has nothing better to do
+    if (next_ == size_) again_ = pieces_again;  // the road has nothing better to do
     const auto pieces = std::min<std::uint64_t>(again_, (next_ - confirmed_ + piece_size_ - 1) / piece_size_);
     again_until_ = std::min(confirmed_ + pieces * piece_size_, next_);
     sent_then_ = next_;
@@ -183,7 +160,6 @@ bool Outflow::send_piece(std::uint64_t offset, const Send& send, Instant now) {
 }
 
 Result<> Outflow::step(std::size_t room, const Send& send, Instant now) {
-    adapt(now);
     const auto since = std::min<Clock::duration>(now - std::exchange(stepped_, now), 20ms);
     room = std::min(room, pieces_a_step);
     if (room) {
@@ -192,15 +168,15 @@ Result<> Outflow::step(std::size_t room, const Send& send, Instant now) {
             if (!send_piece(first + i * piece_size_, send, now)) return {};
     }
     // Not all at once, even when there is much room.
-    const auto share =
-        2 + 2 * window_.size * (std::chrono::duration<double>(since) / std::max<Clock::duration>(last_, 1ms));
-    const double window = now - heard_ >= long_silence ? least_window : window_.size;
-    for (room = std::min(room, std::size_t(share)); room && double(under_way_.size()) < window; --room) {
+    const auto window = window_.size();
+    const auto share = 2 + 2 * window * std::size_t(since.count()) /
+                               std::size_t(std::max<Clock::duration>(window_.last(), 1ms).count());
+    for (room = std::min(room, share); room && under_way_.size() < window; --room) {
         if (const auto missing = next_missing()) {
             if (!send_piece(*missing, send, now)) break;
             sent_then_ = next_;
             moved_ = now;
-            ++lost_;
+            window_.lost(1);
         } else if (next_ == read_until_ || next_ - confirmed_ >= most_unconfirmed || !send_piece(next_, send, now)) {
             break;
         }

@@ -41,14 +41,9 @@ private:
         std::size_t together;  // pieces that were on their way then
         bool again;
     };
-    struct Best {
-        Clock::duration time = 1h;
-        std::size_t together = 0;
-    };
 
     std::size_t newest(std::uint64_t bytes, bool or_again) const;
     void settle(std::uint64_t bytes, Instant now);
-    void adapt(Instant now);
     void begin_anew(Instant now);
     std::size_t gap(Instant now);
     std::optional<std::uint64_t> next_missing();
@@ -74,21 +69,14 @@ private:
     std::size_t again_ = 2;                          // pieces that are sent again at once
     Instant moved_;                                  // when something was last confirmed or sent again
     Instant heard_;                                  // when any confirmation came
-    Instant silent_since_;                           // the last time that the road was gone
 
     bool tells_ahead_ = false;         // the receiver does
     std::deque<proto::Part> missing_;  // as it last told; what has been looked at since is gone
     std::uint64_t came_until_ = 0;     // the end of what had come then
 
-    // How much may be under way
     RoadWindow window_;
-    Clock::duration road_ = 1h;           // time there and back when nobody waits
-    Clock::duration shortest_ = 1h;       // ... that was ever seen
-    Clock::duration last_;                // the same, as it was measured last
-    Best best_;                           // of this round
-    std::size_t arrived_ = 0, lost_ = 0;  // pieces, in this round
-    int starved_ = 0;                     // rounds with the smallest window and a full road
-    Instant round_, stepped_;
+    Clock::duration shortest_ = 1h;  // time there and back that was ever seen
+    Instant stepped_;
 };
 
 }  // namespace qz::transfer

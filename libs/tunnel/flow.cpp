@@ -8,7 +8,6 @@ namespace {
 
 constexpr std::uint64_t overtaken = 3;  // by so many later ones: it got lost
 constexpr Clock::duration least_patience = 60ms, most_patience = 1s;
-constexpr int starved_rounds = 5, calm_rounds = 4;
 constexpr std::size_t most_told = 32;  // rows of numbers
 
 }  // namespace
@@ -32,39 +31,22 @@ void Flow::arrived(const std::vector<proto::tunnel::Numbers>& numbers, Instant n
         }
     if (!newest) return;
     const auto& latest = sent_[*newest - first_];
-    last_ = elapsed(latest.at, now);
-    shortest_ = std::min(shortest_.value_or(last_), last_);
-    if (last_ < round_.best) round_.best = last_, round_.together = latest.together;
-    round_.arrived += fresh;
-    in_vain_ = 0;
+    heard_ = now;
     for (auto number = first_; number + overtaken <= *newest; ++number) lose(sent_[number - first_]);
-    const bool used = double(latest.together) >= window_.size / 2;
-    if (window_.starting && used && last_ < *shortest_ + window_.wait_allowed / 2)
-        window_.size = std::min(window_.size + double(fresh), window_.most);
-    if (*newest >= round_.end) adapt();
+    in_vain_ = 0;
+    scouts_ = 0;
+    window_.arrived(fresh);
+    window_.measured(latest.at, latest.together, now);
     forget_settled();
 }
 
-// Once in a round trip: as much as keeps the wait on the road at what is allowed.
-void Flow::adapt() {
-    const auto& [end, best, together, arrived, lost] = round_;
-    const auto wait = best - *shortest_;
-    const bool crowded = lost > 3 && lost * 12 > arrived;  // single losses say nothing about the road's width
-    window_.adapt(best, together, *shortest_, crowded);
-    // Less under way makes it no shorter: the road has become longer.
-    starved_ = wait > window_.wait_allowed * 2 ? starved_ + 1 : 0;
-    if (starved_ == starved_rounds) shortest_ = best;
-    // ... or wider: nobody waits, though all that may leave does.
-    calm_ = wait < window_.wait_allowed / 4 && double(together) >= window_.size / 2 && !crowded ? calm_ + 1 : 0;
-    if (starved_ == starved_rounds || calm_ == calm_rounds) window_.starting = true;
-    round_ = {.end = first_ + sent_.size()};
-}
-
 void Flow::tick(bool road_loses, Instant now) {
-    const Clock::duration usual = std::max<Clock::duration>(last_ * 2 + 20ms, least_patience);
+    const Clock::duration usual = std::max<Clock::duration>(window_.last() * 2 + 20ms, least_patience);
     const auto patience =
         road_loses ? std::min<Clock::duration>(usual * (1 << std::min(in_vain_, 4)), most_patience) : most_patience;
-    if (!under_way_) return;
+    // As long as others arrive it may still wait on a slow road.
+    if (!under_way_ || elapsed(heard_, now) < patience) return;
+    if (in_vain_) ++scouts_;
     for (auto& sent : sent_) {
         if (elapsed(sent.at, now) < patience) break;
         lose(sent);
@@ -72,16 +54,15 @@ void Flow::tick(bool road_loses, Instant now) {
     forget_settled();
     if (under_way_) return;
     // None of them was answered: the road may have been away, and be another one now.
-    window_.size = first_window;
-    window_.starting = true;
-    shortest_.reset();
+    window_.begin_anew();
     ++in_vain_;
+    scouts_ = 0;
 }
 
 void Flow::lose(Sent& sent) {
     if (std::exchange(sent.settled, true)) return;
     --under_way_;
-    ++round_.lost;
+    if (!in_vain_) window_.lost(1);  // what a silent road takes says nothing about its width
     lost_.push_back(sent.piece);
 }
 

@@ -2,6 +2,7 @@
 //
 // It fills the road and makes others, such as the session's pictures and input, wait hardly longer.
 #pragma once
+#include <algorithm>
 #include <deque>
 #include <optional>
 
@@ -18,7 +19,8 @@ public:
     };
 
     std::size_t room() const {
-        return window_.size > double(under_way_) ? std::size_t(window_.size - double(under_way_)) : 0;
+        const auto window = window_.size() + scouts_;
+        return window - std::min(window, under_way_);
     }
     // It leaves now. Gives its number.
     std::uint64_t sent(const Piece& piece, Instant now);
@@ -31,7 +33,6 @@ public:
     std::optional<Piece> next_lost();
 
 private:
-    static constexpr double first_window = 32;  // pieces
     struct Sent {
         Piece piece;
         Instant at;
@@ -40,25 +41,16 @@ private:
     };
     void lose(Sent& sent);
     void forget_settled();
-    void adapt();
 
     std::deque<Sent> sent_;  // from the first one on that is not settled
     std::uint64_t first_ = 1;
     std::size_t under_way_ = 0;
     std::deque<Piece> lost_;
 
-    RoadWindow window_{.size = first_window, .least = 8, .most = 2048};
-    std::optional<Clock::duration> shortest_;  // time there and back when nobody waits
-    Clock::duration last_ = std::chrono::milliseconds(200);
+    RoadWindow window_{2048};
+    Instant heard_;  // when something had last arrived
     int in_vain_ = 0;
-    int starved_ = 0, calm_ = 0;  // rounds
-
-    // Since the round began, which ends when what was sent next has arrived
-    struct Round {
-        std::uint64_t end = 1;
-        Clock::duration best = Clock::duration::max();
-        std::size_t together = 0, arrived = 0, lost = 0;
-    } round_;
+    std::size_t scouts_ = 0;  // leave one by one while nothing comes back: the next finds the road when it is there
 };
 
 // Which pieces have come.

@@ -19,6 +19,7 @@ struct Carried {
     double share;          // of what the line carries
     Clock::duration wait;  // in the queue, on average
     double dropped;        // share of what was sent
+    int again;             // pieces that were sent another time
 };
 
 struct Sender {
@@ -42,6 +43,7 @@ Carried Sender::carry(const Line& line, Clock::duration time) {
     free = std::max(free, now);
     Clock::duration waits{};
     double sent = 0, dropped = 0, arrived = 0;
+    int again = 0;
     auto ticked = now;
     for (const auto end = now + time; now < end; now += step) {
         bool news = false;
@@ -51,7 +53,9 @@ Carried Sender::carry(const Line& line, Clock::duration time) {
         for (; !back.empty() && back.front().first <= now; back.pop()) flow.arrived(back.front().second, now);
         if (now - ticked >= 40ms) flow.tick(true, ticked = now);
         while (flow.room()) {
-            const auto number = flow.sent(flow.next_lost().value_or(tunnel::Flow::Piece{1, 0}), now);
+            const auto lost = flow.next_lost();
+            again += lost.has_value();
+            const auto number = flow.sent(lost.value_or(tunnel::Flow::Piece{1, 0}), now);
             free = std::max(free, now);
             ++sent;
             if (free - now > line.queue || std::bernoulli_distribution(line.loss)(random)) {
@@ -64,7 +68,7 @@ Carried Sender::carry(const Line& line, Clock::duration time) {
         }
     }
     return {arrived * (double(piece.count()) / double(time.count())),
-            waits / std::max<std::int64_t>(1, std::int64_t(sent)), dropped / sent};
+            waits / std::max<std::int64_t>(1, std::int64_t(sent)), dropped / sent, again};
 }
 
 TEST(Flow, FillsEachLineAndLetsOthersWaitHardlyLonger) {
@@ -90,6 +94,22 @@ TEST(Flow, FollowsARoadThatChanges) {
     EXPECT_GT(sender.carry(line, 2s).share, 0.75) << "wide again";
     sender.carry({20, 90ms, 50ms}, 2s);
     EXPECT_GT(sender.carry({20, 90ms, 50ms}, 2s).share, 0.85) << "longer";
+}
+
+// By as little as the queue of a narrower road would be.
+TEST(Flow, NoticesARoadThatHasBecomeALittleLonger) {
+    for (const auto longer : {12ms, 15ms, 30ms}) {
+        Sender sender;
+        sender.carry({40, 500us, 100ms}, 2s);
+        sender.carry({40, 500us + longer, 100ms}, 1s);
+        const auto carried = sender.carry({40, 500us + longer, 100ms}, 1s);
+        EXPECT_GT(carried.share, 0.9) << longer / 1ms;
+        EXPECT_LT(carried.wait, 25ms) << longer / 1ms;
+    }
+}
+
+TEST(Flow, SendsNothingAgainThatMayStillWaitOnASlowRoad) {
+    for (const double mbit : {0.1, 0.3}) EXPECT_EQ(Sender().carry({mbit, 30ms, 3s}, 20s).again, 0) << mbit;
 }
 
 }  // namespace

@@ -17,7 +17,7 @@ using proto::policy::Action;
 
 namespace {
 
-constexpr auto pump_period = 3ms;         // sets the pace of checked files, which send 51,200 bytes each time
+constexpr auto pump_period = 3ms;         // with what the road takes in that time
 constexpr auto limit_period = 500ms;      // how often the owner's largest size is read again
 constexpr auto answer_limit = 2s;         // for a question about the peer's disk
 constexpr int most_questions = 4;         // until the peer counts as silent
@@ -26,6 +26,42 @@ constexpr std::size_t file_threads = 8;   // of a session: more than it ever nee
 constexpr auto long_pause = 1s;           // between two steps: this PC slept; or of the peer: the road may be gone
 
 constexpr std::string_view other_file = "Уже идёт передача файла";
+
+// What comes together is confirmed together, as long as nothing is missing: a fast road brings a hundred pieces in a
+// millisecond.
+class Confirmations : public std::enable_shared_from_this<Confirmations> {
+public:
+    using Send = std::function<void(const File2Msg&)>;
+    Confirmations(Loop& loop, Send send) : loop_(loop), send_(std::move(send)) {}
+
+    void answer(const File2Msg& message) {
+        const auto* ack = std::get_if<proto::file2::Ack>(&message);
+        if (std::holds_alternative<proto::file2::Have>(message)) told_ = 0;
+        if (!ack || ack->bytes == last_.bytes) {
+            flush();
+            return send_(message);
+        }
+        last_ = *ack;
+        if (!pieces_++)
+            asio::post(loop_, [weak = weak_from_this()] {
+                if (const auto self = weak.lock()) self->flush();
+            });
+    }
+
+private:
+    void flush() {
+        const auto pieces = std::exchange(pieces_, 0);
+        if (pieces) send_(last_);
+        // Else some would take the other pieces' confirmations for lost.
+        if (pieces > 1 && told_ < most_told && ++told_) send_(proto::file2::Ahead{last_.id, {}});
+    }
+
+    static constexpr int most_told = 8;  // of which one arrives
+    Loop& loop_;
+    Send send_;
+    proto::file2::Ack last_{};
+    int pieces_ = 0, told_ = 0;
+};
 
 void cancel_job(auto& job) {
     if (job) job->cancel();
@@ -40,7 +76,11 @@ SeatFiles::SeatFiles(Host& host, Seat& seat)
       intake_{own_threads(file_threads), report(true), [this] { return terms(); }, host.cfg.state_dir / "incoming",
               [this] { return rights_of_receiver(); }},
       checked_(
-          intake_, [this](const File2Msg& message) { checked_peer().send(message); },
+          intake_,
+          [answers = std::make_shared<Confirmations>(
+               host.loop, [this](const File2Msg& message) { checked_peer().send(message); })](const File2Msg& message) {
+              answers->answer(message);
+          },
           [this] { return seat_.viewer() || policy_gate(host_, seat_, Action::files_in, Refuse::aloud); }),
       older_(
           intake_,

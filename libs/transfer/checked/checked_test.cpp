@@ -48,7 +48,7 @@ struct File2 : testing::Test {
                                          EXPECT_TRUE(packet);
                                          return packet && there.send(message);
                                      },
-                                     [] { return 100; }};
+                                     [] { return 1000; }};
         job.emplace(CheckedSend::create(at_once, peer, sender_sees.report(), proto::sent_name(path.native()),
                                         prepare_path(path, {}, scratch / "state"), now)
                         .value());
@@ -189,10 +189,10 @@ TEST_F(File2, BringsAnEmptyFile) {
     EXPECT_TRUE(fs::exists(scratch / "incoming/file.bin"));
 }
 
-// 51,200 bytes every 3 ms at most. Single losses are mended without a pause, also with an older peer.
+// Fills a network of 1 Gbit/s. Single losses are mended without a pause, also with an older peer.
 TEST_F(File2, KeepsItsPace) {
     older = true;
-    for (const auto& [lost, speed] : {std::pair(0.0, 15e6), {0.001, 12e6}, {0.02, 4e6}}) {
+    for (const auto& [lost, speed] : {std::pair(0.0, 90e6), {0.001, 12e6}, {0.02, 4e6}}) {
         there.lost = back.lost = lost;
         const auto start = now;
         send(noise(16 << 20));
@@ -315,7 +315,7 @@ TEST_F(File2, TellsBothSidesThatTheDiskIsFull) {
 }
 
 TEST_F(File2, EndsWhenItIsCancelled) {
-    send(noise(1 << 20));
+    send(noise(8 << 20));
     for (int i = 0; i < 20; ++i) turn();
     EXPECT_TRUE(receiver.busy());
     job->cancel();

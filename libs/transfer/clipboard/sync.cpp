@@ -18,7 +18,7 @@ using proto::policy::allows;
 constexpr auto write_within = 7s;  // after it came; later nobody expects it
 constexpr auto kept_within = 3s;   // programs that keep copies copy everything again
 constexpr auto look_every = 100ms;
-constexpr Clock::duration soon = 5ms, later = 40ms;  // while there is much to do, or not
+constexpr Clock::duration soon = 3ms, later = 40ms;  // while there is much to do, or not
 constexpr std::size_t longest_in_parts = 8000;       // bytes of text
 constexpr std::size_t longest_paths = 1'048'576;     // bytes, all together
 

@@ -193,6 +193,21 @@ TEST_F(OlderWays, BeginOnceTheRoadIsBack) {
 }
 
 // It ends when all has been said to a receiver that confirms nothing.
+// The road is away from the first step on, and the disk takes its time.
+TEST_F(OlderWays, WaitForASlowDiskWhileTheRoadIsAway) {
+    std::move_only_function<void()> opening;
+    const auto slow = [&](std::move_only_function<void()> work) { opening = std::move(work); };
+    const auto source = memory_source("data.txt", {1});
+    job.emplace(
+        slow, peer, sender_sees.report(), [&]() -> Result<Source> { return source; },
+        [](const Source& source) { return file_form(1, source); });
+    for (int i = 0; i < 1000; ++i, now += 3ms) {
+        job->excuse(3ms);
+        ASSERT_EQ(job->step(now), OlderSend::State::sending) << job->failure();
+    }
+    opening();
+}
+
 TEST_F(OlderWays, DoNotTakeADeadRoadForAConsentingReceiver) {
     confirms = false;
     const auto dies = now + 1s;

@@ -74,6 +74,7 @@ OlderSend::State OlderSend::step(Instant now) {
 }
 
 void OlderSend::excuse(Clock::duration away) {
+    if (!turn_) return;  // nothing has begun yet
     started_ += away;
     moved_ += away;
     if (heard_) *heard_ += away;
