@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "channel/commands.h"
+#include "channel/sentences.h"
 #include "diag/log.h"
 
 using testing::ElementsAre;
