@@ -67,6 +67,8 @@ TEST_F(PowerTest, WithoutAnAccessPasswordNobodyCouldComeBack) {
         joined.viewer.path.send_control(command);
         EXPECT_TRUE(until_told(*pc.admin, "Нужен пароль доступа"));
     }
+    const auto& told = joined.viewer.chat.history;
+    EXPECT_TRUE(until([&] { return !told.empty() && told.back().text.contains("не задан пароль доступа"); }));
     settle(joined.viewer);
 
     pc.host.access_hash = "set";
