@@ -77,6 +77,17 @@ TEST_F(PowerTest, WithoutAnAccessPasswordNobodyCouldComeBack) {
     EXPECT_EQ(logind.asked("Reboot") + logind.asked("PowerOff"), 0);
 }
 
+TEST_F(PowerTest, WhoOnlyLooksIsToldThatNothingWasDone) {
+    test::Logind logind;
+    pc.host.access_hash = "set";
+    joined.host.guest.rights = proto::policy::view;
+    joined.host.refresh_input();
+    joined.viewer.path.send_control(Reboot{});
+    const auto& told = joined.viewer.chat.history;
+    EXPECT_TRUE(until([&] { return !told.empty() && told.back().text.contains("только смотреть"); }));
+    EXPECT_EQ(logind.asked("Reboot"), 0);
+}
+
 struct KillProcess : test::PersonHere, testing::Test {};
 
 TEST_F(KillProcess, EndsAProcessByItsNumber) {
