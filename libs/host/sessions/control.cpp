@@ -379,6 +379,11 @@ void tell_too_late(Seat& seat) {
                                            "выполнена: повторите её, если она ещё нужна"));
 }
 
+void tell_only_looks(Seat& seat) {
+    seat.path.send_surely(proto::Channel::chat,
+                          proto::chat_line("Команда не выполнена: на том ПК вы сейчас можете только смотреть"));
+}
+
 }  // namespace
 
 void on_control(Host& host, Seat& seat, ByteView payload) {
@@ -393,6 +398,8 @@ void on_control(Host& host, Seat& seat, ByteView payload) {
             if (heard == Heard::yes && only_at_once<M> && seat.catches_up()) return tell_too_late(seat);
             if (heard == Heard::yes) Actions(host, seat)(m);
             if (heard == Heard::no) greet(host, seat);
+            if (heard == Heard::silence && one_of<M, Reboot, LockScreen, SignOut, PowerOff> && seat.may_watch())
+                tell_only_looks(seat);
         },
         *message);
 }

@@ -3,6 +3,7 @@
 #include "host/sessions/notices.h"
 #include "platform/processes.h"
 #include "platform/sessions.h"
+#include "proto/chat.h"
 
 namespace qz::host {
 
@@ -39,16 +40,20 @@ bool person_may_end(const platform::Process& process) {
     return session->user == 0 || (owner && *owner == session->user);
 }
 
-bool password_set(Host& host) {
-    if (!host.access_hash) tell_admin(host, everybody, "Нужен пароль доступа");
-    return host.access_hash.has_value();
+bool password_set(Host& host, Seat& seat) {
+    if (host.access_hash) return true;
+    tell_admin(host, everybody, "Нужен пароль доступа");
+    seat.path.send_surely(proto::Channel::chat,
+                          proto::chat_line("Команда не выполнена: на том ПК не задан пароль доступа, и вернуться вы бы "
+                                           "не смогли. Попросите задать его: настройки, вкладка «Доступ»"));
+    return false;
 }
 
 }  // namespace
 
 void run_power(Host& host, Seat& seat, PowerAction action) {
     const auto texts = texts_of(action);
-    if (!password_set(host)) {
+    if (!password_set(host, seat)) {
         if (action == PowerAction::restart)
             log_action(seat, "Специалист: перезагрузка отклонена — пароль доступа не задан");
         return;
@@ -64,7 +69,7 @@ void run_power(Host& host, Seat& seat, PowerAction action) {
 }
 
 void refuse_safe_mode(Host& host, Seat& seat) {
-    if (!password_set(host))
+    if (!password_set(host, seat))
         return log_action(seat, "Специалист: перезагрузка в безопасном режиме отклонена — пароль доступа не задан");
     log_action(seat, "Специалист: перезагрузка в безопасном режиме");
     tell_counted(host, "safe mode",

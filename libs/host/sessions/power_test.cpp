@@ -67,12 +67,25 @@ TEST_F(PowerTest, WithoutAnAccessPasswordNobodyCouldComeBack) {
         joined.viewer.path.send_control(command);
         EXPECT_TRUE(until_told(*pc.admin, "Нужен пароль доступа"));
     }
+    const auto& told = joined.viewer.chat.history;
+    EXPECT_TRUE(until([&] { return !told.empty() && told.back().text.contains("не задан пароль доступа"); }));
     settle(joined.viewer);
 
     pc.host.access_hash = "set";
     joined.viewer.path.send_control(SafeModeReboot{});
     EXPECT_TRUE(until_told(*pc.client, "Перезагрузка в безопасном режиме запрещена"));
     EXPECT_EQ(logind.asked("Reboot") + logind.asked("PowerOff"), 0);
+}
+
+TEST_F(PowerTest, WhoOnlyLooksIsToldThatNothingWasDone) {
+    test::Logind logind;
+    pc.host.access_hash = "set";
+    joined.host.guest.rights = proto::policy::view;
+    joined.host.refresh_input();
+    joined.viewer.path.send_control(Reboot{});
+    const auto& told = joined.viewer.chat.history;
+    EXPECT_TRUE(until([&] { return !told.empty() && told.back().text.contains("только смотреть"); }));
+    EXPECT_EQ(logind.asked("Reboot"), 0);
 }
 
 struct KillProcess : test::PersonHere, testing::Test {};
