@@ -109,4 +109,15 @@ TEST_F(NodeSearchTest, ANodeThatAnswersIsNotLeftUnlessAsked) {
     EXPECT_EQ(attempt(search.connect_node({}))->node, "узел 1");
 }
 
+// One that hangs still shakes hands, as all do that answer a ping.
+TEST_F(NodeSearchTest, NodesThatLetNobodyInTakeTurns) {
+    learn_nodes();
+    search.book.leave("узел 1");
+    second.set_silent(true);
+    EXPECT_FALSE(attempt(search.connect_node("узел 2")));
+    EXPECT_EQ(test::drive(loop, search.nearest()), "узел 1");
+    search.book.leave("узел 1");
+    EXPECT_EQ(test::drive(loop, search.nearest()), "узел 2");
+}
+
 }  // namespace

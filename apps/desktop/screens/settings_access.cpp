@@ -122,7 +122,7 @@ void port_row(Ui& ui, const WindowState& state, View& view) {
         const bool left = port.held && !field.focused && ui.window.isActiveWindow();
         port.held = !field.submitted && !left && (port.held || field.focused);
         if (field.submitted) ui.window.focus(0);
-        if ((field.submitted || left) && typed() && typed() != state.lan_port)
+        if ((field.submitted || left) && typed() != state.lan_port)  // the service refuses what is no port, as port 0
             view.done.send({.command = command::SetLanPort{typed()}, .wish = &port.wish});
     });
     if (refused)

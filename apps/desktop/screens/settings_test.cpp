@@ -182,6 +182,10 @@ TEST_F(Settings, APortIsAppliedOnlyWhenThePersonHasDoneWithIt) {
     type("5001");
     stage.key(Qt::Key_Tab);
     EXPECT_EQ(sent<command::SetLanPort>().port, 5001);
+    answer(Outcome::done);
+    type("99999");
+    stage.key(Qt::Key_Return);
+    EXPECT_EQ(sent<command::SetLanPort>().port, 0) << "the service says what is wrong";
 }
 
 TEST_F(Settings, TellHowAnUpdateStands) {

@@ -130,11 +130,11 @@ Task<bool> lets_in(Host& host, const ServerConn& conn) {
     host.net.failure = fmt::format("сервер не принял ключ: {}", accepted->error().text);
     // Otherwise the server may know that link by now, and not the present one.
     if (host.server.connected() && accepted->error().code != link::refused) lose_link(host, host.net.failure);
-    auto& book = host.net.search.book;
-    if (conn.node) {
-        book.left.push_back({*conn.node, Clock::now()});
-    } else if (!host.server.connected()) {
-        book.move_to({});
+    auto& search = host.net.search;
+    const auto name = conn.node ? conn.node : co_await search.node_at(conn.link.node());
+    if (name) search.book.leave(*name);
+    if (!conn.node && !host.server.connected()) {
+        search.book.current.reset();
         search_node(host);
     }
     co_return false;

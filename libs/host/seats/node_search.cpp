@@ -44,9 +44,14 @@ Task<> forever() {
 
 }  // namespace
 
+void NodeBook::leave(const std::string& node) {
+    std::erase_if(left, [&](const Left& other) { return other.name == node; });
+    left.push_back({node, Clock::now()});
+}
+
 void NodeBook::move_to(std::optional<std::string> node) {
     if (node == current) return;
-    if (current) left.push_back({*current, Clock::now()});
+    if (current) leave(*current);
     current = std::move(node);
 }
 
@@ -129,16 +134,23 @@ Task<std::optional<std::string>> NodeSearch::nearest(std::optional<std::string> 
         return ping.name == avoided ||
                std::ranges::find(book.left, ping.name, &NodeBook::Left::name) != book.left.end();
     });
-    auto best = proto::choose_lowest_ping(others);
-    co_return best ? best : proto::choose_lowest_ping(pings);
+    if (auto best = proto::choose_lowest_ping(others)) co_return best;
+    for (const auto& [name, at] : book.left)
+        if (name != avoided &&
+            std::ranges::any_of(pings, [&](const auto& ping) { return ping.name == name && ping.milliseconds; }))
+            co_return name;
+    co_return proto::choose_lowest_ping(pings);
 }
 
 Task<Result<ServerConn>> NodeSearch::dial_node(std::string name) {
     const auto* node = book.find(name);
     const auto address = node ? co_await address_of(*node) : std::nullopt;
     if (!address) co_return fail("адрес узла не найден");
+    book.leave(name);  // until it has answered: one that hangs would be picked again and again
     auto conn = co_await dial(*address);
-    if (conn) conn->node = std::move(name);
+    if (!conn) co_return conn;
+    std::erase_if(book.left, [&](const auto& node) { return node.name == name; });
+    conn->node = std::move(name);
     co_return conn;
 }
 

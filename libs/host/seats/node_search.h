@@ -28,8 +28,9 @@ struct NodeBook {
         std::string name;
         Instant at;
     };
-    std::vector<Left> left;  // lately: not to be gone back to at once
+    std::vector<Left> left;  // lately: not to be gone back to at once; the newest last
 
+    void leave(const std::string& node);
     void move_to(std::optional<std::string> node);
     const proto::DirectoryNode* find(std::string_view name) const;
 };
@@ -49,7 +50,7 @@ public:
     // Gets the directory anew over a link.
     Task<bool> refresh(const link::ControlLink& link);
     Task<std::optional<std::string>> node_at(quic::Address address);
-    // The one that answers first; those left lately, or to be avoided, only when no other does.
+    // The one that answers first. When no other does, those left lately take turns, and one to be avoided comes last.
     Task<std::optional<std::string>> nearest(std::optional<std::string> avoided = {});
 
     NodeBook book;
