@@ -192,7 +192,6 @@ TEST_F(OlderWays, BeginOnceTheRoadIsBack) {
     EXPECT_EQ(test::read_text(scratch / "incoming/data.txt"), content);
 }
 
-// It ends when all has been said to a receiver that confirms nothing.
 // The road is away from the first step on, and the disk takes its time.
 TEST_F(OlderWays, WaitForASlowDiskWhileTheRoadIsAway) {
     std::move_only_function<void()> opening;
@@ -208,6 +207,7 @@ TEST_F(OlderWays, WaitForASlowDiskWhileTheRoadIsAway) {
     opening();
 }
 
+// It ends when all has been said to a receiver that confirms nothing.
 TEST_F(OlderWays, DoNotTakeADeadRoadForAConsentingReceiver) {
     confirms = false;
     const auto dies = now + 1s;
