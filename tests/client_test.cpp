@@ -281,8 +281,11 @@ TEST_F(ClientTest, LeadsThePersonFromTheQuestionToTheEndOfTheSession) {
     client.press("win-close");
     ASSERT_TRUE(soon([&] { return client.state()["visible"] == false; }));
     EXPECT_TRUE(soon([&] { return has_banner(pcs.pc.display()); }));
-    for (const bool down : {true, false}) pcs.admin->send(command::Input{proto::input::Button{1, down, 9000, 2000}});
-    EXPECT_TRUE(soon([&] { return banner_top(pcs.pc.display()).value_or(0) > 400; })) << "it lay on something";
+    EXPECT_TRUE(soon([&] {  // the first press may come before it is drawn
+        for (const bool down : {true, false})
+            pcs.admin->send(command::Input{proto::input::Button{1, down, 9000, 2000}});
+        return test::soon([&] { return banner_top(pcs.pc.display()).value_or(0) > 400; }, 5s);
+    })) << "it lay on something";
     for (const int unread : {1, 2}) {  // before the desktop has answered
         pcs.admin->send(command::ChatSend{fmt::format("Вы здесь? {}", unread)});
         ASSERT_TRUE(test::soon([&] { return client.state()["chat_unread"] == unread; }));
