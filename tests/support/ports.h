@@ -16,7 +16,13 @@ inline std::uint16_t free_port() {
     for (int next = getpid();; ++next) {
         const auto port = std::uint16_t(first + next % count);
         const sockaddr_in address{.sin_family = AF_INET, .sin_port = htons(port), .sin_addr = {}, .sin_zero = {}};
-        if (bind(held, reinterpret_cast<const sockaddr*>(&address), sizeof(address)) != 0) continue;
+        const auto take = [&](int by) {
+            return bind(by, reinterpret_cast<const sockaddr*>(&address), sizeof(address)) == 0;
+        };
+        const int looks = socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+        const bool free = take(looks);  // a service may be left of a test that was killed
+        close(looks);
+        if (!free || !take(held)) continue;
         const int shared = 1;
         setsockopt(held, SOL_SOCKET, SO_REUSEADDR, &shared, sizeof(shared));  // only now: two tests can't both hold it
         return port;
