@@ -46,12 +46,11 @@ bool somebody_answers(const Host& host) {
 }
 
 // Why the specialist may not even ask; nothing when he may.
-std::optional<std::string_view> refusal_of(const Host& host, const wire::Incoming& request) {
+std::optional<std::string_view> refusal_of(const Host& host, const std::string& number) {
     const auto& folder = host.cfg.state_dir;
     const bool has_password = host.access_hash.has_value();
     if (has_password && lan::lan_only_enabled(folder)) return "разрешён только вход из локальной сети";
-    if (!acl_allows(load_acl(folder), acl_key(request.specialist_public_id)))
-        return "этот номер не в списке разрешённых";
+    if (!acl_allows(load_acl(folder), number)) return "этот номер не в списке разрешённых";
     if (has_password) return {};
     const auto mode = access_mode(folder);
     if (mode == choice::ask_at_window && !somebody_answers(host))
@@ -69,11 +68,12 @@ void drop_question_of(Host& host, std::string_view requester, std::string_view n
 }
 
 // The server alone says that somebody has invited him: that is no reason to let him in unasked.
-void ask_about(Host& host, Seat& seat, const wire::Incoming& request,
-               const std::optional<wire::InviteNote>& invitation) {
-    auto who = fmt::format("{}\n{}", request.specialist_name, request.specialist_public_id);
-    if (invitation) who += fmt::format("\n{} «{}»", sentence::invited, invite::clean_name(invitation->inviter_name));
-    diag("запрос подключения от {} ({})", proto::masked_number(request.specialist_public_id), request.specialist_name);
+void ask_about(Host& host, Seat& seat, std::string_view name) {
+    auto who = fmt::format("{}\n{}", name, seat.guest.specialist);
+    const auto& notes = host.net.invitations;
+    if (const auto note = std::ranges::find(notes, seat.session, &wire::InviteNote::session_id); note != notes.end())
+        who += fmt::format("\n{} «{}»", sentence::invited, invite::clean_name(note->inviter_name));
+    diag("запрос подключения от {} ({})", proto::masked_number(seat.guest.specialist), name);
     ask_person(host, seat, who);
 }
 
@@ -86,50 +86,39 @@ void recognise(Host& host, Seat& seat) {
         seat.guest.guard = host.net.guards.unite(as_bytes(seat.guest.requester), *device);
 }
 
-void take_request(Host& host, wire::Incoming& request) {
+void take_request(Host& host, const wire::Incoming& request) {
     const auto& session = request.session_id;
     if (host.seats.outgoing.by_id(session)) return;  // this PC asked for it, and serves nobody there
-    auto& invitations = host.net.invitations;
-    std::optional<wire::InviteNote> invitation;
-    if (const auto found = std::ranges::find(invitations, session, &wire::InviteNote::session_id);
-        found != invitations.end()) {
-        invitation = std::move(*found);
-        invitations.erase(found);
-    }
-
-    const auto requester = "id:" + acl_key(request.specialist_public_id);
-    const auto number = proto::masked_number(request.specialist_public_id);
+    // Further lines of either could say things of their own in the question.
+    const auto name = person_name(request.specialist_name), shown_name = invite::clean_name(name);
+    const auto number = proto::digits9(request.specialist_public_id).value_or(""), requester = "id:" + number;
     const bool known = std::ranges::count(lan::known_addresses(host.cfg.state_dir), requester) > 0;
     const bool has_password = host.access_hash.has_value();
     Guest guest{.to_password = has_password,
                 .known = known,
                 .requester = requester,
-                .specialist = request.specialist_public_id,
+                .specialist = number,
                 .guard = host.net.guards.peer(as_bytes(requester), known)};
     const auto refuse = [&](std::string_view reason) {
-        diag("подключение {} отклонено без запроса: {}", number, reason);
-        tell_refusal(host, request.specialist_public_id, reason);
+        diag("подключение {} отклонено без запроса: {}", proto::masked_number(number), reason);
+        tell_refusal(host, number, reason);
         turn_away(host, session);
     };
-    if (const auto reason = refusal_of(host, request)) return refuse(*reason);
-    const auto name = invite::clean_name(request.specialist_name);
-    if (!has_password) drop_question_of(host, requester, name, session);
+    if (const auto reason = refusal_of(host, number)) return refuse(*reason);
+    if (!has_password) drop_question_of(host, requester, shown_name, session);
     // Once he has a road he reads himself why he can't come in (greet). For that nobody has to make room, and
     // without a password he gets no road before somebody has said yes.
     const auto in_vain = no_way_in(host, guest);
     if (in_vain && !(has_password && host.seats.incoming.place_for(session))) return refuse(*in_vain);
     auto* seat = ensure_in(host, session, known);
     if (!seat) return refuse("слишком много запросов сразу");
-    seat->peer_name = name;
+    seat->peer_name = shown_name;
     fanout_client(host.programs, event::SpecialistName{session, seat->peer_name});
     seat->code_announced = false;  // the window forgets it with a session that has to be let in anew
     seat->guest = std::move(guest);
     recognise(host, *seat);  // the server may call again under the name of a session that has a key
-    seat->refresh_input();
-    if (has_password)
-        return diag("запрос подключения от {} ({}): ждём пароль, вопрос человеку не нужен", number,
-                    request.specialist_name);
-    ask_about(host, *seat, request, invitation);
+    if (!has_password) return ask_about(host, *seat, name);
+    diag("запрос подключения от {} ({}): ждём пароль, вопрос человеку не нужен", proto::masked_number(number), name);
 }
 
 void end_session(Host& host, const wire::Revoke& end) {
@@ -208,10 +197,7 @@ Task<> route_push(Host& host, proto::Wire push) {
     // Those of the local network are none of the server's.
     if (session.size() > longest_name || lan::valid_session_id(session)) co_return;
     if (find_target(host.hand_outs, session)) co_return co_await lead_target(host, std::move(session), std::move(push));
-    if (auto* request = std::get_if<wire::Incoming>(&push)) {
-        // Further lines of either could say things of their own in the question.
-        request->specialist_name = person_name(request->specialist_name);
-        request->specialist_public_id = proto::digits9(request->specialist_public_id).value_or("");
+    if (const auto* request = std::get_if<wire::Incoming>(&push)) {
         take_request(host, *request);
         announce_live_sessions(host);
     } else if (auto* end = std::get_if<wire::Revoke>(&push)) {
