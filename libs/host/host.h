@@ -91,9 +91,8 @@ struct Host {
 
     AccountState account;  // of the specialist at this PC
 
-    Programs programs;                      // the programs of this PC
-    Repeats repeats;                        // of what they were told
-    std::shared_ptr<LocalAttempt> attempt;  // the newest one that a program numbered
+    Programs programs;  // the programs of this PC
+    Repeats repeats;    // of what they were told
     updates::Updater updater;
     DesktopFeed feed;
     PersonHere person;

@@ -7,7 +7,6 @@
 #include "host/sessions/lan_mode.h"
 #include "host/sessions/notices.h"
 #include "host/sessions/opened.h"
-#include "host/sessions/packet.h"
 #include "host/sessions/sent_away.h"
 #include "host/sessions/session_lists.h"
 #include "proto/pc_number.h"
@@ -50,33 +49,17 @@ std::string why_not(const Host& host, const Answer& answer) {
 
 void opened(Host& host, const wire::SessionOpened& session, const Called& called, std::string name,
             const std::shared_ptr<LocalAttempt>& attempt) {
-    if (!may_be_called(host, session.session_id, called.number, attempt->user))
-        return notify_admin(host, attempt->user, "Сервер спутал новый сеанс с открытым. Подключитесь ещё раз");
-    const std::string label = called.number.empty() ? "по приглашению" : called.number;
-    host.book.begin(session.session_id, called.number, attempt->user);
-    auto seat = open_seat(host, session.session_id, label);
-    seat->user = attempt->user;
-    begin_visit(*seat, session.needs_password, session.needs_allow);
-    seat->specialist_name = std::move(name);
-    seat->video_in.wanted_screen = called.screen;
-    // What goes on under the old name goes on with the same PC.
-    if (const auto* same = host.seats.outgoing.by_id(session.session_id)) {
-        seat->was_with = same->device();
-        seat->clipboard.copies = same->clipboard.left();
-    }
-    auto& opened = *seat;
-    make_room_for_visit(host, attempt->user);
-    if (!host.seats.outgoing.push(std::move(seat))) {
-        decline(host, session.session_id);
-        return notify_admin(host, attempt->user, fmt::format("Лимит исходящих сеансов — не больше {}", OutSeats::most));
-    }
-    start_receiving(host, opened);
+    const auto visit = open_visit(host, session, called.number, attempt->user, std::move(name));
+    if (!visit) return notify_admin(host, attempt->user, visit.error().text);
+    auto& seat = **visit;
+    seat.video_in.wanted_screen = called.screen;
+    host.book.begin(seat.session, called.number, attempt->user);
     const auto state = session.needs_allow      ? "Ждём разрешения"
                        : session.needs_password ? "Нужен пароль доступа на том ПК"
                                                 : "Сеанс открыт";
     tell_attempt(host, attempt,
-                 {session.session_id, session.needs_allow, session.needs_password,
-                  card(host, admin_title, fmt::format("{}\n{}", label, state))});
+                 {seat.session, session.needs_allow, session.needs_password,
+                  card(host, admin_title, fmt::format("{}\n{}", seat.label(), state))});
 }
 
 Task<> withdraw(Host& host, std::string session, std::uint64_t attempt, std::shared_ptr<Program> program) {
@@ -93,7 +76,8 @@ void tell_ended(Host& host, const About& about, bool was_here, std::string_view 
 
 constexpr auto ended = "Сеанс завершён";
 
-Task<> hang_up(Host& host, std::string session, std::optional<std::uint32_t> user, bool was_here) {
+// A peer without a road hears of it from the server alone.
+Task<> end_by_server(Host& host, std::string session, std::optional<std::uint32_t> user, bool was_here) {
     const auto told = co_await host.server.hangup(session);
     tell_ended(host, {session, user}, was_here,
                told ? ended : fmt::format("Сервер не узнал о завершении: {}", told.error().text));
@@ -111,18 +95,15 @@ Task<> connect_over_server(Host& host, Called called, std::shared_ptr<LocalAttem
     const auto answer = co_await answers.pop();
     attempt->on_cancel = {};
 
-    if (!answer || attempt->cancelled) {
-        if (answer) give_back(host, *answer);
-        if (host.attempt == attempt) host.attempt.reset();
-    } else if (const auto* session = *answer ? std::get_if<wire::SessionOpened>(&**answer) : nullptr) {
+    if (!answer) co_return;  // `ask` gives back what comes yet
+    if (attempt->cancelled) co_return give_back(host, *answer);
+    if (const auto* session = *answer ? std::get_if<wire::SessionOpened>(&**answer) : nullptr)
         opened(host, *session, called, name, attempt);
-    } else {
+    else
         notify_admin(host, attempt->user, why_not(host, *answer));
-    }
 }
 
 Task<> run(Host& host, const HostCmd& from, command::JoinByInvite& wish) {
-    host.attempt.reset();
     cancel_dials(host, from.user());
     // People type it in groups, as they heard it.
     const auto& typed = wish.code.reveal();
@@ -131,48 +112,40 @@ Task<> run(Host& host, const HostCmd& from, command::JoinByInvite& wish) {
 }
 
 void run(Host& host, const HostCmd& from, command::CancelAttempt&) {
-    const auto& attempt = *from.attempt;
-    const std::string session = attempt.session;
-    bool known_to_server = false;
-    if (!session.empty()) {
-        auto* seat = host.seats.outgoing.by_id(session);
-        const bool current = host.attempt == from.attempt;
-        const bool dialled = retire_dial(host, session);
-        host.book.clear_session(session);
-        known_to_server = seat ? !seat->lan : current && !dialled;
-        if (seat) {
-            seat->path.send_control(proto::control::HangUp{});
-            drop_outgoing(host, session);
-        } else if (current) {
-            drop_pictures(host, {session, attempt.user});
-        }
-        if (current) host.attempt.reset();
+    const auto number = from.attempt->number;
+    const auto& session = from.attempt->session;  // empty before there is one
+    retire_dial(host, session);
+    host.book.clear_session(session);
+    auto* seat = host.seats.outgoing.by_id(session);
+    const bool by_server = seat && !seat->lan;
+    if (seat) {
+        seat->path.send_control(proto::control::HangUp{});
+        drop_outgoing(host, session);
     }
-    if (known_to_server)
-        host.tasks.spawn("cancel", withdraw(host, session, attempt.number, from.program));
+    if (by_server)
+        host.tasks.spawn("cancel", withdraw(host, session, number, from.program));
     else
-        from.program->send(event::AttemptState{attempt.number, {}});
+        from.program->send(event::AttemptState{number, {}});
 }
 
 void run(Host& host, const HostCmd& from, command::Hangup& wish) {
-    const auto& session = wish.session;
+    // It ended with another one, or before this service began.
+    if (!retire_dial(host, wish.session) && !host.seats.by_session(wish.session))
+        host.control(from.user(),
+                     [session = wish.session](Host& host) -> Task<> { (void)co_await host.server.hangup(session); });
+    hang_up(host, wish.session, from.role);
+}
+
+void hang_up(Host& host, std::string session, Role who) {
     host.book.clear_session(session);
-    bool over = retire_dial(host, session);
     auto* seat = host.seats.by_session(session);
     const auto user = seat ? seat->user : std::nullopt;
-    const bool was_here = from.role == Role::Client || host.seats.incoming.by_id(session);
-    if (!seat && !over) {  // it ended with another one, or before this service began
-        ControlItem tell = [session](Host& host) -> Task<> { (void)co_await host.server.hangup(session); };
-        from.program ? host.control(from.user(), std::move(tell)) : host.control(std::move(tell));
-        over = true;
-    }
-    if (seat && (seat->lan || seat->reachable())) {
-        say_goodbye(host, *seat);
-        over = true;
-    }
-    // A specialist who works on this very PC ends his own session.
-    const bool his_own = from.role == Role::Admin && host.seats.outgoing.by_id(session);
-    if (auto* own = host.seats.outgoing.by_id(session)) {
+    const bool was_here = who == Role::Client || host.seats.incoming.by_id(session);
+    const bool by_server = seat && !seat->lan && !seat->reachable();
+    if (seat && !by_server) say_goodbye(host, *seat);
+    auto* own = host.seats.outgoing.by_id(session);
+    const bool his_own = own && who == Role::Admin;  // also when he works on this very PC
+    if (own) {
         own->end_reason = "завершён на этом ПК";
         drop_outgoing(host, session);
     }
@@ -188,28 +161,21 @@ void run(Host& host, const HostCmd& from, command::Hangup& wish) {
     });
     refresh_live(host);
     announce_live_sessions(host);
-    if (over)
-        tell_ended(host, {session, user}, was_here, ended);
+    if (by_server)
+        host.tasks.spawn("hang up", end_by_server(host, session, user, was_here));
     else
-        host.tasks.spawn("hang up", hang_up(host, session, user, was_here));
+        tell_ended(host, {session, user}, was_here, ended);
 
     // While he is here, he gets into further sessions unasked: the person may not know of the newest one yet.
     for (const auto& other : host.seats.incoming)
-        if (sent_away && other.device() == sent_away) {
-            command::Hangup next{other.session};
-            return run(host, from, next);
-        }
+        if (sent_away && other.device() == sent_away) return hang_up(host, other.session, who);
 }
 
 void follow_dismissal(Host& host) {
     if (!host.feed.dismissed()) return;
-    std::vector<std::string> watching;
-    for (const auto& seat : host.seats.incoming)
-        if (seat.watched()) watching.push_back(seat.session);
-    for (auto& session : watching) {
-        command::Hangup wish{std::move(session)};
-        run(host, {}, wish);
-    }
+    const auto& guests = host.seats.incoming;
+    const auto watching = [&] { return std::ranges::find_if(guests, &Seat::watched); };
+    for (auto next = watching(); next != guests.end(); next = watching()) hang_up(host, (*next).session, Role::Client);
 }
 
 }  // namespace qz::host

@@ -15,6 +15,9 @@ struct Called {
 // the attempt is cancelled; a session that the server then opens is ended again.
 Task<> connect_over_server(Host& host, Called called, std::shared_ptr<LocalAttempt> attempt);
 
+// Ends the session for the person here (Client), or for the specialist (Admin), who may work on this very PC.
+void hang_up(Host& host, std::string session, Role who);
+
 // The desktop itself shows the person that somebody watches, and he has ended that there. For a clock of 500 ms.
 void follow_dismissal(Host& host);
 

@@ -20,14 +20,12 @@ Task<> dial_number(Host& host, std::string target, std::optional<std::uint8_t> s
         const Seat& seat = *known;
         if (!seat.opened || seat.reachable()) co_return tell_dialled(host, attempt->user, &seat);
         // He does not wait until the session that has lost its road is given up.
-        command::Hangup old{seat.session};
-        run(host, {}, old);
+        hang_up(host, seat.session, Role::Admin);
     }
     co_await connect_over_server(host, {std::move(target), {}, screen}, std::move(attempt));
 }
 
 void dial(Host& host, std::string target, std::optional<std::uint8_t> screen, std::shared_ptr<LocalAttempt> attempt) {
-    host.attempt = attempt;
     if (lan::is_lan_target(target)) return connect_lan(host, std::move(target), screen, attempt);
     if (auto number = proto::digits9(target)) target = std::move(*number);
     cancel_dials(host, attempt->user);

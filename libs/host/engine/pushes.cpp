@@ -123,7 +123,6 @@ void take_request(Host& host, const wire::Incoming& request) {
 
 void end_session(Host& host, const wire::Revoke& end) {
     const auto& [session, reason] = end;
-    auto& outgoing = host.seats.outgoing;
     auto* seat = host.seats.by_session(session);
     if (!seat)
         return diag("сессия {}… закрыта: {} (она уже не активна, окна не уведомляются)", first_chars(session, 8),
@@ -134,11 +133,9 @@ void end_session(Host& host, const wire::Revoke& end) {
     const auto user = seat->user;
     // It was to come back, but the other PC has not heard of the call: it may just be waking up.
     if (seat->was_with && !seat->open()) host.book.plan(*seat, Resume::link_lost);
-    if (outgoing.by_id(session)) {
-        outgoing.drop(session);
-        drop_pictures(host, {session, user});
+    if (host.seats.outgoing.by_id(session)) {
+        drop_outgoing(host, session);
         notify_about(host, {session, user}, text);
-        fanout_admin(host.programs, user, event::SessionClosed{session});
         if (host.book.planned(session)) tell_about(host, {session, user}, "Ждём подъём ПК");
     }
     if (host.seats.by_session(session)) {

@@ -4,7 +4,6 @@
 #include "host/sessions/access.h"
 #include "host/sessions/notices.h"
 #include "host/sessions/opened.h"
-#include "host/sessions/packet.h"
 #include "proto/pc_number.h"
 
 namespace qz::host {
@@ -25,20 +24,14 @@ Rule rule_of(const Resume& resume) {
 }
 
 void reopen(Host& host, Resume& resume, const wire::SessionOpened& opened, std::string name) {
-    if (!may_be_called(host, opened.session_id, resume.peer, resume.user)) return;
+    const auto visit = open_visit(host, opened, resume.peer, resume.user, std::move(name));
+    if (!visit) return;
+    auto& seat = **visit;
     const auto& record = *host.book.record_of(resume);
-    auto made = open_seat(host, opened.session_id, resume.peer);
-    auto& seat = *made;
-    seat.user = resume.user;
-    seat.specialist_name = std::move(name);
-    begin_visit(seat, opened.needs_password, opened.needs_allow);
     seat.video_in.wanted_screen = record.screen;
     seat.was_with = record.device;
     seat.clipboard.copies = record.copies;
-    make_room_for_visit(host, resume.user);
-    if (!host.seats.outgoing.push(std::move(made))) return decline(host, opened.session_id);
     queue_bound_access(seat, resume.access.clone());
-    start_receiving(host, seat);
     // The server gives sessions with PCs that sleep, too.
     const auto text = fmt::format("{}\nСвязь с тем ПК прервалась. Ждём, пока она вернётся", resume.peer);
     fanout_admin(host.programs, seat.user,

@@ -167,7 +167,8 @@ void dial(Host& host, const lan::Endpoint& target, std::optional<std::uint8_t> s
         if (seat && !(seat->lan && same_pc(seat->lan->peer))) seat = nullptr;
         if (seat && elapsed(seat->path.heard()) >= answers_within) {
             say_goodbye(host, *seat);
-            drop_outgoing(host, std::string(std::exchange(seat, nullptr)->session));
+            drop_outgoing(host, seat->session);
+            seat = nullptr;
         }
         if (seat || std::ranges::any_of(host.lan.dials, [&](const auto& each) {
                 return each.user == attempt->user && same_pc(each.dial.target());

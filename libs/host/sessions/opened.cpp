@@ -57,10 +57,30 @@ Seat* ensure_in(Host& host, const std::string& session, bool known) {
     return place->get();
 }
 
-bool may_be_called(const Host& host, std::string_view session, std::string_view number, std::uint32_t user) {
-    if (find_target(host.hand_outs, session)) return false;
-    const auto* running = host.seats.outgoing.by_id(session);
-    return !running || (running->outgoing_to == number && running->user == user);
+Result<Seat*> open_visit(Host& host, const proto::wire::SessionOpened& session, const std::string& number,
+                         std::uint32_t user, std::string specialist_name) {
+    const auto& id = session.session_id;
+    const auto* running = host.seats.outgoing.by_id(id);
+    // Only who dials the same number again may get the name of a running session: whatever else follows that name would
+    // go to another PC.
+    if (find_target(host.hand_outs, id) || (running && !(running->outgoing_to == number && running->user == user)))
+        return fail("Сервер спутал новый сеанс с открытым. Подключитесь ещё раз");
+    auto made = open_seat(host, id, number.empty() ? "по приглашению" : number);
+    auto& seat = *made;
+    seat.user = user;
+    seat.specialist_name = std::move(specialist_name);
+    begin_visit(seat, session.needs_password, session.needs_allow);
+    if (running) {
+        seat.was_with = running->device();
+        seat.clipboard.copies = running->clipboard.left();
+    }
+    make_room_for_visit(host, user);
+    if (!host.seats.outgoing.push(std::move(made))) {
+        decline(host, id);
+        return fail(fmt::format("Лимит исходящих сеансов — не больше {}", OutSeats::most));
+    }
+    start_receiving(host, seat);
+    return &seat;
 }
 
 void decline(Host& host, const std::string& session) {
@@ -83,7 +103,7 @@ void make_room_for_visit(Host& host, std::uint32_t user) {
     if (!gone) return;
     say_goodbye(host, *gone);
     notify_about(host, gone->about(), "Сеанс закрыт: связь потеряна");
-    drop_outgoing(host, std::string(gone->session));
+    drop_outgoing(host, gone->session);
 }
 
 void tell_dialled(Host& host, std::uint32_t user, const Seat* seat) {
@@ -162,7 +182,7 @@ void drop_pictures(Host& host, const About& about) {
     }
 }
 
-void drop_outgoing(Host& host, const std::string& session) {
+void drop_outgoing(Host& host, std::string session) {
     auto& outgoing = host.seats.outgoing;
     const auto* seat = outgoing.by_id(session);
     const About about{session, seat ? seat->user : std::nullopt};

@@ -16,9 +16,10 @@ SeatPtr* place_in_line(Host& host, const std::string& session, bool known);
 // The incoming seat of the session, opened when there is none yet; null without a place.
 Seat* ensure_in(Host& host, const std::string& session, bool known = false);
 
-// The server names a session that this PC has asked for. It may only give it the name of a running one when the same
-// user has dialled the same number again: whatever else follows that name would go to another PC.
-bool may_be_called(const Host& host, std::string_view session, std::string_view number, std::uint32_t user);
+// The specialist's end of a session that the server gives this user with the PC that he dialled; without a number he
+// has an invitation. Fails with the text for him.
+Result<Seat*> open_visit(Host& host, const proto::wire::SessionOpened& session, const std::string& number,
+                         std::uint32_t user, std::string specialist_name);
 // For one that nobody here wants: ends it, unless that would end a running one.
 void decline(Host& host, const std::string& session);
 // What that PC wants of the specialist, as it or the server says.
@@ -38,7 +39,7 @@ void on_path(Host& host, Seat& seat, const Result<link::PathOutcome>& outcome);
 // For a session that this PC ends: tells the peer, over whatever road there is, and the server.
 void say_goodbye(Host& host, Seat& seat);
 // Forgets the session of this PC's specialist.
-void drop_outgoing(Host& host, const std::string& session);
+void drop_outgoing(Host& host, std::string session);
 // What the session showed last must not appear after its end.
 void drop_pictures(Host& host, const About& about);
 
