@@ -11,6 +11,7 @@
 #include "host/engine/pushes.h"
 #include "host/sessions/access.h"
 #include "host/sessions/diagnostics.h"
+#include "host/sessions/ends.h"
 #include "host/sessions/feeds.h"
 #include "host/sessions/notices.h"
 #include "host/sessions/opened.h"
@@ -92,6 +93,8 @@ bool rising(const std::vector<std::chrono::milliseconds>& times) {
 }
 
 Task<> beat(Host& host, unsigned link) {
+    int missed = 0;
+    std::vector<std::chrono::milliseconds> round_trips;  // the last ones
     // The first one at once: until then the server does not know whether this PC is entered by a password.
     for (auto& net = host.net; net.link == link; co_await pause_for(beat_every)) {
         const Instant sent = Clock::now();
@@ -100,16 +103,15 @@ Task<> beat(Host& host, unsigned link) {
         if (net.link != link) co_return;
         if (answer && !*answer) co_return lose_link(host, answer->error().text);
         if (!answer) {
-            if (++net.missed_beats == beats_missed) co_return lose_link(host, "сервер не отвечает");
-            diag("heartbeat без ответа {}/{}: линк держим, транспорт переживает краткий провал", net.missed_beats,
-                 beats_missed);
+            if (++missed == beats_missed) co_return lose_link(host, "сервер не отвечает");
+            diag("heartbeat без ответа {}/{}: линк держим, транспорт переживает краткий провал", missed, beats_missed);
             continue;
         }
-        net.missed_beats = 0;
+        missed = 0;
         net.heard = Clock::now();
-        net.round_trips.push_back(std::chrono::duration_cast<std::chrono::milliseconds>(net.heard - sent));
-        if (net.round_trips.size() > round_trips_kept) net.round_trips.erase(net.round_trips.begin());
-        if (rising(net.round_trips)) search_node(host);
+        round_trips.push_back(std::chrono::duration_cast<std::chrono::milliseconds>(net.heard - sent));
+        if (round_trips.size() > round_trips_kept) round_trips.erase(round_trips.begin());
+        if (rising(round_trips)) search_node(host);
         // Measuring takes a while, and passwords are judged on the same threads.
         if (!std::exchange(net.measuring, true))
             host.on_pool(collect_facts, [](Host& host, proto::HostInfo facts) {
@@ -147,8 +149,6 @@ void take_link(Host& host, ServerConn& conn) {
     host.mention(proto::wire::Product{std::uint8_t(Role::Client), std::string(product::client.version)});
     ++net.link;
     net.heard = Clock::now();
-    net.missed_beats = 0;
-    net.round_trips.clear();
     host.tasks.spawn("pushes", take_pushes(host, net.link));
     host.tasks.spawn("heartbeat", beat(host, net.link));
 }
@@ -168,16 +168,6 @@ Task<bool> follow(Host& host, const proto::wire::ConnectElsewhere& there) {
     host.net.search.book.move_to(co_await host.net.search.node_at(*address));
     co_await sign_in_again(host);
     co_return true;
-}
-
-// Ends a session of this PC's specialist that has no road. With its password it comes back by itself.
-void lose_session(Host& host, const std::string& session) {
-    const About about{session, host.seats.outgoing.by_id(session)->user};  // outlives the seat
-    drop_outgoing(host, session);
-    if (host.book.planned(session))
-        tell_about(host, about, "Связь прервалась. Восстановление сеанса через несколько секунд");
-    else
-        notify_about(host, about, "Сеанс закрыт: связь потеряна");
 }
 
 // A session of which the server knows nothing goes on as long as its road does.
@@ -273,27 +263,6 @@ Task<> report_loss(Host& host, std::uint64_t serial, std::string session) {
     }
 }
 
-// What the two ends had still to say about their key went down with somebody's link to the server.
-void end_calls_without_key(Host& host) {
-    const auto is_over = [](const Seat& seat) {
-        return !seat.lan && !seat.open() && !seat.over && Clock::now() >= seat.key_due;
-    };
-    for (;;) {
-        const auto found = std::ranges::find_if(host.seats.outgoing, is_over);
-        if (found == host.seats.outgoing.end()) return;
-        const std::string session = (*found).session;
-        host.tell_server(proto::wire::Hangup{session});
-        // One that comes back by itself goes on trying: the other PC may sleep, and the server not know it yet.
-        if ((*found).was_with && host.book.plan(*found, Resume::link_lost)) {
-            lose_session(host, session);
-            continue;
-        }
-        notify_about(host, (*found).about(), "Связь с сервером прервалась во время вызова. Подключитесь ещё раз");
-        host.book.clear_session(session);
-        drop_outgoing(host, session);
-    }
-}
-
 void search_node(Host& host) {
     if (std::exchange(host.net.searching, true)) return;
     auto search = host.net.search.connect_node(std::exchange(host.net.wanted_node, {}));
@@ -309,7 +278,6 @@ void connect_server(Host& host) {
 
 void look_after_server(Host& host) {
     offer_node(host);
-    end_calls_without_key(host);
     if (host.net.wanted_node || (host.server.connected() && elapsed(host.net.heard) >= silence_limit))
         search_node(host);
 }

@@ -52,6 +52,7 @@ constexpr Duty duties[] = {
     {release_forgotten_keys},
     {follow_lookers_on},
     {let_go_of_unattended_pcs},
+    {close_calls_without_key},
     {close_idle_sessions},
     {close_unproven_sessions},
     {close_stranded_sessions},

@@ -21,9 +21,7 @@ struct ServerState {
     unsigned link = 0;             // number of the present link; news of earlier ones don't count
     unsigned pushes_waiting = 0;   // taken from it, and not handled yet
     Instant heard = Clock::now();  // last sign of life
-    int missed_beats = 0;
-    bool measuring = false;                              // how this PC is doing, for the server
-    std::vector<std::chrono::milliseconds> round_trips;  // the last 4
+    bool measuring = false;        // how this PC is doing, for the server
 
     std::deque<proto::wire::Consent> consents;  // that the server has not confirmed yet
     bool passing_consents = false;

@@ -20,6 +20,36 @@ constexpr auto road_limit = 3min;      // for a session without a road: a PC may
 
 }  // namespace
 
+void lose_session(Host& host, std::string session) {
+    const About about{session, host.seats.outgoing.by_id(session)->user};  // outlives the seat
+    drop_outgoing(host, session);
+    if (host.book.planned(session))
+        tell_about(host, about, "Связь прервалась. Восстановление сеанса через несколько секунд");
+    else
+        notify_about(host, about, "Сеанс закрыт: связь потеряна");
+}
+
+void close_calls_without_key(Host& host) {
+    const auto& calls = host.seats.outgoing;
+    const auto next = [&] {
+        return std::ranges::find_if(calls, [](const Seat& seat) {
+            return !seat.lan && !seat.open() && !seat.over && Clock::now() >= seat.key_due;
+        });
+    };
+    for (auto call = next(); call != calls.end(); call = next()) {
+        const auto& seat = *call;
+        host.tell_server(proto::wire::Hangup{seat.session});
+        // One that comes back by itself goes on trying: the other PC may sleep, and the server not know it yet.
+        if (seat.was_with && host.book.plan(seat, Resume::link_lost)) {
+            lose_session(host, seat.session);
+            continue;
+        }
+        notify_about(host, seat.about(), "Связь с сервером прервалась во время вызова. Подключитесь ещё раз");
+        host.book.clear_session(seat.session);
+        drop_outgoing(host, seat.session);
+    }
+}
+
 void close_idle_sessions(Host& host) {
     const auto limit = idle_limit(host.cfg.state_dir) * 60s;
     if (limit == 0s) return;
