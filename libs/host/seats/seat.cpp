@@ -72,7 +72,8 @@ std::optional<proto::PublicKey> Seat::device() const {
 }
 
 std::optional<proto::PublicKey> Seat::proven_device() const {
-    return lan || (path.proof() && !path.proof()->code.empty()) ? device() : std::nullopt;
+    const bool proven = lan ? lan->code_confirmed : path.proof() && !path.proof()->code.empty();
+    return proven ? device() : std::nullopt;
 }
 
 bool Seat::is_left_for(const Seat& other) const {

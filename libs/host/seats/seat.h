@@ -55,7 +55,7 @@ struct Guest {
     std::uint32_t rights = 15;                // proto::policy::Right
     std::optional<Instant> only_looks_until;  // his mouse and keyboard rest
 
-    std::string requester;                 // "id:" and a number, or "lan:" and an address
+    std::string requester;                 // "id:" and a number, or an address of the local network
     std::string specialist;                // his number; he may have none
     std::shared_ptr<PasswordGuard> guard;  // against guessing
 
@@ -82,10 +82,9 @@ struct Visit {
 
     std::optional<Key32> link_key;  // given by the peer, and not kept yet (sessions/linked_keys.h)
     bool key_shown = false;
-    bool key_missed = false;   // there was none to show
-    bool pressed = false;      // the specialist has used a key or button there
-    bool device_kept = false;  // for the number or address that was dialled
-    bool another_pc = false;   // it was another device's before
+    bool key_missed = false;  // there was none to show
+    bool pressed = false;     // the specialist has used a key or button there
+    bool another_pc = false;  // it was another device's before
 };
 
 // Host side: how this PC's picture goes to the peer.
@@ -231,6 +230,7 @@ struct Seat {
     std::uint64_t last_probe_then = 0;         // ... the last question to it that may have waited, too
     Instant key_due = opened_at + key_within;  // viewer side: without it the call is over then
     bool idle_warned = false;
+    bool device_kept = false;         // it is known the next time (sessions/linked_keys.h)
     bool code_announced = false;      // to the programs of this PC
     bool loss_reported = false;       // to the server: the path is lost
     std::optional<Instant> stranded;  // since when there is no road

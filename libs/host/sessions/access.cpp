@@ -9,7 +9,6 @@
 #include "host/sessions/opened.h"
 #include "host/sessions/sent_away.h"
 #include "host/sessions/session_lists.h"
-#include "lan/trust.h"
 #include "link/frames.h"
 #include "proto/chat.h"
 #include "state/policies.h"
@@ -165,7 +164,6 @@ void admit(Host& host, Seat& seat, std::uint32_t rights) {
     ensure_seat_log(host, seat);
     refresh_live(host);
     host.feed.feed_of(seat.video_out.feed).request_key_frame();
-    remember_admitted_lan(host, seat);
     publish_monitors(host, seat);
     tell_mac(seat);
 }
@@ -290,22 +288,6 @@ bool policy_gate(Host& host, Seat& seat, proto::policy::Action action, Refuse re
         tell_counted(host, text, text);
     }
     return false;
-}
-
-void remember_admitted_lan(Host& host, const Seat& seat) {
-    if (!seat.lan || !seat.lan->code_confirmed || !seat.let_in() || !seat.usable()) return;
-    const auto address = seat.lan->peer.address().to_string();
-    host.lan.note_known(address, seat.lan->peer_key);
-    auto remember = [folder = host.cfg.state_dir, address, key = seat.lan->peer_key] {
-        return lan::remember_device(folder, address, key);
-    };
-    // One after the other: each reads the list and writes it anew.
-    host.keep([remember, for_specialist = seat.viewer(), user = seat.user](Host& host) -> Task<> {
-        const auto kept = co_await host.pool.run(remember);
-        if (kept) co_return;
-        const auto text = fmt::format("Устройство не запомнено: {}", kept.error().text);
-        for_specialist ? tell_admin(host, user, text) : tell_client(host, text);
-    });
 }
 
 bool send_control_early(Host& host, Seat& seat, const proto::ControlMessage& message) {

@@ -57,7 +57,4 @@ bool policy_gate(Host& host, Seat& seat, proto::policy::Action action, Refuse re
 // lost. Without it they take the path. False when there is neither.
 bool send_control_early(Host& host, Seat& seat, const proto::ControlMessage& message);
 
-// Keeps the device of a LAN session that was let in, so that it is known the next time.
-void remember_admitted_lan(Host& host, const Seat& seat);
-
 }  // namespace qz::host

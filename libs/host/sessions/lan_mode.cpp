@@ -61,7 +61,7 @@ void take_in(Host& host, const lan::From<Message>& asked, Result<lan::LanSession
     seat.lan = std::move(session.seat);
     seat.guest = {.to_password = true,
                   .known = known,
-                  .requester = "lan:" + seat.lan->peer.address().to_string(),
+                  .requester = seat.lan->peer.address().to_string(),
                   .guard = seat.lan->guard};
     answer(host, *seat.lan);
     start_receiving(host, seat);
@@ -97,7 +97,6 @@ void handle(Host& host, const lan::From<lan::CheckCode>& code) {
     if (!seat || !seat->lan) return;
     const auto checked = lan::check_code(*seat->lan, code);
     if (checked == lan::CodeCheck::confirmed && seat->unheard()) peer_heard_us(host, *seat);
-    if (checked == lan::CodeCheck::confirmed && !seat->viewer()) remember_admitted_lan(host, *seat);
     if (checked != lan::CodeCheck::wrong) return;
     const auto refused = lan::encode(lan::Refuse{seat->session, lan::wrong_code});
     host.lan.listener->send(seat->lan->peer, refused, seat->lan->own);

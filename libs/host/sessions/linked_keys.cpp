@@ -34,10 +34,16 @@ void present(Host& host, Seat& seat) {
     }
 }
 
+// Who was in a session with this PC is known the next time: under what was dialled here, or where he called from.
+void keep_device(Host& host, Seat& seat, const std::string& address) {
+    const auto device = seat.proven_device();
+    if (device && !std::exchange(seat.device_kept, true)) remember_device(host, address, *device);
+}
+
 // ... and keeps what that PC gives, and its device.
 void keep(Host& host, Seat& seat) {
     auto& visit = seat.visit;
-    if (visit.stage != Visit::inside || !seat.meant() || (!visit.link_key && visit.device_kept)) return;
+    if (visit.stage != Visit::inside || !seat.meant() || (!visit.link_key && seat.device_kept)) return;
     const auto holder = holder_of(seat);
     const auto device = seat.proven_device();
     if (!holder || !device || is_stand_in(host, seat, *device)) return;
@@ -46,20 +52,16 @@ void keep(Host& host, Seat& seat) {
         host.book.share_access(host.seats.outgoing, seat);
         diag("сеанс {}: ключ связанного сеанса запомнен для {}", seat.session, seat.label());
     }
-    if (visit.device_kept || (seat.lan && !seat.lan->code_confirmed)) return;
-    visit.device_kept = true;
-    seat.lan ? remember_admitted_lan(host, seat) : remember_device(host, holder->second, *device);
+    keep_device(host, seat, holder->second);
 }
 
-void issue(Host& host, Seat& seat) {
+void issue(Seat& seat) {
     if (!seat.let_in() || !seat.usable() || seat.guest.link_key) return;
     const auto key = platform::random_bytes<32>();
     if (!key) return;
     seat.guest.link_key = Key32(*key);
     seat.path.send_control(proto::control::LinkedKey{*seat.guest.link_key});
     diag("сеанс {}: ключ связанного сеанса выдан", seat.session);
-    if (const auto device = seat.proven_device(); device && !seat.lan)
-        remember_device(host, seat.guest.requester, *device);
 }
 
 void admit_linked(Host& host, Seat& seat) {
@@ -109,7 +111,8 @@ void exchange_link_keys(Host& host) {
     }
     for (auto& seat : host.seats.incoming) {
         admit_linked(host, seat);
-        issue(host, seat);
+        issue(seat);
+        if (seat.guest.link_key) keep_device(host, seat, seat.guest.requester);
     }
 }
 

@@ -13,7 +13,7 @@ bool is_another_pc(const Host& host, const Seat& seat, const proto::PublicKey& d
 // one.
 bool is_stand_in(const Host& host, const Seat& seat, const proto::PublicKey& device);
 
-// At both ends of all sessions, for a clock of 500 ms.
+// At both ends of all sessions; remembers their devices, too. For a clock of 500 ms.
 void exchange_link_keys(Host& host);
 
 }  // namespace qz::host
