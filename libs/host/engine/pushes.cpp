@@ -182,7 +182,6 @@ Task<> lead_path(Host& host, std::string session, proto::Wire push) {
         go_on(host, *seat);
         announce_code(host, *seat);
     }
-    seat->refresh_input();
     if (seat->viewer()) flush_access_early(host, *seat);
     if (seat->open() && seat->early_message) on_relayed(host, *seat, *std::exchange(seat->early_message, std::nullopt));
 }

@@ -172,7 +172,7 @@ Task<bool> follow(Host& host, const proto::wire::ConnectElsewhere& there) {
 
 // A session of which the server knows nothing goes on as long as its road does.
 void server_forgot(Host& host, const std::string& session) {
-    if (auto* seat = host.seats.incoming.by_id(session); seat && !seat->reachable()) seat->over = true;
+    if (auto* seat = host.seats.incoming.by_id(session); seat && !seat->reachable()) seat->end();
     if (const auto* seat = host.seats.outgoing.by_id(session); seat && !seat->reachable()) {
         host.book.plan(*seat, Resume::link_lost);
         lose_session(host, session);
@@ -297,10 +297,7 @@ void offer_node(Host& host) {
 void report_lost_paths(Host& host) {
     host.seats.each([&](Seat& seat) {
         if (!seat.path.lost()) {
-            if (std::exchange(seat.loss_reported, false)) {
-                seat.refresh_input();
-                if (seat.reachable()) tell_road(host, seat);
-            }
+            if (std::exchange(seat.loss_reported, false) && seat.reachable()) tell_road(host, seat);
             // A relay tells only after half a minute that the other end has gone, and a picture that has stopped looks
             // like a still screen. Of one that has never come there it doesn't tell at all.
             const bool shown = !seat.video_in.monitors.empty();
@@ -308,7 +305,6 @@ void report_lost_paths(Host& host) {
                 elapsed(seat.path.heard()) >= (shown ? screens_silent : waits_outside))
                 seat.path.take_for_lost();
         } else if (!std::exchange(seat.loss_reported, true)) {
-            seat.refresh_input();
             if (seat.viewer())
                 tell_about(host, seat.about(),
                            seat.lan ? "Связь с тем ПК прервалась. Ждём, пока она вернётся"

@@ -49,8 +49,6 @@ constexpr Duty duties[] = {
     {log_traffic, 10},
     {look_after_server},
     {call_missing_server, 20, 4},
-    {release_forgotten_keys},
-    {follow_lookers_on},
     {let_go_of_unattended_pcs},
     {close_calls_without_key},
     {close_idle_sessions},

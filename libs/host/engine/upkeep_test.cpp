@@ -213,7 +213,7 @@ TEST_F(UpkeepTest, WhomThePersonLetInOnlyLooksWhileSheHasNoWindow) {
     owner.guest.by_password = true;
     const platform::Session session{.id = 3, .user = geteuid(), .environment = {{"DISPLAY", ":7"}}};
     ASSERT_TRUE(platform::set_sessions(std::array{session}));
-    const auto hands = [&] { return std::pair(let_in.input_ok, owner.input_ok); };
+    const auto hands = [&] { return std::pair(let_in.controls(), owner.controls()); };
     pc.client->user = geteuid() + 1;
     live(2s);
     EXPECT_EQ(hands(), std::pair(true, true)) << "none is installed";

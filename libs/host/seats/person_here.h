@@ -9,11 +9,11 @@
 namespace qz::host {
 
 struct PersonHere {
-    bool input_off = false;                   // her own mouse and keyboard, as everybody was told
-    bool taken_back = false;                  // ... by her, just now
-    std::optional<Instant> hands_rest_until;  // those of the specialists since then, also of who comes in later
-    bool dark = false;                        // her screens shall be black
-    bool unseen = false;                      // nobody can see them, as she was told
+    bool input_off = false;      // her own mouse and keyboard, as everybody was told
+    bool taken_back = false;     // ... by her, just now
+    Instant hands_rest_until{};  // those of all specialists since then
+    bool dark = false;           // her screens shall be black
+    bool unseen = false;         // nobody can see them, as she was told
 
     struct MissingWindow {
         std::uint64_t logon;  // whose

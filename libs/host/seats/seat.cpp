@@ -30,7 +30,6 @@ Seat::Seat(Host& host, std::string session, link::PathFollower path)
 }
 
 Seat::~Seat() {
-    input_ok = false;
     release_input();
     tunnels.reset();
     files.end();
@@ -58,12 +57,9 @@ bool Seat::catches_up() const { return heard_again && elapsed(*heard_again) < ca
 void Seat::note_heard() {
     const auto silence = elapsed(std::exchange(last_heard, Clock::now()));
     const bool watched = std::exchange(watched_then, may_watch());  // others may have nothing to say for long
-    if (silence < long_silence) return;
-    if (watched) {
-        heard_again = last_heard;
-        last_probe_then = quality.last_probe();
-    }
-    refresh_input();  // before what he says now is judged by it
+    if (silence < long_silence || !watched) return;
+    heard_again = last_heard;
+    last_probe_then = quality.last_probe();
 }
 
 std::optional<proto::PublicKey> Seat::device() const {
@@ -81,11 +77,17 @@ bool Seat::is_left_for(const Seat& other) const {
            std::pair(last_activity, serial) < std::pair(other.last_activity, other.serial);
 }
 
-void Seat::refresh_input() {
-    if (guest.only_looks_until && Clock::now() >= *guest.only_looks_until) guest.only_looks_until.reset();
-    input_ok = hosts() && path.has_road() && !path.lost() && let_in() && !guest.restricted && !guest.only_looks_until &&
-               (guest.rights & proto::policy::control);
-    if (!input_ok) release_input();
+bool Seat::only_looks() const { return Clock::now() < std::max(guest.only_looks_until, host_.person.hands_rest_until); }
+
+bool Seat::controls() const {
+    return hosts() && path.has_road() && !path.lost() && let_in() && !guest.restricted && !only_looks() &&
+           (guest.rights & proto::policy::control);
+}
+
+void Seat::end(std::string_view why) {
+    over = true;
+    if (!why.empty()) end_reason = why;
+    release_input();
 }
 
 void Seat::note_activity() {

@@ -39,7 +39,7 @@ namespace qz::host {
 struct Host;
 
 inline constexpr auto click_lasts = 1s;  // until the program that it was meant for has told us of it
-inline constexpr auto only_looks = 15s;  // a specialist whose mouse and keyboard have to rest
+inline constexpr auto hands_rest = 15s;  // those of a specialist who only looks for a while
 inline constexpr auto key_within = 10s;  // once the server has the two ends agree on one
 
 // Host side: how far the peer has got, and what he may do.
@@ -52,8 +52,8 @@ struct Guest {
     bool known = false;        // he was let in before: by his number, and once there is a key by that
     bool restricted = false;   // this session only hands over files
 
-    std::uint32_t rights = 15;                // proto::policy::Right
-    std::optional<Instant> only_looks_until;  // his mouse and keyboard rest
+    std::uint32_t rights = 15;   // proto::policy::Right
+    Instant only_looks_until{};  // his mouse and keyboard rest
 
     std::string requester;                 // "id:" and a number, or an address of the local network
     std::string specialist;                // his number; he may have none
@@ -180,6 +180,8 @@ struct Seat {
     bool meant() const;
     bool may_watch() const;                                   // host side: the peer may see this PC
     bool watched() const { return may_watch() && usable(); }  // ... and gets pictures, and sound if it wants it
+    bool only_looks() const;  // host side: the peer's mouse and keyboard rest for a while
+    bool controls() const;    // ... they work here
     // Who sees a text about this session: the person here while the peer works on this PC, else the specialist.
     bool serves_peer() const { return hosts() && usable(); }
     bool clipboard_ready() const;
@@ -196,8 +198,7 @@ struct Seat {
     // there last.
     bool is_left_for(const Seat& other) const;
 
-    // To be called whenever something changes that decides whether the peer's input is applied.
-    void refresh_input();
+    void end(std::string_view why = {});               // at the next upkeep; nothing counts any more that the peer says
     void note_heard();                                 // something came from the peer
     void note_activity();                              // the person at the other end did something
     void apply_input(const proto::InputEvent& event);  // does here what the peer's hands do
@@ -222,7 +223,7 @@ struct Seat {
     std::string peer_name;                     // the specialist's, as the peer gave it
 
     bool opened = false;  // the path has been up
-    bool over = false;    // refused or ended: it goes at the next upkeep
+    bool over = false;    // by end()
     const Instant opened_at = Clock::now();
     Instant last_heard = opened_at, last_activity = opened_at;
     bool watched_then = false;                 // host side: the peer could watch when it was last heard
@@ -251,7 +252,6 @@ struct Seat {
     bool sound_wanted = false, sorts_sound = false;  // host side
     SoundIn sound_in;                                // viewer side
 
-    bool input_ok = false;                              // host side: the peer's input is applied
     input::Held held;                                   // what the peer holds down here
     std::map<std::uint32_t, std::uint64_t> last_input;  // by key or button: the counter of its newest message
     bool input_locked = false;                          // the peer wants the person's own input blocked

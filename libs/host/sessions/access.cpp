@@ -46,7 +46,6 @@ bool count_attempt(Host& host, Seat& seat, bool right, bool final) {
 void hold_to(Seat& seat, std::uint32_t rights) {
     using proto::policy::Action, proto::policy::allows;
     seat.guest.rights = rights;
-    seat.refresh_input();
     if (!allows(rights, Action::control)) seat.input_locked = seat.screen_dark = false;
     if (seat.tunnels) seat.tunnels->allow(rights);
     if (!allows(rights, Action::sound)) seat.sound_wanted = false;
@@ -136,11 +135,11 @@ void let_in(Host& host, Seat& seat, std::uint32_t rights) {
                                                  seat.lan->peer.address().to_string())
                                    : fmt::format("{}\n{}", seat.peer_name, seat.guest.specialist));
     }
-    if (was_sent_away(host, seat, false)) seat.guest.only_looks_until = Clock::now() + only_looks;
+    if (was_sent_away(host, seat, false)) seat.guest.only_looks_until = Clock::now() + hands_rest;
     admit(host, seat, rights);
     if (!seat.let_in()) return;
     tell_consent(host, seat, true);
-    if (seat.guest.only_looks_until)
+    if (seat.only_looks())
         tell_peer(seat, "Здесь только что завершили сеанс. Мышь и клавиатура заработают через 15 секунд");
 }
 
@@ -152,13 +151,9 @@ void admit(Host& host, Seat& seat, std::uint32_t rights) {
             turn_out(seat, no_place);
             return tell_refusal(host, specialist_of(seat), no_place);
         }
-        if (auto* gone = host.seats.leaves_for(seat)) {
-            gone->end_reason = "связь потеряна, место занял другой сеанс";
-            gone->over = true;
-        }
+        if (auto* gone = host.seats.leaves_for(seat)) gone->end("связь потеряна, место занял другой сеанс");
     }
     guest.stage = Guest::inside;
-    guest.only_looks_until = std::max(guest.only_looks_until, host.person.hands_rest_until);
     seat.note_activity();  // the time that it took to get in does not count
     hold_to(seat, rights);
     ensure_seat_log(host, seat);
@@ -175,8 +170,7 @@ std::optional<std::string_view> no_way_in(const Host& host, const Guest& guest) 
 }
 
 void turn_out(Seat& seat, std::string_view why) {
-    seat.over = true;
-    seat.end_reason = why;
+    seat.end(why);
     if (!seat.unheard()) tell_peer(seat, fmt::format("Сеанс закрыт: {}", why));
 }
 

@@ -53,7 +53,7 @@ TEST_F(AccessTest, TheSecondFactorIsAskedForAfterTheRightPasswordOnly) {
     send_code("1234");
     EXPECT_TRUE(until([&] { return host.let_in(); }));
     EXPECT_EQ(host.guest.rights, 3);
-    EXPECT_TRUE(host.input_ok);
+    EXPECT_TRUE(host.controls());
     // Which pictures the specialist's end can take was told before the password.
     EXPECT_TRUE(host.video_out.takes_chroma444 && host.video_out.takes_window_frame && host.video_out.takes_tall);
 }

@@ -69,14 +69,14 @@ Heard hear(const Seat& seat, const M& message) {
     // The specialist works on this PC, and learns whether it did what he asked
     else if constexpr (one_of<M, InputLock, ScreenBlank>)
         // Who asks for the lock again is told why it stays off, also while he only looks.
-        return seat.input_ok || (seat.views() && admitted) || (one_of<M, InputLock> && seat.input_taken_back)
+        return seat.controls() || (seat.views() && admitted) || (one_of<M, InputLock> && seat.input_taken_back)
                    ? Heard::yes
                    : Heard::silence;
     else if constexpr (one_of<M, Reboot, LockScreen, SignOut, PowerOff, SafeModeReboot>)
-        return seat.input_ok ? Heard::yes : Heard::silence;
+        return seat.controls() ? Heard::yes : Heard::silence;
     else if constexpr (one_of<M, KillProcess>)
-        return seat.input_ok && policy::allows(seat.guest.rights, policy::Action::processes) ? Heard::yes
-                                                                                             : Heard::silence;
+        return seat.controls() && policy::allows(seat.guest.rights, policy::Action::processes) ? Heard::yes
+                                                                                               : Heard::silence;
     else if constexpr (one_of<M, DiagnosticsAsk>)
         return when(seat.hosts() && admitted && !seat.guest.restricted);
     else if constexpr (one_of<M, SoundWanted, RecordingNotice>)
@@ -127,7 +127,6 @@ public:
         if (std::exchange(seat_.guest.restricted, true)) return;
         alog(seat_, "Сеанс только передаёт файл, доступ: {}", actions::describe_flags(seat_.guest.rights_in_use()));
         seat_.sound_wanted = false;
-        seat_.refresh_input();
         refresh_live(host_);
     }
     void operator()(LinkedKey& m) {
@@ -142,11 +141,7 @@ public:
         seat_.peer_name = name;
         fanout_client(host_.programs, event::SpecialistName{seat_.session, std::move(name)});
     }
-    void operator()(HangUp&) {
-        seat_.end_reason = seat_.viewer() ? "завершён на том ПК" : "специалист завершил сеанс";
-        seat_.over = true;
-        seat_.refresh_input();
-    }
+    void operator()(HangUp&) { seat_.end(seat_.viewer() ? "завершён на том ПК" : "специалист завершил сеанс"); }
     void operator()(WakeAddress& m);
 
     // Picture and sound

@@ -57,8 +57,7 @@ void close_idle_sessions(Host& host) {
         if (!seat.let_in()) continue;
         const auto idle = elapsed(seat.last_activity);
         if (idle >= limit) {
-            seat.end_reason = "закрыт за бездействие";
-            seat.over = true;
+            seat.end("закрыт за бездействие");
         } else if (idle >= std::max<Clock::duration>(limit - idle_warning, working_pause) &&
                    !std::exchange(seat.idle_warned, true)) {
             tell_client(host, sentence::idle);
@@ -82,7 +81,7 @@ void close_stranded_sessions(Host& host) {
         else if (!seat.stranded)
             seat.stranded = Clock::now();
         else if (elapsed(*seat.stranded) >= road_limit)
-            seat.over = true;
+            seat.end();
     });
 }
 

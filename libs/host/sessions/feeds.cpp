@@ -58,7 +58,7 @@ void refresh_live(Host& host) {
     for (auto& seat : host.seats.incoming) {
         controlled |= seat.let_in() && (seat.guest.rights_in_use() & proto::policy::control);
         // Of a peer that may be gone the person gets his PC back. While another road is looked for it stays dark.
-        block_input |= seat.input_locked && seat.input_ok && !seat.silent();
+        block_input |= seat.input_locked && seat.controls() && !seat.silent();
         dark |= seat.screen_dark && seat.may_watch() && !seat.silent();
         if (seat.watched()) watching.push_back(&seat);
     }
@@ -101,6 +101,7 @@ void tick_quality(Host& host) {
         if (seat.video_out.behind_since) host.video_news.raise();  // the others wait for it only so long
     }
     give_input_back(host);
+    release_keys(host);
     refresh_live(host);
     tell_input_lock(host);
 }

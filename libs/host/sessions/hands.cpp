@@ -9,23 +9,17 @@ namespace qz::host {
 void give_input_back(Host& host) {
     const bool before = std::exchange(host.person.taken_back, host.feed.local_input_taken_back());
     if (!host.person.taken_back) return;
-    if (!before) {
-        tell_client(host, "Специалист 15 секунд только смотрит: мышь и клавиатура ваши");
-        host.person.hands_rest_until = Clock::now() + only_looks;
-    }
+    if (!before) tell_client(host, "Специалист 15 секунд только смотрит: мышь и клавиатура ваши");
     for (auto& seat : host.seats.incoming) {
-        if (!before) {
-            if (seat.input_ok)
-                seat.path.send_surely(
-                    proto::Channel::chat,
-                    proto::chat_line("Человек за тем ПК взял мышь и клавиатуру себе. Ваши заработают через 15 секунд"));
-            seat.guest.only_looks_until = host.person.hands_rest_until;
-            seat.refresh_input();
-        }
+        if (!before && seat.controls())
+            seat.path.send_surely(
+                proto::Channel::chat,
+                proto::chat_line("Человек за тем ПК взял мышь и клавиатуру себе. Ваши заработают через 15 секунд"));
         if (std::exchange(seat.input_taken_back, true)) continue;
         if (std::exchange(seat.input_locked, false)) seat.path.send_control(proto::control::InputLock{false});
         log_action(seat, "Человек за этим ПК вернул себе мышь и клавиатуру");
     }
+    if (!before) host.person.hands_rest_until = Clock::now() + hands_rest;
 }
 
 void tell_input_lock(Host& host) {
@@ -39,14 +33,9 @@ void tell_input_lock(Host& host) {
         if (off && seat.input_locked) seat.path.send_control(proto::control::InputLock{true});
 }
 
-void release_forgotten_keys(Host& host) {
+void release_keys(Host& host) {
     for (auto& seat : host.seats.incoming)
-        if (seat.silent()) seat.release_input();
-}
-
-void follow_lookers_on(Host& host) {
-    for (auto& seat : host.seats.incoming)
-        if (seat.guest.only_looks_until) seat.refresh_input();
+        if (!seat.controls() || seat.silent()) seat.release_input();
 }
 
 void let_go_of_unattended_pcs(Host& host) {

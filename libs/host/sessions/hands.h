@@ -10,11 +10,10 @@ void give_input_back(Host& host);
 // The person here and the specialists who asked for it learn that the person's input is off once it is. For every turn.
 void tell_input_lock(Host& host);
 
-// A peer that went without a word leaves no key down here.
-void release_forgotten_keys(Host& host);
-// Whose hands have rested long enough goes on.
-void follow_lookers_on(Host& host);
-// When the specialist's programs are gone, as after a crash, nobody else could give the person there his PC back.
+// Whoever may press nothing here any more, or went without a word, leaves no key down. For every turn.
+void release_keys(Host& host);
+// When the specialist's programs are gone, as after a crash, nobody else could give the person there his PC back. For a
+// clock of 500 ms.
 void let_go_of_unattended_pcs(Host& host);
 
 }  // namespace qz::host

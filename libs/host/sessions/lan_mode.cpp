@@ -100,8 +100,7 @@ void handle(Host& host, const lan::From<lan::CheckCode>& code) {
     if (checked != lan::CodeCheck::wrong) return;
     const auto refused = lan::encode(lan::Refuse{seat->session, lan::wrong_code});
     host.lan.listener->send(seat->lan->peer, refused, seat->lan->own);
-    seat->over = true;
-    seat->refresh_input();
+    seat->end();
 }
 
 auto dial_of(Host& host, std::string_view session) {

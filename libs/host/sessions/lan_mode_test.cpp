@@ -238,13 +238,13 @@ TEST_F(LanModeTest, PressingWithoutPauseKeepsNobodyHere) {
         return until([&] { return specialist.host.seats.outgoing.empty(); });
     };
     ASSERT_TRUE(comes_back());
-    ASSERT_TRUE(until([&] { return seat()->input_ok; }));
+    ASSERT_TRUE(until([&] { return seat()->controls(); }));
     seat()->apply_input(proto::input::Key{0x10, true});
     ASSERT_TRUE(end());
     ASSERT_TRUE(comes_back()) << "it may have been his own click";
-    EXPECT_FALSE(seat()->input_ok);
+    EXPECT_FALSE(seat()->controls());
     pass(16s);
-    EXPECT_TRUE(until([&] { return seat()->input_ok; }));
+    EXPECT_TRUE(until([&] { return seat()->controls(); }));
 
     seat()->apply_input(proto::input::Key{0x10, true});
     ASSERT_TRUE(end());

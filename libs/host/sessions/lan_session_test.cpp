@@ -94,7 +94,7 @@ TEST_F(LanSessionTest, TheSpecialistSeesTheScreenAndWorksOnIt) {
 
     viewer.path.send_control(proto::control::HangUp{});
     EXPECT_TRUE(until([&] { return host.over; }));
-    EXPECT_FALSE(host.input_ok);
+    EXPECT_FALSE(host.controls());
 }
 
 TEST_F(LanSessionTest, TheSpecialistChoosesTheMonitorThatHeSees) {
@@ -312,7 +312,7 @@ TEST_F(LanSessionTest, ThePersonTakesHisInputBackForTheWholeSession) {
     for (const int key : {control, alt, del}) person.key(key, true);
     for (const int key : {del, alt, control}) person.key(key, false);
     EXPECT_TRUE(until_told(*pc.client, "Ввод на этом ПК снова работает"));
-    EXPECT_FALSE(host.input_ok) << "the specialist's hand could keep the pointer from every button";
+    EXPECT_FALSE(host.controls()) << "the specialist's hand could keep the pointer from every button";
     constexpr auto stays_on =
         "Ввод на том ПК остаётся включён: человек вернул его себе, или рабочий стол не даёт его выключать";
     EXPECT_TRUE(until_told(*specialist.admin, stays_on));
@@ -320,12 +320,12 @@ TEST_F(LanSessionTest, ThePersonTakesHisInputBackForTheWholeSession) {
     EXPECT_TRUE(until_told(*specialist.admin, stays_on));
     EXPECT_FALSE(host.input_locked || pc.host.feed.local_input_blocked());
     pass(16s);
-    EXPECT_TRUE(until([&] { return host.input_ok && !pc.host.person.taken_back; }));
+    EXPECT_TRUE(until([&] { return host.controls() && !pc.host.person.taken_back; }));
 
     // Without a lock
     for (const int key : {control, alt, del}) person.key(key, true);
     for (const int key : {del, alt, control}) person.key(key, false);
-    EXPECT_TRUE(until([&] { return !host.input_ok; }));
+    EXPECT_TRUE(until([&] { return !host.controls(); }));
 }
 
 TEST_F(LanSessionTest, ThePersonsInputStandsStillWhateverTheSpecialistWatches) {

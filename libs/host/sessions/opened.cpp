@@ -127,7 +127,6 @@ void seat_opened(Host& host, Seat& seat, bool relayed) {
 
     if (!seat.path.opened()) seat.path.send_control(control::ControlOpen{});
     seat.path.set_opened();
-    seat.refresh_input();
     if (seat.let_in()) ensure_seat_log(host, seat);
 
     if (seat.viewer()) {
@@ -165,7 +164,7 @@ void on_path(Host& host, Seat& seat, const Result<link::PathOutcome>& outcome) {
     notify_both(host, seat,
                 forged ? "Сеанс прерван: проверка безопасности не пройдена (возможна подмена ключей)"
                        : fmt::format("Путь не открылся: {}", reason));
-    if (forged) seat.over = true;
+    if (forged) seat.end();
 }
 
 void say_goodbye(Host& host, Seat& seat) {

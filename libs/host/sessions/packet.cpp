@@ -49,7 +49,7 @@ bool overtaken(Seat& seat, const proto::InputEvent& event, std::uint64_t counter
 }
 
 void on_input(Host& host, Seat& seat, ByteView payload, std::uint64_t counter) {
-    if (!seat.input_ok) {
+    if (!seat.controls()) {
         static std::optional<Instant> reported;
         ++host.counters.input_dropped;
         const auto now = Clock::now();

@@ -22,7 +22,6 @@ struct PacketTest : test::TwoPcs<> {
     PacketTest() {
         road.set_target(1, far_end);
         seat->guest.stage = Guest::inside;
-        seat->refresh_input();
         start_receiving(pc.host, *seat);
     }
 };

@@ -48,7 +48,6 @@ TEST_F(PowerTest, WhatWasSaidOnADeadLineIsNotDoneLater) {
     pc.host.access_hash = "set";
     joined.host.input_locked = true;
     joined.host.path.take_for_lost();
-    joined.host.refresh_input();
     pass(6s);
     specialist.ask(specialist.admin, command::SetInputLock{false});
     specialist.ask(specialist.admin, command::Lock{});
@@ -81,7 +80,6 @@ TEST_F(PowerTest, WhoOnlyLooksIsToldThatNothingWasDone) {
     test::Logind logind;
     pc.host.access_hash = "set";
     joined.host.guest.rights = proto::policy::view;
-    joined.host.refresh_input();
     joined.viewer.path.send_control(Reboot{});
     const auto& told = joined.viewer.chat.history;
     EXPECT_TRUE(until([&] { return !told.empty() && told.back().text.contains("только смотреть"); }));

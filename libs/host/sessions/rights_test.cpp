@@ -136,16 +136,16 @@ TEST_F(RightsTest, WhatTheOwnerTakesAwayIsGoneAtOnceAndWhatHeGivesIsForTheNextSe
 
     set(command::SetFilePolicy{policy::choice::only_in, policy::choice::no_clipboard});
     EXPECT_FALSE(host.files.may_send() || host.clipboard_ready());
-    EXPECT_TRUE(host.input_ok && host.watched());
+    EXPECT_TRUE(host.controls() && host.watched());
     set(command::SetFilePolicy{policy::choice::both_ways, policy::choice::text_and_files});
     EXPECT_FALSE(host.files.may_send() || host.clipboard_ready());
 
     // The person let this one in: what is settled for passwords alone doesn't concern him.
     set(command::SetPasswordRights{policy::view});
-    EXPECT_TRUE(host.input_ok);
+    EXPECT_TRUE(host.controls());
     host.guest.by_password = true;
     set(command::SetPasswordRights{policy::view});
-    EXPECT_FALSE(host.input_ok);
+    EXPECT_FALSE(host.controls());
     EXPECT_TRUE(host.watched());
 }
 
@@ -174,12 +174,12 @@ TEST_F(RightsTest, APeerThatWasNotLetInIsHeardAboutNothingButAccess) {
 
 TEST_F(RightsTest, APeerThatAsksToBeLetInAgainCanDoNothingMeanwhile) {
     auto [viewer, host] = test::connect(specialist, pc, false, "s1");
-    EXPECT_TRUE(host.input_ok);
+    EXPECT_TRUE(host.controls());
     pc.host.control([session = host.session](Host& host) {
         return route_push(host, proto::wire::Incoming{session, "Анна\n987654321", "123456789", true, {}});
     });
     EXPECT_TRUE(until([&] { return host.guest.stage == Guest::asks_person; }));
-    EXPECT_FALSE(host.input_ok || host.watched());
+    EXPECT_FALSE(host.controls() || host.watched());
     EXPECT_EQ(specialist_number(host.guest.question), "123456789");
 }
 
@@ -209,7 +209,7 @@ TEST_F(RightsTest, ASessionThatOnlyHandsOverFilesStaysOne) {
     viewer.path.send_control(DiagnosticsAsk{});
     settle(viewer);
     EXPECT_FALSE(host.collects_diagnostics) << "with the names of all programs";
-    EXPECT_FALSE(host.watched() || host.input_ok || host.sound_wanted || host.clipboard_ready());
+    EXPECT_FALSE(host.watched() || host.controls() || host.sound_wanted || host.clipboard_ready());
     EXPECT_TRUE(host.ready());
     const auto shown = active_incoming_info(host)->rights;  // to the person
     EXPECT_EQ(actions::describe_flags(shown), "без звука, файлы только к ПК, без буфера обмена");

@@ -27,8 +27,7 @@ void hold_back_guests(Host& host, bool begins, bool for_long) {
     for (auto& seat : host.seats.incoming) {
         auto& guest = seat.guest;
         if (!seat.let_in() || guest.by_password) continue;
-        guest.only_looks_until = std::max(guest.only_looks_until, std::optional(Clock::now() + 1s));
-        seat.refresh_input();
+        guest.only_looks_until = std::max(guest.only_looks_until, Clock::now() + 1s);
         if (begins)
             seat.path.send_surely(
                 proto::Channel::chat,
