@@ -252,7 +252,7 @@ void flush_access_early(Host& host, Seat& seat) {
     auto& visit = seat.visit;
     auto& path = seat.path;
     if (seat.over) visit.password.reset();
-    if (!visit.password || visit.sent || !seat.open() || path.session_id() != seat.session) return;
+    if (!visit.password || visit.sent || !seat.open()) return;
     const bool by_server = !seat.views() && !seat.lan && host.server.connected();
     if (!seat.views() && !by_server) return;
     if (const auto reason = doubt_about_peer(host, seat); !reason.empty()) {
