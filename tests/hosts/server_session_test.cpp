@@ -52,13 +52,17 @@ struct ServerSession : test::TwoPcs<ScreenAndServers> {
         specialist.ask(specialist.admin, command::Access{viewer()->session, SecretText("верный пароль")});
         ASSERT_TRUE(until([&] { return sees(); }));
     }
+    void open_by_consent() {
+        call();
+        pc.ask(pc.client, command::ConsentReply{question(), true});
+        ASSERT_TRUE(until([&] { return sees(); }));
+    }
     bool heard_in_chat(std::string_view text) {
         return std::ranges::any_of(test::sent_to(*specialist.admin), [&](const ServiceEvent& event) {
             const auto* line = std::get_if<event::Chat>(&event);
             return line && line->text.contains(text);
         });
     }
-    int calls = 0;
     bool comes(auto done, Clock::duration limit) { return test::live_until(loop, done, limit); }
     // What the person at the PC is asked; the session's id.
     std::string question() {
@@ -179,6 +183,7 @@ TEST_F(ServerSession, OneWhoAsksAgainReplacesHisQuestion) {
 // Six of them call all the time, and know nothing that lets them in. Many more can't push out a device that was in
 // before.
 TEST_F(ServerSession, StrangersWhoKeepCallingKeepNobodyOut) {
+    int calls = 0;
     for (const bool by_password : {false, true}) {
         if (by_password) set_password("верный пароль");
         const auto strangers_call = [&](int times) {
@@ -531,13 +536,7 @@ TEST_F(ServerSession, ComesBackWhenThePcWasOffline) {
     specialist.sign_in(other.address().port());
     for (const bool by_password : {false, true}) {
         SCOPED_TRACE(by_password);
-        if (by_password) {
-            ASSERT_NO_FATAL_FAILURE(open_by_password());
-        } else {
-            call();
-            pc.ask(pc.client, command::ConsentReply{question(), true});
-            ASSERT_TRUE(until([&] { return sees(); }));
-        }
+        ASSERT_NO_FATAL_FAILURE(by_password ? open_by_password() : open_by_consent());
         node.stop();
         exchange.sessions.set_faults({.lost = 1});
         test::live(loop, 50s);
@@ -554,9 +553,7 @@ TEST_F(ServerSession, ComesBackWhenThePcWasOffline) {
 
 TEST_F(ServerSession, BothAreToldWhenItCantComeBack) {
     exchange.sessions.roads.emplace();
-    call();
-    pc.ask(pc.client, command::ConsentReply{question(), true});
-    ASSERT_TRUE(until([&] { return sees(); }));
+    ASSERT_NO_FATAL_FAILURE(open_by_consent());
     node.stop();
     exchange.sessions.set_faults({.lost = 1});
     for (auto* program : {&*specialist.admin, &*pc.client})
@@ -762,9 +759,7 @@ TEST_F(ServerSession, ANodeThatDoesNotLetItInIsLeft) {
 }
 
 TEST_F(ServerSession, GoesOnAtTheNodeThatTheServerNames) {
-    call();
-    pc.ask(pc.client, command::ConsentReply{question(), true});
-    ASSERT_TRUE(until([&] { return sees(); }));
+    ASSERT_NO_FATAL_FAILURE(open_by_consent());
     servers::ControlNode other{loop, exchange};
     exchange.nodes.pop_back();  // nobody finds it alone
     exchange.sessions.elsewhere = proto::wire::ConnectElsewhere{"localhost", other.address().port()};

@@ -30,6 +30,12 @@ struct LanSessionTest : test::TwoPcs<Screen> {
             }
         return std::nullopt;
     }
+    // Two monitors side by side.
+    static void split_screen() {
+        EXPECT_EQ(system("xrandr --setmonitor left 320/100x480/100+0+0 screen && "
+                         "xrandr --setmonitor right 320/100x480/100+320+0 none"),
+                  0);
+    }
     // A program of the person gets the keyboard.
     static void take_keys(test::Visitor& person) {
         const auto window = person.window(0, 0, 640, 480, 0, XCB_EVENT_MASK_KEY_PRESS | XCB_EVENT_MASK_KEY_RELEASE);
@@ -102,9 +108,7 @@ TEST_F(LanSessionTest, TheSpecialistChoosesTheMonitorThatHeSees) {
     person.fill(0, 0, 320, 480, 0x2040c0);
     person.fill(320, 0, 320, 480, 0xc08020);
     auto [viewer, host] = test::connect(specialist, pc);
-    ASSERT_EQ(system("xrandr --setmonitor left 320/100x480/100+0+0 screen && "
-                     "xrandr --setmonitor right 320/100x480/100+320+0 none"),
-              0);
+    split_screen();
     ASSERT_TRUE(until([&] { return viewer.video_in.monitors.size() == 2; }));
     specialist.ask(specialist.admin, command::PickMonitor{1});
     EXPECT_TRUE(until([&] { return seen() == 0xc08020; }));
@@ -121,9 +125,7 @@ TEST_F(LanSessionTest, TheSpecialistChoosesTheMonitorThatHeSees) {
 TEST_F(LanSessionTest, HeKeepsHisMonitorWhenHisRoadGetsAsGoodAsTheOthers) {
     test::Visitor person;
     person.fill(320, 0, 320, 480, 0xc08020);
-    ASSERT_EQ(system("xrandr --setmonitor left 320/100x480/100+0+0 screen && "
-                     "xrandr --setmonitor right 320/100x480/100+320+0 none"),
-              0);
+    split_screen();
     auto [viewer, host] = test::connect(specialist, pc);
     ASSERT_TRUE(until([&] { return viewer.video_in.monitors.size() == 2; }));
     host.video_out.feed.slow = true;
@@ -205,9 +207,7 @@ TEST_F(LanSessionTest, TheMonitorThatHeAskedForWhenDiallingComesAfterThePassword
     test::Visitor person;
     person.fill(0, 0, 320, 480, 0x2040c0);
     person.fill(320, 0, 320, 480, 0xc08020);
-    ASSERT_EQ(system("xrandr --setmonitor left 320/100x480/100+0+0 screen && "
-                     "xrandr --setmonitor right 320/100x480/100+320+0 none"),
-              0);
+    split_screen();
     auto [viewer, host] = test::connect(specialist, pc, true);
     viewer.video_in.wanted_screen = 1;
     test::live(loop, 1s);
