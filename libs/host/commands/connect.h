@@ -1,4 +1,5 @@
-// Sessions with other PCs over the control server, as the specialist here asks for them.
+// Sessions with other PCs over the control server, as the specialist here asks for them; and how any session is ended
+// at this PC.
 #pragma once
 #include "host/host.h"
 
