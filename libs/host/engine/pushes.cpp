@@ -195,6 +195,7 @@ Task<> route_push(Host& host, proto::Wire push) {
     if (find_target(host.hand_outs, session)) co_return co_await lead_target(host, std::move(session), std::move(push));
     if (const auto* request = std::get_if<wire::Incoming>(&push)) {
         take_request(host, *request);
+        std::erase_if(host.net.invitations, [&](const auto& each) { return each.session_id == session; });
         announce_live_sessions(host);
     } else if (auto* end = std::get_if<wire::Revoke>(&push)) {
         end_session(host, *end);
