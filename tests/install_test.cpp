@@ -176,7 +176,7 @@ TEST_F(Installer, InstallsRepairsAndIsRemovedWhole) {
     EXPECT_EQ(test::read_text(key), identity);
 
     EXPECT_EQ(run(folder / "q-service", {"remove", "--quiet"}), Outcome(0, ""));
-    EXPECT_THAT(installed(), ElementsAre(".qz-install.lock"));
+    EXPECT_THAT(installed(), IsEmpty());
     EXPECT_FALSE(journal()) << "or no older version could be installed any more";
     EXPECT_THAT(lifecycle::running_programs(), IsEmpty());
     for (const auto& entry : std::filesystem::recursive_directory_iterator(dir / "system"))
