@@ -53,6 +53,18 @@ Theme next(Theme theme) {
     return theme == Theme::system ? Theme::light : theme == Theme::light ? Theme::dark : Theme::system;
 }
 
+TrayFacts tray_facts(const WindowState& state) {
+    TrayFacts facts{.number = state.number, .in_session = !state.sessions.empty()};
+    if (state.requests.empty()) return facts;
+    const Request& request = state.requests.front();
+    facts.request = {.id = request.id, .who = specialist_line(request)};
+    if (const auto code = state.check_codes.find(request.id); code == state.check_codes.end())
+        facts.request->code = state.can_let_in(request) ? text::tr(code_comes_later) : "";
+    else if (!code->second.digits.empty())
+        facts.request->code = text::format("{}: {}", text::tr("Код сверки"), spaced_code(code->second.digits));
+    return facts;
+}
+
 }  // namespace
 
 ClientWindow::ClientWindow()
@@ -122,6 +134,7 @@ void ClientWindow::before_frame() {
     carry_out(std::exchange(view_.done, {}));
     before_ = std::exchange(state_, link_.state());
     announce_requests();
+    announce_session();
     announce_terminal();
     tell_of_chat();
     tell_of_service();
@@ -285,6 +298,12 @@ void ClientWindow::announce_requests() {
     if (QWindow* window = window_.windowHandle()) window->setFlag(Qt::WindowStaysOnTopHint, !state_.requests.empty());
 }
 
+void ClientWindow::announce_session() {
+    if (state_.sessions.size() > before_.sessions.size())
+        window_.alert(shown("Специалист подключён к этому ПК") + u'\n' +
+                      to_qt(specialist_line(state_.sessions.back())));
+}
+
 void ClientWindow::announce_terminal() {
     if (!state_.terminal || state_.terminal == before_.terminal) return;
     if (view_.screen != Screen::agreement) view_.screen = Screen::main;
@@ -377,27 +396,16 @@ void ClientWindow::follow_updates() {
 }
 
 void ClientWindow::show_outside() {
-    TrayFacts facts{.number = state_.number, .in_session = !state_.sessions.empty()};
-    if (!state_.requests.empty()) {
-        const auto& request = state_.requests.front();
-        facts.request = {.id = request.id, .who = specialist_line(request)};
-        if (const auto code = state_.check_codes.find(request.id); code == state_.check_codes.end())
-            facts.request->code = state_.can_let_in(request) ? text::tr(code_comes_later) : "";
-        else if (!code->second.digits.empty())
-            facts.request->code = text::format("{}: {}", text::tr("Код сверки"), spaced_code(code->second.digits));
-    }
-    tray_.show(facts);
-    std::vector<std::string> names;
-    if (state_.linked) std::ranges::transform(state_.sessions, std::back_inserter(names), &Session::name);
-    if (state_.sessions.size() > before_.sessions.size())
-        window_.alert(shown("Специалист подключён к этому ПК") + u'\n' +
-                      to_qt(specialist_line(state_.sessions.back())));
+    tray_.show(tray_facts(state_));
     look_for_end();
+    // Where the person sees the button that ends a session, and the code to compare, nothing need lie above the screen.
     const bool can_end = window_.now <= end_seen_at_ + 1 && !state_.input_off;
     auto banner = session_banner(state_);
     const bool compares = banner && !banner->codes.empty() && panel_hidden_;
     if (can_end && !compares) banner.reset();
     banner_.show(std::move(banner));
+    std::vector<std::string> names;
+    if (state_.linked) std::ranges::transform(state_.sessions, std::back_inserter(names), &Session::name);
     watermark_.show(names, banner_.takes(), window_);
 }
 

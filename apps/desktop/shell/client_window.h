@@ -39,6 +39,7 @@ private:
 
     // What came from the service since then
     void announce_requests();
+    void announce_session();
     void announce_terminal();
     void come_forward();
     void tell_of_chat();
