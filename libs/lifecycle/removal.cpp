@@ -145,7 +145,10 @@ Result<> remove_product() {
     receipt.finished = true;
     if (auto removed = remove_program(*installation, receipt, std::string(product::service.name())); !removed)
         return removed;
-    return platform::remove_in(installation->held_folder, install_lock_name);
+    // With what remains from here on nothing could be repeated.
+    if (const auto removed = platform::remove_in(installation->held_folder, install_lock_name); !removed)
+        diag("{}", removed.error().text);
+    return {};
 }
 
 }  // namespace qz::lifecycle

@@ -236,11 +236,10 @@ std::unexpected<Error> go_back(Services& pc, Transaction& installation, const st
     enter(installation, installation.journal.phase, why.text);
     const auto failures = undo(pc, installation, old);
     auto text = "установка не завершена: " + why.text;
-    // Otherwise the service manager goes on with it, and needs the copies of the old programs.
     if (failures.empty()) {
         enter(installation, Phase::RolledBack, why.text);
         clean_up(installation);
-    } else {
+    } else {  // the service manager goes on with it, and needs the copies of the old programs
         text += fmt::format("; не отменено: {}", fmt::join(failures, "; "));
     }
     return fail(std::move(text));
