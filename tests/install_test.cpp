@@ -84,6 +84,15 @@ struct Installer : Test {
                       std::filesystem::copy_options::overwrite_existing);
         return release;
     }
+    // Another one; `old` is its service.
+    Path older_release() {
+        const auto older = release();
+        for (const auto* name : {"q-service", "q-service-manager"})
+            test::write_text(older / name, test::read_text(older / name) + "old");
+        old = test::read_text(older / "q-service");
+        return older;
+    }
+    std::string old;
     // Its service ends at once.
     Path broken_release() {
         const auto broken = release();
@@ -116,8 +125,7 @@ struct Installer : Test {
             const auto now = journal();
             if (now && now->nonce != last && now->phase >= phase) break;
         }
-        (void)installer.kill();
-        ASSERT_TRUE(installer.wait(20s));
+        end_at_once(installer);
     }
     // One service, and it is ready.
     bool works() {
@@ -136,21 +144,24 @@ struct Installer : Test {
             for (const auto& program : all_programs) names.erase(install::backup_name(*last, program));
         return names;
     }
-    // This release over another one, whose service is `old`.
+    // This release over the older one.
     void renew() {
-        const auto changed = release();
-        old = test::read_text(changed / "q-service") + "old";
-        test::write_text(changed / "q-service", old);
-        test::write_text(changed / "q-service-manager", test::read_text(changed / "q-service-manager") + "old");
-        ASSERT_EQ(install(changed), Outcome(0, ""));
+        ASSERT_EQ(install(older_release()), Outcome(0, ""));
         ASSERT_EQ(install(release()), Outcome(0, ""));
         ASSERT_TRUE(works());
     }
-    std::string old;
-    void crash() {
-        const auto service = Process::hold(service_status("QService")->process).value();
-        ASSERT_TRUE(service.kill());
-        ASSERT_TRUE(service.wait(20s));
+    static void end_at_once(const Process& program) {
+        (void)program.kill();
+        ASSERT_TRUE(program.wait(20s));
+    }
+    static void crash() { end_at_once(Process::hold(service_status("QService")->process).value()); }
+    static void switch_off() { ASSERT_TRUE(lifecycle::end_programs(lifecycle::running_programs(), 20s)); }
+    Child switch_on() { return start_program(folder / "q-service-manager", {}); }
+    static bool is_reached() {
+        return test::soon([] {
+            Loop loop;
+            return connect_pipe(loop, pipe_name()).has_value();
+        });
     }
 };
 
@@ -176,7 +187,7 @@ TEST_F(Installer, InstallsRepairsAndIsRemovedWhole) {
     EXPECT_EQ(test::read_text(key), identity);
 
     EXPECT_EQ(run(folder / "q-service", {"remove", "--quiet"}), Outcome(0, ""));
-    EXPECT_THAT(installed(), ElementsAre(".qz-install.lock"));
+    EXPECT_THAT(installed(), IsEmpty());
     EXPECT_FALSE(journal()) << "or no older version could be installed any more";
     EXPECT_THAT(lifecycle::running_programs(), IsEmpty());
     for (const auto& entry : std::filesystem::recursive_directory_iterator(dir / "system"))
@@ -227,8 +238,7 @@ TEST_F(Installer, ANewServiceGivesWayAlsoAfterAnotherInstallationWasKilledBefore
     ASSERT_TRUE(test::soon([&] {
         return std::ranges::any_of(test::names_in(folder), [](const auto& name) { return name.ends_with(".tried"); });
     }));
-    (void)installer.kill();
-    ASSERT_TRUE(installer.wait(20s));
+    end_at_once(installer);
     crash();
     ASSERT_TRUE(works());
     crash();
@@ -265,16 +275,26 @@ TEST_F(Installer, ProgramsThatRanNoMoreDontComeBack) {
     EXPECT_EQ(test::read_text(folder / "q-service"), test::read_text(release() / "q-service"));
 }
 
+TEST_F(Installer, KeepsNoCopiesWhereThereWasNoServiceToGoBackTo) {
+    ASSERT_EQ(install(release()), Outcome(0, ""));
+    switch_off();
+    remove(folder / "q-service");
+    ASSERT_EQ(install(release()), Outcome(0, ""));
+    EXPECT_TRUE(works());
+    EXPECT_EQ(test::names_in(folder), all_programs);
+    EXPECT_THAT(test::names_in(default_state_dir()), Not(Contains(StartsWith("device.key.rotated-"))));
+}
+
 TEST_F(Installer, APcThatWasSwitchedOffWhileAReleaseWasTakenBackKnowsWhichOneItHas) {
     ASSERT_NO_FATAL_FAILURE(renew());
-    ASSERT_TRUE(lifecycle::end_programs(lifecycle::running_programs(), 20s));
+    switch_off();
     auto last = *journal();
     for (const auto& program : all_programs)
         if (const auto copy = folder / install::backup_name(last, program); exists(copy))
             rename(copy, folder / program);
     last.phase = Phase::Registered;
     ASSERT_TRUE(records::write_install_journal(default_state_dir(), last));
-    const auto manager = start_program(folder / "q-service-manager", {});
+    const auto manager = switch_on();
     EXPECT_TRUE(test::soon([&] { return journal()->phase == Phase::RolledBack; }));
     EXPECT_TRUE(works());
 }
@@ -297,10 +317,7 @@ TEST_F(Installer, KilledAtAnyStepItLeavesThePcWithItsService) {
     ASSERT_EQ(install(release()), Outcome(0, ""));
     for (auto phase = Phase::Prepared; phase < Phase::Committed; phase = Phase(int(phase) + 1)) {
         SCOPED_TRACE(int(phase));
-        const auto changed = release();
-        const auto old = test::read_text(changed / "q-service") + "old";
-        test::write_text(changed / "q-service", old);
-        ASSERT_EQ(install(changed), Outcome(0, ""));
+        ASSERT_EQ(install(older_release()), Outcome(0, ""));
         install_until(phase);
         const auto killed = Clock::now();
         EXPECT_TRUE(test::soon([&] { return journal()->is_final(); }));
@@ -329,24 +346,20 @@ TEST_F(Installer, APcThatWasSwitchedOffDuringAnInstallationStartsWithItsOldServi
     ASSERT_TRUE(test::soon([&] { return journal()->nonce != last && journal()->phase >= Phase::ServicePublished; }));
     kill(pid_t(installer.id()), SIGSTOP);  // all ends at once
     ASSERT_TRUE(lifecycle::end_programs(lifecycle::running_programs(), 0s));
-    (void)installer.kill();
-    ASSERT_TRUE(installer.wait(20s));
+    end_at_once(installer);
     ASSERT_NE(test::read_text(folder / "q-service"), old);
-    const auto manager = start_program(folder / "q-service-manager", {});
+    const auto manager = switch_on();
     EXPECT_TRUE(works());
     EXPECT_EQ(test::read_text(folder / "q-service"), old);
 }
 
 TEST_F(Installer, WhatAKilledOneHasLeftIsUndoneWhenTheNextIsRefused) {
-    const auto old = release() / "q-service", service = folder / "q-service";
-    const auto program = test::read_text(old) + "old";
-    test::write_text(old, program);
-    ASSERT_EQ(install(old.parent_path()), Outcome(0, ""));
+    ASSERT_EQ(install(older_release()), Outcome(0, ""));
     install_until(Phase::ServicePublished);
-    ASSERT_NE(test::read_text(service), program);
+    ASSERT_NE(test::read_text(folder / "q-service"), old);
     EXPECT_THAT(install(lacking_release()).second, HasSubstr("libgone.so.7"));
     EXPECT_TRUE(works());
-    EXPECT_EQ(test::read_text(service), program);
+    EXPECT_EQ(test::read_text(folder / "q-service"), old);
 }
 
 TEST_F(Installer, LeavesASessionAlone) {
@@ -473,24 +486,21 @@ TEST_F(Installer, RenewsAnOlderVersionAndNeverANewerOne) {
 
 TEST_F(Installer, TheServiceIsThereAgainAfterARestartOfThePc) {
     ASSERT_EQ(install(release()), Outcome(0, ""));
-    ASSERT_TRUE(lifecycle::end_programs(lifecycle::running_programs(), 20s));
+    switch_off();
     EXPECT_FALSE(service_status("QService")->process);
-    const auto manager = start_program(folder / "q-service-manager", {});
+    const auto manager = switch_on();
     EXPECT_TRUE(works());
 }
 
 TEST_F(Installer, TheServiceStartsWhereEverybodyCouldChangeItsFiles) {
     ASSERT_EQ(install(release()), Outcome(0, ""));
     ASSERT_TRUE(works());
-    ASSERT_TRUE(lifecycle::end_programs(lifecycle::running_programs(), 20s));
+    switch_off();
     for (const auto& place : {default_state_dir(), platform::records()})
         for (const auto& entry : std::filesystem::recursive_directory_iterator(place))
             if (!entry.is_symlink()) permissions(entry, std::filesystem::perms(0777));
-    const auto manager = start_program(folder / "q-service-manager", {});
-    EXPECT_TRUE(test::soon([] {
-        Loop loop;
-        return connect_pipe(loop, pipe_name()).has_value();
-    }));
+    const auto manager = switch_on();
+    EXPECT_TRUE(is_reached());
 }
 
 TEST_F(Installer, ADamagedKeyIsSaidBeforeAnythingIsChanged) {
@@ -510,22 +520,19 @@ TEST_F(Installer, TheServiceStartsOnADiskThatTakesNoMoreWrites) {
     if (!test::may_mount()) GTEST_SKIP() << "this system allows no mounts";
     ASSERT_EQ(install(release()), Outcome(0, ""));
     ASSERT_TRUE(works());
-    ASSERT_TRUE(lifecycle::end_programs(lifecycle::running_programs(), 20s));
+    switch_off();
     test::write_text(default_state_dir() / "staging-boundary.id", "");  // as after a start that numbers disks anew
     const auto manager = start_program(
         "/usr/bin/unshare", {"--mount", "/bin/sh", "-c",
                              fmt::format("mount --bind '{0}' '{0}' && mount -o remount,bind,ro '{0}' && exec '{1}'",
                                          default_state_dir().native(), (folder / "q-service-manager").native())});
-    EXPECT_TRUE(test::soon([] {
-        Loop loop;
-        return connect_pipe(loop, pipe_name()).has_value();
-    })) << "windows and specialists reach it";
+    EXPECT_TRUE(is_reached()) << "by windows and specialists";
 }
 
 TEST_F(Installer, AServiceThatIsJustStartingDelaysNoShutdown) {
     ASSERT_EQ(install(release()), Outcome(0, ""));
-    ASSERT_TRUE(lifecycle::end_programs(lifecycle::running_programs(), 20s));
-    const auto manager = start_program(folder / "q-service-manager", {});
+    switch_off();
+    const auto manager = switch_on();
     ASSERT_TRUE(test::soon([] { return service_status("QService").value_or(ServiceStatus()).process != 0; }));
     ASSERT_TRUE(manager.ask_to_end());
     EXPECT_TRUE(manager.wait(15s));

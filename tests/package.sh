@@ -31,6 +31,8 @@ client=usr/lib/q-zandrel/q-zandrel-client
 in_there /$client --install-service
 opt/Q-Zandrel/q-service --version
 echo present >var/lib/Q-Zandrel/incoming/received.txt
+in_there apt-get -qqy remove q-zandrel
+[[ ! -e opt/Q-Zandrel ]] || fails "Left behind: $(find opt/Q-Zandrel)"
 in_there apt-get -qqy purge q-zandrel
 left=$(find opt/Q-Zandrel usr/lib/q-zandrel var/lib/q-zandrel-records var/lib/Q-Zandrel -type f 2>/dev/null || true)
 [[ $left == var/lib/Q-Zandrel/incoming/received.txt ]] || fails "Left behind, or lost: $left"

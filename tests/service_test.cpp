@@ -394,7 +394,6 @@ struct Installed : Services {
     }
     Run remove() { return run(folder / "q-service", {"remove", "--quiet"}); }
     void expect_nothing_left() {
-        EXPECT_THAT(test::names_in(folder), ElementsAre(".qz-install.lock"));
         EXPECT_FALSE(std::filesystem::exists(menu) || std::filesystem::exists(autostart));
         EXPECT_EQ(service_config("QService").error().code, service_missing);
         EXPECT_TRUE(manager->ended());
@@ -418,6 +417,7 @@ TEST_F(Installed, The_product_is_removed_whole_or_can_be_removed_again) {
     test::write_text(dir / "state/uninstall-removal.v1.json", "{damaged");
     EXPECT_EQ(remove().end(), std::pair(0, std::string()));
     expect_nothing_left();
+    EXPECT_THAT(test::names_in(folder), IsEmpty());
 }
 
 TEST_F(Installed, A_removal_that_is_killed_again_and_again_still_comes_to_its_end) {
@@ -427,6 +427,7 @@ TEST_F(Installed, A_removal_that_is_killed_again_and_again_still_comes_to_its_en
         ASSERT_TRUE(removal.child.wait(20s));
     }
     expect_nothing_left();
+    EXPECT_THAT(test::names_in(folder), Each(".qz-install.lock"));
 }
 
 TEST_F(Installed, Nothing_is_removed_while_an_installer_is_at_work) {

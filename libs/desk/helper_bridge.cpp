@@ -80,7 +80,7 @@ struct HelperBridge::Link {
         parts->helper_up = true;
         parts->pictures.reset();  // no frame of this process may come between those of the helper
         frame_waits = parts->hidden = false;
-        curtain_told = !curtain;
+        curtain_told = !curtain;  // a new one shows none
         co_await (take_results(link) || pass_wishes(link) || until_over() || until_silent());
         parts->helper_up = parts->input_blocked = parts->input_unblockable = parts->input_taken_back = false;
         parts->dismissed = false;

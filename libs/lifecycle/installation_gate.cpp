@@ -53,17 +53,21 @@ void InstallationGate::abandon_seal(std::uint64_t id) {
 Result<platform::Handle> take_install_lock(const platform::Path& install_dir) {
     const auto folder = setup::acl::lock_chain(install_dir);
     if (!folder) return fail(folder.error());
-    // Whoever may open the file may lock it: it must belong to the machine.
-    auto lock = platform::create_file(*folder, install_lock_name, platform::private_file());
-    if (!lock && lock.error().code == platform::exists) lock = platform::open_file(*folder, install_lock_name);
-    if (!lock && lock.error().code == platform::redirected) return fail("блокировка установки является reparse point");
-    if (auto trusted = setup::acl::retain_policy(install_dir / install_lock_name, {}); !trusted)
-        return fail(trusted.error());
-    if (lock)
-        if (auto locked = platform::lock_open(lock->get(), short_work); !locked) lock = fail(locked.error());
-    if (!lock)
-        return fail("установка уже выполняется или блокировка недоступна: " + lock.error().text, lock.error().code);
-    return lock;
+    for (;;) {
+        // Whoever may open the file may lock it: it must belong to the machine.
+        auto lock = platform::create_file(*folder, install_lock_name, platform::private_file());
+        if (!lock && lock.error().code == platform::exists) lock = platform::open_file(*folder, install_lock_name);
+        if (!lock && lock.error().code == platform::redirected)
+            return fail("блокировка установки является reparse point");
+        if (auto trusted = setup::acl::retain_policy(install_dir / install_lock_name, {}); !trusted)
+            return fail(trusted.error());
+        if (lock)
+            if (auto locked = platform::lock_open(lock->get(), short_work); !locked) lock = fail(locked.error());
+        if (!lock)
+            return fail("установка уже выполняется или блокировка недоступна: " + lock.error().text, lock.error().code);
+        // A removal deletes the file that others wait for.
+        if (const auto found = platform::info_of(*lock); !found || found->names) return lock;
+    }
 }
 
 bool installation_complete(const platform::Path& install_dir) {

@@ -51,7 +51,8 @@ private:
     std::uint64_t auto_attempts_ = 0, seal_requests_ = 0;
 };
 
-// Whoever installs or removes the product holds this file of the install folder locked while it does.
+// Whoever installs or removes the product holds this file of the install folder locked while it does. A removal takes
+// it along.
 inline constexpr char install_lock_name[] = ".qz-install.lock";
 Result<platform::Handle> take_install_lock(const platform::Path& install_dir);
 bool installation_complete(const platform::Path& install_dir);  // nobody holds it

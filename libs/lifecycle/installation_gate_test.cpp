@@ -4,8 +4,12 @@
 #include <gmock/gmock.h>
 #include <sys/file.h>
 
+#include <algorithm>
+#include <future>
+
 #include "platform/as_user.h"
 #include "support/scratch.h"
+#include "support/soon.h"
 
 namespace qz::lifecycle {
 namespace {
@@ -99,6 +103,27 @@ TEST(Installation, IsCompleteUnlessSomebodyHoldsItsLock) {
     EXPECT_FALSE(installation_complete(folder / "way"));
     std::filesystem::remove(lock);
     std::filesystem::create_symlink("/etc/passwd", lock);
+    EXPECT_FALSE(installation_complete(folder.path()));
+}
+
+TEST(Installation, IsLockedByOneAtATimeAlsoAfterARemovalThatOthersWaitedFor) {
+    test::ScratchDir folder;
+    const auto lock = folder / ".qz-install.lock";
+    const auto is_open_twice = [&] {
+        std::error_code gone;
+        return std::ranges::count_if(std::filesystem::directory_iterator("/proc/self/fd"), [&](const auto& handle) {
+                   return read_symlink(handle.path(), gone) == lock;
+               }) == 2;
+    };
+    std::future<Result<platform::Handle>> next;
+    {
+        const auto removal = take_install_lock(folder.path());
+        next = std::async(std::launch::async, [&] { return take_install_lock(folder.path()); });
+        ASSERT_TRUE(test::soon(is_open_twice));
+        std::filesystem::remove(lock);
+    }
+    const auto installer = next.get();
+    EXPECT_TRUE(installer);
     EXPECT_FALSE(installation_complete(folder.path()));
 }
 

@@ -143,7 +143,12 @@ Result<> remove_product() {
 
     if (auto removed = remove_system_file(SystemFile::client_menu); !removed) return removed;
     receipt.finished = true;
-    return remove_program(*installation, receipt, std::string(product::service.name()));
+    if (auto removed = remove_program(*installation, receipt, std::string(product::service.name())); !removed)
+        return removed;
+    // With what remains from here on nothing could be repeated.
+    if (const auto removed = platform::remove_in(installation->held_folder, install_lock_name); !removed)
+        diag("{}", removed.error().text);
+    return {};
 }
 
 }  // namespace qz::lifecycle

@@ -137,7 +137,7 @@ TEST_F(WholeRoad, FromTheInstallationToTheRemoval) {
     EXPECT_TRUE(pc->run("/opt/Q-Zandrel/q-service remove --quiet"));
     EXPECT_TRUE(soon([&] { return !screen.has_window_of(client); }));
     for (const auto& file : pc->machine.added())
-        EXPECT_TRUE(untouched.contains(file) || file == "/opt/Q-Zandrel/.qz-install.lock" ||
+        EXPECT_TRUE(untouched.contains(file) ||
                     (file.starts_with("/var/lib/Q-Zandrel/") && !file.contains("updates-machine-v1/")) ||
                     file.starts_with("/var/lib/q-zandrel-records/") || file.starts_with("/run/") ||
                     file.starts_with("/home/anna/.local/share/"))

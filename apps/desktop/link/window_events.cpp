@@ -108,9 +108,7 @@ void WindowEvents::ask_again() {
 void WindowEvents::operator()(const event::Ready& news) {
     if (!std::exchange(greeted_, true)) {
         cut_off_ = state_.wishes.size();
-        state_.recorded = state_.input_off = false;
-        state_.unseen.clear();
-        state_.files_on_their_way.clear();
+        forget_what_goes_on();
         state_.update.reset();
         state_.auto_update.reset();
         state_.auto_update_problem.reset();
@@ -173,6 +171,12 @@ void WindowEvents::began(std::string_view seconds_ago) {
     const auto seconds = to_number<std::uint32_t>(seconds_ago.substr(0, seconds_ago.find(' ')));
     const auto since = Clock::now() - std::chrono::seconds(seconds.value_or(0));
     if (since + 2s < state_.in_session_since) state_.in_session_since = since;
+}
+
+void WindowEvents::forget_what_goes_on() {
+    state_.recorded = state_.input_off = false;
+    state_.unseen.clear();
+    state_.files_on_their_way.clear();
 }
 
 void WindowEvents::operator()(const event::LinkState& news) {
@@ -246,9 +250,7 @@ void WindowEvents::operator()(const event::LiveSessions& news) {
     if (sessions.empty()) {
         state_.path.reset();
         state_.idle_since.reset();
-        state_.recorded = state_.input_off = false;
-        state_.unseen.clear();
-        state_.files_on_their_way.clear();
+        forget_what_goes_on();
         if (!state_.sessions.empty()) state_.session_ended = true;
     } else {
         if (state_.sessions.empty()) state_.in_session_since = Clock::now();

@@ -85,6 +85,7 @@ public:
 private:
     void say(std::string text, bool problem = false);
     void began(std::string_view seconds_ago);
+    void forget_what_goes_on();  // in sessions
     void ask_again();
     void keep_code(const std::string& session, const std::string& digits);
 

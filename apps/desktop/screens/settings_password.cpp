@@ -56,9 +56,8 @@ void password_row(Ui& ui, const WindowState& state, View& view) {
 }
 
 void rights(Ui& ui, const WindowState& state, View& view) {
-    const std::uint32_t latest = latest_rights(state, view);
     const auto flip = [&](std::uint32_t right) {
-        const std::uint32_t changed = proto::policy::sound_choice(latest ^ right);
+        const std::uint32_t changed = proto::policy::sound_choice(latest_rights(state, view) ^ right);
         ask_for_rights(view, changed, command::SetPasswordRights{changed});
     };
     ui.gap = 2;
@@ -67,6 +66,7 @@ void rights(Ui& ui, const WindowState& state, View& view) {
                                       {"Передача файлов", Right::files},
                                       {"Общий буфер обмена", Right::clipboard},
                                       {"Управление процессами", Right::processes}}) {
+        const std::uint32_t latest = latest_rights(state, view);
         const bool last = latest & right && leaves_none(latest & ~right);
         ui.hinted(last ? "Хотя бы одно право должно остаться" : Text(), [&] {
             if (check_row(ui, text, state.password_rights & right, !last)) flip(right);

@@ -57,6 +57,18 @@ TEST_F(Settings, ASecondChangeOfTheRightsKeepsTheFirst) {
     EXPECT_EQ(sent<command::SetPasswordRights>().mask, view | control | processes);
 }
 
+// On a slow PC both presses come to one frame.
+TEST_F(Settings, TwoChangesAtOnceBothCount) {
+    open("Доступ");
+    for (const char* name : {"Управление мышью и клавиатурой", "Управление процессами"})
+        for (const auto type : {QEvent::MouseButtonPress, QEvent::MouseButtonRelease})
+            stage.mouse(type, stage.middle(name));
+    stage.frames();
+    ASSERT_EQ(shown.done.sendings.size(), 2u);
+    EXPECT_EQ(std::get<command::SetPasswordRights>(shown.done.sendings.back().command).mask,
+              view | files | clipboard | processes);
+}
+
 TEST_F(Settings, ARefusedWishIsForgotten) {
     open("Доступ");
     stage.click("Управление процессами");

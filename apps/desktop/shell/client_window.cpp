@@ -53,6 +53,18 @@ Theme next(Theme theme) {
     return theme == Theme::system ? Theme::light : theme == Theme::light ? Theme::dark : Theme::system;
 }
 
+TrayFacts tray_facts(const WindowState& state) {
+    TrayFacts facts{.number = state.number, .in_session = !state.sessions.empty()};
+    if (state.requests.empty()) return facts;
+    const Request& request = state.requests.front();
+    facts.request = {.id = request.id, .who = specialist_line(request)};
+    if (const auto code = state.check_codes.find(request.id); code == state.check_codes.end())
+        facts.request->code = state.can_let_in(request) ? text::tr(code_comes_later) : "";
+    else if (!code->second.digits.empty())
+        facts.request->code = text::format("{}: {}", text::tr("Код сверки"), spaced_code(code->second.digits));
+    return facts;
+}
+
 }  // namespace
 
 ClientWindow::ClientWindow()
@@ -120,8 +132,9 @@ void ClientWindow::quit() { QApplication::exit(); }
 
 void ClientWindow::before_frame() {
     carry_out(std::exchange(view_.done, {}));
-    state_ = link_.state();
+    before_ = std::exchange(state_, link_.state());
     announce_requests();
+    announce_session();
     announce_terminal();
     tell_of_chat();
     tell_of_service();
@@ -256,14 +269,15 @@ void ClientWindow::go_to(Screen screen) {
 // ---- What came from the service
 
 void ClientWindow::announce_requests() {
-    const auto waits = [&](const std::string& id) { return std::ranges::count(state_.requests, id, &Request::id) > 0; };
-    for (const auto& id : announced_)
-        if (!waits(id)) notifications_.withdraw(id);
-    std::erase_if(announced_, [&](const auto& id) { return !waits(id); });
+    const auto has = [](const WindowState& state, const Request& request) {
+        return std::ranges::count(state.requests, request.id, &Request::id) > 0;
+    };
+    for (const Request& request : before_.requests)
+        if (!has(state_, request)) notifications_.withdraw(request.id);
 
     bool any = false;
     for (const Request& request : state_.requests) {
-        if (!announced_.insert(request.id).second) continue;
+        if (has(before_, request)) continue;
         any = true;
         const std::string name = name_of(request);
         const QString text =
@@ -284,10 +298,14 @@ void ClientWindow::announce_requests() {
     if (QWindow* window = window_.windowHandle()) window->setFlag(Qt::WindowStaysOnTopHint, !state_.requests.empty());
 }
 
+void ClientWindow::announce_session() {
+    if (state_.sessions.size() > before_.sessions.size())
+        window_.alert(shown("Специалист подключён к этому ПК") + u'\n' +
+                      to_qt(specialist_line(state_.sessions.back())));
+}
+
 void ClientWindow::announce_terminal() {
-    const bool asks = state_.terminal && state_.terminal != terminal_;
-    terminal_ = state_.terminal;
-    if (!asks) return;
+    if (!state_.terminal || state_.terminal == before_.terminal) return;
     if (view_.screen != Screen::agreement) view_.screen = Screen::main;
     window_.alert(shown("Специалист просит разрешения запускать команды"));
     come_forward();
@@ -301,10 +319,9 @@ void ClientWindow::come_forward() {
 
 void ClientWindow::tell_of_chat() {
     if (window_.isActiveWindow()) notifications_.withdraw("chat");
-    const bool more = state_.unread > std::exchange(unread_, state_.unread);
     const auto line =
         std::find_if(state_.chat.rbegin(), state_.chat.rend(), [](const auto& line) { return !line.own; });
-    if (!more || line == state_.chat.rend()) return;
+    if (state_.unread <= before_.unread || line == state_.chat.rend()) return;
     const QString title = filled("{} — сообщение", specialist_name(line->sender)).shown(),
                   words = to_qt(first_chars(line->text, 160));
     window_.alert(title + u'\n' + words);
@@ -317,7 +334,7 @@ void ClientWindow::tell_of_chat() {
 }
 
 void ClientWindow::tell_of_service() {
-    if (std::exchange(said_, state_.said.count) == state_.said.count) return;
+    if (state_.said.count == before_.said.count) return;
     const Text text = of_service(state_.said.text);
     view_.status.set(window_, state_.said.problem ? StatusKind::error : StatusKind::information, text,
                      state_.said.file_came ? received_files : Text());
@@ -331,10 +348,9 @@ void ClientWindow::tell_of_service() {
 
 void ClientWindow::follow_installer() {
     Installation& service = view_.installation;
-    const bool was_linked = std::exchange(was_linked_, state_.linked);
     if (!service.running) {
         // Somebody may have installed it in a terminal.
-        if (state_.linked && !was_linked && !service.registered && lifecycle::service_installed()) service = {};
+        if (state_.linked && !before_.linked && !service.registered && lifecycle::service_installed()) service = {};
         return;
     }
     const auto outcome = installer_.outcome();
@@ -359,7 +375,7 @@ void ClientWindow::follow_installer() {
 void ClientWindow::follow_updates() {
     const bool visible = window_.isVisible(), was_visible = std::exchange(was_visible_, visible),
                came_up = visible && !was_visible;
-    const bool server_is_back = !std::exchange(had_server_, state_.server_online) && state_.server_online;
+    const bool server_is_back = state_.server_online && !before_.server_online;
     if (came_up) offered_.clear();
     if (auto& newer = view_.installation.newer; came_up && !newer.empty())
         view_.status.set(
@@ -380,28 +396,16 @@ void ClientWindow::follow_updates() {
 }
 
 void ClientWindow::show_outside() {
-    TrayFacts facts{.number = state_.number, .in_session = !state_.sessions.empty()};
-    if (!state_.requests.empty()) {
-        const auto& request = state_.requests.front();
-        facts.request = {.id = request.id, .who = specialist_line(request)};
-        if (const auto code = state_.check_codes.find(request.id); code == state_.check_codes.end())
-            facts.request->code = state_.can_let_in(request) ? text::tr(code_comes_later) : "";
-        else if (!code->second.digits.empty())
-            facts.request->code = text::format("{}: {}", text::tr("Код сверки"), spaced_code(code->second.digits));
-    }
-    tray_.show(facts);
-    std::vector<std::string> names;
-    if (state_.linked) std::ranges::transform(state_.sessions, std::back_inserter(names), &Session::name);
-    const std::size_t sessions = state_.sessions.size();
-    if (sessions > std::exchange(sessions_told_, sessions))
-        window_.alert(shown("Специалист подключён к этому ПК") + u'\n' +
-                      to_qt(specialist_line(state_.sessions.back())));
+    tray_.show(tray_facts(state_));
     look_for_end();
+    // Where the person sees the button that ends a session, and the code to compare, nothing need lie above the screen.
     const bool can_end = window_.now <= end_seen_at_ + 1 && !state_.input_off;
     auto banner = session_banner(state_);
     const bool compares = banner && !banner->codes.empty() && panel_hidden_;
     if (can_end && !compares) banner.reset();
     banner_.show(std::move(banner));
+    std::vector<std::string> names;
+    if (state_.linked) std::ranges::transform(state_.sessions, std::back_inserter(names), &Session::name);
     watermark_.show(names, banner_.takes(), window_);
 }
 

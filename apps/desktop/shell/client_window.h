@@ -1,8 +1,6 @@
 // The program as its person sees it: the window, the tray icon, notifications, and the line above the screen while
 // somebody is connected.
 #pragma once
-#include <set>
-
 #include "desktop/link/window_link.h"
 #include "desktop/screens/view.h"
 #include "desktop/shell/notifications.h"
@@ -41,6 +39,7 @@ private:
 
     // What came from the service since then
     void announce_requests();
+    void announce_session();
     void announce_terminal();
     void come_forward();
     void tell_of_chat();
@@ -55,7 +54,7 @@ private:
     ui::Window window_;
     WindowPlace place_;
     WindowLink link_;
-    WindowState state_;  // in this frame
+    WindowState state_, before_;  // in this frame, and in the last one
     View view_;
     Notifications notifications_;
     Tray tray_;
@@ -63,12 +62,7 @@ private:
     SessionBanner banner_;
     RaisedInstaller installer_;
 
-    std::set<std::string> announced_;  // requests, by their ids
-    std::optional<TerminalQuestion> terminal_;
-    std::uint32_t unread_ = 0;
-    std::size_t sessions_told_ = 0;
-    std::uint64_t said_ = 0;
-    bool was_visible_ = false, was_linked_ = false, had_server_ = true;
+    bool was_visible_ = false;
     bool panel_hidden_ = false;               // that tells of the session
     bool open_files_ = false;                 // those that came; wanted by a notification
     bool leaving_ = false;                    // until it is known whether there is a tray icon to come back by

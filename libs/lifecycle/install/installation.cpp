@@ -239,9 +239,7 @@ std::unexpected<Error> go_back(Services& pc, Transaction& installation, const st
     if (failures.empty()) {
         enter(installation, Phase::RolledBack, why.text);
         clean_up(installation);
-    } else {
-        // The service manager goes on with it, and needs the copies of the old programs.
-        enter(installation, installation.journal.phase, why.text);
+    } else {  // the service manager goes on with it, and needs the copies of the old programs
         text += fmt::format("; не отменено: {}", fmt::join(failures, "; "));
     }
     return fail(std::move(text));
@@ -300,7 +298,6 @@ Result<> install(Services& pc, const Request& request) {
     move_squatters_aside(installation.install_dir, installation.install_folder);
     const auto lock = lifecycle::take_install_lock(installation.install_dir);
     if (!lock) return fail(lock.error());
-    if (auto sound = check_registrations(pc); !sound) return sound;
     auto last = last_journal(installation.state_dir);
     if (!last) return fail(last.error());
     const bool was_interrupted = *last && !(*last)->is_final();

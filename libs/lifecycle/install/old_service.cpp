@@ -83,11 +83,6 @@ Result<> order_stop(Services& pc, const OldService& old) {
 
 }  // namespace
 
-Result<> check_registrations(Services& pc) {
-    const auto found = registrations(pc);
-    return found ? Result<>() : fail(found.error());
-}
-
 Result<> check_free(Services& pc) {
     const auto found = registrations(pc);
     if (!found) return fail(found.error());

@@ -14,12 +14,11 @@ struct OldService {
     bool is_wanted = false;     // it ran, and has to again if the installation is undone
 };
 
-// Changes nothing. Fails when something is registered under our names that must not be touched, and when the one that
-// stays can't be told from the others.
-Result<> check_registrations(Services& pc);
+// Both fail when something is registered under our names that must not be touched, and when the one that stays can't be
+// told from the others.
 
-// Fails while somebody works over it. Asked before anything is written for the installation, and once more by
-// stop_old_service.
+// Fails also while somebody works over it, and changes nothing. Asked before anything is written for the installation;
+// stop_old_service asks once more.
 Result<> check_free(Services& pc);
 
 // Nothing when there is none. Stopped ones beside it, which earlier versions left, are taken away.

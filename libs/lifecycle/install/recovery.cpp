@@ -71,6 +71,7 @@ Backups backups_of(const Transaction& installation) {
     return found;
 }
 
+// There is a service to go back to.
 bool is_on_trial(const Transaction& installation) {
     const auto& copy = installation.journal.paths.service_backup;
     return installation.journal.phase == Phase::Committed && copy && is_there(installation, *copy);
@@ -121,9 +122,10 @@ Backups unproven_backups(const Transaction& killed) {
 
 std::vector<std::string> copies_on_trial(const platform::Path& install_dir, const std::optional<InstallJournal>& last) {
     std::vector<std::string> copies;
-    if (last && last->phase == Phase::Committed)
-        for (auto& [program, copy] : backups_of({.install_dir = install_dir, .journal = *last}))
-            copies.push_back(std::move(copy));
+    if (!last) return copies;
+    const Transaction installation{.install_dir = install_dir, .journal = *last};
+    if (is_on_trial(installation))
+        for (auto& [program, copy] : backups_of(installation)) copies.push_back(std::move(copy));
     return copies;
 }
 
@@ -135,24 +137,26 @@ void clean_up(const Transaction& installation) {
 
 Result<> undo_killed(Services& pc, Transaction& killed, bool is_known_bad) {
     auto& journal = killed.journal;
-    const auto old = find_old_service(pc, true);
-    if (!old) return fail(old.error());
+    const auto service = find_old_service(pc, true);  // whichever of the two it is by now
+    if (!service) return fail(service.error());
     // The old service program comes back first: once its copy has gone, all the others follow.
-    if (const auto& copy = journal.paths.service_backup; copy && !is_there(killed, *copy)) is_known_bad = true;
-    bool is_new = *old && journal.phase >= Phase::WindowPublished && !is_known_bad;  // and whole
-    if (*old && (is_known_bad || !is_ready(pc, **old))) {
-        if (const auto backups = unproven_backups(killed); !backups.empty()) {
-            is_new = false;
+    const auto& copy = journal.paths.service_backup;
+    const bool goes_back = is_known_bad || (copy && !is_there(killed, *copy));
+    const bool works = *service && !goes_back && is_ready(pc, **service);
+    const auto backups = works ? Backups() : unproven_backups(killed);
+    const bool is_new = *service && !goes_back && backups.empty() && journal.phase >= Phase::WindowPublished;
+    if (*service && !works) {
+        if (!backups.empty()) {
             if (auto stopped = stop_new_service(pc); !stopped) return stopped;
             if (auto back = put_back(killed, backups); !back) {
                 // Those that are there may work, too: the disk takes no more writes, say.
-                if (const auto runs = restore_old_service(pc, *old); !runs) diag("{}", runs.error().text);
+                if (const auto runs = restore_old_service(pc, *service); !runs) diag("{}", runs.error().text);
                 return back;
             }
         }
         if (is_old_service_back(killed))
             if (auto back = restore_trust_files(killed); !back) return back;
-        if (auto runs = restore_old_service(pc, *old); !runs) return runs;
+        if (auto runs = restore_old_service(pc, *service); !runs) return runs;
     }
     if (is_new) {
         const bool starts_at_sign_in = !exists(killed.state_dir / "autorun.off");
@@ -160,7 +164,7 @@ Result<> undo_killed(Services& pc, Transaction& killed, bool is_known_bad) {
             diag("{}", added.error().text);
     }
     // Also of the old one, where the new one had been committed: another may be installed by hand that is as old.
-    if (is_new || (*old && !journal.committed)) journal.committed = installed_facts(killed.install_dir);
+    if (is_new || (*service && !journal.committed)) journal.committed = installed_facts(killed.install_dir);
     journal.phase = is_new ? Phase::Committed : Phase::RolledBack;
     if (!journal.fault) journal.fault = "установщик был прерван";
     if (auto closed = records::write_install_journal(killed.state_dir, journal); !closed) return closed;
@@ -191,14 +195,13 @@ Result<> take_back_release() {
     if (!last->found) return {};
     // One that was killed may have left a service manager that can't undo it. Where it had changed nothing yet, or no
     // old programs are left, only another installation helps: it needs the lock, and what the journal says of these.
-    const auto& killed = last->found->journal;
-    const bool can_go_back = killed.is_final() ? is_on_trial(*last->found)
-                                               : killed.phase > Phase::Prepared && !backups_of(*last->found).empty();
+    auto& journal = last->found->journal;
+    const bool can_go_back = journal.is_final() ? is_on_trial(*last->found)
+                                                : journal.phase > Phase::Prepared && !backups_of(*last->found).empty();
     if (!can_go_back) return {};
     const auto& state_dir = last->found->state_dir;
     const auto nonce = lifecycle::new_launch_transaction();
     if (!nonce) return fail(nonce.error());
-    auto& journal = last->found->journal;
     // From here on it counts as killed: whoever finds it goes on.
     journal.nonce = *nonce;
     journal.phase = Phase::Registered;

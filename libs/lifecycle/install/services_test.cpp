@@ -38,7 +38,7 @@ TEST_F(Installing, KeepsOneOldServiceAndRemovesTheOthers) {
     add("QService");
     add("QZandrelClient", "qzandrel-client-service");
     pc.run(add("QZandrelService", "qzandrel-service"));
-    EXPECT_TRUE(check_registrations(pc));
+    EXPECT_TRUE(check_free(pc));
     EXPECT_THAT(pc.done, IsEmpty());
     EXPECT_EQ(find_old_service(pc, false).value().value().name, "QZandrelService") << "the one that runs";
     EXPECT_THAT(pc.done, UnorderedElementsAre("remove QService", "remove QZandrelClient"));
@@ -63,7 +63,7 @@ TEST_F(Installing, TouchesNothingThatItCantTellApart) {
 TEST_F(Installing, WaitsForARegistrationThatIsBeingRemoved) {
     pc.run(add("QZandrelService"));
     ASSERT_TRUE(pc.remove("QZandrelService"));
-    EXPECT_EQ(why(check_registrations(pc)), "регистрация QZandrelService помечена на удаление; миграция запрещена");
+    EXPECT_EQ(why(check_free(pc)), "регистрация QZandrelService помечена на удаление; миграция запрещена");
     after(50s, [&] { pc.end(100); });
     EXPECT_EQ(find_old_service(pc, false).value(), std::nullopt);
 }
