@@ -58,7 +58,7 @@ void RoadWindow::adapt(Instant now) {
     full_ = wait < wait_allowed_ / 2 || crowded ? size_ : std::max(full_, size_);
     calm_ = wait < wait_allowed_ / 4 && double(together) >= size_ / 2 && !crowded ? calm_ + 1 : 0;
     if (calm_ == calm_rounds) starting_ = true;
-    looks_ = size_ * 2 <= full_;
+    looks_ = wait > wait_allowed_ && size_ <= std::max(least, full_ / 2);
 }
 
 void RoadWindow::begin_anew() {
