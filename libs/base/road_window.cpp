@@ -7,7 +7,6 @@ namespace qz {
 
 constexpr Clock::duration most_allowed = 20ms, least_allowed = 3ms;  // that others may wait for these
 constexpr auto shortest_round = 50ms;                                // unless it is starting
-constexpr double in_vain = 2, in_vain_again = 10;                    // see vain_
 constexpr int calm_rounds = 6;
 
 void RoadWindow::arrived(std::size_t pieces) {
@@ -19,7 +18,7 @@ void RoadWindow::measured(Instant sent, std::size_t together, Instant now) {
     last_ = elapsed(sent, now);
     empty_ = std::min(empty_, last_);
     free_ = last_ < empty_ + wait_allowed_ / 2 && double(together) >= size_ / 2;
-    if (last_ < round_.best && (!looks_ || double(together) <= least)) round_.best = last_, round_.together = together;
+    if (last_ < round_.best && (!looks_ || together <= least)) round_.best = last_, round_.together = together;
     const auto time = now - round_.began;
     if (round_.together && time >= std::max<Clock::duration>(last_, starting_ ? 0ms : shortest_round))
         return adapt(now);
@@ -28,7 +27,7 @@ void RoadWindow::measured(Instant sent, std::size_t together, Instant now) {
 
 void RoadWindow::look_later() {
     looks_ = false;
-    vain_ = in_vain - in_vain_again;
+    full_ = 0;
 }
 
 // As much as keeps the wait on the road at what is allowed.
@@ -56,13 +55,10 @@ void RoadWindow::adapt(Instant now) {
     }
     size_ = std::clamp(size_, least, most_);
 
-    if (wait <= wait_allowed_ || crowded)
-        vain_ = std::min(vain_, 0.0);
-    else
-        vain_ += double((wait - wait_allowed_).count()) / double(best.count());
+    full_ = wait < wait_allowed_ / 2 || crowded ? size_ : std::max(full_, size_);
     calm_ = wait < wait_allowed_ / 4 && double(together) >= size_ / 2 && !crowded ? calm_ + 1 : 0;
     if (calm_ == calm_rounds) starting_ = true;
-    looks_ = vain_ >= in_vain;
+    looks_ = wait > wait_allowed_ && size_ <= std::max(least, full_ / 2);
 }
 
 void RoadWindow::begin_anew() {

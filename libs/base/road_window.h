@@ -33,9 +33,9 @@ private:
     Clock::duration last_ = std::chrono::milliseconds(200);
     Clock::duration empty_ = std::chrono::hours(1);  // time there and back when nobody waits
 
-    // Others wait too long though ever less is under way: either the road is full of theirs, or it has become longer.
-    // With hardly anything of this under way it shows how long it is.
-    double vain_ = 0;  // shares of it that were taken back since
+    // Half of these would make others wait half as long, unless the road is full of theirs or has become longer. With
+    // hardly anything of this under way it shows how long it is.
+    double full_ = 0;  // the largest size since others last waited hardly
     bool looks_ = false;
 
     int calm_ = 0;  // rounds in which nobody waited, though all that may leave did

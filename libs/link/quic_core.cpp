@@ -164,6 +164,8 @@ struct Core::Callbacks {
         ngtcp2_settings to;
         ngtcp2_settings_default(&to);
         // Over lines that lose 1 % a file takes half the time that it takes with CUBIC; over others, the same.
+        // When the road becomes more than twice as long, too little is on its way for up to ten seconds: so long BBR
+        // keeps to the shortest round trip that it saw.
         to.cc_algo = platform::variable("QZ_QUIC_CC") == "cubic" ? NGTCP2_CC_ALGO_CUBIC : NGTCP2_CC_ALGO_BBR;
         to.initial_ts = timestamp();
         to.initial_rtt = nanoseconds(first_round_trip);

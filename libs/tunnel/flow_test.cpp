@@ -14,6 +14,7 @@ struct Line {
     double mbit;
     Clock::duration way, queue;
     double loss = 0;
+    double uneven = 0;  // ms that a piece takes longer, on average
 };
 struct Carried {
     double share;          // of what the line carries
@@ -64,7 +65,8 @@ Carried Sender::carry(const Line& line, Clock::duration time) {
             }
             waits += free - now;
             free += piece;
-            there.push({free + line.way, number});
+            const auto longer = line.uneven ? std::exponential_distribution(1 / line.uneven)(random) : 0;
+            there.push({free + line.way + std::chrono::microseconds(int(longer * 1000)), number});
         }
     }
     return {arrived * (double(piece.count()) / double(time.count())),
@@ -105,6 +107,16 @@ TEST(Flow, NoticesARoadThatHasBecomeALittleLonger) {
         const auto carried = sender.carry({40, 500us + longer, 100ms}, 1s);
         EXPECT_GT(carried.share, 0.9) << longer / 1ms;
         EXPECT_LT(carried.wait, 25ms) << longer / 1ms;
+    }
+}
+
+// Others then wait about as long as they may, now a little longer and now less.
+TEST(Flow, NoticesALongerRoadOnWhichPiecesTakeUnevenly) {
+    for (const auto longer : {9ms, 10ms, 11ms, 13ms, 30ms}) {
+        Sender sender;
+        sender.carry({40, 10ms, 100ms, 0, 1}, 2s);
+        sender.carry({40, 10ms + longer, 100ms, 0, 1}, 2s);
+        EXPECT_GT(sender.carry({40, 10ms + longer, 100ms, 0, 1}, 3s).share, 0.75) << longer / 1ms;
     }
 }
 
