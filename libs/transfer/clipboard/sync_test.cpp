@@ -1,5 +1,6 @@
 #include "transfer/clipboard/sync.h"
 
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 
 #include <deque>
@@ -29,7 +30,9 @@ struct Board {
     std::mutex lock;
     std::uint32_t changes = 1;
     Copy content;
-    std::atomic<int> asked = 0;  // for its changes: twice by the first look
+    std::atomic<int> asked = 0;         // for its changes: twice by the first look
+    std::function<void()> after_write;  // once, as soon as something was put there
+    bool silent = false;                // once: its program is too slow to answer
 
     void copy(Copy value) {
         const std::lock_guard guard(lock);
@@ -51,6 +54,11 @@ public:
         return board_.changes;
     }
     std::optional<Snapshot> read(const Grant&) override {
+        if (std::exchange(board_.silent, false)) {
+            const std::lock_guard guard(board_.lock);
+            board_.changes += 2 * platform::Clipboard::most_copies;
+            return Snapshot{};
+        }
         auto found = board_.paste();
         if (found.text) return Snapshot{Text{*found.text, found.secret}};
         if (found.files) {
@@ -71,6 +79,7 @@ public:
         if (const auto* files = std::get_if<Files>(&value)) content.files = files->paths;
         if (const auto* image = std::get_if<Image>(&value)) content.image = image->dib;
         board_.copy(std::move(content));
+        if (const auto next = std::exchange(board_.after_write, {})) next();
         return Applied::applied;
     }
 
@@ -249,6 +258,23 @@ TEST_F(SyncTest, CopiesGoBothWaysAndNothingComesBack) {
     // The same text once more, after something else
     supported.board.copy({.text = "один"});
     EXPECT_TRUE(until([&] { return specialist.board.paste().text == "один"; }));
+}
+
+TEST_F(SyncTest, WhatIsCopiedTheMomentSomethingComesIsNotTakenForThat) {
+    auto& board = supported.board;
+    for (const int round : {1, 2}) {
+        const auto own = fmt::format("own {}", round);
+        board.after_write = [&] { board.copy({.text = own}); };
+        specialist.board.copy({.text = fmt::format("his {}", round)});
+        EXPECT_TRUE(until([&] { return specialist.board.paste().text == own; }));
+    }
+    test::write_text(specialist.folder / "letter", "x");
+    board.after_write = [&] { board.silent = true; };
+    specialist.board.copy({.files = {{specialist.folder / "letter"}}});
+    ASSERT_TRUE(until([&] { return has_files(supported, {"letter"}); }));
+    const auto sent = supported.sent;
+    pass(5s);
+    EXPECT_EQ(supported.sent, sent) << "nobody here has copied it";
 }
 
 TEST_F(SyncTest, CopiedAnewGoesAnewUnlessThePeerStillHasIt) {

@@ -60,7 +60,7 @@ private:
     Output perform(Job& job);
     Output perform(Read, const Grant& grant, std::uint32_t change);
     Output perform(const Apply& apply, const Grant& grant, std::uint32_t change);
-    Found find_written(const Value& value, const Grant& grant);
+    Found find_written(const Value& value, const Grant& grant, std::uint32_t change);  // it lies there as `change`
 
     // Used by the thread alone
     std::unique_ptr<Access> access_;
