@@ -21,7 +21,6 @@ struct ClipboardTest : Test, test::TwoServices {
     }
     // On a busy machine a program may be too slow to answer: then change() moves on, and one tries again.
     static void copy(platform::Clipboard& at, const platform::ClipboardContent& content) {
-        std::this_thread::sleep_for(300ms);  // nobody copies in the very moment in which something comes
         ASSERT_TRUE(soon(
             [&] { return at.write(content, at.change(), [] { return true; }) == platform::Clipboard::Write::done; }));
     }

@@ -13,6 +13,7 @@ namespace {
 
 constexpr std::size_t max_read = 32 << 20;  // bytes of a text, of which only the beginning goes
 constexpr std::size_t max_file_list = 262'144;
+constexpr std::size_t longest_paths = 1'048'576;  // bytes, all together
 
 // A bitmap in a file has this in front: "BM", the size of the file, 4 empty bytes, and where the pixels begin.
 constexpr std::size_t file_header = 14;
@@ -35,13 +36,21 @@ Bytes bmp_of(ByteView dib, const DibLayout& layout) {
     return bmp;
 }
 
-// What a value is on the clipboard; nothing when it doesn't keep the limits.
+bool keeps_limits(const Text& value) {
+    return !value.text.empty() && value.text.size() <= max_text && !value.text.contains('\0');
+}
+bool keeps_limits(const Files& value) {
+    std::size_t size = 0;
+    for (const auto& path : value.paths) size += path.size();
+    return !value.paths.empty() && value.paths.size() <= max_files && size <= longest_paths;
+}
+bool keeps_limits(const Image& value) { return value.dib.size() >= min_dib && value.dib.size() <= max_dib; }
+
+// What a value is on the clipboard; nothing when it is no image.
 std::optional<platform::ClipboardContent> content_of(const Text& value) {
-    if (value.text.empty() || value.text.size() > max_text || value.text.contains('\0')) return {};
     return platform::ClipboardContent{.text = value.text, .secret = value.secret};
 }
 std::optional<platform::ClipboardContent> content_of(const Files& value) {
-    if (value.paths.empty() || value.paths.size() > max_files) return {};
     return platform::ClipboardContent{.files = {value.paths.begin(), value.paths.end()}};
 }
 std::optional<platform::ClipboardContent> content_of(const Image& value) {
@@ -93,8 +102,13 @@ std::optional<Image> read_image(platform::Clipboard& clipboard) {
     return Image{dib_of(std::move(bmp).value_or(Bytes())).value_or(Bytes())};
 }
 
+bool keeps_limits(const Value& value) {
+    return std::visit([](const auto& what) { return keeps_limits(what); }, value);
+}
+
 Applied apply(platform::Clipboard& clipboard, const Value& value, std::uint32_t change,
               const std::function<bool()>& wanted) {
+    if (!keeps_limits(value)) return Applied::refused;
     const auto content = std::visit([](const auto& what) { return content_of(what); }, value);
     if (!content) return Applied::refused;
     const auto written = clipboard.write(*content, change, wanted);

@@ -15,6 +15,9 @@ std::optional<Text> read_text(platform::Clipboard& clipboard);    // its beginni
 std::optional<Files> read_files(platform::Clipboard& clipboard);  // one too many at most
 std::optional<Image> read_image(platform::Clipboard& clipboard);  // empty when it is too large
 
+// Those of what is written here, or comes from a peer to be.
+bool keeps_limits(const Value& value);
+
 enum class Applied {
     applied,
     busy,     // not possible now

@@ -5,9 +5,7 @@
 #include <algorithm>
 
 #include "base/text.h"
-#include "display/clipboard.h"
 #include "platform/sessions.h"
-#include "transfer/clipboard/dib.h"
 
 namespace qz::clip {
 namespace {
@@ -20,7 +18,6 @@ constexpr auto kept_within = 3s;   // programs that keep copies copy everything 
 constexpr auto look_every = 100ms;
 constexpr Clock::duration soon = 3ms, later = 40ms;  // while there is much to do, or not
 constexpr std::size_t longest_in_parts = 8000;       // bytes of text
-constexpr std::size_t longest_paths = 1'048'576;     // bytes, all together
 
 // Tells copies apart.
 std::uint64_t mark_of(const Text& value) { return std::hash<std::string>()(value.text); }
@@ -34,16 +31,6 @@ std::uint64_t mark_of(const std::optional<Value>& value) {
 std::uint64_t next_number() {
     static std::uint64_t last = 0;
     return ++last;
-}
-
-bool may_come(const Text& value) {
-    return !value.text.empty() && value.text.size() <= max_text && !value.text.contains('\0');
-}
-bool may_come(const Image& value) { return value.dib.size() >= min_dib && value.dib.size() <= max_dib; }
-bool may_come(const Files& value) {
-    std::size_t size = 0;
-    for (const auto& path : value.paths) size += path.size();
-    return !value.paths.empty() && value.paths.size() <= max_files && size <= longest_paths;
 }
 
 void note_refusal(const Peer& peer, Action action) {
@@ -188,10 +175,8 @@ void Sync::take_output(Output output, Peers peers) {
 
 void Sync::take_found(Found found, Peers peers) {
     const auto mark = mark_of(found.content);
-    const bool same = here_.number && here_.mark == mark;
-    if (same && (!found.copied || (here_.from && elapsed(here_.since) < kept_within))) return;
     auto content = found.content ? std::make_shared<const Value>(std::move(*found.content)) : nullptr;
-    if (!same) {
+    if (!here_.number || here_.mark != mark) {
         // What lay there at the very first look is nobody's.
         here_ = {next_number(), mark, here_.number ? std::move(content) : nullptr, 0, Clock::now()};
         if (!here_.content || !is_files(*here_.content)) return;
@@ -201,6 +186,7 @@ void Sync::take_found(Found found, Peers peers) {
                 files->stop();
         return;
     }
+    if (!found.copied || (here_.from && elapsed(here_.since) < kept_within)) return;
     // It was copied anew, for whoever doesn't have it any more.
     here_.content = std::move(content);
     here_.from = 0;
@@ -282,7 +268,7 @@ std::optional<std::string> Sync::take(const Peer& peer, const proto::ClipText2& 
 }
 
 bool Sync::accept(const Peer& peer, Value value) {
-    const bool fits = std::visit([](const auto& what) { return may_come(what); }, value);
+    const bool fits = keeps_limits(value);
     const Brought copy{next_number(), peer.session, is_files(value), Clock::now()};
     if (fits) {
         give_way(peer);

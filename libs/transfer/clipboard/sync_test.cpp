@@ -1,5 +1,6 @@
 #include "transfer/clipboard/sync.h"
 
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 
 #include <deque>
@@ -29,7 +30,9 @@ struct Board {
     std::mutex lock;
     std::uint32_t changes = 1;
     Copy content;
-    std::atomic<int> asked = 0;  // for its changes: twice by the first look
+    std::atomic<int> asked = 0;         // for its changes: twice by the first look
+    std::function<void()> after_write;  // once, as soon as something was put there
+    bool silent = false;                // once: its program is too slow to answer
 
     void copy(Copy value) {
         const std::lock_guard guard(lock);
@@ -51,6 +54,11 @@ public:
         return board_.changes;
     }
     std::optional<Snapshot> read(const Grant&) override {
+        if (std::exchange(board_.silent, false)) {
+            const std::lock_guard guard(board_.lock);
+            board_.changes += 2 * platform::Clipboard::most_copies;
+            return Snapshot{};
+        }
         auto found = board_.paste();
         if (found.text) return Snapshot{Text{*found.text, found.secret}};
         if (found.files) {
@@ -71,6 +79,7 @@ public:
         if (const auto* files = std::get_if<Files>(&value)) content.files = files->paths;
         if (const auto* image = std::get_if<Image>(&value)) content.image = image->dib;
         board_.copy(std::move(content));
+        if (const auto next = std::exchange(board_.after_write, {})) next();
         return Applied::applied;
     }
 
@@ -116,6 +125,10 @@ struct Pc {
         [this](const proto::DiskMsg& message) { out.emplace_back(Channel::disk, proto::pack(message)); },
         [this](std::vector<platform::Path> shelf) { sync.accept(peer(), Files{{shelf.begin(), shelf.end()}}); }};
 
+    void begin_again(Followed copies = {}) {  // in a new session
+        std::destroy_at(&exchange);
+        std::construct_at(&exchange)->copies = copies;
+    }
     Peer peer() {
         const auto send = [this](bool surely) {
             return [this, surely](Channel channel, ByteView payload) {
@@ -215,11 +228,24 @@ struct SyncTest : testing::Test {
         }
     }
     bool until(auto done) {
-        for (int i = 0; i < 5000; ++i) {
+        return repeat(done, [this] {
             supported.step();
             specialist.step();
             deliver(supported, specialist);
             deliver(specialist, supported);
+        });
+    }
+    // The same while the supported PC talks to somebody else, or to nobody.
+    bool until(auto done, auto peer) {
+        return repeat(done, [&] {
+            supported.step();
+            for (; !supported.out.empty(); supported.out.pop_front()) peer(supported.out.front().payload);
+        });
+    }
+    static void nobody(ByteView) {}
+    static bool repeat(auto done, auto step) {
+        for (int i = 0; i < 5000; ++i) {
+            step();
             if (done()) return true;
             std::this_thread::sleep_for(500us);  // for the clipboards' threads
             advance_clock(3ms);
@@ -249,6 +275,23 @@ TEST_F(SyncTest, CopiesGoBothWaysAndNothingComesBack) {
     // The same text once more, after something else
     supported.board.copy({.text = "один"});
     EXPECT_TRUE(until([&] { return specialist.board.paste().text == "один"; }));
+}
+
+TEST_F(SyncTest, WhatIsCopiedTheMomentSomethingComesIsNotTakenForThat) {
+    auto& board = supported.board;
+    for (const int round : {1, 2}) {
+        const auto own = fmt::format("own {}", round);
+        board.after_write = [&] { board.copy({.text = own}); };
+        specialist.board.copy({.text = fmt::format("his {}", round)});
+        EXPECT_TRUE(until([&] { return specialist.board.paste().text == own; }));
+    }
+    test::write_text(specialist.folder / "letter", "x");
+    board.after_write = [&] { board.silent = true; };
+    specialist.board.copy({.files = {{specialist.folder / "letter"}}});
+    ASSERT_TRUE(until([&] { return has_files(supported, {"letter"}); }));
+    const auto sent = supported.sent;
+    pass(5s);
+    EXPECT_EQ(supported.sent, sent) << "nobody here has copied it";
 }
 
 TEST_F(SyncTest, CopiedAnewGoesAnewUnlessThePeerStillHasIt) {
@@ -414,8 +457,7 @@ TEST_F(SyncTest, SecretsOfThePersonStayAndThoseOfTheSpecialistKeepTheirMark) {
 
 TEST_F(SyncTest, WhatLayThereBeforeStays) {
     const auto begin_again = [&] {
-        supported.exchange.~Exchange();
-        new (&supported.exchange) Exchange;
+        supported.begin_again();
         pass(300ms);
     };
     supported.board.copy({.text = "secret"});
@@ -484,12 +526,11 @@ TEST_F(SyncTest, ASilentRoadMakesNoOlderPeer) {
                                {.image = Bytes(5000, 1)}}) {
         supported.heard = Clock::now();
         supported.board.copy(copied);
-        for (const auto end = Clock::now() + 8s; Clock::now() < end; advance_clock(3ms)) {
+        const auto silent_for_long = [&] {
             supported.away = elapsed(*supported.heard) > 5s;
-            supported.step();
-            supported.out.clear();
-            std::this_thread::sleep_for(500us);
-        }
+            return elapsed(*supported.heard) > 8s;
+        };
+        ASSERT_TRUE(until(silent_for_long, nobody));
         supported.away = false;
         supported.heard.reset();
         EXPECT_TRUE(until([&] {
@@ -509,29 +550,20 @@ TEST_F(SyncTest, AnOlderPeerGetsTheBeginningOfALongText) {
     proto::TextAssembly old;
     std::optional<std::string> got;
     std::size_t asked = 0;
-    const auto old_peer = [&] {
-        supported.step();
-        for (; !supported.out.empty(); supported.out.pop_front()) {
-            const auto& payload = supported.out.front().payload;
-            if (proto::parse_clip_text2(payload))
-                ++asked;
-            else if (auto whole = old.push(payload))
-                got = whole;
-        }
-        std::this_thread::sleep_for(500us);
-        advance_clock(3ms);
-        return got.has_value();
+    const auto old_peer = [&](ByteView payload) {
+        if (proto::parse_clip_text2(payload))
+            ++asked;
+        else if (auto whole = old.push(payload))
+            got = whole;
     };
-    for (int i = 0; i < 5000 && !old_peer(); ++i) {
-    }
+    const auto has_come = [&] { return got.has_value(); };
+    ASSERT_TRUE(until(has_come, old_peer));
     EXPECT_EQ(got, text.substr(0, 8000));
     EXPECT_EQ(asked, 5u);
     EXPECT_THAT(supported.told, ElementsAre("Буфер: передано только начало текста"));
     got.reset();
     supported.board.copy({.text = text + "b"});
-    for (int i = 0; i < 5000 && !old_peer(); ++i) {
-    }
-    EXPECT_TRUE(got);
+    EXPECT_TRUE(until(has_come, old_peer));
     EXPECT_EQ(asked, 5u) << "it isn't asked again";
 }
 
@@ -582,12 +614,7 @@ TEST_F(SyncTest, AnImageCountsAsSentWhenThePeerHasIt) {
         supported.board.copy({.image = Bytes(100'000, std::uint8_t(times))});
         const auto before = supported.sent;
         const auto already = said(true);
-        for (int i = 0; i < 5000 && said(true) == already; ++i) {
-            supported.step();
-            supported.out.clear();
-            std::this_thread::sleep_for(500us);
-            advance_clock(3ms);
-        }
+        ASSERT_TRUE(until([&] { return said(true) > already; }, nobody));
         EXPECT_EQ((supported.sent - before) / 100, times) << loss;
     }
     EXPECT_EQ(said(false), 0);
@@ -662,8 +689,7 @@ TEST_F(SyncTest, WhatWasOnItsWayGoesAgainOnceTheSessionComesBack) {
     supported.board.copy(copied);
     ASSERT_TRUE(until([&] { return supported.sent > 60; }));
     const auto left = supported.exchange.left();
-    supported.exchange.~Exchange();
-    (new (&supported.exchange) Exchange)->copies = left;
+    supported.begin_again(left);
     supported.room = 1000;
     EXPECT_TRUE(until([&] { return specialist.board.paste().image == copied.image; }));
     pass(1s);

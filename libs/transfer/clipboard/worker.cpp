@@ -15,6 +15,9 @@ constexpr int tries = 8;
 constexpr Clock::duration first_pause = 50ms, longest_pause = 250ms;
 constexpr auto look_every = 10ms;  // whether it is still wanted
 
+// Whether nothing but copies lies between these two numbers of Clipboard::change.
+bool copied(std::uint32_t before, std::uint32_t now) { return now - before < platform::Clipboard::most_copies; }
+
 }  // namespace
 
 Worker::Worker(std::unique_ptr<Access> access)
@@ -65,11 +68,7 @@ Output Worker::perform(Read, const Grant& grant, std::uint32_t change) {
     if (seen_ == now) return NoNews{};
     auto found = access_->read(grant);
     const auto after = access_->change(grant);
-    if (!found || !after || !grant.valid()) return {};
-    const auto copied = [](std::uint32_t before, std::uint32_t now) {
-        return now - before < platform::Clipboard::most_copies;
-    };
-    if (!copied(change, *after)) return {};
+    if (!found || !after || !grant.valid() || !copied(change, *after)) return {};
     const auto before = std::exchange(seen_, now);
     if (*after != change) return NoNews{};  // the next look finds what was copied just now
     return Found{std::move(found->content), before && before->session == now.session && copied(before->change, change)};
@@ -80,7 +79,7 @@ Output Worker::perform(const Apply& apply, const Grant& grant, std::uint32_t cha
     auto pause = first_pause;
     for (int i = 0; i < tries && grant.valid() && Clock::now() < limit; ++i) {
         const auto applied = access_->apply(apply.value, change, grant);
-        if (applied == Applied::applied) return find_written(apply.value, grant);
+        if (applied == Applied::applied) return find_written(apply.value, grant, change + 1);
         if (applied != Applied::busy) return {};
         const auto until = std::min(Clock::now() + pause, limit);
         while (Clock::now() < until && grant.valid()) std::this_thread::sleep_for(look_every);
@@ -89,12 +88,15 @@ Output Worker::perform(const Apply& apply, const Grant& grant, std::uint32_t cha
     return {};
 }
 
-Found Worker::find_written(const Value& value, const Grant& grant) {
-    const auto change = access_->change(grant);
-    auto found = change ? access_->read(grant) : std::nullopt;
-    if (!found || !found->content) return {value, false};
-    seen_ = {grant.session, *change};
-    return {std::move(found->content), false};
+Found Worker::find_written(const Value& value, const Grant& grant, std::uint32_t change) {
+    for (;;) {  // until it was read, or somebody has copied since: the next look finds that
+        seen_ = {grant.session, change};
+        auto found = access_->read(grant);
+        const auto after = access_->change(grant);
+        if (after == change && found && found->content) return {std::move(found->content), false};
+        if (!after || !grant.valid() || copied(change, *after)) return {value, false};
+        change = *after;  // nobody has: its program was slow to answer, or another one keeps it now
+    }
 }
 
 }  // namespace qz::clip

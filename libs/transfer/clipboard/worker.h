@@ -29,8 +29,8 @@ struct Apply {
 };
 using Command = std::variant<Read, Apply>;
 
-// What a Read has found there since the last one, and an Apply once it has written: others may keep that in another
-// form.
+// What a Read has found there since the last one, and what an Apply has written, as it is read there: a picture comes
+// back in another form.
 struct Found {
     std::optional<Value> content;
     bool copied;  // by somebody, for certain: otherwise it may have lain there all the time
@@ -60,7 +60,7 @@ private:
     Output perform(Job& job);
     Output perform(Read, const Grant& grant, std::uint32_t change);
     Output perform(const Apply& apply, const Grant& grant, std::uint32_t change);
-    Found find_written(const Value& value, const Grant& grant);
+    Found find_written(const Value& value, const Grant& grant, std::uint32_t change);  // it lies there as `change`
 
     // Used by the thread alone
     std::unique_ptr<Access> access_;
