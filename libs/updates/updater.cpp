@@ -28,6 +28,9 @@ constexpr auto after_full_disk = 30min;
 constexpr auto night_begins = 23h, night_lasts = 6h;
 constexpr auto all_have_begun = 4h;  // after the night has; each night another PC comes first
 
+constexpr auto at_once = "Запрошено ручное применение загруженного обновления. Установка начинается немедленно";
+constexpr auto after_sessions = "Обновление установится, когда завершатся сеансы";
+
 // PCs that were switched on together, or are in one time zone, don't all come at once (FNV-1a).
 std::chrono::seconds share_of(Clock::duration time, std::string_view text) {
     std::uint64_t hash = 0xcbf29ce484222325;
@@ -124,14 +127,13 @@ void Updater::install(const Asker& asker) {
         own.ready->asker = asker;
         own.ready->not_before = {};
         if (target) own.ready->target = std::move(*target);
-        return answer(waits ? "Обновление установится, когда завершатся сеансы"
-                            : "Запрошено ручное применение загруженного обновления. Установка начинается немедленно");
+        return answer(waits ? after_sessions : at_once);
     }
     if (at_work_ || !wishes_.empty())
         return answer("Обновление отложено: дождитесь текущей проверки и повторите. Установка не запускалась");
     wishes_.push_back(
         {.components = {own.number}, .fetch = true, .asked = true, .asker = asker, .target = target.value_or("")});
-    if (waits) answer("Обновление установится, когда завершатся сеансы");
+    if (waits) answer(after_sessions);
 }
 
 bool Updater::may_retry(Role program, std::string_view version) const {
@@ -240,7 +242,10 @@ Task<> Updater::fetch(Component& component, const Result<Cluster>& cluster, cons
     co_await origin_.pool.run([folder = origin_.state_dir, update] { keep(folder, update); });
     component.notice.state = Notice::offer;
     tell(component, job.asker);
-    tell(event::StatusLine{"Обновление загружено. Применение — без сеансов; автоматически только с 23:00 до 05:00"},
+    tell(event::StatusLine{!job.asked
+                               ? "Обновление загружено. Применение — без сеансов; автоматически только с 23:00 до 05:00"
+                           : busy_() ? after_sessions
+                                     : at_once},
          job.asker);
     component.ready = Waiting{std::move(update), job.asked, job.asker, job.target};
 }

@@ -162,6 +162,8 @@ TEST_F(UpdaterTest, APersonsWishGoesAsSoonAsNobodyWorksHere) {
     EXPECT_TRUE(updater->may_retry(Role::Client, "0.72a25"));
     ask_to_install(client);
     EXPECT_TRUE(test::live_until(loop, [this] { return starts() == 2; }, 1min, 100ms));
+    EXPECT_THAT(test::texts_to(*client), Contains(EndsWith("Установка начинается немедленно")))
+        << "whoever pressed for it needs not wait for the night";
 }
 
 TEST_F(UpdaterTest, WhoeverLostHisWindowReadsWhatBecameOfTheUpdate) {

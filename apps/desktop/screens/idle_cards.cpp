@@ -14,6 +14,7 @@ using namespace ui;
 
 void open_settings(View& view, SettingsTab tab) {
     view.tab = tab;
+    ++view.ways_to_settings;
     view.done.go_to = Screen::settings;
 }
 

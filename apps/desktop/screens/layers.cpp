@@ -65,7 +65,7 @@ Confirmation offered_update(std::string_view version) {
                                  "Обновление возможно только после завершения активных сеансов.",
                                  version),
             .confirm = "Обновить",
-            .danger = true};
+            .needs_click = true};
 }
 
 Confirmation wanted_update(std::string_view version) {

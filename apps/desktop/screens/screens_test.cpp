@@ -367,6 +367,7 @@ TEST_F(MainScreen, KeepsWhatThePersonChoseForWhoCallsAgain) {
 TEST_F(MainScreen, TellsWhatTheSpecialistMayDo) {
     let_in(1);
     EXPECT_TRUE(stage.shows("Специалист просматривает экран"));
+    EXPECT_TRUE(stage.shows("Нужно управление? Завершите сеанс и разрешите его, когда специалист подключится снова"));
     EXPECT_TRUE(stage.shows("Не защищено от подмены")) << "there is no code yet";
     state.check_codes["s1"] = {"412907", Clock::now() + 60s};
     stage.frames();

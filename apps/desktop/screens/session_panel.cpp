@@ -117,6 +117,12 @@ void session_panel(Ui& ui, const WindowState& state, View& view) {
                   heard ? "Мышь вас не слушается? Ctrl+Alt+Del остановит специалиста"
                         : "Мышь вас не слушается? Alt+Tab до этого окна, Tab до «Завершить», Пробел",
                   small_note());
+        // Who came by a password that doesn't give control would get none the next time either.
+        const bool only_views =
+            !any_may(sessions, proto::policy::Action::control) && any_may(sessions, proto::policy::Action::view);
+        if (only_views && state.unseen.empty() && allows(state.password_rights, proto::policy::Action::control))
+            label(ui, "Нужно управление? Завершите сеанс и разрешите его, когда специалист подключится снова",
+                  small_note());
         if (state.idle_since && elapsed(*state.idle_since) < closes_soon_for)
             label(ui, "Скоро завершится по бездействию", {.font = {13}, .colour = colours.warning});
     });

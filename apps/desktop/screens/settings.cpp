@@ -107,7 +107,7 @@ void settings_screen(Ui& ui, const WindowState& state, View& view) {
     ui.space(8);
     const Page& page = pages[std::size_t(view.tab)];
     screen(ui, page.name, [&] {
-        ui.scroll({.name = "cards", .shade = palette().window_bg}, [&] {
+        ui.scroll({.name = "cards", .about = std::to_string(view.ways_to_settings), .shade = palette().window_bg}, [&] {
             ui.gap = 12;
             if (!state.linked && (view.tab == SettingsTab::access || view.tab == SettingsTab::files))
                 status_chip(ui, of_service(state.link_text), Tone::warning);

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "channel/events.h"
+#include "desktop/screens/main_screen.h"
 #include "proto/policy.h"
 #include "support/stage.h"
 
@@ -67,6 +68,20 @@ TEST_F(Settings, TwoChangesAtOnceBothCount) {
     ASSERT_EQ(shown.done.sendings.size(), 2u);
     EXPECT_EQ(std::get<command::SetPasswordRights>(shown.done.sendings.back().command).mask,
               view | files | clipboard | processes);
+}
+
+TEST_F(Settings, AWayFromTheMainScreenLeadsToTheTopOfATab) {
+    stage.window.setFixedSize(480, 500);
+    open("Доступ");
+    const auto place = [&] { return stage.item("pass").rect.top(); };
+    const auto top = place();
+    stage.key(Qt::Key_End);
+    stage.frames();
+    ASSERT_LT(place(), top);
+    test::Stage main_screen([this](ui::Ui& ui) { access_card(ui, state, shown); });
+    main_screen.click("Настроить доступ по паролю");
+    stage.frames();
+    EXPECT_EQ(place(), top);
 }
 
 TEST_F(Settings, ARefusedWishIsForgotten) {

@@ -64,6 +64,7 @@ struct AskedRights {
 struct View {
     Screen screen = Screen::main;
     SettingsTab tab = SettingsTab::general;
+    std::size_t ways_to_settings = 0;            // taken from the main screen: each leads to a tab's top
     SupportCard looked_for = SupportCard::none;  // comes into sight when the tab is drawn
     bool knows_master_password = false;          // the person; opens the settings once
     AskedRights asked_rights;
