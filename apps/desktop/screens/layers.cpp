@@ -65,7 +65,7 @@ Confirmation offered_update(std::string_view version) {
                                  "Обновление возможно только после завершения активных сеансов.",
                                  version),
             .confirm = "Обновить",
-            .needs_click = true};
+            .danger = true};
 }
 
 Confirmation wanted_update(std::string_view version) {
