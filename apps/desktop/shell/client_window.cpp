@@ -294,7 +294,10 @@ void ClientWindow::announce_requests() {
                                              },
                                          .not_shown = [this, text] { tray_.say({}, text); }});
     }
-    if (any) come_forward();
+    if (any) {
+        view_.status = {};  // "Отказано" meant the one before
+        come_forward();
+    }
     if (QWindow* window = window_.windowHandle()) window->setFlag(Qt::WindowStaysOnTopHint, !state_.requests.empty());
 }
 

@@ -105,7 +105,8 @@ TEST_F(SessionCommandsTest, OneDiagnosticsCardIsMadeAtATime) {
 
 TEST_F(SessionCommandsTest, TheSpecialistReadsWhatHisCommandCameTo) {
     EXPECT_THAT(answer(command::SetInputLock{true}), ElementsAre("Выключение ввода на том ПК запрошено"));
-    EXPECT_THAT(answer(command::Reboot{}), ElementsAre("Перезагрузка запрошена"));
+    EXPECT_THAT(answer(command::Reboot{}),
+                ElementsAre("Перезагрузка запрошена", "Когда тот ПК снова включится, подключитесь ещё раз"));
     EXPECT_THAT(answer(command::DiskList{std::string(241, 'x')}), ElementsAre("Путь слишком длинный"));
     EXPECT_THAT(answer(command::InviteCreate{}), IsEmpty());
     EXPECT_TRUE(until_told(*specialist.admin, "Приглашение: пригласить можно только в открытый сеанс через сервер"));

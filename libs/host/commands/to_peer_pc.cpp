@@ -87,8 +87,9 @@ void run(Host& host, const HostCmd& from, command::Reboot&) {
     for (const auto& window : host.seats.outgoing)
         if (window.outgoing_to == seat->outgoing_to && window.user == seat->user)
             host.book.plan(window, Resume::peer_restarts);
-    if (host.book.planned(seat->session))
-        tell_about(host, seat->about(), "После подъёма сеанс продолжится тем же паролем");
+    tell_about(host, seat->about(),
+               host.book.planned(seat->session) ? "После подъёма сеанс продолжится тем же паролем"
+                                                : "Когда тот ПК снова включится, подключитесь ещё раз");
 }
 
 void run(Host& host, const HostCmd&, command::Terminal& wish) {

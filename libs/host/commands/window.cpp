@@ -23,9 +23,14 @@ event::UpdateNotice no_offer(Role role) {
 }
 
 // A session to another PC, for the specialist's program.
-void show_outgoing(const Host& host, Program& program, const Seat& seat, std::string_view state) {
+void show_outgoing(const Host& host, Program& program, const Seat& seat) {
+    const bool asks = seat.visit.stage == Visit::asks_person && !seat.opened;
+    const auto state = asks                                    ? "Ждём разрешения"
+                       : seat.visit.stage == Visit::wants_code ? "Нужен код доступа"
+                       : seat.outside()                        ? "Нужен пароль доступа на том ПК"
+                                                               : "Сеанс продолжается";
     const auto text = fmt::format("{}\n{}", seat.label(), state);
-    program.send(event::SeatStatus{seat.session, false, seat.outside(), card(host, admin_title, text)});
+    program.send(event::SeatStatus{seat.session, asks, seat.outside(), card(host, admin_title, text)});
     if (!seat.video_in.monitors.empty()) program.send(event::Monitors{seat.video_in.monitors});
     if (auto code = check_code(seat)) {
         code->label = seat.label();
@@ -33,8 +38,6 @@ void show_outgoing(const Host& host, Program& program, const Seat& seat, std::st
     }
     show_chat(program, seat);
 }
-
-constexpr auto goes_on = "Сеанс продолжается";
 
 void show_specialist(const Host& host, Program& program) {
     const auto& account = host.account;
@@ -47,10 +50,10 @@ void show_specialist(const Host& host, Program& program) {
     event::LiveSessions live;
     for (const auto& seat : host.seats.outgoing) {
         if (!program.may_see(seat.user)) continue;
-        if (&seat != current) show_outgoing(host, program, seat, goes_on);
+        if (&seat != current) show_outgoing(host, program, seat);
         live.sessions.push_back(seat.session);
     }
-    if (current) show_outgoing(host, program, *current, goes_on);
+    if (current) show_outgoing(host, program, *current);
     program.send(live);
 }
 
@@ -142,11 +145,7 @@ void run(Host& host, const HostCmd& from, command::Hello&) {
 
 void run(Host& host, const HostCmd& from, command::SelectScope& wish) {
     host.seats.outgoing.focus(from.user(), wish.scope);
-    if (const auto* seat = host.seats.outgoing.by_id(wish.scope))
-        show_outgoing(host, *from.program, *seat,
-                      seat->visit.stage == Visit::wants_code ? "Нужен код доступа"
-                      : seat->outside()                      ? "Нужен пароль доступа на том ПК"
-                                                             : goes_on);
+    if (const auto* seat = host.seats.outgoing.by_id(wish.scope)) show_outgoing(host, *from.program, *seat);
 }
 
 }  // namespace qz::host

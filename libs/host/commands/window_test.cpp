@@ -10,6 +10,7 @@ namespace qz::host {
 namespace {
 
 using testing::ElementsAre;
+using testing::HasSubstr;
 using testing::IsEmpty;
 
 struct WindowTest : test::TwoPcs<> {
@@ -202,6 +203,27 @@ TEST_F(WindowTest, ShowsTheSpecialistTheSessionThatHeLooksAtLast) {
 
     specialist.ask(specialist.admin, command::SelectScope{"gone"});
     EXPECT_THAT(test::sent_to(*specialist.admin), IsEmpty());
+}
+
+TEST_F(WindowTest, TellsTheSpecialistWhoComesBackWhatASessionWaitsFor) {
+    auto owned = open_seat(specialist.host, "s1");
+    Seat& seat = *owned;
+    seat.outgoing_to = "222222222";
+    specialist.host.seats.outgoing.push(std::move(owned));
+    const auto told = [&] {
+        specialist.ask(specialist.admin, command::SelectScope{"s1"});
+        const auto turned = all<event::SeatStatus>(test::sent_to(*specialist.admin)),
+                   began = all<event::SeatStatus>(greeting(specialist, Role::Admin));
+        EXPECT_EQ(turned.at(0).text, began.at(0).text);
+        return turned.at(0);
+    };
+    seat.opened = false;
+    seat.visit.stage = Visit::asks_person;
+    EXPECT_TRUE(told().needs_consent);
+    EXPECT_THAT(told().text, HasSubstr("Ждём разрешения"));
+    seat.opened = true;  // the person has agreed
+    EXPECT_FALSE(told().needs_consent);
+    EXPECT_THAT(told().text, HasSubstr("Сеанс продолжается"));
 }
 
 }  // namespace

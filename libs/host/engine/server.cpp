@@ -307,7 +307,8 @@ void report_lost_paths(Host& host) {
         } else if (!std::exchange(seat.loss_reported, true)) {
             if (seat.viewer())
                 tell_about(host, seat.about(),
-                           seat.lan ? "Связь с тем ПК прервалась. Ждём, пока она вернётся"
+                           seat.lan ? "Связь с тем ПК прервалась. Ждём, пока она вернётся. Если он перезапущен, "
+                                      "подключитесь ещё раз"
                                     : "Связь с тем ПК прервалась. Ищем новый путь");
             if (!seat.lan) host.tasks.spawn("path", report_loss(host, seat.serial, seat.session));
         }

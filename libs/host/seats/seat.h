@@ -264,6 +264,7 @@ struct Seat {
 
     clip::Exchange clipboard;
     bool clipboard_refused = false;  // the peer was told
+    bool input_refused = false;      // ... too
 
     ChatBox chat;
     terminal::Session terminal;              // host side

@@ -84,6 +84,16 @@ TEST_F(PowerTest, WhoOnlyLooksIsToldThatNothingWasDone) {
     const auto& told = joined.viewer.chat.history;
     EXPECT_TRUE(until([&] { return !told.empty() && told.back().text.contains("только смотреть"); }));
     EXPECT_EQ(logind.asked("Reboot"), 0);
+
+    for (const bool down : {true, false, true})
+        joined.viewer.path.send_surely(proto::Channel::input,
+                                       proto::pack<proto::InputEvent>(proto::input::Key{65, down}));
+    for (const int id : {1, 2})
+        joined.viewer.path.send_surely(proto::Channel::clipboard, proto::text_parts(id, "a")[0]);
+    joined.viewer.path.send_control(Reboot{});
+    EXPECT_TRUE(until([&] { return told.size() == 4; }));  // once about all keys and copies
+    EXPECT_THAT(told[1].text, testing::HasSubstr("клавиатура не действуют"));
+    EXPECT_THAT(told[2].text, testing::HasSubstr("Буфер обмена не действует"));
 }
 
 struct KillProcess : test::PersonHere, testing::Test {};

@@ -36,13 +36,23 @@ void hold_back_guests(Host& host, bool begins, bool for_long) {
     }
 }
 
+void tell_of_return(Host& host) {
+    for (auto& seat : host.seats.incoming)
+        if (seat.let_in() && !seat.guest.by_password)
+            seat.path.send_surely(proto::Channel::chat,
+                                  proto::chat_line("Окно Q-Zandrel на том ПК снова открыто, работайте дальше"));
+}
+
 }  // namespace
 
 void open_missing_window(Host& host) {
     auto& missing = host.person.no_window;
     const bool wanted = std::ranges::any_of(host.seats.incoming,
                                             [](const Seat& seat) { return seat.let_in() || pending_consent(seat); });
-    if (!wanted || somebody_sees(host)) return missing.reset();
+    if (!wanted || somebody_sees(host)) {
+        if (std::exchange(missing, {})) tell_of_return(host);
+        return;
+    }
     const auto session = platform::console_session();
     // Nobody, or his desktop isn't up yet.
     if (!session || !session->user || session->environment.empty() || !lifecycle::has_client_window())
