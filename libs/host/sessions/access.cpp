@@ -10,7 +10,6 @@
 #include "host/sessions/sent_away.h"
 #include "host/sessions/session_lists.h"
 #include "link/frames.h"
-#include "proto/chat.h"
 #include "state/policies.h"
 
 namespace qz::host {
@@ -25,10 +24,6 @@ constexpr auto between_attempts = 2s;  // at most, as long as he isn't locked ou
 constexpr auto relay_pause = 1s;       // after the server has refused to pass a password on
 
 constexpr auto no_place = "на ПК уже три сеанса";
-
-void tell_peer(Seat& seat, std::string_view text) {
-    seat.path.send_surely(proto::Channel::chat, proto::chat_line(std::string(text)));
-}
 
 void refuse(Host& host, Seat& seat, bool code) {
     send_control_early(host, seat, control::AccessRefused{code});
@@ -129,7 +124,7 @@ void let_in(Host& host, Seat& seat, std::uint32_t rights) {
     if (was_sent_away(host, seat, true)) {
         if (pending_consent(seat)) return;
         seat.guest.by_password = false;
-        tell_peer(seat, "Здесь недавно завершили сеанс. Ждём разрешения человека за этим ПК");
+        tell_guest(seat, "Здесь недавно завершили сеанс. Ждём разрешения человека за этим ПК");
         return ask_person(host, seat,
                           seat.lan ? fmt::format("{}\n{}{}", seat.peer_name, sentence::local_network,
                                                  seat.lan->peer.address().to_string())
@@ -140,7 +135,7 @@ void let_in(Host& host, Seat& seat, std::uint32_t rights) {
     if (!seat.let_in()) return;
     tell_consent(host, seat, true);
     if (seat.only_looks())
-        tell_peer(seat, "Здесь только что завершили сеанс. Мышь и клавиатура заработают через 15 секунд");
+        tell_guest(seat, "Здесь только что завершили сеанс. Мышь и клавиатура заработают через 15 секунд");
 }
 
 void admit(Host& host, Seat& seat, std::uint32_t rights) {
@@ -171,7 +166,7 @@ std::optional<std::string_view> no_way_in(const Host& host, const Guest& guest) 
 
 void turn_out(Seat& seat, std::string_view why) {
     seat.end(why);
-    if (!seat.unheard()) tell_peer(seat, fmt::format("Сеанс закрыт: {}", why));
+    if (!seat.unheard()) tell_guest(seat, fmt::format("Сеанс закрыт: {}", why));
 }
 
 void tell_refusal(Host& host, std::string_view who, std::string_view why) {

@@ -15,7 +15,6 @@
 #include "host/sessions/terminal_and_tunnels.h"
 #include "lan/wake.h"
 #include "link/video_writer.h"
-#include "proto/chat.h"
 #include "proto/pc_number.h"
 
 namespace qz::host {
@@ -369,14 +368,13 @@ void greet(Host& host, Seat& seat) {
 
 void tell_too_late(Seat& seat) {
     log_action(seat, "Специалист: команда дошла слишком поздно и не выполнена");
-    seat.path.send_surely(proto::Channel::chat,
-                          proto::chat_line("Связь прерывалась, и команда дошла до того ПК слишком поздно. Она не "
-                                           "выполнена: повторите её, если она ещё нужна"));
+    tell_guest(seat,
+               "Связь прерывалась, и команда дошла до того ПК слишком поздно. Она не выполнена: "
+               "повторите её, если она ещё нужна");
 }
 
 void tell_only_looks(Seat& seat) {
-    seat.path.send_surely(proto::Channel::chat,
-                          proto::chat_line("Команда не выполнена: на том ПК вы сейчас можете только смотреть"));
+    tell_guest(seat, "Команда не выполнена: на том ПК вы сейчас можете только смотреть");
 }
 
 }  // namespace

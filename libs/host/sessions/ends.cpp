@@ -6,7 +6,6 @@
 #include "host/sessions/opened.h"
 #include "host/sessions/power.h"
 #include "host/sessions/session_lists.h"
-#include "proto/chat.h"
 #include "state/policies.h"
 
 namespace qz::host {
@@ -61,7 +60,7 @@ void close_idle_sessions(Host& host) {
         } else if (idle >= std::max<Clock::duration>(limit - idle_warning, working_pause) &&
                    !std::exchange(seat.idle_warned, true)) {
             tell_client(host, sentence::idle);
-            seat.path.send_surely(proto::Channel::chat, proto::chat_line(sentence::idle));  // he only waits
+            tell_guest(seat, sentence::idle);  // he only waits
         }
     }
 }

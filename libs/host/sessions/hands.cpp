@@ -2,7 +2,6 @@
 
 #include "channel/sentences.h"
 #include "host/sessions/notices.h"
-#include "proto/chat.h"
 
 namespace qz::host {
 
@@ -12,9 +11,7 @@ void give_input_back(Host& host) {
     if (!before) tell_client(host, "Специалист 15 секунд только смотрит: мышь и клавиатура ваши");
     for (auto& seat : host.seats.incoming) {
         if (!before && seat.controls())
-            seat.path.send_surely(
-                proto::Channel::chat,
-                proto::chat_line("Человек за тем ПК взял мышь и клавиатуру себе. Ваши заработают через 15 секунд"));
+            tell_guest(seat, "Человек за тем ПК взял мышь и клавиатуру себе. Ваши заработают через 15 секунд");
         if (std::exchange(seat.input_taken_back, true)) continue;
         if (std::exchange(seat.input_locked, false)) seat.path.send_control(proto::control::InputLock{false});
         log_action(seat, "Человек за этим ПК вернул себе мышь и клавиатуру");

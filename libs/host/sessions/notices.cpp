@@ -1,6 +1,7 @@
 #include "host/sessions/notices.h"
 
 #include "link/frames.h"
+#include "proto/chat.h"
 
 namespace qz::host {
 
@@ -15,6 +16,9 @@ void tell(Host& host, std::string_view text) {
 void tell_here(Host& host, std::string_view text) { fanout_here(host.programs, event::StatusLine{std::string(text)}); }
 void tell_client(Host& host, std::string_view text) {
     fanout_client(host.programs, event::StatusLine{std::string(text)});
+}
+void tell_guest(Seat& seat, std::string_view text) {
+    seat.path.send_surely(proto::Channel::chat, proto::chat_line(text));
 }
 void tell_client_end(Host& host, std::string_view text) {
     const event::StatusLine line{std::string(text)};

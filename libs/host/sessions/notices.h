@@ -13,6 +13,7 @@ void tell_client(Host& host, std::string_view text);
 void tell_client_end(Host& host, std::string_view text);  // of something: also who has left the screen since it began
 void tell_admin(Host& host, std::optional<std::uint32_t> user, std::string_view text);
 void tell_about(Host& host, const About& about, std::string_view text);
+void tell_guest(Seat& seat, std::string_view text);  // who works on this PC, as a line of the chat
 // To those at the screen, of what a peer can bring about over and over (seats/repeats.h).
 // Whether they heard it now.
 bool tell_counted(Host& host, std::string_view kind, std::string_view text);

@@ -8,9 +8,9 @@
 #include "host/sessions/control.h"
 #include "host/sessions/files.h"
 #include "host/sessions/lan_mode.h"
+#include "host/sessions/notices.h"
 #include "host/sessions/terminal_and_tunnels.h"
 #include "host/sessions/video_in.h"
-#include "proto/chat.h"
 #include "proto/sound.h"
 
 namespace qz::host {
@@ -50,14 +50,12 @@ bool overtaken(Seat& seat, const proto::InputEvent& event, std::uint64_t counter
 }
 
 // A specialist hears from nobody else what the person has allowed: he would press and copy in vain.
-void explain(Seat& seat, std::string_view text) { seat.path.send_surely(Channel::chat, proto::chat_line(text)); }
-
 void explain_input(Seat& seat, ByteView dropped) {
     if (seat.input_refused || !seat.may_watch() || (seat.guest.rights & proto::policy::control)) return;
     const auto event = proto::unpack<proto::InputEvent>(dropped);
     if (!event || !acts(*event)) return;
     seat.input_refused = true;
-    explain(seat, "Мышь и клавиатура не действуют: на том ПК вам разрешили только смотреть");
+    tell_guest(seat, "Мышь и клавиатура не действуют: на том ПК вам разрешили только смотреть");
 }
 
 void on_input(Host& host, Seat& seat, ByteView payload, std::uint64_t counter) {
@@ -97,7 +95,8 @@ void on_clipboard(Host& host, Seat& seat, ByteView payload) {
     const bool first = !std::exchange(seat.clipboard_refused, true);
     const bool allowed =
         policy_gate(host, seat, proto::policy::Action::clipboard, first ? Refuse::aloud : Refuse::silently);
-    if (first && !allowed && seat.may_watch()) explain(seat, "Буфер обмена не действует: на том ПК его не разрешили");
+    if (first && !allowed && seat.may_watch())
+        tell_guest(seat, "Буфер обмена не действует: на том ПК его не разрешили");
 }
 
 Task<> receive(Host& host, std::uint64_t serial) {

@@ -3,7 +3,6 @@
 #include "host/sessions/notices.h"
 #include "platform/processes.h"
 #include "platform/sessions.h"
-#include "proto/chat.h"
 
 namespace qz::host {
 
@@ -43,9 +42,9 @@ bool person_may_end(const platform::Process& process) {
 bool password_set(Host& host, Seat& seat) {
     if (host.access_hash) return true;
     tell_admin(host, everybody, "Нужен пароль доступа");
-    seat.path.send_surely(proto::Channel::chat,
-                          proto::chat_line("Команда не выполнена: на том ПК не задан пароль доступа, и вернуться вы бы "
-                                           "не смогли. Попросите задать его: настройки, вкладка «Доступ»"));
+    tell_guest(seat,
+               "Команда не выполнена: на том ПК не задан пароль доступа, и вернуться вы бы не смогли. "
+               "Попросите задать его: настройки, вкладка «Доступ»");
     return false;
 }
 

@@ -7,7 +7,6 @@
 #include "host/sessions/terminal_and_tunnels.h"
 #include "lifecycle/windows.h"
 #include "platform/sessions.h"
-#include "proto/chat.h"
 
 namespace qz::host {
 
@@ -28,10 +27,7 @@ void hold_back_guests(Host& host, bool begins, bool for_long) {
         auto& guest = seat.guest;
         if (!seat.let_in() || guest.by_password) continue;
         guest.only_looks_until = std::max(guest.only_looks_until, Clock::now() + 1s);
-        if (begins)
-            seat.path.send_surely(
-                proto::Channel::chat,
-                proto::chat_line("Окно Q-Zandrel на том ПК закрылось. Пока его нет, вы только смотрите"));
+        if (begins) tell_guest(seat, "Окно Q-Zandrel на том ПК закрылось. Пока его нет, вы только смотрите");
         if (for_long && seat.terminal.allowed()) send_terminal(seat, seat.terminal.revoke());
     }
 }
@@ -39,8 +35,7 @@ void hold_back_guests(Host& host, bool begins, bool for_long) {
 void tell_of_return(Host& host) {
     for (auto& seat : host.seats.incoming)
         if (seat.let_in() && !seat.guest.by_password)
-            seat.path.send_surely(proto::Channel::chat,
-                                  proto::chat_line("Окно Q-Zandrel на том ПК снова открыто, работайте дальше"));
+            tell_guest(seat, "Окно Q-Zandrel на том ПК снова открыто, работайте дальше");
 }
 
 }  // namespace
