@@ -5,6 +5,7 @@
 #include <deque>
 
 #include "platform/sessions.h"
+#include "support/run.h"
 #include "support/scratch.h"
 #include "transfer/older/receive.h"
 #include "transfer/test_peers.h"
@@ -214,17 +215,25 @@ struct SyncTest : testing::Test {
             if (surely || !lose_every || ++count % lose_every) to.take(channel, payload);
         }
     }
-    bool until(auto done) {
+    // Each turn takes 3 ms, however slow the machine is.
+    static bool turns(const auto& turn, const auto& done) {
         for (int i = 0; i < 5000; ++i) {
+            const auto end = Clock::now() + 3ms;
+            turn();
+            if (done()) return true;
+            while (test::others_work()) std::this_thread::sleep_for(100us);  // the clipboards' threads
+            advance_clock(end - Clock::now());
+        }
+        return false;
+    }
+    bool until(const auto& done) {
+        const auto both = [this] {
             supported.step();
             specialist.step();
             deliver(supported, specialist);
             deliver(specialist, supported);
-            if (done()) return true;
-            std::this_thread::sleep_for(500us);  // for the clipboards' threads
-            advance_clock(3ms);
-        }
-        return false;
+        };
+        return turns(both, done);
     }
     void pass(Clock::duration time) {
         const auto end = Clock::now() + time;
@@ -484,12 +493,12 @@ TEST_F(SyncTest, ASilentRoadMakesNoOlderPeer) {
                                {.image = Bytes(5000, 1)}}) {
         supported.heard = Clock::now();
         supported.board.copy(copied);
-        for (const auto end = Clock::now() + 8s; Clock::now() < end; advance_clock(3ms)) {
+        const auto alone = [&] {
             supported.away = elapsed(*supported.heard) > 5s;
             supported.step();
             supported.out.clear();
-            std::this_thread::sleep_for(500us);
-        }
+        };
+        turns(alone, [end = Clock::now() + 8s] { return Clock::now() >= end; });
         supported.away = false;
         supported.heard.reset();
         EXPECT_TRUE(until([&] {
@@ -518,20 +527,15 @@ TEST_F(SyncTest, AnOlderPeerGetsTheBeginningOfALongText) {
             else if (auto whole = old.push(payload))
                 got = whole;
         }
-        std::this_thread::sleep_for(500us);
-        advance_clock(3ms);
-        return got.has_value();
     };
-    for (int i = 0; i < 5000 && !old_peer(); ++i) {
-    }
+    const auto comes = [&] { return got.has_value(); };
+    EXPECT_TRUE(turns(old_peer, comes));
     EXPECT_EQ(got, text.substr(0, 8000));
     EXPECT_EQ(asked, 5u);
     EXPECT_THAT(supported.told, ElementsAre("Буфер: передано только начало текста"));
     got.reset();
     supported.board.copy({.text = text + "b"});
-    for (int i = 0; i < 5000 && !old_peer(); ++i) {
-    }
-    EXPECT_TRUE(got);
+    EXPECT_TRUE(turns(old_peer, comes));
     EXPECT_EQ(asked, 5u) << "it isn't asked again";
 }
 
@@ -582,12 +586,11 @@ TEST_F(SyncTest, AnImageCountsAsSentWhenThePeerHasIt) {
         supported.board.copy({.image = Bytes(100'000, std::uint8_t(times))});
         const auto before = supported.sent;
         const auto already = said(true);
-        for (int i = 0; i < 5000 && said(true) == already; ++i) {
+        const auto alone = [&] {
             supported.step();
             supported.out.clear();
-            std::this_thread::sleep_for(500us);
-            advance_clock(3ms);
-        }
+        };
+        EXPECT_TRUE(turns(alone, [&] { return said(true) > already; }));
         EXPECT_EQ((supported.sent - before) / 100, times) << loss;
     }
     EXPECT_EQ(said(false), 0);
