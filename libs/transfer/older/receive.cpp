@@ -90,7 +90,9 @@ void OlderUploadReceiver::on(const proto::disk::Aim& message, Instant now) {
         intake_.tell_limit();
         return reply_(proto::disk_fail(session_full));
     }
-    arrival_.emplace(intake_, IncomingFile(intake_.worker, find_place_(message.folder), as_person_here),
+    auto rights = intake_.rights();
+    rights.of_person_here = true;  // never this service's own
+    arrival_.emplace(intake_, IncomingFile(intake_.worker, find_place_(message.folder), rights),
                      proto::file_name(message.name), message.size, now);
     answer(proto::disk::Have{arrival_->progress.name(), 0});
 }
