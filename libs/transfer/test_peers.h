@@ -49,10 +49,11 @@ public:
         const auto passing = std::ptrdiff_t(std::min(width, under_way_.size()));
         passed_.emplace_back(std::move_iterator(under_way_.begin()), std::move_iterator(under_way_.begin() + passing));
         under_way_.erase(under_way_.begin(), under_way_.begin() + passing);
-        if (passed_.size() <= std::size_t(length)) return;
-        const auto arrived = std::move(passed_.front());
-        passed_.pop_front();
-        for (auto& message : arrived) to(message);
+        while (passed_.size() > std::size_t(length)) {  // more than one once it has become shorter
+            const auto arrived = std::move(passed_.front());
+            passed_.pop_front();
+            for (auto& message : arrived) to(message);
+        }
     }
     std::size_t waiting() const { return under_way_.size(); }
 

@@ -99,6 +99,22 @@ TEST_F(FilesTest, AreToldToWhomTheyCameFor) {
     EXPECT_THAT(test::texts_to(*other), testing::Not(testing::Contains(testing::HasSubstr("for Anna"))));
 }
 
+TEST_F(FilesTest, AnUploadIsToldToWhomItCameFor) {
+    const auto other = test::connect_program(Role::Client, &pc.host.programs);
+    other->user = 47112;
+    other->at_screen = false;
+    ask(command::DiskList{to_peer_path(machine.path())});
+    ASSERT_TRUE(until([&] { return listed(); }));
+    test::write_text(specialist.folder / "new", "x");
+    std::filesystem::resize_file(specialist.folder / "new", 8 << 20);
+    ask(command::Put{specialist.folder / "new", to_peer_path(machine.path())});
+    ASSERT_TRUE(until([&] { return arrives_in(machine.path()); }));
+    test::sit_down(other->user);
+    other->at_screen = true;
+    EXPECT_TRUE(until_told(*pc.client, "Файл не записался")) << "she has left";
+    for (const auto& event : test::sent_to(*other)) EXPECT_FALSE(std::holds_alternative<event::FileProgress>(event));
+}
+
 TEST_F(FilesTest, SayNothingToThePersonButTheirName) {
     auto& road = session.viewer.path;
     road.send_channel(proto::Channel::legacy_files, proto::pack<proto::FileMsg>(proto::file::Offer{1, "bill", 10}));

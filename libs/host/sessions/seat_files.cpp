@@ -63,6 +63,11 @@ private:
     int pieces_ = 0, told_ = 0;
 };
 
+void answer(Seat& seat, const proto::DiskMsg& message) { seat.path.send_channel(Channel::disk, proto::pack(message)); }
+void answer(Seat& seat, const proto::FileMsg& message) {
+    seat.path.send_channel(Channel::legacy_files, proto::pack(message));
+}
+
 void cancel_job(auto& job) {
     if (job) job->cancel();
     job.reset();
@@ -83,9 +88,8 @@ SeatFiles::SeatFiles(Host& host, Seat& seat)
           },
           [this] { return seat_.viewer() || policy_gate(host_, seat_, Action::files_in, Refuse::aloud); }),
       older_(
-          intake_,
-          [this](const proto::FileMsg& message) { older_peer(Channel::legacy_files).send(proto::pack(message)); },
-          [this](const proto::DiskMsg& message) { older_peer(Channel::disk).send(proto::pack(message)); },
+          intake_, [this](const proto::FileMsg& message) { answer(seat_, message); },
+          [this](const proto::DiskMsg& message) { answer(seat_, message); },
           [this](std::vector<Path> files) { take_shelf(std::move(files)); }),
       offers_(intake_, older_peer(Channel::disk).send),
       disk_(intake_, older_peer(Channel::disk), [this] { return uploads_.busy(); }),
@@ -258,10 +262,7 @@ void SeatFiles::on(const proto::disk::Pull& message) {
     // He asks again until he hears something.
     const bool known = (pull_ && !pull_->offered() && pulled_ == message.path) ||
                        std::ranges::find(next_pulls_, message.path) != next_pulls_.end();
-    if (!intake_.terms().files) {
-        older_peer(Channel::disk).send(proto::pack<proto::DiskMsg>(proto::disk::Deny{}));
-        return;
-    }
+    if (!intake_.terms().files) return answer(seat_, proto::disk::Deny{});
     if (!known && next_pulls_.size() == most_waiting) return refuse(other_file);
     if (!known) next_pulls_.push_back(message.path);
     // It has to wait, but was heard: that is how he takes a probe.
@@ -432,23 +433,23 @@ bool SeatFiles::step(Instant now, Clock::duration since) {
     if (!copies && !(pull_ && pull_->goes_older())) stream(content_, "Файл ушёл: ");
     stream(put_, "Положен: ");
     return !questions_.empty() || !wishes_.empty() || !next_pulls_.empty() || send_ || content_ || pull_ || put_ ||
-           checked_.busy() || older_.busy() || offers_.busy() || disk_.busy() || uploads_.busy();
+           receiving() || disk_.busy();
 }
 
 void SeatFiles::end() {
-    const auto leave = [this](auto& job, const std::string& name) {
-        if (job) report(false).notice(fmt::format("Файл {}: {}", name, session_closed));
-        cancel_job(job);
-    };
-    leave(send_, send_ ? send_->name() : "");
-    leave(content_, content_name_);
-    leave(put_, put_name_);
-    fetching_begins();
-    if (const auto name = std::exchange(announced_, {}); !name.empty())
+    const auto stays = [this](const std::string& name) {
         report(false).notice(fmt::format("Файл {}: {}", name, session_closed));
+    };
+    if (send_) stays(send_->name());
+    if (content_) stays(content_name_);
+    if (put_) stays(put_name_);
+    cancel_job(send_);
+    cancel_job(content_);
+    cancel_job(put_);
+    fetching_begins();
+    if (!announced_.empty()) stays(std::exchange(announced_, {}));
     questions_.clear();
-    for (const auto& path : std::exchange(wishes_, {}))
-        report(false).notice(fmt::format("Файл {}: {}", proto::sent_name(path), session_closed));
+    for (const auto& path : std::exchange(wishes_, {})) stays(proto::sent_name(path));
     checked_.end();
 }
 
@@ -461,8 +462,8 @@ void SeatFiles::revoke() {
         receiver.revoke();
         return busy && !receiver.busy();
     };
-    if (ends(older_)) older_peer(Channel::legacy_files).send(proto::pack<proto::FileMsg>(proto::file::Deny{}));
-    if (ends(uploads_)) older_peer(Channel::disk).send(proto::disk_fail("приём файлов отозван"));
+    if (ends(older_)) answer(seat_, proto::file::Deny{});
+    if (ends(uploads_)) answer(seat_, proto::disk::Fail{"приём файлов отозван"});
 }
 
 void refresh_file_limit(Host& host) {

@@ -42,8 +42,9 @@ CheckedReceiver::Receipt& CheckedReceiver::new_receipt(const Id& id, Announced f
 }
 
 bool CheckedReceiver::expects_one(Instant now) const {
-    if (busy() || !awaits_offer_ || now - probed_->at >= reading_limit) return busy();
-    return std::ranges::find(receipts_, probed_->id, &Receipt::id) == receipts_.end();
+    const auto was_offered = [this](const Receipt& known) { return known.id == probed_->id; };
+    return busy() ||
+           (awaits_offer_ && now - probed_->at < reading_limit && std::ranges::none_of(receipts_, was_offered));
 }
 
 // The one that may be sent now, if it is this.

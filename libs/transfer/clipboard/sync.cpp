@@ -161,7 +161,8 @@ void Sync::take_output(Output output, Peers peers) {
                      std::make_shared<const Value>(std::move(*found->content)), written->from, Clock::now()};
         return;
     }
-    if (std::holds_alternative<std::monostate>(output) || !done.grant.valid()) return;
+    // What was found in time is never found again.
+    if (std::holds_alternative<std::monostate>(output) || done.grant.cancel->is_set()) return;
     if (found)
         take_found(std::move(*found), peers);
     else if (!here_.number)

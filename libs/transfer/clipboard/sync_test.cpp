@@ -6,6 +6,7 @@
 #include <deque>
 
 #include "platform/sessions.h"
+#include "support/run.h"
 #include "support/scratch.h"
 #include "transfer/older/receive.h"
 #include "transfer/test_peers.h"
@@ -243,12 +244,14 @@ struct SyncTest : testing::Test {
         });
     }
     static void nobody(ByteView) {}
+    // Each turn takes 3 ms, however slow the machine is.
     static bool repeat(auto done, auto step) {
         for (int i = 0; i < 5000; ++i) {
+            const auto end = Clock::now() + 3ms;
             step();
             if (done()) return true;
-            std::this_thread::sleep_for(500us);  // for the clipboards' threads
-            advance_clock(3ms);
+            while (test::others_work()) std::this_thread::sleep_for(100us);  // the clipboards' threads
+            advance_clock(end - Clock::now());
         }
         return false;
     }

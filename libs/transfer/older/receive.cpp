@@ -14,9 +14,16 @@ namespace {
 constexpr std::size_t most_offers = 64;  // of older peers in one session
 constexpr int confirm_every = 16;        // pieces
 
-constexpr std::string_view not_written = "Файл не записался", session_full = "предел приёма файлов за сеанс исчерпан";
+constexpr std::string_view not_written = "Файл не записался";
+constexpr char session_full[] = "предел приёма файлов за сеанс исчерпан";
 
-bool fits(const Terms& terms, std::uint64_t size) { return size && size <= terms.size; }
+// Why a file of this size can't come; null when it can.
+const char* refusal(Intake& intake, std::uint64_t size) {
+    if (!size || size > intake.terms().size) return size_refused;
+    if (intake.has_room(size)) return nullptr;
+    intake.tell_limit();
+    return session_full;
+}
 
 // Nobody else can make it first.
 std::string new_folder() {
@@ -29,12 +36,12 @@ std::string new_folder() {
 Result<> Arrival::add(Intake& intake, std::uint64_t offset, ByteView piece, Instant now) {
     if (auto state = file.state(); !state) return state;
     if (!intake.terms().files) return fail("приём файлов отозван");
-    if (piece.empty() || offset > progress.size() || piece.size() > progress.size() - offset || file.behind())
+    if (piece.empty() || offset > progress.size() || piece.size() > progress.size() - offset)
         return fail("кусок вне границ");
     auto added = chunks.add(offset, piece, [&](ByteView next) -> Result<> {
         if (!intake.has_room(next.size())) {
             intake.tell_limit();
-            return fail(std::string(session_full));
+            return fail(session_full);
         }
         intake.received += next.size();
         file.append(next);
@@ -83,14 +90,11 @@ void OlderUploadReceiver::on(const proto::disk::Aim& message, Instant now) {
     settled_ = false;
     laid_down_.reset();
     folder_ = message.folder;
-    const auto terms = intake_.terms();
-    if (!terms.files) return reply_(proto::pack<proto::DiskMsg>(proto::disk::Deny{}));
-    if (!fits(terms, message.size)) return reply_(proto::disk_fail(size_refused));
-    if (!intake_.has_room(message.size)) {
-        intake_.tell_limit();
-        return reply_(proto::disk_fail(session_full));
-    }
-    arrival_.emplace(intake_, IncomingFile(intake_.worker, find_place_(message.folder), as_person_here),
+    if (!intake_.terms().files) return answer(proto::disk::Deny{});
+    if (const auto* why = refusal(intake_, message.size)) return reply_(proto::disk_fail(why));
+    auto rights = intake_.rights();
+    rights.of_person_here = true;  // never this service's own
+    arrival_.emplace(intake_, IncomingFile(intake_.worker, find_place_(message.folder), rights),
                      proto::file_name(message.name), message.size, now);
     answer(proto::disk::Have{arrival_->progress.name(), 0});
 }
@@ -152,11 +156,8 @@ void OlderFileReceiver::start(std::uint32_t id, const std::string& name, std::ui
     laid_down_.reset();
     id_ = id;
     for_clipboard_ = for_clipboard;
-    const auto terms = intake_.terms();
-    const bool room = intake_.has_room(size);
-    if (!room) intake_.tell_limit();
-    if (!terms.files) return reply_(proto::file::Deny{});
-    if (!room || !fits(terms, size)) return refuse(room ? size_refused : session_full);
+    if (!intake_.terms().files) return reply_(proto::file::Deny{});
+    if (const auto* why = refusal(intake_, size)) return refuse(why);
     if (for_clipboard && folder_.empty()) folder_ = new_folder();
     arrival_.emplace(intake_, intake_.new_file(for_clipboard ? folder_ : ""), proto::file_name(name), size, now);
     confirm_(proto::disk::Have{arrival_->progress.name(), 0});
@@ -258,11 +259,8 @@ void OlderOfferReceiver::on(const proto::disk::FileStart& message, Instant now) 
     if (!place) return reply_(proto::disk_fail("другой файл ещё принимается"));
     if (names_.size() == most_offers || names_.contains(name))
         return reply_(proto::disk_fail("старый протокол: повтор имени; нужен новый сеанс"));
-    const auto terms = intake_.terms();
-    if (!terms.files) return reply_(proto::pack<proto::DiskMsg>(proto::disk::Deny{}));
-    const bool room = intake_.has_room(message.size);
-    if (!room) intake_.tell_limit();
-    if (!room || !fits(terms, message.size)) return reply_(proto::disk_fail("файл не принят"));
+    if (!intake_.terms().files) return reply_(proto::pack<proto::DiskMsg>(proto::disk::Deny{}));
+    if (refusal(intake_, message.size)) return reply_(proto::disk_fail("файл не принят"));
 
     names_.insert(name);
     place_ = std::move(place);

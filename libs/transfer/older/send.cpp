@@ -65,8 +65,10 @@ OlderSend::State OlderSend::step(Instant now) {
         progress_->succeeded();
     } else {
         failure_ = state.error().text;
-        if (!refusal_) report_.notice(source_ ? fmt::format("Файл {}: {}", source_->name, failure_) : failure_);
-        if (!refusal_) cancel();
+        if (!refusal_) {
+            report_.notice(source_ ? fmt::format("Файл {}: {}", source_->name, failure_) : failure_);
+            cancel();
+        }
         progress_.reset();
     }
     if (source_) report_.log(source_->name, source_->size, state.has_value());
