@@ -191,8 +191,9 @@ bool PathFollower::State::seal(proto::Channel channel, ByteView payload) {
 
 bool PathFollower::State::dispatch(proto::Channel channel, ByteView datagram) {
     bool sent = false;
+    const auto when = lane_of(channel) == Lane::bulk ? DatagramSocket::When::with_others : DatagramSocket::When::now;
     if (socket)
-        for (const auto& target : peer.targets(Clock::now())) sent |= socket->send(target, datagram);
+        for (const auto& target : peer.targets(Clock::now())) sent |= socket->send(target, datagram, when);
     if (relay) sent |= relay->send(lane_of(channel), datagram);
     return sent;
 }

@@ -2,6 +2,8 @@
 
 #include <mutex>
 
+#include "proto/sha256.h"
+
 namespace qz::transfer {
 
 constexpr std::size_t worth_writing = 65536, much_waiting = 8 << 20;  // bytes that wait
@@ -19,6 +21,7 @@ struct IncomingFile::State {
     Place place;
     FileRights rights;
     std::optional<Staged> file;
+    proto::Sha256 content;
 
     ~State() {
         if (!file) return;
@@ -43,7 +46,10 @@ struct IncomingFile::State {
     void write() {
         const std::lock_guard working(at_work);
         if (!file && result) settle(create());
-        while (const auto part = next()) settle(platform::write_file(file->handle(), *part));
+        while (const auto part = next()) {
+            settle(platform::write_file(file->handle(), *part));
+            content.add(*part);
+        }
     }
 
     std::optional<Bytes> next() {
@@ -106,7 +112,7 @@ Pending<Result<Path>> IncomingFile::finish(Last last) && {
         state->write();
         const std::lock_guard working(state->at_work);
         if (!state->result) return Result<Path>(fail(state->result.error()));
-        return state->rights.run([&] { return last(*state->file, stop); });
+        return state->rights.run([&] { return last(*state->file, state->content.digest(), stop); });
     };
     return {worker_, std::move(work)};
 }

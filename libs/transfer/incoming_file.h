@@ -20,8 +20,8 @@ public:
     bool behind() const;     // much waits for the disk: take no more now
     void append(ByteView bytes);
 
-    // Once everything is written, `last` publishes the file or not.
-    using Last = std::move_only_function<Result<Path>(Staged&, const Stop&)>;
+    // Once everything is written, `last` publishes the file or not; it gets the digest of that.
+    using Last = std::move_only_function<Result<Path>(Staged&, const ByteArray<32>& sha256, const Stop&)>;
     Pending<Result<Path>> finish(Last last) &&;
 
 private:

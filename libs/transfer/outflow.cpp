@@ -6,7 +6,8 @@ namespace qz::transfer {
 
 namespace {
 
-constexpr std::size_t block_size = 819'200, pieces_a_step = 512;
+constexpr std::size_t block_size = 819'200, read_ahead = 2 * block_size;  // a fast road takes half a block each step
+constexpr std::size_t pieces_a_step = 512;
 constexpr std::size_t pieces_again = 64;             // at once
 constexpr std::uint64_t most_unconfirmed = 4 << 20;  // the receiver keeps 8 MiB of what comes behind a gap
 constexpr Clock::duration longest_road = 1s;         // what seems to take longer is a mistaken measurement
@@ -192,7 +193,7 @@ Result<> Outflow::read_on() {
         read_until_ += block->size();
         blocks_.emplace(start, std::move(*block));
     }
-    if (reading_ || read_until_ == size_ || read_until_ - next_ > block_size / 2) return {};
+    if (reading_ || read_until_ == size_ || read_until_ - next_ > read_ahead) return {};
     const auto block = block_size - block_size % piece_size_;
     reading_ = {worker_,
                 [read = read_, from = read_until_,

@@ -18,6 +18,13 @@ double seconds(const std::function<void()>& work) {
     return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
 }
 
+// Of the processor, for this thread.
+double loop_time() {
+    timespec time{};
+    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+    return double(time.tv_sec) + double(time.tv_nsec) * 1e-9;
+}
+
 const bench::Measurement files("file", [] {
     const test::ScratchDir machine;
     const test::ScratchVariable root("QZ_PLATFORM_ROOT", machine.path());
@@ -35,14 +42,17 @@ const bench::Measurement files("file", [] {
     Pool pool;
     test::Workplace specialist(world.loop, pool, "111111111"), pc(world.loop, pool, "222222222");
     test::connect(specialist, pc);
+    const auto worked = loop_time();
     const auto sending = seconds([&] {
         specialist.ask(specialist.admin, command::SendFile{file});
         for (bool sent = false; !sent; world.loop.run_for(20ms))
             for (const auto& text : test::texts_to(*specialist.admin)) sent |= text.starts_with("Файл ");
     });
     const auto speed = [](double time) { return size / time / 1e6; };
-    fmt::print("{} MiB: read {:.0f} MB/s, digest {:.0f} MB/s, copied {:.0f} MB/s, over a session {:.1f} MB/s\n",
-               size >> 20, speed(reading), speed(hashing), speed(copying), speed(sending));
+    fmt::print(
+        "{} MiB: read {:.0f} MB/s, digest {:.0f} MB/s, copied {:.0f} MB/s, over a session {:.1f} MB/s; the "
+        "loop of both ends could do {:.0f}\n",
+        size >> 20, speed(reading), speed(hashing), speed(copying), speed(sending), speed(loop_time() - worked));
 });
 
 }  // namespace

@@ -153,7 +153,7 @@ TEST_F(ServerCommands, HandAFileOutToAllAtOnceAlsoWhileTheServerIsAway) {
         numbers.push_back(*proto::digits9(place.host.number));
         ASSERT_TRUE(until([&] { return exchange.devices.find(numbers.back())->password_set; }));
     }
-    const std::string content(3 << 20, 'x');
+    const std::string content(16 << 20, 'x');
     test::write_text(machine / "news", content);
     ask(command::DropOpen{numbers, machine / "news", SecretText("верный пароль")});
     const auto receive = [&] {

@@ -274,7 +274,7 @@ TEST_F(File2, GivesUpOnAPeerThatConfirmsSingleBytes) {
 
 TEST_F(File2, TellsBothSidesWhyAFileDidNotArrive) {
     const auto outcome = [&](std::string_view content, auto meanwhile) {
-        terms = {.files = true, .checked = true, .size = 1'000'000};
+        terms = {.files = true, .checked = true, .size = 5'000'000};
         test::write_text(scratch / "file.bin", content);
         start(scratch / "file.bin");
         for (int i = 0; i < 8; ++i) turn();
@@ -285,12 +285,12 @@ TEST_F(File2, TellsBothSidesWhyAFileDidNotArrive) {
         EXPECT_TRUE(receiver_sees.progress.back().finished);
         return sender_sees.last();
     };
-    const auto content = noise(900'000);
-    EXPECT_EQ(outcome(noise(1'000'001), [] {}), "Файл file.bin: размер файла запрещён политикой принимающего ПК");
+    const auto content = noise(4'900'000);
+    EXPECT_EQ(outcome(noise(5'000'001), [] {}), "Файл file.bin: размер файла запрещён политикой принимающего ПК");
     EXPECT_EQ(outcome(content, [&] { terms.checked = false; }), "Файл file.bin: приём файлов отозван");
     EXPECT_EQ(outcome(content, [&] { receiver.revoke(); }), "Файл file.bin: приём отозван сменой политики размера");
     // The file changes between the reading for its digest and the sending.
-    EXPECT_EQ(outcome(content, [&] { test::write_text(scratch / "file.bin", noise(899'999) + "x"); }),
+    EXPECT_EQ(outcome(content, [&] { test::write_text(scratch / "file.bin", noise(4'899'999) + "x"); }),
               "Файл file.bin: файл менялся, пока передавался");
     EXPECT_THAT(test::names_in(scratch / "incoming"), IsEmpty());
 }

@@ -163,10 +163,8 @@ void CheckedReceiver::on(const Commit& message, Instant now) {
 
 void CheckedReceiver::start_check(Instant now) {
     const auto check = [file = receipt(receive_->id)->file, folder = intake_.folder, limit = intake_.terms().size](
-                           Staged& staged, const Stop& stop) -> Result<Path> {
-        const auto digest = hash_transfer(reader_of(staged.handle()), file.size, stop);
-        if (!digest) return qz::fail(digest.error());
-        if (*digest != file.sha256) return qz::fail("SHA-256 не совпал");
+                           Staged& staged, const Digest& sha256, const Stop& stop) -> Result<Path> {
+        if (sha256 != file.sha256) return qz::fail("SHA-256 не совпал");
         if (!file.files) return staged.publish(file.name, stop);
 
         auto unpacked = Staged::folder(folder);

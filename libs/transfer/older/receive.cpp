@@ -59,7 +59,7 @@ std::optional<proto::disk::Ahead> Arrival::ahead(Instant now) {
 
 Publishing::Publishing(Arrival arrival, bool keep)
     : progress_(std::move(arrival.progress)),
-      path_(std::move(arrival.file).finish([name = progress_.name(), keep](Staged& staged, const Stop&) {
+      path_(std::move(arrival.file).finish([name = progress_.name(), keep](Staged& staged, const auto&, const Stop&) {
           auto path = staged.publish(name);
           if (!path && keep) staged.keep();
           return path;
