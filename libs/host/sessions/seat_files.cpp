@@ -29,39 +29,48 @@ constexpr std::string_view other_file = "Уже идёт передача фай
 
 // What comes together is confirmed together, as long as nothing is missing: a fast road brings a hundred pieces in a
 // millisecond.
-class Confirmations : public std::enable_shared_from_this<Confirmations> {
+template <typename Message, typename Have, typename Ack, typename Ahead>
+class Confirmations : public std::enable_shared_from_this<Confirmations<Message, Have, Ack, Ahead>> {
 public:
-    using Send = std::function<void(const File2Msg&)>;
+    using Send = std::function<void(const Message&)>;
+    static Send through(Loop& loop, Send send) {
+        return [answers = std::make_shared<Confirmations>(loop, std::move(send))](const Message& message) {
+            answers->answer(message);
+        };
+    }
     Confirmations(Loop& loop, Send send) : loop_(loop), send_(std::move(send)) {}
 
-    void answer(const File2Msg& message) {
-        const auto* ack = std::get_if<proto::file2::Ack>(&message);
-        if (std::holds_alternative<proto::file2::Have>(message)) told_ = 0;
+private:
+    void answer(const Message& message) {
+        const auto* ack = std::get_if<Ack>(&message);
+        if (std::holds_alternative<Have>(message)) told_ = 0;
         if (!ack || ack->bytes == last_.bytes) {
             flush();
             return send_(message);
         }
         last_ = *ack;
         if (!pieces_++)
-            asio::post(loop_, [weak = weak_from_this()] {
+            asio::post(loop_, [weak = this->weak_from_this()] {
                 if (const auto self = weak.lock()) self->flush();
             });
     }
-
-private:
     void flush() {
         const auto pieces = std::exchange(pieces_, 0);
         if (pieces) send_(last_);
         // Else some would take the other pieces' confirmations for lost.
-        if (pieces > 1 && told_ < most_told && ++told_) send_(proto::file2::Ahead{last_.id, {}});
+        const auto& [file, bytes] = last_;
+        if (pieces > 1 && told_ < most_told && ++told_) send_(Ahead{file, {}});
     }
 
     static constexpr int most_told = 8;  // of which one arrives
     Loop& loop_;
     Send send_;
-    proto::file2::Ack last_{};
+    Ack last_{};
     int pieces_ = 0, told_ = 0;
 };
+namespace checked = proto::file2;
+using CheckedAnswers = Confirmations<File2Msg, checked::Have, checked::Ack, checked::Ahead>;
+using OlderAnswers = Confirmations<proto::DiskMsg, proto::disk::Have, proto::disk::Ack, proto::disk::Ahead>;
 
 void answer(Seat& seat, const proto::DiskMsg& message) { seat.path.send_channel(Channel::disk, proto::pack(message)); }
 void answer(Seat& seat, const proto::FileMsg& message) {
@@ -80,16 +89,12 @@ SeatFiles::SeatFiles(Host& host, Seat& seat)
       seat_(seat),
       intake_{own_threads(file_threads), report(true), [this] { return terms(); }, host.cfg.state_dir / "incoming",
               [this] { return rights_of_receiver(); }},
-      checked_(
-          intake_,
-          [answers = std::make_shared<Confirmations>(
-               host.loop, [this](const File2Msg& message) { checked_peer().send(message); })](const File2Msg& message) {
-              answers->answer(message);
-          },
-          [this] { return seat_.viewer() || policy_gate(host_, seat_, Action::files_in, Refuse::aloud); }),
+      checked_(intake_,
+               CheckedAnswers::through(host.loop, [this](const File2Msg& message) { checked_peer().send(message); }),
+               [this] { return seat_.viewer() || policy_gate(host_, seat_, Action::files_in, Refuse::aloud); }),
       older_(
           intake_, [this](const proto::FileMsg& message) { answer(seat_, message); },
-          [this](const proto::DiskMsg& message) { answer(seat_, message); },
+          OlderAnswers::through(host.loop, [this](const proto::DiskMsg& message) { answer(seat_, message); }),
           [this](std::vector<Path> files) { take_shelf(std::move(files)); }),
       offers_(intake_, older_peer(Channel::disk).send),
       disk_(intake_, older_peer(Channel::disk), [this] { return uploads_.busy(); }),
