@@ -42,6 +42,7 @@ struct Host {
     // The same for what a program of the user asks. He has one item at a time among all the others, and his next ones
     // wait for it: however many there are, calls and other users don't.
     void control(std::uint32_t user, ControlItem item);
+    // The same for what waits for this PC's disk alone, in a queue of its own.
     void keep(ControlItem item) { disk_items.push(std::move(item)); }
 
     // Runs `work` on the pool, where it may block; `then(host, result)` follows at once, and must not wait.
