@@ -69,7 +69,7 @@ struct Host {
     // This PC
     const DeviceKey key;
     std::string number;                                   // as the server gave it; empty before
-    std::string_view why_new;                             // what every window of this PC reads; empty: it isn't
+    std::string_view why_new;                             // as every window of this PC says; empty: it isn't
     std::optional<std::string> access_hash, factor_hash;  // without a password nobody is let in by one
     Bytes relay_certificate;
 
