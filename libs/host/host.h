@@ -42,6 +42,7 @@ struct Host {
     // The same for what a program of the user asks. He has one item at a time among all the others, and his next ones
     // wait for it: however many there are, calls and other users don't.
     void control(std::uint32_t user, ControlItem item);
+    // The same for what waits for this PC's disk alone, in a queue of its own.
     void keep(ControlItem item) { disk_items.push(std::move(item)); }
 
     // Runs `work` on the pool, where it may block; `then(host, result)` follows at once, and must not wait.
@@ -68,7 +69,7 @@ struct Host {
     // This PC
     const DeviceKey key;
     std::string number;                                   // as the server gave it; empty before
-    std::string_view why_new;                             // what every window of this PC reads; empty: it isn't
+    std::string_view why_new;                             // as every window of this PC says; empty: it isn't
     std::optional<std::string> access_hash, factor_hash;  // without a password nobody is let in by one
     Bytes relay_certificate;
 

@@ -1,5 +1,4 @@
-// Sessions with other PCs over the control server, as the specialist here asks for them; and how any session is ended
-// at this PC.
+// Sessions with other PCs over the control server, as the specialist here asks for them.
 #pragma once
 #include "host/host.h"
 
@@ -15,11 +14,5 @@ struct Called {
 // Asks the control server for the session and tells the specialist what came of it. Stops waiting for the answer when
 // the attempt is cancelled; a session that the server then opens is ended again.
 Task<> connect_over_server(Host& host, Called called, std::shared_ptr<LocalAttempt> attempt);
-
-// Ends the session for the person here (Client), or for the specialist (Admin), who may work on this very PC.
-void hang_up(Host& host, std::string session, Role who);
-
-// The desktop itself shows the person that somebody watches, and he has ended that there. For a clock of 500 ms.
-void follow_dismissal(Host& host);
 
 }  // namespace qz::host

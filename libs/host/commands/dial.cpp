@@ -1,6 +1,7 @@
 // The specialist names a PC: by its number over the control server, by its address or name over the local network.
 #include "host/commands/commands.h"
 #include "host/commands/connect.h"
+#include "host/commands/hang_up.h"
 #include "host/sessions/lan_mode.h"
 #include "host/sessions/opened.h"
 #include "lan/target.h"

@@ -116,6 +116,13 @@ TEST_F(SessionCommandsTest, TheSpecialistReadsWhatHisCommandCameTo) {
     EXPECT_TRUE(joined.host.input_locked);
 }
 
+TEST_F(SessionCommandsTest, APcIsDialledOnceAlsoWhileHeLooksAtAnother) {
+    test::connect(specialist, pc, false, "lan-2222222222222222");
+    joined.viewer.lan->peer.address(asio::ip::make_address("127.0.0.2"));
+    specialist.ask(specialist.admin, command::Connect{"127.0.0.1"}, joined.viewer.session);
+    EXPECT_TRUE(until_told(*specialist.admin, "Сеанс с этим ПК уже открыт"));
+}
+
 // It would seem to run for ever.
 TEST_F(SessionCommandsTest, ACommandThatTheOtherPcDoesNotHeedYetIsRefusedHere) {
     namespace terminal = proto::terminal;

@@ -134,8 +134,8 @@ void end_session(Host& host, const wire::Revoke& end) {
     // It was to come back, but the other PC has not heard of the call: it may just be waking up.
     if (seat->was_with && !seat->open()) host.book.plan(*seat, Resume::link_lost);
     if (host.seats.outgoing.by_id(session)) {
-        drop_outgoing(host, session);
         notify_about(host, {session, user}, text);
+        drop_outgoing(host, session);
         if (host.book.planned(session)) tell_about(host, {session, user}, "Ждём подъём ПК");
     }
     if (host.seats.by_session(session)) {

@@ -1,7 +1,7 @@
 #include "host/engine/upkeep.h"
 
 #include "base/beat.h"
-#include "host/commands/connect.h"
+#include "host/commands/hang_up.h"
 #include "host/commands/network.h"
 #include "host/commands/tunnels.h"
 #include "host/commands/window.h"

@@ -225,6 +225,24 @@ TEST_F(UpkeepTest, WhomThePersonLetInOnlyLooksWhileSheHasNoWindow) {
     EXPECT_EQ(hands(), std::pair(true, true));
 }
 
+TEST_F(UpkeepTest, AGuestHearsThatHeMayGoOnAlsoWhenThePersonHasSignedInAnew) {
+    guest("s1");
+    test::write_text(machine / "programs/Q-Zandrel/q-zandrel-client", "#!/bin/sh\n");
+    const auto heard = [&] { return specialist.host.seats.by_session("s1")->chat.history.back().text; };
+    platform::Session session{.id = 3, .user = geteuid(), .environment = {{"DISPLAY", ":7"}}};
+    ASSERT_TRUE(platform::set_sessions(std::array{session}));
+    pc.client->user = geteuid() + 1;  // her window has gone before her desktop
+    live(2s);
+    ASSERT_THAT(heard(), HasSubstr("вы только смотрите"));
+    ASSERT_TRUE(platform::set_sessions(std::array{platform::Session{.id = 4}}));  // the sign-in screen
+    live(2s);
+    session.logon = 2;
+    pc.client->user = geteuid();
+    ASSERT_TRUE(platform::set_sessions(std::array{session}));
+    live(2s);
+    EXPECT_THAT(heard(), HasSubstr("работайте дальше"));
+}
+
 TEST_F(UpkeepTest, AnInstallerWaitsForTheEndOfTheSessions) {
     std::optional<bool> yields;
     const auto ask = [&] {

@@ -11,7 +11,7 @@ namespace qz::host {
 struct PersonHere {
     bool input_off = false;      // her own mouse and keyboard, as everybody was told
     bool taken_back = false;     // ... by her, just now
-    Instant hands_rest_until{};  // those of all specialists since then
+    Instant hands_rest_until{};  // those of all specialists, also of who comes in later
     bool dark = false;           // her screens shall be black
     bool unseen = false;         // nobody can see them, as she was told
 

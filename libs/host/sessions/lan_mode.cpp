@@ -161,8 +161,10 @@ void dial(Host& host, const lan::Endpoint& target, std::optional<std::uint8_t> s
           const std::shared_ptr<LocalAttempt>& attempt) {
     if (!screen) {
         const auto same_pc = [&](const lan::Endpoint& other) { return other.address() == target.address(); };
-        auto* seat = host.seats.outgoing.first(attempt->user);
-        if (seat && !(seat->lan && same_pc(seat->lan->peer))) seat = nullptr;
+        const auto& open = host.seats.outgoing;
+        const auto known = std::ranges::find_if(
+            open, [&](const Seat& seat) { return seat.user == attempt->user && seat.lan && same_pc(seat.lan->peer); });
+        auto* seat = known == open.end() ? nullptr : &*known;
         if (seat && elapsed(seat->path.heard()) >= answers_within) {
             say_goodbye(host, *seat);
             drop_outgoing(host, seat->session);

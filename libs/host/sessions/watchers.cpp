@@ -50,8 +50,7 @@ void open_missing_window(Host& host) {
     }
     const auto session = platform::console_session();
     // Nobody, or his desktop isn't up yet.
-    if (!session || !session->user || session->environment.empty() || !lifecycle::has_client_window())
-        return missing.reset();
+    if (!session || !session->user || session->environment.empty() || !lifecycle::has_client_window()) return;
     const auto now = Clock::now();
     const bool begins = !missing || missing->logon != session->logon;
     if (begins) missing = {.logon = session->logon, .since = now};
