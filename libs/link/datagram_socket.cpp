@@ -96,7 +96,7 @@ bool DatagramSocket::read() {
 }
 
 bool DatagramSocket::Row::takes(const Endpoint& other, std::size_t size) const {
-    return other == to && size <= each && datagrams.size() % each == 0 && datagrams.size() < most_in_row * each;
+    return other == to && size && size <= each && datagrams.size() % each == 0 && datagrams.size() < most_in_row * each;
 }
 
 bool DatagramSocket::send(const Endpoint& to, ByteView datagram, When when) {
