@@ -51,7 +51,7 @@ void RoadWindow::adapt(Instant now) {
         if (wait > wait_allowed_)
             size_ = std::min(size_, fits);
         else if (!starting_)
-            size_ = std::max(size_, std::min(fits, size_ * 1.25));
+            size_ = std::max(size_, std::min(std::max(fits, double(together + 1)), size_ * 1.25));
     }
     size_ = std::clamp(size_, least, most_);
 

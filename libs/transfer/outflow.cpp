@@ -108,6 +108,7 @@ void Outflow::settle(std::uint64_t bytes, Instant now) {
 // After the road was gone: it may be another one, and all that was on its way is lost.
 void Outflow::begin_anew(Instant now) {
     window_.begin_anew();
+    shortest_ = std::min(shortest_, window_.last());
     next_ = confirmed_;
     under_way_.clear();
     then_.clear();
@@ -134,7 +135,8 @@ std::size_t Outflow::gap(Instant now) {
         begin_anew(now);
         return 0;
     } else if (now - heard_ >= last) {
-        under_way_.clear();  // the road was silent for so long that all of it is lost
+        under_way_.clear();  // the road was silent for so long that all of it is lost,
+        shortest_ = 1h;      // or has become longer: then what is sent again now seems to be answered at once
     }
     if (next_ == size_) again_ = pieces_again;  // the road has nothing better to do
     const auto pieces = std::min<std::uint64_t>(again_, (next_ - confirmed_ + piece_size_ - 1) / piece_size_);

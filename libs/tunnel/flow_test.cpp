@@ -120,6 +120,18 @@ TEST(Flow, NoticesALongerRoadOnWhichPiecesTakeUnevenly) {
     }
 }
 
+// A slow road becomes fast and longer: what a few pieces may grow by is less than another piece.
+TEST(Flow, GrowsFromAFewPieces) {
+    const std::pair<Line, Clock::duration> cases[] = {
+        {{1, 500us, 200ms}, 30ms}, {{4, 2ms, 200ms}, 12ms}, {{4, 5ms, 200ms}, 15ms}};
+    for (const auto& [slow, longer] : cases) {
+        Sender sender;
+        sender.carry(slow, 5s);
+        sender.carry({20, longer, 50ms}, 10s);
+        EXPECT_GT(sender.carry({20, longer, 50ms}, 5s).share, 0.75) << longer / 1ms;
+    }
+}
+
 TEST(Flow, SendsNothingAgainThatMayStillWaitOnASlowRoad) {
     for (const double mbit : {0.1, 0.3}) EXPECT_EQ(Sender().carry({mbit, 30ms, 3s}, 20s).again, 0) << mbit;
 }

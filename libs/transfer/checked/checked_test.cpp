@@ -134,6 +134,23 @@ TEST_F(File2, IsAsFastAsBeforeOnceARoadIsBack) {
     }
 }
 
+// From a network to a relay far away.
+TEST_F(File2, IsAsFastAsBeforeOnARoadThatHasBecomeMuchLonger) {
+    for (const auto& [width, longer] : {std::pair(5, 10), {100, 20}}) {
+        there.width = std::size_t(width);
+        there.queue = 60 * there.width;
+        there.length = back.length = 0;
+        send(noise(there.width * 2'000'000));
+        run(1s);
+        there.length = back.length = longer;
+        run(2s);
+        const auto before = confirmed();
+        run(2s);
+        EXPECT_GT(double(confirmed() - before), 0.8 * width * 800 / 0.003 * 2) << width;
+        run();
+    }
+}
+
 // The source lies on a slow disk; `prepare_limit` is for one that no longer answers.
 TEST_F(File2, WaitsForASourceAsLongAsItIsBeingRead) {
     std::atomic<int> rounds = 0;

@@ -171,6 +171,7 @@ void CheckedReceiver::start_check(Instant now) {
         if (!unpacked) return qz::fail(unpacked.error());
         if (auto done = unpack_folder(staged.handle(), unpacked->handle(), {*file.files, limit}, stop); !done)
             return qz::fail(done.error());
+        Staged(std::move(staged));  // else it would be flushed with the folder
         return unpacked->publish(file.name, stop);
     };
     check_.emplace(Check{receive_->id, std::move(receive_->place), now, std::move(receive_->file).finish(check)});
