@@ -152,6 +152,10 @@ TEST(Helper, IsReplacedWhenItStopsForGood) {
     test::ScratchVariable place("QZ_PLATFORM_ROOT", folder.path()), state("QZ_CLIENT_DIR", folder.path()),
         wanted("QZ_DESKTOP_BRIDGE", "1");
     test::Display display(640, 480);
+    // As in a service, only the helper has the screen: this process numbers its frames by a clock that is ahead.
+    const platform::Session session{.id = 2, .user = geteuid(), .environment = {{"DISPLAY", display.name()}}};
+    ASSERT_TRUE(platform::set_sessions({&session, 1}));
+    test::ScratchVariable no_display("DISPLAY", {});
     test::Viewer viewer;
     ASSERT_TRUE(viewer.until([&] { return viewer.feed.take_screens_changed(); }));
     viewer.feed.set_live(true);
