@@ -119,7 +119,7 @@ struct Installer : Test {
     }
     // Killed when it has come so far.
     void install_until(Phase phase) {
-        const auto last = journal()->nonce;
+        const auto last = journal().value_or(records::InstallJournal()).nonce;
         auto installer = start_program(programs / "qz-installer", {release()});
         while (!installer.ended()) {
             const auto now = journal();
@@ -328,6 +328,19 @@ TEST_F(Installer, KilledAtAnyStepItLeavesThePcWithItsService) {
     }
 }
 
+TEST_F(Installer, KilledTheFirstTimeItLeavesTheWholeServiceOrNothing) {
+    for (const auto phase : {Phase::ServicePublished, Phase::Registered}) {
+        SCOPED_TRACE(int(phase));
+        install_until(phase);
+        std::optional<records::InstallJournal> last;
+        EXPECT_TRUE(test::soon([&] { return (last = journal())->is_final(); }));
+        const bool is_whole = last->phase == Phase::Committed;
+        EXPECT_TRUE(test::soon(
+            [&] { return installed() == (is_whole ? all_programs : std::set<std::string>{".qz-install.lock"}); }));
+        EXPECT_EQ(service_config("QService").has_value(), is_whole);
+    }
+}
+
 TEST_F(Installer, KilledTogetherWithTheServiceManagerItLeavesThePcWithItsService) {
     ASSERT_EQ(install(release()), Outcome(0, ""));
     install_until(Phase::ServiceRetired);
@@ -443,7 +456,7 @@ TEST_F(Installer, RefusesBeforeAnythingIsChanged) {
 
 TEST_F(Installer, AFullDiskOrAFileThatCantBeReplacedLeavesTheOldService) {
     if (!test::may_mount()) GTEST_SKIP() << "this system allows no mounts";
-    ASSERT_EQ(install(release()), Outcome(0, ""));
+    ASSERT_EQ(install(older_release()), Outcome(0, ""));
     ASSERT_TRUE(works());
     const auto service = service_status("QService")->process;
     const auto no_room = install_after("trap '' XFSZ; ulimit -f 1000");
@@ -458,6 +471,7 @@ TEST_F(Installer, AFullDiskOrAFileThatCantBeReplacedLeavesTheOldService) {
         EXPECT_EQ(stuck.first, 1);
         EXPECT_THAT(stuck.second, HasSubstr("атомарная замена " + program));
         EXPECT_TRUE(works());
+        EXPECT_EQ(test::read_text(folder / "q-service"), old);
         EXPECT_EQ(installed(), all_programs);
         EXPECT_EQ(journal()->phase, Phase::RolledBack);
     }

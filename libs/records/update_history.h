@@ -4,16 +4,10 @@
 #include <array>
 #include <string_view>
 
-#include "base/result.h"
-#include "platform/places.h"
-
 namespace qz::records {
 
 // Earlier versions keep "update-client-seen.bin", and whatever they were offered: a forged one ended all updates.
 inline constexpr std::array<std::string_view, 2> update_history_files{"update-client-proven.bin",
                                                                       "update-admin-proven.bin"};
-
-// For a planned change of that key: with the old signatures every update would be refused.
-Result<> set_update_history_aside(const platform::Path& state_dir);
 
 }  // namespace qz::records

@@ -1,7 +1,6 @@
 // What a PC takes from its update servers, and what it refuses.
 #include "updates/download.h"
 
-#include "records/update_history.h"
 #include "updates/pc.h"
 
 using namespace testing;
@@ -118,7 +117,7 @@ TEST_F(DownloadTest, NobodyLeadsAPcBack) {
     test::write_text(state / "update-client-proven.bin",
                      as_text(test::Signer({9}).pack(proto::pack(manifest), proto::update_manifest_label)));
     EXPECT_EQ(failure(), "подпись не сошлась");
-    EXPECT_TRUE(records::set_update_history_aside(state));
+    EXPECT_TRUE(std::filesystem::remove(state / "update-client-proven.bin"));
     EXPECT_EQ(failure(), "");
 }
 

@@ -1,10 +1,11 @@
 #include "lifecycle/install/installation.h"
 
-#include <fmt/ranges.h>
+#include <fmt/format.h>
 
 #include <ranges>
 
 #include "base/product.h"
+#include "base/secret.h"
 #include "base/text.h"
 #include "diag/log.h"
 #include "lifecycle/install/guards.h"
@@ -93,16 +94,15 @@ Result<> stage_programs(Transaction& installation, const Carried& carried) {
 }
 
 // No service starts with a damaged one.
-Result<> keep_device_key(Transaction& installation) {
-    const auto file = installation.state_dir / "device.key";
+Result<> check_device_key(const platform::Path& state_dir) {
+    const auto file = state_dir / "device.key";
     auto content = setup::read_trusted_service_file(file, 65536);
     if (!content) return fail(content.error());
     if (!*content) return {};
-    SecretBytes key(std::move(**content));
+    const SecretBytes key(std::move(**content));
     if (const auto opened = open_seed(key.reveal()); !opened)
         return fail(fmt::format("{}. Без ключа этот ПК получит новый номер: sudo rm {} — затем повторите установку",
                                 opened.error().text, file.native()));
-    installation.old_state.push_back({"device.key", std::move(key)});
     return {};
 }
 
@@ -112,7 +112,7 @@ Result<> prepare(Transaction& installation, const Request& request, const std::o
     if (auto parent = setup::acl::ensure_dir(state_dir.parent_path()); !parent) return fail(parent.error());
     if (auto ready = host_steps::prepare_state_dir(state_dir, true); !ready) return ready;
     if (auto fit = check_trust_files(state_dir, request.may_replace_trust); !fit) return fit;
-    if (auto key = keep_device_key(installation); !key) return key;
+    if (auto key = check_device_key(state_dir); !key) return key;
 
     const auto nonce = lifecycle::new_launch_transaction();
     if (!nonce) return fail(nonce.error());
@@ -186,47 +186,14 @@ Result<> publish(Services& pc, Transaction& installation, const std::optional<Ol
     return {};
 }
 
-// Also that of an earlier installation which was killed.
-Result<> settle_unfinished_plan(const platform::Path& state_dir, Stage stage) {
-    const auto plan = records::read_relaunch_plan(state_dir);
-    if (!plan || !*plan || (*plan)->stage != Stage::Prepared) return {};
-    return settle_window_plan(state_dir, (*plan)->nonce, stage);
-}
-
-// Goes as far as it can: above all the PC must be reachable again. What it failed at.
-std::vector<std::string> undo(Services& pc, Transaction& installation, const std::optional<OldService>& old) {
-    std::vector<std::string> failures;
-    const auto note = [&](const Result<>& done) {
-        if (!done) failures.push_back(done.error().text);
-        return done.has_value();
-    };
-    // While it may run its files stay.
-    if (!note(stop_new_service(pc))) return failures;
-    // Where the old programs run no more the new ones may yet.
-    if (const auto& journal = installation.journal; !journal.origin.service_image || journal.paths.service_backup) {
-        for (auto& program : std::views::reverse(installation.programs)) note(put_back(installation, program));
-        note(restore_state(installation));
-    }
-    note(restore_old_service(pc, old));
-    note(settle_unfinished_plan(installation.state_dir, old && old->is_wanted ? Stage::Rollback : Stage::Cancelled));
-    return failures;
-}
-
-// Nobody has noticed anything yet. A release that was on trial before stays so.
+// Nobody has noticed anything yet: what the last installation has left holds, be it a release on trial or closed
+// windows.
 std::unexpected<Error> refuse(Transaction& installation, const std::optional<InstallJournal>& last, const Error& why) {
     if (installation.journal.nonce != ByteArray<16>()) {
-        const auto kept = copies_on_trial(installation.install_dir, last);
-        if (kept.empty()) {
-            enter(installation, Phase::Cancelled, why.text);
-        } else {
-            installation.journal = *last;
-            enter(installation, last->phase, last->fault.value_or(""));
-        }
+        if (last) installation.journal = *last;
+        enter(installation, last ? last->phase : Phase::Cancelled, why.text);
         clean_up(installation);
     }
-    // People may still miss what a killed installer had closed.
-    if (const auto settled = settle_unfinished_plan(installation.state_dir, Stage::Rollback); !settled)
-        diag("{}", settled.error().text);
     return fail(why);
 }
 
@@ -234,14 +201,15 @@ std::unexpected<Error> go_back(Services& pc, Transaction& installation, const st
                                const Error& why) {
     // The old service tells people why as soon as it runs.
     enter(installation, installation.journal.phase, why.text);
-    const auto failures = undo(pc, installation, old);
     auto text = "установка не завершена: " + why.text;
-    if (failures.empty()) {
-        enter(installation, Phase::RolledBack, why.text);
-        clean_up(installation);
-    } else {  // the service manager goes on with it, and needs the copies of the old programs
-        text += fmt::format("; не отменено: {}", fmt::join(failures, "; "));
-    }
+    // The service manager goes on with it.
+    if (const auto back = take_back(pc, installation, old); !back) text += "; не отменено: " + back.error().text;
+    // Also what an earlier installer had closed that was killed.
+    const auto windows = records::read_relaunch_plan(installation.state_dir);
+    if (windows && *windows && (*windows)->stage == Stage::Prepared)
+        if (const auto settled = settle_window_plan(installation.state_dir, (*windows)->nonce, Stage::Rollback);
+            !settled)
+            diag("{}", settled.error().text);
     return fail(std::move(text));
 }
 
@@ -306,7 +274,7 @@ Result<> install(Services& pc, const Request& request) {
         const auto undone = undo_killed(pc, installation);
         if (!undone) diag("прерванная установка не отменена: {}", undone.error().text);
         // Without the old programs nothing could be taken back.
-        if (!undone && !unproven_backups(installation).empty()) return undone;
+        if (!undone && !backups_of(installation).empty()) return undone;
         *last = std::exchange(installation.journal, {});
     }
     auto fit = refuse_downgrade(installation.install_dir, *last ? (*last)->committed : std::nullopt);

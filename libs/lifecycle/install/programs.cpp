@@ -118,21 +118,10 @@ Result<> try_old_programs(Transaction& installation) {
     return {};
 }
 
-Result<> put_in_place(const Transaction& installation, StagedProgram& program) {
+Result<> put_in_place(const Transaction& installation, const StagedProgram& program) {
     const auto& folder = installation.install_folder;
     if (auto moved = platform::rename_in(folder, program.staged, program.name, true); !moved)
         return fail(fmt::format("атомарная замена {}: {}", program.name, moved.error().text), moved.error().code);
-    program.in_place = true;
-    return platform::flush(folder);
-}
-
-Result<> put_back(const Transaction& installation, StagedProgram& program) {
-    if (!program.in_place) return {};
-    const auto& folder = installation.install_folder;
-    const auto done = program.backup ? platform::rename_in(folder, *program.backup, program.name, true)
-                                     : platform::remove_in(folder, program.name);
-    if (!done) return fail(fmt::format("{} не возвращён: {}", program.name, done.error().text), done.error().code);
-    program.in_place = false;
     return platform::flush(folder);
 }
 

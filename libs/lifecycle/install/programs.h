@@ -22,8 +22,7 @@ Result<> try_program(const Transaction& installation, const std::string& file, s
 Result<> try_old_programs(Transaction& installation);
 
 // At any moment the old or the new program lies there.
-Result<> put_in_place(const Transaction& installation, StagedProgram& program);
-Result<> put_back(const Transaction& installation, StagedProgram& program);
+Result<> put_in_place(const Transaction& installation, const StagedProgram& program);
 
 // Deletes what installations have left beside the programs, except what is `kept`.
 void sweep_staged(const platform::Handle& install_folder, const std::vector<std::string>& kept = {});

@@ -10,8 +10,10 @@
 #include "lifecycle/install/trust_files.h"
 #include "lifecycle/install/window_plan.h"
 #include "lifecycle/installation_gate.h"
+#include "lifecycle/registration.h"
 #include "lifecycle/running_programs.h"
 #include "lifecycle/staged_names.h"
+#include "platform/errors.h"
 #include "platform/program_version.h"
 #include "proto/sha256.h"
 #include "records/trusted_files.h"
@@ -35,13 +37,6 @@ bool is_ready(Services& pc, const OldService& service) {
     return poll_until(pc, ready_limit, ready).value_or(false);
 }
 
-Result<> put_back(const Transaction& killed, const Backups& backups) {
-    for (const auto& [program, copy] : backups)
-        if (auto back = platform::rename_in(killed.install_folder, copy, program, true); !back)
-            return fail(fmt::format("{} не возвращён: {}", program, back.error().text), back.error().code);
-    return platform::flush(killed.install_folder);  // the journal that says so may lie on another disk
-}
-
 InstallJournal::Component component(const platform::Path& program) {
     const auto content = setup::read_install_artifact(program);
     if (!content || !*content) return {.present = exists(program)};
@@ -51,24 +46,6 @@ InstallJournal::Component component(const platform::Path& program) {
 bool is_there(const Transaction& installation, const platform::Path& copy) {
     return copy.parent_path() == installation.install_dir && lifecycle::is_staged(copy.filename().native()) &&
            setup::acl::retain_policy(copy, {}).value_or(std::nullopt);
-}
-
-// The old programs that are still there; the service comes first.
-Backups backups_of(const Transaction& installation) {
-    const auto& journal = installation.journal;
-    const auto copy = [&](const auto& program) {
-        return installation.install_dir / backup_name(journal, program.name());
-    };
-    // Earlier installers call these two as they like.
-    const std::pair<product::Program, platform::Path> copies[] = {
-        {product::service, journal.paths.service_backup.value_or("")},
-        {product::service_manager, copy(product::service_manager)},
-        {product::clipboard_keeper, copy(product::clipboard_keeper)},
-        {product::client, journal.paths.window_backup.value_or("")}};
-    Backups found;
-    for (const auto& [program, copy] : copies)
-        if (is_there(installation, copy)) found.emplace_back(program.name(), copy.filename());
-    return found;
 }
 
 // There is a service to go back to.
@@ -97,10 +74,58 @@ Result<LastInstallation> hold_last_installation() {
     return LastInstallation{std::move(*lock), std::move(last)};
 }
 
-// The service program of before that installation.
-bool is_old_service_back(const Transaction& killed) {
-    const auto& digest = killed.journal.origin.service_digest;
-    return digest && component(killed.install_dir / product::service.name()).digest == digest;
+// It lies in its place, or there is none again.
+bool has_old_service(const Transaction& last) {
+    return component(last.install_dir / product::service.name()).digest == last.journal.origin.service_digest;
+}
+
+// At any moment the old or the new program lies there.
+Result<> put_back(const Transaction& last) {
+    if (last.journal.phase >= Phase::Running) return {};  // the new ones have proven themselves
+    const auto content = [&](const std::string& name) {
+        return setup::read_install_artifact(last.install_dir / name).value_or(std::nullopt);
+    };
+    const auto& folder = last.install_folder;
+    for (const auto& [program, copy] : backups_of(last)) {
+        // One that was never replaced may be one that can't be.
+        const bool is_old = content(program) == content(copy);
+        const auto back = is_old ? platform::remove_in(folder, copy) : platform::rename_in(folder, copy, program, true);
+        if (!back) return fail(fmt::format("{} не возвращён: {}", program, back.error().text), back.error().code);
+    }
+    return platform::flush(folder);  // the journal that says so may lie on another disk
+}
+
+// Programs that there were none of before.
+Result<> remove_surplus(const Transaction& last) {
+    const auto& origin = last.journal.origin;
+    for (const auto& program :
+         {product::service, product::service_manager, product::clipboard_keeper, product::client}) {
+        if (program.role ? origin.window_image : origin.service_image) continue;
+        const auto gone = platform::remove_in(last.install_folder, std::string(program.name()));
+        if (!gone && gone.error().code != platform::missing)
+            return fail(fmt::format("{} не удалён: {}", program.name(), gone.error().text), gone.error().code);
+    }
+    return {};
+}
+
+// Whichever programs there are by now stay.
+Result<> settle(Transaction& last) {
+    auto& journal = last.journal;
+    const bool is_new = !has_old_service(last);
+    if (is_new) {
+        const bool starts_at_sign_in = !exists(last.state_dir / "autorun.off");
+        if (const auto added = add_system_entries(last.install_dir, {}, starts_at_sign_in); !added)
+            diag("{}", added.error().text);
+    }
+    // Also of the old one, where the new one had been committed: another may be installed by hand that is as old.
+    if (is_new || (journal.origin.service_image && !journal.committed))
+        journal.committed = installed_facts(last.install_dir);
+    journal.phase = is_new ? Phase::Committed : Phase::RolledBack;
+    if (!journal.fault) journal.fault = "установщик был прерван";
+    if (auto written = records::write_install_journal(last.state_dir, journal); !written) return written;
+    clean_up(last);
+    diag("незавершённая установка {}", is_new ? "завершена" : "отменена: работает прежняя версия");
+    return {};
 }
 
 }  // namespace
@@ -115,9 +140,21 @@ InstallJournal::Facts installed_facts(const platform::Path& install_dir) {
             .opposite_window = component(install_dir / product::admin.name())};
 }
 
-Backups unproven_backups(const Transaction& killed) {
-    if (killed.journal.phase >= Phase::Running) return {};
-    return backups_of(killed);
+Backups backups_of(const Transaction& installation) {
+    const auto& journal = installation.journal;
+    const auto copy = [&](const auto& program) {
+        return installation.install_dir / backup_name(journal, program.name());
+    };
+    // Earlier installers call these two as they like.
+    const std::pair<product::Program, platform::Path> copies[] = {
+        {product::service, journal.paths.service_backup.value_or("")},
+        {product::service_manager, copy(product::service_manager)},
+        {product::clipboard_keeper, copy(product::clipboard_keeper)},
+        {product::client, journal.paths.window_backup.value_or("")}};
+    Backups found;
+    for (const auto& [program, copy] : copies)
+        if (is_there(installation, copy)) found.emplace_back(program.name(), copy.filename());
+    return found;
 }
 
 std::vector<std::string> copies_on_trial(const platform::Path& install_dir, const std::optional<InstallJournal>& last) {
@@ -135,42 +172,28 @@ void clean_up(const Transaction& installation) {
     sweep_staged(installation.install_folder, kept);
 }
 
-Result<> undo_killed(Services& pc, Transaction& killed, bool is_known_bad) {
-    auto& journal = killed.journal;
+Result<> take_back(Services& pc, Transaction& last, const std::optional<OldService>& old) {
+    // While it may run its files stay.
+    if (auto stopped = stop_new_service(pc); !stopped) return stopped;
+    auto back = put_back(last);
+    const auto service = last.install_dir / product::service.name();
+    const bool is_needed = old && lifecycle::service_binary_path(old->config.command) == service;
+    if (back && !is_needed) back = remove_surplus(last);
+    if (back && has_old_service(last)) back = restore_trust_files(last);
+    // Also after a failure: the programs that are there may work, as on a disk that takes no more writes.
+    const auto runs = restore_old_service(pc, old);
+    if (!back) return back;
+    return runs ? settle(last) : runs;
+}
+
+Result<> undo_killed(Services& pc, Transaction& killed) {
     const auto service = find_old_service(pc, true);  // whichever of the two it is by now
     if (!service) return fail(service.error());
     // The old service program comes back first: once its copy has gone, all the others follow.
-    const auto& copy = journal.paths.service_backup;
-    const bool goes_back = is_known_bad || (copy && !is_there(killed, *copy));
+    const auto& copy = killed.journal.paths.service_backup;
+    const bool goes_back = copy && !is_there(killed, *copy);
     const bool works = *service && !goes_back && is_ready(pc, **service);
-    const auto backups = works ? Backups() : unproven_backups(killed);
-    const bool is_new = *service && !goes_back && backups.empty() && journal.phase >= Phase::WindowPublished;
-    if (*service && !works) {
-        if (!backups.empty()) {
-            if (auto stopped = stop_new_service(pc); !stopped) return stopped;
-            if (auto back = put_back(killed, backups); !back) {
-                // Those that are there may work, too: the disk takes no more writes, say.
-                if (const auto runs = restore_old_service(pc, *service); !runs) diag("{}", runs.error().text);
-                return back;
-            }
-        }
-        if (is_old_service_back(killed))
-            if (auto back = restore_trust_files(killed); !back) return back;
-        if (auto runs = restore_old_service(pc, *service); !runs) return runs;
-    }
-    if (is_new) {
-        const bool starts_at_sign_in = !exists(killed.state_dir / "autorun.off");
-        if (const auto added = add_system_entries(killed.install_dir, {}, starts_at_sign_in); !added)
-            diag("{}", added.error().text);
-    }
-    // Also of the old one, where the new one had been committed: another may be installed by hand that is as old.
-    if (is_new || (*service && !journal.committed)) journal.committed = installed_facts(killed.install_dir);
-    journal.phase = is_new ? Phase::Committed : Phase::RolledBack;
-    if (!journal.fault) journal.fault = "установщик был прерван";
-    if (auto closed = records::write_install_journal(killed.state_dir, journal); !closed) return closed;
-    clean_up(killed);
-    diag("прерванная установка {}", is_new ? "завершена" : "отменена: работает прежняя версия");
-    return {};
+    return works ? settle(killed) : take_back(pc, killed, *service);
 }
 
 Unsettled last_installation() {
@@ -196,9 +219,7 @@ Result<> take_back_release() {
     // One that was killed may have left a service manager that can't undo it. Where it had changed nothing yet, or no
     // old programs are left, only another installation helps: it needs the lock, and what the journal says of these.
     auto& journal = last->found->journal;
-    const bool can_go_back = journal.is_final() ? is_on_trial(*last->found)
-                                                : journal.phase > Phase::Prepared && !backups_of(*last->found).empty();
-    if (!can_go_back) return {};
+    if (journal.phase == Phase::Prepared || backups_of(*last->found).empty()) return {};
     const auto& state_dir = last->found->state_dir;
     const auto nonce = lifecycle::new_launch_transaction();
     if (!nonce) return fail(nonce.error());
@@ -215,7 +236,9 @@ Result<> take_back_release() {
     if (const auto planned = plan ? write_window_plan(state_dir, *plan) : fail(plan.error()); !planned)
         diag("{}", planned.error().text);
     if (const auto closed = lifecycle::close_installed_windows(); !closed) diag("{}", closed.error().text);
-    return undo_killed(*services_of_this_pc(), *last->found, true);
+    const auto pc = services_of_this_pc();
+    const auto service = find_old_service(*pc, true);
+    return service ? take_back(*pc, *last->found, *service) : fail(service.error());
 }
 
 void end_trial() {

@@ -1,18 +1,22 @@
-// An installer that was killed may leave a PC without its service, and people without their windows. This gives them
-// back what ran last and closes the journal.
+// The way back from an installation that failed or was killed, and from a release that keeps crashing: by the journal
+// and the copies that lie on the disk.
 #pragma once
-#include "lifecycle/install/services.h"
+#include "lifecycle/install/old_service.h"
 #include "lifecycle/install/transaction.h"
 #include "platform/processes.h"
 
 namespace qz::install {
 
-// For whoever holds the install lock. `killed` has the journal of that installation. A new service that works stays,
-// unless it is known to crash.
-Result<> undo_killed(Services& pc, Transaction& killed, bool is_known_bad = false);
-// What remains of the programs that it replaced. Nothing once they are back, or the new ones have proven themselves.
-using Backups = std::vector<std::pair<std::string, std::string>>;  // programs, and what their copies are called
-Backups unproven_backups(const Transaction& killed);
+// Both are for whoever holds the install lock, and say in the journal how it ended.
+//
+// What ran before runs again: `old`, or nothing.
+Result<> take_back(Services& pc, Transaction& last, const std::optional<OldService>& old);
+// The same after an installer that was killed, unless the service works: that stays, also the new one.
+Result<> undo_killed(Services& pc, Transaction& killed);
+
+// The old programs that are still there, and what their copies are called; the service comes first.
+using Backups = std::vector<std::pair<std::string, std::string>>;
+Backups backups_of(const Transaction& installation);
 // With which the release of the last installation can still be taken back: their names.
 std::vector<std::string> copies_on_trial(const platform::Path& install_dir,
                                          const std::optional<records::InstallJournal>& last);

@@ -31,7 +31,7 @@ TEST(TrustFiles, AreReplacedOnlyWhenAskedForAndComeBackWhenTheInstallationIsUndo
     EXPECT_TRUE(check_trust_files(state.path(), false));
     EXPECT_THAT(test::names_in(state.path()), Contains(StartsWith("server.ed25519.pub.rotated-")));
 
-    ASSERT_TRUE(restore_state(installation));
+    ASSERT_TRUE(restore_trust_files(installation));
     EXPECT_EQ(read("server.ed25519.pub"), "the old one");
     EXPECT_EQ(read("update-client-proven.bin"), "signed with it");
 
@@ -47,9 +47,7 @@ TEST(TrustFiles, TheOldServiceGetsItsKeyBackInTheFormThatItKnows) {
     const test::ScratchDir state;
     Transaction installation{.state_dir = state.path()};
     const auto install = [&] {
-        test::write_text(state / "device.key", "old form");
-        installation.old_state.clear();
-        installation.old_state.push_back({"device.key", SecretBytes(Bytes{'o', 'l', 'd'})});
+        test::write_text(state / "device.key", "old");
         EXPECT_TRUE(write_trust_files(installation));
         test::write_text(state / "device.key", "new form");
     };

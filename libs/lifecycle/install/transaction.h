@@ -5,7 +5,7 @@
 #include <string_view>
 #include <vector>
 
-#include "base/secret.h"
+#include "base/bytes.h"
 #include "platform/files.h"
 #include "records/install_journal.h"
 #include "records/relaunch_plan.h"
@@ -26,13 +26,6 @@ struct Carried {
 struct StagedProgram {
     std::string name, staged;
     std::optional<std::string> backup;  // nothing: there was no old one
-    bool in_place = false;
-};
-
-// A file of the state folder, as it was.
-struct StateFile {
-    std::string name;
-    SecretBytes content;
 };
 
 struct Transaction {
@@ -41,7 +34,6 @@ struct Transaction {
     std::vector<StagedProgram> programs;  // as carried, and then the window
     records::InstallJournal journal;
     records::RelaunchPlan windows;
-    std::vector<StateFile> old_state;  // what may be changed before the new service has proven itself
 };
 
 }  // namespace qz::install

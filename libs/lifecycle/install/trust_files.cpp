@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "base/secret.h"
 #include "diag/log.h"
 #include "platform/errors.h"
 #include "platform/processes.h"
@@ -25,11 +26,14 @@ std::string copy_of(std::string_view name, const Transaction& installation) {
 }
 
 // What the old key signed would keep all updates away.
-Result<> forget_updates(Transaction& installation) {
+Result<> set_update_history_aside(const Transaction& installation) {
+    const auto folder = platform::hold_folder(installation.state_dir);
+    if (!folder) return fail(folder.error());
     for (const auto name : records::update_history_files)
-        if (auto old = setup::read_trusted_service_file(installation.state_dir / name, largest); old && *old)
-            installation.old_state.push_back({std::string(name), SecretBytes(std::move(**old))});
-    return records::set_update_history_aside(installation.state_dir);
+        if (auto aside = platform::rename_in(*folder, std::string(name), copy_of(name, installation), true);
+            !aside && aside.error().code != platform::missing)
+            return aside;
+    return {};
 }
 
 }  // namespace
@@ -49,13 +53,15 @@ Result<> check_trust_files(const platform::Path& state_dir, bool may_replace) {
     return {};
 }
 
-Result<> write_trust_files(Transaction& installation) {
-    const auto old_key = copy_of(device_key, installation);
-    const bool is_kept = exists(installation.state_dir / old_key);
-    if (!is_kept) forget_old_key(installation.state_dir);
-    for (const auto& [name, content] : installation.old_state)
-        if (name == device_key && !is_kept)
-            if (auto kept = secure_state::write(installation.state_dir / old_key, content.reveal()); !kept) return kept;
+Result<> write_trust_files(const Transaction& installation) {
+    // One that is there is of before the release on trial.
+    if (const auto old_key = installation.state_dir / copy_of(device_key, installation); !exists(old_key)) {
+        forget_old_key(installation.state_dir);
+        auto key = setup::read_trusted_service_file(installation.state_dir / device_key, largest);
+        if (!key) return fail(key.error());
+        if (*key)
+            if (auto kept = secure_state::write(old_key, SecretBytes(std::move(**key)).reveal()); !kept) return kept;
+    }
     for (const auto& [file, content] : trust_files) {
         const std::string name(file);
         const auto path = installation.state_dir / name;
@@ -68,9 +74,8 @@ Result<> write_trust_files(Transaction& installation) {
                 return fail(fmt::format("{}: перенос старого ключа доверия: {}; существующий файл не изменён",
                                         path.native(), kept.error().text));
             diag("ротация ключей доверия: старый {} перенесён в {}", path.native(), copy.native());
-            installation.old_state.push_back({name, SecretBytes(std::move(**old))});
             if (file == signing_key_file)
-                if (auto done = forget_updates(installation); !done) return done;
+                if (auto done = set_update_history_aside(installation); !done) return done;
         }
         if (auto written = secure_state::write(path, content); !written)
             return fail(fmt::format("{}: файл доверия не создан: {}", path.native(), written.error().text));
@@ -78,24 +83,14 @@ Result<> write_trust_files(Transaction& installation) {
     return {};
 }
 
-Result<> restore_state(const Transaction& installation) {
-    for (const auto& [name, content] : installation.old_state) {
-        const auto path = installation.state_dir / name;
-        const auto now = setup::read_trusted_service_file(path, largest);
-        if (now && *now && **now == content.reveal()) continue;
-        if (auto restored = secure_state::write(path, content.reveal()); !restored)
-            return fail(fmt::format("{} не возвращён: {}", path.native(), restored.error().text));
-    }
-    return {};
-}
-
-Result<> restore_trust_files(const Transaction& killed) {
-    const auto folder = platform::hold_folder(killed.state_dir);
+Result<> restore_trust_files(const Transaction& last) {
+    const auto folder = platform::hold_folder(last.state_dir);
     if (!folder) return fail(folder.error());
     std::vector names{device_key};
     std::ranges::transform(trust_files, std::back_inserter(names), &TrustFile::name);
+    std::ranges::copy(records::update_history_files, std::back_inserter(names));
     for (const auto name : names) {
-        const auto back = platform::rename_in(*folder, copy_of(name, killed), std::string(name), true);
+        const auto back = platform::rename_in(*folder, copy_of(name, last), std::string(name), true);
         if (!back && back.error().code != platform::missing)
             return fail(fmt::format("{} не возвращён: {}", name, back.error().text), back.error().code);
     }

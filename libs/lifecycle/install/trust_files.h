@@ -8,14 +8,12 @@ namespace qz::install {
 // Changes nothing. Others than this build's are refused, unless they may be replaced.
 Result<> check_trust_files(const platform::Path& state_dir, bool may_replace);
 
-// Copies of replaced ones stay beside them, for administrators.
-Result<> write_trust_files(Transaction& installation);
+// Copies of replaced ones stay beside them, for administrators and for the way back.
+Result<> write_trust_files(const Transaction& installation);
 
-// Puts back what the state folder held before.
-Result<> restore_state(const Transaction& installation);
-// The same for an installation that was killed, or committed and taken back. Without its own ones the old service can't
-// be reached at all.
-Result<> restore_trust_files(const Transaction& killed);
+// Puts back what that installation replaced, and this PC's key in the form that the old service knows. Without its own
+// ones that can't be reached at all.
+Result<> restore_trust_files(const Transaction& last);
 // The copy of this PC's key that this takes is not for administrators.
 void forget_old_key(const platform::Path& state_dir);
 
