@@ -53,7 +53,7 @@ PathFollower PathFollower::lan(UdpSocket socket, const Endpoint& peer, std::stri
     state->session_id = std::move(session_id);
     state->peer.set_candidates({peer});
     state->set_key(session_key);
-    state->live = true;
+    state->road = State::Road::works;
     return PathFollower(state);
 }
 
@@ -105,14 +105,15 @@ bool PathFollower::State::next_packet(PathPacket& packet) {
             return true;
         }
     }
-    lost = lost || (relay && relay->lost()) || (socket && socket->failed());
-    if (!lost || std::exchange(loss_told, true)) return false;
+    if ((relay && relay->lost()) || (socket && socket->failed())) road = Road::lost;
+    const bool lost = road >= Road::silent;
+    if (std::exchange(loss_told, lost) || !lost) return false;
     packet.kind = PathPacket::Kind::path_gone;
     return true;
 }
 
 void PathFollower::take_for_lost() {
-    state_->lost = state_->silent = true;
+    state_->road = State::Road::silent;
     state_->wake();
 }
 
@@ -123,15 +124,14 @@ std::optional<PathFollower::Opened> PathFollower::take_channel(const PathPacket&
             return std::nullopt;
         }
     auto opened = state_->open(packet.data, plain);
-    if (opened) state_->note_heard();
     if (opened && packet.kind == PathPacket::Kind::datagram && state_->socket) {
         const auto size = challenge_size(state_->session_id);
         if (const auto token = state_->peer.opened(packet.from, packet.data.size(), size, Clock::now())) {
             state_->socket->send(packet.from, encode_probe({Probe::challenge, *token, state_->session_id}));
             state_->say_lately_again();
         }
-        state_->note_works();
     }
+    if (opened) state_->note_heard();
     return opened;
 }
 
@@ -161,22 +161,14 @@ void PathFollower::State::on_probe(const Probe& probe, const Endpoint& from) {
         case Probe::probe:
             return answer(Probe::probe_reply);
         case Probe::probe_reply:
-            note_heard();
-            peer.answered(from, heard);
-            return note_works();
+            peer.answered(from, Clock::now());
+            return note_heard();
         case Probe::challenge:
             return answer(Probe::challenge_reply);
         case Probe::challenge_reply:
             if (blind.answered(probe.token, Clock::now())) return note_heard();
             return peer.challenge_answered(from, probe.token, Clock::now());
     }
-}
-
-// The new road, by an answered probe or by what the peer has to say: he may have found it first.
-void PathFollower::State::note_works() {
-    if (std::exchange(live, true)) return;
-    pass_again();
-    spawn(loop, "PathLive", confirm_live());
 }
 
 bool PathFollower::send_channel(proto::Channel channel, ByteView payload) {
@@ -210,7 +202,7 @@ bool PathFollower::send_control(const proto::ControlMessage& message) {
 
 std::size_t PathFollower::bulk_room() const {
     if (state_->relay) return state_->relay->bulk_room();
-    return state_->socket && state_->live ? state_->socket->room() / max_datagram : 0;
+    return state_->socket && live() ? state_->socket->room() / max_datagram : 0;
 }
 
 VideoWriter::Sent PathFollower::send_video(ByteView blob, bool key) {
@@ -248,8 +240,8 @@ bool PathFollower::keyed() const { return state_->sealer.has_value(); }
 bool PathFollower::is_initiator() const { return state_->setup.is_initiator; }
 bool PathFollower::has_road() const { return state_->socket || state_->relay; }
 bool PathFollower::relayed() const { return state_->relay && state_->relay->video_writer(); }
-bool PathFollower::live() const { return state_->live; }
-bool PathFollower::lost() const { return state_->lost; }
+bool PathFollower::live() const { return state_->road != State::Road::searched; }
+bool PathFollower::lost() const { return state_->road >= State::Road::silent; }
 Instant PathFollower::heard() const { return state_->heard; }
 bool PathFollower::opened() const { return state_->opened; }
 void PathFollower::set_opened() { state_->opened = true; }

@@ -210,7 +210,7 @@ Task<> PathFollower::State::repeat_said(std::shared_ptr<State> state) {
 }
 
 std::size_t PathFollower::blind_room() const {
-    return loses() && state_->live ? state_->blind.room(Clock::now()) : bulk_room();
+    return loses() && live() ? state_->blind.room(Clock::now()) : bulk_room();
 }
 
 double PathFollower::loss() const { return loses() ? state_->blind.loss() : 0; }
@@ -230,24 +230,35 @@ void PathFollower::State::ask_for_sign() {
         socket->send(target, encode_probe({Probe::probe, 0, session_id}));
 }
 
-// Also from a road that had been given up: it goes on, unless another one was found meanwhile.
+void PathFollower::State::take_road() {
+    road = Road::works;
+    heard = Clock::now();
+    pass_again();
+}
+
+// A searched road works as soon as the peer is heard over it: he may have found it first. One that had been given up
+// for its silence goes on, unless another one was found meanwhile.
 void PathFollower::State::note_heard() {
+    if (road == Road::searched) {
+        take_road();
+        return spawn(loop, "PathLive", confirm_live());
+    }
     if (elapsed(heard) >= gap) say_lately_again();
     heard = Clock::now();
-    if (std::exchange(silent, false)) lost = loss_told = false;
+    if (road == Road::silent) road = Road::works;
 }
 
 void PathFollower::State::watch_road() {
     const auto now = Clock::now();
-    if (!socket || relay || (lost && !silent) || elapsed(heard, now) < quiet) {
+    if (!socket || relay || road == Road::lost || elapsed(heard, now) < quiet) {
         unanswered = 0;
         return;
     }
-    // A lost one may be back before another is found.
-    if (elapsed(asked, now) < (lost ? quiet : question_pause)) return;
+    // A silent one may be back before another is found.
+    if (elapsed(asked, now) < (road == Road::silent ? quiet : question_pause)) return;
     asked = now;
-    if (!lost && ++unanswered > most_questions) {
-        lost = silent = true;
+    if (road == Road::works && ++unanswered > most_questions) {
+        road = Road::silent;
         return wake();
     }
     ask_for_sign();

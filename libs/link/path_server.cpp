@@ -83,7 +83,9 @@ PathFollower::State::Reaction PathFollower::State::on(SeekPath push) {
 
 Task<Result<>> PathFollower::State::begin_seek() {
     ++searches;
-    seek_pending = live = opened = lost = loss_told = silent = false;
+    seek_pending = opened = false;
+    road = Road::searched;
+    wake();
     peer = PeerAddress();
     relay.reset();
     ticket.reset();
@@ -105,7 +107,6 @@ Task<Result<>> PathFollower::State::begin_seek() {
     for (const auto& address : own_addresses(loop)) addresses.push_back(to_text({address, port}));
     addresses.push_back(to_text({asio::ip::address_v4(), port}));  // the server puts in the address that it sees
     open_socket(std::move(bound));
-    wake();
     co_return co_await tell(Punch{session_id, std::move(addresses)});
 }
 
@@ -126,7 +127,7 @@ void PathFollower::State::probe_all() {
     for (const auto& address : peer.candidates()) socket->send(address, probe);
 }
 
-void PathFollower::send_probes() { state_->live ? state_->watch_road() : state_->probe_all(); }
+void PathFollower::send_probes() { live() ? state_->watch_road() : state_->probe_all(); }
 
 // A probe was answered: the server tells the peer that the direct road works.
 Task<> PathFollower::State::confirm_live() {
@@ -138,9 +139,8 @@ Task<> PathFollower::State::confirm_live() {
 }
 
 PathFollower::State::Reaction PathFollower::State::on(PathLive push) {
-    if (push.session_id != session_id || std::exchange(live, true)) co_return PathOutcome::unchanged;
-    heard = Clock::now();
-    pass_again();
+    if (push.session_id != session_id || road != Road::searched) co_return PathOutcome::unchanged;
+    take_road();
     co_return PathOutcome::live;
 }
 
@@ -157,12 +157,13 @@ Task<Result<>> PathFollower::State::request_relay() {
 }
 
 PathFollower::State::Reaction PathFollower::State::on(UseRelay push) {
-    if (push.session_id != session_id || (live && !socket && ticket)) co_return PathOutcome::unchanged;
-    live = true;
+    if (push.session_id != session_id || (road != Road::searched && !socket && ticket))
+        co_return PathOutcome::unchanged;
+    road = Road::works;
     socket.reset();
     if (!ticket)
         if (const auto got = co_await request_relay(); !got) {
-            live = false;
+            road = Road::searched;
             if (!closed) spawn(loop, "relay", lose_soon());
             co_return fail(got.error());
         }
@@ -175,8 +176,8 @@ Task<> PathFollower::State::lose_soon() {
     const auto self = shared_from_this();
     const auto search = searches;
     co_await pause_for(without_relay);
-    if (closed || search != searches || live) co_return;
-    lost = true;
+    if (closed || search != searches || road != Road::searched) co_return;
+    road = Road::lost;
     wake();
 }
 
@@ -188,15 +189,13 @@ Task<> PathFollower::State::join_relay() {
     });
     if (closed || search != searches) co_return;
     if (!joined) {
-        live = false;
+        road = Road::searched;
         ticket.reset();
         setup.report(fail(joined.error()));
         co_return co_await lose_soon();
     }
     relay = std::move(*joined);
-    lost = loss_told = silent = false;
-    heard = Clock::now();
-    pass_again();
+    take_road();
     wake();
     setup.report(PathOutcome::relayed);
 }

@@ -55,12 +55,12 @@ struct PathFollower::State : std::enable_shared_from_this<State> {
     bool next_packet(PathPacket& packet);
     std::optional<Opened> open(ByteView datagram, Bytes& plain);
     void on_probe(const Probe& probe, const Endpoint& from);
-    void note_works();
     bool seal(proto::Channel channel, ByteView payload);
     bool dispatch(proto::Channel channel, ByteView datagram);
     VideoWriter& direct_writer();
 
     // Whether the peer is still there, and has what was said once, in path_direct.cpp
+    void take_road();
     void note_heard();
     void watch_road();
     void ask_for_sign();
@@ -91,19 +91,18 @@ struct PathFollower::State : std::enable_shared_from_this<State> {
     std::optional<proto::wire::KeyShare> early_share;          // waits until ours is out
     bool seek_pending = false;                                 // the search starts once there is a key
 
-    // The road.
-    bool live = false, opened = false;
+    enum class Road { searched, works, silent, lost } road = Road::searched;  // a silent one may come back
+    bool loss_told = false;
+    bool opened = false;
     std::optional<proto::wire::RelayTicket> ticket;
     unsigned searches = 0;  // tells a task that its search is over
     std::shared_ptr<DatagramSocket> socket;
     PeerAddress peer;
     std::unique_ptr<PathRelay> relay;
     std::optional<VideoWriter> own_writer;  // from the first picture on, unless the relay has one
-    bool lost = false, loss_told = false;
-    Instant heard = Clock::now();  // the last sign of life from the peer
-    Instant asked = heard;         // ... and the last question for one, on a direct road
+    Instant heard = Clock::now();           // the last sign of life from the peer
+    Instant asked = heard;                  // ... and the last question for one, on a direct road
     int unanswered = 0;
-    bool silent = false;  // that is why the road counts as lost
 
     // What was said once over a direct road or without any, and is to be said again.
     struct Said {
