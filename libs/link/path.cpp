@@ -76,7 +76,6 @@ void PathFollower::State::open_socket(UdpSocket bound) {
 void PathFollower::State::set_key(const Key32& key) {
     replay.clear();
     said.clear();
-    passed.clear();
     sealer.emplace(proto::SessionCipher(key, as_bytes(session_id)), std::uint8_t(setup.is_initiator));
 }
 
@@ -124,14 +123,12 @@ std::optional<PathFollower::Opened> PathFollower::take_channel(const PathPacket&
             return std::nullopt;
         }
     auto opened = state_->open(packet.data, plain);
-    if (opened && packet.kind == PathPacket::Kind::datagram && state_->socket) {
-        const auto size = challenge_size(state_->session_id);
-        if (const auto token = state_->peer.opened(packet.from, packet.data.size(), size, Clock::now())) {
-            state_->socket->send(packet.from, encode_probe({Probe::challenge, *token, state_->session_id}));
-            state_->say_lately_again();
-        }
-    }
-    if (opened) state_->note_heard();
+    if (!opened) return opened;
+    std::optional<std::uint64_t> token;
+    if (packet.kind == PathPacket::Kind::datagram && state_->socket)
+        token = state_->peer.opened(packet.from, packet.data.size(), challenge_size(state_->session_id), Clock::now());
+    if (token) state_->socket->send(packet.from, encode_probe({Probe::challenge, *token, state_->session_id}));
+    state_->note_heard(token.has_value());
     return opened;
 }
 
@@ -172,8 +169,9 @@ void PathFollower::State::on_probe(const Probe& probe, const Endpoint& from) {
 }
 
 bool PathFollower::send_channel(proto::Channel channel, ByteView payload) {
-    return has_road() && !state_->holds_back(channel) && state_->seal(channel, payload) &&
-           state_->dispatch(channel, state_->sealed);
+    // Over a closed road, more would only make what waits for it too old for the peer (proto::ReplayWindow).
+    return has_road() && !(state_->road_closed() && std::ranges::count(state_->said, channel, &Said::channel)) &&
+           state_->seal(channel, payload) && state_->dispatch(channel, state_->sealed);
 }
 
 bool PathFollower::State::seal(proto::Channel channel, ByteView payload) {

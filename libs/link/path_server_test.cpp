@@ -127,6 +127,10 @@ struct Broker {
             addresses[end] = punch->addrs;
             auto& last = addresses[end].back();
             if (last.starts_with("0.0.0.0")) last.replace(0, 7, "127.0.0.1");
+            if (road) {
+                road->set_target(end, *parse_endpoint(last));
+                addresses[end] = {to_text(road->address(other))};
+            }
             if (!addresses[other].empty())
                 for (int to : {0, 1}) push(to, Peer{session, addresses[1 - to]});
         }
@@ -165,6 +169,7 @@ struct Broker {
     bool refuses_relay = false;
     int cut_off = -1;  // which end gets no pushes
     FakeRelay::Wires wires;
+    test::RoughRoad* road = nullptr;  // between the two sockets
 };
 
 TEST(PathServer, TwoPathsMeetDirectly) {
@@ -286,6 +291,35 @@ TEST(PathServer, WhatWentDownWithARelayIsSaidAgainOnTheNextRoad) {
     say("after it");
     ASSERT_TRUE(test::run_until(loop, [&] { return heard.size() >= 5; }));
     EXPECT_THAT(heard, testing::ElementsAre("arrives", "under way", "output", "in the dark", "after it"));
+}
+
+TEST(PathServer, ALongRowThatWentDownWithARelayArrivesOverARoadThatLosesSome) {
+    Loop loop;
+    test::RoughRoad road(loop, {.lost = 0.05});
+    Broker broker(loop);
+    broker.road = &road;
+    broker.push_both(AgreeKey{session, broker.ends[0]->device.public_key(), broker.ends[1]->device.public_key()});
+    ASSERT_TRUE(test::run_until(loop, [&] { return broker.path(0).keyed() && broker.path(1).keyed(); }));
+    broker.push_both(SeekPath{session});
+    broker.push_both(UseRelay{session});
+    const auto relayed = [](const auto& end) {
+        return std::ranges::count(end->reports, Result<PathOutcome>(PathOutcome::relayed));
+    };
+    ASSERT_TRUE(test::run_until(loop, [&] { return std::ranges::all_of(broker.ends, relayed); }));
+    FakeRelay::swallows = true;
+    std::vector<std::string> said;
+    for (int i = 0; i < 400; ++i)
+        EXPECT_TRUE(
+            broker.path(0).send_surely(proto::Channel::clipboard, as_bytes(said.emplace_back(std::to_string(i)))));
+    FakeRelay::swallows = false;
+    for (auto& addresses : broker.addresses) addresses.clear();
+    broker.push_both(SeekPath{session});
+    const auto arrived = [&] {
+        for (int end : {0, 1}) broker.path(end).send_probes();
+        return broker.ends[1]->heard.size() == said.size();
+    };
+    EXPECT_TRUE(test::live_until(loop, arrived, 10s, 20ms)) << broker.ends[1]->heard.size();
+    EXPECT_THAT(broker.ends[1]->heard, testing::UnorderedElementsAreArray(said));
 }
 
 TEST(PathServer, WhatIsSaidBeforeTheRelayIsJoinedGoesOverIt) {

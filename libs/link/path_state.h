@@ -1,6 +1,5 @@
 // What a PathFollower holds. Its own tasks share it, and may outlive the path: after each wait they look at `closed`.
 #pragma once
-#include <deque>
 #include <map>
 
 #include "link/blind_pace.h"
@@ -8,6 +7,7 @@
 #include "link/path.h"
 #include "link/peer_address.h"
 #include "link/probe.h"
+#include "link/said.h"
 #include "proto/keys.h"
 
 namespace qz::link {
@@ -61,17 +61,14 @@ struct PathFollower::State : std::enable_shared_from_this<State> {
 
     // Whether the peer is still there, and has what was said once, in path_direct.cpp
     void take_road();
-    void note_heard();
+    void note_heard(bool elsewhere = false);
     void watch_road();
     void ask_for_sign();
     bool road_closed() const;
-    bool holds_back(proto::Channel channel) const;
-    struct Said;
-    void keep(proto::Channel channel, ByteView payload, bool in_row = false);
-    void keep_passed(const Said& message);
-    bool hand_over(const Said& message);
-    void pass_again();
-    void say_lately_again();
+    bool say(Said& message);
+    void keep(Said message);
+    void drop_needless();
+    void say_due();
     void repeat();
     static Task<> repeat_said(std::shared_ptr<State> state);
 
@@ -104,20 +101,8 @@ struct PathFollower::State : std::enable_shared_from_this<State> {
     Instant asked = heard;                  // ... and the last question for one, on a direct road
     int unanswered = 0;
 
-    // What was said once over a direct road or without any, and is to be said again.
-    struct Said {
-        proto::Channel channel;
-        std::uint16_t kind;
-        Bytes datagram;
-        Instant first, last;
-        bool in_row = false;     // of answers
-        std::size_t copies = 0;  // that the peer may have got
-    };
     std::vector<Said> said;
     bool repeating = false;
-    // What a relay has taken since the peer was last heard, and a little before: it may be lost with that.
-    std::deque<Said> passed;
-
     BlindPace blind;
 
     // The sealed channels.
