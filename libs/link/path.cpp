@@ -233,7 +233,6 @@ Bytes PathFollower::seal_for_server(ByteView payload) {
     return sealed;
 }
 
-const std::string& PathFollower::session_id() const { return state_->session_id; }
 bool PathFollower::keyed() const { return state_->sealer.has_value(); }
 bool PathFollower::is_initiator() const { return state_->setup.is_initiator; }
 bool PathFollower::has_road() const { return state_->socket || state_->relay; }

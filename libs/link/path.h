@@ -114,7 +114,6 @@ public:
     // Seals a control message that travels through the control server. Empty without a key.
     Bytes seal_for_server(ByteView payload);
 
-    const std::string& session_id() const;
     bool keyed() const;         // the session key is agreed
     bool is_initiator() const;  // this PC asked for the session: it is the one that views
     bool has_road() const;      // a direct socket or the relay
