@@ -173,7 +173,7 @@ void DesktopFeed::set_curtain(bool on, std::function<void(bool ok)> done) {
 }
 
 DesktopFeed& DesktopFeed::satellite_for(const Choice& choice) {
-    if (auto& feed = feed_of(choice); &feed != this) return feed;
+    if (auto& feed = feed_of(choice); feed.choice_ == choice) return feed;
     satellites_.push_back(std::unique_ptr<DesktopFeed>(new DesktopFeed(*this, choice)));
     diag("сателлит {}: создан", name_of(choice));
     return *satellites_.back();
