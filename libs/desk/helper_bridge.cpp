@@ -79,11 +79,12 @@ struct HelperBridge::Link {
         diag("помощник стола: мост установлен");
         parts->helper_up = true;
         parts->pictures.reset();  // no frame of this process may come between those of the helper
-        frame_waits = parts->hidden = false;
+        set_facts({});
+        frame_waits = false;
         curtain_told = !curtain;  // a new one shows none
         co_await (take_results(link) || pass_wishes(link) || until_over() || until_silent());
-        parts->helper_up = parts->input_blocked = parts->input_unblockable = parts->input_taken_back = false;
-        parts->dismissed = false;
+        parts->helper_up = false;
+        set_facts({});
         parts->bell.ring();
         parts->pictures.reset();  // nor may the last one pass for the next desktop
         if (auto frame = parts->window_frame(); frame.dragging) {
@@ -132,22 +133,12 @@ struct HelperBridge::Link {
             screens.push_back({{one.x, one.y, one.width, one.height}, 0, one.primary});
         if (parts->screens.set_reported(std::move(screens))) news.push(true);
     }
-    void take(const bridge::EncoderLoad& result) {
-        parts->overloaded = result.recent_slow;
-        parts->slow_capture = result.recent_slow || result.sticky_slow;
+    void take(const DesktopFacts& facts) { set_facts(facts); }
+    void set_facts(const DesktopFacts& facts) {
+        parts->change_facts([&](auto& known) { known = facts; });
     }
     void take(const bridge::WindowFrame& frame) {
         parts->put_window_frame({0, frame.x, frame.y, frame.width, frame.height, frame.dragging});
-    }
-    void take(const bridge::Hidden& result) { parts->hidden = result.on; }
-    void take(const bridge::InputBlocked& result) {
-        parts->input_blocked = result.on;
-        parts->input_unblockable = result.impossible;
-        parts->input_taken_back = result.taken_back;
-    }
-    void take(const bridge::Dismissed& result) {
-        parts->dismissed = result.on;
-        parts->wake();
     }
     void take(const bridge::Log& result) { write_log(result.line); }
     void take(const bridge::CurtainDone& result) {
