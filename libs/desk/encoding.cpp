@@ -105,7 +105,7 @@ void Encoding::encode(std::optional<CapturedPicture> fresh,
     if (!frame && std::exchange(last_error_, frame.error().text) != frame.error().text)
         diag("помощник стола: {}", last_error_);
     if (frame && *frame) {
-        if (key) {  // who asked meanwhile gets this one
+        if (key) {  // who asked meanwhile gets this one, unless its number is too low for him
             std::lock_guard guard(lock_);
             key_wanted_ = newcomer_;
         }

@@ -79,26 +79,19 @@ private:
     void take(const bridge::Inputs& wish) {
         for (const auto& event : wish.events) parts_->push_input(event);
     }
-    void take(const bridge::QualityMode& wish) {
-        change([&](auto& settings) { settings.mode = wish.mode; });
+    void take(const bridge::Quality& wish) {
+        parts_->apply({.mode = wish.mode,
+                       .limits = parts_->settings().limits,
+                       .bitrate_cap = wish.bitrate_cap,
+                       .rich_picture = wish.rich_picture,
+                       .chroma444 = wish.chroma444,
+                       .tall = wish.tall,
+                       .picture_ms = wish.picture_ms});
     }
     void take(const bridge::Limits& wish) {
-        change([&](auto& settings) {
-            settings.limits = {std::uint32_t(wish.frame_ms), wish.width, wish.height, wish.bitrate};
-        });
-    }
-    void take(const bridge::Budget& wish) {
-        change([&](auto& settings) {
-            settings.rich_picture = wish.rich_picture;
-            settings.bitrate_cap = wish.bits_per_second ? std::optional(wish.bits_per_second) : std::nullopt;
-        });
-    }
-    void take(const bridge::Taken& wish) {
-        change([&](auto& settings) {
-            settings.chroma444 = wish.chroma444;
-            settings.tall = wish.tall;
-            settings.picture_ms = wish.picture_ms;
-        });
+        auto settings = parts_->settings();
+        settings.limits = {std::uint32_t(wish.frame_ms), wish.width, wish.height, wish.bitrate};
+        parts_->apply(settings);
     }
     void take(const bridge::Controlled& wish) {
         parts_->controlled = wish.on;
@@ -119,12 +112,6 @@ private:
         parts_->bell.ring();
     }
     void take(const auto&) {}
-
-    void change(auto edit) {
-        auto settings = parts_->settings();
-        edit(settings);
-        parts_->apply(settings);
-    }
 
     Task<> give_results() {
         std::uint64_t window_told = 0;

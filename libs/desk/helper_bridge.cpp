@@ -21,7 +21,6 @@ constexpr auto first_pause = 1s, longest_pause = 30s;             // between hel
 constexpr auto worked = 10s;                                      // a helper that lived so long is replaced at once
 constexpr int longest_silence = 10;                               // in seconds, while somebody watches
 constexpr std::size_t most_packets = 8;                           // of sound; what is older than 240 ms is dropped
-constexpr auto sender_busy = 5ms;                                 // while a frame of this process's own waits
 constexpr Clock::duration look_every = 200ms, look_at_rest = 1s;  // whether somebody else is at the screen
 
 // Who has the PC's own screen, and where: a helper works for one such place. Empty when this process has a screen
@@ -112,19 +111,14 @@ struct HelperBridge::Link {
         while (auto message = co_await link.read()) {
             silent = 0;
             if (auto* video = std::get_if<bridge::VideoBlob>(&*message)) {
-                while (!give(video->blob)) co_await pause_for(sender_busy);
+                parts->pictures.put(video->blob);
+                parts->wake();
                 frame_waits = true;
                 news.push(true);
             } else {
                 std::visit([this](const auto& result) { take(result); }, *message);
             }
         }
-    }
-    // False while one of this process's own still waits.
-    bool give(const std::shared_ptr<const Bytes>& frame) {
-        auto place = parts->pictures.reserve();
-        if (place && place->commit(frame)) parts->wake();
-        return place.has_value();
     }
     void take(const bridge::Cursor& result) { parts->put_cursor(result.pieces); }
     void take(const bridge::Screens& result) {
@@ -166,10 +160,9 @@ struct HelperBridge::Link {
             auto area = parts->screens.current().area;
             std::vector<Bridge> wishes{
                 bridge::Capture{parts->logon_screen, parts->live, area.x, area.y, area.width, area.height},
-                bridge::QualityMode{settings.mode},
+                bridge::Quality{settings.mode, settings.bitrate_cap, settings.rich_picture, settings.chroma444,
+                                settings.tall, settings.picture_ms},
                 bridge::Limits{limits.bitrate, limits.frame_ms, limits.width, limits.height},
-                bridge::Budget{settings.rich_picture, settings.bitrate_cap.value_or(0)},
-                bridge::Taken{settings.chroma444, settings.tall, settings.picture_ms},
                 bridge::Controlled{parts->controlled},
                 bridge::BlockInput{parts->block_input},
                 bridge::Listen{parts->sound.device},
