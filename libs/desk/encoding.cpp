@@ -105,7 +105,7 @@ void Encoding::encode(std::optional<CapturedPicture> fresh,
     if (!frame && std::exchange(last_error_, frame.error().text) != frame.error().text)
         diag("помощник стола: {}", last_error_);
     if (frame && *frame) {
-        if (key) {  // who asked meanwhile gets this one
+        if (key) {  // who asked meanwhile gets this one, unless its number is too low for him
             std::lock_guard guard(lock_);
             key_wanted_ = newcomer_;
         }
@@ -115,8 +115,10 @@ void Encoding::encode(std::optional<CapturedPicture> fresh,
             stream_.request_key_frame();  // nobody gets this one
     }
     stream_.note_turn(elapsed(start) + (fresh ? fresh->took : 0ms), fresh.has_value());
-    parts_.overloaded = stream_.load().overloaded;
-    parts_.slow_capture = stream_.load().slow_capture;
+    parts_.change_facts([load = stream_.load()](auto& facts) {
+        facts.overloaded = load.overloaded;
+        facts.slow_capture = load.slow_capture;
+    });
 }
 
 }  // namespace qz::desk

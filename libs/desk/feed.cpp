@@ -80,15 +80,18 @@ std::vector<Bytes> DesktopFeed::take_cursor() { return parts_->take_cursor(); }
 std::vector<proto::MonitorCard> DesktopFeed::screens() const { return parts_->screens.cards(); }
 bool DesktopFeed::take_screens_changed() { return parts_->screens.take_changed(); }
 DesktopFeed::WindowFrame DesktopFeed::window_frame() const { return parts_->window_frame(); }
-DesktopFeed::Load DesktopFeed::load() const { return {parts_->overloaded, parts_->slow_capture}; }
-bool DesktopFeed::hidden() const { return parts_->hidden; }
-bool DesktopFeed::local_input_blocked() const { return parts_->input_blocked; }
-bool DesktopFeed::local_input_unblockable() const { return parts_->input_unblockable; }
+DesktopFeed::Load DesktopFeed::load() const {
+    const auto facts = parts_->facts();
+    return {facts.overloaded, facts.slow_capture};
+}
+bool DesktopFeed::hidden() const { return parts_->facts().hidden; }
+bool DesktopFeed::local_input_blocked() const { return parts_->facts().input_blocked; }
+bool DesktopFeed::local_input_unblockable() const { return parts_->facts().input_unblockable; }
 bool DesktopFeed::dismissed() const {
-    return parts_->dismissed ||
+    return parts_->facts().dismissed ||
            std::ranges::any_of(satellites_, [](const auto& satellite) { return satellite->dismissed(); });
 }
-bool DesktopFeed::local_input_taken_back() const { return parts_->input_taken_back; }
+bool DesktopFeed::local_input_taken_back() const { return parts_->facts().input_taken_back; }
 
 bool DesktopFeed::live() const { return parts_->live; }
 void DesktopFeed::set_live(bool on) {
@@ -173,7 +176,7 @@ void DesktopFeed::set_curtain(bool on, std::function<void(bool ok)> done) {
 }
 
 DesktopFeed& DesktopFeed::satellite_for(const Choice& choice) {
-    if (auto& feed = feed_of(choice); &feed != this) return feed;
+    if (auto& feed = feed_of(choice); feed.choice_ == choice) return feed;
     satellites_.push_back(std::unique_ptr<DesktopFeed>(new DesktopFeed(*this, choice)));
     diag("сателлит {}: создан", name_of(choice));
     return *satellites_.back();

@@ -96,7 +96,7 @@ public:
 
         bool operator==(const Choice&) const = default;
     };
-    DesktopFeed& satellite_for(const Choice& choice);  // made when it isn't there yet
+    DesktopFeed& satellite_for(const Choice& choice);  // made when it isn't there yet; this feed for no choice
     DesktopFeed& feed_of(const Choice& choice);        // the satellite; this feed when there is none
     // The feed that takes his input. Who gets his pictures apart because of a slow road acts with the others all the
     // same: what he types while his own feed is starting would be lost, and what he holds down just then stay so.

@@ -16,6 +16,16 @@
 
 namespace qz {
 
+// What is so on this desktop, as DesktopFeed tells it.
+struct DesktopFacts {
+    bool hidden = false;
+    bool overloaded = false, slow_capture = false;
+    bool input_blocked = false, input_unblockable = false, input_taken_back = false;
+    bool dismissed = false;
+
+    bool operator==(const DesktopFacts&) const = default;
+};
+
 struct FeedParts {
     FeedParts(std::function<void()> wake_host, std::vector<screen::LiveScreen> list, std::optional<std::uint8_t> pinned)
         : wake(std::move(wake_host)), screens(std::move(list), pinned) {}
@@ -53,10 +63,19 @@ struct FeedParts {
 
     // What whoever captures gives back.
     std::atomic<bool> helper_up = false;  // a helper does the work, and this process only passes on
-    std::atomic<bool> overloaded = false, slow_capture = false;
-    std::atomic<bool> hidden = false;  // this desktop gives no picture (screen/hidden.h)
-    std::atomic<bool> input_blocked = false, input_unblockable = false, input_taken_back = false;
-    std::atomic<bool> dismissed = false;  // the person wants the visit to end
+    DesktopFacts facts() const {
+        std::lock_guard guard(lock_);
+        return facts_;
+    }
+    void change_facts(const std::function<void(DesktopFacts&)>& change) {
+        {
+            std::lock_guard guard(lock_);
+            const auto before = facts_;
+            change(facts_);
+            if (facts_ == before) return;
+        }
+        wake();
+    }
     FrameAdmission<std::shared_ptr<const Bytes>> pictures;
     // A new place replaces the old one, a new shape everything.
     void put_cursor(std::vector<Bytes> pieces);
@@ -80,6 +99,7 @@ struct FeedParts {
 private:
     mutable std::mutex lock_;
     picture::Settings settings_{.limits = picture::Limits{}};
+    DesktopFacts facts_;
     std::vector<Bytes> cursor_;
     DesktopFeed::WindowFrame window_frame_;
 };

@@ -71,6 +71,19 @@ TEST(DesktopFeed, SurvivesTheDisplay) {
     EXPECT_TRUE(viewer.until([&] { return viewer.shows(128, 128, {0, 255, 0}); }));
 }
 
+TEST(DesktopFeed, ShowsADesktopAsSoonAsItIsUp) {
+    test::Display display(640, 480);
+    test::Visitor().fill(0, 0, 640, 480, 0x204080);
+    ASSERT_EQ(system("xrandr --setmonitor XWAYLAND0 640/200x480/200+0+0 screen"), 0);
+    test::Viewer viewer;
+    viewer.feed.set_live(true);
+    EXPECT_TRUE(viewer.until([&] { return viewer.feed.hidden() && viewer.frames; }));
+    ASSERT_EQ(system("xrandr --delmonitor XWAYLAND0"), 0);
+    const auto start = Clock::now();
+    EXPECT_TRUE(viewer.until([&] { return viewer.shows(128, 128, {0x80, 0x40, 0x20}); }));
+    EXPECT_LT(elapsed(start), 3s);
+}
+
 TEST(DesktopFeed, ASatelliteShowsItsOwnMonitorAndActsOnIt) {
     test::Display display(1280, 720);
     ASSERT_EQ(system("xrandr --setmonitor left 640/200x720/200+0+0 screen && "

@@ -79,26 +79,19 @@ private:
     void take(const bridge::Inputs& wish) {
         for (const auto& event : wish.events) parts_->push_input(event);
     }
-    void take(const bridge::QualityMode& wish) {
-        change([&](auto& settings) { settings.mode = wish.mode; });
+    void take(const bridge::Quality& wish) {
+        parts_->apply({.mode = wish.mode,
+                       .limits = parts_->settings().limits,
+                       .bitrate_cap = wish.bitrate_cap,
+                       .rich_picture = wish.rich_picture,
+                       .chroma444 = wish.chroma444,
+                       .tall = wish.tall,
+                       .picture_ms = wish.picture_ms});
     }
     void take(const bridge::Limits& wish) {
-        change([&](auto& settings) {
-            settings.limits = {std::uint32_t(wish.frame_ms), wish.width, wish.height, wish.bitrate};
-        });
-    }
-    void take(const bridge::Budget& wish) {
-        change([&](auto& settings) {
-            settings.rich_picture = wish.rich_picture;
-            settings.bitrate_cap = wish.bits_per_second ? std::optional(wish.bits_per_second) : std::nullopt;
-        });
-    }
-    void take(const bridge::Taken& wish) {
-        change([&](auto& settings) {
-            settings.chroma444 = wish.chroma444;
-            settings.tall = wish.tall;
-            settings.picture_ms = wish.picture_ms;
-        });
+        auto settings = parts_->settings();
+        settings.limits = {std::uint32_t(wish.frame_ms), wish.width, wish.height, wish.bitrate};
+        parts_->apply(settings);
     }
     void take(const bridge::Controlled& wish) {
         parts_->controlled = wish.on;
@@ -109,8 +102,9 @@ private:
         parts_->bell.ring();
     }
     void take(const bridge::Curtain& wish) {
-        overlay::send(overlay::Curtain{
-            wish.on, [outbox = outbox_, on = wish.on](bool done) { outbox->send(bridge::CurtainDone{on, done}); }});
+        overlay::send(overlay::Curtain{wish.on, [outbox = outbox_, on = wish.on](bool done) {
+                                           outbox->send(bridge::CurtainDone{on, done});
+                                       }});
     }
     void take(const bridge::Listen& wish) { ear_.listen(wish.device); }
     void take(const bridge::FrameTaken&) {
@@ -119,29 +113,14 @@ private:
     }
     void take(const auto&) {}
 
-    void change(auto edit) {
-        auto settings = parts_->settings();
-        edit(settings);
-        parts_->apply(settings);
-    }
-
     Task<> give_results() {
         std::uint64_t window_told = 0;
-        bool hidden_told = false, dismissed_told = false;
-        std::tuple blocked_told(false, false, false);
+        DesktopFacts facts_told;
         do {
             for (auto& message : outbox_->take())
                 if (!co_await link_.write(message)) co_return;
-            if (const bool hidden = parts_->hidden; std::exchange(hidden_told, hidden) != hidden)
-                if (!co_await link_.write(bridge::Hidden{hidden})) co_return;
-            const std::tuple<bool, bool, bool> blocked(parts_->input_blocked, parts_->input_unblockable,
-                                                       parts_->input_taken_back);
-            if (std::exchange(blocked_told, blocked) != blocked) {
-                const auto [on, impossible, taken_back] = blocked;
-                if (!co_await link_.write(bridge::InputBlocked{on, impossible, taken_back})) co_return;
-            }
-            if (const bool dismissed = parts_->dismissed; std::exchange(dismissed_told, dismissed) != dismissed)
-                if (!co_await link_.write(bridge::Dismissed{dismissed})) co_return;
+            if (const auto facts = parts_->facts(); std::exchange(facts_told, facts) != facts)
+                if (!co_await link_.write(facts)) co_return;
             if (parts_->screens.take_changed() && !co_await link_.write(all_screens())) co_return;
             if (auto pieces = parts_->take_cursor(); !pieces.empty())
                 if (!co_await link_.write(bridge::Cursor{std::move(pieces)})) co_return;
@@ -158,8 +137,7 @@ private:
     // The service replaces a helper that says nothing while somebody watches.
     Task<> show_life() {
         while (co_await watched_.pop())
-            for (; parts_->live; co_await pause_for(life_every))
-                outbox_->send(bridge::EncoderLoad{parts_->overloaded, parts_->slow_capture});
+            for (; parts_->live; co_await pause_for(life_every)) outbox_->send(parts_->facts());
     }
     bridge::Screens all_screens() const {
         bridge::Screens message;

@@ -21,7 +21,6 @@ constexpr auto first_pause = 1s, longest_pause = 30s;             // between hel
 constexpr auto worked = 10s;                                      // a helper that lived so long is replaced at once
 constexpr int longest_silence = 10;                               // in seconds, while somebody watches
 constexpr std::size_t most_packets = 8;                           // of sound; what is older than 240 ms is dropped
-constexpr auto sender_busy = 5ms;                                 // while a frame of this process's own waits
 constexpr Clock::duration look_every = 200ms, look_at_rest = 1s;  // whether somebody else is at the screen
 
 // Who has the PC's own screen, and where: a helper works for one such place. Empty when this process has a screen
@@ -79,11 +78,12 @@ struct HelperBridge::Link {
         diag("помощник стола: мост установлен");
         parts->helper_up = true;
         parts->pictures.reset();  // no frame of this process may come between those of the helper
-        frame_waits = parts->hidden = false;
+        set_facts({});
+        frame_waits = false;
         curtain_told = !curtain;  // a new one shows none
         co_await (take_results(link) || pass_wishes(link) || until_over() || until_silent());
-        parts->helper_up = parts->input_blocked = parts->input_unblockable = parts->input_taken_back = false;
-        parts->dismissed = false;
+        parts->helper_up = false;
+        set_facts({});
         parts->bell.ring();
         parts->pictures.reset();  // nor may the last one pass for the next desktop
         if (auto frame = parts->window_frame(); frame.dragging) {
@@ -111,19 +111,14 @@ struct HelperBridge::Link {
         while (auto message = co_await link.read()) {
             silent = 0;
             if (auto* video = std::get_if<bridge::VideoBlob>(&*message)) {
-                while (!give(video->blob)) co_await pause_for(sender_busy);
+                parts->pictures.put(video->blob);
+                parts->wake();
                 frame_waits = true;
                 news.push(true);
             } else {
                 std::visit([this](const auto& result) { take(result); }, *message);
             }
         }
-    }
-    // False while one of this process's own still waits.
-    bool give(const std::shared_ptr<const Bytes>& frame) {
-        auto place = parts->pictures.reserve();
-        if (place && place->commit(frame)) parts->wake();
-        return place.has_value();
     }
     void take(const bridge::Cursor& result) { parts->put_cursor(result.pieces); }
     void take(const bridge::Screens& result) {
@@ -132,22 +127,12 @@ struct HelperBridge::Link {
             screens.push_back({{one.x, one.y, one.width, one.height}, 0, one.primary});
         if (parts->screens.set_reported(std::move(screens))) news.push(true);
     }
-    void take(const bridge::EncoderLoad& result) {
-        parts->overloaded = result.recent_slow;
-        parts->slow_capture = result.recent_slow || result.sticky_slow;
+    void take(const DesktopFacts& facts) { set_facts(facts); }
+    void set_facts(const DesktopFacts& facts) {
+        parts->change_facts([&](auto& known) { known = facts; });
     }
     void take(const bridge::WindowFrame& frame) {
         parts->put_window_frame({0, frame.x, frame.y, frame.width, frame.height, frame.dragging});
-    }
-    void take(const bridge::Hidden& result) { parts->hidden = result.on; }
-    void take(const bridge::InputBlocked& result) {
-        parts->input_blocked = result.on;
-        parts->input_unblockable = result.impossible;
-        parts->input_taken_back = result.taken_back;
-    }
-    void take(const bridge::Dismissed& result) {
-        parts->dismissed = result.on;
-        parts->wake();
     }
     void take(const bridge::Log& result) { write_log(result.line); }
     void take(const bridge::CurtainDone& result) {
@@ -175,10 +160,9 @@ struct HelperBridge::Link {
             auto area = parts->screens.current().area;
             std::vector<Bridge> wishes{
                 bridge::Capture{parts->logon_screen, parts->live, area.x, area.y, area.width, area.height},
-                bridge::QualityMode{settings.mode},
+                bridge::Quality{settings.mode, settings.bitrate_cap, settings.rich_picture, settings.chroma444,
+                                settings.tall, settings.picture_ms},
                 bridge::Limits{limits.bitrate, limits.frame_ms, limits.width, limits.height},
-                bridge::Budget{settings.rich_picture, settings.bitrate_cap.value_or(0)},
-                bridge::Taken{settings.chroma444, settings.tall, settings.picture_ms},
                 bridge::Controlled{parts->controlled},
                 bridge::BlockInput{parts->block_input},
                 bridge::Listen{parts->sound.device},

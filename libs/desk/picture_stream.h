@@ -17,7 +17,8 @@ public:
     void configure(picture::Settings settings);
     void request_key_frame(bool newcomer = false) {
         key_wanted_ = true;
-        if (newcomer) number_ = 0;  // those of the other feed are higher
+        // Those of the other feed are higher. Not each time: some peers take a jump for a loss.
+        if (newcomer) number_ = 0;
     }
     void rest();  // nobody watches: lets go of the encoder and the last picture
 

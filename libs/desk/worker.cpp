@@ -85,18 +85,26 @@ public:
         if (parts_.in_helper) platform::release_left_over();  // by a service that was killed
         while (!stop.stop_requested()) {
             account_.count_turn();
-            bool serving = parts_.live && !parts_.helper_up && !has_come_up();
-            if (!serving) rest();  // as long as the desktop still knows of the visit
+            if (parts_.helper_up) {  // it does all this
+                rest();
+                attendance_.update({});
+                parts_.bell.wait(rest_turn);
+                continue;
+            }
+            const bool live = parts_.live;
             // Also while the specialist watches another feed.
-            attendance_.update({.live = serving,
-                                .controlled = parts_.controlled && !parts_.helper_up,
-                                .block_input = parts_.block_input && !parts_.helper_up});
-            if (!parts_.helper_up) tell_attendance();
-            serving &= !parts_.dismissed;
-            if (!parts_.helper_up) look_for_screens();
-            if (!serving) {
+            Attendance::Wishes wishes{.controlled = parts_.controlled, .block_input = parts_.block_input};
+            if (!live || has_come_up()) {
+                rest();  // as long as the desktop still knows of the visit
+                attendance_.update(wishes);
+            }
+            wishes.live = live;
+            attendance_.update(wishes);
+            tell_attendance();
+            look_for_screens();
+            if (!live || attendance_.dismissed()) {
                 // Input that has come since somebody began to watch waits for the next turn.
-                if (!parts_.helper_up && !parts_.live) parts_.input.take();
+                if (!parts_.live) parts_.input.take();
                 rest();
                 parts_.bell.wait(attendance_.hears_keys() ? look_again : rest_turn);
                 continue;
@@ -121,17 +129,16 @@ private:
     }
 
     void tell_attendance() {
-        const auto tell = [this](std::atomic<bool>& fact, bool now) {
-            if (fact.exchange(now) != now) parts_.wake();
-        };
-        tell(parts_.input_blocked, attendance_.blocks_input());
-        tell(parts_.input_unblockable, !attendance_.can_block_input());
-        tell(parts_.input_taken_back, attendance_.taken_back());
-        tell(parts_.dismissed, attendance_.dismissed());
+        parts_.change_facts([this](auto& facts) {
+            facts.input_blocked = attendance_.blocks_input();
+            facts.input_unblockable = !attendance_.can_block_input();
+            facts.input_taken_back = attendance_.taken_back();
+            facts.dismissed = attendance_.dismissed();
+        });
     }
 
     // A desktop that gave no picture while it was starting: all begins anew there.
-    bool has_come_up() const { return serving_ && parts_.hidden && !platform::gives_no_picture(); }
+    bool has_come_up() const { return serving_ && hidden_ && !platform::gives_no_picture(); }
 
     bool still() const { return elapsed(moved_at_) >= still_after; }
     // A slow viewer would only get it later, behind those before.
@@ -166,11 +173,10 @@ private:
 
     void begin() {
         platform::release_left_over();  // by a helper that was killed
-        parts_.hidden = platform::gives_no_picture();
-        explained_ = {};
+        hidden_ = platform::gives_no_picture();
+        parts_.change_facts([this](auto& facts) { facts.hidden = hidden_; });
+        shown_instead_.reset();
         seen_at_ = Clock::now();
-        dark_ = false;
-        parts_.wake();
     }
 
     // Lets go of everything, also of what the peers hold down.
@@ -194,7 +200,7 @@ private:
             held_.note(entry.event);
             events.push_back(entry.event);
         }
-        if (events.empty() || parts_.hidden || barred_) return;  // nobody acts on what he can't see
+        if (events.empty() || hidden_ || barred_) return;  // nobody acts on what he can't see
         input::apply(events, screen_);
         // Moves alone come in streams, and a changed picture is soon due.
         const auto moves = [](auto& event) { return std::holds_alternative<proto::input::PointerMove>(event); };
@@ -243,35 +249,28 @@ private:
     }
 
     Result<std::optional<platform::Picture>> take_shot() {
-        const auto largest = [this](Size screen) { return picture::largest_picture(parts_.settings(), screen); };
-        // What stands in for a picture of the screen.
-        const auto instead = [&] {
-            const Size screen{std::uint32_t(screen_.width), std::uint32_t(screen_.height)};
-            return pixels::fitted(screen, largest(screen));
-        };
-        if (parts_.hidden || barred_) return explain(instead());
-        auto shot = source_.next(screen_, largest);
-        if (!shot && elapsed(seen_at_) >= dark_after && parts_.screens.reported() && platform::monitors().empty())
-            return darken(instead());
+        using picture::Hidden;
+        if (barred_) return explain(Hidden::sign_in_screen);
+        if (hidden_) return explain(Hidden::on_wayland);
+        auto shot = source_.next(screen_, [this](Size screen) { return largest(screen); });
         if (shot) {
             seen_at_ = Clock::now();
-            dark_ = false;
+            shown_instead_.reset();
+        } else if (elapsed(seen_at_) >= dark_after && parts_.screens.reported() && platform::monitors().empty()) {
+            return explain(Hidden::no_desktop);
         }
         return shot;
     }
+    Size largest(Size screen) const { return picture::largest_picture(parts_.settings(), screen); }
 
-    // Nobody's desktop is on the screen now: the last one must not seem to be.
-    std::optional<platform::Picture> darken(Size size) {
-        if (std::exchange(dark_, true)) return std::nullopt;
-        const auto black = std::make_shared<Bytes>(size.bgra_bytes());
-        return platform::Picture{{black, black->data()}, size.width, size.height};
-    }
-
-    Result<std::optional<platform::Picture>> explain(Size size) {
-        if (size == explained_) return std::nullopt;
-        auto text = picture::explanation(size, barred_ ? picture::Hidden::sign_in_screen : picture::Hidden::on_wayland);
-        if (text) explained_ = size;
-        return text;
+    // Once, until there is something else to see.
+    Result<std::optional<platform::Picture>> explain(picture::Hidden why) {
+        const Size screen{std::uint32_t(screen_.width), std::uint32_t(screen_.height)};
+        const std::pair wanted(why, pixels::fitted(screen, largest(screen)));
+        if (shown_instead_ == wanted) return std::nullopt;
+        auto picture = picture::explanation(wanted.second, why);
+        if (picture) shown_instead_ = wanted;
+        return picture;
     }
 
     FeedParts& parts_;
@@ -289,10 +288,11 @@ private:
     Instant retry_at_, looked_at_;
     Instant moved_at_;  // anything on the screen
     Instant pointer_moved_at_;
-    Instant seen_at_;  // the screen
-    Size explained_;
-    bool barred_ = false;  // from the sign-in screen
-    bool serving_ = false, first_picture_ = true, dark_ = false;
+    Instant seen_at_;                                                // the screen
+    std::optional<std::pair<picture::Hidden, Size>> shown_instead_;  // of the screen
+    bool hidden_ = false;                                            // this desktop gives no picture
+    bool barred_ = false;                                            // from the sign-in screen
+    bool serving_ = false, first_picture_ = true;
     Complaint complaint_;
     Account account_;
 };

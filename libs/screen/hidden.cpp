@@ -25,6 +25,10 @@ std::array<const char*, 2> text_of(Hidden why) {
 }  // namespace
 
 Result<platform::Picture> explanation(Size size, Hidden why) {
+    if (why == Hidden::no_desktop) {  // nor anything to draw with
+        const auto black = std::make_shared<Bytes>(size.bgra_bytes());
+        return platform::Picture{{black, black->data()}, size.width, size.height};
+    }
     return platform::draw_picture(int(size.width), int(size.height), [&](platform::Canvas& canvas) {
         const int width = int(size.width), line = std::max(width / 24, 1);
         canvas.fill({0, 0, width, int(size.height)}, 0x12141a);

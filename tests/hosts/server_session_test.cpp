@@ -3,6 +3,7 @@
 #include "host/sessions/opened.h"
 #include "host/sessions/sent_away.h"
 #include "lan/trust.h"
+#include "link/video_writer.h"
 #include "proto/pc_number.h"
 #include "records/state_files.h"
 #include "servers/control_node.h"
@@ -250,7 +251,7 @@ TEST_F(ServerSession, ThePasswordOpensThePictureOverTheRelay) {
         person.fill(0, 0, 640, 480, 0x303030 * colour);
         EXPECT_TRUE(until([&] { return viewer()->video_in.frames > before; }));
     }
-    EXPECT_FALSE(host()->video_out.needs_key);
+    EXPECT_FALSE(host()->path.video_writer()->figures().need_key);
     EXPECT_GT(viewer()->quality.received, 0u);
 }
 

@@ -90,13 +90,14 @@ struct Visit {
 // Host side: how this PC's picture goes to the peer.
 struct VideoOut {
     DesktopFeed::Choice feed;
+    // The number of the last one that went to it, of this feed and over this road. Any but the next has to be a key
+    // frame.
+    std::optional<std::uint32_t> last_picture;
     std::optional<Instant> misplaced_since;  // it should get its pictures together with others than now
     bool asleep = false;                     // it answers nothing, while others of its feed do
-    bool needs_key = false;                  // can't go on without a key frame
     bool takes_chroma444 = false, takes_window_frame = false, takes_tall = false;
     std::uint32_t picture_ms = 0;         // that the peer needs for each; 0: it keeps up
     std::uint64_t window_frame_seen = 0;  // last change of the window frame that it was told
-    bool sent_before = false, refused_before = false;
     std::optional<Instant> behind_since;  // it has had enough to send
     std::optional<Instant> last_loss;     // that the peer could not do without a key frame
     Share key_frames;                     // that others got on its account

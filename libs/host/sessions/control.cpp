@@ -146,24 +146,22 @@ public:
     // Picture and sound
     void operator()(KeyFrameRequest&) {
         if (!may_start_over()) return;
-        if (seat_.video_out.sent_before) {
-            seat_.video_out.last_loss = Clock::now();
-            if (!seat_.quality.key_frame_requested(Clock::now())) return;
-            refresh_live(host_);
-            if (auto* writer = seat_.path.video_writer()) writer->start_over();
+        auto& out = seat_.video_out;
+        if (!out.last_picture) {
+            if (!out.left_behind()) feed().request_key_frame();
+            return;
         }
-        if (seat_.video_out.left_behind())
-            seat_.video_out.needs_key = true;
-        else
-            feed().request_key_frame();
+        out.last_loss = Clock::now();
+        if (!seat_.quality.key_frame_requested(Clock::now())) return;
+        refresh_live(host_);
+        start_over();
     }
     void operator()(PickScreen& m) { feed().pick_screen(m.index); }
     void operator()(PinMonitor& m) {
-        auto& choice = seat_.video_out.feed;
+        const auto& choice = seat_.video_out.feed;
         if (choice.screen == m.index || m.index >= host_.feed.screens().size()) return;
         seat_.release_input();  // the other feed wouldn't let go of it
-        choice.screen = m.index;
-        host_.feed.satellite_for(choice).request_key_frame(true);
+        change_feed(host_, seat_, {.screen = m.index, .slow = choice.slow});
         refresh_live(host_);
         diag("сеанс {}: закреплён за монитором {}", seat_.session, m.index);
     }
@@ -273,6 +271,10 @@ private:
         return std::ranges::none_of(host_.seats.incoming, watches_too) ||
                seat_.video_out.key_frames.may_take(key_frame_price);
     }
+    // What he has got lost: nothing goes to him any more until there is a key frame, which his writer's news bring.
+    void start_over() {
+        if (auto* writer = seat_.path.video_writer()) writer->start_over();
+    }
     void to_admin_scoped(const PackedEvent& event) { fanout_admin_scoped(host_.programs, seat_.about(), event); }
 
     Host& host_;
@@ -304,9 +306,7 @@ void Actions::operator()(QualityReply& m) {
     seat_.quality.note_load(feed().load().overloaded, now);
     const bool arrived = seat_.quality.acknowledge({m.stamp, m.received}, now);
     refresh_live(host_);
-    if (arrived || !may_start_over()) return;
-    if (auto* writer = seat_.path.video_writer()) writer->start_over();
-    feed().request_key_frame();
+    if (!arrived && may_start_over()) start_over();
 }
 
 void Actions::operator()(ScreenBlank& m) {

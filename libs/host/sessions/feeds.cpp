@@ -38,18 +38,23 @@ void part_viewers(Host& host, std::span<Seat* const> watching) {
             continue;
         }
         if (!out.misplaced_since) out.misplaced_since = Clock::now();
-        if (elapsed(*out.misplaced_since) < (slow ? slow_for : fast_for)) continue;
-        out.misplaced_since.reset();
-        const auto screen = host.feed.feed_of(out.feed).screen();
-        out.feed.slow = slow;
-        out.needs_key = true;
-        auto& feed = out.feed == DesktopFeed::Choice{} ? host.feed : host.feed.satellite_for(out.feed);
-        if (!out.feed.screen && !feed.live()) feed.pick_screen(screen);
-        feed.request_key_frame(true);
+        if (elapsed(*out.misplaced_since) >= (slow ? slow_for : fast_for))
+            change_feed(host, *seat, {.screen = out.feed.screen, .slow = slow});
     }
 }
 
 }  // namespace
+
+void change_feed(Host& host, Seat& seat, const DesktopFeed::Choice& choice) {
+    auto& out = seat.video_out;
+    const auto screen = host.feed.feed_of(out.feed).screen();
+    out.feed = choice;
+    out.misplaced_since.reset();
+    out.last_picture.reset();
+    auto& feed = host.feed.satellite_for(choice);
+    if (!choice.screen && !feed.live()) feed.pick_screen(screen);
+    feed.request_key_frame(true);
+}
 
 void refresh_live(Host& host) {
     std::vector<DesktopFeed::Choice> chosen;

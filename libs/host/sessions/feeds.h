@@ -8,6 +8,9 @@ namespace qz::host {
 // seats come, go or change, and now and then.
 void refresh_live(Host& host);
 
+// From now on the peer watches another feed.
+void change_feed(Host& host, Seat& seat, const DesktopFeed::Choice& choice);
+
 // Keeps up with what the roads to the watching peers carry. To be called all the time.
 void tick_quality(Host& host);
 

@@ -1,6 +1,8 @@
 // The first thing that this system is for: a specialist enters the password of a PC, sees its screen and works on it.
 #include <gmock/gmock.h>
 
+#include <random>
+
 #include "host/sessions/access.h"
 #include "link/video_writer.h"
 #include "state/access_password.h"
@@ -54,6 +56,15 @@ struct LanSessionTest : test::TwoPcs<Screen> {
             keys += host.path.video_writer()->figures().last_key;
         }
         return keys;
+    }
+    // The road to him, as the PC has to see it.
+    void narrow(Seat& viewer, Seat& host) {
+        viewer.quality.response(0, Clock::now() + 1h);  // no further answers but these:
+        ASSERT_TRUE(until([&] {
+            host.quality.sent(Clock::now(), 100'000, false);
+            for (std::uint64_t probe = 1; probe < 100; ++probe) host.quality.acknowledge({probe, 0}, Clock::now());
+            return host.video_out.left_behind();
+        }));
     }
     bool happens(test::Visitor& person, int type) {
         return until([&] {
@@ -141,13 +152,8 @@ TEST_F(LanSessionTest, WhoseRoadIsTooNarrowCostsTheOthersNoKeyFrames) {
     auto [viewer, host] = test::connect(specialist, pc, false, "usual");
     auto [slow_viewer, slow] = test::connect(specialist, pc, false, "slow");
     ASSERT_TRUE(until([&] { return viewer.video_in.frames && slow_viewer.video_in.frames; }));
-    slow_viewer.quality.response(0, Clock::now() + 1h);  // no further answers but these:
-    ASSERT_TRUE(until([&] {
-        slow.quality.sent(Clock::now(), 100'000, false);
-        for (std::uint64_t probe = 1; probe < 100; ++probe) slow.quality.acknowledge({probe, 0}, Clock::now());
-        return slow.video_out.left_behind();
-    }));
-    EXPECT_LT(key_frames(viewer, host, 20, [&] { slow.video_out.needs_key = true; }), 5);
+    narrow(slow_viewer, slow);
+    EXPECT_LT(key_frames(viewer, host, 20, [&] { slow.video_out.last_picture.reset(); }), 5);
     const auto frames = slow_viewer.video_in.frames;
     pass(1s);
     EXPECT_TRUE(until([&] { return slow_viewer.video_in.frames > frames; }));
@@ -158,10 +164,32 @@ TEST_F(LanSessionTest, WhosePcSleepsCostsTheOthersNoKeyFrames) {
     auto [sleeper, asleep] = test::connect(specialist, pc, false, "asleep");
     ASSERT_TRUE(until([&] { return viewer.video_in.frames && sleeper.video_in.frames; }));
     sleeper.quality.response(0, Clock::now() + 1h);  // no further answers
-    ASSERT_TRUE(test::live_until(loop, [&] { return asleep.video_out.left_behind(); }, 10s));
-    EXPECT_LT(key_frames(viewer, host, 20, [&] { asleep.video_out.needs_key = true; }), 5);
+    ASSERT_TRUE(test::live_until(
+        loop, [&] { return asleep.video_out.left_behind(); }, 10s));
+    EXPECT_LT(key_frames(viewer, host, 20, [&] { asleep.video_out.last_picture.reset(); }), 5);
     sleeper.quality = auto_quality::Feedback(Clock::now());
-    EXPECT_TRUE(until([&] { return !asleep.video_out.needs_key; }));
+    EXPECT_TRUE(until([&] { return asleep.video_out.last_picture.has_value(); }));
+}
+
+// While his key frame is on its way the others go on.
+TEST_F(LanSessionTest, WhoHasMissedPicturesGetsNoneThatBuildOnThem) {
+    test::Visitor person;
+    std::minstd_rand random;
+    for (int i = 0; i < 400; ++i)
+        person.fill(int(random() % 600), int(random() % 440), 40, 40, std::uint32_t(random() % 0x1000000));
+    test::connect(specialist, pc, false, "usual");
+    auto [slow_viewer, slow] = test::connect(specialist, pc, false, "slow");
+    ASSERT_TRUE(until([&] { return slow_viewer.video_in.frames > 0; }));
+    auto& writer = *slow.path.video_writer();
+    writer.start_over();
+    ASSERT_TRUE(until([&] { return writer.figures().queued_frames && writer.figures().need_key; }));
+    narrow(slow_viewer, slow);
+    const auto requests = specialist.host.counters.key_requests;
+    for (std::uint32_t i = 0; i < 50; ++i) {
+        person.fill(0, 0, 64, 48, i % 2 ? 0xc08020 : 0x2040c0);
+        test::live(loop, 10ms, 10ms);
+    }
+    EXPECT_EQ(specialist.host.counters.key_requests, requests);
 }
 
 TEST_F(LanSessionTest, WhoAsksForKeyFramesWithoutEndGetsTheOthersFew) {

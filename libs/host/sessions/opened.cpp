@@ -118,6 +118,7 @@ void tell_road(Host& host, const Seat& seat) {
 void seat_opened(Host& host, Seat& seat, bool relayed) {
     seat.opened = true;
     seat.quality.new_road();
+    seat.video_out.last_picture.reset();
     diag("сеанс {}: путь {}", seat.session, relayed ? "реле" : "прямой");
     if (relayed)
         diag("сеанс {}: реле-полосы видео/объёмная открыты: {}; счётчики приёма активны", seat.session,

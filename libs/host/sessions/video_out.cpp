@@ -28,22 +28,16 @@ struct SendFigures {
     }
 } figures;
 
-bool is_key_frame(std::span<const ByteView> chunks) {
-    const auto first = chunks.empty() ? std::nullopt : proto::unpack<proto::VideoChunk>(chunks.front());
-    return first && first->frame.key;
-}
-
 void request_key_frame(DesktopFeed& feed, Seat& seat) {
     if (!seat.video_out.left_behind()) feed.request_key_frame();
 }
 
 // Takes in how the writer has got on since the last time. False: it still has enough to do.
 bool read_progress(Host& host, DesktopFeed& feed, Seat& seat) {
-    auto* writer = seat.path.video_writer();
-    if (!writer) return true;
-    writer->set_wake([&host] { host.video_news.raise(); });
+    auto& writer = *seat.path.video_writer();
+    writer.set_wake([&host] { host.video_news.raise(); });
     probe_road(seat);
-    if (const auto done = writer->take_progress()) {
+    if (const auto done = writer.take_progress()) {
         perf::record("net.write", done->last_frame_age);
         perf::record("net.pending", done->oldest_pending_age);
         perf::record("net.socket", done->write_time);
@@ -51,35 +45,30 @@ bool read_progress(Host& host, DesktopFeed& feed, Seat& seat) {
             diag("VIDIAG-W pkt={} sock_ms={:.1f} write_ms={:.1f} pend_ms={:.1f} key={}", done->packets_since_take,
                  ms(done->write_time), ms(done->last_frame_age), ms(done->oldest_pending_age), done->last_key);
         if (done->need_key) request_key_frame(feed, seat);
-        if (done->need_key || done->last_key) seat.video_out.needs_key = done->need_key;
     }
-    const auto now = writer->figures();
+    const auto now = writer.figures();
     return now.failed || now.queued_frames == 0 || (now.queued_frames == 1 && !now.need_key);
 }
 
 void send_picture(Host& host, DesktopFeed& feed, Seat& seat, ByteView blob, std::span<const ByteView> chunks,
-                  bool key) {
+                  const proto::FrameHeader& frame) {
     auto& out = seat.video_out;
-    if (out.needs_key && (!key || out.left_behind())) return request_key_frame(feed, seat);
+    auto& writer = *seat.path.video_writer();
+    const bool follows = out.last_picture == frame.au - 1 && !writer.figures().need_key;
+    if (!follows && (!frame.key || out.left_behind())) return request_key_frame(feed, seat);
 
-    auto* writer = seat.path.video_writer();
-    if (writer) writer->set_rough(out.last_loss && elapsed(*out.last_loss) < rough_for);
-    const auto sent = seat.path.send_video(blob, key);
-    out.needs_key = sent.need_key;
-    if (!sent.taken) request_key_frame(feed, seat);
-
-    std::size_t largest = 0;
-    for (const auto& chunk : chunks) largest = std::max(largest, chunk.size());
-    ++(sent.taken ? host.counters.pictures_sent : host.counters.pictures_refused);
-    if (sent.taken) {
-        if (platform::variable("QZ_VIDIAG"))
-            diag("VIDIAG key={} au={} pending_ms={} pace_kbps={}", key, blob.size(),
-                 writer ? std::int64_t(ms(writer->figures().oldest_pending_age)) : -1,
-                 seat.quality.video_pace() / 1000);
-    }
-    if (!std::exchange(sent.taken ? out.sent_before : out.refused_before, true))
+    writer.set_rough(out.last_loss && elapsed(*out.last_loss) < rough_for);
+    const bool taken = seat.path.send_video(blob, frame.key).taken;
+    ++(taken ? host.counters.pictures_sent : host.counters.pictures_refused);
+    if (!taken) request_key_frame(feed, seat);
+    if (taken && platform::variable("QZ_VIDIAG"))
+        diag("VIDIAG key={} au={} pending_ms={} pace_kbps={}", frame.key, blob.size(),
+             std::int64_t(ms(writer.figures().oldest_pending_age)), seat.quality.video_pace() / 1000);
+    const auto last = std::exchange(out.last_picture, taken ? std::optional(frame.au) : std::nullopt);
+    if (last.has_value() != taken)
         diag("сеанс {}: кадр в путь: частей {}, максимум {} Б, ключевой: {}, пин: {}, в очереди: {}, записан: false",
-             seat.session, chunks.size(), largest, key, out.feed.screen ? int(*out.feed.screen) : -1, sent.taken);
+             seat.session, chunks.size(), std::ranges::max(chunks, {}, &ByteView::size).size(), frame.key,
+             out.feed.screen ? int(*out.feed.screen) : -1, taken);
 }
 
 void send_feed(Host& host, DesktopFeed& feed) {
@@ -94,24 +83,28 @@ void send_feed(Host& host, DesktopFeed& feed) {
 
     // The encoder makes no further picture while one waits: better a late one than one that piles up. But who stays
     // behind does not hold up the others for long.
+    std::vector<Seat*> ready;
     bool wait = false;
-    const auto behind = std::ranges::partition(watching, [&](Seat* seat) { return read_progress(host, feed, *seat); });
-    for (auto* seat : std::span(watching.begin(), behind.begin())) seat->video_out.behind_since.reset();
-    for (auto* seat : behind) {
+    for (auto* seat : watching) {
         auto& since = seat->video_out.behind_since;
+        if (read_progress(host, feed, *seat)) {
+            since.reset();
+            ready.push_back(seat);
+            continue;
+        }
         if (!since) since = Clock::now();
         wait |= !seat->video_out.left_behind() && elapsed(*since) < patience;
     }
-    wait |= !watching.empty() && behind.size() == watching.size();
+    wait |= ready.empty() && !watching.empty();
     const auto blob = wait ? nullptr : feed.take_picture();
     figures.not_ready += wait;
     if (!blob) return;
     const perf::Span span("tx.send");
     ++figures.taken;
     const auto chunks = proto::blob_chunks(*blob);
-    const bool key = is_key_frame(chunks);
-    for (auto* seat : behind) seat->video_out.needs_key = true;
-    for (auto* seat : std::span(watching.begin(), behind.begin())) send_picture(host, feed, *seat, *blob, chunks, key);
+    const auto first = chunks.empty() ? std::nullopt : proto::unpack<proto::VideoChunk>(chunks.front());
+    if (!first) return;
+    for (auto* seat : ready) send_picture(host, feed, *seat, *blob, chunks, first->frame);
 }
 
 }  // namespace
