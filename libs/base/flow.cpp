@@ -1,9 +1,9 @@
-#include "tunnel/flow.h"
+#include "base/flow.h"
 
 #include <algorithm>
 #include <utility>
 
-namespace qz::tunnel {
+namespace qz {
 namespace {
 
 constexpr std::uint64_t overtaken = 3;  // by so many later ones: it got lost
@@ -12,36 +12,56 @@ constexpr std::size_t most_told = 32;  // rows of numbers
 
 }  // namespace
 
-std::uint64_t Flow::sent(const Piece& piece, Instant now) {
-    sent_.push_back({piece, now, ++under_way_});
+std::uint64_t Flow::sent(const Piece& piece, Instant now, bool again) {
+    sent_.push_back({piece, now, ++under_way_ - unnamed_, again});
     return first_ + sent_.size() - 1;
 }
 
-void Flow::arrived(const std::vector<proto::tunnel::Numbers>& numbers, Instant now) {
+void Flow::arrived(const std::vector<Numbers>& numbers, Instant now) {
     const auto next = first_ + sent_.size();
-    std::optional<std::uint64_t> newest;
+    std::uint64_t newest = 0, newest_first = 0;  // of all, and of those that left for the first time
     std::size_t fresh = 0;
+    bool sure = true;  // that it was these sendings, and not earlier ones
     for (const auto& row : numbers)
         for (auto number = std::max(row.first, first_); number <= row.last && number < next; ++number) {
             auto& sent = sent_[number - first_];
             if (std::exchange(sent.settled, true)) continue;
             --under_way_;
             ++fresh;
-            newest = std::max(newest.value_or(0), number);
+            if (!sent.again) newest_first = std::max(newest_first, number);
+            newest = std::max(newest, number);
+            sure = sure && !(sent.again && now < sure_from_);
         }
-    if (!newest) return;
-    const auto& latest = sent_[*newest - first_];
+    if (!fresh) return;
     heard_ = now;
-    for (auto number = first_; number + overtaken <= *newest; ++number) lose(sent_[number - first_]);
-    in_vain_ = 0;
-    scouts_ = 0;
+    unnamed_ -= std::min(fresh, unnamed_);
     window_.arrived(fresh);
-    window_.measured(latest.at, latest.together, now);
+    for (auto number = first_; number + overtaken <= newest_first; ++number) lose(sent_[number - first_]);
+    if (sure) {
+        const auto& latest = sent_[newest - first_];
+        in_vain_ = 0;
+        scouts_ = 0;
+        window_.measured(fresh, latest.at, latest.together, now);
+    }
+    forget_settled();
+}
+
+void Flow::arrived_unnamed() { unnamed_ = std::min(unnamed_ + 1, under_way_); }
+
+void Flow::missing(std::uint64_t number, Instant now) {
+    const auto patience = std::min(window_.last() * 5 / 4, most_patience);  // an answer would be here
+    const auto overdue = [&](const Sent& sent) { return !sent.settled && elapsed(sent.at, now) >= patience; };
+    if (now < sure_from_ || unnamed_ < overtaken || number < first_ || !overdue(sent_[number - first_])) return;
+    lose(sent_[number - first_]);
+    // With it as many as are overdue and not among those that came. Which ones is a guess: the oldest.
+    auto late = std::size_t(std::ranges::count_if(sent_, overdue));
+    for (auto& sent : sent_)
+        if (late > unnamed_ && overdue(sent)) lose(sent), --late;
     forget_settled();
 }
 
 void Flow::tick(bool road_loses, Instant now) {
-    const Clock::duration usual = std::max<Clock::duration>(window_.last() * 2 + 20ms, least_patience);
+    const Clock::duration usual = std::max<Clock::duration>(window_.last() * 3 / 2 + 20ms, least_patience);
     const auto patience =
         road_loses ? std::min<Clock::duration>(usual * (1 << std::min(in_vain_, 4)), most_patience) : most_patience;
     // As long as others arrive it may still wait on a slow road.
@@ -49,8 +69,9 @@ void Flow::tick(bool road_loses, Instant now) {
     if (in_vain_) ++scouts_;
     for (auto& sent : sent_) {
         if (elapsed(sent.at, now) < patience) break;
-        lose(sent);
+        lose(sent, true);
     }
+    sure_from_ = now - patience + most_patience;
     forget_settled();
     if (under_way_) return;
     // None of them was answered: the road may have been away, and be another one now.
@@ -59,22 +80,21 @@ void Flow::tick(bool road_loses, Instant now) {
     scouts_ = 0;
 }
 
-void Flow::lose(Sent& sent) {
+void Flow::lose(Sent& sent, bool in_silence) {
     if (std::exchange(sent.settled, true)) return;
     --under_way_;
-    if (!in_vain_) window_.lost(1);  // what a silent road takes says nothing about its width
-    lost_.push_back(sent.piece);
+    if (!in_silence && !in_vain_) window_.lost(1);  // what a silent road takes says nothing about its width
+    lost_.insert(sent.piece);
 }
 
 void Flow::forget_settled() {
     for (; !sent_.empty() && sent_.front().settled; ++first_) sent_.pop_front();
+    unnamed_ = std::min(unnamed_, under_way_);
 }
 
 std::optional<Flow::Piece> Flow::next_lost() {
     if (lost_.empty()) return std::nullopt;
-    const auto piece = lost_.front();
-    lost_.pop_front();
-    return piece;
+    return lost_.extract(lost_.begin()).value();
 }
 
 void Arrivals::note(std::uint64_t number) {
@@ -93,4 +113,4 @@ void Arrivals::note(std::uint64_t number) {
     if (numbers_.size() > most_told) numbers_.pop_back();
 }
 
-}  // namespace qz::tunnel
+}  // namespace qz
