@@ -17,9 +17,10 @@ std::uint64_t Flow::sent(const Piece& piece, Instant now, bool again) {
     return first_ + sent_.size() - 1;
 }
 
-void Flow::arrived(const std::vector<Numbers>& numbers, Instant now) {
+void Flow::arrived(const std::vector<Numbers>& numbers, Instant now, bool fill_gap) {
     const auto next = first_ + sent_.size();
     std::uint64_t newest = 0, newest_first = 0;  // of all, and of those that left for the first time
+    std::uint64_t first_named = 0;
     std::size_t fresh = 0;
     bool sure = true;  // that it was these sendings, and not earlier ones
     for (const auto& row : numbers)
@@ -30,10 +31,12 @@ void Flow::arrived(const std::vector<Numbers>& numbers, Instant now) {
             ++fresh;
             if (!sent.again) newest_first = std::max(newest_first, number);
             newest = std::max(newest, number);
+            if (!first_named) first_named = number;
             sure = sure && !(sent.again && now < sure_from_);
         }
     if (!fresh) return;
     heard_ = now;
+    if (fill_gap && unnamed_) newest = first_named;
     unnamed_ -= std::min(fresh, unnamed_);
     window_.arrived(fresh);
     for (auto number = first_; number + overtaken <= newest_first; ++number) lose(sent_[number - first_]);

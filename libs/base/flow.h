@@ -38,7 +38,8 @@ public:
     }
     // It leaves now. Gives its number. `again`: it left before, and the receiver tells pieces, not numbers.
     std::uint64_t sent(const Piece& piece, Instant now, bool again = false);
-    void arrived(const std::vector<Numbers>& numbers, Instant now);
+    // `fill_gap`: with the first of them all can be named that had come behind it.
+    void arrived(const std::vector<Numbers>& numbers, Instant now, bool fill_gap = false);
     // One of those under way has. Which one is told later.
     void arrived_unnamed();
     // ... or never, by an older receiver: all that is known is that this one has not arrived.

@@ -29,7 +29,7 @@ void Outflow::on_confirmed(std::uint64_t bytes, Instant now) {
         if (!tells_ahead_) flow_.missing(numbers_.front(), now);
     }
     if (bytes <= confirmed_) return;
-    came({{confirmed_, bytes}}, now);
+    came({{confirmed_, bytes}}, now, !tells_ahead_);
     numbers_.erase(numbers_.begin(), numbers_.begin() + std::ptrdiff_t(pieces(bytes - confirmed_)));
     confirmed_ = bytes;
     while (!blocks_.empty() && blocks_.begin()->first + blocks_.begin()->second.size() <= confirmed_)
@@ -38,16 +38,16 @@ void Outflow::on_confirmed(std::uint64_t bytes, Instant now) {
 
 void Outflow::on_ahead(const std::vector<proto::Part>& parts, Instant now) {
     tells_ahead_ = true;
-    came(parts, now);
+    came(parts, now, false);
 }
 
-void Outflow::came(const std::vector<proto::Part>& parts, Instant now) {
+void Outflow::came(const std::vector<proto::Part>& parts, Instant now, bool fill_gap) {
     std::vector<Numbers> numbers;
     for (const auto& [from, to] : parts)
         for (auto offset = std::max(from, confirmed_); offset < std::min(to, sent_); offset += piece_size_)
             if (const auto number = std::exchange(numbers_[(offset - confirmed_) / piece_size_], 0))
                 numbers.push_back({number, number});
-    flow_.arrived(numbers, now);
+    flow_.arrived(numbers, now, fill_gap);
 }
 
 // Where the next piece begins that has to be sent again.

@@ -37,7 +37,7 @@ public:
 private:
     Flow::Piece piece(std::uint64_t offset) const { return {0, std::uint32_t(offset / piece_size_)}; }
     std::uint64_t pieces(std::uint64_t bytes) const { return (bytes + piece_size_ - 1) / piece_size_; }
-    void came(const std::vector<proto::Part>& parts, Instant now);
+    void came(const std::vector<proto::Part>& parts, Instant now, bool fill_gap);
     std::optional<std::uint64_t> next_lost();
     bool send_piece(std::uint64_t offset, const Send& send, Instant now);
     Result<> read_on();
