@@ -9,12 +9,8 @@ constexpr Clock::duration most_allowed = 20ms, least_allowed = 3ms;  // that oth
 constexpr auto shortest_round = 50ms;                                // unless it is starting
 constexpr int calm_rounds = 6;
 
-void RoadWindow::arrived(std::size_t pieces) {
-    round_.arrived += pieces;
+void RoadWindow::measured(std::size_t pieces, Instant sent, std::size_t together, Instant now) {
     if (starting_ && free_) size_ = std::min(size_ + double(pieces), most_);
-}
-
-void RoadWindow::measured(Instant sent, std::size_t together, Instant now) {
     last_ = elapsed(sent, now);
     empty_ = std::min(empty_, last_);
     free_ = last_ < empty_ + wait_allowed_ / 2 && double(together) >= size_ / 2;

@@ -14,9 +14,9 @@ public:
     std::size_t size() const { return std::size_t(looks_ ? least : size_); }
     Clock::duration last() const { return last_; }  // time there and back, as it was measured last
 
-    void arrived(std::size_t pieces);
-    // The newest of them left at `sent`, as the last of those that were on their way `together`.
-    void measured(Instant sent, std::size_t together, Instant now);
+    void arrived(std::size_t pieces) { round_.arrived += pieces; }
+    // The newest of these pieces left at `sent`, as the last of those that were on their way `together`.
+    void measured(std::size_t pieces, Instant sent, std::size_t together, Instant now);
     void lost(std::size_t pieces) { round_.lost += pieces; }
     // After the road was away: it may be another one.
     void begin_anew();

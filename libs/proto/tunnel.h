@@ -4,6 +4,7 @@
 #include <variant>
 #include <vector>
 
+#include "base/flow.h"
 #include "proto/pack.h"
 
 namespace qz::proto {
@@ -64,9 +65,6 @@ struct Piece {             // as Data, but its arrival is told, and a lost one i
     Id tunnel;
     std::uint32_t seq;
     Bytes bytes;  // 1 to 1200: it must fit into a datagram on every road
-};
-struct Numbers {
-    std::uint64_t first, last;
 };
 struct Arrived {
     std::vector<Numbers> numbers;  // of pieces, the newest first; at most 32

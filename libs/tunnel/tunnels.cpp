@@ -329,7 +329,7 @@ void Tunnels::send_lost() {
     while (unsent_.empty() && flow_.room()) {
         const auto lost = flow_.next_lost();
         if (!lost) return;
-        const Ref tunnel = find(lost->tunnel);
+        const Ref tunnel = find(lost->of);
         if (tunnel && lost->seq - tunnel->acked < tunnel->unacked.size()) send_data(*tunnel, lost->seq, Clock::now());
     }
 }

@@ -4,8 +4,9 @@
 // that target, connects to it, and both relay bytes as numbered messages. A connection whose tunnel did not end well is
 // reset: nobody takes a cut stream for a whole one.
 //
-// Two PCs that both say so (Takes) send Pieces, as many as the road carries (flow.h), and again what got lost. To an
-// older peer go at most 32 Data at a time, each once: it ends a tunnel in which one is lost, repeated or out of order.
+// Two PCs that both say so (Takes) send Pieces, as many as the road carries (base/flow.h), and again what got lost. To
+// an older peer go at most 32 Data at a time, each once: it ends a tunnel in which one is lost, repeated or out of
+// order.
 //
 // Tunnels that this PC opens close each direction by itself (Fin, FinAck). Peers may also open the older kind,
 // which either side ends as a whole (Close).
@@ -21,7 +22,6 @@
 #include "base/loop.h"
 #include "proto/cipher.h"
 #include "proto/tunnel.h"
-#include "tunnel/flow.h"
 
 namespace qz::tunnel {
 

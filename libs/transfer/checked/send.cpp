@@ -42,7 +42,7 @@ void CheckedSend::on_reply(const File2Msg& message, Instant now) {
     if (std::holds_alternative<Ready>(message)) answers_.ready = true;
     if (const auto* have = std::get_if<Have>(&message); have && answers_.ready) answers_.have = have->bytes;
     if (const auto* ack = std::get_if<Ack>(&message); ack && accepted_) confirm(ack->bytes, now);
-    if (const auto* ahead = std::get_if<Ahead>(&message); ahead && accepted_) flow_->on_ahead(ahead->parts);
+    if (const auto* ahead = std::get_if<Ahead>(&message); ahead && accepted_) flow_->on_ahead(ahead->parts, now);
     if (std::holds_alternative<Published>(message) || std::holds_alternative<Fail>(message)) answers_.final = message;
 }
 
@@ -164,7 +164,7 @@ Result<> CheckedSend::take_source(Instant now) {
     if (!content) return fail(content.error());
     content_ = std::move(*content);
     progress_.emplace(report_, name_, content_->source.size, now);
-    flow_.emplace(worker_, content_->source, max_chunk, now);
+    flow_.emplace(worker_, content_->source, max_chunk);
     progressed_ = now;
     asked_.reset();
     return {};

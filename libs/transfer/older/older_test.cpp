@@ -94,7 +94,7 @@ struct OlderWays : test::PersonHere, testing::Test {
                 } else if (const auto* ack = std::get_if<proto::disk::Ack>(&message)) {
                     if (confirms) job->confirmed(*ack, now);
                 } else if (const auto* ahead = std::get_if<proto::disk::Ahead>(&message)) {
-                    if (confirms) job->confirmed(*ahead);
+                    if (confirms) job->confirmed(*ahead, now);
                 } else if (!says_nothing) {
                     job->refused("отказ");
                 }
@@ -136,11 +136,11 @@ TEST_F(OlderWays, AreFastOnARoadThatLosesPackets) {
         EXPECT_EQ(run(), sent);
         return now - start;
     };
-    send(large);
-    EXPECT_LT(taken([&] { return run_file(); }), 1s);
     fs::create_directory(scratch / "incoming");
     put(large, scratch / "incoming");
     EXPECT_LT(taken([&] { return run_put(); }), 1s);
+    send(large);
+    EXPECT_LT(taken([&] { return run_file(); }), 1s);
 }
 
 // The answer to the start comes when everything was sent already.

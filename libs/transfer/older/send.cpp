@@ -158,15 +158,15 @@ void OlderSend::confirmed(const proto::disk::Ack& answer, Instant now) {
     if (progress_ && answer.name == source_->name) on_bytes(answer.bytes, now);
 }
 
-void OlderSend::confirmed(const proto::disk::Ahead& answer) {
-    if (flow_ && answer.name == source_->name) flow_->on_ahead(answer.parts);
+void OlderSend::confirmed(const proto::disk::Ahead& answer, Instant now) {
+    if (flow_ && answer.name == source_->name) flow_->on_ahead(answer.parts, now);
 }
 
 void OlderSend::on_bytes(std::uint64_t bytes, Instant now) {
     // What went out before the first confirmation is confirmed, too.
     if (!flow_ || bytes > flow_->sent()) {
         if (bytes > sent_) return;
-        flow_.emplace(worker_, *source_, form_.piece_size, now, bytes);
+        flow_.emplace(worker_, *source_, form_.piece_size, bytes);
         moved_ = now;
     }
     const auto before = flow_->confirmed();

@@ -54,7 +54,7 @@ public:
     }
     void confirmed(const proto::disk::Have& answer, Instant now = Clock::now());
     void confirmed(const proto::disk::Ack& answer, Instant now = Clock::now());
-    void confirmed(const proto::disk::Ahead& answer);
+    void confirmed(const proto::disk::Ahead& answer, Instant now = Clock::now());
     void expect_silence() { silent_ = true; }  // of an older receiver: don't wait for its answers
     // So long the peer could not be reached: that time does not count.
     void excuse(Clock::duration away);

@@ -1,11 +1,10 @@
-#include "tunnel/flow.h"
+#include "base/flow.h"
 
 #include <gmock/gmock.h>
 #include <queue>
 #include <random>
 
 using namespace qz;
-using proto::tunnel::Numbers;
 
 namespace {
 
@@ -24,8 +23,8 @@ struct Carried {
 };
 
 struct Sender {
-    tunnel::Flow flow;
-    tunnel::Arrivals arrivals;
+    Flow flow;
+    Arrivals arrivals;
     Instant now = Clock::now(), free = now;
     struct Under {
         Instant arrives;
@@ -56,7 +55,7 @@ Carried Sender::carry(const Line& line, Clock::duration time) {
         while (flow.room()) {
             const auto lost = flow.next_lost();
             again += lost.has_value();
-            const auto number = flow.sent(lost.value_or(tunnel::Flow::Piece{1, 0}), now);
+            const auto number = flow.sent(lost.value_or(Flow::Piece{1, 0}), now);
             free = std::max(free, now);
             ++sent;
             if (free - now > line.queue || std::bernoulli_distribution(line.loss)(random)) {
