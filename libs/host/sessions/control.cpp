@@ -151,8 +151,7 @@ public:
             if (!out.left_behind()) feed().request_key_frame();
             return;
         }
-        out.last_loss = Clock::now();
-        if (!seat_.quality.key_frame_requested(Clock::now())) return;
+        if (!seat_.quality.key_frame_requested(Clock::now())) return;  // one is on its way
         refresh_live(host_);
         start_over();
     }
@@ -273,6 +272,7 @@ private:
     }
     // What he has got lost: nothing goes to him any more until there is a key frame, which his writer's news bring.
     void start_over() {
+        seat_.video_out.last_loss = Clock::now();
         if (auto* writer = seat_.path.video_writer()) writer->start_over();
     }
     void to_admin_scoped(const PackedEvent& event) { fanout_admin_scoped(host_.programs, seat_.about(), event); }
