@@ -20,7 +20,8 @@ class ClientWindow {
 public:
     ClientWindow();
 
-    void show();  // in front of other windows, with the keyboard
+    void show();       // in front of other windows, with the keyboard
+    void come_back();  // after an update, as it was: behind what the person works with now
     void quit();
 
 private:
