@@ -58,6 +58,33 @@ TEST_F(ClientTest, RunsOnceAndShowsItselfWhenStartedAgain) {
     EXPECT_EQ(test::read_text(service.folder / "state/client_geom.cfg").substr(0, 4), "0 0 ");
 }
 
+TEST_F(ClientTest, ComesBackFromAnUpdateAndLeavesThePersonTheKeyboard) {
+    test::Service service;
+    const test::ScratchVariable display("DISPLAY", service.display());
+    test::Visitor editor;
+    const auto window = editor.window(600, 0, 50, 50, 0);
+    xcb_set_input_focus(editor, XCB_INPUT_FOCUS_PARENT, window, XCB_CURRENT_TIME);
+    editor.settle();
+    Client client(service, {"--tray"}, {desktop.environment(), "QZ_COMES_BACK=1"});
+    ASSERT_TRUE(soon([&] { return desktop.has_icon() && client.state()["online"] == true; }));
+    EXPECT_EQ(client.state()["visible"], true);
+    EXPECT_EQ(platform::x11::answer(editor, xcb_get_input_focus_reply, xcb_get_input_focus(editor))->focus, window);
+
+    client.press("win-close");
+    ASSERT_TRUE(soon([&] { return client.state()["visible"] == false; }));
+    kill(pid_t(client.program().id()), SIGTERM);  // as installers do
+    ASSERT_TRUE(soon([&] { return client.program().ended(); }));
+    EXPECT_TRUE(test::read_text(service.folder / "state/client_geom.cfg").ends_with(" 0"));
+}
+
+TEST_F(ClientTest, ComesBackFromAnUpdateToWhereItHadBeenClosed) {
+    test::Service service;
+    test::write_text(service.folder / "state/client_geom.cfg", "0 0 480 724 0");
+    Client client(service, {"--tray"}, {desktop.environment(), "QZ_COMES_BACK=1"});
+    ASSERT_TRUE(soon([&] { return desktop.has_icon() && client.state()["online"] == true; }));
+    EXPECT_EQ(client.state()["visible"], false);
+}
+
 TEST_F(ClientTest, RunsOnWhileTheDesktopIsSilent) {
     test::Service service;
     const test::ScratchVariable display("DISPLAY", service.display());

@@ -77,7 +77,10 @@ int run_window(const Start& start, int count, char** words) {
         return [&window, &app, action] { QMetaObject::invokeMethod(&app, [&window, action] { (window.*action)(); }); };
     };
     const OutsideCalls calls(in_window(&ClientWindow::show), in_window(&ClientWindow::quit));
-    if (!start.hidden) window.show();
+    if (platform::variable("QZ_COMES_BACK"))
+        window.come_back();
+    else if (!start.hidden)
+        window.show();
     QTimer::singleShot(2s, &app, [&opening] { opening.request_stop(); });  // screen readers are told in the loop
     return ui::Application::exec();
 }

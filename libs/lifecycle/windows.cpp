@@ -23,7 +23,7 @@ bool is_window(const platform::Path& image) {
 
 }  // namespace
 
-Result<> launch_window_for(const platform::Path& image, const platform::WindowIdentity& who) {
+Result<> launch_window_for(const platform::Path& image, const platform::WindowIdentity& who, bool comes_back) {
     if (!is_window(image)) return fail("путь восстановления не входит в установленный allowlist");
     const auto session = platform::find_session(who.session);
     if (!session || !session->user) return fail("исходный пользовательский сеанс недоступен");
@@ -38,6 +38,7 @@ Result<> launch_window_for(const platform::Path& image, const platform::WindowId
                             .folder = user->home,
                             .outlives_service = true};
     platform::append_session(launch.environment, *session);
+    if (comes_back) launch.environment.emplace_back("QZ_COMES_BACK=1");
     const auto window = platform::start(launch);
     if (!window)
         return fail(fmt::format("окно исходного сеанса не создано: {}", window.error().code), window.error().code);

@@ -30,7 +30,7 @@ namespace {
 using namespace ui;
 
 constexpr QSizeF window_size(480, 724);
-constexpr double ask_for_updates_every = 1800;
+constexpr double ask_for_updates_every = 1800, hand_rests = 2;
 constexpr QColor edge(0x20, 0x2a, 0x44);
 
 constexpr const char *too_late = "Показанный запрос уже завершён; другим запросам ответ не отправлен",
@@ -114,6 +114,15 @@ void ClientWindow::show() {
     window_.repaint_after(0);
 }
 
+void ClientWindow::come_back() {
+    if (!place_.was_in_sight()) return;
+    place_.fit();
+    window_.setAttribute(Qt::WA_ShowWithoutActivating);
+    window_.show();
+    window_.lower();
+    window_.setAttribute(Qt::WA_ShowWithoutActivating, false);
+}
+
 void ClientWindow::hide() {
     if (view_.screen == Screen::settings) go_to(Screen::main);  // whoever comes next may be somebody else
     leaving_ = true;
@@ -153,6 +162,7 @@ void ClientWindow::draw(Ui& ui) {
         return event.kind == Event::Kind::press || event.kind == Event::Kind::key;
     });
     if (used && shown == Screen::main && !state_.missed.empty()) link_.missed_seen();
+    if (!ui.window.events.empty()) used_at_ = Clock::now();
     ui.frame({.fill = palette().window_bg, .border = edge, .radius = 0, .margin = {1, 1, 1, 1}, .height = ui.height()},
              [&] {
                  ui.gap = 0;
@@ -379,7 +389,10 @@ void ClientWindow::follow_updates() {
     const bool visible = window_.isVisible(), was_visible = std::exchange(was_visible_, visible),
                came_up = visible && !was_visible;
     const bool server_is_back = state_.server_online && !before_.server_online;
-    if (came_up) offered_.clear();
+    if (came_up) {
+        offered_.clear();
+        used_at_ = Clock::now();  // he is about to press something
+    }
     if (auto& newer = view_.installation.newer; came_up && !newer.empty())
         view_.status.set(
             window_, StatusKind::information,
@@ -391,11 +404,16 @@ void ClientWindow::follow_updates() {
     } else {
         window_.repaint_after(due - window_.now);
     }
-    // Nor behind the agreement, where he still chooses the language that he is asked in.
-    const bool busy = !state_.sessions.empty() || !state_.requests.empty() || view_.screen == Screen::agreement ||
+    // Nor in the settings, where he types, or in the first steps: he would have to begin anew.
+    const bool busy = !state_.sessions.empty() || !state_.requests.empty() || view_.screen != Screen::main ||
                       top_layer(state_, view_);
     if (busy || !state_.update || state_.update->state != event::UpdateNotice::offer || !state_.update->version) return;
-    if (std::exchange(offered_, *state_.update->version) != offered_) view_.update = offered_update(offered_);
+    if (offered_ == *state_.update->version) return;
+    // A question that comes up under his hand takes the press that was meant for what stood there.
+    if (const double rests = elapsed(used_at_) / 1.0s; rests < hand_rests)
+        return window_.repaint_after(hand_rests - rests);
+    offered_ = *state_.update->version;
+    view_.update = offered_update(offered_);
 }
 
 void ClientWindow::show_outside() {

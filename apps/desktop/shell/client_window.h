@@ -20,7 +20,8 @@ class ClientWindow {
 public:
     ClientWindow();
 
-    void show();  // in front of other windows, with the keyboard
+    void show();       // in front of other windows, with the keyboard
+    void come_back();  // after an update, as it was: behind what the person works with now
     void quit();
 
 private:
@@ -68,6 +69,7 @@ private:
     bool leaving_ = false;                    // until it is known whether there is a tray icon to come back by
     double looked_at_ = 0, end_seen_at_ = 0;  // whether, and when last, the person saw the button that ends a session
     double updates_asked_at_ = 0;
+    Instant used_at_;
     std::string offered_;  // the version that the person was asked about since the window came up
 };
 

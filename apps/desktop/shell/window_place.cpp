@@ -58,14 +58,13 @@ WindowPlace::WindowPlace(QWidget& window) : window_(window), usual_(window.size(
     std::istringstream words{std::string(as_text(*kept))};
     int x, y, width, height;
     if (!(words >> x >> y >> width >> height)) return;
+    if (int in_sight; words >> in_sight) was_in_sight_ = in_sight;
     if (width < 320 || width > 7680 || height < 240 || height > 4320 || x < -32000 || y < -32000) return;
     window.move(x, y);
     place_ = window.geometry();
 }
 
-WindowPlace::~WindowPlace() {
-    if (soon_.isActive()) save();
-}
+WindowPlace::~WindowPlace() { save(); }
 
 QRect WindowPlace::on_screen() const {
     std::vector<QRect> screens;
@@ -91,7 +90,8 @@ bool WindowPlace::eventFilter(QObject*, QEvent* event) {
 void WindowPlace::save() {
     if (!platform::make_folders(own_folder())) return;
     (void)secure_state::write(file(),
-                              fmt::format("{} {} {} {}", place_.x(), place_.y(), place_.width(), place_.height()));
+                              fmt::format("{} {} {} {} {:d}", place_.x(), place_.y(), place_.width(), place_.height(),
+                                          window_.isVisible() && !window_.isMinimized()));
 }
 
 }  // namespace qz::desktop

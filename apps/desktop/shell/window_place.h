@@ -12,7 +12,8 @@ public:
     explicit WindowPlace(QWidget& window);  // moves it there; before it is shown
     ~WindowPlace() override;
 
-    void fit();  // on the screen where most of it is
+    void fit();                                          // on the screen where most of it is
+    bool was_in_sight() const { return was_in_sight_; }  // when the program ended last
 
 protected:
     bool eventFilter(QObject* window, QEvent* event) override;
@@ -25,6 +26,7 @@ private:
     const QSize usual_;
     QRect place_;
     QTimer soon_;
+    bool was_in_sight_ = true;
 };
 
 // All of the window on the screen next to it; on a smaller screen it is smaller.

@@ -43,7 +43,9 @@ void close_calls_without_key(Host& host) {
             lose_session(host, seat.session);
             continue;
         }
-        notify_about(host, seat.about(), "Связь с сервером прервалась во время вызова. Подключитесь ещё раз");
+        notify_about(host, seat.about(),
+                     host.server.connected() ? "Тот ПК не отвечает: он выключен, спит или без связи. Подключитесь ещё раз"
+                                             : "Связь с сервером прервалась во время вызова. Подключитесь ещё раз");
         host.book.clear_session(seat.session);
         drop_outgoing(host, seat.session);
     }
