@@ -24,10 +24,13 @@ namespace {
 
 using namespace proto::input;
 
+// The newest one: that of an earlier test may still be ending.
 std::optional<std::uint32_t> helper_process() {
+    std::optional<std::uint32_t> newest;
     for (const auto& process : platform::processes())
-        if (process.parent == std::uint32_t(getpid()) && process.name.starts_with("qz_desk")) return process.id;
-    return {};
+        if (process.parent == std::uint32_t(getpid()) && process.name.starts_with("qz_desk"))
+            newest = std::max(newest.value_or(0), process.id);
+    return newest;
 }
 
 TEST(Helper, WorksForTheServiceAndIsReplacedWhenKilled) {
