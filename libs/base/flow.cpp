@@ -14,6 +14,7 @@ constexpr std::size_t most_told = 32;  // rows of numbers
 
 std::uint64_t Flow::sent(const Piece& piece, Instant now, bool again) {
     sent_.push_back({piece, now, ++under_way_ - unnamed_, again});
+    scout_ = false;
     return first_ + sent_.size() - 1;
 }
 
@@ -43,7 +44,7 @@ void Flow::arrived(const std::vector<Numbers>& numbers, Instant now, bool fill_g
     if (sure) {
         const auto& latest = sent_[newest - first_];
         in_vain_ = 0;
-        scouts_ = 0;
+        scout_ = false;
         window_.measured(fresh, latest.at, latest.together, now);
     }
     forget_settled();
@@ -69,7 +70,7 @@ void Flow::tick(bool road_loses, Instant now) {
         road_loses ? std::min<Clock::duration>(usual * (1 << std::min(in_vain_, 4)), most_patience) : most_patience;
     // As long as others arrive it may still wait on a slow road.
     if (!under_way_ || elapsed(heard_, now) < patience) return;
-    if (in_vain_) ++scouts_;
+    scout_ = in_vain_ > 0;
     for (auto& sent : sent_) {
         if (elapsed(sent.at, now) < patience) break;
         lose(sent, true);
@@ -80,7 +81,6 @@ void Flow::tick(bool road_loses, Instant now) {
     // None of them was answered: the road may have been away, and be another one now.
     window_.begin_anew();
     ++in_vain_;
-    scouts_ = 0;
 }
 
 void Flow::lose(Sent& sent, bool in_silence) {

@@ -28,8 +28,8 @@ public:
     explicit Flow(std::size_t most = 2048) : window_(most) {}
 
     std::size_t room() const {
-        const auto window = window_.size() + scouts_;
-        return window - std::min(window, under_way_ - unnamed_);
+        const auto under_way = under_way_ - unnamed_;
+        return under_way < window_.size() ? window_.size() - under_way : scout_;
     }
     // How many may leave in that time, if they are not to leave all at once.
     std::size_t share(Clock::duration time) const {
@@ -72,7 +72,7 @@ private:
     Instant heard_;      // when something had last arrived
     Instant sure_from_;  // until then may arrive what was given up in silence
     int in_vain_ = 0;
-    std::size_t scouts_ = 0;  // leave one by one while nothing comes back: the next finds the road when it is there
+    bool scout_ = false;  // one more may leave, though nothing comes back: it finds the road when it is there
 };
 
 // Which pieces have come.

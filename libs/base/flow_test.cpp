@@ -20,6 +20,7 @@ struct Carried {
     Clock::duration wait;  // in the queue, on average
     double dropped;        // share of what was sent
     int again;             // pieces that were sent another time
+    int sent;
 };
 
 struct Sender {
@@ -69,7 +70,7 @@ Carried Sender::carry(const Line& line, Clock::duration time) {
         }
     }
     return {arrived * (double(piece.count()) / double(time.count())),
-            waits / std::max<std::int64_t>(1, std::int64_t(sent)), dropped / sent, again};
+            waits / std::max<std::int64_t>(1, std::int64_t(sent)), dropped / sent, again, int(sent)};
 }
 
 TEST(Flow, FillsEachLineAndLetsOthersWaitHardlyLonger) {
@@ -129,6 +130,14 @@ TEST(Flow, GrowsFromAFewPieces) {
         sender.carry({20, longer, 50ms}, 10s);
         EXPECT_GT(sender.carry({20, longer, 50ms}, 5s).share, 0.75) << longer / 1ms;
     }
+}
+
+TEST(Flow, OnlyLooksForARoadThatStaysAway) {
+    Sender sender;
+    const Line line{20, 30ms, 50ms};
+    sender.carry(line, 2s);
+    EXPECT_LT(sender.carry({20, 30ms, 50ms, 1}, 60s).sent, 5000);
+    EXPECT_LT(sender.carry(line, 1s).dropped, 0.05) << "when it is back";
 }
 
 TEST(Flow, SendsNothingAgainThatMayStillWaitOnASlowRoad) {

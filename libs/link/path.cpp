@@ -169,9 +169,8 @@ void PathFollower::State::on_probe(const Probe& probe, const Endpoint& from) {
 }
 
 bool PathFollower::send_channel(proto::Channel channel, ByteView payload) {
-    // Over a closed road, more would only make what waits for it too old for the peer (proto::ReplayWindow).
-    return has_road() && !(state_->road_closed() && std::ranges::count(state_->said, channel, &Said::channel)) &&
-           state_->seal(channel, payload) && state_->dispatch(channel, state_->sealed);
+    return has_road() && !state_->others_first(channel) && state_->seal(channel, payload) &&
+           state_->dispatch(channel, state_->sealed);
 }
 
 bool PathFollower::State::seal(proto::Channel channel, ByteView payload) {

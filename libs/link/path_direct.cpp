@@ -27,17 +27,16 @@ bool PathFollower::send_surely(Channel channel, ByteView payload) {
     auto& state = *state_;
     if (!state.seal(channel, payload)) return false;
     Said message(channel, payload, state.sealed);
-    std::erase_if(state.said, [&](const Said& earlier) {
-        if (earlier.channel != channel) return false;
-        const bool gone = message.replaces(earlier);
+    const auto replaced = [&](const Said& earlier) { return earlier.channel == channel && message.replaces(earlier); };
+    for (auto& earlier : state.said) {
+        if (earlier.channel != channel || earlier.by_relay || channel == Channel::cursor) continue;
         const bool may_be_overtaken = channel == Channel::input && earlier.times < 3;
         // Now or never: after the new one it would undo that.
-        if (!earlier.by_relay && ((gone && channel != Channel::cursor) || may_be_overtaken))
-            state.dispatch(channel, earlier.datagram);
-        return gone;
-    });
+        if (replaced(earlier) || may_be_overtaken) state.say(earlier);
+    }
+    std::erase_if(state.said, replaced);
     // A road that is away takes it when it is back, or the next one does.
-    if (!state.say(message) && state.relay && !state.relay->lost()) return false;
+    if (!state.others_first(channel) && !state.say(message) && state.relay && !state.relay->lost()) return false;
     state.keep(std::move(message));
     return true;
 }
@@ -55,6 +54,14 @@ std::size_t PathFollower::repeated_room() const {
     const auto holds_up = [&](const Said& message) { return message.holds_up_row(state_->heard); };
     if (state_->road_closed() || std::ranges::any_of(state_->said, holds_up)) return 0;
     return std::min(blind_room(), at_once);
+}
+
+// After many later ones the peer would find them too old (proto::ReplayWindow).
+bool PathFollower::State::others_first(Channel channel) const {
+    const bool closed = road_closed();
+    return socket && std::ranges::any_of(said, [&](const Said& message) {
+               return message.channel == channel && (closed || !message.times);
+           });
 }
 
 bool PathFollower::State::say(Said& message) {
@@ -149,10 +156,12 @@ void PathFollower::State::note_heard(bool elsewhere) {
         take_road();
         return spawn(loop, "PathLive", confirm_live());
     }
-    if (elsewhere || elapsed(heard) >= gap)  // all copies may have been lost
-        for (auto& message : said) message.times = 0;
+    const bool all_may_be_lost = elsewhere || elapsed(heard) >= gap;
     heard = Clock::now();
     if (road == Road::silent) road = Road::works;
+    if (!all_may_be_lost) return;
+    for (auto& message : said) message.times = 0;
+    say_due();
 }
 
 void PathFollower::State::watch_road() {

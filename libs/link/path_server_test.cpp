@@ -308,14 +308,17 @@ TEST(PathServer, ALongRowThatWentDownWithARelayArrivesOverARoadThatLosesSome) {
     ASSERT_TRUE(test::run_until(loop, [&] { return std::ranges::all_of(broker.ends, relayed); }));
     FakeRelay::swallows = true;
     std::vector<std::string> said;
-    for (int i = 0; i < 400; ++i)
-        EXPECT_TRUE(
-            broker.path(0).send_surely(proto::Channel::clipboard, as_bytes(said.emplace_back(std::to_string(i)))));
+    const auto say = [&] {
+        const auto& text = said.emplace_back(std::to_string(said.size()));
+        EXPECT_TRUE(broker.path(0).send_surely(proto::Channel::clipboard, as_bytes(text)));
+    };
+    while (said.size() < 400) say();
     FakeRelay::swallows = false;
     for (auto& addresses : broker.addresses) addresses.clear();
     broker.push_both(SeekPath{session});
     const auto arrived = [&] {
         for (int end : {0, 1}) broker.path(end).send_probes();
+        if (broker.path(0).loses() && broker.path(0).live() && said.size() < 420) say();  // newer ones
         return broker.ends[1]->heard.size() == said.size();
     };
     EXPECT_TRUE(test::live_until(loop, arrived, 10s, 20ms)) << broker.ends[1]->heard.size();

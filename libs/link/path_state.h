@@ -65,6 +65,7 @@ struct PathFollower::State : std::enable_shared_from_this<State> {
     void watch_road();
     void ask_for_sign();
     bool road_closed() const;
+    bool others_first(proto::Channel channel) const;
     bool say(Said& message);
     void keep(Said message);
     void drop_needless();

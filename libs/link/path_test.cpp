@@ -225,6 +225,20 @@ TEST_F(PathTest, WhatIsSaidWhileARoadIsAwayForAMomentArrives) {
     }
 }
 
+// As a program does that fills in a form.
+TEST_F(PathTest, KeysThatAreTypedAllAtOnceDoNotFloodTheRoad) {
+    const int before = host.packets;
+    for (std::uint16_t i = 0; i < 200; ++i) {
+        for (const bool down : {true, false})
+            EXPECT_TRUE(viewer.path.send_surely(
+                Channel::input, proto::pack<proto::InputEvent>(proto::input::Key{std::uint16_t(65 + i % 26), down})));
+        if (i % 4 == 0) loop.poll();
+    }
+    test::live(loop, 5s, 10ms);
+    EXPECT_EQ(host.heard.size(), 400u);
+    EXPECT_LT(host.packets - before, 400 * 5);
+}
+
 TEST_F(PathTest, OnlyWhatALaterMessageMakesUpForIsLeftOutWhenTheRoadIsBack) {
     using namespace proto::control;
     namespace terminal = proto::terminal;

@@ -43,8 +43,9 @@ void Outflow::on_ahead(const std::vector<proto::Part>& parts, Instant now) {
 
 void Outflow::came(const std::vector<proto::Part>& parts, Instant now, bool fill_gap) {
     std::vector<Numbers> numbers;
+    auto offset = confirmed_;  // looks at each piece once, whatever the peer says
     for (const auto& [from, to] : parts)
-        for (auto offset = std::max(from, confirmed_); offset < std::min(to, sent_); offset += piece_size_)
+        for (offset = std::max(from, offset); offset < std::min(to, sent_); offset += piece_size_)
             if (const auto number = std::exchange(numbers_[(offset - confirmed_) / piece_size_], 0))
                 numbers.push_back({number, number});
     flow_.arrived(numbers, now, fill_gap);

@@ -28,6 +28,7 @@ constexpr auto connect_limit = 5s;    // to the target
 constexpr auto open_limit = 10s;      // until the peer answers an open, or confirms an answer
 constexpr auto quiet_limit = 30s;     // once one direction has closed: without any progress in the other
 constexpr auto receipt_life = 60s;
+constexpr auto hears_of_end = 1s;             // the peer, as a rule
 constexpr std::size_t max_unsent = 1000;      // more than all tunnels need: the peer asks and takes no answer
 constexpr std::uint32_t no_seq = 0xffffffff;  // numbers end before it
 
@@ -398,7 +399,7 @@ void Tunnels::on_piece(const msg::Piece& piece) {
 
 void Tunnels::on_data(std::uint32_t number, std::uint32_t seq, const Bytes& bytes) {
     const Ref tunnel = find(number);
-    if (!tunnel) return;
+    if (!tunnel) return tell_end_again(number);
     if (tunnel->phase != Tunnel::open || seq == no_seq || (tunnel->fin_in && seq >= *tunnel->fin_in))
         return abort(tunnel, missing);
     if (seq < tunnel->next_in) return send(tunnel->written());
@@ -537,6 +538,14 @@ void Tunnels::keep(std::uint32_t number, Receipt receipt) {
     if (receipts_.size() >= max_receipts)
         receipts_.erase(std::ranges::min_element(receipts_, {}, [](const auto& entry) { return entry.second.since; }));
     receipts_[number] = std::move(receipt);
+}
+
+// Who still sends after a while has not heard of it. On a fast road all copies may have come too late.
+void Tunnels::tell_end_again(std::uint32_t number) {
+    const auto receipt = receipts_.find(number);
+    if (receipt == receipts_.end() || elapsed(receipt->second.since) < hears_of_end) return;
+    receipt->second.since = Clock::now();
+    send(receipt->second.reply);
 }
 
 void Tunnels::forget_receipts() {

@@ -114,6 +114,7 @@ private:
     Ref add(std::uint32_t number, Target target, Connection connection);
     Ref find(std::uint32_t number) const;
     void keep(std::uint32_t number, Receipt receipt);
+    void tell_end_again(std::uint32_t number);
     void forget_receipts();
     void open_waiting();
 

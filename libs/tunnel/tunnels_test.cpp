@@ -157,6 +157,10 @@ TEST_F(OneEnd, RefusesWhatThePeerMayNotOpen) {
     EXPECT_THAT(answers(msg::OpenX{3, "localhost", port}), IsEmpty());
     EXPECT_THAT(next(), ElementsAre("OpenedX 3"));
     answers(msg::Close{3});
+    EXPECT_THAT(answers(msg::Data{3, 0, {1}}), IsEmpty()) << "was under way";
+    advance_clock(1s);
+    for (const auto& again : {std::vector<std::string>{"Close 3"}, {}})
+        EXPECT_EQ(answers(msg::Data{3, 0, {1}}), again) << "the peer has not heard of it";
 
     EXPECT_THAT(answers(msg::Fin{9, 0}), ElementsAre("Close 9"));
     EXPECT_THAT(answers(msg::OpenedX{9}), ElementsAre("Close 9"));
