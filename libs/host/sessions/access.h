@@ -27,8 +27,8 @@ void turn_out_if(Host& host, const std::function<bool(const Seat&)>& refused);
 // The person here reads of a call that was refused: by whom, and why. Whoever is refused can call over and over.
 void tell_refusal(Host& host, std::string_view who, std::string_view why);
 
-// Takes from everybody who works here what the owner gives no longer. What he gives anew, the next session gets.
-void narrow_rights(Host& host);
+// After a change of what the owner allows: for everybody who works here.
+void follow_settings(Host& host);
 
 // Puts the question to the person here: a name, and what else there is to say about him in further lines.
 void ask_person(Host& host, Seat& seat, std::string_view who);
