@@ -32,7 +32,7 @@ void answer(Host& host, const std::string& request, bool allow, auto allowed) {
             admit(host, *seat, allowed(host.cfg.state_dir));
         } else {
             if (seat->guest.to_password && by_person) send_away(host, *seat);
-            turn_out(*seat, "в подключении отказано");
+            turn_out(*seat, by_person ? "в подключении отказано" : nobody_answered);
         }
         const bool is_in = seat->let_in();  // others may have taken the last place
         tell_consent(host, *seat, is_in);

@@ -40,6 +40,7 @@ Task<> pass_consents(Host& host);  // for a new link
 // Is the person here still to answer?
 inline constexpr auto question_stands = 75s;
 inline constexpr auto declined_unread = 60s;  // by the window itself (desktop/link/window_events.h)
+inline constexpr std::string_view nobody_answered = "на том ПК не ответили вовремя";
 bool pending_consent(const Seat& seat);
 void expire_requests(Host& host);  // for a clock of 500 ms
 
