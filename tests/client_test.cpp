@@ -126,7 +126,9 @@ TEST_F(ClientTest, AnnouncesEachRequestAndLetsNobodyInByANotification) {
     };
     ASSERT_TRUE(is_announced());
     EXPECT_EQ(client.state()["visible"], true);
+    desktop.notifications.clear();  // she has seen it
     hide();
+    ASSERT_TRUE(soon([&] { return !desktop.notifications.empty(); })) << "somebody still waits";
     desktop.press("open");
     EXPECT_TRUE(soon([&] { return client.state()["visible"] == true; }));
     EXPECT_EQ(client.state()["pending"], 1);

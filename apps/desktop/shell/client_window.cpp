@@ -53,6 +53,11 @@ Theme next(Theme theme) {
     return theme == Theme::system ? Theme::light : theme == Theme::light ? Theme::dark : Theme::system;
 }
 
+QString words_of(const Request& request) {
+    const std::string name = name_of(request);
+    return (name.empty() ? Text("Кто-то хочет подключиться") : filled("{} хочет подключиться", name)).shown();
+}
+
 TrayFacts tray_facts(const WindowState& state) {
     TrayFacts facts{.number = state.number, .in_session = !state.sessions.empty()};
     if (state.requests.empty()) return facts;
@@ -129,6 +134,7 @@ void ClientWindow::hide() {
     tray_.find([this](bool there) {
         if (!std::exchange(leaving_, false)) return;
         there && !is_way_out() ? window_.hide() : window_.showMinimized();
+        for (const Request& request : state_.requests) notify_of(request);
     });
 }
 
@@ -289,26 +295,27 @@ void ClientWindow::announce_requests() {
     for (const Request& request : state_.requests) {
         if (has(before_, request)) continue;
         any = true;
-        const std::string name = name_of(request);
-        const QString text =
-            (name.empty() ? Text("Кто-то хочет подключиться") : filled("{} хочет подключиться", name)).shown();
-        window_.alert(text + u'\n' + to_qt(specialist_line(request)));
-        if (window_.isActiveWindow()) continue;
-        notifications_.show(request.id, {.title = QStringLiteral("Q-Zandrel Client"),
-                                         .text = text,
-                                         .buttons = {{"open", shown("Открыть запрос")}, {"deny", shown("Отклонить")}},
-                                         .chosen =
-                                             [this, id = request.id](const std::string& button) {
-                                                 if (button != "deny") return show();
-                                                 answer(command::ConsentAnswer{id, false, 0});
-                                             },
-                                         .not_shown = [this, text] { tray_.say({}, text); }});
+        window_.alert(words_of(request) + u'\n' + to_qt(specialist_line(request)));
+        if (!window_.isActiveWindow()) notify_of(request);
     }
     if (any) {
         view_.status = {};  // "Отказано" meant the one before
         come_forward();
     }
     if (QWindow* window = window_.windowHandle()) window->setFlag(Qt::WindowStaysOnTopHint, !state_.requests.empty());
+}
+
+void ClientWindow::notify_of(const Request& request) {
+    notifications_.show(request.id, {.title = QStringLiteral("Q-Zandrel Client"),
+                                     .text = words_of(request),
+                                     .buttons = {{"open", shown("Открыть запрос")}, {"deny", shown("Отклонить")}},
+                                     .chosen =
+                                         [this, id = request.id](const std::string& button) {
+                                             if (button != "deny") return show();
+                                             answer(command::ConsentAnswer{id, false, 0});
+                                         },
+                                     .not_shown = [this, text = words_of(request)] { tray_.say({}, text); },
+                                     .stays = true});
 }
 
 void ClientWindow::announce_session() {

@@ -40,6 +40,7 @@ private:
 
     // What came from the service since then
     void announce_requests();
+    void notify_of(const Request& request);
     void announce_session();
     void announce_terminal();
     void come_forward();

@@ -48,7 +48,8 @@ void Notifications::send(const std::string& about, bool as_markup) {
     // A click on the notification itself. Some desktops make a button of it, too, when it has a label.
     QStringList buttons{QStringLiteral("default"), QString()};
     for (const auto& [name, label] : notification.buttons) buttons << ui::to_qt(name) << label;
-    const QVariantMap hints{{QStringLiteral("desktop-entry"), QStringLiteral("q-zandrel-client")}};
+    QVariantMap hints{{QStringLiteral("desktop-entry"), QStringLiteral("q-zandrel-client")}};
+    if (notification.stays) hints[QStringLiteral("urgency")] = QVariant::fromValue(uchar(2));
     const QString text = as_markup ? notification.text.toHtmlEscaped() : notification.text;
     ask(this, "Notify",
         {QStringLiteral("Q-Zandrel"), id, QStringLiteral("q-zandrel"), notification.title, text, buttons, hints, -1},

@@ -12,6 +12,7 @@ struct Notification {
     std::vector<std::pair<std::string, QString>> buttons;  // name and label; a click beside them is "default"
     std::function<void(const std::string& button)> chosen;
     std::function<void()> not_shown;  // nobody shows notes on this desktop
+    bool stays = false;               // until it is withdrawn
 };
 
 class Notifications : public QObject {

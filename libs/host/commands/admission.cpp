@@ -23,15 +23,16 @@ Seat* asking(Host& host, std::string_view request) {
 }
 
 // An answer that comes too late, or after another one, changes nothing.
-void answer(Host& host, const std::string& request, bool allow, std::uint32_t rights) {
+void answer(Host& host, const std::string& request, bool allow, auto allowed) {
     if (auto* seat = asking(host, request)) {
         const bool by_person = allow || elapsed(seat->guest.asked_at) < declined_unread;
         if (allow) {
             if (const auto device = seat->device()) call_back(host, *device);
-            admit(host, *seat, rights);
+            seat->guest.allowed = allowed;
+            admit(host, *seat, allowed(host.cfg.state_dir));
         } else {
             if (seat->guest.to_password && by_person) send_away(host, *seat);
-            turn_out(*seat, "в подключении отказано");
+            turn_out(*seat, by_person ? "в подключении отказано" : nobody_answered);
         }
         const bool is_in = seat->let_in();  // others may have taken the last place
         tell_consent(host, *seat, is_in);
@@ -55,13 +56,15 @@ Seat* any_that_asks_for_code(Host& host, const HostCmd& from) {
 }  // namespace
 
 void run(Host& host, const HostCmd&, command::ConsentReply& wish) {
-    answer(host, wish.request, wish.allow, level_profile(0, host.cfg.state_dir));
+    answer(host, wish.request, wish.allow, [](const auto& settings) { return level_profile(0, settings); });
 }
 void run(Host& host, const HostCmd&, command::ConsentAnswer& wish) {
-    answer(host, wish.request, wish.allow, level_profile(wish.level, host.cfg.state_dir));
+    answer(host, wish.request, wish.allow,
+           [level = wish.level](const auto& settings) { return level_profile(level, settings); });
 }
 void run(Host& host, const HostCmd&, command::ConsentMask& wish) {
-    answer(host, wish.request, wish.allow, consent_flags_profile(wish.mask, host.cfg.state_dir));
+    answer(host, wish.request, wish.allow,
+           [mask = wish.mask](const auto& settings) { return consent_flags_profile(mask, settings); });
 }
 
 void run(Host& host, const HostCmd& from, command::TerminalConsent& wish) {

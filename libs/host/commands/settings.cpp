@@ -36,7 +36,7 @@ Task<Result<std::uint32_t>> keep_rights(Host& host, Choice choice) {
     const auto rights = changed_rights(access_profile(host.cfg.state_dir), choice);
     const auto kept = co_await keep(host, settings::access_profile, std::to_string(rights));
     if (!kept) co_return fail(kept.error());
-    narrow_rights(host);
+    follow_settings(host);
     fanout(host.programs, event::PasswordRights{rights});
     fanout(host.programs, file_policy(rights));
     co_return rights;

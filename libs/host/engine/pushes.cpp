@@ -129,7 +129,9 @@ void end_session(Host& host, const wire::Revoke& end) {
                     reason);
     diag("сессия {} закрыта: {}", seat->short_key(), reason);
     seat->end_reason = reason;
-    const auto text = fmt::format("Сеанс закрыт: {}", reason);
+    // The server only knows that he was not let in.
+    const bool unanswered = seat->visit.stage == Visit::asks_person && elapsed(seat->opened_at) >= declined_unread;
+    const auto text = fmt::format("Сеанс закрыт: {}", unanswered ? nobody_answered : reason);
     const auto user = seat->user;
     // It was to come back, but the other PC has not heard of the call: it may just be waking up.
     if (seat->was_with && !seat->open()) host.book.plan(*seat, Resume::link_lost);
@@ -154,7 +156,9 @@ void take_relayed(Host& host, wire::RelayData& data) {
 }
 
 template <class Push>
-concept AboutSession = requires(Push push) { push.session_id; };
+concept AboutSession = requires(Push push) {
+    push.session_id;
+};
 
 std::string session_of(const proto::Wire& push) {
     return std::visit(

@@ -53,6 +53,18 @@ TEST_F(PushesTest, LeaveTheSessionsOfTheLocalNetworkAlone) {
     EXPECT_TRUE(seat && seat->let_in());
 }
 
+TEST_F(PushesTest, TellASpecialistWhomNobodyAnsweredThatHeWasNotRefused) {
+    for (const auto waited : {59s, 60s}) {
+        auto seat = open_seat(specialist.host, "s1", "222222222");
+        seat->visit.stage = Visit::asks_person;
+        seat->key_due = Instant::max();
+        specialist.host.seats.outgoing.push(std::move(seat));
+        pass(waited);
+        specialist.host.control([](Host& host) { return route_push(host, proto::wire::Revoke{"s1", "отказано"}); });
+        EXPECT_TRUE(until_told(*specialist.admin, waited < 60s ? "отказано" : "не ответили вовремя"));
+    }
+}
+
 TEST_F(PushesTest, WaitForOneCommandOfEachUserAtMost) {
     for (int i = 0; i < 100; ++i) pc.host.control(1001, [](Host&) { return pause_for(1s); });
     const auto begun = Clock::now();

@@ -28,6 +28,7 @@
 #include "proto/video.h"
 #include "screen/input.h"
 #include "state/access_password.h"
+#include "state/policies.h"
 #include "terminal/printout.h"
 #include "transfer/clipboard/sync.h"
 #include "tunnel/tunnels.h"
@@ -52,7 +53,9 @@ struct Guest {
     bool known = false;        // he was let in before: by his number, and once there is a key by that
     bool restricted = false;   // this session only hands over files
 
-    std::uint32_t rights = 15;   // proto::policy::Right
+    std::uint32_t rights = 15;  // proto::policy::Right
+    // ... as they follow from the owner's settings, in this folder, and from what he was given
+    std::function<std::uint32_t(const platform::Path&)> allowed = access_profile;
     Instant only_looks_until{};  // his mouse and keyboard rest
 
     std::string requester;                 // "id:" and a number, or an address of the local network

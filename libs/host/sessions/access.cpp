@@ -174,14 +174,16 @@ void tell_refusal(Host& host, std::string_view who, std::string_view why) {
     if (const auto line = host.repeats.say("call", text)) notify_client(host, *line);
 }
 
-void narrow_rights(Host& host) {
-    const auto& folder = host.cfg.state_dir;
-    const auto by_password = access_profile(folder), by_person = level_profile(0, folder);
+void follow_settings(Host& host) {
     for (auto& seat : host.seats.incoming) {
         if (!seat.let_in()) continue;
-        const auto rights = seat.guest.rights;
-        const auto left = proto::policy::within(rights, seat.guest.by_password ? by_password : by_person);
-        if (left != rights) hold_to(seat, left);
+        const auto rights = seat.guest.allowed(host.cfg.state_dir);
+        if (rights == seat.guest.rights) continue;
+        hold_to(seat, rights);
+        if (rights & proto::policy::control && std::exchange(seat.input_refused, false))
+            tell_guest(seat, "Мышь и клавиатура снова действуют");
+        if (rights & proto::policy::clipboard && std::exchange(seat.clipboard_refused, false))
+            tell_guest(seat, "Буфер обмена снова действует");
     }
     refresh_live(host);
 }

@@ -27,8 +27,8 @@ void turn_out_if(Host& host, const std::function<bool(const Seat&)>& refused);
 // The person here reads of a call that was refused: by whom, and why. Whoever is refused can call over and over.
 void tell_refusal(Host& host, std::string_view who, std::string_view why);
 
-// Takes from everybody who works here what the owner gives no longer. What he gives anew, the next session gets.
-void narrow_rights(Host& host);
+// After a change of what the owner allows: for everybody who works here.
+void follow_settings(Host& host);
 
 // Puts the question to the person here: a name, and what else there is to say about him in further lines.
 void ask_person(Host& host, Seat& seat, std::string_view who);
@@ -40,6 +40,7 @@ Task<> pass_consents(Host& host);  // for a new link
 // Is the person here still to answer?
 inline constexpr auto question_stands = 75s;
 inline constexpr auto declined_unread = 60s;  // by the window itself (desktop/link/window_events.h)
+inline constexpr std::string_view nobody_answered = "на том ПК не ответили вовремя";
 bool pending_consent(const Seat& seat);
 void expire_requests(Host& host);  // for a clock of 500 ms
 

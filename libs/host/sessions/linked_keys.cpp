@@ -74,6 +74,7 @@ void admit_linked(Host& host, Seat& seat) {
             continue;
         diag("сеанс {}: допущен по ключу связанного сеанса", seat.session);
         seat.guest.by_password = other.guest.by_password;
+        seat.guest.allowed = other.guest.allowed;
         seat.guest.known = true;
         return let_in(host, seat, other.guest.rights);
     }

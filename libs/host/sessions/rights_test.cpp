@@ -106,7 +106,7 @@ TEST_F(RightsTest, APeerDoesWhatItsRightsAllowAndNoMore) {
     }
 }
 
-TEST_F(RightsTest, WhatTheOwnerTakesAwayIsGoneAtOnceAndWhatHeGivesIsForTheNextSession) {
+TEST_F(RightsTest, WhatTheOwnerTakesAwayOrGivesHoldsAtOnce) {
     auto [viewer, host] = test::connect(specialist, pc);
     settle(viewer);
     const auto set = [&](auto command) {
@@ -114,9 +114,8 @@ TEST_F(RightsTest, WhatTheOwnerTakesAwayIsGoneAtOnceAndWhatHeGivesIsForTheNextSe
         pc.ask(pc.client, std::move(command));
         ASSERT_TRUE(until([&] { return !test::texts_to(*pc.client).empty(); }));
     };
+    host.guest.allowed = [](const auto& settings) { return level_profile(0, settings); };
     set(command::SetTunnelPolicy{1});
-    EXPECT_FALSE(host.guest.rights & policy::tunnels);
-    admit(pc.host, host, access_profile(pc.folder.path()));
 
     asio::ip::tcp::acceptor service(loop, {asio::ip::address_v4::loopback(), 0}),
         door(loop, {asio::ip::address_v4::loopback(), 0});
@@ -138,15 +137,22 @@ TEST_F(RightsTest, WhatTheOwnerTakesAwayIsGoneAtOnceAndWhatHeGivesIsForTheNextSe
     EXPECT_FALSE(host.files.may_send() || host.clipboard_ready());
     EXPECT_TRUE(host.controls() && host.watched());
     set(command::SetFilePolicy{policy::choice::both_ways, policy::choice::text_and_files});
-    EXPECT_FALSE(host.files.may_send() || host.clipboard_ready());
+    EXPECT_TRUE(host.files.may_send() && host.clipboard_ready());
 
     // The person let this one in: what is settled for passwords alone doesn't concern him.
     set(command::SetPasswordRights{policy::view});
     EXPECT_TRUE(host.controls());
-    host.guest.by_password = true;
+    host.guest.allowed = access_profile;
     set(command::SetPasswordRights{policy::view});
     EXPECT_FALSE(host.controls());
     EXPECT_TRUE(host.watched());
+
+    const auto& told = viewer.chat.history;
+    viewer.path.send_surely(Channel::input, proto::pack<proto::InputEvent>(proto::input::Key{'A', true}));
+    EXPECT_TRUE(until([&] { return !told.empty() && told.back().text.contains("не действуют"); }));
+    set(command::SetPasswordRights{policy::view | policy::control});
+    EXPECT_TRUE(host.controls());
+    EXPECT_TRUE(until([&] { return told.back().text.contains("снова действуют"); }));
 }
 
 TEST_F(RightsTest, APeerThatWasNotLetInIsHeardAboutNothingButAccess) {
