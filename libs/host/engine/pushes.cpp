@@ -156,9 +156,7 @@ void take_relayed(Host& host, wire::RelayData& data) {
 }
 
 template <class Push>
-concept AboutSession = requires(Push push) {
-    push.session_id;
-};
+concept AboutSession = requires(Push push) { push.session_id; };
 
 std::string session_of(const proto::Wire& push) {
     return std::visit(
