@@ -74,7 +74,7 @@ Result<LastInstallation> hold_last_installation() {
     return LastInstallation{std::move(*lock), std::move(last)};
 }
 
-// From then on nothing goes back any more.
+// The new service has worked: it stays, unless it starts no more.
 bool is_proven(const Transaction& last) { return last.journal.phase >= Phase::Running; }
 
 // What ran before lies in its place again, or there was nothing.
@@ -190,7 +190,13 @@ Result<> take_back(Services& pc, Transaction& last, const std::optional<OldServi
     // Also after a failure: the programs that are there may work, as on a disk that takes no more writes.
     const auto runs = restore_old_service(pc, old);
     if (!back) return back;
-    return runs ? settle(last) : runs;
+    if (runs) return settle(last);
+    if (is_proven(last)) {
+        last.journal.phase = Phase::Registered;  // it starts no more: the next try puts the old one back
+        if (const auto written = records::write_install_journal(last.state_dir, last.journal); !written)
+            diag("{}", written.error().text);
+    }
+    return runs;
 }
 
 Result<> undo_killed(Services& pc, Transaction& killed) {

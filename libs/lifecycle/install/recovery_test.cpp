@@ -60,5 +60,16 @@ TEST_F(Recovery, ARepairThatHasProvenItselfIsFinished) {
     EXPECT_EQ(installed("q-zandrel-client"), "new q-zandrel-client");
 }
 
+TEST_F(Recovery, WhatHadStartedOnceAndDoesNoMoreGoesBackToo) {
+    killed.journal.phase = Phase::Running;
+    pc.on_start = [&](auto& pc, auto& service) {
+        if (installed("q-service") == "old q-service") pc.run(service);
+    };
+    EXPECT_FALSE(undo_killed(pc, killed));
+    EXPECT_TRUE(undo_killed(pc, killed)) << "the service manager's next try";
+    EXPECT_EQ(killed.journal.phase, Phase::RolledBack);
+    EXPECT_EQ(installed("q-zandrel-client"), "old q-zandrel-client");
+}
+
 }  // namespace
 }  // namespace qz::install
