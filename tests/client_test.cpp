@@ -83,6 +83,8 @@ TEST_F(ClientTest, ComesBackFromAnUpdateToWhereItHadBeenClosed) {
     Client client(service, {"--tray"}, {desktop.environment(), "QZ_COMES_BACK=1"});
     ASSERT_TRUE(soon([&] { return desktop.has_icon() && client.state()["online"] == true; }));
     EXPECT_EQ(client.state()["visible"], false);
+    EXPECT_EQ(client.start_again(), 0) << "the person was quicker";
+    EXPECT_EQ(client.state()["visible"], false);
 }
 
 TEST_F(ClientTest, RunsOnWhileTheDesktopIsSilent) {

@@ -246,6 +246,14 @@ TEST_F(Installer, ANewServiceGivesWayAlsoAfterAnotherInstallationWasKilledBefore
     EXPECT_EQ(test::read_text(folder / "q-service"), old);
 }
 
+TEST_F(Installer, WhatIsLeftOfATrialThatIsOverComesBackNoMore) {
+    ASSERT_NO_FATAL_FAILURE(renew());
+    remove(folder / install::backup_name(*journal(), "q-service"));
+    run(programs / "q-zandrel-client", {"--install-service", install::take_back_option});
+    EXPECT_TRUE(works());
+    EXPECT_THAT(test::read_text(folder / "q-service-manager"), Not(EndsWith("old"))) << "beside the new service";
+}
+
 TEST_F(Installer, ANewServiceWhoseHostNeverWorksGivesWayToTheOldOneToo) {
     ASSERT_NO_FATAL_FAILURE(renew());
     // As if this version alone couldn't read what is stored.

@@ -55,8 +55,9 @@ std::jthread begin_anew_unless_opened(std::vector<std::string> words) {
 
 int run_window(const Start& start, int count, char** words) {
     if (start.hidden && autorun_refused()) return 0;
+    const bool comes_back = platform::variable("QZ_COMES_BACK").has_value();
     if (!is_first_start()) {
-        if (!start.hidden) show_first_window();
+        if (!start.hidden && !comes_back) show_first_window();
         return 0;
     }
     renew_autorun();
@@ -77,7 +78,7 @@ int run_window(const Start& start, int count, char** words) {
         return [&window, &app, action] { QMetaObject::invokeMethod(&app, [&window, action] { (window.*action)(); }); };
     };
     const OutsideCalls calls(in_window(&ClientWindow::show), in_window(&ClientWindow::quit));
-    if (platform::variable("QZ_COMES_BACK"))
+    if (comes_back)
         window.come_back();
     else if (!start.hidden)
         window.show();

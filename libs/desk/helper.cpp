@@ -115,11 +115,10 @@ private:
 
     Task<> give_results() {
         std::uint64_t window_told = 0;
-        DesktopFacts facts_told;
         do {
             for (auto& message : outbox_->take())
                 if (!co_await link_.write(message)) co_return;
-            if (const auto facts = parts_->facts(); std::exchange(facts_told, facts) != facts)
+            if (const auto facts = parts_->facts(); std::exchange(facts_told_, facts) != facts)
                 if (!co_await link_.write(facts)) co_return;
             if (parts_->screens.take_changed() && !co_await link_.write(all_screens())) co_return;
             if (auto pieces = parts_->take_cursor(); !pieces.empty())
@@ -137,7 +136,10 @@ private:
     // The service replaces a helper that says nothing while somebody watches.
     Task<> show_life() {
         while (co_await watched_.pop())
-            for (; parts_->live; co_await pause_for(life_every)) outbox_->send(parts_->facts());
+            for (; parts_->live; co_await pause_for(life_every)) {
+                facts_told_.reset();
+                outbox_->news.push(true);
+            }
     }
     bridge::Screens all_screens() const {
         bridge::Screens message;
@@ -151,6 +153,7 @@ private:
     Inbox<bool> watched_;  // somebody watches now
     BridgeLink link_;
     std::shared_ptr<FeedParts> parts_;
+    std::optional<DesktopFacts> facts_told_;
     sound::Ear ear_{[outbox = outbox_](Bytes packet) { outbox->send(bridge::Sound{std::move(packet)}); },
                     [outbox = outbox_](std::string error) { outbox->send(bridge::NoSound{std::move(error)}); }};
     // Held until the service has passed the last frame on: so none is made that would only wait.

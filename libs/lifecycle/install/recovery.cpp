@@ -74,25 +74,26 @@ Result<LastInstallation> hold_last_installation() {
     return LastInstallation{std::move(*lock), std::move(last)};
 }
 
-// It lies in its place, or there is none again.
-bool has_old_service(const Transaction& last) {
-    return component(last.install_dir / product::service.name()).digest == last.journal.origin.service_digest;
+// The new service has worked: it stays, unless it starts no more.
+bool is_proven(const Transaction& last) { return last.journal.phase >= Phase::Running; }
+
+// What ran before lies in its place again, or there was nothing.
+bool is_undone(const Transaction& last) {
+    const auto service = component(last.install_dir / product::service.name());
+    return !is_proven(last) && service.digest == last.journal.origin.service_digest;
 }
 
 // At any moment the old or the new program lies there.
-Result<> put_back(const Transaction& last) {
-    if (last.journal.phase >= Phase::Running) return {};  // the new ones have proven themselves
-    const auto content = [&](const std::string& name) {
-        return setup::read_install_artifact(last.install_dir / name).value_or(std::nullopt);
-    };
+Result<> put_back(const Transaction& last, const Backups& backups) {
     const auto& folder = last.install_folder;
-    for (const auto& [program, copy] : backups_of(last)) {
+    for (const auto& [program, copy] : backups) {
         // One that was never replaced may be one that can't be.
-        const bool is_old = content(program) == content(copy);
+        const auto old = setup::read_install_artifact(last.install_dir / copy);
+        const bool is_old = old && setup::read_install_artifact(last.install_dir / program).value_or(Bytes()) == *old;
         const auto back = is_old ? platform::remove_in(folder, copy) : platform::rename_in(folder, copy, program, true);
         if (!back) return fail(fmt::format("{} не возвращён: {}", program, back.error().text), back.error().code);
     }
-    return platform::flush(folder);  // the journal that says so may lie on another disk
+    return {};
 }
 
 // Programs that there were none of before.
@@ -111,7 +112,7 @@ Result<> remove_surplus(const Transaction& last) {
 // Whichever programs there are by now stay.
 Result<> settle(Transaction& last) {
     auto& journal = last.journal;
-    const bool is_new = !has_old_service(last);
+    const bool is_new = !is_undone(last);
     if (is_new) {
         const bool starts_at_sign_in = !exists(last.state_dir / "autorun.off");
         if (const auto added = add_system_entries(last.install_dir, {}, starts_at_sign_in); !added)
@@ -173,17 +174,29 @@ void clean_up(const Transaction& installation) {
 }
 
 Result<> take_back(Services& pc, Transaction& last, const std::optional<OldService>& old) {
-    // While it may run its files stay.
-    if (auto stopped = stop_new_service(pc); !stopped) return stopped;
-    auto back = put_back(last);
     const auto service = last.install_dir / product::service.name();
     const bool is_needed = old && lifecycle::service_binary_path(old->config.command) == service;
-    if (back && !is_needed) back = remove_surplus(last);
-    if (back && has_old_service(last)) back = restore_trust_files(last);
+    const auto backups = is_proven(last) ? Backups() : backups_of(last);
+    Result<> back;
+    // Else the one that runs is the one that stays: only the rest is left to do, maybe again and again.
+    if (!backups.empty() || !is_needed) {
+        // While it may run its files stay.
+        if (auto stopped = stop_new_service(pc); !stopped) return stopped;
+        back = put_back(last, backups);
+        if (back && !is_needed) back = remove_surplus(last);
+        if (back) back = platform::flush(last.install_folder);  // the journal that says so may lie on another disk
+    }
+    if (back && is_undone(last)) back = restore_trust_files(last);
     // Also after a failure: the programs that are there may work, as on a disk that takes no more writes.
     const auto runs = restore_old_service(pc, old);
     if (!back) return back;
-    return runs ? settle(last) : runs;
+    if (runs) return settle(last);
+    if (is_proven(last)) {
+        last.journal.phase = Phase::Registered;  // it starts no more: the next try puts the old one back
+        if (const auto written = records::write_install_journal(last.state_dir, last.journal); !written)
+            diag("{}", written.error().text);
+    }
+    return runs;
 }
 
 Result<> undo_killed(Services& pc, Transaction& killed) {
@@ -219,7 +232,9 @@ Result<> take_back_release() {
     // One that was killed may have left a service manager that can't undo it. Where it had changed nothing yet, or no
     // old programs are left, only another installation helps: it needs the lock, and what the journal says of these.
     auto& journal = last->found->journal;
-    if (journal.phase == Phase::Prepared || backups_of(*last->found).empty()) return {};
+    const bool can_go_back = journal.is_final() ? is_on_trial(*last->found)
+                                                : journal.phase > Phase::Prepared && !backups_of(*last->found).empty();
+    if (!can_go_back) return {};
     const auto& state_dir = last->found->state_dir;
     const auto nonce = lifecycle::new_launch_transaction();
     if (!nonce) return fail(nonce.error());
