@@ -303,7 +303,7 @@ void Actions::operator()(QualityReply& m) {
     // A relay has brought all that waited for a dead line before this.
     if (!seat_.path.loses() && m.stamp > seat_.last_probe_then) seat_.heard_again.reset();
     const auto now = Clock::now();
-    seat_.quality.note_load(feed().load().overloaded, now);
+    seat_.quality.note_load(feed().overloaded(), now);
     const bool arrived = seat_.quality.acknowledge({m.stamp, m.received}, now);
     refresh_live(host_);
     if (!arrived && may_start_over()) start_over();
