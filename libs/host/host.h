@@ -39,9 +39,6 @@ struct Host {
 
     // Handles `item` after all that came before it.
     void control(ControlItem item) { items.push(std::move(item)); }
-    // The same for what a program of the user asks. He has one item at a time among all the others, and his next ones
-    // wait for it: however many there are, calls and other users don't.
-    void control(std::uint32_t user, ControlItem item);
     // The same for what waits for this PC's disk alone, in a queue of its own.
     void keep(ControlItem item) { disk_items.push(std::move(item)); }
 
@@ -88,7 +85,7 @@ struct Host {
     bool files_allowed = qz::files_allowed(cfg.state_dir);
     std::uint64_t file_limit = qz::file_limit(cfg.state_dir);  // bytes
     std::uint32_t last_file = 0;                               // number of the last one that went the older way
-    bool files_move = false;                                   // a task goes on with them (sessions/seat_files.h)
+    bool files_move = false;                                   // a task goes on with them (sessions/seat_files.cpp)
 
     AccountState account;  // of the specialist at this PC
 

@@ -1,4 +1,4 @@
-#include "host/sessions/seat_files.h"
+#include "host/seats/seat_files.h"
 
 #include "base/one_of.h"
 #include "base/text.h"
