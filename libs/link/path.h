@@ -116,9 +116,9 @@ public:
 
     bool keyed() const;         // the session key is agreed
     bool is_initiator() const;  // this PC asked for the session: it is the one that views
-    bool has_road() const;      // a direct socket or the relay
+    bool can_send() const;      // there is the relay or a direct socket, over which the peer may not be found yet
     bool relayed() const;       // over the lanes of a relay, which lose nothing
-    bool live() const;          // the road is confirmed
+    bool live() const;          // a road was found, and no new search has begun: a direct one, or a joined relay
     bool loses() const;         // a direct road, on which messages get lost now and then
     bool lost() const;          // the road failed, and the next search has not begun
     Instant heard() const;      // the last sign of life from the peer

@@ -164,23 +164,25 @@ struct Seat {
 
     bool open() const { return path.keyed(); }
     bool viewer() const { return path.is_initiator(); }
-    bool usable() const { return open() && path.live() && path.has_road(); }
+    bool usable() const { return open() && path.live(); }
     bool reachable() const { return usable() && !path.lost(); }
     bool hosts() const { return open() && !viewer(); }  // an open session on the host side
     // Host side, in the local network: nothing shows yet that the peer has heard our answer. He may have forged his
     // address.
     bool unheard() const { return lan && !viewer() && !opened; }
-    bool views() const { return usable() && viewer(); }  // one on the viewer side, with a road
-    // The session goes on, and the guest is inside. Of a visit only the other PC knows: this says that it has had a
-    // road, and outside() what that PC still wants.
-    bool let_in() const { return !over && (viewer() ? opened : guest.stage == Guest::inside); }
+    bool views() const { return usable() && viewer(); }                    // one on the viewer side, with a road
+    bool let_in() const { return !over && guest.stage == Guest::inside; }  // host side: the guest is inside
+    // The session has begun, and isn't over. Only the host side knows who is let in: on the viewer side it begins with
+    // the first road, and outside() tells what the other PC still wants.
+    bool under_way() const { return viewer() ? opened && !over : let_in(); }
     // Viewer side: the specialist isn't in yet. The peer takes nothing from him but his password or code.
     bool outside() const {
         return viewer() && (visit.stage == Visit::wants_password || visit.stage == Visit::wants_code);
     }
-    bool ready() const { return let_in() && usable() && !outside(); }  // both ends may share things
-    // What the specialist copies may be the very password that he is asked for. So it goes to a PC that wants one, or
-    // is another one than before, only once he has shown it something: that he is in, any PC can say.
+    bool ready() const { return under_way() && usable() && !outside(); }  // both ends may share things
+    // Viewer side: whether that PC may get what the specialist copies, which may be the very password that he is asked
+    // for. One that wants a password, or isn't the one that he knows, gets it only after he has sent the password,
+    // shown his key or pressed something there. That he is let in proves nothing: any PC can say so.
     bool meant() const;
     bool may_watch() const;                                   // host side: the peer may see this PC
     bool watched() const { return may_watch() && usable(); }  // ... and gets pictures, and sound if it wants it

@@ -57,7 +57,7 @@ constexpr Clock::duration price = []() -> Clock::duration {
 template <class M>
 Heard hear(const Seat& seat, const M& message) {
     const auto when = [](bool allowed) { return allowed ? Heard::yes : Heard::no; };
-    const bool admitted = seat.let_in();
+    const bool admitted = seat.under_way();
     if constexpr (one_of<M, AccessPassword, HangUp, ResumeKey>)
         return Heard::yes;
     else if constexpr (one_of<M, AccessCode, SpecialistName, DropOnly>)
