@@ -24,8 +24,8 @@ constexpr auto agreement_limit = 10s;
 constexpr auto knock_every = 2s;  // until it lets the file in: on a direct road messages get lost
 constexpr auto turn_period = 40ms, sending_period = 3ms;
 constexpr auto opening_limit = 10s;  // of the file
-constexpr auto again_after = 10s;    // a PC that could not be reached is called ...
-constexpr auto long_enough = 3min;   // ... for so long at least
+constexpr auto again_after = 10s;    // until a PC that could not be reached is called once more
+constexpr auto long_enough = 3min;   // such a PC is called for so long at least
 constexpr auto long_silence = 3s;    // of a PC that is hardly there any more
 
 void say(Host& host, std::uint32_t user, std::string_view number, std::string_view text) {

@@ -26,7 +26,7 @@ namespace policy = proto::policy;
 
 constexpr auto screens_known_after = 15s;  // a PC that has just started may name some of them first
 constexpr auto greeting_pause = 1s;        // a peer can't flood the programs of this PC with notices
-constexpr auto wake_pause = 1min;          // ... nor the disk
+constexpr auto wake_pause = 1min;          // a peer can't keep the disk busy with new addresses
 constexpr auto key_frame_price = 500ms;    // where others get it, too
 constexpr std::size_t largest_payload = 1365;
 
