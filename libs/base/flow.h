@@ -1,7 +1,6 @@
-// How much of what a file or all tunnels of a session send may be on its way at once, and what of it got lost. Each
-// sending has a number; three later ones that arrive before it show that it is lost.
-//
-// It fills the road and makes others, such as the session's pictures and input, wait hardly longer.
+// The pieces of a file, or of all tunnels of a session, that are on their way: how many may be at once (road_window.h),
+// and which got lost and have to go again. Each sending has a number; three later ones that arrive before it show that
+// it is lost.
 #pragma once
 #include <algorithm>
 #include <deque>
@@ -31,21 +30,22 @@ public:
         const auto under_way = under_way_ - unnamed_;
         return under_way < window_.size() ? window_.size() - under_way : scout_;
     }
-    // How many may leave in that time, if they are not to leave all at once.
+    // How many may leave within `time`, so that they don't leave all at once.
     std::size_t share(Clock::duration time) const {
         return 2 + 2 * window_.size() * std::size_t(time.count()) /
                        std::size_t(std::max<Clock::duration>(window_.last(), std::chrono::milliseconds(1)).count());
     }
-    // It leaves now. Gives its number. `again`: it left before, and the receiver tells pieces, not numbers.
+    // A piece leaves now. Gives the number of this sending. `again`: it left before, and the receiver names pieces, not
+    // sendings.
     std::uint64_t sent(const Piece& piece, Instant now, bool again = false);
-    // `fill_gap`: with the first of them all can be named that had come behind it.
+    // `fill_gap`: the first of these had been missing, and the others came before it.
     void arrived(const std::vector<Numbers>& numbers, Instant now, bool fill_gap = false);
-    // One of those under way has. Which one is told later.
+    // One of those under way has arrived; the receiver tells later which one.
     void arrived_unnamed();
-    // ... or never, by an older receiver: all that is known is that this one has not arrived.
+    // This one has not arrived. An older receiver tells no more than that.
     void missing(std::uint64_t number, Instant now);
-    // Finds what must have got lost with nothing after it: a relay loses only what a change of roads takes along. For a
-    // clock of some 40 ms.
+    // Takes for lost what nobody has answered for too long. `road_loses`: false for a relay, which loses only what a
+    // change of roads takes along. For a clock of some 40 ms.
     void tick(bool road_loses, Instant now);
 
     void send_again(const Piece& piece) { lost_.insert(piece); }
@@ -65,14 +65,14 @@ private:
     std::deque<Sent> sent_;  // from the first one on that is not settled
     std::uint64_t first_ = 1;
     std::size_t under_way_ = 0;
-    std::size_t unnamed_ = 0;  // so many of these have arrived
+    std::size_t unnamed_ = 0;  // so many of these have arrived, but the receiver has yet to tell which
     std::set<Piece> lost_;     // the first ones of a file go first: its receiver waits for them
 
     RoadWindow window_;
-    Instant heard_;      // when something had last arrived
-    Instant sure_from_;  // until then may arrive what was given up in silence
-    int in_vain_ = 0;
-    bool scout_ = false;  // one more may leave, though nothing comes back: it finds the road when it is there
+    Instant heard_;       // when something had last arrived
+    Instant sure_from_;   // until then what was given up in a silence may still arrive
+    int in_vain_ = 0;     // how often in a row everything under way was given up
+    bool scout_ = false;  // nothing comes back, yet one piece may leave: it finds the road when that is there again
 };
 
 // Which pieces have come.

@@ -47,7 +47,7 @@ private:
 // Both must belong to this task's loop.
 Task<bool> first_of(Task<> first, Task<> second);
 
-// What a wait gives: nothing is nothing, whether it was over too early or there was none.
+// What a wait gives that may end too soon: an optional. A `T` that is one already stays as it is.
 template <class T>
 inline constexpr bool is_optional = false;
 template <class T>
@@ -55,8 +55,8 @@ inline constexpr bool is_optional<std::optional<T>> = true;
 template <class T>
 using Maybe = std::conditional_t<is_optional<T>, T, std::optional<T>>;
 
-// Runs `op`, which must not throw, until `end` does; `op` is cancelled then. What a cancelled one still gives is
-// nothing, also when this task itself was.
+// Runs `op`, which must not throw, and cancels it once `end` has ended. Gives nothing then, whatever `op` still came
+// to; the same when this task itself was cancelled.
 template <class T>
 Task<Maybe<T>> unless(Task<> end, Task<T> op) {
     Maybe<T> found;

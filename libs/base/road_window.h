@@ -1,5 +1,5 @@
-// How many pieces may be on their way at once: they fill the road and make others, such as a session's pictures and
-// input, wait hardly longer.
+// How many pieces may be on their way at once: the congestion window of a flow. It follows from how long they queue on
+// the road, so that they fill it and yet delay others, such as a session's pictures and input, by 20 ms at most.
 #pragma once
 #include <cstddef>
 
@@ -12,7 +12,7 @@ public:
     explicit RoadWindow(std::size_t most) : most_(double(most)) {}
 
     std::size_t size() const { return std::size_t(looks_ ? least : size_); }
-    Clock::duration last() const { return last_; }  // time there and back, as it was measured last
+    Clock::duration last() const { return last_; }  // the round trip that was measured last
 
     void arrived(std::size_t pieces) { round_.arrived += pieces; }
     // The newest of these pieces left at `sent`, as the last of those that were on their way `together`.
@@ -27,18 +27,18 @@ private:
 
     static constexpr double least = 4;
     double most_, size_ = 16;
-    bool starting_ = true;  // it grows until somebody would wait
-    bool free_ = true;      // nobody did when something last arrived, though as much as may be was on its way
+    bool starting_ = true;  // it grows fast until a queue begins
+    bool free_ = true;      // there was none when something last arrived, though half the window or more was under way
     Clock::duration wait_allowed_ = std::chrono::milliseconds(20);
     Clock::duration last_ = std::chrono::milliseconds(200);
-    Clock::duration empty_ = std::chrono::hours(1);  // time there and back when nobody waits
+    Clock::duration empty_ = std::chrono::hours(1);  // the round trip without a queue
 
-    // Half of these would make others wait half as long, unless the road is full of theirs or has become longer. With
-    // hardly anything of this under way it shows how long it is.
-    double full_ = 0;  // the largest size since others last waited hardly
-    bool looks_ = false;
+    // Half the window should leave half the queue. Where it doesn't, the queue is made by others, or the road itself
+    // has become longer. To find out, hardly anything is sent for a moment, and the round trip is measured anew.
+    double full_ = 0;     // the largest window since there was hardly any queue
+    bool looks_ = false;  // this is being done
 
-    int calm_ = 0;  // rounds in which nobody waited, though all that may leave did
+    int calm_ = 0;  // rounds without a queue, though the window was in use
 
     // Ends when what was sent next has arrived.
     struct Round {

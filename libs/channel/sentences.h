@@ -38,7 +38,7 @@ inline constexpr Text idle = "Сеанс бездействует: через м
 inline constexpr Text update_server = "сервер обновлений", update_servers = "серверы обновлений";
 // Lines of the service's log that say how it stands
 inline constexpr Text log_started = "служба запущена", log_online = "на связи", log_offline = "связь потеряна, ";
-// ... and what it counts every few seconds
+// What the service counts, in the same log, every few seconds
 inline constexpr Text log_video = "видео: ", log_relay = "реле-приём: ";
 
 // Why a command was not obeyed

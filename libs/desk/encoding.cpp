@@ -115,10 +115,7 @@ void Encoding::encode(std::optional<CapturedPicture> fresh,
             stream_.request_key_frame();  // nobody gets this one
     }
     stream_.note_turn(elapsed(start) + (fresh ? fresh->took : 0ms), fresh.has_value());
-    parts_.change_facts([load = stream_.load()](auto& facts) {
-        facts.overloaded = load.overloaded;
-        facts.slow_capture = load.slow_capture;
-    });
+    parts_.change_facts([this](auto& facts) { facts.overloaded = stream_.overloaded(); });
 }
 
 }  // namespace qz::desk

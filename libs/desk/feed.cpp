@@ -80,10 +80,7 @@ std::vector<Bytes> DesktopFeed::take_cursor() { return parts_->take_cursor(); }
 std::vector<proto::MonitorCard> DesktopFeed::screens() const { return parts_->screens.cards(); }
 bool DesktopFeed::take_screens_changed() { return parts_->screens.take_changed(); }
 DesktopFeed::WindowFrame DesktopFeed::window_frame() const { return parts_->window_frame(); }
-DesktopFeed::Load DesktopFeed::load() const {
-    const auto facts = parts_->facts();
-    return {facts.overloaded, facts.slow_capture};
-}
+bool DesktopFeed::overloaded() const { return parts_->facts().overloaded; }
 bool DesktopFeed::hidden() const { return parts_->facts().hidden; }
 bool DesktopFeed::local_input_blocked() const { return parts_->facts().input_blocked; }
 bool DesktopFeed::local_input_unblockable() const { return parts_->facts().input_unblockable; }

@@ -49,11 +49,7 @@ public:
     };
     WindowFrame window_frame() const;
 
-    struct Load {
-        bool overloaded = false;    // many of the last pictures were late
-        bool slow_capture = false;  // or the PC could not even keep a low rate before
-    };
-    Load load() const;
+    bool overloaded() const;  // this PC: many of the last pictures were late
     // Whether the person's desktop gives no pictures: the peers then see an explanation in its place.
     bool hidden() const;
     bool local_input_blocked() const;      // as wished below

@@ -19,7 +19,7 @@ namespace qz {
 // What is so on this desktop, as DesktopFeed tells it.
 struct DesktopFacts {
     bool hidden = false;
-    bool overloaded = false, slow_capture = false;
+    bool overloaded = false;
     bool input_blocked = false, input_unblockable = false, input_taken_back = false;
     bool dismissed = false;
 

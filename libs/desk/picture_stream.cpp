@@ -10,7 +10,6 @@ namespace qz::desk {
 
 namespace {
 constexpr std::chrono::milliseconds repeat_after = 1s;
-constexpr auto low_rate = 100ms;  // being late at such a pace means that this PC can't keep up at all
 constexpr std::chrono::milliseconds usual_pace = 33ms, next_pace = 50ms;
 constexpr int overloaded_from = 4;  // late turns among the last 8
 }  // namespace
@@ -79,12 +78,8 @@ void PictureStream::note_turn(Clock::duration took, bool fresh) {
     const bool follows = fresh && (!last_turn_ || start <= *last_turn_ + std::max<Clock::duration>(took, next_pace));
     last_turn_ = now;
     late_turns_ = follows ? std::uint8_t(late_turns_ << 1 | late) : 0;
-    late_at_low_rate_ |= late && pace() >= low_rate;
 }
 
-DesktopFeed::Load PictureStream::load() const {
-    bool recent = std::popcount(late_turns_) >= overloaded_from;
-    return {recent, recent || late_at_low_rate_};
-}
+bool PictureStream::overloaded() const { return std::popcount(late_turns_) >= overloaded_from; }
 
 }  // namespace qz::desk

@@ -6,7 +6,6 @@
 
 #include "base/recycle.h"
 #include "base/result.h"
-#include "desk/feed.h"
 #include "display/capture.h"
 #include "video/live_encoder.h"
 
@@ -36,7 +35,7 @@ public:
 
     // How long capturing and encoding took; `fresh`: of a new picture.
     void note_turn(Clock::duration took, bool fresh = true);
-    DesktopFeed::Load load() const;
+    bool overloaded() const;
 
 private:
     picture::LiveEncoder encoder_;
@@ -47,7 +46,6 @@ private:
     std::uint32_t number_ = 0;     // of the next frame; 0: start anew
     std::uint8_t late_turns_ = 0;  // one bit for each of the last 8
     std::optional<Instant> last_turn_;
-    bool late_at_low_rate_ = false;
 };
 
 }  // namespace qz::desk

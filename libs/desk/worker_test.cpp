@@ -99,25 +99,17 @@ TEST(WindowTracker, TellsWhileAWindowIsDragged) {
 
 TEST(PictureStream, KnowsWhenThisPcIsTooSlow) {
     PictureStream stream;
-    picture::Settings settings{.limits = picture::Limits{.frame_ms = 50}};
-    stream.configure(settings);
+    stream.configure({.limits = picture::Limits{.frame_ms = 50}});
     for (auto took : {60ms, 60ms, 40ms, 60ms}) stream.note_turn(took);
-    EXPECT_FALSE(stream.load().overloaded);
+    EXPECT_FALSE(stream.overloaded());
     stream.note_turn(51ms);
-    EXPECT_TRUE(stream.load().overloaded);
+    EXPECT_TRUE(stream.overloaded());
     for (int i = 0; i < 8; ++i) {
         advance_clock(3s);
         stream.note_turn(90ms);
         stream.note_turn(90ms, false);  // the same one made finer
     }
-    EXPECT_FALSE(stream.load().overloaded) << "new pages now and then";
-    for (int i = 0; i < 8; ++i) stream.note_turn(1ms);
-    EXPECT_FALSE(stream.load().slow_capture);
-    settings.limits->frame_ms = 100;
-    stream.configure(settings);
-    stream.note_turn(101ms);  // not even ten pictures a second
-    EXPECT_FALSE(stream.load().overloaded);
-    EXPECT_TRUE(stream.load().slow_capture);
+    EXPECT_FALSE(stream.overloaded()) << "new pages now and then";
 }
 
 }  // namespace

@@ -1,8 +1,5 @@
 #include "host/host.h"
 
-#include "host/commands/tunnels.h"
-#include "host/sessions/notices.h"
-
 namespace qz::host {
 
 namespace {
@@ -14,22 +11,6 @@ link::DeviceSigner signer(const DeviceKey& key) {
                 if (!signature) return fail(signature.error());
                 return Bytes(signature->begin(), signature->end());
             }};
-}
-
-constexpr std::size_t most_commands = 1000;  // of one user that wait
-
-ControlItem first_of_line(std::deque<ControlItem>& line) {
-    return [&line](Host& host) -> Task<> {
-        struct Next {
-            ~Next() {
-                line.pop_front();
-                if (!line.empty()) host.control(first_of_line(line));
-            }
-            Host& host;
-            std::deque<ControlItem>& line;
-        } const next{host, line};
-        co_await line.front()(host);
-    };
 }
 
 }  // namespace
@@ -49,7 +30,7 @@ Host::Host(Loop& loop, Pool& pool, const HostCfg& cfg, RecoveryBook& book, Devic
       clipboard({.threads = [] { return transfer::own_threads(4); },
                  .next_file = [this] { return ++last_file; },
                  .files_allowed = [this] { return files_allowed; }}),
-      forwards(loop, [this](auto connection, const auto& forward) { carry(*this, std::move(connection), forward); }),
+      forwards(loop),
       items(loop),
       disk_items(loop),
       strangers(loop),
@@ -59,13 +40,6 @@ Host::Host(Loop& loop, Pool& pool, const HostCfg& cfg, RecoveryBook& book, Devic
       leaving(loop),
       video_news(loop),
       tasks(loop) {}
-
-void Host::control(std::uint32_t user, ControlItem item) {
-    auto& line = commands[user];
-    if (line.size() >= most_commands) return notify_admin(*this, user, "слишком много запросов сразу");
-    line.push_back(std::move(item));
-    if (line.size() == 1) control(first_of_line(line));
-}
 
 bool Host::at_work() const {
     bool seated = false;

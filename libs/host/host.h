@@ -39,9 +39,6 @@ struct Host {
 
     // Handles `item` after all that came before it.
     void control(ControlItem item) { items.push(std::move(item)); }
-    // The same for what a program of the user asks. He has one item at a time among all the others, and his next ones
-    // wait for it: however many there are, calls and other users don't.
-    void control(std::uint32_t user, ControlItem item);
     // The same for what waits for this PC's disk alone, in a queue of its own.
     void keep(ControlItem item) { disk_items.push(std::move(item)); }
 
@@ -55,7 +52,7 @@ struct Host {
 
     // A request to the control server whose answer nobody needs. They leave one after the other.
     void tell_server(proto::Wire request) { unanswered.push(std::move(request)); }
-    // The same for what no person waits for: it holds up none of those. Only the newest of its kind leaves.
+    // The same for what no person waits for: it never delays the others. Of each kind only the newest is sent.
     void mention(proto::Wire request);
 
     // Something goes on with other PCs.
@@ -68,8 +65,8 @@ struct Host {
 
     // This PC
     const DeviceKey key;
-    std::string number;                                   // as the server gave it; empty before
-    std::string_view why_new;                             // as every window of this PC says; empty: it isn't
+    std::string number;        // as the server gave it; empty before
+    std::string_view why_new;  // why the number has changed, for every window of this PC; empty: it hasn't
     std::optional<std::string> access_hash, factor_hash;  // without a password nobody is let in by one
     Bytes relay_certificate;
 
@@ -81,14 +78,14 @@ struct Host {
     std::map<proto::PublicKey, SentAway> sent_away;  // devices whose sessions were ended here
 
     link::ControlLink server;  // of the moment; without a connection its requests fail
-    ServerState net;           // how it is kept up
+    ServerState net;           // how that link is kept up
     LanState lan;
 
     // Files that peers send
     bool files_allowed = qz::files_allowed(cfg.state_dir);
     std::uint64_t file_limit = qz::file_limit(cfg.state_dir);  // bytes
     std::uint32_t last_file = 0;                               // number of the last one that went the older way
-    bool files_move = false;                                   // a task goes on with them (sessions/seat_files.h)
+    bool files_move = false;                                   // a task goes on with them (sessions/seat_files.cpp)
 
     AccountState account;  // of the specialist at this PC
 
@@ -105,10 +102,10 @@ struct Host {
     Counters counters;
 
     Inbox<ControlItem> items, disk_items;
-    std::map<std::uint32_t, std::deque<ControlItem>> commands;  // of each user; the first is among the items
+    std::map<std::uint32_t, std::deque<ControlItem>> commands;  // of each user; his first one is in `items`, too
     Inbox<ControlItem> strangers;                               // passwords from devices that were never let in
     int items_in_hand = 0;
-    Clock::duration rang{};  // without an answer, since somebody was last at work
+    Clock::duration rang{};  // how long unanswered calls have rung, since somebody was last at work
     Inbox<proto::Wire> unanswered;
     struct Questions {
         std::deque<std::string> waiting;
@@ -117,7 +114,7 @@ struct Host {
     std::map<std::uint32_t, Questions> questions;  // of each user, about other PCs
     std::vector<proto::Wire> mentions;
     Signal mentioned;
-    Signal begun;         // a session or a file for many PCs: the clocks that only they need stood still without any
+    Signal begun;         // a session, or a file for many PCs: the clocks that only these need stand still without them
     Signal leaving;       // the service makes room for an installer, or there is a failure
     Signal video_news;    // a feed has a picture or pointer pieces, or a peer can take the next ones
     std::string failure;  // why this run can't go on

@@ -169,7 +169,7 @@ void PathFollower::State::on_probe(const Probe& probe, const Endpoint& from) {
 }
 
 bool PathFollower::send_channel(proto::Channel channel, ByteView payload) {
-    return has_road() && !state_->others_first(channel) && state_->seal(channel, payload) &&
+    return can_send() && !state_->others_first(channel) && state_->seal(channel, payload) &&
            state_->dispatch(channel, state_->sealed);
 }
 
@@ -212,7 +212,7 @@ VideoWriter::Sent PathFollower::send_video(ByteView blob, bool key) {
 }
 
 VideoWriter* PathFollower::video_writer() {
-    if (!has_road()) return nullptr;
+    if (!can_send()) return nullptr;
     auto* writer = state_->relay ? state_->relay->video_writer() : nullptr;
     return writer ? writer : &state_->direct_writer();
 }
@@ -234,9 +234,9 @@ Bytes PathFollower::seal_for_server(ByteView payload) {
 
 bool PathFollower::keyed() const { return state_->sealer.has_value(); }
 bool PathFollower::is_initiator() const { return state_->setup.is_initiator; }
-bool PathFollower::has_road() const { return state_->socket || state_->relay; }
+bool PathFollower::can_send() const { return state_->socket || state_->relay; }
 bool PathFollower::relayed() const { return state_->relay && state_->relay->video_writer(); }
-bool PathFollower::live() const { return state_->road != State::Road::searched; }
+bool PathFollower::live() const { return state_->road != State::Road::searched && can_send(); }
 bool PathFollower::lost() const { return state_->road >= State::Road::silent; }
 Instant PathFollower::heard() const { return state_->heard; }
 bool PathFollower::opened() const { return state_->opened; }

@@ -36,7 +36,7 @@ struct PathSetup {
     DeviceSigner device;
     // Sends a request over the control link of the moment.
     std::function<Task<Result<Wire>>(Wire request)> ask;
-    // Told, on the loop, how a road ended that the path opened by a task of its own: `live`, `relayed` or an error.
+    // Told, on the loop, what came of a road that the path opened in a task of its own: `live`, `relayed` or an error.
     std::function<void(Result<PathOutcome>)> report;
     bool direct_allowed = true;
     Bytes relay_certificate;  // DER
@@ -90,16 +90,16 @@ public:
     // For what is said once, and may not get lost: a direct road gets several copies, of which the peer takes one.
     // Messages keep their order where that matters.
     bool send_surely(proto::Channel channel, ByteView payload);
-    // Surely, too, unless a later one of its kind makes up for it.
+    // The same, except for messages that the next one of their kind makes up for: these go once.
     bool send_control(const proto::ControlMessage& message);
     // For long rows of messages that nobody acknowledges: no more than blind_room() at a time, so that a narrow road
     // does not lose them. Without that a direct road would take them all at once.
     std::size_t blind_room() const;
     double loss() const;  // share of them that gets lost; 0 where none ever does
     bool send_blindly(proto::Channel channel, ByteView payload);
-    // For answers in several pieces that nobody acknowledges: each goes out a few times more a little later, sound
-    // once, and again when the road has been silent. No more than repeated_room() at a time, which is 0 until the peer
-    // was heard after that.
+    // For answers in several pieces that nobody acknowledges. Each piece is sent a few times more soon after (sound:
+    // once more), and again after a silence. At most repeated_room() at a time; then there is no room until the peer
+    // has been heard again.
     std::size_t repeated_room() const;
     bool send_repeatedly(proto::Channel channel, ByteView payload);
     // How many messages of the bulk channels (clipboard, files, disk, tunnel) would be taken now. Pumps send no more
@@ -116,9 +116,9 @@ public:
 
     bool keyed() const;         // the session key is agreed
     bool is_initiator() const;  // this PC asked for the session: it is the one that views
-    bool has_road() const;      // a direct socket or the relay
+    bool can_send() const;      // there is the relay or a direct socket, over which the peer may not be found yet
     bool relayed() const;       // over the lanes of a relay, which lose nothing
-    bool live() const;          // the road is confirmed
+    bool live() const;          // a road was found, and no new search has begun: a direct one, or a joined relay
     bool loses() const;         // a direct road, on which messages get lost now and then
     bool lost() const;          // the road failed, and the next search has not begun
     Instant heard() const;      // the last sign of life from the peer

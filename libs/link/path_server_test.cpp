@@ -239,7 +239,7 @@ TEST(PathServer, TakesTheRelayAndTellsOnceWhenItIsLost) {
     broker.push_both(SeekPath{session});
     ASSERT_TRUE(test::run_until(loop, [&] { return !broker.addresses[0].empty() && !broker.addresses[1].empty(); }));
     EXPECT_THAT(broker.addresses[0], testing::ElementsAre("192.0.2.1:9"));
-    EXPECT_FALSE(broker.path(0).has_road());
+    EXPECT_FALSE(broker.path(0).can_send());
     broker.push_both(UseRelay{session});
     broker.push_both(UseRelay{session});
     ASSERT_TRUE(
@@ -331,10 +331,10 @@ TEST(PathServer, WhatIsSaidBeforeTheRelayIsJoinedGoesOverIt) {
     broker.push_both(AgreeKey{session, broker.ends[0]->device.public_key(), broker.ends[1]->device.public_key()});
     broker.push_both(SeekPath{session});
     ASSERT_TRUE(test::run_until(loop, [&] { return !broker.addresses[0].empty() && !broker.addresses[1].empty(); }));
-    ASSERT_FALSE(broker.path(0).has_road());
+    ASSERT_FALSE(broker.path(0).can_send());
     EXPECT_TRUE(broker.path(0).send_surely(proto::Channel::clipboard, as_bytes("before")));
     broker.push_both(UseRelay{session});
-    ASSERT_TRUE(test::run_until(loop, [&] { return broker.path(0).has_road(); }));
+    ASSERT_TRUE(test::run_until(loop, [&] { return broker.path(0).can_send(); }));
     EXPECT_TRUE(broker.path(0).send_surely(proto::Channel::clipboard, as_bytes("after")));
     ASSERT_TRUE(test::run_until(loop, [&] { return broker.ends[1]->heard.size() == 2; }));
     EXPECT_THAT(broker.ends[1]->heard, testing::ElementsAre("before", "after"));
@@ -394,7 +394,7 @@ TEST(PathServer, AFailedJoinIsTriedAgain) {
     EXPECT_FALSE(end.path.lost());
     EXPECT_TRUE(test::live_until(loop, [&] { return end.path.lost(); }, 10s, 1s));
     EXPECT_TRUE(test::drive(loop, end.path.on_wire(UseRelay{session})));
-    ASSERT_TRUE(test::run_until(loop, [&] { return end.path.has_road(); }));
+    ASSERT_TRUE(test::run_until(loop, [&] { return end.path.can_send(); }));
     EXPECT_FALSE(end.path.lost());
 }
 
@@ -413,7 +413,7 @@ TEST(PathServer, ARefusedTicketIsALostRoad) {
         EXPECT_TRUE(test::live_until(loop, [&] { return path.lost(); }, 10s, 1s));
         broker.refuses_relay = false;
         broker.push(0, UseRelay{session});
-        ASSERT_TRUE(test::run_until(loop, [&] { return path.has_road(); }));
+        ASSERT_TRUE(test::run_until(loop, [&] { return path.can_send(); }));
         EXPECT_FALSE(path.lost());
     }
 }

@@ -99,7 +99,7 @@ struct PathFollower::State : std::enable_shared_from_this<State> {
     std::unique_ptr<PathRelay> relay;
     std::optional<VideoWriter> own_writer;  // from the first picture on, unless the relay has one
     Instant heard = Clock::now();           // the last sign of life from the peer
-    Instant asked = heard;                  // ... and the last question for one, on a direct road
+    Instant asked = heard;                  // when the peer was last asked for one, on a direct road
     int unanswered = 0;
 
     std::vector<Said> said;

@@ -1,4 +1,5 @@
-// A message that is said only once in a session, until the peer must have it.
+// A message that is said only once in a session. It is kept, and sent again where roads lose messages, until the peer
+// must have it.
 #pragma once
 #include <span>
 
@@ -23,13 +24,13 @@ struct Said {
     const Manner* manner;
     Bytes datagram;
     Instant first = Clock::now(), last = first;
-    std::size_t times = 0;  // that it went out, and the peer may have got it
+    std::size_t times = 0;  // it was sent, as far as that may have reached the peer
     bool by_relay = false;  // which loses none until it ends
 
     Instant due() const;  // once more, on this road
     // The peer must have it, or expects it no more.
     bool needless(Instant heard, bool last_words) const;
-    // Makes an earlier one of its channel pointless or, if that came after it, wrong.
+    // An earlier one of its channel is pointless now, and would be wrong if it came after this one.
     bool replaces(const Said& earlier) const;
     // The next pieces of its row wait until the peer was heard after it.
     bool holds_up_row(Instant heard) const;

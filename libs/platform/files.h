@@ -92,7 +92,7 @@ Result<> reserve(const Handle& file, std::uint64_t size);                       
 Result<> make_runnable(const Handle& file);                                         // by those who may read it
 Result<> append_to(const Handle& folder, const std::string& name, ByteView bytes);  // creates the file if need be
 Result<> flush(const Handle& handle);                                               // until the disk has it
-Result<> flush_all(const Handle& handle);  // ... and everything else that was written to the same disk
+Result<> flush_all(const Handle& handle);  // until its disk has all that was written to it
 
 // Both names stand for the old or the new content at any moment, whatever ends this process.
 Result<> rename_in(const Handle& folder, const std::string& from, const std::string& to, bool replace);

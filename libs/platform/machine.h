@@ -27,7 +27,7 @@ struct Memory {
 Result<Memory> memory();
 // From now on this process gives large blocks (16 MiB and more) back as soon as they are freed.
 void keep_no_large_memory();
-// ... and may have as many files and connections open as a busy service needs.
+// From now on this process may have as many files and connections open as a busy service needs.
 void allow_many_handles();
 
 // One network adapter that is up, in the system's order.

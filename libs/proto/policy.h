@@ -47,7 +47,7 @@ enum FileDirection : std::uint8_t { both_ways, only_in, only_out, no_files };
 enum ClipboardPolicy : std::uint8_t { no_clipboard, only_text, text_and_files };
 enum TunnelPolicy : std::uint8_t { no_tunnels, to_this_pc, to_its_network };
 
-// What a mask says of them, and the bits that each is made of. A value that there is not grants nothing.
+// What a rights mask says of each choice, and the rights that a choice gives. An unknown value gives none.
 FileDirection files_in(std::uint32_t rights);
 ClipboardPolicy clipboard_in(std::uint32_t rights);
 TunnelPolicy tunnels_in(std::uint32_t rights);

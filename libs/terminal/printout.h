@@ -12,7 +12,8 @@ class Printout {
 public:
     // What is to be told now of this message of the other PC.
     Messages receive(Message message, Instant now = Clock::now());
-    // ... of what waited for a piece that doesn't come. A closed road may still hold it. For a clock of some 40 ms.
+    // What is to be told now because the piece that it waited for doesn't come. A closed road may still hold that. For
+    // a clock of some 40 ms.
     Messages tick(bool road_is_open, Instant now = Clock::now());
 
 private:

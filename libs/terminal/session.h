@@ -49,7 +49,7 @@ public:
 
     // The person at this PC allows commands, which the first Open asked for; nothing when that was too long ago.
     Messages consent(const Id& id, platform::WindowIdentity who, Instant now = Clock::now());
-    // ... or refuses them, or takes the permission back. It can't be given again.
+    // The person refuses commands, or takes the permission back. It can't be given again.
     Messages revoke();
 
     // Ends what took too long and passes output on, as many pieces as the road takes now; the rest waits here, however

@@ -16,7 +16,7 @@ Forwards::~Forwards() {
     while (!ports_.empty()) close(ports_.back()->forward.local_port);
 }
 
-Result<> Forwards::open(Forward forward) {
+Result<> Forwards::open(Forward forward, Accepted accepted) {
     forward.host = trim(forward.host);
     if (!forward.local_port || !forward.remote_port || forward.host.empty() || forward.host.size() > 253)
         return fail("порт или адрес не подходят");
@@ -26,7 +26,8 @@ Result<> Forwards::open(Forward forward) {
     if (std::ranges::count_if(ports_, leads_there) >= max_forwards) return fail("слишком много пробросов");
 
     const asio::ip::tcp::endpoint here(asio::ip::address_v4::loopback(), forward.local_port);
-    const auto port = std::make_shared<Port>(forward, asio::ip::tcp::acceptor(loop_), Timer(loop_));
+    const auto port =
+        std::make_shared<Port>(forward, std::move(accepted), asio::ip::tcp::acceptor(loop_), Timer(loop_));
     boost::system::error_code error;
     port->acceptor.open(here.protocol(), error);
     if (!error) port->acceptor.set_option(asio::socket_base::reuse_address(true), error);
@@ -43,7 +44,7 @@ void Forwards::accept(const std::shared_ptr<Port>& port) {
     port->acceptor.async_accept([this, port](boost::system::error_code error, Connection connection) {
         if (!port->acceptor.is_open()) return;
         if (!error) {
-            accepted_(std::move(connection), port->forward);
+            port->accepted(std::move(connection), port->forward);
             return accept(port);
         }
         port->pause.expires_after(retry_accept);

@@ -14,14 +14,13 @@ struct Forward {
 
 class Forwards {
 public:
-    // `accepted` gets every connection to one of the ports; dropping it closes it.
-    Forwards(Loop& loop, std::function<void(Connection, const Forward&)> accepted)
-        : loop_(loop), accepted_(std::move(accepted)) {}
+    explicit Forwards(Loop& loop) : loop_(loop) {}
     Forwards(const Forwards&) = delete;
     ~Forwards();
 
-    // Fails with the text for the user.
-    Result<> open(Forward forward);
+    // `accepted` gets every connection to the port; dropping one closes it. Fails with the text for the user.
+    using Accepted = std::function<void(Connection, const Forward&)>;
+    Result<> open(Forward forward, Accepted accepted);
     // Tunnels that came through the port go on.
     void close(std::uint16_t local_port);
     // The session goes on under another name.
@@ -31,13 +30,13 @@ public:
 private:
     struct Port {
         Forward forward;
+        Accepted accepted;
         asio::ip::tcp::acceptor acceptor;
         Timer pause;
     };
     void accept(const std::shared_ptr<Port>& port);
 
     Loop& loop_;
-    std::function<void(Connection, const Forward&)> accepted_;
     std::vector<std::shared_ptr<Port>> ports_;
 };
 

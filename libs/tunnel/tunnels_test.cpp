@@ -370,12 +370,13 @@ INSTANTIATE_TEST_SUITE_P(Peers, BothEnds, testing::Bool(), [](const auto& all) {
 TEST(Forwards, EachConnectionToAForwardedPortIsHandedOn) {
     Tcp tcp_;
     std::vector<std::string> accepted;
-    tunnel::Forwards forwards(tcp_.loop, [&](tunnel::Connection, const tunnel::Forward& to) {
+    const auto accept = [&](tunnel::Connection, const tunnel::Forward& to) {
         accepted.push_back(fmt::format("{}:{}", to.host, to.remote_port));
-    });
+    };
+    tunnel::Forwards forwards(tcp_.loop);
     const std::uint16_t port = test::free_port();
-    ASSERT_TRUE(forwards.open({" 10.0.0.5 ", port, 3389}));
-    auto refusal = [&](tunnel::Forward forward) { return forwards.open(std::move(forward)).error().text; };
+    ASSERT_TRUE(forwards.open({" 10.0.0.5 ", port, 3389}, accept));
+    auto refusal = [&](tunnel::Forward forward) { return forwards.open(std::move(forward), accept).error().text; };
     EXPECT_EQ(refusal({"10.0.0.6", port, 22}), "этот порт уже проброшен");
     EXPECT_EQ(refusal({"  ", 1, 22}), "порт или адрес не подходят");
     EXPECT_EQ(refusal({"10.0.0.6", 1, 0}), "порт или адрес не подходят");

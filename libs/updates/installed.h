@@ -15,7 +15,7 @@ struct Installed {
         absent,
         unreadable,    // something is there: a very old version, or a damaged one
         program,       // `version` is that of the program
-        service_only,  // ... of the service, without a program
+        service_only,  // `version` is that of the service; the program is missing
     };
     Kind kind = absent;
     std::string version{};

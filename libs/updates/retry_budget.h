@@ -19,7 +19,7 @@ public:
 
     bool allows(std::string_view version) const;
     void take();       // an attempt begins
-    void give_back();  // ... and could not even fetch the release; the half hour stays
+    void give_back();  // it could not even fetch the release; the half hour stays
     void wait_for_another_night();
     void block();  // it failed for good
 

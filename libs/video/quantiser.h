@@ -6,6 +6,8 @@
 // from its detail, in motion also from those before it.
 //
 // What is too much for one frame comes in parts, from the top: each can be read at once, and later each gets finer.
+//
+// `qz-bench lines` shows what a change of `plan` is worth.
 #pragma once
 #include <cstddef>
 #include <cstdint>

@@ -629,7 +629,7 @@ TEST_F(ServerSession, ADirectRoadThatDiesIsReplaced) {
     exchange.sessions.set_faults({.lost = 1});
     EXPECT_TRUE(comes(
         [&] {
-            return viewer()->path.has_road() && !viewer()->path.loses() && host()->path.has_road() &&
+            return viewer()->path.can_send() && !viewer()->path.loses() && host()->path.can_send() &&
                    !host()->path.loses();
         },
         15s));

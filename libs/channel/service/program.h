@@ -36,7 +36,7 @@ struct Program {
 
     // What the program asked for.
     bool consent = false;           // an Admin program that answers requests and wants to see them
-    bool watch_sessions = false;    // ... and the sessions of this PC
+    bool watch_sessions = false;    // an Admin program that wants to see the sessions of this PC
     bool pictures_off = false;      // no pictures
     bool pictures_alt = false;      // pictures as FrameAlt
     bool pictures_regions = false;  // pictures as FrameDelta, where only parts changed

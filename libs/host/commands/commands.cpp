@@ -52,7 +52,30 @@ void refuse_account(Host& host, const HostCmd& from) {
         from.program->send(event::Notice{card(host, admin_title, text)});
 }
 
+constexpr std::size_t most_commands = 1000;  // of one user that wait
+
+ControlItem first_of_line(std::deque<ControlItem>& line) {
+    return [&line](Host& host) -> Task<> {
+        struct Next {
+            ~Next() {
+                line.pop_front();
+                if (!line.empty()) host.control(first_of_line(line));
+            }
+            Host& host;
+            std::deque<ControlItem>& line;
+        } const next{host, line};
+        co_await line.front()(host);
+    };
+}
+
 }  // namespace
+
+void control_for(Host& host, std::uint32_t user, ControlItem item) {
+    auto& line = host.commands[user];
+    if (line.size() >= most_commands) return notify_admin(host, user, "слишком много запросов сразу");
+    line.push_back(std::move(item));
+    if (line.size() == 1) host.control(first_of_line(line));
+}
 
 void obey(Host& host, HostCmd cmd) {
     const auto is_strangers = [&](std::string_view session) {
@@ -85,7 +108,7 @@ void obey(Host& host, HostCmd cmd) {
             } else if constexpr (std::same_as<decltype(run(host, cmd, wish)), Result<>>) {
                 cmd.program->tell_outcome(cmd.command->index(), run(host, cmd, wish));
             } else {
-                host.control(cmd.user(), [cmd](Host& host) -> Task<> {
+                control_for(host, cmd.user(), [cmd](Host& host) -> Task<> {
                     // Whoever is at the screen may take over by signing in himself.
                     constexpr bool signs_in = std::same_as<T, command::OrgLogin>;
                     if constexpr (in_its_name<T> || signs_in)

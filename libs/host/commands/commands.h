@@ -13,6 +13,10 @@ namespace qz::host {
 // Runs the command, or queues it.
 void obey(Host& host, HostCmd cmd);
 
+// Queues a control item for a user. He has one at a time among all the others, and his next ones wait for it: however
+// many there are, calls and other users don't.
+void control_for(Host& host, std::uint32_t user, ControlItem item);
+
 // The session that a command is about: the one that its program follows, which may have ended, else the one that its
 // user looks at.
 inline Seat* seat_of(Host& host, const HostCmd& from) {

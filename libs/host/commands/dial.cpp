@@ -30,7 +30,7 @@ void dial(Host& host, std::string target, std::optional<std::uint8_t> screen, st
     if (lan::is_lan_target(target)) return connect_lan(host, std::move(target), screen, attempt);
     if (auto number = proto::digits9(target)) target = std::move(*number);
     cancel_dials(host, attempt->user);
-    host.control(attempt->user, [=](Host& host) { return dial_number(host, target, screen, attempt); });
+    control_for(host, attempt->user, [=](Host& host) { return dial_number(host, target, screen, attempt); });
 }
 
 }  // namespace

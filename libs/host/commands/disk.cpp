@@ -1,7 +1,6 @@
 // The disk of the PC in the specialist's session.
 #include "host/commands/commands.h"
 #include "host/sessions/notices.h"
-#include "host/sessions/seat_files.h"
 
 namespace qz::host {
 

@@ -24,8 +24,8 @@ constexpr auto agreement_limit = 10s;
 constexpr auto knock_every = 2s;  // until it lets the file in: on a direct road messages get lost
 constexpr auto turn_period = 40ms, sending_period = 3ms;
 constexpr auto opening_limit = 10s;  // of the file
-constexpr auto again_after = 10s;    // a PC that could not be reached is called ...
-constexpr auto long_enough = 3min;   // ... for so long at least
+constexpr auto again_after = 10s;    // until a PC that could not be reached is called once more
+constexpr auto long_enough = 3min;   // such a PC is called for so long at least
 constexpr auto long_silence = 3s;    // of a PC that is hardly there any more
 
 void say(Host& host, std::uint32_t user, std::string_view number, std::string_view text) {
@@ -80,7 +80,7 @@ std::string_view doubt_about(const Host& host, const Target& target) {
 // A PC that wants no password opens with the first thing that it says; that may get lost, though.
 void knock(const Host& host, Target& target, Instant now) {
     const auto& path = target.path;
-    if (target.door != Door::closed || !path.keyed() || !path.live() || !path.has_road() ||
+    if (target.door != Door::closed || !path.keyed() || !path.live() ||
         (target.knocked && now - *target.knocked < knock_every))
         return;
     if (!target.knocked) target.failure = doubt_about(host, target);
@@ -330,7 +330,7 @@ Task<> lead_target(Host& host, std::string session, proto::Wire push) {
 
 void target_forgotten(Host& host, std::string_view session) {
     auto* target = find_target(host.hand_outs, session);
-    if (target && !(target->path.live() && target->path.has_road())) lose(*target, "связь оборвалась");
+    if (target && !target->path.live()) lose(*target, "связь оборвалась");
 }
 
 bool send_code(Host& host, std::uint32_t user, const SecretText& code) {

@@ -33,8 +33,8 @@ Task<> end_by_server(Host& host, std::string session, std::optional<std::uint32_
 void run(Host& host, const HostCmd& from, command::Hangup& wish) {
     // It ended with another one, or before this service began.
     if (!retire_dial(host, wish.session) && !host.seats.by_session(wish.session))
-        host.control(from.user(),
-                     [session = wish.session](Host& host) -> Task<> { (void)co_await host.server.hangup(session); });
+        control_for(host, from.user(),
+                    [session = wish.session](Host& host) -> Task<> { (void)co_await host.server.hangup(session); });
     hang_up(host, wish.session, from.role);
 }
 

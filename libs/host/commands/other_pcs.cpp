@@ -15,7 +15,7 @@ namespace wire = proto::wire;
 constexpr std::size_t longest_number = 32;
 constexpr auto facts_patience = 4s;
 constexpr int asked_at_once = 16;             // for each user
-constexpr std::size_t most_waiting = 10'000;  // ... more than an address book has
+constexpr std::size_t most_waiting = 10'000;  // for each user: more than an address book has
 
 event::HostInfo facts(std::string number, const std::optional<Result<proto::Wire>>& answer) {
     event::HostInfo facts{std::move(number), {}, 0, {}};

@@ -8,8 +8,8 @@ namespace qz::host {
 // Whether the command gives others more rights on this PC, or more ways to it.
 bool widens(const Host& host, const ClientCommand& command);
 
-// Whether a specialist may be the one who presses here now, or who has led the person's press elsewhere. One who came
-// in by the access password doesn't count: he may come unasked anyway.
+// Whether a specialist may be the one who presses here now, or may have moved the pointer under the person's click. One
+// who came in by the access password doesn't count: he may come unasked anyway.
 bool guest_acts(const Host& host);
 
 }  // namespace qz::host

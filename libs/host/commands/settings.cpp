@@ -7,7 +7,6 @@
 #include "host/seats/action_log.h"
 #include "host/sessions/access.h"
 #include "host/sessions/notices.h"
-#include "host/sessions/seat_files.h"
 #include "lan/trust.h"
 #include "proto/policy.h"
 #include "state/file_limits.h"

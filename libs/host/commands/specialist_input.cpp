@@ -31,7 +31,7 @@ std::optional<bool> presses(const proto::InputEvent& event) {
 
 void send_now(Seat& seat, const proto::InputEvent& event) {
     const bool moves = std::holds_alternative<proto::input::PointerMove>(event);  // the next one makes up for it
-    if (!seat.open() || !seat.viewer() || (moves && !seat.path.has_road()))
+    if (!seat.open() || !seat.viewer() || (moves && !seat.path.can_send()))
         return note_refused("путь не готов к отправке ввода");
     const auto payload = proto::pack(event);
     if (!(moves ? seat.path.send_channel(proto::Channel::input, payload)

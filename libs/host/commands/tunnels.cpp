@@ -38,14 +38,15 @@ bool is_theirs(const Seat& seat, tunnel::Connection& connection) {
            (user && (user == seat.user || (port >= first_open_port && platform::is_system_account(*user))));
 }
 
-}  // namespace
-
+// Takes a connection to such a port into its session, or closes it.
 void carry(Host& host, tunnel::Connection connection, const tunnel::Forward& forward) {
     auto* seat = host.seats.outgoing.by_id(forward.session);
     if (!seat || !seat->views() || !is_theirs(*seat, connection)) return;
     const auto opened = tunnels_of(host, *seat).open_local(std::move(connection), forward.host, forward.remote_port);
     if (!opened) notify_admin(host, seat->user, fmt::format("Туннель: {}", opened.error().text));
 }
+
+}  // namespace
 
 void end_forwards(Host& host) {
     bool ended = false;
@@ -65,7 +66,9 @@ void restore_forwards(Host& host, std::string_view session, const std::string& r
 void run(Host& host, const HostCmd& from, command::TunnelOpen& wish) {
     const auto* seat = seat_of(host, from);
     if (!seat) return tell_admin(host, from.user(), "Нет сеанса");
-    const auto opened = host.forwards.open({std::move(wish.host), wish.local_port, wish.remote_port, seat->session});
+    const auto opened = host.forwards.open(
+        {std::move(wish.host), wish.local_port, wish.remote_port, seat->session},
+        [&host](auto connection, const auto& forward) { carry(host, std::move(connection), forward); });
     if (opened)
         show_forwards(host);
     else

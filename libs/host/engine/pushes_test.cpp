@@ -66,7 +66,7 @@ TEST_F(PushesTest, TellASpecialistWhomNobodyAnsweredThatHeWasNotRefused) {
 }
 
 TEST_F(PushesTest, WaitForOneCommandOfEachUserAtMost) {
-    for (int i = 0; i < 100; ++i) pc.host.control(1001, [](Host&) { return pause_for(1s); });
+    for (int i = 0; i < 100; ++i) control_for(pc.host, 1001, [](Host&) { return pause_for(1s); });
     const auto begun = Clock::now();
     call();
     EXPECT_LT(elapsed(begun), 10s);

@@ -133,7 +133,7 @@ void ensure_seat_log(Host& host, Seat& seat) {
 
 void keep_action_logs(Host& host) {
     host.seats.each([&](Seat& seat) {
-        if (seat.let_in()) ensure_seat_log(host, seat);
+        if (seat.under_way()) ensure_seat_log(host, seat);
         if (seat.action_log) seat.action_log->write_counts();
     });
 }

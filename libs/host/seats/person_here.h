@@ -10,7 +10,7 @@ namespace qz::host {
 
 struct PersonHere {
     bool input_off = false;      // her own mouse and keyboard, as everybody was told
-    bool taken_back = false;     // ... by her, just now
+    bool taken_back = false;     // she has just taken them back from whoever had switched them off
     Instant hands_rest_until{};  // those of all specialists, also of who comes in later
     bool dark = false;           // her screens shall be black
     bool unseen = false;         // nobody can see them, as she was told
@@ -25,9 +25,10 @@ struct PersonHere {
     Instant live_since;                      // there has been one all the time
     std::vector<std::uint64_t> recorders;    // seats whose specialists record what they see
 
-    // When a specialist whom she let in last moved the pointer here, or pressed or let go of something
+    // When a specialist whom she let in last moved the pointer here, or pressed or let go of something.
     std::optional<Instant> guest_acted;
-    std::optional<Instant> peer_pressed;  // ... or anybody from elsewhere pressed or let go
+    // When anybody from elsewhere last did, also who came in by password; moving the pointer doesn't count.
+    std::optional<Instant> peer_pressed;
 };
 
 }  // namespace qz::host

@@ -80,7 +80,7 @@ bool Seat::is_left_for(const Seat& other) const {
 bool Seat::only_looks() const { return Clock::now() < std::max(guest.only_looks_until, host_.person.hands_rest_until); }
 
 bool Seat::controls() const {
-    return hosts() && path.has_road() && !path.lost() && let_in() && !guest.restricted && !only_looks() &&
+    return hosts() && path.can_send() && !path.lost() && let_in() && !guest.restricted && !only_looks() &&
            (guest.rights & proto::policy::control);
 }
 
@@ -91,7 +91,7 @@ void Seat::end(std::string_view why) {
 }
 
 void Seat::note_activity() {
-    if (!let_in()) return;
+    if (!under_way()) return;
     last_activity = Clock::now();
     idle_warned = false;
 }

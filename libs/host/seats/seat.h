@@ -18,8 +18,8 @@
 #include "desk/feed.h"
 #include "host/seats/action_log.h"
 #include "host/seats/chat_box.h"
+#include "host/seats/seat_files.h"
 #include "host/seats/sound_in.h"
-#include "host/sessions/seat_files.h"
 #include "lan/session.h"
 #include "link/path.h"
 #include "proto/host_facts.h"
@@ -40,21 +40,21 @@ namespace qz::host {
 struct Host;
 
 inline constexpr auto click_lasts = 1s;  // until the program that it was meant for has told us of it
-inline constexpr auto hands_rest = 15s;  // those of a specialist who only looks for a while
-inline constexpr auto key_within = 10s;  // once the server has the two ends agree on one
+inline constexpr auto hands_rest = 15s;  // of a specialist who only looks for a while
+inline constexpr auto key_within = 10s;  // from the server's word that the two ends shall agree on the session's key
 
 // Host side: how far the peer has got, and what he may do.
 struct Guest {
     enum Stage : std::uint8_t { owes_password, owes_code, asks_person, inside } stage = owes_password;
 
-    bool to_password = false;  // one was set when he called; else the server waits for the person's answer
+    bool to_password = false;  // this PC had a password when he called; else the server waits for the person's answer
     bool by_password = false;  // it let him in, not the person; or a session that got in by it
     bool judged = false;       // his password or code is being compared
-    bool known = false;        // he was let in before: by his number, and once there is a key by that
+    bool known = false;        // he was let in before, as his number says, or his device's key once that is there
     bool restricted = false;   // this session only hands over files
 
     std::uint32_t rights = 15;  // proto::policy::Right
-    // ... as they follow from the owner's settings, in this folder, and from what he was given
+    // Works them out anew, from the owner's settings in this folder and from what the person gave him.
     std::function<std::uint32_t(const platform::Path&)> allowed = access_profile;
     Instant only_looks_until{};  // his mouse and keyboard rest
 
@@ -63,7 +63,7 @@ struct Guest {
     std::shared_ptr<PasswordGuard> guard;  // against guessing
 
     std::string question;  // that the person here reads
-    Instant asked_at;      // ... since then
+    Instant asked_at;      // when it was put to the person
 
     std::optional<Key32> link_key;   // given to him (sessions/linked_keys.h)
     std::optional<Key32> shown_key;  // by him, and not looked at yet
@@ -80,14 +80,14 @@ struct Visit {
 
     bool by_password = false;            // it wants one, or did
     std::optional<SecretText> password;  // that waits to be sent
-    bool typed = false;                  // ... when this peer was known
+    bool typed = false;                  // by the specialist, when this peer's key was there already
     bool sent = false;
 
     std::optional<Key32> link_key;  // given by the peer, and not kept yet (sessions/linked_keys.h)
     bool key_shown = false;
     bool key_missed = false;  // there was none to show
     bool pressed = false;     // the specialist has used a key or button there
-    bool another_pc = false;  // it was another device's before
+    bool another_pc = false;  // another device answered to this number or address before
 };
 
 // Host side: how this PC's picture goes to the peer.
@@ -96,18 +96,18 @@ struct VideoOut {
     // The number of the last one that went to it, of this feed and over this road. Any but the next has to be a key
     // frame.
     std::optional<std::uint32_t> last_picture;
-    std::optional<Instant> misplaced_since;  // it should get its pictures together with others than now
+    std::optional<Instant> misplaced_since;  // since when it belongs into another feed
     bool asleep = false;                     // it answers nothing, while others of its feed do
     bool takes_chroma444 = false, takes_window_frame = false, takes_tall = false;
     std::uint32_t picture_ms = 0;         // that the peer needs for each; 0: it keeps up
     std::uint64_t window_frame_seen = 0;  // last change of the window frame that it was told
-    std::optional<Instant> behind_since;  // it has had enough to send
+    std::optional<Instant> behind_since;  // since when it can't take the next picture yet
     std::optional<Instant> last_loss;     // that the peer could not do without a key frame
     Share key_frames;                     // that others got on its account
 
-    // Its road is too slow for the others of its feed: it gets one of its own soon.
+    // It is too slow for the feed that it shares with others, and leaves that soon.
     bool misplaced() const { return misplaced_since && !feed.slow; }
-    // Until then, or until it is awake, they neither wait for it nor get key frames on its account.
+    // The other viewers of its feed don't wait for it, and get no key frames that it alone needs.
     bool left_behind() const { return misplaced() || asleep; }
 };
 
@@ -164,42 +164,42 @@ struct Seat {
 
     bool open() const { return path.keyed(); }
     bool viewer() const { return path.is_initiator(); }
-    bool usable() const { return open() && path.live() && path.has_road(); }
+    bool usable() const { return open() && path.live(); }
     bool reachable() const { return usable() && !path.lost(); }
     bool hosts() const { return open() && !viewer(); }  // an open session on the host side
     // Host side, in the local network: nothing shows yet that the peer has heard our answer. He may have forged his
     // address.
     bool unheard() const { return lan && !viewer() && !opened; }
-    bool views() const { return usable() && viewer(); }  // one on the viewer side, with a road
-    // The session goes on, and the guest is inside. Of a visit only the other PC knows: this says that it has had a
-    // road, and outside() what that PC still wants.
-    bool let_in() const { return !over && (viewer() ? opened : guest.stage == Guest::inside); }
+    bool views() const { return usable() && viewer(); }                    // one on the viewer side, with a road
+    bool let_in() const { return !over && guest.stage == Guest::inside; }  // host side: the guest is inside
+    // The session has begun, and isn't over. Only the host side knows who is let in: on the viewer side it begins with
+    // the first road, and outside() tells what the other PC still wants.
+    bool under_way() const { return viewer() ? opened && !over : let_in(); }
     // Viewer side: the specialist isn't in yet. The peer takes nothing from him but his password or code.
     bool outside() const {
         return viewer() && (visit.stage == Visit::wants_password || visit.stage == Visit::wants_code);
     }
-    bool ready() const { return let_in() && usable() && !outside(); }  // both ends may share things
-    // What the specialist copies may be the very password that he is asked for. So it goes to a PC that wants one, or
-    // is another one than before, only once he has shown it something: that he is in, any PC can say.
+    bool ready() const { return under_way() && usable() && !outside(); }  // both ends may share things
+    // Viewer side: whether that PC may get what the specialist copies, which may be the very password that he is asked
+    // for. One that wants a password, or isn't the one that he knows, gets it only after he has sent the password,
+    // shown his key or pressed something there. That he is let in proves nothing: any PC can say so.
     bool meant() const;
     bool may_watch() const;                                   // host side: the peer may see this PC
-    bool watched() const { return may_watch() && usable(); }  // ... and gets pictures, and sound if it wants it
-    bool only_looks() const;  // host side: the peer's mouse and keyboard rest for a while
-    bool controls() const;    // ... they work here
-    // Who sees a text about this session: the person here while the peer works on this PC, else the specialist.
+    bool watched() const { return may_watch() && usable(); }  // host side: pictures go to the peer
+    bool only_looks() const;                                  // host side: the peer's mouse and keyboard rest a while
+    bool controls() const;                                    // host side: the peer's mouse and keyboard work here
+    // A text about this session is for the person here, on whose PC the peer works; else it is for the specialist.
     bool serves_peer() const { return hosts() && usable(); }
     bool clipboard_ready() const;
     bool silent() const;  // nothing has come for so long that the peer may be gone
-    bool away() const;    // ... that what is on its way should wait
+    bool away() const;    // there is no road, or nothing has come for so long that files and output should wait
     // It had a road, and its peer may never come back: it stays only as long as nobody else needs its place.
     bool gone() const { return opened && !reachable(); }
     // Host side: the peer is heard again after a silence. What comes now he may have said long ago, on a dead line.
     bool catches_up() const;
-    // The key of the peer's device, once it has proved that; or rather once it is also sure that nobody sits between.
-    std::optional<proto::PublicKey> device() const;
-    std::optional<proto::PublicKey> proven_device() const;
-    // Host side: whether the same specialist has the other one, too, such as for another window, and did something
-    // there last.
+    std::optional<proto::PublicKey> device() const;         // the key of the peer's device, once it has proved that
+    std::optional<proto::PublicKey> proven_device() const;  // the same, once it is sure that nobody sits between
+    // Host side: the same specialist has `other` open as well, such as in another window, and worked there last.
     bool is_left_for(const Seat& other) const;
 
     void end(std::string_view why = {});               // at the next upkeep; nothing counts any more that the peer says
@@ -231,8 +231,8 @@ struct Seat {
     const Instant opened_at = Clock::now();
     Instant last_heard = opened_at, last_activity = opened_at;
     bool watched_then = false;                 // host side: the peer could watch when it was last heard
-    std::optional<Instant> heard_again;        // ... after a silence
-    std::uint64_t last_probe_then = 0;         // ... the last question to it that may have waited, too
+    std::optional<Instant> heard_again;        // host side: when a silence of the peer ended
+    std::uint64_t last_probe_then = 0;         // the last question that had gone to the peer by then
     Instant key_due = opened_at + key_within;  // viewer side: without it the call is over then
     bool idle_warned = false;
     bool device_kept = false;         // it is known the next time (sessions/linked_keys.h)
@@ -259,16 +259,16 @@ struct Seat {
     input::Held held;                                   // what the peer holds down here
     std::map<std::uint32_t, std::uint64_t> last_input;  // by key or button: the counter of its newest message
     bool input_locked = false;                          // the peer wants the person's own input blocked
-    bool input_taken_back = false;                      // the person doesn't, and is no more asked in this session
-    bool screen_dark = false;                           // ... and his screens black
+    bool input_taken_back = false;                      // the person ended that: it doesn't come again in this session
+    bool screen_dark = false;                           // the peer wants the person's screens black
     bool collects_diagnostics = false;                  // for the peer; one card at a time
     bool recorded = false;                              // host side: the peer says that it records what it sees
     HeldMove held_move;
     Grip grip;
 
     clip::Exchange clipboard;
-    bool clipboard_refused = false;  // the peer was told
-    bool input_refused = false;      // ... too
+    bool clipboard_refused = false;  // the peer was told that its copies don't come here
+    bool input_refused = false;      // the peer was told that its mouse and keyboard don't work here
 
     ChatBox chat;
     terminal::Session terminal;              // host side

@@ -10,7 +10,7 @@ namespace {
 // To a place in line.
 enum class Claim {
     unheard,   // he hasn't shown that he hears us
-    stranger,  // ... nor anything else, or he tries several passwords at once
+    stranger,  // he has shown nothing else, or tries several passwords at once
     judged,    // his password is being compared
     known,     // he was let in before
     kept,      // he is inside, has shown the right password, or the person reads his question

@@ -53,7 +53,7 @@ public:
 
     SeatIterator begin() const { return SeatIterator(places_); }
     std::default_sentinel_t end() const { return {}; }
-    // Whether there were any.
+    // True when there were any.
     template <class F>
     bool drop_if(F gone) {
         bool any = false;
@@ -103,10 +103,10 @@ struct Seats {
     // Who makes room for somebody new when the line is full: whoever has the lowest claim to his place, unless even he
     // stands above a newcomer; null then. `known`: the newcomer was let in before.
     Seat* gives_way(bool known) const;
-    // ... and for a guest who is let in while three are inside: one that is gone, of the same device first.
+    // Who makes room for a guest who is let in while three are inside: one that is gone, of the same device first.
     Seat* leaves_for(const Seat& guest) const;
 
-    // Incoming sessions that need no more answers.
+    // Incoming sessions whose guests are let in.
     std::vector<std::string> live_ids() const;
     bool sound_wanted() const;  // by a peer that may hear this PC
     bool any_incoming(auto Seat::* fact) const { return std::ranges::any_of(incoming, fact); }

@@ -37,12 +37,11 @@ void ask_person(Host& host, Seat& seat, std::string_view who);
 void tell_consent(Host& host, const Seat& seat, bool allow);
 Task<> pass_consents(Host& host);  // for a new link
 
-// Is the person here still to answer?
-inline constexpr auto question_stands = 75s;
-inline constexpr auto declined_unread = 60s;  // by the window itself (desktop/link/window_events.h)
+inline constexpr auto question_stands = 75s;  // for so long the person here may answer
+inline constexpr auto declined_unread = 60s;  // a refusal after that is the window's own (desktop/link/window_events.h)
 inline constexpr std::string_view nobody_answered = "на том ПК не ответили вовремя";
-bool pending_consent(const Seat& seat);
-void expire_requests(Host& host);  // for a clock of 500 ms
+bool pending_consent(const Seat& seat);  // the person here is still to answer
+void expire_requests(Host& host);        // for a clock of 500 ms
 
 // Viewer side. Replaces the password that waits to be sent; an empty one only removes it. One that nobody has typed for
 // this session goes only to the device that had it before.

@@ -30,7 +30,7 @@ clip::Peer peer_of(Host& host, Seat& seat) {
         .incoming = !seat.viewer(),
         .viewed = is_viewed(host, seat),
         .beside = !seat.viewer() && gets_files_beside(host, seat),
-        .begun = seat.let_in() && !seat.guest.restricted,
+        .begun = seat.under_way() && !seat.guest.restricted,
         .connected = seat.ready() && seat.meant(),
         .rights = seat.guest.rights,
         .room = seat.path.bulk_room(),

@@ -26,7 +26,7 @@ namespace policy = proto::policy;
 
 constexpr auto screens_known_after = 15s;  // a PC that has just started may name some of them first
 constexpr auto greeting_pause = 1s;        // a peer can't flood the programs of this PC with notices
-constexpr auto wake_pause = 1min;          // ... nor the disk
+constexpr auto wake_pause = 1min;          // a peer can't keep the disk busy with new addresses
 constexpr auto key_frame_price = 500ms;    // where others get it, too
 constexpr std::size_t largest_payload = 1365;
 
@@ -57,7 +57,7 @@ constexpr Clock::duration price = []() -> Clock::duration {
 template <class M>
 Heard hear(const Seat& seat, const M& message) {
     const auto when = [](bool allowed) { return allowed ? Heard::yes : Heard::no; };
-    const bool admitted = seat.let_in();
+    const bool admitted = seat.under_way();
     if constexpr (one_of<M, AccessPassword, HangUp, ResumeKey>)
         return Heard::yes;
     else if constexpr (one_of<M, AccessCode, SpecialistName, DropOnly>)
@@ -303,7 +303,7 @@ void Actions::operator()(QualityReply& m) {
     // A relay has brought all that waited for a dead line before this.
     if (!seat_.path.loses() && m.stamp > seat_.last_probe_then) seat_.heard_again.reset();
     const auto now = Clock::now();
-    seat_.quality.note_load(feed().load().overloaded, now);
+    seat_.quality.note_load(feed().overloaded(), now);
     const bool arrived = seat_.quality.acknowledge({m.stamp, m.received}, now);
     refresh_live(host_);
     if (!arrived && may_start_over()) start_over();

@@ -40,7 +40,7 @@ void keep_device(Host& host, Seat& seat, const std::string& address) {
     if (device && !std::exchange(seat.device_kept, true)) remember_device(host, address, *device);
 }
 
-// ... and keeps what that PC gives, and its device.
+// The specialist's end keeps the key that the PC gives, and remembers its device.
 void keep(Host& host, Seat& seat) {
     auto& visit = seat.visit;
     if (visit.stage != Visit::inside || !seat.meant() || (!visit.link_key && seat.device_kept)) return;

@@ -9,8 +9,8 @@ namespace qz::host {
 void remember_device(Host& host, const std::string& address, const proto::PublicKey& device);
 // Viewer side: whether another device had this session, or the number that was dialled, before.
 bool is_another_pc(const Host& host, const Seat& seat, const proto::PublicKey& device);
-// ... and the specialist hasn't shown that he means it, whatever he was told: nothing here may take it for the known
-// one.
+// Viewer side: whether that is another device which the specialist hasn't chosen yet, by typing the password there or,
+// where none is asked for, by pressing something. Until then nothing is kept about it as if it were the known one.
 bool is_stand_in(const Host& host, const Seat& seat, const proto::PublicKey& device);
 
 // At both ends of all sessions; remembers their devices, too. For a clock of 500 ms.

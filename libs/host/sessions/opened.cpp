@@ -128,7 +128,7 @@ void seat_opened(Host& host, Seat& seat, bool relayed) {
 
     if (!seat.path.opened()) seat.path.send_control(control::ControlOpen{});
     seat.path.set_opened();
-    if (seat.let_in()) ensure_seat_log(host, seat);
+    if (seat.under_way()) ensure_seat_log(host, seat);
 
     if (seat.viewer()) {
         prepare_video(host, seat);

@@ -137,7 +137,7 @@ void on_packet(Host& host, Seat& seat, const link::PathPacket& packet) {
         default:
             break;
     }
-    if (!seat.let_in() || !seat.usable()) return;
+    if (!seat.under_way() || !seat.usable()) return;
     switch (channel) {
         case clipboard:  // shows nobody at work here: he may have copied it for himself
             return on_clipboard(host, seat, payload);

@@ -1,4 +1,4 @@
-#include "host/sessions/seat_files.h"
+#include "host/seats/seat_files.h"
 
 #include "base/one_of.h"
 #include "base/text.h"
@@ -138,13 +138,13 @@ Terms SeatFiles::terms() const {
     const bool served = seat_.serves_peer();
     const bool allowed = !served || host_.files_allowed;
     return {.files = allowed,
-            .checked = allowed && seat_.let_in() && !seat_.outside() && !seat_.guest.restricted &&
+            .checked = allowed && seat_.under_way() && !seat_.outside() && !seat_.guest.restricted &&
                        (!served || proto::policy::allows(seat_.guest.rights, Action::files_in)),
             .size = host_.file_limit};
 }
 
 bool SeatFiles::may_send() const {
-    return seat_.open() && seat_.let_in() && !seat_.guest.restricted &&
+    return seat_.open() && seat_.under_way() && !seat_.guest.restricted &&
            (seat_.viewer() || proto::policy::allows(seat_.guest.rights, Action::files_out));
 }
 

@@ -121,7 +121,7 @@ void prepare_video(Host& host, Seat& seat) {
 }
 
 void on_video(Host& host, Seat& seat, proto::Channel channel, ByteView payload) {
-    if (!seat.viewer() || !seat.let_in()) {
+    if (!seat.viewer() || !seat.under_way()) {
         ++host.counters.video_unwanted;
         return;
     }
@@ -139,7 +139,7 @@ void on_video(Host& host, Seat& seat, proto::Channel channel, ByteView payload) 
 }
 
 void on_cursor(Host& host, Seat& seat, ByteView payload) {
-    if (!seat.viewer() || !seat.let_in()) return;
+    if (!seat.viewer() || !seat.under_way()) return;
     auto piece = proto::unpack<proto::CursorPiece>(payload);
     if (!piece || piece->count == 0 || piece->count > most_cursor_pieces || piece->index >= piece->count ||
         !piece->width || !piece->height)

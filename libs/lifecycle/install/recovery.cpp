@@ -178,7 +178,8 @@ Result<> take_back(Services& pc, Transaction& last, const std::optional<OldServi
     const bool is_needed = old && lifecycle::service_binary_path(old->config.command) == service;
     const auto backups = is_proven(last) ? Backups() : backups_of(last);
     Result<> back;
-    // Else the one that runs is the one that stays: only the rest is left to do, maybe again and again.
+    // Without copies to put back, the installed programs stay, and their service isn't stopped. The steps below may be
+    // repeated any number of times.
     if (!backups.empty() || !is_needed) {
         // While it may run its files stay.
         if (auto stopped = stop_new_service(pc); !stopped) return stopped;

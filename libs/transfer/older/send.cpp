@@ -17,7 +17,7 @@ constexpr auto standstill_limit = 10s, laying_limit = 60s;  // before and after 
 constexpr std::size_t pieces_a_turn = 32;
 constexpr auto turn_period = 40ms;
 constexpr Clock::duration refusal_limit = 2s;   // how long after the end a refusal is awaited
-constexpr Clock::duration brief_limit = 500ms;  // ... of one who never said a word: the end goes twice
+constexpr Clock::duration brief_limit = 500ms;  // the wait for one who never said a word: the end goes twice
 constexpr auto repeat_end = 400ms;              // the receiver needs the end to publish the file, and one may get lost
 constexpr std::size_t upload_piece = 600;
 constexpr int most_tries = 3;

@@ -101,7 +101,7 @@ private:
     Bytes block_;  // read and not sent yet, from block_done_ on
     std::size_t block_done_ = 0;
     std::optional<Instant> ended_;  // when the end was first sent
-    Instant end_sent_;              // ... and last
+    Instant end_sent_;              // when it was last sent
     std::optional<OlderForm::Found> before_;
     int tries_ = 1;
     std::optional<std::string> refusal_;

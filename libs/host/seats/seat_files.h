@@ -1,4 +1,4 @@
-// Files that go over sessions: those of one in `SeatFiles`, and all in turn.
+// Files that go over sessions: those of one in `SeatFiles`, and all in turn (sessions/seat_files.cpp).
 #pragma once
 #include <deque>
 #include <optional>
