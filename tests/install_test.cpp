@@ -189,6 +189,7 @@ TEST_F(Installer, InstallsRepairsAndIsRemovedWhole) {
     EXPECT_EQ(run(folder / "q-service", {"remove", "--quiet"}), Outcome(0, ""));
     EXPECT_THAT(installed(), IsEmpty());
     EXPECT_FALSE(journal()) << "or no older version could be installed any more";
+    EXPECT_THAT(test::names_in(default_state_dir()), Not(Contains(StartsWith("device.key.rotated-"))));
     EXPECT_THAT(lifecycle::running_programs(), IsEmpty());
     for (const auto& entry : std::filesystem::recursive_directory_iterator(dir / "system"))
         EXPECT_TRUE(entry.is_directory()) << entry.path();

@@ -6,6 +6,7 @@
 
 #include "base/product.h"
 #include "diag/log.h"
+#include "lifecycle/install/trust_files.h"
 #include "lifecycle/install_seal.h"
 #include "lifecycle/installation_gate.h"
 #include "lifecycle/orphans.h"
@@ -74,6 +75,7 @@ void remove_files_elsewhere(Failures& failures) {
     failures.note(platform::forget_incoming());
     failures.note(setup::update_staging::clear(platform::default_state_dir()));
     failures.note(records::delete_install_journal(platform::default_state_dir()));
+    install::forget_old_key(platform::default_state_dir());
 }
 
 // The installed programs were deleted by other means. `reason`: why there is no installation to remove.

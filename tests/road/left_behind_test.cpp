@@ -1,4 +1,4 @@
-// A program of the specialist's side dies while he holds the person's PC: the person gets it back.
+// A program of the specialist's side ends while he holds the person's PC: the person gets it back.
 #include "road/people.h"
 
 using namespace testing;
@@ -56,6 +56,27 @@ TEST_P(LeftBehind, ByHisService) {
     take_hold();
     pcs.specialist.kill();
     is_let_go(20s);
+}
+
+bool hears_the_end(test::Window& window) {
+    return window.wait([](const ServiceEvent& event) { return test::text_of(event).contains("Сеанс закрыт"); }, 3s)
+        .has_value();
+}
+
+TEST_P(LeftBehind, ByHisPcThatIsSwitchedOff) {
+    pcs.connect();
+    ASSERT_TRUE(pcs.specialist.stop());
+    EXPECT_TRUE(hears_the_end(*pcs.person));
+}
+
+TEST(Question, IsOverOnceEitherPcIsSwitchedOff) {
+    for (const bool caller : {true, false}) {
+        test::TwoServices pcs(test::Road::relay);
+        pcs.admin->send(command::Connect{pcs.address()});
+        ASSERT_TRUE(pcs.person->wait<event::ConsentRequest>() && pcs.admin->wait<event::SeatStatus>());
+        ASSERT_TRUE((caller ? pcs.specialist : pcs.pc).stop());
+        EXPECT_TRUE(hears_the_end(caller ? *pcs.person : *pcs.admin)) << caller;
+    }
 }
 
 INSTANTIATE_TEST_SUITE_P(Roads, LeftBehind, test::all_roads, test::name_of);

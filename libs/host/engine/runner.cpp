@@ -23,6 +23,7 @@ namespace {
 
 constexpr auto look_at_gate = 100ms;
 constexpr auto server_patience = 1500ms;  // programs that come later find its news settled
+constexpr auto farewell = 300ms;          // until relays and the server have passed on the last words
 constexpr auto longest_pause = 8s;        // between two failed runs
 constexpr int hopeless = 4;               // so many in a row, each shorter than ...
 constexpr auto good_run = 1min;
@@ -35,6 +36,27 @@ Task<> park() {
 bool is_tried(const platform::Path& state_dir) {
     const auto journal = records::read_install_journal(state_dir);
     return journal && *journal && (*journal)->phase == records::InstallJournal::Phase::Registered;
+}
+
+Task<> end_by_server(Host& host, std::string session) { (void)co_await host.server.hangup(std::move(session)); }
+
+// Nobody else tells the other ends what is over now. Who works here by way of a server may yet come back.
+Task<> say_farewell(Host& host) {
+    bool said = false;
+    const auto end = [&](link::PathFollower& path, const std::string& session, bool by_server) {
+        path.send_control(proto::control::HangUp{});
+        if (by_server) host.tasks.spawn("farewell", end_by_server(host, session));
+        said = true;
+    };
+    host.seats.each([&](Seat& seat) {
+        if (seat.lan || seat.viewer() || seat.guest.stage == Guest::asks_person)
+            end(seat.path, seat.session, !seat.lan);
+    });
+    for (const auto& [user, run] : host.hand_outs)
+        for (const auto& target : run.targets) end(target->path, target->session, true);
+    if (!said) co_return;
+    co_await pause_for(farewell);
+    co_await host.tasks.end();
 }
 
 // One run of the host. Ends with the reason when it can't start, or when the gate is sealed.
@@ -84,13 +106,10 @@ Task<std::string> run_once(Loop& loop, Pool& pool, const HostCfg& cfg, RecoveryB
     } catch (...) {
         cancelled = std::current_exception();
     }
-    // Nobody else tells the other ends that these are over. What a server has brought here may yet come back.
-    host.seats.each([](Seat& seat) {
-        if (seat.lan || seat.viewer()) seat.path.send_control(proto::control::HangUp{});
-    });
     // A cancelled task can't await anything before this.
     co_await asio::this_coro::reset_cancellation_state(asio::disable_cancellation());
     co_await host.tasks.end();
+    co_await say_farewell(host);
     if (cancelled) std::rethrow_exception(cancelled);
     co_await asio::this_coro::reset_cancellation_state();
     co_return failure;
