@@ -75,14 +75,14 @@ public:
     Task<> keep_all() {
         for (bool started = false;;) {
             const auto last = install::last_installation();
-            care_ = last == Unsettled::nothing ? at_rest : urgent;
             const bool failed = last == Unsettled::killed && !co_await undo(undo_option);
             if (!started) started = start_all();
+            care_ = started && last == Unsettled::nothing ? at_rest : urgent;
             if (last != Unsettled::on_trial)
                 looks_on_trial_ = crashes_on_trial_ = 0;
             else if (++looks_on_trial_ >= trial)
                 install::end_trial();
-            next_look_.expires_after(failed ? undo_again : started ? care_.look : look_for_killed);
+            next_look_.expires_after(failed ? undo_again : care_.look);
             co_await next_look_.async_wait(as_value);
         }
     }
@@ -90,9 +90,8 @@ public:
     Task<> show_life() {
         // The system tells all who listen on its bus of each "ready".
         for (std::string_view ready = "READY=1\n";; ready = "") {
-            const auto silence = care_.silence;
-            sd_notify(false, fmt::format("{}WATCHDOG=1\nWATCHDOG_USEC={}", ready, silence.count()).c_str());
-            co_await pause_for(silence / signs_of_life);
+            sd_notify(false, fmt::format("{}WATCHDOG=1\nWATCHDOG_USEC={}", ready, care_.silence.count()).c_str());
+            co_await pause_for(care_.silence / signs_of_life);
         }
     }
 
