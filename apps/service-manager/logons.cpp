@@ -4,6 +4,7 @@
 
 #include "diag/log.h"
 #include "diag/tasks.h"
+#include "platform/bell.h"
 #include "platform/linux/system_bus.h"
 #include "platform/logons.h"
 
@@ -15,6 +16,7 @@ namespace {
 
 constexpr auto look_again = 1s;       // at a desktop that is starting: no signal tells when it is up,
 constexpr auto settles_within = 30s;  // and until then only programs left from the last one may be found
+constexpr auto look_on = 10s;         // at one that takes longer, or a text console, which may get one
 constexpr auto connect_again = 10s;   // where there is no logind
 
 bool is_starting(const Session& session) { return session.console && session.environment.empty(); }
@@ -23,6 +25,8 @@ bool is_starting(const Session& session) { return session.console && session.env
 void follow(sd_bus* bus, const std::stop_token& stop) {
     constexpr auto signals = "type='signal',sender='org.freedesktop.login1',path_namespace='/org/freedesktop/login1'";
     if (sd_bus_add_match(bus, nullptr, signals, [](auto...) { return 0; }, nullptr) < 0) return;
+    const platform::Bell bell;
+    const std::stop_callback ends(stop, [&] { bell.ring(); });
     std::optional<std::vector<Session>> known;
     Instant changed;
     bool look = true;
@@ -38,8 +42,9 @@ void follow(sd_bus* bus, const std::stop_token& stop) {
         }
         while ((done = sd_bus_process(bus, nullptr)) > 0) look = true;
         if (done < 0 || look) continue;
-        sd_bus_wait(bus, std::chrono::microseconds(look_again).count());
-        look = elapsed(changed) < settles_within || std::ranges::any_of(*known, is_starting);
+        const bool settles = elapsed(changed) < settles_within;
+        look = settles || std::ranges::any_of(*known, is_starting);
+        bell.wait(settles ? look_again : look ? look_on : Clock::duration::max(), {sd_bus_get_fd(bus)});
     }
 }
 

@@ -35,15 +35,20 @@ constexpr auto order_limit = 30s;               // for a service to answer an or
 constexpr auto crashes_forgotten = 24h;         // after which the first crash counts as the first again
 constexpr Clock::duration longest_pause = 30s;  // before a service that can't be started is tried again
 constexpr auto installer_limit = 10min;         // for whoever holds the install lock to start it
-// To a release on trial; others are asked every so many times.
-constexpr auto between_questions = 5s;
-constexpr int rarely = 12;
-constexpr int most_unanswered = 3;                      // questions in a row; PCs sleep, so time says nothing
+
 constexpr auto look_for_killed = 2s, undo_again = 10s;  // installers
-constexpr int trial = 10min / look_for_killed;          // looks, for the same reason
+constexpr int trial = 10min / look_for_killed;          // looks: PCs sleep, so time says nothing
 constexpr int most_crashes_on_trial = 2;
-// After which systemd ends this program, should it hang: soon while it may be a new release.
-constexpr std::chrono::microseconds silence_on_trial = 20s, longest_silence = 4min;
+constexpr int most_unanswered = 3;  // questions in a row, for the same reason
+constexpr int signs_of_life = 4;    // of this program, within the silence that makes systemd end it
+
+// How closely all is watched: often while an installer is at work or a release on trial, else hardly ever.
+struct Care {
+    Clock::duration look, question;  // at the last installation; to each service
+    std::chrono::microseconds silence;
+};
+constexpr Care urgent{look_for_killed, 5s, 20s}, at_rest{1min, 1min, 4min};
+
 constexpr std::initializer_list<std::string_view> for_us_alone{"QZ_SESSION", "QZ_SERVICE_CONTROL", "NOTIFY_SOCKET"};
 constexpr std::string_view undo_option = "--undo-installation", take_back_option = install::take_back_option;
 
@@ -72,19 +77,21 @@ public:
             const auto last = install::last_installation();
             const bool failed = last == Unsettled::killed && !co_await undo(undo_option);
             if (!started) started = start_all();
+            care_ = started && last == Unsettled::nothing ? at_rest : urgent;
             if (last != Unsettled::on_trial)
                 looks_on_trial_ = crashes_on_trial_ = 0;
             else if (++looks_on_trial_ >= trial)
                 install::end_trial();
-            co_await pause_for(failed ? undo_again : look_for_killed);
+            next_look_.expires_after(failed ? undo_again : care_.look);
+            co_await next_look_.async_wait(as_value);
         }
     }
 
-    static Task<> show_life() {
-        for (int times = 0;; ++times) {
-            const auto limit = times < trial ? silence_on_trial : longest_silence;
-            sd_notify(false, fmt::format("READY=1\nWATCHDOG=1\nWATCHDOG_USEC={}", limit.count()).c_str());
-            co_await pause_for(look_for_killed);
+    Task<> show_life() {
+        // The system tells all who listen on its bus of each "ready".
+        for (std::string_view ready = "READY=1\n";; ready = "") {
+            sd_notify(false, fmt::format("{}WATCHDOG=1\nWATCHDOG_USEC={}", ready, care_.silence.count()).c_str());
+            co_await pause_for(care_.silence / signs_of_life);
         }
     }
 
@@ -193,6 +200,7 @@ private:
         // What it said last may still be on its way.
         while (running->link) co_await running->hung_up.wait();
         running_.erase(name);
+        next_look_.cancel();  // an installer may have stopped it
         const auto code = running->child.exit_code().value_or(0);
         (void)change_service_records([&](ServiceRecords& all) -> Result<> {
             if (const auto record = all.find(name); record != all.end() && record->second.doomed) all.erase(record);
@@ -285,9 +293,8 @@ private:
     }
 
     Task<> question(Pipe& pipe, Running& running) {
-        for (int times = 1;; ++times) {
-            co_await pause_for(between_questions);
-            if (!looks_on_trial_ && times % rarely) continue;
+        for (;;) {
+            co_await pause_for(care_.question);
             if (running.child.ended() || !(running.status.controls & answers_questions)) continue;
             if (running.unanswered == most_unanswered) {
                 diag("служба {} не отвечает и завершается принудительно", running.status.process);
@@ -303,6 +310,8 @@ private:
     std::map<std::string, std::shared_ptr<Running>> running_;
     std::set<std::string> awaited_;  // crashed, or couldn't be started
     std::map<std::string, Crashes> crashes_;
+    Care care_ = urgent;
+    Timer next_look_{loop_};
     int looks_on_trial_ = 0, crashes_on_trial_ = 0;           // of a release that may still be taken back
     std::map<std::uint32_t, std::shared_ptr<void>> talking_;  // to each user, held once by every connection
 };
@@ -337,8 +346,8 @@ int main(int count, char** words) {
         spawn(loop, "service manager", persist("service manager", std::move(work)));
     };
     for (auto* server : {&*for_all, &*for_us}) keep_doing([&manager, server] { return manager.accept(*server); });
+    keep_doing([&manager] { return manager.show_life(); });
     keep_doing([&manager] { return manager.keep_all(); });
-    keep_doing(Manager::show_life);
 
     asio::signal_set ends(loop, SIGTERM, SIGINT);
     ends.async_wait([&](auto, int) {

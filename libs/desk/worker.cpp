@@ -21,7 +21,6 @@
 namespace qz::desk {
 namespace {
 
-constexpr auto rest_turn = 10s;      // of a worker that nobody needs
 constexpr auto look_again = 50ms;    // at the person's own keyboard
 constexpr auto turn = 10ms;          // the pointer is looked at this often,
 constexpr auto still_turn = 30ms;    // and a little less once it has been still
@@ -88,7 +87,7 @@ public:
             if (parts_.helper_up) {  // it does all this
                 rest();
                 attendance_.update({});
-                parts_.bell.wait(rest_turn);
+                parts_.bell.wait();
                 continue;
             }
             const bool live = parts_.live;
@@ -106,7 +105,7 @@ public:
                 // Input that has come since somebody began to watch waits for the next turn.
                 if (!parts_.live) parts_.input.take();
                 rest();
-                parts_.bell.wait(attendance_.hears_keys() ? look_again : rest_turn);
+                parts_.bell.wait(attendance_.hears_keys() ? look_again : Clock::duration::max());
                 continue;
             }
             screen_ = prepare();

@@ -19,7 +19,7 @@ using Job = RelaunchPlan::Job;
 using Stage = RelaunchPlan::Stage;
 using JournalPhase = records::InstallJournal::Phase;
 
-constexpr auto busy_pause = 500ms, idle_pause = 2000ms;
+constexpr auto look_again = 500ms;
 constexpr auto settling = 100ms;               // a program whose size stays the same for so long is whole
 constexpr std::uint64_t retry_after = 5;       // seconds
 constexpr std::uint64_t plan_lasts = 30 * 60;  // seconds
@@ -120,15 +120,16 @@ Result<bool> relaunch_windows(const platform::Path& state_dir) {
     return more;
 }
 
-void keep_relaunching_windows(const platform::Path& state_dir, const std::stop_token& stop) {
+void finish_relaunching_windows(const platform::Path& state_dir, const std::stop_token& stop) {
     std::string told;
-    while (!stop.stop_requested()) {
-        Result<bool> more = false;
-        if (records::has_relaunch_plan(state_dir) && installation_complete(setup::install_dir()))
-            more = relaunch_windows(state_dir);
+    const auto end = Clock::now() + std::chrono::seconds(plan_lasts);
+    for (; !stop.stop_requested() && records::has_relaunch_plan(state_dir); pause(look_again, stop)) {
+        if (Clock::now() >= end) return diag("окно восстановления установки истекло; оставшийся план сохранён");
+        if (!installation_complete(setup::install_dir())) continue;
+        const auto more = relaunch_windows(state_dir);
+        if (more && !*more) return;
         if (!more && more.error().text != told) diag("восстановление окон отложено: {}", more.error().text);
         told = more ? "" : more.error().text;
-        pause(more && !*more ? idle_pause : busy_pause, stop);
     }
 }
 

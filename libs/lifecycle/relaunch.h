@@ -10,7 +10,8 @@ namespace qz::lifecycle {
 // Goes once through the plan that the installer left in the state folder. True while there is more to do.
 Result<bool> relaunch_windows(const platform::Path& state_dir);
 
-// Does so whenever there is a plan and no installer at work, until it is told to stop. Blocks.
-void keep_relaunching_windows(const platform::Path& state_dir, const std::stop_token& stop);
+// Does so until nothing is left to do, or it is told to stop. An installer closes windows only once it has stopped the
+// service, so each service has one plan at most. Blocks.
+void finish_relaunching_windows(const platform::Path& state_dir, const std::stop_token& stop);
 
 }  // namespace qz::lifecycle

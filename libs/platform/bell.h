@@ -12,7 +12,7 @@ public:
     Bell();
     void ring() const;
     // Waits for a ring, at most so long, or until one of the other handles has something to read.
-    void wait(Clock::duration limit, std::initializer_list<int> others = {}) const;
+    void wait(Clock::duration limit = Clock::duration::max(), std::initializer_list<int> others = {}) const;
 
 private:
     Handle handle_;

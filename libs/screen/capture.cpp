@@ -74,9 +74,10 @@ Result<std::optional<Picture>> ScreenSource::scaled(Picture picture, Size larges
 
 // What the display reported: a new picture, or nothing new. An error: it does not help now.
 Result<std::optional<Picture>> ScreenSource::follow(const Rect& area) {
-    if (watch_ && area != area_) {
+    if (std::exchange(area_, area) != area) {
         watch_ = nullptr;
         asleep_ = false;
+        retry_at_ = {};  // the last one may have failed because its monitor has gone
     }
     if (!watch_) {
         if (Clock::now() < retry_at_) return fail("ждём");
@@ -87,7 +88,6 @@ Result<std::optional<Picture>> ScreenSource::follow(const Rect& area) {
             return std::unexpected(opened.error());
         }
         watch_ = std::move(*opened);
-        area_ = area;
     }
     auto changed = watch_->changes(0ms);
     if (changed && changed->empty()) {

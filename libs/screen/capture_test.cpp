@@ -51,6 +51,8 @@ TEST_P(CaptureRoads, GiveAPictureOnlyForAChange) {
     // Another part of the screen starts anew.
     EXPECT_TRUE(*source.next({400, 0, 400, 600}, at_most(1920, 1080)));
     EXPECT_EQ(source.next({800, 0, 10, 10}, at_most(1920, 1080)).error().text, "монитор захвата отключён");
+    EXPECT_TRUE(*source.next(area, at_most(1920, 1080)));
+    EXPECT_EQ(source.follows(), GetParam() == std::string_view("SECURITY")) << "as soon as there is a monitor";
     display.stop();
     EXPECT_FALSE(source.next(area, at_most(1920, 1080)));
 }

@@ -57,6 +57,24 @@ TEST(Ui, AClickCountsOnceAndOnlyForWhatIsEnabledAndHit) {
     EXPECT_EQ(off, 0);
 }
 
+TEST(Ui, OnlyAWindowThatIsSeenMoves) {
+    int pictures = 0;
+    Stage stage([&](Ui& ui) {
+        ++pictures;
+        ui.window.repaint_after(0.01);
+    });
+    const auto moves = [&] { return QTest::qWaitFor([&, seen = pictures] { return pictures > seen + 2; }, 200); };
+    EXPECT_TRUE(moves());
+    for (const auto& [leave, come] :
+         {std::pair(&QWidget::hide, &QWidget::show), {&QWidget::showMinimized, &QWidget::showNormal}}) {
+        (stage.window.*leave)();
+        stage.frames();
+        EXPECT_FALSE(moves());
+        (stage.window.*come)();
+        EXPECT_TRUE(moves());
+    }
+}
+
 TEST(Ui, ThingsOfOneNameAreStillTwo) {
     std::string removed;
     Stage stage([&](Ui& ui) {

@@ -35,6 +35,7 @@ Window::Window(QSizeF points, double zoom) : QWidget(nullptr, Qt::Window | Qt::F
 }
 
 void Window::repaint_after(double seconds) {
+    if (drawing_ && (!isVisible() || isMinimized())) return;
     const double due = double(clock_.nsecsElapsed()) / 1e9 + std::max(seconds, 0.0);
     if (timer_.isActive() && due_ <= due) return;
     due_ = due;
@@ -69,7 +70,9 @@ void Window::frame() {
         drawn_.clear();
         used_ids_.clear();
         pointed_at = 0;
+        drawing_ = true;
         ui.on_layer(*base, 0, [&] { draw(ui); });
+        drawing_ = false;
         if (settled_) break;
         end_input();
     }
@@ -244,7 +247,7 @@ bool Window::eventFilter(QObject* object, QEvent* event) {
 }
 
 void Window::showEvent(QShowEvent*) {
-    if (frame_number == 0) frame();  // never comes up blank
+    frame_number == 0 ? frame() : repaint_after(0);  // never comes up blank
 }
 
 // Among those of which one holds.

@@ -113,8 +113,8 @@ public:
     std::function<void()> before_frame;  // may send events to the window
     std::function<bool()> may_close = [] { return true; };
 
-    void repaint_after(double seconds);
-    void wake();  // a frame soon; from any thread
+    void repaint_after(double seconds);  // while drawing: only if somebody sees it
+    void wake();                         // a frame soon; from any thread
     void frame();
 
     void drop(const std::string& path);  // a file, as if dragged here from elsewhere
@@ -173,7 +173,7 @@ private:
     Id pressed_ = 0, drag_started_ = 0, last_clicked_ = 0;
     Layer* pointer_layer_ = nullptr;
     QPointF pointer_, pressed_at_;
-    bool running_ = false;
+    bool running_ = false, drawing_ = false;
     bool settled_ = false;      // everything had the size that the frame had reckoned with
     std::vector<Item> alerts_;  // the last ones, until a screen reader has surely read them
     double alerted_at_ = 0;

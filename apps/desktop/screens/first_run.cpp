@@ -88,6 +88,7 @@ void advice(Ui& ui, const WindowState& state, const View& view, bool server_file
 
 void check_step(Ui& ui, const WindowState& state, View& view) {
     card(ui, Icon::pulse, "Проверки", "Служба, сертификаты, локальная сеть и сервер", [&] {
+        ui.window.repaint_after(0.5);  // nobody tells of the files
         const bool server_files = has_server_files(), online = state.linked && state.server_online;
         check_line(ui, "Связь со службой", state.linked ? "работает" : "ожидание ответа",
                    state.linked ? Tone::success : Tone::warning);
@@ -206,7 +207,6 @@ void agreement_screen(Ui& ui, const WindowState& state, View& view) {
 
 void first_steps_screen(Ui& ui, const WindowState& state, View& view) {
     int& step = ui.keep<int>("step");
-    ui.window.repaint_after(0.5);
     label(ui, "Первый запуск Q-Zandrel Client", {.font = {20, Weight::bold}, .colour = palette().text_strong});
     label(ui, filled("Шаг {} из {}", step + 1, steps), small_note());
     progress_bar(ui, double(step + 1) / steps);

@@ -123,7 +123,7 @@ Task<> run_host(Loop& loop, Pool& pool, HostCfg cfg, lifecycle::InstallationGate
         if (gate.decide(false)) co_await park();
 
     const auto windows = start_thread("восстановление окон", [folder = cfg.state_dir](const std::stop_token& stop) {
-        lifecycle::keep_relaunching_windows(folder, stop);
+        lifecycle::finish_relaunching_windows(folder, stop);
     });
     RecoveryBook book;
     std::optional<GatePass> pass;

@@ -215,7 +215,7 @@ Unsettled last_installation() {
     if (!journal || !*journal) return Unsettled::nothing;
     const Transaction last{.install_dir = setup::install_dir(), .journal = std::move(**journal)};
     if (!last.journal.is_final())
-        return lifecycle::installation_complete(last.install_dir) ? Unsettled::killed : Unsettled::nothing;
+        return lifecycle::installation_complete(last.install_dir) ? Unsettled::killed : Unsettled::at_work;
     return is_on_trial(last) ? Unsettled::on_trial : Unsettled::nothing;
 }
 

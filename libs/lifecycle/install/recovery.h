@@ -28,6 +28,7 @@ void clean_up(const Transaction& installation);
 // What the last installation has left to do. Cheap.
 enum class Unsettled {
     nothing,
+    at_work,
     killed,    // it has neither ended, nor is anybody at work on it
     on_trial,  // it has ended, and the old programs are still there: a release may crash only when it works
 };

@@ -28,6 +28,7 @@ constexpr auto open_again = 1s;     // after a failure
 constexpr auto pointing_rests = 1s;
 constexpr auto let_go_after = 300ms;  // before programs begin to repeat a key
 constexpr auto layout_lasts = 1s;     // the person may have changed it since
+constexpr int below_panel = 100;      // pixels from the top of a monitor, also where all is large
 
 // The keyboard of the guest display is the compositor's, with its numbers counted from here.
 constexpr int first_key = 8;
@@ -52,6 +53,7 @@ struct Visit::State {
     std::string pointing;
     Instant pointed;
     std::optional<std::pair<int, int>> place;  // to which it went last
+    std::string monitor;                       // on which that was, also in an earlier one
     bool ending = false;
     std::vector<Screen> screens;
     Rect desktop;
@@ -201,10 +203,19 @@ struct Visit::State {
         // Qt's programs on the guest display miss the first turn of the wheel after each move.
         const bool is_there = step.wheel && place == std::pair(x, y);
         place = {x, y};
-        for (const auto& [output, stream] : screens)
-            if (!is_there && !overlap(output.area, {x, y, 1, 1}).empty())
+        for (const auto& [output, stream] : screens) {
+            if (is_there || overlap(output.area, {x, y, 1, 1}).empty()) continue;
+            const auto go = [&](int down) {
                 tell(pointing, "NotifyPointerMotionAbsolute", "sdd", stream.c_str(),
-                     (x - output.area.x) * output.density, (y - output.area.y) * output.density);
+                     (x - output.area.x) * output.density, down * output.density);
+            };
+            const int down = y - output.area.y;
+            // Beside its panel GNOME stops a pointer at the border between two monitors: it slides down there, and is
+            // let through by the next move.
+            if (std::exchange(monitor, output.connector) != output.connector && screens.size() > 1)
+                go(std::max(down, below_panel));
+            go(down);
+        }
         constexpr int notch = 120, vertical = 0;
         wheel += step.wheel;
         if (const int notches = wheel / notch) tell(hand, "NotifyPointerAxisDiscrete", "ui", vertical, -notches);
