@@ -77,14 +77,17 @@ TEST_F(ClientTest, ComesBackFromAnUpdateAndLeavesThePersonTheKeyboard) {
     EXPECT_TRUE(test::read_text(service.folder / "state/client_geom.cfg").ends_with(" 0"));
 }
 
-TEST_F(ClientTest, ComesBackFromAnUpdateToWhereItHadBeenClosed) {
+TEST_F(ClientTest, IsNotNotedByADesktopThatStartsProgramsAgainAtSignIn) {
     test::Service service;
-    test::write_text(service.folder / "state/client_geom.cfg", "0 0 480 724 0");
-    Client client(service, {"--tray"}, {desktop.environment(), "QZ_COMES_BACK=1"});
+    Loop loop;
+    const auto path = (service.folder / "session").native();
+    asio::local::stream_protocol::acceptor manager(loop, path);
+    Client client(service, {"--tray"}, {desktop.environment(), "SESSION_MANAGER=local/:" + path});
     ASSERT_TRUE(soon([&] { return desktop.has_icon() && client.state()["online"] == true; }));
-    EXPECT_EQ(client.state()["visible"], false);
-    EXPECT_EQ(client.start_again(), 0) << "the person was quicker";
-    EXPECT_EQ(client.state()["visible"], false);
+    manager.non_blocking(true);
+    boost::system::error_code error;
+    manager.accept(error);
+    EXPECT_EQ(error, asio::error::would_block);
 }
 
 TEST_F(ClientTest, RunsOnWhileTheDesktopIsSilent) {
