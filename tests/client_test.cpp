@@ -58,23 +58,35 @@ TEST_F(ClientTest, RunsOnceAndShowsItselfWhenStartedAgain) {
     EXPECT_EQ(test::read_text(service.folder / "state/client_geom.cfg").substr(0, 4), "0 0 ");
 }
 
-TEST_F(ClientTest, ComesBackFromAnUpdateAndLeavesThePersonTheKeyboard) {
+TEST_F(ClientTest, ComesBackFromAnUpdateAsItWasAndLeavesThePersonTheKeyboard) {
     test::Service service;
+    const auto file = service.folder / "state/client_geom.cfg";
     const test::ScratchVariable display("DISPLAY", service.display());
     test::Visitor editor;
     const auto window = editor.window(600, 0, 50, 50, 0);
     xcb_set_input_focus(editor, XCB_INPUT_FOCUS_PARENT, window, XCB_CURRENT_TIME);
     editor.settle();
-    Client client(service, {"--tray"}, {desktop.environment(), "QZ_COMES_BACK=1"});
-    ASSERT_TRUE(soon([&] { return desktop.has_icon() && client.state()["online"] == true; }));
-    EXPECT_EQ(client.state()["visible"], true);
-    EXPECT_EQ(platform::x11::answer(editor, xcb_get_input_focus_reply, xcb_get_input_focus(editor))->focus, window);
-
-    client.press("win-close");
-    ASSERT_TRUE(soon([&] { return client.state()["visible"] == false; }));
-    kill(pid_t(client.program().id()), SIGTERM);  // as installers do
-    ASSERT_TRUE(soon([&] { return client.program().ended(); }));
-    EXPECT_TRUE(test::read_text(service.folder / "state/client_geom.cfg").ends_with(" 0"));
+    enum { closed, behind, in_front, minimized, damaged };
+    const struct {
+        int was, is;
+        bool visible;
+    } cases[]{{closed, closed, false},
+              {behind, behind, true},
+              {in_front, behind, true},  // the person works in the editor now
+              {minimized, minimized, true},
+              {damaged, behind, true}};
+    for (const auto& [was, is, visible] : cases) {
+        SCOPED_TRACE(was);
+        test::write_text(file, fmt::format("0 0 480 724 {}", was));
+        Client client(service, {}, {"DBUS_SESSION_BUS_ADDRESS=disabled:", "QZ_COMES_BACK=1"});
+        ASSERT_TRUE(soon([&] { return client.state()["online"] == true; }));
+        EXPECT_EQ(client.start_again(), 0) << "the person was quicker";
+        EXPECT_EQ(client.state()["visible"], visible);
+        EXPECT_EQ(platform::x11::answer(editor, xcb_get_input_focus_reply, xcb_get_input_focus(editor))->focus, window);
+        kill(pid_t(client.program().id()), SIGTERM);  // as installers do
+        ASSERT_TRUE(soon([&] { return client.program().ended(); }));
+        EXPECT_TRUE(test::read_text(file).ends_with(fmt::format(" {}", is))) << test::read_text(file);
+    }
 }
 
 TEST_F(ClientTest, IsNotNotedByADesktopThatStartsProgramsAgainAtSignIn) {

@@ -119,15 +119,6 @@ void ClientWindow::show() {
     window_.repaint_after(0);
 }
 
-void ClientWindow::come_back() {
-    if (!place_.was_in_sight()) return;
-    place_.fit();
-    window_.setAttribute(Qt::WA_ShowWithoutActivating);
-    window_.show();
-    window_.lower();
-    window_.setAttribute(Qt::WA_ShowWithoutActivating, false);
-}
-
 void ClientWindow::hide() {
     if (view_.screen == Screen::settings) go_to(Screen::main);  // whoever comes next may be somebody else
     leaving_ = true;

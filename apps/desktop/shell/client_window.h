@@ -20,8 +20,8 @@ class ClientWindow {
 public:
     ClientWindow();
 
-    void show();       // in front of other windows, with the keyboard
-    void come_back();  // after an update, as it was: behind what the person works with now
+    void show();                              // in front of other windows, with the keyboard
+    void come_back() { place_.come_back(); }  // after an update
     void quit();
 
 private:
