@@ -15,6 +15,7 @@
 #include "desktop/screens/screens.h"
 #include "desktop/screens/settings.h"
 #include "desktop/screens/specialist.h"
+#include "desktop/shell/above_all.h"
 #include "desktop/shell/title_bar.h"
 #include "diag/log.h"
 #include "display/display.h"
@@ -76,6 +77,7 @@ ClientWindow::ClientWindow()
     : window_(window_size, ui_scale()),
       place_(window_),
       link_([this] { window_.wake(); }),
+      notifications_([this](const Notification& unseen) { tray_.say(unseen.title, unseen.text); }),
       tray_({.open = [this] { show(); },
              // A specialist at work may have pressed it, and nobody would see him any more.
              .quit = [this] { link_.state().sessions.empty() ? quit() : hide(); },
@@ -244,7 +246,7 @@ void ClientWindow::answer(const Answer& given) {
     write_log(text);
     view_.status.set(window_, StatusKind::error, text);
     if (window_.isActiveWindow()) return;
-    tray_.say(shown("Ответ на подключение"), shown(text));
+    notify("answer", shown("Ответ на подключение"), shown(text));
     show();
 }
 
@@ -305,7 +307,6 @@ void ClientWindow::notify_of(const Request& request) {
                                              if (button != "deny") return show();
                                              answer(command::ConsentAnswer{id, false, 0});
                                          },
-                                     .not_shown = [this, text = words_of(request)] { tray_.say({}, text); },
                                      .stays = true});
 }
 
@@ -325,7 +326,16 @@ void ClientWindow::announce_terminal() {
 void ClientWindow::come_forward() {
     window_.focus(0);  // what the person types now is meant for something else
     show();
-    QApplication::alert(&window_);
+    flash();
+}
+
+// GNOME has no task bar: it would say that a window waits, and only seconds later what we have to say.
+void ClientWindow::flash() {
+    if (!is_desktop("GNOME")) QApplication::alert(&window_);
+}
+
+void ClientWindow::notify(const std::string& about, const QString& title, const QString& text) {
+    notifications_.show(about, {.title = title, .text = text, .chosen = [this](const std::string&) { show(); }});
 }
 
 void ClientWindow::tell_of_chat() {
@@ -337,11 +347,8 @@ void ClientWindow::tell_of_chat() {
                   words = to_qt(first_chars(line->text, 160));
     window_.alert(title + u'\n' + words);
     if (window_.isActiveWindow()) return;
-    notifications_.show("chat", {.title = title,
-                                 .text = words,
-                                 .chosen = [this](const std::string&) { show(); },
-                                 .not_shown = [this, title, words] { tray_.say(title, words); }});
-    QApplication::alert(&window_);
+    notify("chat", title, words);
+    flash();
 }
 
 void ClientWindow::tell_of_service() {
@@ -353,8 +360,7 @@ void ClientWindow::tell_of_service() {
     notifications_.show("file", {.title = QStringLiteral("Q-Zandrel Client"),
                                  .text = text.shown(),
                                  .buttons = {{"folder", shown(received_files)}},
-                                 .chosen = [this](const std::string&) { open_files_ = true, window_.wake(); },
-                                 .not_shown = [this, words = text.shown()] { tray_.say({}, words); }});
+                                 .chosen = [this](const std::string&) { open_files_ = true, window_.wake(); }});
 }
 
 void ClientWindow::follow_installer() {

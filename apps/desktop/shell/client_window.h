@@ -44,6 +44,8 @@ private:
     void announce_session();
     void announce_terminal();
     void come_forward();
+    void flash();                                                                      // in the task bar
+    void notify(const std::string& about, const QString& title, const QString& text);  // a press shows the window
     void tell_of_chat();
     void tell_of_service();
     void follow_installer();
