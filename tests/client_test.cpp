@@ -141,11 +141,15 @@ TEST_F(ClientTest, AnnouncesEachRequestAndLetsNobodyInByANotification) {
         pcs.admin->send(command::Connect{pcs.address()});
         return soon([&] { return !desktop.notifications.empty(); }) && client.state()["pending"] == 1;
     };
+    const auto look_and_hide = [&] {
+        client.command("move 100 100");
+        EXPECT_TRUE(soon([&] { return desktop.notifications.empty(); })) << "it may lie on the question";
+        hide();
+        EXPECT_TRUE(soon([&] { return !desktop.notifications.empty(); })) << "somebody still waits";
+    };
     ASSERT_TRUE(is_announced());
     EXPECT_EQ(client.state()["visible"], true);
-    desktop.notifications.clear();  // she has seen it
-    hide();
-    ASSERT_TRUE(soon([&] { return !desktop.notifications.empty(); })) << "somebody still waits";
+    look_and_hide();
     desktop.press("open");
     EXPECT_TRUE(soon([&] { return client.state()["visible"] == true; }));
     EXPECT_EQ(client.state()["pending"], 1);
@@ -156,8 +160,10 @@ TEST_F(ClientTest, AnnouncesEachRequestAndLetsNobodyInByANotification) {
 
     hide();
     ASSERT_TRUE(is_announced());  // the same specialist again
+    look_and_hide();
     desktop.press("deny");
     EXPECT_TRUE(soon([&] { return client.state()["pending"] == 0; }));
+    EXPECT_EQ(client.state()["visible"], false);
 
     pcs.admin->send(command::Connect{pcs.address()});
     const QString allow = QStringLiteral("Разрешить подключение");

@@ -126,9 +126,13 @@ void ClientWindow::hide() {
     leaving_ = true;
     tray_.find([this](bool there) {
         if (!std::exchange(leaving_, false)) return;
-        there && !is_way_out() ? window_.hide() : window_.showMinimized();
-        for (const Request& request : state_.requests) notify_of(request);
+        put_away(there && !is_way_out());
     });
+}
+
+void ClientWindow::put_away(bool into_tray) {
+    into_tray ? window_.hide() : window_.showMinimized();
+    for (const Request& request : state_.requests) notify_of(request);
 }
 
 // Where nothing hears the person's keys, Alt+Tab has to find the button that ends a session.
@@ -161,7 +165,12 @@ void ClientWindow::draw(Ui& ui) {
         return event.kind == Event::Kind::press || event.kind == Event::Kind::key;
     });
     if (used && shown == Screen::main && !state_.missed.empty()) link_.missed_seen();
-    if (!ui.window.events.empty()) used_at_ = Clock::now();
+    // The pointer also leaves a window when a notification comes up under it.
+    if (std::ranges::any_of(ui.window.events, [](const Event& event) { return event.kind != Event::Kind::leave; })) {
+        used_at_ = Clock::now();
+        if (window_.isVisible() && !window_.isMinimized())  // notifications may lie on the question
+            for (const Request& request : state_.requests) notifications_.withdraw(request.id);
+    }
     ui.frame({.fill = palette().window_bg, .border = edge, .radius = 0, .margin = {1, 1, 1, 1}, .height = ui.height()},
              [&] {
                  ui.gap = 0;
@@ -189,7 +198,7 @@ void ClientWindow::draw(Ui& ui) {
         case WindowClick::none:
             break;
         case WindowClick::minimize:
-            window_.showMinimized();
+            put_away(false);
             break;
         case WindowClick::close:
             hide();

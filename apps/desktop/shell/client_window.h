@@ -29,6 +29,7 @@ private:
     void draw(ui::Ui& ui);
     void take_keys(ui::Ui& ui, bool covered);
     void hide();
+    void put_away(bool into_tray);
     bool is_way_out() const;
 
     // What the person did in the last frame
