@@ -417,9 +417,10 @@ void ClientWindow::follow_updates() {
     } else {
         window_.repaint_after(due - window_.now);
     }
+    const bool somebody = !state_.sessions.empty() || !state_.requests.empty();
+    if (somebody && std::exchange(view_.update, {})) offered_.clear();  // it would lie on what tells of him
     // Nor in the settings, where he types, or in the first steps: he would have to begin anew.
-    const bool busy = !state_.sessions.empty() || !state_.requests.empty() || view_.screen != Screen::main ||
-                      top_layer(state_, view_);
+    const bool busy = somebody || view_.screen != Screen::main || top_layer(state_, view_);
     if (busy || !state_.update || state_.update->state != event::UpdateNotice::offer || !state_.update->version) return;
     if (offered_ == *state_.update->version) return;
     // A question that comes up under his hand takes the press that was meant for what stood there.
