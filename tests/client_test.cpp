@@ -58,33 +58,48 @@ TEST_F(ClientTest, RunsOnceAndShowsItselfWhenStartedAgain) {
     EXPECT_EQ(test::read_text(service.folder / "state/client_geom.cfg").substr(0, 4), "0 0 ");
 }
 
-TEST_F(ClientTest, ComesBackFromAnUpdateAndLeavesThePersonTheKeyboard) {
+TEST_F(ClientTest, ComesBackFromAnUpdateAsItWasAndLeavesThePersonTheKeyboard) {
     test::Service service;
+    const auto file = service.folder / "state/client_geom.cfg";
     const test::ScratchVariable display("DISPLAY", service.display());
     test::Visitor editor;
     const auto window = editor.window(600, 0, 50, 50, 0);
     xcb_set_input_focus(editor, XCB_INPUT_FOCUS_PARENT, window, XCB_CURRENT_TIME);
     editor.settle();
-    Client client(service, {"--tray"}, {desktop.environment(), "QZ_COMES_BACK=1"});
-    ASSERT_TRUE(soon([&] { return desktop.has_icon() && client.state()["online"] == true; }));
-    EXPECT_EQ(client.state()["visible"], true);
-    EXPECT_EQ(platform::x11::answer(editor, xcb_get_input_focus_reply, xcb_get_input_focus(editor))->focus, window);
-
-    client.press("win-close");
-    ASSERT_TRUE(soon([&] { return client.state()["visible"] == false; }));
-    kill(pid_t(client.program().id()), SIGTERM);  // as installers do
-    ASSERT_TRUE(soon([&] { return client.program().ended(); }));
-    EXPECT_TRUE(test::read_text(service.folder / "state/client_geom.cfg").ends_with(" 0"));
+    enum { closed, behind, in_front, minimized, damaged };
+    const struct {
+        int was, is;
+        bool visible;
+    } cases[]{{closed, closed, false},
+              {behind, behind, true},
+              {in_front, behind, true},  // the person works in the editor now
+              {minimized, minimized, true},
+              {damaged, behind, true}};
+    for (const auto& [was, is, visible] : cases) {
+        SCOPED_TRACE(was);
+        test::write_text(file, fmt::format("0 0 480 724 {}", was));
+        Client client(service, {}, {"DBUS_SESSION_BUS_ADDRESS=disabled:", "QZ_COMES_BACK=1"});
+        ASSERT_TRUE(soon([&] { return client.state()["online"] == true; }));
+        EXPECT_EQ(client.start_again(), 0) << "the person was quicker";
+        EXPECT_EQ(client.state()["visible"], visible);
+        EXPECT_EQ(platform::x11::answer(editor, xcb_get_input_focus_reply, xcb_get_input_focus(editor))->focus, window);
+        kill(pid_t(client.program().id()), SIGTERM);  // as installers do
+        ASSERT_TRUE(soon([&] { return client.program().ended(); }));
+        EXPECT_TRUE(test::read_text(file).ends_with(fmt::format(" {}", is))) << test::read_text(file);
+    }
 }
 
-TEST_F(ClientTest, ComesBackFromAnUpdateToWhereItHadBeenClosed) {
+TEST_F(ClientTest, IsNotNotedByADesktopThatStartsProgramsAgainAtSignIn) {
     test::Service service;
-    test::write_text(service.folder / "state/client_geom.cfg", "0 0 480 724 0");
-    Client client(service, {"--tray"}, {desktop.environment(), "QZ_COMES_BACK=1"});
+    Loop loop;
+    const auto path = (service.folder / "session").native();
+    asio::local::stream_protocol::acceptor manager(loop, path);
+    Client client(service, {"--tray"}, {desktop.environment(), "SESSION_MANAGER=local/:" + path});
     ASSERT_TRUE(soon([&] { return desktop.has_icon() && client.state()["online"] == true; }));
-    EXPECT_EQ(client.state()["visible"], false);
-    EXPECT_EQ(client.start_again(), 0) << "the person was quicker";
-    EXPECT_EQ(client.state()["visible"], false);
+    manager.non_blocking(true);
+    boost::system::error_code error;
+    manager.accept(error);
+    EXPECT_EQ(error, asio::error::would_block);
 }
 
 TEST_F(ClientTest, RunsOnWhileTheDesktopIsSilent) {
@@ -126,11 +141,15 @@ TEST_F(ClientTest, AnnouncesEachRequestAndLetsNobodyInByANotification) {
         pcs.admin->send(command::Connect{pcs.address()});
         return soon([&] { return !desktop.notifications.empty(); }) && client.state()["pending"] == 1;
     };
+    const auto look_and_hide = [&] {
+        client.command("move 100 100");
+        EXPECT_TRUE(soon([&] { return desktop.notifications.empty(); })) << "it may lie on the question";
+        hide();
+        EXPECT_TRUE(soon([&] { return !desktop.notifications.empty(); })) << "somebody still waits";
+    };
     ASSERT_TRUE(is_announced());
     EXPECT_EQ(client.state()["visible"], true);
-    desktop.notifications.clear();  // she has seen it
-    hide();
-    ASSERT_TRUE(soon([&] { return !desktop.notifications.empty(); })) << "somebody still waits";
+    look_and_hide();
     desktop.press("open");
     EXPECT_TRUE(soon([&] { return client.state()["visible"] == true; }));
     EXPECT_EQ(client.state()["pending"], 1);
@@ -141,8 +160,10 @@ TEST_F(ClientTest, AnnouncesEachRequestAndLetsNobodyInByANotification) {
 
     hide();
     ASSERT_TRUE(is_announced());  // the same specialist again
+    look_and_hide();
     desktop.press("deny");
     EXPECT_TRUE(soon([&] { return client.state()["pending"] == 0; }));
+    EXPECT_EQ(client.state()["visible"], false);
 
     pcs.admin->send(command::Connect{pcs.address()});
     const QString allow = QStringLiteral("Разрешить подключение");

@@ -61,8 +61,9 @@ bool is_ready(const platform::Path& program) {
     return size_of(program) == size;
 }
 
-Job::Phase open_window(const platform::Path& program, const Job& job, bool asked_for) {
-    const auto opened = launch_window_for(program, owner_of(job.target), !asked_for);
+Job::Phase open_window(const platform::Path& program, const Job& job) {
+    constexpr bool comes_back = true;
+    const auto opened = launch_window_for(program, owner_of(job.target), comes_back);
     if (opened) {
         diag("окно {} создано после установки", job.target.role);
         return Job::Phase::Spawned;
@@ -112,7 +113,7 @@ Result<bool> relaunch_windows(const platform::Path& state_dir) {
             ++job.tries;
             job.phase = Job::Phase::Claimed;
             if (auto saved = save(); !saved) return fail(saved.error());
-            job.phase = open_window(folder / job.target.role, job, job.target == plan.initial);
+            job.phase = open_window(folder / job.target.role, job);
             if (job.phase == Job::Phase::Pending) job.next = now + retry_after, more = true;
         }
         if (auto saved = save(); !saved) return fail(saved.error());

@@ -42,6 +42,8 @@ struct OwnTexts : QTranslator {
 };
 
 int& prepared(int& argc) {
+    // It would start the program once more at the next sign-in, as if the person had asked for its window.
+    QApplication::setAttribute(Qt::AA_DisableSessionManager);
     // On Wayland of its own, a program can't say where its windows are.
     if (!qEnvironmentVariableIsSet("QT_QPA_PLATFORM")) qputenv("QT_QPA_PLATFORM", "xcb");
     qputenv("QT_LINUX_ACCESSIBILITY_ALWAYS_ON", "1");  // else a screen reader that starts later finds nothing
@@ -61,12 +63,6 @@ Application::Application(int& argc, char** argv) : QApplication(prepared(argc), 
     installTranslator(texts);
     setWindowIcon(app_icon());
     install_accessibility();
-}
-
-bool Application::event(QEvent* event) {
-    if (event->type() != QEvent::Quit) return QApplication::event(event);
-    exit();  // the session ends: windows that refuse to be closed don't stop it
-    return true;
 }
 
 void dress_dialogs() {

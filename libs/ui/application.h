@@ -7,9 +7,6 @@ namespace qz::ui {
 class Application : public QApplication {
 public:
     Application(int& argc, char** argv);  // ends the process when there is no display
-
-protected:
-    bool event(QEvent* event) override;
 };
 
 // Menus, hints and file dialogs in the colours of the theme.

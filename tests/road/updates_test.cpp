@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include "platform/service_manager.h"
+#include "support/client.h"
 #include "support/road.h"
 
 using namespace qz;
@@ -34,6 +35,20 @@ struct Updates : Test {
             0);
     }
 };
+
+TEST_F(Updates, AnOfferGivesWayToASessionAndComesAgain) {
+    if (geteuid() != 0) GTEST_SKIP() << "needs root for a protected state folder";
+    const auto person = pc.window(Role::Client);
+    person->send(command::SetAccessPassword{SecretText("open sesame")});
+    ASSERT_TRUE(test::told(*person, "Пароль доступа задан"));
+    test::Client window(pc, {}, {"DBUS_SESSION_BUS_ADDRESS=disabled:"});
+    ASSERT_TRUE(test::soon([&] { return window.offers("confirm"); }));
+    const auto admin = pc.window(Role::Admin);
+    const auto session = test::enter(*admin, fmt::format("127.0.0.1:{}", pc.lan_port));
+    EXPECT_TRUE(test::soon([&] { return window.offers("end") && !window.offers("confirm"); }));
+    admin->send(command::Hangup{session});
+    EXPECT_TRUE(test::soon([&] { return window.offers("confirm"); }));
+}
 
 TEST_F(Updates, APersonAsksForTheNewRelease) {
     if (geteuid() != 0) GTEST_SKIP() << "needs root for a protected state folder";

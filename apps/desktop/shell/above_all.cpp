@@ -21,9 +21,11 @@ QRect free_area(const QScreen& screen) {
                          int(work.width / scale), int(work.height / scale));
 }
 
+bool is_desktop(std::string_view name) { return platform::variable("XDG_CURRENT_DESKTOP").value_or("").contains(name); }
+
 // GNOME's programs have buttons all over their title bars. On Wayland it doesn't even tell whether the person sees our
 // window, so this stands there for the whole session.
-bool at_lower_edge() { return platform::variable("XDG_CURRENT_DESKTOP").value_or("").contains("GNOME"); }
+bool at_lower_edge() { return is_desktop("GNOME"); }
 
 AboveAll::AboveAll(const QString& title, Qt::WindowFlags more)
     : QWidget(nullptr, Qt::Tool | Qt::FramelessWindowHint | Qt::X11BypassWindowManagerHint | Qt::WindowStaysOnTopHint |

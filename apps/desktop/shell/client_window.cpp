@@ -15,6 +15,7 @@
 #include "desktop/screens/screens.h"
 #include "desktop/screens/settings.h"
 #include "desktop/screens/specialist.h"
+#include "desktop/shell/above_all.h"
 #include "desktop/shell/title_bar.h"
 #include "diag/log.h"
 #include "display/display.h"
@@ -76,6 +77,7 @@ ClientWindow::ClientWindow()
     : window_(window_size, ui_scale()),
       place_(window_),
       link_([this] { window_.wake(); }),
+      notifications_([this](const Notification& unseen) { tray_.say(unseen.title, unseen.text); }),
       tray_({.open = [this] { show(); },
              // A specialist at work may have pressed it, and nobody would see him any more.
              .quit = [this] { link_.state().sessions.empty() ? quit() : hide(); },
@@ -119,23 +121,18 @@ void ClientWindow::show() {
     window_.repaint_after(0);
 }
 
-void ClientWindow::come_back() {
-    if (!place_.was_in_sight()) return;
-    place_.fit();
-    window_.setAttribute(Qt::WA_ShowWithoutActivating);
-    window_.show();
-    window_.lower();
-    window_.setAttribute(Qt::WA_ShowWithoutActivating, false);
-}
-
 void ClientWindow::hide() {
     if (view_.screen == Screen::settings) go_to(Screen::main);  // whoever comes next may be somebody else
     leaving_ = true;
     tray_.find([this](bool there) {
         if (!std::exchange(leaving_, false)) return;
-        there && !is_way_out() ? window_.hide() : window_.showMinimized();
-        for (const Request& request : state_.requests) notify_of(request);
+        put_away(there && !is_way_out());
     });
+}
+
+void ClientWindow::put_away(bool into_tray) {
+    into_tray ? window_.hide() : window_.showMinimized();
+    for (const Request& request : state_.requests) notify_of(request);
 }
 
 // Where nothing hears the person's keys, Alt+Tab has to find the button that ends a session.
@@ -168,7 +165,12 @@ void ClientWindow::draw(Ui& ui) {
         return event.kind == Event::Kind::press || event.kind == Event::Kind::key;
     });
     if (used && shown == Screen::main && !state_.missed.empty()) link_.missed_seen();
-    if (!ui.window.events.empty()) used_at_ = Clock::now();
+    // The pointer also leaves a window when a notification comes up under it.
+    if (std::ranges::any_of(ui.window.events, [](const Event& event) { return event.kind != Event::Kind::leave; })) {
+        used_at_ = Clock::now();
+        if (window_.isVisible() && !window_.isMinimized())  // notifications may lie on the question
+            for (const Request& request : state_.requests) notifications_.withdraw(request.id);
+    }
     ui.frame({.fill = palette().window_bg, .border = edge, .radius = 0, .margin = {1, 1, 1, 1}, .height = ui.height()},
              [&] {
                  ui.gap = 0;
@@ -196,7 +198,7 @@ void ClientWindow::draw(Ui& ui) {
         case WindowClick::none:
             break;
         case WindowClick::minimize:
-            window_.showMinimized();
+            put_away(false);
             break;
         case WindowClick::close:
             hide();
@@ -253,7 +255,7 @@ void ClientWindow::answer(const Answer& given) {
     write_log(text);
     view_.status.set(window_, StatusKind::error, text);
     if (window_.isActiveWindow()) return;
-    tray_.say(shown("Ответ на подключение"), shown(text));
+    notify("answer", shown("Ответ на подключение"), shown(text));
     show();
 }
 
@@ -314,7 +316,6 @@ void ClientWindow::notify_of(const Request& request) {
                                              if (button != "deny") return show();
                                              answer(command::ConsentAnswer{id, false, 0});
                                          },
-                                     .not_shown = [this, text = words_of(request)] { tray_.say({}, text); },
                                      .stays = true});
 }
 
@@ -334,7 +335,16 @@ void ClientWindow::announce_terminal() {
 void ClientWindow::come_forward() {
     window_.focus(0);  // what the person types now is meant for something else
     show();
-    QApplication::alert(&window_);
+    flash();
+}
+
+// GNOME has no task bar: it would say that a window waits, and only seconds later what we have to say.
+void ClientWindow::flash() {
+    if (!is_desktop("GNOME")) QApplication::alert(&window_);
+}
+
+void ClientWindow::notify(const std::string& about, const QString& title, const QString& text) {
+    notifications_.show(about, {.title = title, .text = text, .chosen = [this](const std::string&) { show(); }});
 }
 
 void ClientWindow::tell_of_chat() {
@@ -346,11 +356,8 @@ void ClientWindow::tell_of_chat() {
                   words = to_qt(first_chars(line->text, 160));
     window_.alert(title + u'\n' + words);
     if (window_.isActiveWindow()) return;
-    notifications_.show("chat", {.title = title,
-                                 .text = words,
-                                 .chosen = [this](const std::string&) { show(); },
-                                 .not_shown = [this, title, words] { tray_.say(title, words); }});
-    QApplication::alert(&window_);
+    notify("chat", title, words);
+    flash();
 }
 
 void ClientWindow::tell_of_service() {
@@ -362,8 +369,7 @@ void ClientWindow::tell_of_service() {
     notifications_.show("file", {.title = QStringLiteral("Q-Zandrel Client"),
                                  .text = text.shown(),
                                  .buttons = {{"folder", shown(received_files)}},
-                                 .chosen = [this](const std::string&) { open_files_ = true, window_.wake(); },
-                                 .not_shown = [this, words = text.shown()] { tray_.say({}, words); }});
+                                 .chosen = [this](const std::string&) { open_files_ = true, window_.wake(); }});
 }
 
 void ClientWindow::follow_installer() {
@@ -411,9 +417,10 @@ void ClientWindow::follow_updates() {
     } else {
         window_.repaint_after(due - window_.now);
     }
+    const bool somebody = !state_.sessions.empty() || !state_.requests.empty();
+    if (somebody && std::exchange(view_.update, {})) offered_.clear();  // it would lie on what tells of him
     // Nor in the settings, where he types, or in the first steps: he would have to begin anew.
-    const bool busy = !state_.sessions.empty() || !state_.requests.empty() || view_.screen != Screen::main ||
-                      top_layer(state_, view_);
+    const bool busy = somebody || view_.screen != Screen::main || top_layer(state_, view_);
     if (busy || !state_.update || state_.update->state != event::UpdateNotice::offer || !state_.update->version) return;
     if (offered_ == *state_.update->version) return;
     // A question that comes up under his hand takes the press that was meant for what stood there.

@@ -20,8 +20,8 @@ class ClientWindow {
 public:
     ClientWindow();
 
-    void show();       // in front of other windows, with the keyboard
-    void come_back();  // after an update, as it was: behind what the person works with now
+    void show();                              // in front of other windows, with the keyboard
+    void come_back() { place_.come_back(); }  // after an update
     void quit();
 
 private:
@@ -29,6 +29,7 @@ private:
     void draw(ui::Ui& ui);
     void take_keys(ui::Ui& ui, bool covered);
     void hide();
+    void put_away(bool into_tray);
     bool is_way_out() const;
 
     // What the person did in the last frame
@@ -44,6 +45,8 @@ private:
     void announce_session();
     void announce_terminal();
     void come_forward();
+    void flash();                                                                      // in the task bar
+    void notify(const std::string& about, const QString& title, const QString& text);  // a press shows the window
     void tell_of_chat();
     void tell_of_service();
     void follow_installer();

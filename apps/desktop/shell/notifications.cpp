@@ -28,7 +28,7 @@ void ask(QObject* owner, const char* method, const QVariantList& values,
 
 }  // namespace
 
-Notifications::Notifications() {
+Notifications::Notifications(std::function<void(const Notification&)> not_shown) : not_shown_(std::move(not_shown)) {
     auto bus = QDBusConnection::sessionBus();
     bus.connect(service, path, service, QStringLiteral("ActionInvoked"), this, SLOT(button_pressed(uint, QString)));
     bus.connect(service, path, service, QStringLiteral("NotificationClosed"), this, SLOT(closed(uint, uint)));
@@ -63,8 +63,7 @@ void Notifications::send(const std::string& about, bool as_markup) {
                 const uint before = std::exchange(found->second.id, given);
                 if (before && before != given) ask(this, "CloseNotification", {before}, {});
             } else {
-                const auto node = shown_.extract(found);
-                if (node.mapped().notification.not_shown) node.mapped().notification.not_shown();
+                not_shown_(shown_.extract(found).mapped().notification);
             }
         });
 }

@@ -11,15 +11,14 @@ struct Notification {
     QString title, text;
     std::vector<std::pair<std::string, QString>> buttons;  // name and label; a click beside them is "default"
     std::function<void(const std::string& button)> chosen;
-    std::function<void()> not_shown;  // nobody shows notes on this desktop
-    bool stays = false;               // until it is withdrawn
+    bool stays = false;  // until it is withdrawn
 };
 
 class Notifications : public QObject {
     Q_OBJECT
 
 public:
-    Notifications();
+    explicit Notifications(std::function<void(const Notification&)> not_shown);  // nobody shows notes on this desktop
     void show(const std::string& about, Notification notification);  // in place of an earlier one about the same
     void withdraw(const std::string& about);
 
@@ -34,6 +33,7 @@ private:
     };
     void send(const std::string& about, bool as_markup);
 
+    const std::function<void(const Notification&)> not_shown_;
     std::map<std::string, Shown> shown_;
 };
 

@@ -69,7 +69,7 @@ Tray::Tray(TrayActions actions) : actions_(std::move(actions)) {
     look_for_place();
 }
 
-void Tray::ask_for_place(std::function<void(bool has_place, bool silent)> answered) {
+void Tray::ask_for_place(std::function<void(Place)> answered) {
     auto question =
         QDBusMessage::createMethodCall(watcher, QStringLiteral("/StatusNotifierWatcher"),
                                        QStringLiteral("org.freedesktop.DBus.Properties"), QStringLiteral("Get"));
@@ -78,35 +78,38 @@ void Tray::ask_for_place(std::function<void(bool has_place, bool silent)> answer
     connect(waiting, &QDBusPendingCallWatcher::finished, this, [waiting, answered = std::move(answered)] {
         waiting->deleteLater();
         const QDBusPendingReply<QDBusVariant> there = *waiting;
-        const bool silent = there.error().type() == QDBusError::NoReply;
-        answered((there.isValid() && there.value().variant().toBool()) || has_older_panel(), silent);
+        // Qt asks again while it makes the icon, and the window would stand still until a silent desktop answers.
+        if (there.error().type() == QDBusError::NoReply) return answered(Place::none);
+        if (there.isValid() && there.value().variant().toBool()) return answered(Place::panel);
+        answered(has_older_panel() ? Place::older_panel : Place::none);
     });
 }
 
 void Tray::find(std::function<void(bool)> answered) {
     if (!icon_) return answered(false);
-    ask_for_place([answered = std::move(answered)](bool has_place, bool silent) { answered(has_place && !silent); });
+    ask_for_place([answered = std::move(answered)](Place place) { answered(place != Place::none); });
 }
 
 // Qt looks for a place only when the first icon is made: before there is one, none may be.
 void Tray::look_for_place() {
     if (icon_) return;
-    ask_for_place([this](bool has_place, bool silent) {
+    ask_for_place([this](Place place) {
         if (icon_) return;
-        // Qt asks again while it makes the icon, and the window would stand still until a silent desktop answers.
-        if (has_place && !silent) return make();
+        if (place != Place::none) return make(place);
         if (++looks_ < most_looks) again_.start(1000);
         if (looks_ == most_looks) diag("Значок не показан: у рабочего стола нет области уведомлений");
     });
 }
 
-void Tray::make() {
+void Tray::make(Place place) {
     icon_ = std::make_unique<QSystemTrayIcon>();
     icon_->setContextMenu(&menu_);
     connect(icon_.get(), &QSystemTrayIcon::activated, this, [this](QSystemTrayIcon::ActivationReason reason) {
         if (reason == QSystemTrayIcon::Trigger || reason == QSystemTrayIcon::DoubleClick) actions_.open();
     });
-    connect(icon_.get(), &QSystemTrayIcon::messageClicked, this, [this] { actions_.open(); });
+    // At newer panels Qt takes a press on any program's notification for one on its own.
+    if (place == Place::older_panel)
+        connect(icon_.get(), &QSystemTrayIcon::messageClicked, this, [this] { actions_.open(); });
     update_icon();
     icon_->show();
 }

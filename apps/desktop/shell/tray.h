@@ -46,8 +46,9 @@ public Q_SLOTS:
     void look_for_place();
 
 private:
-    void ask_for_place(std::function<void(bool has_place, bool silent)> answered);
-    void make();
+    enum class Place { none, panel, older_panel };
+    void ask_for_place(std::function<void(Place)> answered);
+    void make(Place place);
     void update_icon();
     void fill_menu();
 

@@ -8,7 +8,6 @@
 #include <algorithm>
 
 #include "desktop/screens/specialist.h"
-#include "platform/places.h"
 #include "ui/paint.h"
 #include "ui/text.h"
 
@@ -77,7 +76,7 @@ void Watermark::tick() {
     renew();
     QRect screen = free_area(*QGuiApplication::primaryScreen());
     // Where the desktop shows no notifications: only Plasma's come up below.
-    if (platform::variable("XDG_CURRENT_DESKTOP").value_or("").contains("KDE"))
+    if (is_desktop("KDE"))
         screen.setTop(screen.top() + from_edge_);
     else
         screen.setTop(screen.bottom() - from_edge_ - thickness - 2 * gap);

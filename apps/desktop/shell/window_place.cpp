@@ -5,10 +5,12 @@
 #include <QEvent>
 #include <QGuiApplication>
 #include <QScreen>
+#include <QWindow>
 #include <algorithm>
 #include <sstream>
 
 #include "desktop/profile/folder.h"
+#include "display/display.h"
 #include "records/state_files.h"
 
 namespace qz::desktop {
@@ -58,7 +60,7 @@ WindowPlace::WindowPlace(QWidget& window) : window_(window), usual_(window.size(
     std::istringstream words{std::string(as_text(*kept))};
     int x, y, width, height;
     if (!(words >> x >> y >> width >> height)) return;
-    if (int in_sight; words >> in_sight) was_in_sight_ = in_sight;
+    if (int stood; words >> stood && stood >= 0 && stood <= int(Stood::minimized)) stood_ = Stood(stood);
     if (width < 320 || width > 7680 || height < 240 || height > 4320 || x < -32000 || y < -32000) return;
     window.move(x, y);
     place_ = window.geometry();
@@ -73,12 +75,39 @@ QRect WindowPlace::on_screen() const {
 }
 
 void WindowPlace::fit() {
+    if (window_.isMinimized()) return;  // some desktops would bring it back
     const QRect place = on_screen();
     window_.setFixedSize(place.size());
     if (!place_.isNull()) window_.move(place.topLeft());  // else the desktop finds its first place
 }
 
-bool WindowPlace::eventFilter(QObject*, QEvent* event) {
+void WindowPlace::come_back() {
+    if (stood_ == Stood::closed) return;
+    fit();
+    if (stood_ == Stood::minimized) return window_.showMinimized();
+    window_.setAttribute(Qt::WA_ShowWithoutActivating);
+    window_.show();
+    window_.setAttribute(Qt::WA_ShowWithoutActivating, false);
+    window_.windowHandle()->installEventFilter(this);
+}
+
+WindowPlace::Stood WindowPlace::now() const {
+    if (!window_.isVisible()) return Stood::closed;
+    if (window_.isMinimized()) return Stood::minimized;
+    return window_.isActiveWindow() ? Stood::in_front : Stood::behind;
+}
+
+bool WindowPlace::eventFilter(QObject* object, QEvent* event) {
+    QWindow* shown = window_.windowHandle();
+    if (object == shown && event->type() == QEvent::Expose && shown->isExposed()) {
+        // Only now: as they show it, desktops find a place of their own for a window that doesn't take the keyboard.
+        const auto id = std::uint32_t(shown->winId());
+        stood_ == Stood::in_front ? platform::put_in_front(id) : window_.lower();
+        platform::calm(id);
+        shown->removeEventFilter(this);
+    }
+    if (object != &window_) return false;
+    if (event->type() == QEvent::WindowStateChange) fit();  // its monitor may have gone while it was minimised
     const bool placed = event->type() == QEvent::Move || event->type() == QEvent::Show;
     if (placed && window_.isVisible() && !window_.isMinimized() && place_ != window_.geometry()) {
         place_ = window_.geometry();
@@ -89,9 +118,8 @@ bool WindowPlace::eventFilter(QObject*, QEvent* event) {
 
 void WindowPlace::save() {
     if (!platform::make_folders(own_folder())) return;
-    (void)secure_state::write(file(),
-                              fmt::format("{} {} {} {} {:d}", place_.x(), place_.y(), place_.width(), place_.height(),
-                                          window_.isVisible() && !window_.isMinimized()));
+    (void)secure_state::write(
+        file(), fmt::format("{} {} {} {} {}", place_.x(), place_.y(), place_.width(), place_.height(), int(now())));
 }
 
 }  // namespace qz::desktop

@@ -1,5 +1,5 @@
-// Keeps the window where it stood last, also when the session ends without a word, and wholly on a screen when that is
-// smaller now or has gone.
+// Keeps the window where and as it stood last, also when the session ends without a word, and wholly on a screen when
+// that is smaller now or has gone.
 #pragma once
 #include <QTimer>
 #include <QWidget>
@@ -12,13 +12,15 @@ public:
     explicit WindowPlace(QWidget& window);  // moves it there; before it is shown
     ~WindowPlace() override;
 
-    void fit();                                          // on the screen where most of it is
-    bool was_in_sight() const { return was_in_sight_; }  // when the program ended last
+    void fit();        // on the screen where most of it is
+    void come_back();  // as the last program left it, but for the keyboard: the person may be typing
 
 protected:
     bool eventFilter(QObject* window, QEvent* event) override;
 
 private:
+    enum class Stood { closed, behind, in_front, minimized };  // kept by its number
+    Stood now() const;
     void save();
     QRect on_screen() const;
 
@@ -26,7 +28,7 @@ private:
     const QSize usual_;
     QRect place_;
     QTimer soon_;
-    bool was_in_sight_ = true;
+    Stood stood_ = Stood::behind;
 };
 
 // All of the window on the screen next to it; on a smaller screen it is smaller.

@@ -4,6 +4,7 @@
 #include <xcb/randr.h>
 #include <xcb/screensaver.h>
 
+#include <array>
 #include <optional>
 
 #include "display/linux/gnome/compositor.h"
@@ -132,6 +133,21 @@ bool covers(const x11::Connection& link, xcb_window_t window, int x, int y) {
     return owner.empty() || owner[0] != std::uint32_t(getpid());
 }
 
+constexpr std::uint32_t from_a_pager = 2;  // which window managers obey
+
+void wish(const x11::Connection& link, xcb_window_t window, const char* what,
+          const std::array<std::uint32_t, 3>& values) {
+    xcb_client_message_event_t event{};
+    event.response_type = XCB_CLIENT_MESSAGE;
+    event.format = 32;
+    event.window = window;
+    event.type = link.atom(what);
+    std::ranges::copy(values, event.data.data32);
+    xcb_send_event(link, false, link.root(), XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY | XCB_EVENT_MASK_SUBSTRUCTURE_REDIRECT,
+                   reinterpret_cast<const char*>(&event));
+    xcb_flush(link);
+}
+
 }  // namespace
 
 bool in_view(std::uint32_t window, const Rect& part) {
@@ -158,23 +174,20 @@ bool in_view(std::uint32_t window, const Rect& part) {
 void fetch_into_view(std::uint32_t window) {
     const auto link = x11::shared();
     if (!link) return;
-    const auto wish = [&](const char* what, std::uint32_t value, std::uint32_t more) {
-        xcb_client_message_event_t event{};
-        event.response_type = XCB_CLIENT_MESSAGE;
-        event.format = 32;
-        event.window = window;
-        event.type = link->atom(what);
-        event.data.data32[0] = value;
-        event.data.data32[1] = more;
-        xcb_send_event(*link, false, link->root(),
-                       XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY | XCB_EVENT_MASK_SUBSTRUCTURE_REDIRECT,
-                       reinterpret_cast<const char*>(&event));
-    };
-    constexpr std::uint32_t from_a_pager = 2, at_once = 0;
     if (on_another_desktop(*link, window))
-        wish(desktop_of_window, link->values(link->root(), desktop_in_view)[0], from_a_pager);
-    wish("_NET_ACTIVE_WINDOW", from_a_pager, at_once);
-    xcb_flush(*link);
+        wish(*link, window, desktop_of_window, {link->values(link->root(), desktop_in_view)[0], from_a_pager});
+    wish(*link, window, "_NET_ACTIVE_WINDOW", {from_a_pager});
+}
+
+void put_in_front(std::uint32_t window) {
+    if (const auto link = x11::shared()) wish(*link, window, "_NET_RESTACK_WINDOW", {from_a_pager});
+}
+
+void calm(std::uint32_t window) {
+    const auto link = x11::shared();
+    if (!link) return;
+    constexpr std::uint32_t remove = 0;
+    wish(*link, window, "_NET_WM_STATE", {remove, link->atom("_NET_WM_STATE_DEMANDS_ATTENTION")});
 }
 
 bool left_button_down() {
