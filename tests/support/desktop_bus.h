@@ -61,7 +61,9 @@ public:
         if (answer.arguments().size() == 2) read(answer.arguments()[1].value<QDBusArgument>(), entries);
         return entries;
     }
+    // The menu closes first, as at Plasma's panel.
     void choose(int entry) {
+        call("Event", {0, QStringLiteral("closed"), QVariant::fromValue(QDBusVariant(0)), 0u});
         call("Event", {entry, QStringLiteral("clicked"), QVariant::fromValue(QDBusVariant(0)), 0u});
     }
 

@@ -95,7 +95,6 @@ ClientWindow::ClientWindow()
     view_.screen = first_screen();
     view_.installation = look_at_service();
     view_.installation.asks = !view_.installation.registered || !view_.installation.older.empty();
-    open_theme(own_file("theme.txt"), [this] { window_.wake(); });
     window_.may_close = [this] {
         if (!top_layer(state_, view_)) hide();
         return false;
@@ -143,6 +142,9 @@ void ClientWindow::quit() { QApplication::exit(); }
 // ---- A frame
 
 void ClientWindow::before_frame() {
+    // Many desktops start programs to say whether they are dark: only for somebody who looks.
+    if (window_.isVisible() && !std::exchange(has_theme_, true))
+        open_theme(own_file("theme.txt"), [this] { window_.wake(); });
     carry_out(std::exchange(view_.done, {}));
     before_ = std::exchange(state_, link_.state());
     announce_requests();

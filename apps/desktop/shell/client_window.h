@@ -68,6 +68,7 @@ private:
     RaisedInstaller installer_;
 
     bool was_visible_ = false;
+    bool has_theme_ = false;
     bool panel_hidden_ = false;               // that tells of the session
     bool open_files_ = false;                 // those that came; wanted by a notification
     bool leaving_ = false;                    // until it is known whether there is a tray icon to come back by

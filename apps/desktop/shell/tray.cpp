@@ -64,7 +64,13 @@ Tray::Tray(TrayActions actions) : actions_(std::move(actions)) {
     connect(&again_, &QTimer::timeout, this, &Tray::look_for_place);
     QDBusConnection::sessionBus().connect(watcher, QStringLiteral("/StatusNotifierWatcher"), watcher,
                                           QStringLiteral("StatusNotifierHostRegistered"), this, SLOT(look_for_place()));
-    connect(&menu_, &QMenu::aboutToHide, this, &Tray::fill_menu, Qt::QueuedConnection);
+    // Only what has changed: a panel that shows the menu itself says first that it is closed, then what was pressed.
+    connect(
+        &menu_, &QMenu::aboutToHide, this,
+        [this] {
+            if (outdated_) fill_menu();
+        },
+        Qt::QueuedConnection);
     fill_menu();
     look_for_place();
 }
@@ -116,7 +122,8 @@ void Tray::make(Place place) {
 
 void Tray::show(const TrayFacts& facts) {
     if (std::exchange(facts_, facts) == facts) return;
-    if (!menu_.isVisible()) fill_menu();
+    outdated_ = menu_.isVisible();
+    if (!outdated_) fill_menu();
     update_icon();
 }
 
@@ -137,6 +144,7 @@ void Tray::fill_menu() {
     };
     const auto known = [&](std::function<void()> action) { return facts_.number.empty() ? nullptr : action; };
     menu_.clear();
+    outdated_ = false;
     add(facts_.number.empty() ? std::string(text::tr("Номер ещё не выдан"))
                               : text::format("Номер {}", ui::group_number(facts_.number)),
         nullptr);

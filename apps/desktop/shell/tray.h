@@ -55,8 +55,9 @@ private:
     const TrayActions actions_;
     TrayFacts facts_;
     QMenu menu_;
-    std::string asked_;  // what the menu asks
-    Instant asked_at_;   // since when
+    bool outdated_ = false;  // the menu: it has changed under the person's hand
+    std::string asked_;      // what the menu asks
+    Instant asked_at_;       // since when
     QTimer again_;
     int looks_ = 0;
     std::unique_ptr<QSystemTrayIcon> icon_;
