@@ -185,6 +185,7 @@ private:
             input::apply(events, screen_);
             diag("помощник стола: отпущено клавиш и кнопок: {}", events.size());
         }
+        platform::rest_hand();
         if (auto frame = window_.forget()) parts_.put_window_frame(*frame);
         encoding_.rest();
         source_ = {};

@@ -32,6 +32,8 @@ struct Injected {
 // Does the steps in their order. The display does not repeat a key by itself: it stays down until it is released, but
 // on GNOME, where programs repeat it, only for a moment, unless it is one like Shift.
 Injected inject(std::span<const InputStep> steps);
+// Until the next step: the display repeats again what other programs press.
+void rest_hand();
 
 // Lets go of every key and button that an earlier process held down in this way and left so; returns their number.
 std::size_t release_left_over();

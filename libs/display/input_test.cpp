@@ -45,6 +45,32 @@ TEST(Input, RepeatsAKeyOnlyWhenThePeerDoes) {
     EXPECT_THAT(program.seen(), ElementsAre("key-38", "key+38", "key-38"));
 }
 
+TEST(Input, LeavesTheRepetitionOfKeysToEverybodyElse) {
+    test::Display display;
+    test::Program program;
+    test::Hands person;
+    const auto repeats = [&](auto press) {
+        std::ptrdiff_t presses = 0;
+        program.seen();
+        press(true);
+        const bool repeated =
+            test::soon([&] { return (presses += std::ranges::count(program.seen(), "key+38")) > 1; }, 5s);
+        press(false);
+        return repeated;
+    };
+    const auto by_hand = [&](bool down) { person.key(38, down); };
+    person.key(38, true), person.key(38, false);
+    inject({PointerStep{1, 1}});
+    EXPECT_TRUE(repeats(by_hand)) << "while a specialist moves the pointer";
+    inject({KeyStep{'A', true}, KeyStep{'A', false}});
+    rest_hand();
+    const auto link = x11::open_xlib();
+    EXPECT_TRUE(repeats([&](bool down) {  // such as a keyboard on the screen
+        XTestFakeKeyEvent(link.get(), 38, down, 0);
+        XSync(link.get(), False);
+    }));
+}
+
 TEST(Input, UsesTheLayoutOfThePersonsKeyboard) {
     test::Display display;
     test::Program program;

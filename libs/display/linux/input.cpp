@@ -116,8 +116,12 @@ public:
                                 CopyFromParent, 0, nullptr);
         XTestGrabControl(display_.get(), True);  // go on while another program grabs the whole display
         take_layout();
-        stop_repeat();
+        repeat_keys(false);
         return true;
+    }
+    void rest() {
+        if (display_) repeat_keys(true);
+        display_ = nullptr;
     }
 
     void act(const PointerStep& step, const Rect& desktop) {
@@ -204,13 +208,24 @@ private:
         keys_ = Keys(display_.get(), keyboard_);
         num_lock_ = XkbKeysymToModifiers(display_.get(), XK_Num_Lock);
     }
-    // The display would repeat a key until a late release arrives. Only switching repetition off for all keyboards
-    // takes effect at once; then it is given back to the person's.
-    void stop_repeat() {
-        XkbChangeEnabledControls(display_.get(), XkbUseCoreKbd, XkbRepeatKeysMask, 0);
-        for (const auto& device : devices(display_.get()))
-            if (device.keyboard && !device.ours)
-                XkbChangeEnabledControls(display_.get(), device.id, XkbRepeatKeysMask, XkbRepeatKeysMask);
+    // The display would repeat a key until a late release arrives. What holds for a keyboard counts there once it
+    // follows another one: so the person's lets go of a key that isn't down. Afterwards all is again as the person
+    // wants it.
+    void repeat_keys(bool on) {
+        constexpr int no_key = 255;
+        for (const auto& device : devices(display_.get())) {
+            XDevice* open = device.keyboard && !device.ours ? XOpenDevice(display_.get(), XID(device.id)) : nullptr;
+            if (!open) continue;
+            XTestFakeDeviceKeyEvent(display_.get(), open, no_key, False, nullptr, 0, 0);
+            XCloseDevice(display_.get(), open);
+        }
+        XkbDescRec persons{};
+        persons.device_spec = XkbUseCoreKbd;
+        const bool known = on && XkbGetControls(display_.get(), XkbControlsEnabledMask, &persons) == Success;
+        XkbChangeEnabledControls(display_.get(), keyboard_, XkbRepeatKeysMask,
+                                 known ? persons.ctrls->enabled_ctrls : 0);
+        XkbFreeControls(&persons, 0, True);
+        XSync(display_.get(), False);
     }
 
     x11::Xlib display_;
@@ -223,6 +238,9 @@ private:
     int wheel_ = 0;                      // what is left of a notch
 };
 
+std::mutex acting;
+Hand& hand = *new Hand;  // a thread may still act while the process ends
+
 constexpr std::array delete_keys{XK_Delete, XK_KP_Delete};
 constexpr std::array call_modifiers{XK_Control_L, XK_Control_R, XK_Alt_L, XK_Alt_R};
 
@@ -230,14 +248,17 @@ constexpr std::array call_modifiers{XK_Control_L, XK_Control_R, XK_Alt_L, XK_Alt
 
 Injected inject(std::span<const InputStep> steps) {
     if (gnome::draws_the_screen()) return gnome::Visit::join()->act(steps);
-    static std::mutex lock;
-    static Hand& hand = *new Hand;  // a thread may still act while the process ends
-    std::lock_guard guard(lock);
+    std::lock_guard guard(acting);
     Rect desktop = desktop_area();
     if (!hand.ready() || desktop.empty()) return {0, missing};
     for (const auto& step : steps) std::visit([&](const auto& one) { hand.act(one, desktop); }, step);
     if (!hand.finish()) return {0, gone};
     return {steps.size(), 0};
+}
+
+void rest_hand() {
+    std::lock_guard guard(acting);
+    hand.rest();
 }
 
 std::size_t release_left_over() {
