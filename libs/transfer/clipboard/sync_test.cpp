@@ -124,7 +124,11 @@ struct Pc {
     transfer::OlderFileReceiver files{
         intake, [](const proto::FileMsg&) {},
         [this](const proto::DiskMsg& message) { out.emplace_back(Channel::disk, proto::pack(message)); },
-        [this](std::vector<platform::Path> shelf) { sync.accept(peer(), Files{{shelf.begin(), shelf.end()}}); }};
+        [this] {
+            return [this, number = sync.begins(peer())](std::vector<platform::Path> shelf) {
+                sync.accept(peer(), Files{{shelf.begin(), shelf.end()}}, number);
+            };
+        }};
 
     void begin_again(Followed copies = {}) {  // in a new session
         std::destroy_at(&exchange);
@@ -347,7 +351,9 @@ TEST_F(SyncTest, WhatWasCopiedLastIsThereInTheEnd) {
             ASSERT_TRUE(until([&] { return supported.sent > before + 60; }));
             const auto text = std::to_string(before);
             last->board.copy({.text = text});
+            const auto changes = last->board.changes;
             pass(5s);
+            EXPECT_EQ(last->board.changes, changes) << "nothing older lay there meanwhile";
             EXPECT_EQ(specialist.board.paste().text, text);
             EXPECT_EQ(supported.board.paste().text, text);
         }
@@ -402,13 +408,54 @@ TEST_F(SyncTest, WhatTheSpecialistCopiedLastIsThereOnceHeTurnsToAPc) {
     specialist.has_bystander = true;
     specialist.bystander_rights = 15;
     pass(300ms);
-    ASSERT_TRUE(specialist.sync.accept(specialist.colleague(), Text{"serial number"}));
+    const auto from = specialist.colleague();
+    ASSERT_TRUE(specialist.sync.accept(from, Text{"serial number"}, specialist.sync.begins(from)));
     ASSERT_TRUE(until([&] { return specialist.board.paste().text == "serial number"; }));
     specialist.board.copy({.text = "serial number"});  // by a program that keeps copies
     pass(4s);
     EXPECT_EQ(supported.board.paste().text, "newer");
     specialist.board.copy({.text = "serial number"});
     EXPECT_TRUE(until([&] { return supported.board.paste().text == "serial number"; }));
+}
+
+TEST_F(SyncTest, ACopyCountsFromItsBeginning) {
+    supported.room = 1;
+    const Copy picture{.image = Bytes(200'000, 1)}, too_large{.image = Bytes()}, text{.text = "text"};
+    const auto lies_there = [&](const Copy& copied) {
+        const auto there = supported.board.paste();
+        return there.text == copied.text && there.image == copied.image;
+    };
+    // The specialist turns to a PC while something is on its way from there, or can't come.
+    for (const auto& hers : {picture, too_large, Copy{.text = "pa55", .secret = true}}) {
+        for (const bool she_is_last : {true, false}) {
+            specialist.viewed = false;
+            for (const bool she : {!she_is_last, she_is_last}) {
+                (she ? supported : specialist).board.copy(she ? hers : text);
+                pass(500ms);
+            }
+            specialist.viewed = true;
+            pass(5s);
+            EXPECT_TRUE(lies_there(she_is_last ? hers : text)) << (hers.text ? "secret" : "picture") << she_is_last;
+        }
+    }
+    // A password's time is over: nobody has copied that.
+    specialist.viewed = false;
+    for (auto [pc, copied] : {std::pair(&supported, Copy{.text = "pa55", .secret = true}),
+                              {&specialist, {.text = "for that PC"}},
+                              {&supported, {}}}) {
+        pc->board.copy(copied);
+        pass(500ms);
+    }
+    specialist.viewed = true;
+    EXPECT_TRUE(until([&] { return supported.board.paste().text == "for that PC"; }));
+
+    // He copies the same once more while something comes.
+    supported.board.copy(picture);
+    pass(500ms);
+    specialist.board.copy({.text = "for that PC"});
+    pass(5s);
+    EXPECT_EQ(specialist.board.paste().text, "for that PC");
+    EXPECT_EQ(supported.board.paste().text, "for that PC");
 }
 
 TEST_F(SyncTest, WhatWasHeldUpOnTheWayReplacesNothingNewer) {
@@ -655,7 +702,7 @@ TEST_F(SyncTest, CopiedFilesArePastedAtTheOtherEndByThoseWhoMayHaveThem) {
     specialist.board.copy({.files = {{folder / "b"}}});
     ASSERT_TRUE(until([&] { return supported.board.paste().files != paths; }));
     EXPECT_TRUE(has_files(supported, {"b"}));
-    EXPECT_FALSE(specialist.sync.accept(specialist.peer(), Files{std::vector<std::string>(21, "/a")}));
+    EXPECT_FALSE(specialist.sync.accept(specialist.peer(), Files{std::vector<std::string>(21, "/a")}, 1));
     EXPECT_TRUE(specialist.sync.takes_files(specialist.peer()));
     specialist.files_allowed = false;
     EXPECT_FALSE(specialist.sync.takes_files(specialist.peer()));
@@ -727,7 +774,7 @@ TEST_F(SyncTest, CopiedFilesComeToOneWindowOfASpecialist) {
     supported.beside = true;
     supported.board.copy({.files = {{supported.folder / "a"}}});
     pass(1s);
-    EXPECT_EQ(supported.sent, 0u);
+    EXPECT_EQ(supported.sent, 1u) << "that something newer lies there";
     supported.board.copy({.text = "text"});
     EXPECT_TRUE(until([&] { return specialist.board.paste().text == "text"; }));
 }
@@ -790,7 +837,6 @@ TEST_F(SyncTest, TellsWhichCopiedFilesCannotGo) {
     supported.board.copy({.files = {{supported.folder / "empty"}}});
     pass(1s);
     EXPECT_THAT(supported.told, ElementsAre(why));
-    EXPECT_EQ(supported.exchange.copies.has, 0u) << "nothing of it is there";
     supported.room = 0;
     supported.board.copy({.files = {{supported.folder / "empty", supported.folder / "letter"}}});
     pass(500ms);
