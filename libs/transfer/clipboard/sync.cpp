@@ -67,7 +67,7 @@ bool is_files(const Value& value) { return std::holds_alternative<Files>(value);
 
 // Something newer was copied: what is still on its way would replace it there. Files go on, for whoever waits for them.
 void give_way(const Peer& peer) {
-    peer.exchange.files_newest = false;
+    if (auto& files = peer.exchange.files_out) files->overtake();
     peer.exchange.text_out.reset();
     if (std::exchange(peer.exchange.image_out, {})) note_image(peer, false);
 }
@@ -134,8 +134,10 @@ Sync::Turn Sync::turn_of(const Peer& peer) const {
 
 void Sync::forget_lost(Peers peers, Instant now) {
     const auto lasts = [&](const Brought& copy) {
-        return std::ranges::any_of(
-            peers, [&](const Peer& peer) { return peer.session == copy.from && may_write(peer, copy.files); });
+        return std::ranges::any_of(peers, [&](Peer peer) {
+            peer.connected |= peer.away;  // it is whole: no road is needed any more
+            return peer.session == copy.from && may_write(peer, copy.files);
+        });
     };
     if (pending_ && (elapsed(pending_->copy.since, now) >= write_within || !lasts(pending_->copy))) pending_.reset();
     if (in_flight_ && in_flight_->written && !lasts(*in_flight_->written)) in_flight_->grant.cancel->set();
@@ -344,7 +346,6 @@ bool Sync::send(const Peer& peer, const SharedValue& content) {
         peer.tell(fmt::format("Буфер: отправляются только первые {} файлов", max_files));
     }
     peer.exchange.files_out.emplace(setup_.threads(), std::move(paths), setup_.next_file);
-    peer.exchange.files_newest = true;
     return true;
 }
 
@@ -416,19 +417,19 @@ bool Sync::send_files(const Peer& peer) {
                                           ok ? "отправлен" : "не отправлен"));
                 if (ok) return;
                 peer.tell(fmt::format("Буфер: файл {} не отправлен", name));
-                if (peer.exchange.files_newest) peer.exchange.copies.lost();
+                if (!files->overtaken()) peer.exchange.copies.lost();
             },
         .left_out =
             [&](const std::string& name, const std::string& why) {
                 peer.tell(fmt::format("Буфер: файл {} не отправлен: {}", name, why));
             }};
     if (files->step(road)) return true;
-    const bool came = files->any_offered();
+    const bool came = files->any_offered(), overtaken = files->overtaken();
     files.reset();
     auto& copies = peer.exchange.copies;
-    if (!came && peer.exchange.files_newest) copies.lost();
-    // At an older peer they have replaced what went there since: that goes once more.
-    if (came && !peer.exchange.files_newest && copies.knows == here_.number) copies.knows = 0;
+    if (!came && !overtaken) copies.lost();
+    // At an older peer they have replaced what overtook them: that goes once more.
+    if (came && overtaken && copies.knows == here_.number) copies.knows = 0;
     return false;
 }
 

@@ -44,7 +44,6 @@ struct Exchange {
     std::optional<ClipText2Out> text_out;
     std::optional<ImageOut> image_out;
     std::optional<FilesOut> files_out;
-    bool files_newest = false;     // nothing else went or began to come since files_out began
     bool only_text_parts = false;  // an older peer
 
     Followed copies;

@@ -797,6 +797,21 @@ TEST_F(SyncTest, CopiedFilesWaitOnlyForThoseBeforeThemOnTheSameRoad) {
     EXPECT_TRUE(until([&] { return specialist.board.paste().files->front().ends_with("c"); }));
 }
 
+TEST_F(SyncTest, WhatIsCopiedAfterFilesGoesOnce) {
+    for (auto pause = 0ms; pause < 400ms; pause += 50ms) {
+        const auto number = std::to_string(pause.count());
+        test::write_text(supported.folder / number, "x");
+        supported.board.copy({.files = {{supported.folder / number}}});
+        ASSERT_TRUE(until([&] { return has_files(specialist, {number}); }));
+        supported.board.copy({.text = "hers " + number});
+        ASSERT_TRUE(until([&] { return specialist.board.paste().text == "hers " + number; }));
+        pass(pause);
+        specialist.board.copy({.text = "his " + number});
+        pass(1s);
+        EXPECT_EQ(specialist.board.paste().text, "his " + number);
+    }
+}
+
 TEST_F(SyncTest, NewlyCopiedFilesEndThoseOnTheirWay) {
     test::write_text(supported.folder / "film", std::string(1'000'000, 'x'));
     test::write_text(supported.folder / "small", "x");
@@ -898,14 +913,18 @@ TEST_F(SyncTest, WhatTheSpecialistNoLongerSharesStopsOnItsWay) {
 }
 
 TEST_F(SyncTest, AValueIsWrittenOnlyWhileItsSessionLasts) {
-    specialist.board.copy({.text = "late"});
-    ASSERT_TRUE(until([&] { return specialist.sent > 0; }));
-    supported.connected = false;  // right after it came
-    pass(1s);
-    EXPECT_FALSE(supported.board.paste().text);
-    supported.connected = true;
-    pass(1s);
-    EXPECT_FALSE(supported.board.paste().text);
+    for (const bool away : {false, true}) {  // its road comes back
+        specialist.board.copy({.text = away ? "in time" : "late"});
+        ASSERT_TRUE(until([&, before = specialist.sent] { return specialist.sent > before; }));
+        supported.connected = false;  // right after it came
+        supported.away = away;
+        pass(1s);
+        EXPECT_EQ(supported.board.paste().text.has_value(), away);
+        supported.connected = true;
+        supported.away = false;
+        pass(1s);
+        EXPECT_EQ(supported.board.paste().text.has_value(), away);
+    }
 }
 
 TEST_F(SyncTest, WhatIsCopiedWhileAnotherRoadIsSearchedGoesOutOnThat) {
