@@ -192,7 +192,7 @@ void Sync::take_found(Found found, Peers peers) {
         auto& knows = peer.exchange.copies.knows;
         auto& files = peer.exchange.files_out;
         if (!here_.content) {
-            if (last && knows != last) knows = here_.number;  // that it is empty is news only to those who had that
+            if (last && knows != last) knows = here_.number;  // it was emptied: news only to those who had the last one
         } else if (again) {
             if (knows == last && !is_secret(*here_.content)) knows = here_.number;  // the others get it now
         } else if (files && is_files(*here_.content) && in_step(peer) && turn_of(peer) != Turn::never) {
@@ -291,8 +291,9 @@ bool Sync::accept(const Peer& peer, Value value, std::uint64_t number) {
                                                             : 0;
     if (fits) {
         if (number < newest) return !copy.files;
-        peer.exchange.copies.lost();                    // unless it gets here
-        if (!may_write(peer, copy.files)) return true;  // the person here looks at another PC
+        peer.exchange.copies.lost();  // until it lies here
+        // The person here may look at another PC.
+        if (!may_write(peer, copy.files)) return true;
     }
     // Something else was copied there, so what came before is no longer wanted. A refused image changes nothing.
     if (fits || !std::holds_alternative<Image>(value)) {
@@ -308,7 +309,7 @@ bool Sync::accept(const Peer& peer, Value value, std::uint64_t number) {
 void Sync::publish(const Peer& peer) {
     auto& exchange = peer.exchange;
     auto& [knows, skips] = exchange.copies;
-    if (here_.from == peer.session) knows = std::max(knows, here_.number);
+    if (here_.from == peer.session) knows = std::max(knows, here_.number);  // it came from there
     if (!peer.begun || !skips || knows >= here_.number) return;
     if (*skips < here_.number) {
         const auto turn = turn_of(peer);
@@ -320,7 +321,7 @@ void Sync::publish(const Peer& peer) {
         skips = here_.number;
     }
     // He hears that something newer lies here, which isn't for him.
-    if (!in_step(peer) || exchange.text_out || exchange.image_out || exchange.files_out) return;
+    if (!peer.ready() || exchange.text_out || exchange.image_out || exchange.files_out) return;
     peer.send_surely(proto::Channel::clipboard, proto::image_held(proto::copy_gone));
     knows = next_number();
 }

@@ -20,10 +20,10 @@ using SharedValue = std::shared_ptr<const Value>;
 
 // How far a session has followed this clipboard.
 struct Followed {
-    // The newest copy that the peer knows of. If that is the one that lies here, it lies there, too. While it is an
-    // older one, that goes as soon as it may, or the peer hears that it isn't for it.
+    // The newest copy that the peer knows of, made here or there. If it is the one that lies here, it lies there, too.
+    // If it is older, what lies here goes as soon as it may, or the peer hears that it isn't for it.
     std::uint64_t knows = 0;
-    std::optional<std::uint64_t> skips;  // the last one that isn't; nothing until the first look
+    std::optional<std::uint64_t> skips;  // the last one that isn't for it; nothing until the first look
 
     void lost() {  // it isn't there, and doesn't go again by itself
         if (skips) skips = std::max(*skips, knows);
