@@ -48,6 +48,8 @@ void note_image(const Peer& peer, bool sent) {
                        : "Буфер обмена: изображение не ушло в канал");
 }
 
+void tell_gone(const Peer& peer) { peer.send_surely(proto::Channel::clipboard, proto::image_held(proto::copy_gone)); }
+
 void tell_cut(const Peer& peer) { peer.tell("Буфер: передано только начало текста"); }
 
 bool send_text_parts(const Peer& peer, std::uint32_t id, std::string_view text) {
@@ -101,7 +103,8 @@ Clock::duration Sync::step(Peers peers) {
     return sending ? soon : later;
 }
 
-bool Sync::in_step(const Peer& peer) const { return peer.ready() && (peer.incoming || (peer.viewed && to_viewed)); }
+bool Sync::shares(const Peer& peer) const { return peer.ready() && (peer.incoming || to_viewed); }
+bool Sync::in_step(const Peer& peer) const { return shares(peer) && (peer.incoming || peer.viewed); }
 
 bool Sync::may_write(const Peer& peer, bool files) const {
     return in_step(peer) &&
@@ -190,13 +193,16 @@ void Sync::take_found(Found found, Peers peers) {
     here_ = {next_number(), mark, last ? std::move(content) : nullptr, 0, Clock::now()};
     for (const auto& peer : peers) {
         auto& knows = peer.exchange.copies.knows;
-        auto& files = peer.exchange.files_out;
+        const bool has_last = last && knows == last;
         if (!here_.content) {
-            if (last && knows != last) knows = here_.number;  // it was emptied: news only to those who had the last one
+            if (last && !has_last) knows = here_.number;  // it was emptied: news only to those who had the last one
         } else if (again) {
-            if (knows == last && !is_secret(*here_.content)) knows = here_.number;  // the others get it now
-        } else if (files && is_files(*here_.content) && in_step(peer) && turn_of(peer) != Turn::never) {
-            files->stop();  // these take their place
+            if (has_last && !is_secret(*here_.content)) knows = here_.number;  // the others get it now
+        } else if (const auto turn = turn_of(peer); turn != Turn::never) {
+            // Files take the place of those that are on their way.
+            if (auto& files = peer.exchange.files_out; files && is_files(*here_.content) && in_step(peer))
+                files->stop();
+            if (has_last && turn == Turn::later && shares(peer)) tell_gone(peer);
         }
     }
 }
@@ -321,8 +327,8 @@ void Sync::publish(const Peer& peer) {
         skips = here_.number;
     }
     // He hears that something newer lies here, which isn't for him.
-    if (!peer.ready() || exchange.text_out || exchange.image_out || exchange.files_out) return;
-    peer.send_surely(proto::Channel::clipboard, proto::image_held(proto::copy_gone));
+    if (!shares(peer) || exchange.text_out || exchange.image_out || exchange.files_out) return;
+    tell_gone(peer);
     knows = next_number();
 }
 
@@ -373,7 +379,7 @@ bool Sync::send_on(const Peer& peer) {
         return [&way](ByteView payload) { return way(proto::Channel::clipboard, payload); };
     };
     if (!text && !image) return false;
-    if (!peer.ready() || !(peer.incoming || to_viewed)) {  // it goes once it may again
+    if (!shares(peer)) {  // it goes once it may again
         give_way(peer);
         peer.exchange.copies.knows = 0;
     } else if (text) {

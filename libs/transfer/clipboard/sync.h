@@ -132,7 +132,8 @@ private:
     };
     enum class Turn { now, later, never };
 
-    bool in_step(const Peer& peer) const;
+    bool shares(const Peer& peer) const;   // what is copied here may go there now
+    bool in_step(const Peer& peer) const;  // ... and nobody looks at another PC
     bool may_write(const Peer& peer, bool files) const;
     Turn turn_of(const Peer& peer) const;  // for what lies here
 

@@ -438,6 +438,16 @@ TEST_F(SyncTest, ACopyCountsFromItsBeginning) {
             EXPECT_TRUE(lies_there(she_is_last ? hers : text)) << (hers.text ? "secret" : "picture") << she_is_last;
         }
     }
+    // She copies the same once more after him.
+    for (auto [pc, copied] : {std::pair(&supported, "hers"), {&specialist, "his"}, {&supported, "hers"}}) {
+        pc->board.copy({.text = copied});
+        pass(500ms);
+        specialist.viewed = false;
+    }
+    specialist.viewed = true;
+    pass(1s);
+    EXPECT_EQ(supported.board.paste().text, "hers");
+
     // A password's time is over: nobody has copied that.
     specialist.viewed = false;
     for (auto [pc, copied] : {std::pair(&supported, Copy{.text = "pa55", .secret = true}),
