@@ -191,17 +191,19 @@ void Sync::take_found(Found found, Peers peers) {
     if (again && (!found.copied || (here_.from && elapsed(here_.since) < kept_within))) return;
     // What lay there at the very first look is nobody's.
     here_ = {next_number(), mark, last ? std::move(content) : nullptr, 0, Clock::now()};
+    if (!last) return;
     for (const auto& peer : peers) {
         auto& knows = peer.exchange.copies.knows;
-        const bool has_last = last && knows == last;
+        const bool has_last = knows == last;
         if (!here_.content) {
-            if (last && !has_last) knows = here_.number;  // it was emptied: news only to those who had the last one
+            if (!has_last) knows = here_.number;  // it was emptied: news only to those who had the last one
         } else if (again) {
             if (has_last && !is_secret(*here_.content)) knows = here_.number;  // the others get it now
         } else if (const auto turn = turn_of(peer); turn != Turn::never) {
             // Files take the place of those that are on their way.
             if (auto& files = peer.exchange.files_out; files && is_files(*here_.content) && in_step(peer))
                 files->stop();
+            // Copied there once more, the last one is to come again.
             if (has_last && turn == Turn::later && shares(peer)) tell_gone(peer);
         }
     }
