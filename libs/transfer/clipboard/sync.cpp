@@ -106,7 +106,8 @@ Clock::duration Sync::step(Peers peers) {
 bool Sync::shares(const Peer& peer) const { return peer.ready() && (peer.incoming || to_viewed); }
 bool Sync::in_step(const Peer& peer) const { return shares(peer) && (peer.incoming || peer.viewed); }
 
-bool Sync::may_write(const Peer& peer, bool files) const {
+bool Sync::may_write(Peer peer, bool files) const {
+    peer.connected |= peer.away;  // what is whole needs no road any more
     return in_step(peer) &&
            (!files || (setup_.files_allowed() &&
                        allows(peer.rights, peer.incoming ? Action::clipboard_files_in : Action::clipboard_files_out)));
@@ -137,10 +138,8 @@ Sync::Turn Sync::turn_of(const Peer& peer) const {
 
 void Sync::forget_lost(Peers peers, Instant now) {
     const auto lasts = [&](const Brought& copy) {
-        return std::ranges::any_of(peers, [&](Peer peer) {
-            peer.connected |= peer.away;  // it is whole: no road is needed any more
-            return peer.session == copy.from && may_write(peer, copy.files);
-        });
+        return std::ranges::any_of(
+            peers, [&](const Peer& peer) { return peer.session == copy.from && may_write(peer, copy.files); });
     };
     if (pending_ && (elapsed(pending_->copy.since, now) >= write_within || !lasts(pending_->copy))) pending_.reset();
     if (in_flight_ && in_flight_->written && !lasts(*in_flight_->written)) in_flight_->grant.cancel->set();
@@ -315,8 +314,7 @@ bool Sync::accept(const Peer& peer, Value value, std::uint64_t number) {
 // What lies here
 
 void Sync::publish(const Peer& peer) {
-    auto& exchange = peer.exchange;
-    auto& [knows, skips] = exchange.copies;
+    auto& [knows, skips] = peer.exchange.copies;
     if (here_.from == peer.session) knows = std::max(knows, here_.number);  // it came from there
     if (!peer.begun || !skips || knows >= here_.number) return;
     if (*skips < here_.number) {
@@ -329,7 +327,7 @@ void Sync::publish(const Peer& peer) {
         skips = here_.number;
     }
     // He hears that something newer lies here, which isn't for him.
-    if (!shares(peer) || exchange.text_out || exchange.image_out || exchange.files_out) return;
+    if (!shares(peer)) return;
     tell_gone(peer);
     knows = next_number();
 }

@@ -134,7 +134,7 @@ private:
 
     bool shares(const Peer& peer) const;   // what is copied here may go there now
     bool in_step(const Peer& peer) const;  // ... and nobody looks at another PC
-    bool may_write(const Peer& peer, bool files) const;
+    bool may_write(Peer peer, bool files) const;
     Turn turn_of(const Peer& peer) const;  // for what lies here
 
     void forget_lost(Peers peers, Instant now);

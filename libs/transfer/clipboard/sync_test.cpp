@@ -438,6 +438,22 @@ TEST_F(SyncTest, ACopyCountsFromItsBeginning) {
             EXPECT_TRUE(lies_there(she_is_last ? hers : text)) << (hers.text ? "secret" : "picture") << she_is_last;
         }
     }
+    // Her password doesn't travel, and her file still does when he copies something for her PC.
+    test::write_text(supported.folder / "film", std::string(500'000, 'x'));
+    specialist.viewed = false;
+    for (auto [pc, copied] : {std::pair(&supported, Copy{.files = {{supported.folder / "film"}}}),
+                              {&supported, {.text = "pa55", .secret = true}},
+                              {&specialist, text}}) {
+        pc->board.copy(copied);
+        pass(300ms);
+    }
+    ASSERT_TRUE(supported.exchange.files_out);
+    ASSERT_TRUE(until([&] { return !supported.exchange.files_out; }));
+    pass(500ms);
+    specialist.viewed = true;
+    pass(5s);
+    EXPECT_TRUE(lies_there(text));
+
     // She copies the same once more after him.
     for (auto [pc, copied] : {std::pair(&supported, "hers"), {&specialist, "his"}, {&supported, "hers"}}) {
         pc->board.copy({.text = copied});
@@ -935,6 +951,11 @@ TEST_F(SyncTest, AValueIsWrittenOnlyWhileItsSessionLasts) {
         pass(1s);
         EXPECT_EQ(supported.board.paste().text.has_value(), away);
     }
+    supported.connected = false;  // files are whole a moment after they came
+    supported.away = true;
+    const auto from = supported.peer();
+    EXPECT_TRUE(supported.sync.accept(from, Text{"whole"}, supported.sync.begins(from)));
+    EXPECT_TRUE(until([&] { return supported.board.paste().text == "whole"; }));
 }
 
 TEST_F(SyncTest, WhatIsCopiedWhileAnotherRoadIsSearchedGoesOutOnThat) {
