@@ -66,7 +66,7 @@ private:
     bool receiving() const;
     transfer::CheckedSend::Peer checked_peer();
     transfer::OlderSend::Peer older_peer(proto::Channel channel);
-    void take_shelf(std::vector<transfer::Path> files);
+    transfer::OlderFileReceiver::Shelf new_shelf();
     void ask_again(Instant now);
     void fetching_begins();
     void fetch_next(Instant now);

@@ -88,12 +88,14 @@ void on_clipboard_payload(Host& host, Seat& seat, ByteView payload) {
     if (host.clipboard.take(peer_of(host, seat), payload)) seat.charge(copy_price);
 }
 
-bool accept_shelf(Host& host, Seat& seat, std::vector<platform::Path> files) {
-    // They may have come to another window than the one that he looks at.
-    auto* viewed = seat.viewer() ? host.seats.outgoing.first(seat.user) : nullptr;
-    const auto peer = peer_of(host, viewed && viewed->device() == seat.device() ? *viewed : seat);
-    const bool takes = host.clipboard.takes_files(peer);
-    return host.clipboard.accept(peer, clip::Files{{files.begin(), files.end()}}) && takes;
+std::function<bool(std::vector<platform::Path>)> expect_shelf(Host& host, Seat& seat) {
+    return [&host, &seat, number = host.clipboard.begins(peer_of(host, seat))](std::vector<platform::Path> files) {
+        // They may have come to another window than the one that he looks at.
+        auto* viewed = seat.viewer() ? host.seats.outgoing.first(seat.user) : nullptr;
+        const auto peer = peer_of(host, viewed && viewed->device() == seat.device() ? *viewed : seat);
+        const bool takes = host.clipboard.takes_files(peer);
+        return host.clipboard.accept(peer, clip::Files{{files.begin(), files.end()}}, number) && takes;
+    };
 }
 
 }  // namespace qz::host

@@ -10,7 +10,8 @@ Task<> keep_clipboard(Host& host);
 // From a peer that may use the clipboard.
 void on_clipboard_payload(Host& host, Seat& seat, ByteView payload);
 
-// Files that the peer had copied, received: puts them into this PC's clipboard. False when it does not take them.
-bool accept_shelf(Host& host, Seat& seat, std::vector<platform::Path> files);
+// Files that the peer has copied begin to come. What this gives puts them into this PC's clipboard once they are there;
+// false when it does not take them.
+std::function<bool(std::vector<platform::Path>)> expect_shelf(Host& host, Seat& seat);
 
 }  // namespace qz::host

@@ -95,7 +95,7 @@ SeatFiles::SeatFiles(Host& host, Seat& seat)
       older_(
           intake_, [this](const proto::FileMsg& message) { answer(seat_, message); },
           OlderAnswers::through(host.loop, [this](const proto::DiskMsg& message) { answer(seat_, message); }),
-          [this](std::vector<Path> files) { take_shelf(std::move(files)); }),
+          [this] { return new_shelf(); }),
       offers_(intake_, older_peer(Channel::disk).send),
       disk_(intake_, older_peer(Channel::disk), [this] { return uploads_.busy(); }),
       uploads_(intake_, older_peer(Channel::disk).send,
@@ -287,10 +287,11 @@ void SeatFiles::start_pull() {
 // What the specialist asked for can't be had.
 void SeatFiles::refuse(std::string_view text) { seat_.path.send_surely(Channel::disk, proto::disk_fail(text)); }
 
-void SeatFiles::take_shelf(std::vector<Path> files) {
-    report(true).notice(accept_shelf(host_, seat_, std::move(files))
-                            ? "Файлы сохранены, вставка в буфер поставлена в очередь"
-                            : "Файлы сохранены, в буфер не попали");
+OlderFileReceiver::Shelf SeatFiles::new_shelf() {
+    return [this, accept = expect_shelf(host_, seat_)](std::vector<Path> files) {
+        report(true).notice(accept(std::move(files)) ? "Файлы сохранены, вставка в буфер поставлена в очередь"
+                                                     : "Файлы сохранены, в буфер не попали");
+    };
 }
 
 // For the programs of this PC

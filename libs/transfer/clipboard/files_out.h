@@ -32,6 +32,9 @@ public:
     // Other files were copied: those that aren't there yet stay here.
     void stop() { stopped_ = true; }
     bool any_offered() const { return way_->any_offered; }
+    // Something newer goes there, or comes from there. It counts only before all of these were sent.
+    void overtake() { overtaken_ = overtaken_ || !ended_; }
+    bool overtaken() const { return overtaken_; }
     // What the peer answers.
     void confirmed(const auto& answer) {
         if (file_) file_->confirmed(answer);
@@ -54,7 +57,7 @@ private:
     std::shared_ptr<Way> way_ = std::make_shared<Way>();  // the file's functions use it, too
     std::optional<transfer::OlderSend> file_;
     bool silent_ = false;  // the peer does not confirm
-    bool stopped_ = false;
+    bool stopped_ = false, overtaken_ = false;
     std::optional<Instant> ended_;  // when the end of all was sent
 };
 

@@ -48,6 +48,8 @@ void note_image(const Peer& peer, bool sent) {
                        : "Буфер обмена: изображение не ушло в канал");
 }
 
+void tell_gone(const Peer& peer) { peer.send_surely(proto::Channel::clipboard, proto::image_held(proto::copy_gone)); }
+
 void tell_cut(const Peer& peer) { peer.tell("Буфер: передано только начало текста"); }
 
 bool send_text_parts(const Peer& peer, std::uint32_t id, std::string_view text) {
@@ -67,6 +69,7 @@ bool is_files(const Value& value) { return std::holds_alternative<Files>(value);
 
 // Something newer was copied: what is still on its way would replace it there. Files go on, for whoever waits for them.
 void give_way(const Peer& peer) {
+    if (auto& files = peer.exchange.files_out) files->overtake();
     peer.exchange.text_out.reset();
     if (std::exchange(peer.exchange.image_out, {})) note_image(peer, false);
 }
@@ -100,9 +103,11 @@ Clock::duration Sync::step(Peers peers) {
     return sending ? soon : later;
 }
 
-bool Sync::in_step(const Peer& peer) const { return peer.ready() && (peer.incoming || (peer.viewed && to_viewed)); }
+bool Sync::shares(const Peer& peer) const { return peer.ready() && (peer.incoming || to_viewed); }
+bool Sync::in_step(const Peer& peer) const { return shares(peer) && (peer.incoming || peer.viewed); }
 
-bool Sync::may_write(const Peer& peer, bool files) const {
+bool Sync::may_write(Peer peer, bool files) const {
+    peer.connected |= peer.away;  // what is whole needs no road any more
     return in_step(peer) &&
            (!files || (setup_.files_allowed() &&
                        allows(peer.rights, peer.incoming ? Action::clipboard_files_in : Action::clipboard_files_out)));
@@ -168,8 +173,11 @@ void Sync::take_output(Output output, Peers peers) {
     else if (!here_.number)
         here_.number = next_number();  // it is as we once left it
     for (const auto& peer : peers) {
-        if (std::ranges::find(done.first_for, peer.session) != done.first_for.end())
-            peer.exchange.copies.skips = here_.number;
+        auto& [knows, skips] = peer.exchange.copies;
+        if (std::ranges::find(done.first_for, peer.session) != done.first_for.end()) {
+            skips = here_.number;
+            if (!knows) knows = next_number();  // a new one, who needn't hear of it
+        }
         publish(peer);
     }
 }
@@ -177,24 +185,26 @@ void Sync::take_output(Output output, Peers peers) {
 void Sync::take_found(Found found, Peers peers) {
     const auto mark = mark_of(found.content);
     auto content = found.content ? std::make_shared<const Value>(std::move(*found.content)) : nullptr;
-    if (!here_.number || here_.mark != mark) {
-        // What lay there at the very first look is nobody's.
-        here_ = {next_number(), mark, here_.number ? std::move(content) : nullptr, 0, Clock::now()};
-        if (!here_.content || !is_files(*here_.content)) return;
-        // They take the place of those that are on their way to where they go now.
-        for (const auto& peer : peers)
-            if (auto& files = peer.exchange.files_out; files && in_step(peer) && turn_of(peer) != Turn::never)
-                files->stop();
-        return;
-    }
-    if (!found.copied || (here_.from && elapsed(here_.since) < kept_within)) return;
-    // It was copied anew, for whoever doesn't have it any more.
-    here_.content = std::move(content);
-    here_.from = 0;
+    const auto last = here_.number;
+    const bool again = last && here_.mark == mark;
+    if (again && (!found.copied || (here_.from && elapsed(here_.since) < kept_within))) return;
+    // What lay there at the very first look is nobody's.
+    here_ = {next_number(), mark, last ? std::move(content) : nullptr, 0, Clock::now()};
+    if (!last) return;
     for (const auto& peer : peers) {
-        auto& [has, skips] = peer.exchange.copies;
-        if (here_.content && is_secret(*here_.content)) has = 0;  // it lies there for a while only
-        if (skips && has != here_.number) skips = std::min(*skips, here_.number - 1);
+        auto& knows = peer.exchange.copies.knows;
+        const bool has_last = knows == last;
+        if (!here_.content) {
+            if (!has_last) knows = here_.number;  // it was emptied: news only to those who had the last one
+        } else if (again) {
+            if (has_last && !is_secret(*here_.content)) knows = here_.number;  // the others get it now
+        } else if (const auto turn = turn_of(peer); turn != Turn::never) {
+            // Files take the place of those that are on their way.
+            if (auto& files = peer.exchange.files_out; files && is_files(*here_.content) && in_step(peer))
+                files->stop();
+            // Copied there once more, the last one is to come again.
+            if (has_last && turn == Turn::later && shares(peer)) tell_gone(peer);
+        }
     }
 }
 
@@ -224,17 +234,21 @@ void Sync::start_next(Peers peers, Instant now) {
 
 bool Sync::take(const Peer& peer, ByteView payload) {
     if (const auto held = proto::parse_image_held(payload)) {
-        if (held->id == proto::copy_gone.id) peer.exchange.copies.lost();
+        // Something newer lies there. Who is helped may have copied since, and hears only that hers isn't there.
+        auto& knows = peer.exchange.copies.knows;
+        if (held->id == proto::copy_gone.id && (!peer.incoming || knows == here_.number)) knows = next_number();
         if (auto& out = peer.exchange.image_out) out->take(*held);
         return false;
     }
     auto& parts = peer.exchange.image_parts;
+    const auto last = parts.id();
     auto image = parts.push(payload);
+    if (parts.id() != last) begins(peer);
     if (const auto answer = parts.answer()) peer.send(proto::Channel::clipboard, proto::image_held(*answer));
     if (image) {
         // Older peers send the picture of copied cells after their text.
         if (parts.id() < (peer.exchange.text_parts.id() & ~proto::secret_text)) return false;
-        if (!accept(peer, Image{std::move(*image)})) peer.tell("Буфер: изображение не принято");
+        if (!accept(peer, Image{std::move(*image)}, peer.exchange.coming)) peer.tell("Буфер: изображение не принято");
         return true;
     }
     const auto frame = proto::parse_clip_text2(payload);
@@ -243,7 +257,8 @@ bool Sync::take(const Peer& peer, ByteView payload) {
     const auto id = frame ? peer.exchange.text->id() : peer.exchange.text_parts.id();
     if (!frame && id && (id & ~proto::secret_text) < parts.id()) return false;  // an image was copied since
     const bool secret = id & proto::secret_text;
-    if (!accept(peer, Text{std::move(*text), secret})) peer.tell("Буфер: текст не принят");
+    if (!frame) begins(peer);
+    if (!accept(peer, Text{std::move(*text), secret}, peer.exchange.coming)) peer.tell("Буфер: текст не принят");
     return true;
 }
 
@@ -255,6 +270,7 @@ std::optional<std::string> Sync::take(const Peer& peer, const proto::ClipText2& 
         if (!text || text->id() != start->id) {
             text = proto::ClipText2Assembly::open(*start);
             peer.exchange.text_delivered = false;
+            begins(peer);
         }
         if (!text) return {};
     } else if (const auto* piece = std::get_if<Piece>(&message)) {
@@ -268,15 +284,23 @@ std::optional<std::string> Sync::take(const Peer& peer, const proto::ClipText2& 
     return text->finish();
 }
 
-bool Sync::accept(const Peer& peer, Value value) {
+std::uint64_t Sync::begins(const Peer& peer) {
+    give_way(peer);
+    return peer.exchange.coming = peer.exchange.copies.knows = next_number();
+}
+
+bool Sync::accept(const Peer& peer, Value value, std::uint64_t number) {
     const bool fits = keeps_limits(value);
-    const Brought copy{next_number(), peer.session, is_files(value), Clock::now()};
+    const Brought copy{number, peer.session, is_files(value), Clock::now()};
+    const auto newest = pending_                            ? pending_->copy.number
+                        : in_flight_ && in_flight_->written ? in_flight_->written->number
+                        : here_.content                     ? here_.number
+                                                            : 0;
     if (fits) {
-        give_way(peer);
-        auto& [has, skips] = peer.exchange.copies;
-        has = copy.number;
-        if (skips) skips = here_.number;
-        if (!may_write(peer, copy.files)) return true;  // the person here looks at another PC
+        if (number < newest) return !copy.files;
+        peer.exchange.copies.lost();  // until it lies here
+        // The person here may look at another PC.
+        if (!may_write(peer, copy.files)) return true;
     }
     // Something else was copied there, so what came before is no longer wanted. A refused image changes nothing.
     if (fits || !std::holds_alternative<Image>(value)) {
@@ -290,22 +314,22 @@ bool Sync::accept(const Peer& peer, Value value) {
 // What lies here
 
 void Sync::publish(const Peer& peer) {
-    auto& exchange = peer.exchange;
-    auto& [has, skips] = exchange.copies;
-    if (!peer.begun || !skips || has == here_.number) return;
+    auto& [knows, skips] = peer.exchange.copies;
+    if (here_.from == peer.session) knows = std::max(knows, here_.number);  // it came from there
+    if (!peer.begun || !skips || knows >= here_.number) return;
     if (*skips < here_.number) {
         const auto turn = turn_of(peer);
         if (turn == Turn::later) return;
         if (turn == Turn::now && send(peer, here_.content)) {
-            has = here_.number;
+            knows = here_.number;
             return;
         }
         skips = here_.number;
     }
-    // What lay at both ends doesn't any more.
-    if (!has || !in_step(peer) || exchange.text_out || exchange.image_out || exchange.files_out) return;
-    peer.send_surely(proto::Channel::clipboard, proto::image_held(proto::copy_gone));
-    has = 0;
+    // He hears that something newer lies here, which isn't for him.
+    if (!shares(peer)) return;
+    tell_gone(peer);
+    knows = next_number();
 }
 
 // False when nothing goes.
@@ -329,7 +353,6 @@ bool Sync::send(const Peer& peer, const SharedValue& content) {
         peer.tell(fmt::format("Буфер: отправляются только первые {} файлов", max_files));
     }
     peer.exchange.files_out.emplace(setup_.threads(), std::move(paths), setup_.next_file);
-    peer.exchange.files = here_.number;
     return true;
 }
 
@@ -356,9 +379,9 @@ bool Sync::send_on(const Peer& peer) {
         return [&way](ByteView payload) { return way(proto::Channel::clipboard, payload); };
     };
     if (!text && !image) return false;
-    if (!peer.ready() || !(peer.incoming || to_viewed)) {  // it goes once it may again
+    if (!shares(peer)) {  // it goes once it may again
         give_way(peer);
-        peer.exchange.copies.has = 0;
+        peer.exchange.copies.knows = 0;
     } else if (text) {
         const auto state = text->step(peer.blind_room, peer.heard, by(peer.send_blindly));
         if (state == ClipText2Out::State::unanswered) {
@@ -401,21 +424,19 @@ bool Sync::send_files(const Peer& peer) {
                                           ok ? "отправлен" : "не отправлен"));
                 if (ok) return;
                 peer.tell(fmt::format("Буфер: файл {} не отправлен", name));
-                if (peer.exchange.copies.has == peer.exchange.files) peer.exchange.copies.lost();
-                peer.exchange.files = 0;
+                if (!files->overtaken()) peer.exchange.copies.lost();
             },
         .left_out =
             [&](const std::string& name, const std::string& why) {
                 peer.tell(fmt::format("Буфер: файл {} не отправлен: {}", name, why));
             }};
     if (files->step(road)) return true;
-    const bool came = files->any_offered();
+    const bool came = files->any_offered(), overtaken = files->overtaken();
     files.reset();
-    const auto copy = std::exchange(peer.exchange.files, 0);
-    if (came)  // they have replaced what was copied since, which goes once more
-        peer.exchange.copies.has = copy;
-    else if (peer.exchange.copies.has == copy)
-        peer.exchange.copies.lost();
+    auto& copies = peer.exchange.copies;
+    if (!came && !overtaken) copies.lost();
+    // At an older peer they have replaced what overtook them: that goes once more.
+    if (came && overtaken && copies.knows == here_.number) copies.knows = 0;
     return false;
 }
 

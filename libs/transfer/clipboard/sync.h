@@ -1,6 +1,5 @@
-// Keeps this PC's clipboard in step with those of the peers. Each copy gets a number when it is found here or comes
-// from a peer; newer ones have larger ones. Each session knows two of them: the copy that lies at the peer, too, and
-// the last one that isn't for it. Whatever is newer goes as soon as it may.
+// Keeps this PC's clipboard in step with those of the peers. Each copy gets a number when it is found here or begins to
+// come from a peer; newer ones have larger ones, and whatever comes replaces only older ones.
 #pragma once
 #include <functional>
 #include <optional>
@@ -21,12 +20,14 @@ using SharedValue = std::shared_ptr<const Value>;
 
 // How far a session has followed this clipboard.
 struct Followed {
-    std::uint64_t has = 0;               // the copy that lies at the peer, too, as far as both know; 0: none
+    // The newest copy that the peer knows of, made here or there. If it is the one that lies here, it lies there, too.
+    // If it is older, what lies here goes as soon as it may, or the peer hears that it isn't for it.
+    std::uint64_t knows = 0;
     std::optional<std::uint64_t> skips;  // the last one that isn't for it; nothing until the first look
 
     void lost() {  // it isn't there, and doesn't go again by itself
-        if (skips) skips = std::max(*skips, has);
-        has = 0;
+        if (skips) skips = std::max(*skips, knows);
+        knows = 0;
     }
 };
 
@@ -37,12 +38,12 @@ struct Exchange {
     proto::ImageAssembly image_parts;
     std::optional<proto::ClipText2Assembly> text;
     bool text_delivered = false;
+    std::uint64_t coming = 0;  // the number of what began last
 
     // To the peer
     std::optional<ClipText2Out> text_out;
     std::optional<ImageOut> image_out;
     std::optional<FilesOut> files_out;
-    std::uint64_t files = 0;       // the number of the copy that is in files_out; 0: one of its files failed
     bool only_text_parts = false;  // an older peer
 
     Followed copies;
@@ -50,7 +51,7 @@ struct Exchange {
 
     // For the session that takes this one's place: what was on its way isn't there.
     Followed left() const {
-        return {.has = text_out || image_out || files_out ? 0 : copies.has, .skips = copies.skips};
+        return {.knows = text_out || image_out || files_out ? 0 : copies.knows, .skips = copies.skips};
     }
 };
 
@@ -97,8 +98,11 @@ public:
 
     // A payload of the clipboard channel from a ready peer. True when something that he copied is whole with it.
     bool take(const Peer& peer, ByteView payload);
-    // Puts what a peer copied into this clipboard, within seconds; false when it is nothing that a clipboard takes.
-    bool accept(const Peer& peer, Value value);
+    // Something that a peer has copied begins to come. Gives its number.
+    std::uint64_t begins(const Peer& peer);
+    // It is whole: puts it into this clipboard, within seconds, unless something newer lies there. False when it is
+    // nothing that a clipboard takes, and for files that stay out of it.
+    bool accept(const Peer& peer, Value value, std::uint64_t number);
     bool takes_files(const Peer& peer) const;  // whether files from this peer may be put there
 
     bool to_viewed = true;  // whether this clipboard is also in step with that of a viewed PC
@@ -108,7 +112,7 @@ private:
     struct Copy {
         std::uint64_t number = 0;  // 0 until the first look
         std::uint64_t mark = 0;    // of its content
-        SharedValue content;       // null when it can't travel, or is none of the sessions'
+        SharedValue content;       // null when nobody has copied it, as far as is known
         std::uint64_t from = 0;    // the session that brought it; 0: somebody copied it here
         Instant since;
     };
@@ -128,8 +132,9 @@ private:
     };
     enum class Turn { now, later, never };
 
-    bool in_step(const Peer& peer) const;
-    bool may_write(const Peer& peer, bool files) const;
+    bool shares(const Peer& peer) const;   // what is copied here may go there now
+    bool in_step(const Peer& peer) const;  // ... and nobody looks at another PC
+    bool may_write(Peer peer, bool files) const;
     Turn turn_of(const Peer& peer) const;  // for what lies here
 
     void forget_lost(Peers peers, Instant now);

@@ -124,7 +124,11 @@ struct Pc {
     transfer::OlderFileReceiver files{
         intake, [](const proto::FileMsg&) {},
         [this](const proto::DiskMsg& message) { out.emplace_back(Channel::disk, proto::pack(message)); },
-        [this](std::vector<platform::Path> shelf) { sync.accept(peer(), Files{{shelf.begin(), shelf.end()}}); }};
+        [this] {
+            return [this, number = sync.begins(peer())](std::vector<platform::Path> shelf) {
+                sync.accept(peer(), Files{{shelf.begin(), shelf.end()}}, number);
+            };
+        }};
 
     void begin_again(Followed copies = {}) {  // in a new session
         std::destroy_at(&exchange);
@@ -347,7 +351,9 @@ TEST_F(SyncTest, WhatWasCopiedLastIsThereInTheEnd) {
             ASSERT_TRUE(until([&] { return supported.sent > before + 60; }));
             const auto text = std::to_string(before);
             last->board.copy({.text = text});
+            const auto changes = last->board.changes;
             pass(5s);
+            EXPECT_EQ(last->board.changes, changes) << "nothing older lay there meanwhile";
             EXPECT_EQ(specialist.board.paste().text, text);
             EXPECT_EQ(supported.board.paste().text, text);
         }
@@ -402,13 +408,80 @@ TEST_F(SyncTest, WhatTheSpecialistCopiedLastIsThereOnceHeTurnsToAPc) {
     specialist.has_bystander = true;
     specialist.bystander_rights = 15;
     pass(300ms);
-    ASSERT_TRUE(specialist.sync.accept(specialist.colleague(), Text{"serial number"}));
+    const auto from = specialist.colleague();
+    ASSERT_TRUE(specialist.sync.accept(from, Text{"serial number"}, specialist.sync.begins(from)));
     ASSERT_TRUE(until([&] { return specialist.board.paste().text == "serial number"; }));
     specialist.board.copy({.text = "serial number"});  // by a program that keeps copies
     pass(4s);
     EXPECT_EQ(supported.board.paste().text, "newer");
     specialist.board.copy({.text = "serial number"});
     EXPECT_TRUE(until([&] { return supported.board.paste().text == "serial number"; }));
+}
+
+TEST_F(SyncTest, ACopyCountsFromItsBeginning) {
+    supported.room = 1;
+    const Copy picture{.image = Bytes(200'000, 1)}, too_large{.image = Bytes()}, text{.text = "text"};
+    const auto lies_there = [&](const Copy& copied) {
+        const auto there = supported.board.paste();
+        return there.text == copied.text && there.image == copied.image;
+    };
+    // The specialist turns to a PC while something is on its way from there, or can't come.
+    for (const auto& hers : {picture, too_large, Copy{.text = "pa55", .secret = true}}) {
+        for (const bool she_is_last : {true, false}) {
+            specialist.viewed = false;
+            for (const bool she : {!she_is_last, she_is_last}) {
+                (she ? supported : specialist).board.copy(she ? hers : text);
+                pass(500ms);
+            }
+            specialist.viewed = true;
+            pass(5s);
+            EXPECT_TRUE(lies_there(she_is_last ? hers : text)) << (hers.text ? "secret" : "picture") << she_is_last;
+        }
+    }
+    // Her password doesn't travel, and her file still does when he copies something for her PC.
+    test::write_text(supported.folder / "film", std::string(500'000, 'x'));
+    specialist.viewed = false;
+    for (auto [pc, copied] : {std::pair(&supported, Copy{.files = {{supported.folder / "film"}}}),
+                              {&supported, {.text = "pa55", .secret = true}},
+                              {&specialist, text}}) {
+        pc->board.copy(copied);
+        pass(300ms);
+    }
+    ASSERT_TRUE(supported.exchange.files_out);
+    ASSERT_TRUE(until([&] { return !supported.exchange.files_out; }));
+    pass(500ms);
+    specialist.viewed = true;
+    pass(5s);
+    EXPECT_TRUE(lies_there(text));
+
+    // She copies the same once more after him.
+    for (auto [pc, copied] : {std::pair(&supported, "hers"), {&specialist, "his"}, {&supported, "hers"}}) {
+        pc->board.copy({.text = copied});
+        pass(500ms);
+        specialist.viewed = false;
+    }
+    specialist.viewed = true;
+    pass(1s);
+    EXPECT_EQ(supported.board.paste().text, "hers");
+
+    // A password's time is over: nobody has copied that.
+    specialist.viewed = false;
+    for (auto [pc, copied] : {std::pair(&supported, Copy{.text = "pa55", .secret = true}),
+                              {&specialist, {.text = "for that PC"}},
+                              {&supported, {}}}) {
+        pc->board.copy(copied);
+        pass(500ms);
+    }
+    specialist.viewed = true;
+    EXPECT_TRUE(until([&] { return supported.board.paste().text == "for that PC"; }));
+
+    // He copies the same once more while something comes.
+    supported.board.copy(picture);
+    pass(500ms);
+    specialist.board.copy({.text = "for that PC"});
+    pass(5s);
+    EXPECT_EQ(specialist.board.paste().text, "for that PC");
+    EXPECT_EQ(supported.board.paste().text, "for that PC");
 }
 
 TEST_F(SyncTest, WhatWasHeldUpOnTheWayReplacesNothingNewer) {
@@ -655,7 +728,7 @@ TEST_F(SyncTest, CopiedFilesArePastedAtTheOtherEndByThoseWhoMayHaveThem) {
     specialist.board.copy({.files = {{folder / "b"}}});
     ASSERT_TRUE(until([&] { return supported.board.paste().files != paths; }));
     EXPECT_TRUE(has_files(supported, {"b"}));
-    EXPECT_FALSE(specialist.sync.accept(specialist.peer(), Files{std::vector<std::string>(21, "/a")}));
+    EXPECT_FALSE(specialist.sync.accept(specialist.peer(), Files{std::vector<std::string>(21, "/a")}, 1));
     EXPECT_TRUE(specialist.sync.takes_files(specialist.peer()));
     specialist.files_allowed = false;
     EXPECT_FALSE(specialist.sync.takes_files(specialist.peer()));
@@ -727,7 +800,7 @@ TEST_F(SyncTest, CopiedFilesComeToOneWindowOfASpecialist) {
     supported.beside = true;
     supported.board.copy({.files = {{supported.folder / "a"}}});
     pass(1s);
-    EXPECT_EQ(supported.sent, 0u);
+    EXPECT_EQ(supported.sent, 1u) << "that something newer lies there";
     supported.board.copy({.text = "text"});
     EXPECT_TRUE(until([&] { return specialist.board.paste().text == "text"; }));
 }
@@ -748,6 +821,21 @@ TEST_F(SyncTest, CopiedFilesWaitOnlyForThoseBeforeThemOnTheSameRoad) {
     EXPECT_FALSE(copy("c", 3s));
     supported.gets_file = false;
     EXPECT_TRUE(until([&] { return specialist.board.paste().files->front().ends_with("c"); }));
+}
+
+TEST_F(SyncTest, WhatIsCopiedAfterFilesGoesOnce) {
+    for (auto pause = 0ms; pause < 400ms; pause += 50ms) {
+        const auto number = std::to_string(pause.count());
+        test::write_text(supported.folder / number, "x");
+        supported.board.copy({.files = {{supported.folder / number}}});
+        ASSERT_TRUE(until([&] { return has_files(specialist, {number}); }));
+        supported.board.copy({.text = "hers " + number});
+        ASSERT_TRUE(until([&] { return specialist.board.paste().text == "hers " + number; }));
+        pass(pause);
+        specialist.board.copy({.text = "his " + number});
+        pass(1s);
+        EXPECT_EQ(specialist.board.paste().text, "his " + number);
+    }
 }
 
 TEST_F(SyncTest, NewlyCopiedFilesEndThoseOnTheirWay) {
@@ -790,7 +878,6 @@ TEST_F(SyncTest, TellsWhichCopiedFilesCannotGo) {
     supported.board.copy({.files = {{supported.folder / "empty"}}});
     pass(1s);
     EXPECT_THAT(supported.told, ElementsAre(why));
-    EXPECT_EQ(supported.exchange.copies.has, 0u) << "nothing of it is there";
     supported.room = 0;
     supported.board.copy({.files = {{supported.folder / "empty", supported.folder / "letter"}}});
     pass(500ms);
@@ -852,14 +939,23 @@ TEST_F(SyncTest, WhatTheSpecialistNoLongerSharesStopsOnItsWay) {
 }
 
 TEST_F(SyncTest, AValueIsWrittenOnlyWhileItsSessionLasts) {
-    specialist.board.copy({.text = "late"});
-    ASSERT_TRUE(until([&] { return specialist.sent > 0; }));
-    supported.connected = false;  // right after it came
-    pass(1s);
-    EXPECT_FALSE(supported.board.paste().text);
-    supported.connected = true;
-    pass(1s);
-    EXPECT_FALSE(supported.board.paste().text);
+    for (const bool away : {false, true}) {  // its road comes back
+        specialist.board.copy({.text = away ? "in time" : "late"});
+        ASSERT_TRUE(until([&, before = specialist.sent] { return specialist.sent > before; }));
+        supported.connected = false;  // right after it came
+        supported.away = away;
+        pass(1s);
+        EXPECT_EQ(supported.board.paste().text.has_value(), away);
+        supported.connected = true;
+        supported.away = false;
+        pass(1s);
+        EXPECT_EQ(supported.board.paste().text.has_value(), away);
+    }
+    supported.connected = false;  // files are whole a moment after they came
+    supported.away = true;
+    const auto from = supported.peer();
+    EXPECT_TRUE(supported.sync.accept(from, Text{"whole"}, supported.sync.begins(from)));
+    EXPECT_TRUE(until([&] { return supported.board.paste().text == "whole"; }));
 }
 
 TEST_F(SyncTest, WhatIsCopiedWhileAnotherRoadIsSearchedGoesOutOnThat) {

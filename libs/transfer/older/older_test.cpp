@@ -32,7 +32,7 @@ struct OlderWays : test::PersonHere, testing::Test {
     OlderFileReceiver files{intake,
                             [&](const proto::FileMsg&) { answer(proto::pack<proto::DiskMsg>(proto::disk::Deny{})); },
                             [&](const proto::DiskMsg& message) { answer(proto::pack(message)); },
-                            [&](std::vector<Path> whole) { shelf = std::move(whole); }};
+                            [&] { return [&](std::vector<Path> whole) { shelf = std::move(whole); }; }};
 
     OlderSend::Peer peer{[&](ByteView payload) { return there.send(Bytes(payload.begin(), payload.end())); },
                          [&] { return room; }, [&](ByteView) { ++cancelled; }};

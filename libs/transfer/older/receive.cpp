@@ -158,7 +158,10 @@ void OlderFileReceiver::start(std::uint32_t id, const std::string& name, std::ui
     for_clipboard_ = for_clipboard;
     if (!intake_.terms().files) return reply_(proto::file::Deny{});
     if (const auto* why = refusal(intake_, size)) return refuse(why);
-    if (for_clipboard && folder_.empty()) folder_ = new_folder();
+    if (for_clipboard && folder_.empty()) {
+        folder_ = new_folder();
+        shelf_ = new_shelf_();
+    }
     arrival_.emplace(intake_, intake_.new_file(for_clipboard ? folder_ : ""), proto::file_name(name), size, now);
     confirm_(proto::disk::Have{arrival_->progress.name(), 0});
 }

@@ -82,10 +82,12 @@ private:
 // The old file channel: files, and what the peer copied to its clipboard.
 class OlderFileReceiver {
 public:
-    // `confirm` goes over the disk channel. `shelf` gets the files of a clipboard once all of them are there.
+    // `confirm` goes over the disk channel. `shelf` is called when copied files begin to come; what it gives gets them
+    // once all are there.
+    using Shelf = std::function<void(std::vector<Path>)>;
     OlderFileReceiver(Intake& intake, std::function<void(const proto::FileMsg&)> reply,
-                      std::function<void(const proto::DiskMsg&)> confirm, std::function<void(std::vector<Path>)> shelf)
-        : intake_(intake), reply_(std::move(reply)), confirm_(std::move(confirm)), shelf_(std::move(shelf)) {}
+                      std::function<void(const proto::DiskMsg&)> confirm, std::function<Shelf()> shelf)
+        : intake_(intake), reply_(std::move(reply)), confirm_(std::move(confirm)), new_shelf_(std::move(shelf)) {}
 
     void on(const proto::file::Offer& message, Instant now = Clock::now());
     void on(const proto::file::ShelfOffer& message, Instant now = Clock::now());
@@ -106,7 +108,7 @@ private:
     Intake& intake_;
     std::function<void(const proto::FileMsg&)> reply_;
     std::function<void(const proto::DiskMsg&)> confirm_;
-    std::function<void(std::vector<Path>)> shelf_;
+    std::function<Shelf()> new_shelf_;
     std::uint32_t id_ = 0;  // of the last file
     bool for_clipboard_ = false;
     std::optional<std::uint32_t> settled_;        // the last one that arrived whole; its end may be repeated
@@ -118,6 +120,7 @@ private:
         bool for_clipboard;
     };
     std::deque<Whole> publishing_;
+    Shelf shelf_;  // of the copy that comes
     std::vector<Path> on_shelf_;
     std::string folder_;  // of this copy alone, so that its files keep their names
     bool shelf_done_ = false;
