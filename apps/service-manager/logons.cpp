@@ -14,9 +14,9 @@ namespace logind = platform::logind;
 
 namespace {
 
-constexpr auto look_again = 1s;       // at a desktop that is starting: no signal tells when it is up,
-constexpr auto settles_within = 30s;  // and until then only programs left from the last one may be found
-constexpr auto look_on = 10s;         // at one that takes longer, or a text console, which may get one
+constexpr auto look_again = 1s;       // at a desktop that is starting: no signal tells when it is up
+constexpr auto settles_within = 30s;  // a new desktop: until then programs left from the last one may be all there is
+constexpr auto look_on = 10s;         // at a desktop that takes longer, or a text console, which may get one
 constexpr auto connect_again = 10s;   // where there is no logind
 
 bool is_starting(const Session& session) { return session.console && session.environment.empty(); }

@@ -39,13 +39,14 @@ constexpr auto installer_limit = 10min;         // for whoever holds the install
 constexpr auto look_for_killed = 2s, undo_again = 10s;  // installers
 constexpr int trial = 10min / look_for_killed;          // looks: PCs sleep, so time says nothing
 constexpr int most_crashes_on_trial = 2;
-constexpr int most_unanswered = 3;  // questions in a row, for the same reason
+constexpr int most_unanswered = 3;  // questions in a row, not a time: PCs sleep
 constexpr int signs_of_life = 4;    // of this program, within the silence that makes systemd end it
 
 // How closely all is watched: often while an installer is at work or a release on trial, else hardly ever.
 struct Care {
-    Clock::duration look, question;  // at the last installation; to each service
-    std::chrono::microseconds silence;
+    Clock::duration look;               // until the next one at the last installation
+    Clock::duration question;           // until the next one to a service
+    std::chrono::microseconds silence;  // of this program, until systemd ends it
 };
 constexpr Care urgent{look_for_killed, 5s, 20s}, at_rest{1min, 1min, 4min};
 

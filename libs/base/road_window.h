@@ -28,15 +28,15 @@ private:
     static constexpr double least = 4;
     double most_, size_ = 16;
     bool starting_ = true;  // it grows fast until a queue begins
-    bool free_ = true;      // there was none when something last arrived, though half the window or more was under way
+    bool free_ = true;      // no queue when something last arrived, though half the window or more was under way
     Clock::duration wait_allowed_ = std::chrono::milliseconds(20);
     Clock::duration last_ = std::chrono::milliseconds(200);
     Clock::duration empty_ = std::chrono::hours(1);  // the round trip without a queue
 
     // Half the window should leave half the queue. Where it doesn't, the queue is made by others, or the road itself
     // has become longer. To find out, hardly anything is sent for a moment, and the round trip is measured anew.
-    double full_ = 0;     // the largest window since there was hardly any queue
-    bool looks_ = false;  // this is being done
+    double full_ = 0;     // the largest window since the queue was last short
+    bool looks_ = false;  // hardly anything is sent now, to find that out
 
     int calm_ = 0;  // rounds without a queue, though the window was in use
 

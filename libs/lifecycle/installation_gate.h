@@ -19,7 +19,7 @@ public:
     bool sealed() const { return std::holds_alternative<Sealed>(phase_); }
 
     // An update that is about to start an installer of its own: until it is over no other one is let in.
-    // Gives a number for the others; nothing when an installer is at work already.
+    // Gives the `attempt` for the two calls below; nothing when an installer is at work already.
     std::optional<std::uint64_t> begin_auto();
     void let_in(std::uint64_t attempt, std::uint32_t installer_process);
     void finish_auto(std::uint64_t attempt);

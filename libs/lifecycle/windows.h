@@ -7,7 +7,7 @@ namespace qz::lifecycle {
 
 // Starts one of the installed desktop programs as `who`, in the session of that very logon: never for a later one, or
 // for another user who sits there now. Worth another try when it fails with platform::no_memory or platform::in_use.
-// One that comes back is as it was closed, and leaves the person the keyboard.
+// `comes_back`: it opens as it stood when an installer closed it, without taking the keyboard from other windows.
 Result<> launch_window_for(const platform::Path& image, const platform::WindowIdentity& who, bool comes_back = false);
 
 // The window of the person at this PC.

@@ -24,7 +24,7 @@ struct Said {
     const Manner* manner;
     Bytes datagram;
     Instant first = Clock::now(), last = first;
-    std::size_t times = 0;  // it was sent, as far as that may have reached the peer
+    std::size_t times = 0;  // how often it was sent, on this road
     bool by_relay = false;  // which loses none until it ends
 
     Instant due() const;  // once more, on this road

@@ -17,16 +17,17 @@ PublicKey filled(std::uint8_t byte) {
     return key;
 }
 
-// Two ends with the secrets 41 41.. and 42 42... The expected bytes were worked out with `openssl`, where ID stands for
-// 02 00 00 00 "s1":
-//   secret      pkeyutl -derive
+// Two ends with the secrets 41 41.. and 42 42.. (32 bytes each). The expected bytes were worked out with `openssl`,
+// where ID stands for 02 00 00 00 "s1":
+//   secret      pkeyutl -derive. It takes keys as DER: 302e020100300506032b656e04220420 and a secret,
+//               302a300506032b656e032100 and a share
 //   key         kdf -keylen 32 -kdfopt digest:SHA256 -kdfopt hexkey:SECRET -kdfopt hexinfo:INFO HKDF
 //               INFO: "qzandrel-session-v1", ID, both identities, both shares
 //   code        the same with -keylen 8, hexsalt "qzandrel-verify-code-v1", INFO "code", and for SECRET: ID, identity
 //               and share of the first, then of the second; lowest byte first, its last six digits
 //   commitment  dgst -sha256 of "qzandrel-share-commit-v1", ID, share
 //               and, for the local network, of "qzandrel-lan-commit-v2", ID, identity, share
-//   signature   pkeyutl -sign -rawin of "qzandrel-key-v1", ID, share, with the secret 03 03..
+//   signature   pkeyutl -sign -rawin of "qzandrel-key-v1", ID, share, with the secret 03 03.. (DER: 70 for 6e)
 const auto context = as_bytes("s1");
 const EndKeys first{filled(1), array_from_hex("7a1a4e709bf085ac494aba0469b9b1eda0ab1f78b16aabb79ffeda90623e8522")};
 const EndKeys second{filled(2), array_from_hex("132c442be010fbd57e72603328aa76e71fccc1503aae219327d14d9c9993f472")};

@@ -54,7 +54,7 @@ struct InstallJournal {
     Origin origin;
     Paths paths;
     std::optional<std::string> fault;
-    std::optional<Facts> committed;  // of the last one that was committed; a new journal keeps them until then
+    std::optional<Facts> committed;  // of the last one that was committed, until this one is
 
     bool is_final() const { return phase >= Phase::Committed; }
     bool operator==(const InstallJournal&) const = default;

@@ -1,8 +1,8 @@
 // Sends the content of a file to a receiver that confirms how much has come without a gap, and tells what has come
 // behind one unless it is an older one.
 //
-// It takes what the road has left: as much is under way as fills it and makes others, such as the session's pictures
-// and input, wait hardly longer (base/flow.h).
+// It takes what the road has left: as much is under way as fills it and hardly delays others, such as the session's
+// pictures and input (base/flow.h).
 #pragma once
 #include <deque>
 #include <functional>

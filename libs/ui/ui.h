@@ -80,7 +80,7 @@ public:
     QRectF frame(const Frame& frame, const Content& content);
     // Its bar stands in the margin on its right. Keys move the one that has the keyboard, else the outermost.
     void scroll(const Scroll& scroll, const Content& content);
-    // With `below` it, such as buttons, which are always in sight.
+    // `below` stands under it and is always in sight, such as buttons.
     void scroll(Scroll scroll, const Content& content, const Content& below);
     // Above everything drawn so far, also above text fields; `place` counts from this layer's corner.
     void over(std::string_view name, const QRectF& place, const Content& content);

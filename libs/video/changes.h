@@ -45,7 +45,7 @@ private:
     double detail_ = 0;
 
     Rows unlike_;  // where a picture may differ from the last one,
-    Rows left_;    // and will after this one
+    Rows left_;    // where it may still differ after this one
     Changes changes_;
     std::vector<std::uint8_t> differs_;
     std::vector<std::uint32_t> now_;  // detail of the blocks that differ

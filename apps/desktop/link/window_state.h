@@ -16,7 +16,7 @@
 
 namespace qz::desktop {
 
-// While a specialist keeps them still.
+// What the person reads while a specialist has switched off her mouse and keyboard.
 inline constexpr auto own_input_off = "Ваши мышь и клавиатура выключены. Ctrl+Alt+Del вернёт их";
 
 // A specialist who asks to be let in.
@@ -87,7 +87,7 @@ enum class Outcome : std::uint8_t {
     waits,
     done,
     refused,  // and the service has said why
-    lost,     // it was gone before it had answered, and what holds now is known again
+    lost,     // the service was gone before it answered; the window knows the present value again
 };
 struct Wish {
     static constexpr std::size_t next = -1;  // the number of one that leaves after this frame
@@ -108,7 +108,7 @@ struct WindowState {
     bool linked = false;  // it has accepted this window
     std::string link_text = "Подключение к службе…";
     std::string number;   // of this PC
-    std::string why_new;  // has this PC that number; empty: it is the one of before
+    std::string why_new;  // why the number has changed; empty: it hasn't
     bool password_set = false, server_online = true;
     std::vector<Wish> wishes;  // since the window has been there
     Said said;

@@ -18,7 +18,8 @@ class Notifications : public QObject {
     Q_OBJECT
 
 public:
-    explicit Notifications(std::function<void(const Notification&)> not_shown);  // nobody shows notes on this desktop
+    // `not_shown` gets each one where the desktop shows none.
+    explicit Notifications(std::function<void(const Notification&)> not_shown);
     void show(const std::string& about, Notification notification);  // in place of an earlier one about the same
     void withdraw(const std::string& about);
 

@@ -41,7 +41,7 @@ private:
     std::optional<BannerFacts> facts_;
     std::vector<std::unique_ptr<Bar>> bars_;  // one for each screen
     std::vector<bool> moved_;                 // by the person, in the session that runs
-    Instant since_;                           // ... since then
+    Instant since_;                           // when that session began
     QTimer clock_;
 };
 

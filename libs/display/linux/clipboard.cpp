@@ -144,7 +144,7 @@ struct Clipboard::Link {
     const x11::Connection& x = watch.link;
     std::uint32_t start = 0;  // the number before the first copy
     bool silent = false;      // the program of the last copy did not answer
-    bool hopeless = false;    // ... and won't the next time either
+    bool hopeless = false;    // the program was too slow with a picture, and would be again
     std::optional<std::uint32_t> offered_at;
     std::vector<xcb_atom_t> offered;
 

@@ -25,7 +25,7 @@ constexpr auto look_at_gate = 100ms;
 constexpr auto server_patience = 1500ms;  // programs that come later find its news settled
 constexpr auto farewell = 300ms;          // until relays and the server have passed on the last words
 constexpr auto longest_pause = 8s;        // between two failed runs
-constexpr int hopeless = 4;               // so many in a row, each shorter than ...
+constexpr int hopeless = 4;               // so many failed runs in a row, each shorter than a good one
 constexpr auto good_run = 1min;
 
 Task<> park() {

@@ -48,7 +48,7 @@ struct Guest {
     enum Stage : std::uint8_t { owes_password, owes_code, asks_person, inside } stage = owes_password;
 
     bool to_password = false;  // this PC had a password when he called; else the server waits for the person's answer
-    bool by_password = false;  // it let him in, not the person; or a session that got in by it
+    bool by_password = false;  // he came in by the password, or by the key of a session that did
     bool judged = false;       // his password or code is being compared
     bool known = false;        // he was let in before, as his number says, or his device's key once that is there
     bool restricted = false;   // this session only hands over files
@@ -93,16 +93,16 @@ struct Visit {
 // Host side: how this PC's picture goes to the peer.
 struct VideoOut {
     DesktopFeed::Choice feed;
-    // The number of the last one that went to it, of this feed and over this road. Any but the next has to be a key
-    // frame.
+    // The number of the last picture that went to the peer, from this feed and over this road. Only the next one may
+    // follow without being a key frame.
     std::optional<std::uint32_t> last_picture;
-    std::optional<Instant> misplaced_since;  // since when it belongs into another feed
+    std::optional<Instant> misplaced_since;  // since when the peer belongs to another feed
     bool asleep = false;                     // it answers nothing, while others of its feed do
     bool takes_chroma444 = false, takes_window_frame = false, takes_tall = false;
     std::uint32_t picture_ms = 0;         // that the peer needs for each; 0: it keeps up
     std::uint64_t window_frame_seen = 0;  // last change of the window frame that it was told
     std::optional<Instant> behind_since;  // since when it can't take the next picture yet
-    std::optional<Instant> last_loss;     // that the peer could not do without a key frame
+    std::optional<Instant> last_loss;     // after which the peer needed a key frame
     Share key_frames;                     // that others got on its account
 
     // It is too slow for the feed that it shares with others, and leaves that soon.
@@ -235,7 +235,7 @@ struct Seat {
     std::uint64_t last_probe_then = 0;         // the last question that had gone to the peer by then
     Instant key_due = opened_at + key_within;  // viewer side: without it the call is over then
     bool idle_warned = false;
-    bool device_kept = false;         // it is known the next time (sessions/linked_keys.h)
+    bool device_kept = false;         // the peer's device is known the next time (sessions/linked_keys.h)
     bool code_announced = false;      // to the programs of this PC
     bool loss_reported = false;       // to the server: the path is lost
     std::optional<Instant> stranded;  // since when there is no road

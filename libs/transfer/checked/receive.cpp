@@ -16,7 +16,7 @@ using namespace proto::file2;
 namespace {
 
 constexpr auto silence_limit = 60s;  // between two chunks
-constexpr auto given_up_after = 3s;  // after such a silence the peer may begin another file
+constexpr auto given_up_after = 3s;  // a silence after which the peer may begin another file
 constexpr auto reading_limit = 60s;  // until a file that was announced is offered, as older peers have it
 constexpr std::size_t most_receipts = 64;
 constexpr std::string_view cancelled = "передача отменена";
