@@ -6,6 +6,7 @@
 #include "diag/log.h"
 #include "diag/perf.h"
 #include "diag/tasks.h"
+#include "platform/machine.h"
 
 namespace qz::desk {
 
@@ -60,7 +61,10 @@ void Encoding::run(const std::stop_token& stop) {
     std::unique_lock guard(lock_);
     bool key_at_once = false;
     while (!stop.stop_requested()) {
-        if (std::exchange(rest_, false)) stream_.rest();
+        if (std::exchange(rest_, false)) {
+            stream_.rest();
+            platform::give_back_freed_memory();  // up to 100 MiB
+        }
         if (std::exchange(key_wanted_, false)) {
             stream_.request_key_frame(std::exchange(newcomer_, false));
             key_at_once = true;

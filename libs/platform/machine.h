@@ -25,6 +25,7 @@ struct Memory {
     std::uint64_t total, available;  // bytes
 };
 Result<Memory> memory();
+void give_back_freed_memory();  // all that this process keeps for later
 // From now on this process gives large blocks (16 MiB and more) back as soon as they are freed.
 void keep_no_large_memory();
 // From now on this process may have as many files and connections open as a busy service needs.

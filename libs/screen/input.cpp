@@ -186,7 +186,7 @@ bool Held::note(const proto::InputEvent& event) {
     if (auto* button = std::get_if<Button>(&event); button && button->button >= 1 && button->button <= 3)
         follow(buttons_, button->button, button->down);
     if (auto* key = std::get_if<Key>(&event); key && key->vk) follow(keys_, sided(key->vk), key->down);
-    ink_ |= std::holds_alternative<proto::input::InkPoint>(event);
+    marked_ |= std::holds_alternative<PointerDot>(event) || std::holds_alternative<proto::input::InkPoint>(event);
     return before != std::pair(x_, y_);
 }
 
@@ -195,7 +195,7 @@ std::vector<proto::InputEvent> Held::release() {
     for (auto button : std::exchange(buttons_, {})) events.push_back(Button{button, false, x_, y_});
     for (auto keys = std::exchange(keys_, {}); !keys.empty(); keys.pop_back())
         events.push_back(Key{keys.back(), false});
-    if (std::exchange(ink_, false)) events.push_back(proto::input::InkClear{});
+    if (std::exchange(marked_, false)) events.insert(events.end(), {PointerHide{}, proto::input::InkClear{}});
     return events;
 }
 

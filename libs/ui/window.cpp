@@ -246,6 +246,10 @@ bool Window::eventFilter(QObject* object, QEvent* event) {
     return false;
 }
 
+void Window::changeEvent(QEvent* event) {
+    if (event->type() == QEvent::ActivationChange) repaint_after(0);
+}
+
 void Window::showEvent(QShowEvent*) {
     frame_number == 0 ? frame() : repaint_after(0);  // never comes up blank
 }

@@ -59,6 +59,11 @@ QString words_of(const Request& request) {
     return (name.empty() ? Text("Кто-то хочет подключиться") : filled("{} хочет подключиться", name)).shown();
 }
 
+// Somebody works here, or asks to.
+bool has_guest(const WindowState& state) {
+    return !state.sessions.empty() || !state.requests.empty() || state.terminal;
+}
+
 TrayFacts tray_facts(const WindowState& state) {
     TrayFacts facts{.number = state.number, .in_session = !state.sessions.empty()};
     if (state.requests.empty()) return facts;
@@ -110,7 +115,7 @@ ClientWindow::ClientWindow()
 // ---- Coming and going
 
 void ClientWindow::show() {
-    leaving_ = false;
+    leaving_ = came_for_guest_ = false;
     link_.look_now();
     place_.fit();
     window_.showNormal();
@@ -125,7 +130,8 @@ void ClientWindow::hide() {
     leaving_ = true;
     tray_.find([this](bool there) {
         if (!std::exchange(leaving_, false)) return;
-        put_away(there && !is_way_out());
+        came_for_guest_ = there && is_way_out();
+        put_away(there && !came_for_guest_);
     });
 }
 
@@ -154,6 +160,7 @@ void ClientWindow::before_frame() {
     tell_of_service();
     follow_installer();
     follow_updates();
+    follow_guest();
     show_outside();
 }
 
@@ -161,8 +168,7 @@ void ClientWindow::draw(Ui& ui) {
     const auto layer = top_layer(state_, view_);
     if (!state_.requests.empty() && view_.screen == Screen::settings) view_.screen = Screen::main;
     // The first steps go on when nobody asks or works here any more.
-    const bool somebody = !state_.requests.empty() || !state_.sessions.empty();
-    const Screen shown = view_.screen == Screen::first_steps && somebody ? Screen::main : view_.screen;
+    const Screen shown = view_.screen == Screen::first_steps && has_guest(state_) ? Screen::main : view_.screen;
     const bool used = std::ranges::any_of(ui.window.events, [](const Event& event) {
         return event.kind == Event::Kind::press || event.kind == Event::Kind::key;
     });
@@ -335,9 +341,17 @@ void ClientWindow::announce_terminal() {
 }
 
 void ClientWindow::come_forward() {
+    const bool was_away = came_for_guest_ || !window_.isVisible() || window_.isMinimized();
     window_.focus(0);  // what the person types now is meant for something else
     show();
+    came_for_guest_ = was_away;
     flash();
+}
+
+// A window that came up for him goes with him, once the person has turned to something else.
+void ClientWindow::follow_guest() {
+    const bool tells = !state_.missed.empty() || state_.unread || view_.screen != Screen::main;
+    if (came_for_guest_ && !has_guest(state_) && !tells && !window_.isActiveWindow()) hide();
 }
 
 // GNOME has no task bar: it would say that a window waits, and only seconds later what we have to say.
@@ -419,10 +433,9 @@ void ClientWindow::follow_updates() {
     } else {
         window_.repaint_after(due - window_.now);
     }
-    const bool somebody = !state_.sessions.empty() || !state_.requests.empty();
-    if (somebody && std::exchange(view_.update, {})) offered_.clear();  // it would lie on what tells of him
+    if (has_guest(state_) && std::exchange(view_.update, {})) offered_.clear();  // it would lie on what tells of him
     // Nor in the settings, where he types, or in the first steps: he would have to begin anew.
-    const bool busy = somebody || view_.screen != Screen::main || top_layer(state_, view_);
+    const bool busy = has_guest(state_) || view_.screen != Screen::main || top_layer(state_, view_);
     if (busy || !state_.update || state_.update->state != event::UpdateNotice::offer || !state_.update->version) return;
     if (offered_ == *state_.update->version) return;
     // A question that comes up under his hand takes the press that was meant for what stood there.
@@ -454,7 +467,7 @@ void ClientWindow::look_for_end() {
     window_.repaint_after(0.5);
     if (window_.now < looked_at_ + 0.4) return;
     looked_at_ = window_.now;
-    if (!window_.isVisible() && is_way_out()) window_.showMinimized();
+    if (!window_.isVisible() && is_way_out()) hide();
     const QRect button = window_.place_of(QStringLiteral("end"));
     if (button.isEmpty() || !window_.isVisible() || window_.isMinimized()) return;
     const double scale = window_.devicePixelRatioF();

@@ -51,6 +51,7 @@ private:
     void tell_of_service();
     void follow_installer();
     void follow_updates();
+    void follow_guest();
     void show_outside();
     void look_for_end();
 
@@ -71,6 +72,7 @@ private:
     bool has_theme_ = false;
     bool panel_hidden_ = false;               // that tells of the session
     bool open_files_ = false;                 // those that came; wanted by a notification
+    bool came_for_guest_ = false;             // and not for the person
     bool leaving_ = false;                    // until it is known whether there is a tray icon to come back by
     double looked_at_ = 0, end_seen_at_ = 0;  // whether, and when last, the person saw the button that ends a session
     double updates_asked_at_ = 0;

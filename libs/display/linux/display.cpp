@@ -3,9 +3,11 @@
 #include <unistd.h>
 #include <xcb/randr.h>
 #include <xcb/screensaver.h>
+#include <xcb/shape.h>
 
 #include <array>
 #include <optional>
+#include <span>
 
 #include "display/linux/gnome/compositor.h"
 #include "display/linux/gnome/visit.h"
@@ -122,6 +124,19 @@ xcb_window_t frame_of(const x11::Connection& link, xcb_window_t window) {
     }
 }
 
+// What a specialist draws is a window over the whole screen, of which only the lines are there.
+bool is_hole(const x11::Connection& link, xcb_window_t window, int x, int y) {
+    if (!link.extension(&xcb_shape_id)) return false;
+    const auto shape = x11::answer(link, xcb_shape_get_rectangles_reply,
+                                   xcb_shape_get_rectangles(link, window, XCB_SHAPE_SK_BOUNDING));
+    if (!shape) return false;
+    const std::span parts(xcb_shape_get_rectangles_rectangles(shape.get()),
+                          std::size_t(xcb_shape_get_rectangles_rectangles_length(shape.get())));
+    return std::ranges::none_of(parts, [&](const xcb_rectangle_t& part) {
+        return !overlap({part.x, part.y, part.width, part.height}, {x, y, 1, 1}).empty();
+    });
+}
+
 bool covers(const x11::Connection& link, xcb_window_t window, int x, int y) {
     const auto state = x11::answer(link, xcb_get_window_attributes_reply, xcb_get_window_attributes(link, window));
     if (!state || state->map_state != XCB_MAP_STATE_VIEWABLE || state->_class != XCB_WINDOW_CLASS_INPUT_OUTPUT)
@@ -129,6 +144,7 @@ bool covers(const x11::Connection& link, xcb_window_t window, int x, int y) {
     const auto place = x11::answer(link, xcb_get_geometry_reply, xcb_get_geometry(link, window));
     if (!place || x < place->x || y < place->y || x >= place->x + place->width || y >= place->y + place->height)
         return false;
+    if (is_hole(link, window, x - place->x, y - place->y)) return false;
     const auto owner = link.values(window, "_NET_WM_PID");
     return owner.empty() || owner[0] != std::uint32_t(getpid());
 }

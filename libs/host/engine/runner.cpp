@@ -79,6 +79,7 @@ Task<std::string> run_once(Loop& loop, Pool& pool, const HostCfg& cfg, RecoveryB
 
     std::string failure;
     std::exception_ptr cancelled;
+    std::optional<LocalServer> programs;  // until the very end: a window that loses its service looks for another one
     try {
         host.sound_device = sound::configured_device(cfg.state_dir);
         start_turning(host, gate);
@@ -92,10 +93,10 @@ Task<std::string> run_once(Loop& loop, Pool& pool, const HostCfg& cfg, RecoveryB
             diag("сервера нет ({}), работает режим локальной сети", host.net.failure);
 
         start_lan(host);
-        LocalServer programs(loop, *pass, [&host](HostCmd cmd) { return obey(host, std::move(cmd)), true; });
+        programs.emplace(loop, *pass, [&host](HostCmd cmd) { return obey(host, std::move(cmd)), true; });
         // An earlier service may still hold the pipe.
-        if (cfg.pipe) programs.serve_pipe(*cfg.pipe, [&pool] { pool.post(lifecycle::end_leftover_services); });
-        const auto tcp = cfg.local_tcp ? std::optional(programs.serve_tcp(*cfg.local_tcp)) : std::nullopt;
+        if (cfg.pipe) programs->serve_pipe(*cfg.pipe, [&pool] { pool.post(lifecycle::end_leftover_services); });
+        const auto tcp = cfg.local_tcp ? std::optional(programs->serve_tcp(*cfg.local_tcp)) : std::nullopt;
         if (!tcp || *tcp) {
             if (tcp && cfg.tcp_ready) cfg.tcp_ready(**tcp);
             while (!gate.sealed() && host.failure.empty()) co_await host.leaving.wait();

@@ -100,14 +100,15 @@ TEST_F(LanSessionTest, TheSpecialistSeesTheScreenAndWorksOnIt) {
 
     const auto window = person.window(100, 100, 200, 200, 0, XCB_EVENT_MASK_BUTTON_PRESS);
     viewer.path.send_channel(proto::Channel::input, proto::pack<proto::InputEvent>(Button{1, true, 20480, 27307}));
-    xcb_generic_event_t* event = nullptr;
-    EXPECT_TRUE(until([&] { return (event = xcb_poll_for_event(person)) != nullptr; }));
-    ASSERT_EQ(event->response_type & 0x7f, XCB_BUTTON_PRESS);
+    std::unique_ptr<xcb_generic_event_t, decltype(&free)> event(nullptr, free);
+    ASSERT_TRUE(until([&] {
+        event.reset(xcb_poll_for_event(person));  // of another keyboard every program hears
+        return event && (event->response_type & 0x7f) == XCB_BUTTON_PRESS;
+    }));
     const auto& press = reinterpret_cast<const xcb_button_press_event_t&>(*event);
     EXPECT_EQ(press.event, window);
     EXPECT_NEAR(press.root_x, 200, 1);
     EXPECT_NEAR(press.root_y, 200, 1);
-    free(event);
 
     viewer.path.send_control(proto::control::HangUp{});
     EXPECT_TRUE(until([&] { return host.over; }));

@@ -91,6 +91,8 @@ void keep_no_large_memory() {
     mallopt(M_TRIM_THRESHOLD, 128 << 20);
 }
 
+void give_back_freed_memory() { malloc_trim(0); }
+
 void allow_many_handles() {
     constexpr rlim_t enough = 16384;
     rlimit limit{};
